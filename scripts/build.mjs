@@ -1,0 +1,4 @@
+import { build, needPackages } from "./lib/setup.mjs";
+
+needPackages();
+build();

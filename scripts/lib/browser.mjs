@@ -1,0 +1,77 @@
+import { spawnSync } from "node:child_process";
+import { accessSync, constants, existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { delimiter, join } from "node:path";
+
+const LINUX = [
+  "google-chrome-stable",
+  "google-chrome",
+  "microsoft-edge-stable",
+  "brave-browser",
+  "vivaldi-stable",
+  "chromium",
+  "chromium-browser",
+];
+const MAC = ["Google Chrome", "Microsoft Edge", "Brave Browser", "Vivaldi", "Chromium"];
+const WINDOWS = [
+  "Google\\Chrome\\Application\\chrome.exe",
+  "Microsoft\\Edge\\Application\\msedge.exe",
+  "BraveSoftware\\Brave-Browser\\Application\\brave.exe",
+  "Vivaldi\\Application\\vivaldi.exe",
+  "Chromium\\Application\\chrome.exe",
+];
+
+function candidates() {
+  if (process.platform === "darwin") {
+    const folders = ["/Applications", join(homedir(), "Applications")];
+    return MAC.flatMap((name) => folders.map((dir) => join(dir, `${name}.app`, "Contents/MacOS", name)));
+  }
+  if (process.platform === "win32") {
+    const env = process.env;
+    const folders = [env.ProgramFiles, env["ProgramFiles(x86)"], env.LOCALAPPDATA].filter(Boolean);
+    return WINDOWS.flatMap((tail) => folders.map((dir) => join(dir, tail)));
+  }
+  const path = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
+  return LINUX.flatMap((name) => path.map((dir) => join(dir, name)));
+}
+
+function runnable(file) {
+  try {
+    accessSync(file, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** The Chromium-family browsers of this machine in order of preference; KIVREL_BROWSER comes first. */
+export function findBrowsers() {
+  const own = process.env.KIVREL_BROWSER;
+  return [...(own ? [own] : []), ...candidates()].filter(runnable);
+}
+
+/** The first browser found, or undefined. */
+export function findBrowser() {
+  return findBrowsers()[0];
+}
+
+/** Installs a Debian package when this process may do so; false otherwise. */
+export function installDebianPackages(...names) {
+  if (process.platform !== "linux" || process.getuid?.() !== 0 || !existsSync("/usr/bin/apt-get"))
+    return false;
+  console.log(`Installing ${names.join(", ")} …`);
+  const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+  const apt = (...args) =>
+    spawnSync("apt-get", args, { stdio: ["ignore", "ignore", "inherit"], env }).status === 0;
+  return apt("update", "-qq") && apt("install", "-y", "-qq", "--no-install-recommends", ...names);
+}
+
+/** The browser, installed first where that is possible; otherwise stops with one sentence. */
+export function needBrowser() {
+  const found = findBrowser() ?? (installDebianPackages("chromium") ? findBrowser() : undefined);
+  if (found) return found;
+  console.error(
+    "Please install a Chromium-family browser (for example Chromium, Chrome or Edge) and try again.",
+  );
+  process.exit(1);
+}

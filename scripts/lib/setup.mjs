@@ -1,0 +1,59 @@
+import { spawnSync } from "node:child_process";
+import { existsSync, readdirSync, statSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+export const ROOT = join(dirname(fileURLToPath(import.meta.url)), "../..");
+
+const time = (file) => (existsSync(join(ROOT, file)) ? statSync(join(ROOT, file)).mtimeMs : 0);
+
+function newest(path) {
+  const full = join(ROOT, path);
+  if (!existsSync(full)) return 0;
+  const stat = statSync(full);
+  if (!stat.isDirectory()) return stat.mtimeMs;
+  return Math.max(stat.mtimeMs, ...readdirSync(full).map((name) => newest(join(path, name))));
+}
+
+/** Runs a program of this project and ends this process when it fails. */
+export function run(command, args, env = {}) {
+  const shell = process.platform === "win32";
+  const result = spawnSync(command, args, {
+    cwd: ROOT,
+    stdio: "inherit",
+    shell,
+    env: { ...process.env, ...env },
+  });
+  if (result.status !== 0) process.exit(result.status ?? 1);
+}
+
+/** Runs a tool from node_modules with this Node.js. */
+export function tool(script, ...args) {
+  run(process.execPath, [join(ROOT, "node_modules", script), ...args]);
+}
+
+/** Installs the packages when they are missing or older than the lock file. */
+export function needPackages() {
+  if (time("node_modules/.package-lock.json") >= time("package-lock.json")) return;
+  console.log("Installing packages …");
+  run("npm", ["ci", "--no-audit", "--no-fund"]);
+}
+
+export function build() {
+  tool("vite/bin/vite.js", "build", "--logLevel", "warn");
+  if (existsSync(join(ROOT, "main/index.ts"))) {
+    tool("vite/bin/vite.js", "build", "--config", "vite.main.config.ts", "--logLevel", "warn");
+  }
+}
+
+/** Builds when a source is newer than the build. */
+export function needBuild() {
+  const sources = ["web", "main", "package-lock.json", "vite.config.ts", "vite.main.config.ts"];
+  const built = Math.min(
+    time("dist/web/index.html"),
+    existsSync(join(ROOT, "main/index.ts")) ? time("dist/main/index.js") : Infinity,
+  );
+  if (built > Math.max(...sources.map(newest))) return;
+  console.log("Building …");
+  build();
+}

@@ -1,0 +1,9 @@
+import { needBrowser } from "./lib/browser.mjs";
+import { needBuild, needPackages, run, tool } from "./lib/setup.mjs";
+
+needPackages();
+needBrowser();
+run("npx", ["--no-install", "tsc", "--noEmit"]);
+run("npx", ["--no-install", "biome", "check", "--error-on-warnings"]);
+needBuild();
+tool("vitest/vitest.mjs", "run", ...process.argv.slice(2));

@@ -1,0 +1,52 @@
+import { playwright } from "@vitest/browser-playwright";
+import { defineConfig } from "vitest/config";
+import { findBrowser } from "./scripts/lib/browser.mjs";
+
+const executablePath = findBrowser();
+
+/** Pure modules are tested in Node, everything that touches the page in the browser found on the machine,
+ *  whole walk-throughs (tests/) by a driver that opens the built program from outside. */
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: "node",
+          environment: "node",
+          include: ["{web,main,scripts}/**/*.test.ts"],
+          exclude: ["**/*.page.test.ts", "**/node_modules/**"],
+        },
+      },
+      {
+        test: {
+          name: "page",
+          include: ["web/**/*.page.test.ts"],
+          setupFiles: ["./tests/page-setup.ts"],
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({
+              launchOptions: {
+                executablePath,
+                args: ["--autoplay-policy=no-user-gesture-required", "--mute-audio"],
+              },
+            }),
+            instances: [{ browser: "chromium" }],
+          },
+        },
+      },
+      {
+        test: {
+          name: "walk",
+          environment: "node",
+          include: ["tests/**/*.walk.ts"],
+          testTimeout: 120_000,
+          hookTimeout: 60_000,
+          fileParallelism: true,
+          maxWorkers: 3,
+        },
+      },
+    ],
+  },
+});

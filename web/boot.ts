@@ -1,0 +1,41 @@
+/**
+ * The only place that fixes the load order: core, then the folders in the order of ARCHITECTURE.md,
+ * and last the start-up. Deleting a feature's folder and its line in `plugins/index.ts` removes it.
+ */
+import "./core/util";
+import "./core/env";
+import "./ui/error-guard";
+import "./ui";
+import "./model";
+import "./engine";
+import "./shell";
+import "./layers";
+import "./tools";
+import "./panels";
+import "./exporters";
+import "./plugins";
+import { App, messageOf } from "./core/app";
+
+declare global {
+  interface Window {
+    /** For plugins and the console. */
+    App: typeof App;
+  }
+}
+
+window.App = App;
+
+function boot(): void {
+  try {
+    App.init();
+  } catch (error) {
+    console.error("[Boot] Lỗi khởi động:", error);
+    const box = document.getElementById("boot-error");
+    if (!box) return;
+    box.textContent = `Lỗi khởi động: ${messageOf(error)}`;
+    box.hidden = false;
+  }
+}
+
+if (document.readyState === "loading") document.addEventListener("DOMContentLoaded", boot, { once: true });
+else boot();

@@ -1,0 +1,190 @@
+import type { LayerTypeDef, PluginDef, ToolDef } from "./defs";
+import { EventBus } from "./events";
+import { Formats } from "./formats";
+import type { Layer } from "./records";
+import { registration } from "./register";
+import { type Registries, reg } from "./registry";
+import { type AppState, state } from "./state";
+
+/**
+ * The namespaces of all modules. A module adds its own with
+ * `declare module "…/core/app" { interface Namespaces { Project: ProjectApi } }` and sets `App.Project`.
+ * Code of an earlier folder reaches a later one only through them.
+ */
+// biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
+export interface Namespaces {}
+
+/** The kernel: identity, registries, state, event bus, commands and start-up. */
+export interface Kernel extends ReturnType<typeof registration> {
+  version: string;
+  title: string;
+  /** Start-up has passed the engine; later registrations reach the running interface. */
+  ready: boolean;
+  Formats: typeof Formats;
+  reg: Registries;
+  state: AppState;
+  /** Which clipboard was filled last: "pixels", "keys", "layers", "path" or "ampkeys". */
+  clipKind?: string;
+  on: EventBus["on"];
+  off: EventBus["off"];
+  once: EventBus["once"];
+  emit: EventBus["emit"];
+  /** What file pickers offer for import. */
+  importAccept(): string;
+  runCommand(id: string, args?: unknown): unknown;
+  setTool(id: string): void;
+  getTool(): ToolDef | undefined;
+  /** The layer with that id in the open composition. */
+  getLayer(id: string | null | undefined): Layer | null;
+  /** The layer with that id in any composition, the open one first. */
+  findLayer(id: string | null | undefined): Layer | null;
+  getSelectedLayers(): Layer[];
+  getSelectedLayer(): Layer | null;
+  setSelection(ids?: readonly string[]): void;
+  layerType(layer: Layer): LayerTypeDef | undefined;
+  layerMedia(layer: Layer): HTMLVideoElement | HTMLAudioElement | null;
+  markDirty(value?: unknown): void;
+  /** The single door for undoable edits: runs `fn` as one step and returns its result. */
+  edit<T>(label: string, fn: () => T, options?: EditOptions): T;
+  init(): void;
+  _need(def: { id?: string } | null | undefined, what: string): void;
+  _initPlugin(def: PluginDef): void;
+}
+
+export interface AppObject extends Kernel, Namespaces {}
+
+export interface EditOptions {
+  /** Quick successive edits with the same key become one undo step. */
+  coalesce?: string;
+}
+
+const bus = new EventBus();
+const MERGED_LINE_TOOL = "Đường thẳng đã gộp vào Cọ vẽ: giữ Ctrl khi vẽ (Ctrl+Shift: khóa góc 15°)";
+
+const kernel: Kernel = {
+  version: "1.0.5",
+  title: "Kivrel",
+  ready: false,
+  Formats,
+  reg,
+  state,
+
+  on: bus.on,
+  off: bus.off,
+  once: bus.once,
+  emit: bus.emit,
+
+  ...registration(() => App),
+
+  _need(def: { id?: string } | null | undefined, what: string): void {
+    if (!def?.id) throw new Error(`${what}: thiếu thuộc tính "id"`);
+  },
+
+  importAccept(): string {
+    const own = reg.fileHandlers.registered().map((handler) => handler.accept);
+    return ["video/*", "image/*", "audio/*", ".mkv", ".mov", ...own].filter(Boolean).join(",");
+  },
+
+  runCommand(id: string, args?: unknown): unknown {
+    const command = reg.commands.get(id);
+    if (!command) {
+      console.warn("Không có lệnh", id);
+      return undefined;
+    }
+    try {
+      if (command.enabled && !command.enabled()) return undefined;
+      return command.run(args);
+    } catch (error) {
+      console.error(`[Lệnh ${id}]`, error);
+      App.UI?.toast(`Lỗi: ${messageOf(error)}`, "error");
+      return undefined;
+    }
+  },
+
+  setTool(id: string): void {
+    const asked = reg.tools.get(id);
+    if (!asked) return;
+    const target = asked.redirect ? reg.tools.get(asked.redirect) : undefined;
+    if (target && asked.redirectNote !== false) App.UI?.toast(MERGED_LINE_TOOL);
+    const tool = target ?? asked;
+    App.getTool()?.onDeactivate?.();
+    state.tool = tool.id;
+    tool.onActivate?.();
+    App.emit("tool:changed", { id: tool.id });
+  },
+
+  getTool(): ToolDef | undefined {
+    return reg.tools.get(state.tool);
+  },
+
+  getLayer(id: string | null | undefined): Layer | null {
+    return App.project.layers.find((layer) => layer.id === id) ?? null;
+  },
+
+  findLayer(id: string | null | undefined): Layer | null {
+    return App.Project.allLayers().find((layer) => layer.id === id) ?? null;
+  },
+
+  getSelectedLayers(): Layer[] {
+    return state.selection.map((id) => App.getLayer(id)).filter((layer) => layer !== null);
+  },
+
+  getSelectedLayer(): Layer | null {
+    return App.getSelectedLayers()[0] ?? null;
+  },
+
+  setSelection(ids: readonly string[] = []): void {
+    const same = ids.length === state.selection.length && ids.every((id, i) => id === state.selection[i]);
+    if (same) return;
+    state.selection = [...ids];
+    App.emit("selection:changed", { ids: state.selection });
+  },
+
+  layerType(layer: Layer) {
+    return reg.layerTypes.get(layer.type);
+  },
+
+  layerMedia(layer: Layer): HTMLVideoElement | HTMLAudioElement | null {
+    return App.layerType(layer)?.mediaEl?.(layer) ?? null;
+  },
+
+  markDirty(value?: unknown): void {
+    state.dirty = value !== false;
+    App.emit("dirty:changed", { dirty: state.dirty });
+  },
+
+  edit<T>(label: string, fn: () => T, options?: EditOptions): T {
+    return App.History.commit(label, fn, options);
+  },
+
+  _initPlugin(def: PluginDef): void {
+    try {
+      def.init?.(App);
+      def._loaded = true;
+    } catch (error) {
+      def._error = error;
+      console.error(`[Plugin ${def.id}] lỗi khi khởi tạo:`, error);
+    }
+  },
+
+  init(): void {
+    App.Project.newProject();
+    App.UI.build();
+    App.Keyboard.init();
+    App.Engine.start();
+    App.ready = true;
+    // Plugins registered while this loop runs are initialised by their registration.
+    for (const plugin of reg.plugins.registered()) App._initPlugin(plugin);
+    App.setTool("select");
+    App.emit("app:ready");
+    App.emit("project:changed", { reset: true });
+  },
+};
+
+/** The application object. Members are looked up at each call, so that a replaced one takes effect everywhere. */
+export const App = kernel as AppObject;
+
+/** The message of anything that was thrown. */
+export function messageOf(error: unknown): string {
+  return (error as Error | null)?.message || String(error);
+}

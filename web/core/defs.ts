@@ -1,0 +1,248 @@
+import type { AppObject } from "./app";
+import type { CompData, Layer, LayerData, LayerSize } from "./records";
+
+/**
+ * What a feature hands to the registration functions. An absent callback is skipped by its caller.
+ * `Given` leaves out what registration fills in.
+ */
+export type Given<T, Filled extends keyof T> = Omit<T, Filled> & Partial<Pick<T, Filled>>;
+
+/** One combination such as "Ctrl+P", or several. */
+export type KeySpec = string | string[];
+
+/** A row of a form built from data: type, label, key, limits, choices. Refined by the toolkit's fields. */
+export interface SchemaItem {
+  type: string;
+  label?: string;
+  key?: string;
+  default?: unknown;
+}
+
+/** A pointer event as tools see it. Position and pen fields are added by the viewer. */
+export interface ToolEvent {
+  button: number;
+  shift: boolean;
+  ctrl: boolean;
+  alt: boolean;
+}
+
+export interface ToolDef {
+  id: string;
+  label: string;
+  icon?: string;
+  shortcut?: KeySpec;
+  group: string;
+  order: number;
+  cursor: string;
+  options: SchemaItem[];
+  dynamicOptions?: boolean;
+  hint?: string;
+  hidden?: boolean;
+  redirect?: string;
+  redirectNote?: boolean;
+  usesAlt?: boolean | ((event: PointerEvent) => boolean);
+  onActivate?(): void;
+  onDeactivate?(): void;
+  onPointerDown?(event: ToolEvent): void;
+  onPointerMove?(event: ToolEvent): void;
+  onPointerUp?(event: ToolEvent): void;
+  drawOverlay?(ctx: CanvasRenderingContext2D, viewer: ViewerPort): void;
+}
+
+/** The viewer as overlay painters see it; its members are added by the viewer panel. */
+// biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
+export interface ViewerPort {}
+
+export type DockSlot = "left" | "center" | "right" | "right2" | "bottom";
+
+export interface PanelInstance {
+  key: string;
+}
+
+/** What a panel answers to the layout. */
+export interface PanelApi {
+  onShow?(): void;
+  onActivated?(): void;
+  onClose?(): void;
+}
+
+export interface PanelDef {
+  id: string;
+  title: string | (() => string);
+  dock: DockSlot;
+  order: number;
+  visible: boolean;
+  startHidden?: boolean;
+  multi?: boolean;
+  defaultKey?(): string;
+  alive?(key: string): boolean;
+  instanceTitle?(key: string): string;
+  create(body: HTMLElement, app: AppObject, instance: PanelInstance | null): PanelApi | void;
+}
+
+export interface LayerTypeDef {
+  id: string;
+  label: string;
+  icon?: string;
+  color: string;
+  creatable: boolean;
+  commandLabel?: string;
+  shortcut?: KeySpec;
+  mediaKind?: "video" | "image" | "audio";
+  hasAudio?: boolean;
+  defaultDuration?: number;
+  originAtCenter?: boolean;
+  properties?: SchemaItem[];
+  create?(layer: Layer, options: Record<string, unknown>): void;
+  init?(layer: Layer): void;
+  getSize?(layer: Layer, time: number): LayerSize | null | undefined;
+  draw?(ctx: CanvasRenderingContext2D, layer: Layer, time: number, size: LayerSize): void;
+  hit?(layer: Layer, time: number, x: number, y: number): boolean;
+  serialize?(layer: Layer): LayerData;
+  onDuplicate?(source: Layer, copy: Layer): void;
+  whenReady?(layer: Layer): Promise<unknown> | void;
+  mediaEl?(layer: Layer): HTMLVideoElement | HTMLAudioElement | null;
+  mediaDuration?(layer: Layer): number;
+  decorateBar?(bar: HTMLElement, layer: Layer, pixelsPerSecond: number): void;
+  drawGuide?(ctx: CanvasRenderingContext2D, layer: Layer, viewer: ViewerPort, corners: number[][]): void;
+  renderTo?(layer: Layer, time: number): HTMLCanvasElement | null;
+}
+
+export interface CommandDef {
+  id: string;
+  label: string;
+  shortcut?: KeySpec;
+  category?: string;
+  run(args?: unknown): unknown;
+  enabled?(): boolean;
+  checked?(): boolean;
+  contexts?: string[];
+  toolbar?: "main" | "timeline";
+  icon?: string;
+  order?: number;
+  short?: string;
+  title?(): string;
+  /** The command takes part on its key only while this answers true. */
+  when?(): boolean;
+  priority?: number;
+  /** Runs while the key is held: called with true on the press and false on the release. */
+  hold?(down: boolean): void;
+  /** Id of the command that a quick tap of a hold key runs. */
+  tap?: string;
+}
+
+export interface MenuDef {
+  id: string;
+  label?: string;
+  order: number;
+}
+
+/** An entry of a popup menu. `enabled` and `checked` are asked once, when the menu is built. */
+export interface PopupMenuItem {
+  label?: string;
+  shortcut?: string;
+  run?(): void;
+  enabled?(): boolean;
+  checked?(): boolean;
+  separator?: boolean;
+  submenu?: PopupMenuItem[] | (() => PopupMenuItem[]);
+}
+
+export interface MenuItemDef {
+  menu: string;
+  order: number;
+  command?: string;
+  label?: string;
+  run?(): void;
+  shortcut?: string;
+  separatorBefore?: boolean;
+  enabled?(): boolean;
+  checked?(): boolean;
+  submenu?: PopupMenuItem[] | (() => PopupMenuItem[]);
+}
+
+export interface ExportContext extends CompData {
+  options: Record<string, unknown>;
+  progress(fraction: number, text?: string): void;
+  signal: AbortSignal;
+}
+
+export interface ExportResult {
+  blob?: Blob | null;
+  filename?: string;
+  cancelled?: boolean;
+  info?: string;
+}
+
+export interface ExporterDef {
+  id: string;
+  label: string;
+  description?: string;
+  options: SchemaItem[];
+  order: number;
+  ext?: string;
+  extFor?(options: Record<string, unknown>): string;
+  instant?: boolean;
+  run(context: ExportContext): ExportResult | Promise<ExportResult>;
+}
+
+/** What a property section gets to build its fields; its members are added by the Properties panel. */
+// biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
+export interface SectionPort {}
+
+export interface PropertySectionDef {
+  id: string;
+  title?: string;
+  order: number;
+  appliesTo(layer: Layer): boolean;
+  collapsed?: boolean;
+  build(container: HTMLElement, layer: Layer, section: SectionPort): void;
+}
+
+export interface FileHandlerDef {
+  id: string;
+  order?: number;
+  accept?: string;
+  test(file: File): boolean;
+  handle(file: File, options: Record<string, unknown>): Promise<unknown>;
+}
+
+export interface ToolbarWidgetDef {
+  id: string;
+  order: number;
+  build(container: HTMLElement, app: AppObject): void;
+  visible?(): boolean;
+  refresh?(container: HTMLElement): void;
+}
+
+export interface PluginDef {
+  id: string;
+  name?: string;
+  description?: string;
+  init?(app: AppObject): void;
+  _loaded?: boolean;
+  _error?: unknown;
+}
+
+/** Draws the layer's content itself and answers true, or leaves it to the next hook and the type. */
+export type DrawHook = (
+  ctx: CanvasRenderingContext2D,
+  layer: Layer,
+  time: number,
+  size: LayerSize,
+) => boolean | void;
+
+export interface LayerState {
+  pos: [number, number];
+  scale: [number, number];
+  anchor: [number, number];
+  /** Degrees. */
+  rot: number;
+  /** 0 to 1, fades included. */
+  opacity: number;
+  /** The fade factor alone; sound is scaled by it. */
+  fade: number;
+}
+
+/** Changes the state of a layer at a time in place. */
+export type StateModifier = (layer: Layer, time: number, state: LayerState) => void;

@@ -1,0 +1,39 @@
+import type {
+  CommandDef,
+  DrawHook,
+  ExporterDef,
+  FileHandlerDef,
+  LayerTypeDef,
+  MenuDef,
+  MenuItemDef,
+  PanelDef,
+  PluginDef,
+  PropertySectionDef,
+  StateModifier,
+  ToolbarWidgetDef,
+  ToolDef,
+} from "./defs";
+import { type Ordered, OrderedList } from "./ordered";
+
+export interface Hook<F> extends Ordered {
+  run: F;
+}
+
+/** What features plugged in. Readers take the entries by `order`. */
+export const reg = {
+  tools: new OrderedList<ToolDef>("Công cụ"),
+  panels: new OrderedList<PanelDef>("Bảng"),
+  layerTypes: new OrderedList<LayerTypeDef>("Loại lớp"),
+  commands: new OrderedList<CommandDef>("Lệnh"),
+  menus: new OrderedList<MenuDef>("Menu"),
+  exporters: new OrderedList<ExporterDef>("Xuất"),
+  menuItems: new OrderedList<MenuItemDef & Ordered>("Mục menu"),
+  sections: new OrderedList<PropertySectionDef>("Mục thuộc tính"),
+  plugins: new OrderedList<PluginDef>("Plugin"),
+  toolbarWidgets: new OrderedList<ToolbarWidgetDef>("toolbarWidget"),
+  fileHandlers: new OrderedList<FileHandlerDef>("Nhập tệp"),
+  drawHooks: new OrderedList<Hook<DrawHook>>("drawHook"),
+  stateModifiers: new OrderedList<Hook<StateModifier>>("stateModifier"),
+};
+
+export type Registries = typeof reg;

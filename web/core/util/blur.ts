@@ -1,0 +1,107 @@
+/** A Gaussian approximated by three box blurs, for browsers whose canvas has no blur filter. */
+
+function boxRadii(sigma: number): number[] {
+  const variance = 12 * sigma * sigma;
+  const ideal = Math.floor(Math.sqrt(variance / 3 + 1));
+  const low = ideal % 2 === 0 ? ideal - 1 : ideal;
+  const count = Math.round((variance - 3 * low * low - 12 * low - 9) / (-4 * low - 4));
+  return [0, 1, 2].map((pass) => ((pass < count ? low : low + 2) - 1) / 2);
+}
+
+/** Blurs `lines` runs of `length` samples, `step` apart, with the edge samples repeated. */
+function blurLines(
+  from: Float32Array,
+  to: Float32Array,
+  radius: number,
+  lines: number,
+  lineStep: number,
+  length: number,
+  step: number,
+): void {
+  const size = 2 * radius + 1;
+  const last = length - 1;
+  for (let line = 0; line < lines; line++) {
+    const base = line * lineStep;
+    const first = from[base];
+    const end = from[base + last * step];
+    let sum = first * radius;
+    for (let i = 0; i < radius; i++) sum += from[base + Math.min(i, last) * step];
+    for (let i = 0; i < length; i++) {
+      sum += i + radius <= last ? from[base + (i + radius) * step] : end;
+      to[base + i * step] = sum / size;
+      sum -= i - radius >= 0 ? from[base + (i - radius) * step] : first;
+    }
+  }
+}
+
+function blurChannel(
+  channel: Float32Array,
+  spare: Float32Array,
+  w: number,
+  h: number,
+  radii: number[],
+): void {
+  for (const radius of radii) {
+    if (radius < 1) continue;
+    blurLines(channel, spare, radius, h, w, w, 1);
+    blurLines(spare, channel, radius, w, 1, h, w);
+  }
+}
+
+/** Blurs RGBA pixels in place, on premultiplied values so that transparent edges keep their colour. */
+export function blurPixels(data: Uint8ClampedArray, w: number, h: number, sigma: number): void {
+  const count = w * h;
+  const radii = boxRadii(sigma);
+  const spare = new Float32Array(count);
+  const alpha = new Float32Array(count);
+  for (let i = 0; i < count; i++) alpha[i] = data[i * 4 + 3];
+  const colours = [0, 1, 2].map((c) => {
+    const channel = new Float32Array(count);
+    for (let i = 0; i < count; i++) channel[i] = (data[i * 4 + c] * alpha[i]) / 255;
+    blurChannel(channel, spare, w, h, radii);
+    return channel;
+  });
+  blurChannel(alpha, spare, w, h, radii);
+  for (let i = 0; i < count; i++) {
+    data[i * 4 + 3] = alpha[i];
+    if (alpha[i] <= 0.5) continue;
+    const scale = 255 / alpha[i];
+    for (let c = 0; c < 3; c++) data[i * 4 + c] = Math.min(255, colours[c][i] * scale);
+  }
+}
+
+function filterWorks(): boolean {
+  try {
+    const ctx = document.createElement("canvas").getContext("2d")!;
+    ctx.filter = "blur(2px)";
+    return ctx.filter === "blur(2px)";
+  } catch {
+    return false;
+  }
+}
+
+export const blur = {
+  /** The canvas of this browser has a blur filter of its own. */
+  canvasFilterOK: typeof document !== "undefined" && filterWorks(),
+
+  /** A new canvas holding a region of `src` blurred with standard deviation `sigma`. */
+  blurCanvas(
+    src: HTMLCanvasElement,
+    sigma: number,
+    sx = 0,
+    sy = 0,
+    w = src.width,
+    h = src.height,
+  ): HTMLCanvasElement {
+    const canvas = document.createElement("canvas");
+    canvas.width = w;
+    canvas.height = h;
+    const ctx = canvas.getContext("2d")!;
+    ctx.drawImage(src, -sx, -sy);
+    if (!(sigma > 0.3) || w < 2 || h < 2) return canvas;
+    const image = ctx.getImageData(0, 0, w, h);
+    blurPixels(image.data, w, h, sigma);
+    ctx.putImageData(image, 0, 0);
+    return canvas;
+  },
+};

@@ -1,0 +1,24 @@
+let pixel: CanvasRenderingContext2D | null = null;
+
+const hex2 = (v: number) => Math.round(v).toString(16).padStart(2, "0");
+
+export const color = {
+  /** Red, green, blue and alpha (0 to 255) of any colour text the canvas knows; opaque black otherwise. */
+  toRGBA(text: string): [number, number, number, number] {
+    if (!pixel) {
+      const canvas = document.createElement("canvas");
+      canvas.width = canvas.height = 1;
+      pixel = canvas.getContext("2d", { willReadFrequently: true })!;
+    }
+    pixel.clearRect(0, 0, 1, 1);
+    pixel.fillStyle = "#000";
+    pixel.fillStyle = text;
+    pixel.fillRect(0, 0, 1, 1);
+    const [r, g, b, a] = pixel.getImageData(0, 0, 1, 1).data;
+    return [r, g, b, a];
+  },
+
+  toHex(r: number, g: number, b: number): string {
+    return `#${hex2(r)}${hex2(g)}${hex2(b)}`;
+  },
+};

@@ -1,0 +1,19 @@
+import { App } from "../app";
+import { blur } from "./blur";
+import { color } from "./color";
+import { dom } from "./dom";
+import { time } from "./time";
+import { values } from "./values";
+
+/** The shared toolbox. Members may be replaced: call them through `util` each time. */
+export const util = { ...time, ...values, ...color, ...blur, ...dom };
+
+export type UtilApi = typeof util;
+
+declare module "../app" {
+  interface Namespaces {
+    util: UtilApi;
+  }
+}
+
+App.util = util;

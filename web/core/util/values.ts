@@ -1,0 +1,41 @@
+let counter = 0;
+
+const MIB = 1_048_576;
+
+/** Small values and short texts. */
+export const values = {
+  clamp(v: number, a: number, b: number): number {
+    return Math.min(b, Math.max(a, v));
+  },
+
+  lerp(a: number, b: number, t: number): number {
+    return a + (b - a) * t;
+  },
+
+  /** An id for runtime objects: prefix, running number, up to three random characters. */
+  uid(prefix = "id"): string {
+    return prefix + ++counter + Math.random().toString(36).slice(2, 5);
+  },
+
+  /** A deep copy of what JSON can hold. */
+  clone<T>(value: T): T {
+    return value === undefined ? value : JSON.parse(JSON.stringify(value));
+  },
+
+  fmtBytes(n: number): string {
+    return n > MIB ? `${(n / MIB).toFixed(1)} MB` : `${Math.max(1, Math.round(n / 1024))} KB`;
+  },
+
+  /** A text that can stand as a file name. */
+  safeName(s?: string | null): string {
+    return (s || "du-an").replace(/[\\/:*?"<>|]+/g, "_");
+  },
+
+  debounce<A extends unknown[]>(fn: (...args: A) => void, ms: number): (...args: A) => void {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    return (...args) => {
+      clearTimeout(timer);
+      timer = setTimeout(() => fn(...args), ms);
+    };
+  },
+};

@@ -1,0 +1,2 @@
+/** The exporters, in load order. */
+export {};

@@ -1,0 +1,2 @@
+/** The layer types, in load order. */
+export {};

@@ -1,0 +1,71 @@
+import { App } from "../core/app";
+import type { Keyframe, Layer, PropValue } from "../core/records";
+import type { Interpolation } from "./layer";
+
+/** An entry of the property table. */
+export interface PropDef {
+  label: string;
+  /** Number of components. */
+  dim: number;
+  /** Static value of a layer without a field of that name. */
+  def?: PropValue;
+  show?(layer: Layer): boolean;
+}
+
+export interface PropRow {
+  prop: string;
+  label: string;
+}
+
+/** Serves properties whose value lives elsewhere than in a layer field of the same name. */
+export interface AccessorDef {
+  id?: string;
+  order?: number;
+  match(prop: string): boolean;
+  get(layer: Layer, prop: string): PropValue;
+  set(layer: Layer, prop: string, value: PropValue): void;
+  label(layer: Layer, prop: string): string;
+  dim?: number;
+  list(layer: Layer): PropRow[];
+}
+
+export interface AnimApi {
+  PROPS: Record<string, PropDef>;
+  readonly accessors: readonly AccessorDef[];
+  registerAccessor(def: AccessorDef): void;
+  getStatic(layer: Layer, prop: string): PropValue | undefined;
+  setStatic(layer: Layer, prop: string, value: PropValue): void;
+  propLabel(layer: Layer, prop: string): string;
+  /** The rows that the timeline shows for the layer. */
+  listProps(layer: Layer): PropRow[];
+  hasKeys(layer: Layer, prop: string): boolean;
+  sorted(layer: Layer, prop: string): Keyframe[];
+  interpOf(key: Keyframe): Interpolation;
+  setInterp(key: Keyframe, mode: Interpolation): void;
+  keyAt(layer: Layer, prop: string, t: number, eps?: number): Keyframe | null;
+  setKey(layer: Layer, prop: string, t: number, v: PropValue): Keyframe;
+  removeKey(layer: Layer, prop: string, id: string): boolean;
+  /** Writes a key where the property is keyed or automatic keyframing is on, else the static value. */
+  setValue(layer: Layer, prop: string, v: PropValue, t?: number): void;
+  shiftKeys(layer: Layer, dt: number): void;
+  valueRaw(layer: Layer, prop: string, t: number): PropValue | undefined;
+  /** The final value: keyframes, then the property's expression. Never change a returned list. */
+  value(layer: Layer, prop: string, t: number): PropValue | undefined;
+  exprEval?(layer: Layer, prop: string, t: number, value: PropValue): PropValue;
+  revealFilter?(layer: Layer, rows: PropRow[]): PropRow[];
+  targetsFor(layerId: string, prop: string): Layer[];
+  toggleStopwatch(layerId: string, prop: string): void;
+  toggleKeyHere(layerId: string, prop: string): void;
+  _mix(a: PropValue, b: PropValue, u: number): PropValue;
+  _copy<T extends PropValue>(v: T): T;
+}
+
+declare module "../core/app" {
+  interface Namespaces {
+    Anim: AnimApi;
+  }
+}
+
+/** Keyframes and animated properties; implemented by `anim.ts`. */
+export const Anim = {} as AnimApi;
+App.Anim = Anim;

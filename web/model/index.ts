@@ -1,0 +1,2 @@
+/** The document: one import for each part of it, in load order. */
+export {};

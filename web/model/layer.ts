@@ -1,0 +1,74 @@
+import "../core/records";
+
+/** The record of a layer: its fields, their defaults and how older files are read stand here. */
+export type Interpolation = "linear" | "ease" | "easeIn" | "easeOut" | "hold";
+
+export interface TrackMatte {
+  src: string;
+  mode: string;
+}
+
+declare module "../core/records" {
+  interface Keyframe {
+    id: string;
+    /** Absolute composition seconds. */
+    t: number;
+    v: PropValue;
+    /** True for new keys; stands for "ease" when `interp` is absent. */
+    smooth?: boolean;
+    interp?: Interpolation;
+  }
+
+  interface Layer {
+    /** Composition time at which the clip begins, and its length, in seconds. */
+    start: number;
+    dur: number;
+    /** Time in the clip's source at the clip's start. */
+    srcOffset: number;
+    visible: boolean;
+    locked: boolean;
+    muted: boolean;
+    volume: number;
+    /** The timeline shows the clip's property rows. */
+    expanded: boolean;
+    anchor: [number, number];
+    pos: [number, number];
+    scale: [number, number];
+    rotation: number;
+    opacity: number;
+    fadeIn: number;
+    fadeOut: number;
+    keys: Record<string, Keyframe[]>;
+    row?: string;
+    /** Layer of the same composition whose transform this one follows. */
+    parent?: string | null;
+    matte?: TrackMatte | null;
+    flipH?: boolean;
+    flipV?: boolean;
+    speed?: number;
+    reverse?: boolean;
+    shy?: boolean;
+    labelColor?: string;
+  }
+
+  interface LayerData {
+    mediaId?: string;
+    compId?: string;
+    /** A still picture of the source instead of its playback. */
+    freeze?: boolean;
+    freezeAt?: number;
+  }
+
+  interface LayerRuntime {
+    video?: HTMLVideoElement;
+    audio?: HTMLAudioElement;
+    /** The element's node in the audio graph, and its volume. */
+    src?: AudioNode;
+    gain?: GainNode;
+    /** The row in which the row rules last saw the clip. */
+    lastRow?: string;
+    /** Which property rows the timeline reveals. */
+    show?: Record<string, boolean>;
+    reveal?: string;
+  }
+}

@@ -1,0 +1,168 @@
+import { App } from "../core/app";
+import type { CompData, Composition, Layer, LayerData, LayerRuntime, PropValue } from "../core/records";
+import type { CompItem, MediaMeta } from "./media-item";
+import "./comp";
+import "./layer";
+
+/**
+ * The open document. All compositions live in one table of fixed order; `comp`, `layers` and `store`
+ * are views of it: the open composition, its layers, and all the others.
+ */
+export interface ProjectRecord {
+  comp: Composition;
+  /** Index 0 is the top of the stack. */
+  layers: Layer[];
+  readonly store: Record<string, CompData>;
+  rootId: string;
+  /** The path from the root to the open composition. */
+  nav: string[];
+  nextLayerId: number;
+  nextCompId: number;
+  /** The playhead last used in each composition that was left. */
+  _timeStack: Record<string, number>;
+}
+
+/** The document at one moment, as the undo history keeps it. */
+export interface ProjectSnapshot {
+  /** Equal documents have equal texts. */
+  str: string;
+  /** The runtime part of every layer by its id. */
+  rts: Map<string, LayerRuntime>;
+  sel: string[];
+}
+
+/** The saved document: `project.json`. */
+export interface ProjectJSON {
+  format: string;
+  version: number;
+  [field: string]: unknown;
+}
+
+export interface OpenOptions {
+  path?: string[];
+  /** The composition layer through which the composition is entered. */
+  fromLayer?: Layer;
+  time?: number | null;
+  selectLayerId?: string | null;
+}
+
+export interface AddLayerOptions {
+  start?: number;
+  dur?: number;
+  name?: string;
+  row?: string;
+  index?: number;
+  /** A row id, or "__bottom". */
+  aboveRow?: string | null;
+  select?: boolean;
+  mediaId?: string;
+  compId?: string;
+  [own: string]: unknown;
+}
+
+export interface PlaceOptions {
+  /** The row on which the item was dropped. */
+  row?: string | null;
+  aboveRow?: string | null;
+}
+
+export interface LoadOptions {
+  /** Rebuilds the media library from the document's list instead of re-linking by name. */
+  restoreMedia?(list: MediaMeta[]): void;
+  quiet?: boolean;
+}
+
+export interface ProjectApi {
+  // compositions
+  defaultComp(): Composition;
+  adoptComp(raw?: Partial<Composition> | null): Composition;
+  minDuration(comp?: Composition): number;
+  newProject(): void;
+  allLayers(): Layer[];
+  getCompData(id: string | null | undefined): CompData | null;
+  allComps(): (CompData & { id: string })[];
+  idNum(id: string): number;
+  usedCompIds(): Set<string>;
+  usedLayerIds(): Set<string>;
+  allocCompId(): string;
+  allocLayerId(): string;
+  syncIdCounters(): { maxC: number; maxL: number; nextCompId: number; nextLayerId: number };
+  compIdOf(layer: Layer | string | null | undefined): string | null;
+  compPath(from: string, to: string): Layer[] | null;
+  compUses(id: string, target: string): boolean;
+  createComp(options?: Partial<Composition>): string;
+  /** Makes a composition the open one without any event. Prefer `withComp`. */
+  _activate(id: string): void;
+  /** Runs synchronous work with another composition open, without events; always switches back. */
+  withComp<T>(id: string, work: () => T): T;
+  openComp(id: string, options?: OpenOptions): boolean;
+  closeComp(): boolean;
+  removeComp(id: string): boolean;
+  setComp(patch: Partial<Composition>): void;
+  _pauseLayer(layer: Layer): void;
+  _disposeAll(): void;
+  _releaseAll(): void;
+  reinitMedia(mediaId: string): void;
+  reinitAllMedia(): void;
+
+  // layers
+  makeBase(type: string, name?: string): Layer;
+  ensureRt(layer: Layer): void;
+  addLayer(type: string, options?: AddLayerOptions): Layer;
+  insertIndex(aboveRow?: string | null): number;
+  placeInRow(layer: Layer, rowId: string): void;
+  addMedia(
+    item: { kind: string; name: string; id: string },
+    time?: number,
+    options?: PlaceOptions,
+  ): Layer | null;
+  addCompItem(item: Pick<CompItem, "compId">, time?: number, options?: PlaceOptions): Layer | null;
+  removeLayers(ids: readonly string[]): void;
+  moveLayer(id: string, index: number): void;
+  /** A detached copy with fresh layer and keyframe ids. */
+  _cloneLayer(source: Layer): Layer;
+  duplicate(layer: Layer): Layer;
+  split(layer: Layer, time: number, options?: { newRow?: boolean; shallow?: boolean }): Layer | null;
+  snapLayerTiming(layer: Layer, fps?: number): Layer;
+  snapAdjacentCuts(layers: Layer[], fps?: number): void;
+  snapAllTiming(): void;
+  fit(layer: Layer, mode: string): void;
+  setProp(layer: Layer, prop: string, value: PropValue, time?: number): void;
+  _byId(id: string): Layer | null;
+  layerEnd(layer: Layer): number;
+
+  // parents and pre-composing
+  canParent(child: Layer, parent: Layer | null): boolean;
+  setParent(child: Layer, parent: Layer | null, compensate?: boolean): boolean;
+  childrenOf(layer: Layer): Layer[];
+  precompose(layers: Layer[], name?: string): Layer | null;
+
+  // the saved document and undo snapshots
+  snapshot(): ProjectSnapshot;
+  restore(snapshot: ProjectSnapshot): void;
+  _ser(layer: Layer): Record<string, unknown> & { data: LayerData };
+  toJSON(): ProjectJSON;
+  loadJSON(json: ProjectJSON, options?: LoadOptions): void;
+}
+
+declare module "../core/app" {
+  interface Namespaces {
+    project: ProjectRecord;
+    Project: ProjectApi;
+  }
+}
+
+declare module "../core/events" {
+  interface Events {
+    "comp:changed": undefined;
+    "comps:changed": undefined;
+    "nav:changed": undefined;
+    "project:loaded": { missing: number };
+    "history:changed": undefined;
+    "layer:pixels": { id: string };
+  }
+}
+
+/** The document's operations; implemented by the files of `model/project/`. */
+export const Project = {} as ProjectApi;
+App.Project = Project;

@@ -1,0 +1,72 @@
+import { App } from "../core/app";
+import type { Composition, Layer } from "../core/records";
+import type { RowMeta } from "./comp";
+
+/** A row as the timeline lists it: its clips stand together in the layer list. */
+export interface Row {
+  id: string;
+  /** In list order. */
+  clips: Layer[];
+}
+
+export interface TracksApi {
+  /** The label colours offered for clips, 1 to 16, with their names. */
+  LABELS: { name: string; color: string }[];
+  rows(layers?: Layer[]): Row[];
+  rowById(rowId: string, layers?: Layer[]): Row | null;
+  clipsOf(rowId: string, layers?: Layer[]): Layer[];
+  rowOf(layer: Layer): Row | null;
+  rowIndex(rowId: string): number;
+  rowName(row: Row): string;
+  hasCustomName(rowId: string): boolean;
+  setRowName(rowId: string, name: string): void;
+  newRowId(comp?: Composition): string;
+  meta(rowId: string, comp?: Composition): RowMeta | null;
+  metaOf(layer: Layer, comp?: Composition): RowMeta | null;
+  _setMeta<K extends keyof RowMeta>(
+    rowId: string,
+    key: K,
+    value: RowMeta[K] | null,
+    comp?: Composition,
+  ): void;
+  activeClip(rowId: string, t: number, layers?: Layer[]): Layer | null;
+  rowParentAt(layer: Layer, t: number, layers?: Layer[], comp?: Composition): Layer | null | undefined;
+  rowMatteAt(layer: Layer, t: number, layers?: Layer[], comp?: Composition): Layer | null | undefined;
+  applyRowLinks(layers: Layer[], comp: Composition): boolean;
+  setRowParent(rowId: string, parent: Layer | null, compensate?: boolean): boolean;
+  setRowMatte(rowId: string, source: Layer | null, options?: { mode?: string }): boolean;
+  sameKind(a: Layer, b: Layer): boolean;
+  isFree(rowId: string, start: number, dur: number, ignoreIds?: readonly string[]): boolean;
+  gapAround(
+    rowId: string,
+    start: number,
+    end: number,
+    ignoreIds?: readonly string[],
+  ): { lo: number; hi: number };
+  canJoin(clips: Layer[], rowId: string): boolean;
+  moveToRow(clips: Layer[], rowId: string): void;
+  moveToNewRow(clips: Layer[], aboveRowId: string | null): string | null;
+  moveRowTo(rowId: string, toIndex: number): void;
+  moveRowBy(rowId: string, delta: number): void;
+  /** Applies the row rules; true when anything changed. */
+  normalize(layers?: Layer[], comp?: Composition, options?: { soft?: boolean }): boolean;
+  normalizeAll(options?: { soft?: boolean }): void;
+  nextName(base: string, layers?: Layer[], except?: Layer): string;
+  _autoName(layers: Layer[]): boolean;
+  resetRowMarks(): void;
+  isShyRow(row: Row): boolean;
+  shyHidden(): boolean;
+  hiddenRows(): Row[];
+  labelIndex(hex: string | null | undefined): number;
+  clipColor(layer: Layer): string;
+}
+
+declare module "../core/app" {
+  interface Namespaces {
+    Tracks: TracksApi;
+  }
+}
+
+/** Rows and the rules that keep them in order; implemented by `tracks.ts`. */
+export const Tracks = {} as TracksApi;
+App.Tracks = Tracks;

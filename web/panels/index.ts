@@ -1,0 +1,2 @@
+/** The panels, in load order. */
+export {};

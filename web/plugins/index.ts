@@ -1,0 +1,2 @@
+/** The features, in load order. One line each. */
+export {};

@@ -1,0 +1,2 @@
+/** The tools, in load order. */
+export {};

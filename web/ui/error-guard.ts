@@ -1,0 +1,2 @@
+/** The bar that appears when an error escapes every handler. */
+export {};
