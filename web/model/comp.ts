@@ -1,9 +1,11 @@
-import "../core/records";
+import type { Composition } from "../core/records";
 
 /** The record of a composition: its fields, their defaults and how older files are read stand here. */
 export interface RowMatte {
-  src: string;
-  mode: string;
+  /** The row whose clips are the matte. */
+  row: string;
+  /** Absent means "alpha". */
+  mode?: string;
 }
 
 /** What a row carries besides its clips. */
@@ -29,4 +31,23 @@ declare module "../core/records" {
     /** The switch layer whose pictures this composition holds. */
     swOf?: string;
   }
+}
+
+/** A new record; its creator sets the id. */
+export function defaultComp(): Composition {
+  return {
+    id: "",
+    name: "Bố cục 1",
+    width: 1920,
+    height: 1080,
+    fps: 30,
+    duration: 10,
+    bg: "#000000",
+    autoFit: true,
+  };
+}
+
+/** A composition read from a file. Files without `autoFit` are older than it and keep their duration. */
+export function adoptComp(raw?: Partial<Composition> | null): Composition {
+  return { ...defaultComp(), ...raw, autoFit: Boolean(raw?.autoFit) };
 }

@@ -1,2 +1,3 @@
 /** The document: one import for each part of it, in load order. */
-export {};
+import "./document";
+import "./refs";

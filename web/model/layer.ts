@@ -1,4 +1,4 @@
-import "../core/records";
+import type { Keyframe, Layer } from "../core/records";
 
 /** The record of a layer: its fields, their defaults and how older files are read stand here. */
 export type Interpolation = "linear" | "ease" | "easeIn" | "easeOut" | "hold";
@@ -71,4 +71,47 @@ declare module "../core/records" {
     show?: Record<string, boolean>;
     reveal?: string;
   }
+}
+
+/** The keyframe table of a layer without animation. */
+export function emptyKeys(): Record<string, Keyframe[]> {
+  return { anchor: [], pos: [], scale: [], rotation: [], opacity: [] };
+}
+
+/** A new record around the point `pos`. */
+export function newLayer(id: string, type: string, name: string, pos: [number, number]): Layer {
+  return {
+    id,
+    type,
+    name,
+    start: 0,
+    dur: 5,
+    srcOffset: 0,
+    visible: true,
+    locked: false,
+    muted: false,
+    volume: 100,
+    expanded: false,
+    anchor: [0, 0],
+    pos,
+    scale: [100, 100],
+    rotation: 0,
+    opacity: 100,
+    fadeIn: 0,
+    fadeOut: 0,
+    keys: emptyKeys(),
+    data: {},
+    rt: {},
+  };
+}
+
+/** A layer read from a file: fills in what older files lack. All other fields stay as they are. */
+export function adoptLayer(raw: Layer): Layer {
+  raw.rt = {};
+  raw.data ??= {};
+  raw.keys ??= emptyKeys();
+  raw.anchor ??= [0, 0];
+  if (typeof raw.volume !== "number" || !Number.isFinite(raw.volume)) raw.volume = 100;
+  raw.muted = Boolean(raw.muted);
+  return raw;
 }

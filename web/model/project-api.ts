@@ -9,10 +9,20 @@ import "./layer";
  * are views of it: the open composition, its layers, and all the others.
  */
 export interface ProjectRecord {
-  comp: Composition;
+  /** Every composition under its own id, in the order in which they were added. */
+  readonly comps: Map<string, CompData>;
+  /** The composition being edited. To change it, use `openComp` or `withComp`. */
+  openId: string;
+  /** The composition that the viewer shows, when it is not the open one. */
+  shownId: string | null;
+  /** The composition being drawn or evaluated, when it is not the open one; it need not be in the table. */
+  evaluated: CompData | null;
+  readonly comp: Composition;
   /** Index 0 is the top of the stack. */
   layers: Layer[];
-  readonly store: Record<string, CompData>;
+  readonly store: Readonly<Record<string, CompData>>;
+  /** What the viewer shows. */
+  readonly shown: CompData;
   rootId: string;
   /** The path from the root to the open composition. */
   nav: string[];
@@ -20,6 +30,8 @@ export interface ProjectRecord {
   nextCompId: number;
   /** The playhead last used in each composition that was left. */
   _timeStack: Record<string, number>;
+  /** Exchanges all compositions, as a new project, loading and undo do. */
+  replace(comps: Iterable<CompData>, openId: string): void;
 }
 
 /** The document at one moment, as the undo history keeps it. */

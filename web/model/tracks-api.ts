@@ -5,13 +5,22 @@ import type { RowMeta } from "./comp";
 /** A row as the timeline lists it: its clips stand together in the layer list. */
 export interface Row {
   id: string;
-  /** In list order. */
+  /** Sorted by start. */
   clips: Layer[];
+  /** Place from the top. */
+  index: number;
+  /** Layer type of the clip that stands first in the layer list. */
+  type: string;
 }
 
 export interface TracksApi {
-  /** The label colours offered for clips, 1 to 16, with their names. */
-  LABELS: { name: string; color: string }[];
+  /** Seconds by which clips may overlap and still count as touching. */
+  EPS: number;
+  /** Layer types that may share a row. */
+  STILL: string[];
+  /** The label colours offered for clips, 1 to 16: name and colour. */
+  LABELS: { n: string; c: string }[];
+  kindOf(typeOrLayer: string | Layer): string;
   rows(layers?: Layer[]): Row[];
   rowById(rowId: string, layers?: Layer[]): Row | null;
   clipsOf(rowId: string, layers?: Layer[]): Layer[];
@@ -35,7 +44,7 @@ export interface TracksApi {
   applyRowLinks(layers: Layer[], comp: Composition): boolean;
   setRowParent(rowId: string, parent: Layer | null, compensate?: boolean): boolean;
   setRowMatte(rowId: string, source: Layer | null, options?: { mode?: string }): boolean;
-  sameKind(a: Layer, b: Layer): boolean;
+  sameKind(a: string | Layer, b: string | Layer): boolean;
   isFree(rowId: string, start: number, dur: number, ignoreIds?: readonly string[]): boolean;
   gapAround(
     rowId: string,

@@ -1,0 +1,55 @@
+import { App } from "../core/app";
+import type { CompData, Composition, Layer } from "../core/records";
+import type { ProjectRecord } from "./project-api";
+
+/**
+ * One table holds all compositions and never changes its order by itself, so that opening a composition
+ * leaves saved files and undo snapshots as they were. What is open, shown or evaluated is a pointer into it.
+ */
+class DocumentRecord implements ProjectRecord {
+  readonly comps = new Map<string, CompData>();
+  openId = "";
+  shownId: string | null = null;
+  evaluated: CompData | null = null;
+  rootId = "";
+  nav: string[] = [];
+  nextLayerId = 1;
+  nextCompId = 1;
+  _timeStack: Record<string, number> = {};
+
+  /** Stands in until the first project exists. */
+  #none: Layer[] = [];
+
+  get comp(): Composition {
+    return this.comps.get(this.openId)?.comp as Composition;
+  }
+
+  get layers(): Layer[] {
+    return this.comps.get(this.openId)?.layers ?? this.#none;
+  }
+
+  set layers(layers: Layer[]) {
+    const open = this.comps.get(this.openId);
+    if (open) open.layers = layers;
+  }
+
+  get store(): Readonly<Record<string, CompData>> {
+    const others = [...this.comps].filter(([id]) => id !== this.openId);
+    return Object.freeze(Object.fromEntries(others));
+  }
+
+  get shown(): CompData {
+    return this.comps.get(this.shownId ?? this.openId) ?? { comp: this.comp, layers: this.layers };
+  }
+
+  replace(comps: Iterable<CompData>, openId: string): void {
+    const entries = [...comps];
+    this.comps.clear();
+    for (const data of entries) this.comps.set(data.comp.id, data);
+    this.openId = openId;
+    this.shownId = null;
+    this.evaluated = null;
+  }
+}
+
+App.project = new DocumentRecord();

@@ -1,0 +1,118 @@
+import { App } from "../core/app";
+import { type Ordered, OrderedList } from "../core/ordered";
+import type { Layer } from "../core/records";
+
+/** What an id stands for: "layer", "comp", "media", "block" or a kind that a feature adds. */
+export type RefKind = "layer" | "comp" | "media" | "block" | (string & {});
+
+/** Answers the id to store instead, or null when the reference must go because its target is not there. */
+export type RefVisitor = (kind: RefKind, id: string) => string | null;
+
+/** Where a feature keeps ids inside layers. */
+export interface RefDef extends Ordered {
+  /** Passes every id that the layer's record names to `ref` and stores the answer. */
+  visit(layer: Layer, ref: RefVisitor): void;
+  /**
+   * Passes every id that the record itself defines and that must be unique to `renew`, which answers a
+   * fresh one made of the prefix. References to it are then carried over by `visit`.
+   */
+  renew?(layer: Layer, renew: (kind: RefKind, id: string, prefix: string) => string): void;
+}
+
+/** The one registry of references: copying, merging, pasting and "is it in use" all walk it. */
+export const refs = new OrderedList<RefDef>("Tham chiếu");
+
+/** What becomes of the ids of each kind; kinds that are not named stay. */
+export type RefMaps = Partial<Record<RefKind, (id: string) => string | null>>;
+
+/** Points the references inside the layers at new targets. */
+export function remapRefs(layers: readonly Layer[], maps: RefMaps): void {
+  const ref: RefVisitor = (kind, id) => {
+    const map = maps[kind];
+    return map ? map(id) : id;
+  };
+  for (const layer of layers) refs.each((def) => def.visit(layer, ref));
+}
+
+/** Gives the layers' own ids (keyframes, for one) fresh values, so that copies don't act on their originals. */
+export function renewIds(layers: readonly Layer[]): void {
+  const fresh = new Map<RefKind, Map<string, string>>();
+  const renew = (kind: RefKind, id: string, prefix: string): string => {
+    const ids = fresh.get(kind) ?? new Map<string, string>();
+    const next = ids.get(id) ?? newId(prefix);
+    fresh.set(kind, ids.set(id, next));
+    return next;
+  };
+  for (const layer of layers) refs.each((def) => def.renew?.(layer, renew));
+  fresh.delete("key");
+  if (!fresh.size) return;
+  const maps = [...fresh].map(([kind, ids]) => [kind, (id: string) => ids.get(id) ?? id]);
+  remapRefs(layers, Object.fromEntries(maps));
+}
+
+/** An id that also differs from those of earlier sessions, whose running numbers began at 1 as well. */
+export function newId(prefix: string): string {
+  return App.util.uid(prefix) + Math.random().toString(36).slice(2, 8);
+}
+
+/**
+ * For the layers of one composition read from a file: a keyframe whose id was met before gets a fresh one.
+ * Older files hold such twins, and selecting or deleting one would hit the other.
+ */
+export function separateKeyIds(layers: readonly Layer[]): void {
+  const met = new Set<string>();
+  for (const layer of layers) {
+    for (const key of Object.values(layer.keys).flat()) {
+      if (!key.id || met.has(key.id)) key.id = newId("k");
+      met.add(key.id);
+    }
+  }
+}
+
+function names(layer: Layer, kind: RefKind, id: string): boolean {
+  let found = false;
+  const look: RefVisitor = (k, named) => {
+    found ||= k === kind && named === id;
+    return named;
+  };
+  refs.each((def) => def.visit(layer, look));
+  return found;
+}
+
+/** The layers of all compositions that name the id in any of their fields. */
+export function usersOf(kind: RefKind, id: string): Layer[] {
+  return App.Project.allLayers().filter((layer) => names(layer, kind, id));
+}
+
+refs.add({
+  id: "keys",
+  visit() {},
+  renew(layer, renew) {
+    for (const key of Object.values(layer.keys).flat()) key.id = renew("key", key.id, "k");
+  },
+});
+
+refs.add({
+  id: "parent",
+  visit(layer, ref) {
+    if (layer.parent) layer.parent = ref("layer", layer.parent);
+  },
+});
+
+refs.add({
+  id: "matte",
+  visit(layer, ref) {
+    if (!layer.matte) return;
+    const src = ref("layer", layer.matte.src);
+    if (src) layer.matte.src = src;
+    else delete layer.matte;
+  },
+});
+
+refs.add({
+  id: "source",
+  visit({ data }, ref) {
+    if (data.mediaId) data.mediaId = ref("media", data.mediaId) ?? undefined;
+    if (data.compId) data.compId = ref("comp", data.compId) ?? undefined;
+  },
+});
