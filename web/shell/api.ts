@@ -3,20 +3,12 @@ import type { CommandDef, ExportResult } from "../core/defs";
 import type { MediaItem } from "../core/records";
 import type { CompItem } from "../model/media-item";
 import "../ui/api";
+import "./docks/api";
 
 declare module "../ui/api" {
   interface UIApi {
     /** Builds menubar, toolbar and docks. */
     build(): void;
-    openPanel(defId: string, key?: string, options?: { activate?: boolean }): unknown;
-    closePanel(id: string, byUser?: boolean): void;
-    activatePanel(id: string): void;
-    togglePanel(id: string): void;
-    movePanel(id: string, target: string, side: "center" | "left" | "right" | "top" | "bottom"): boolean;
-    panelVisible(id: string): boolean;
-    panelClosedByUser(defId: string): boolean;
-    refreshTabs(): void;
-    dockInfo(): { id: string; slot: string; tabs: string[]; active: string }[];
     exportDialog(exporterId?: string): DialogHandle;
     compDialog(): void;
   }

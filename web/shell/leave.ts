@@ -1,0 +1,11 @@
+import { OrderedList } from "../core/ordered";
+
+/** What has to happen before the page goes away, in this order; no other code listens for it. */
+export interface LeaveStep {
+  id: string;
+  order: number;
+  /** Answering true ends the matter: later steps do not run. */
+  run(event: BeforeUnloadEvent): boolean | void;
+}
+
+export const leaveSteps = new OrderedList<LeaveStep>("Rời trang");
