@@ -1,0 +1,192 @@
+import { mkdirSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { type Browser, type BrowserContext, type CDPSession, chromium, type Page } from "playwright-core";
+import { findBrowser } from "../scripts/lib/browser.mjs";
+import { serve } from "../scripts/lib/serve.mjs";
+import { documentFaults, savedText } from "./rules";
+
+const here = dirname(fileURLToPath(import.meta.url));
+
+/** A file of tests/media. */
+export const media = (name: string) => join(here, "media", name);
+
+export interface DriverOptions {
+  width?: number;
+  height?: number;
+  /** Also check after each action that the document survives saving and loading. */
+  roundTrip?: boolean;
+}
+
+type Where = string | { x: number; y: number };
+
+/**
+ * Acts like a user on the built program: real mouse, keys and file drops. After each action the
+ * document must obey its rules, survive a save and a load, and nothing may have reached the error log.
+ */
+export class Driver {
+  readonly errors: string[] = [];
+  #mirror: Page | null = null;
+
+  private constructor(
+    readonly browser: Browser,
+    readonly context: BrowserContext,
+    readonly page: Page,
+    readonly cdp: CDPSession,
+    readonly url: string,
+    readonly close: () => Promise<void>,
+    private readonly options: DriverOptions,
+  ) {
+    page.on("pageerror", (error) => this.errors.push(String(error.stack ?? error)));
+    page.on("console", (message) => {
+      if (message.type() === "error") this.errors.push(message.text());
+    });
+  }
+
+  static async open(options: DriverOptions = {}): Promise<Driver> {
+    const { server, url } = await serve(join(here, "../dist/web"));
+    const browser = await chromium.launch({
+      executablePath: findBrowser(),
+      args: ["--autoplay-policy=no-user-gesture-required", "--mute-audio"],
+    });
+    const viewport = { width: options.width ?? 1280, height: options.height ?? 720 };
+    const context = await browser.newContext({ viewport, acceptDownloads: true, locale: "vi-VN" });
+    await context.addInitScript(usePrivateFolderForPickers);
+    const page = await context.newPage();
+    const close = async () => {
+      await browser.close();
+      server.close();
+    };
+    const driver = new Driver(browser, context, page, await context.newCDPSession(page), url, close, options);
+    await driver.load();
+    return driver;
+  }
+
+  /** Opens the program, or opens it again. */
+  async load(): Promise<void> {
+    await this.page.goto(this.url);
+    await this.page.waitForFunction(() => window.App?.ready);
+  }
+
+  /** Runs code in the page, for what no user can see. */
+  eval<R, A = undefined>(fn: (arg: A) => R | Promise<R>, arg?: A): Promise<R> {
+    return this.page.evaluate(fn as never, arg as never) as Promise<R>;
+  }
+
+  async #point(where: Where): Promise<{ x: number; y: number }> {
+    if (typeof where !== "string") return where;
+    const target = this.page.locator(where).first();
+    await target.waitFor({ state: "visible", timeout: 5000 });
+    await target.scrollIntoViewIfNeeded();
+    const box = (await target.boundingBox())!;
+    return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  }
+
+  async click(where: Where, options: { button?: "left" | "right"; clickCount?: number } = {}): Promise<void> {
+    const { x, y } = await this.#point(where);
+    await this.page.mouse.click(x, y, options);
+    await this.check();
+  }
+
+  async doubleClick(where: Where): Promise<void> {
+    await this.click(where, { clickCount: 2 });
+  }
+
+  async drag(from: Where, to: Where | { dx: number; dy: number }, steps = 8): Promise<void> {
+    const a = await this.#point(from);
+    const b =
+      typeof to === "object" && "dx" in to
+        ? { x: a.x + to.dx, y: a.y + to.dy }
+        : await this.#point(to as Where);
+    await this.page.mouse.move(a.x, a.y);
+    await this.page.mouse.down();
+    await this.page.mouse.move(b.x, b.y, { steps });
+    await this.page.mouse.up();
+    await this.check();
+  }
+
+  /** Presses keys such as "Control+Z", one after another. */
+  async keys(...keys: string[]): Promise<void> {
+    for (const key of keys) await this.page.keyboard.press(key);
+    await this.check();
+  }
+
+  async type(text: string): Promise<void> {
+    await this.page.keyboard.type(text);
+  }
+
+  /** Opens a menu of the menubar and walks along the given labels. */
+  async menu(...labels: string[]): Promise<void> {
+    await this.page.locator(".mb-item", { hasText: labels[0] }).first().click();
+    for (const label of labels.slice(1)) {
+      const row = this.page.locator(".menu-popup").getByText(label, { exact: true }).last();
+      await row.hover();
+      if (label === labels.at(-1)) await row.click();
+    }
+    await this.check();
+  }
+
+  /** Drops files from outside the browser. */
+  async drop(where: Where, ...files: string[]): Promise<void> {
+    const { x, y } = await this.#point(where);
+    const data = { items: [], files, dragOperationsMask: 1 };
+    for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+      await this.cdp.send("Input.dispatchDragEvent", { type, x, y, data });
+    }
+    await this.check();
+  }
+
+  /** The text that the user sees. */
+  text(selector = "body"): Promise<string> {
+    return this.page.locator(selector).first().innerText();
+  }
+
+  async screenshot(name: string): Promise<string> {
+    const path = `/tmp/kivrel-shots/${name}.png`;
+    mkdirSync(dirname(path), { recursive: true });
+    await this.page.screenshot({ path });
+    return path;
+  }
+
+  async check(): Promise<void> {
+    const faults = [...this.errors, ...(await this.page.evaluate(documentFaults))];
+    if (this.options.roundTrip !== false) faults.push(...(await this.#roundTrip()));
+    if (faults.length) throw new Error(`The program broke its rules:\n${faults.join("\n")}`);
+  }
+
+  async #roundTrip(): Promise<string[]> {
+    const saved = await this.page.evaluate(savedText);
+    if (!this.#mirror) {
+      this.#mirror = await this.context.newPage();
+      await this.#mirror.goto(this.url);
+      await this.#mirror.waitForFunction(() => window.App?.ready);
+      await this.page.bringToFront();
+    }
+    const loaded = await this.#mirror.evaluate((text) => {
+      window.App.Project.loadJSON(JSON.parse(text), { quiet: true });
+      return JSON.stringify(window.App.Project.toJSON());
+    }, saved);
+    return loaded === saved ? [] : [`Saving and loading changed the document:\n${difference(saved, loaded)}`];
+  }
+}
+
+function difference(a: string, b: string): string {
+  let i = 0;
+  while (i < a.length && a[i] === b[i]) i++;
+  const around = (text: string) => text.slice(Math.max(0, i - 80), i + 80);
+  return `${around(a)}\n${around(b)}`;
+}
+
+/** The browser's own dialogs cannot be driven: the pickers answer with files of the page's private folder. */
+function usePrivateFolderForPickers(): void {
+  const folder = () => navigator.storage.getDirectory();
+  Object.assign(window, {
+    showSaveFilePicker: async (options: { suggestedName?: string }) =>
+      (await folder()).getFileHandle(options?.suggestedName ?? "tep", { create: true }),
+    showOpenFilePicker: async () => {
+      const name = (window as { openNext?: string }).openNext;
+      if (!name) throw new DOMException("The user aborted a request.", "AbortError");
+      return [await (await folder()).getFileHandle(name)];
+    },
+  });
+}

@@ -1,0 +1,42 @@
+/** Functions that run inside the page: keep each one self-contained. */
+
+/** What is wrong with the open document; empty when all its rules hold. */
+export function documentFaults(): string[] {
+  const App = window.App;
+  if (!App?.ready) return [];
+  const faults: string[] = [];
+  const seen = new Set<string>();
+  const unique = (id: string, what: string) => {
+    if (!id || seen.has(id)) faults.push(`${what} id "${id}" is missing or used twice`);
+    seen.add(id);
+  };
+  for (const { comp, layers } of App.Project.allComps()) {
+    unique(comp.id, "composition");
+    const keyIds = new Set<string>();
+    const lastOfRow = new Map<string, { end: number; index: number }>();
+    const ids = new Set(layers.map((layer) => layer.id));
+    for (const [index, layer] of layers.entries()) {
+      const where = `${comp.id}/${layer.id}`;
+      unique(layer.id, "layer");
+      for (const n of [layer.start, layer.dur, layer.srcOffset, ...layer.pos, ...layer.scale]) {
+        if (!Number.isFinite(n)) faults.push(`${where} holds a number that is none`);
+      }
+      if (!(layer.dur > 0)) faults.push(`${where} has no length`);
+      if (layer.parent && !ids.has(layer.parent)) faults.push(`${where} follows a parent that is gone`);
+      const before = lastOfRow.get(layer.row ?? "");
+      if (before && before.index !== index - 1) faults.push(`${where} stands apart from its row`);
+      if (before && layer.start < before.end - 0.0001) faults.push(`${where} overlaps its neighbour`);
+      lastOfRow.set(layer.row ?? "", { end: layer.start + layer.dur, index });
+      for (const key of Object.values(layer.keys).flat()) {
+        if (keyIds.has(key.id)) faults.push(`${where} shares keyframe ${key.id}`);
+        keyIds.add(key.id);
+      }
+    }
+  }
+  for (const id of App.state.selection) if (!App.getLayer(id)) faults.push(`selected layer ${id} is gone`);
+  return faults;
+}
+
+export function savedText(): string {
+  return JSON.stringify(window.App.Project.toJSON());
+}
