@@ -108,6 +108,20 @@ export interface LayerTypeDef {
   renderTo?(layer: Layer, time: number): HTMLCanvasElement | null;
 }
 
+export interface HoldInfo {
+  /** Milliseconds since the press. */
+  dur: number;
+  /** The pointer was dragged or pressed meanwhile. */
+  moved: boolean;
+  /** The release was lost, for example to another window. */
+  cancel: boolean;
+}
+
+export interface HoldDef {
+  down?(event: KeyboardEvent): void;
+  up?(event: undefined, info: HoldInfo): void;
+}
+
 export interface CommandDef {
   id: string;
   label: string;
@@ -122,11 +136,12 @@ export interface CommandDef {
   order?: number;
   short?: string;
   title?(): string;
-  /** The command takes part on its key only while this answers true. */
+  /** The command takes its key only while this answers true, and may share the key with others. */
   when?(): boolean;
+  /** Among the commands that share a key by `when`, higher ones are asked first. */
   priority?: number;
-  /** Runs while the key is held: called with true on the press and false on the release. */
-  hold?(down: boolean): void;
+  /** Makes the command's key a hold key: the command acts while the key is down. */
+  hold?: HoldDef;
   /** Id of the command that a quick tap of a hold key runs. */
   tap?: string;
 }

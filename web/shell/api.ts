@@ -1,9 +1,9 @@
-import { App } from "../core/app";
-import type { CommandDef, ExportResult } from "../core/defs";
+import type { ExportResult } from "../core/defs";
 import type { MediaItem } from "../core/records";
 import type { CompItem } from "../model/media-item";
 import "../ui/api";
 import "./docks/api";
+import "./keyboard/api";
 
 declare module "../ui/api" {
   interface UIApi {
@@ -12,47 +12,6 @@ declare module "../ui/api" {
     exportDialog(exporterId?: string): DialogHandle;
     compDialog(): void;
   }
-}
-
-export interface KeyboardApi {
-  map: Map<string, string>;
-  norm(spec: string): string;
-  combo(event: KeyboardEvent): string;
-  owner(spec: string): string | undefined;
-  defaults(id: string): string[];
-  get(id: string): string[];
-  isCustom(id: string): boolean;
-  /** The first effective key, or the empty text. */
-  label(id: string): string;
-  labelAll(id: string): string;
-  list(): { id: string; category: string; label: string; shortcut: string }[];
-  groups(): {
-    category: string;
-    items: (Pick<CommandDef, "id" | "label"> & { keys: string[]; defaults: string[]; custom: boolean })[];
-  }[];
-  holding(id: string): boolean;
-  set(id: string, specs: string[]): void;
-  bind(
-    id: string,
-    spec: string,
-    slot: number,
-    options?: { swap?: boolean; take?: boolean },
-  ): { ok: true } | { conflict: string };
-  unbind(id: string, slot: number): void;
-  reset(id: string): void;
-  resetAll(): void;
-  changed(): void;
-  exportJSON(): unknown;
-  importJSON(json: unknown): void;
-  resolve(combo: string): string | undefined;
-  /** `order` decides who is asked first; the first that answers true consumes Esc. */
-  onEscape(fn: () => boolean, place?: { id: string; order: number }): () => void;
-  runEscape(): boolean;
-  init(): void;
-  isTyping(element: Element | null): boolean;
-  unfocus(element: Element | null): void;
-  recorder: ((event: KeyboardEvent) => void) | null;
-  mouse: { x: number; y: number };
 }
 
 export interface ExportHooks {
@@ -109,7 +68,6 @@ export interface FilePickerAcceptType {
 
 declare module "../core/app" {
   interface Namespaces {
-    Keyboard: KeyboardApi;
     SaveTarget: SaveTargetApi;
     FilePicker: FilePickerApi;
     pickFiles(pickerId: string, accept: string, multiple?: boolean): Promise<File[]>;
@@ -122,7 +80,6 @@ declare module "../core/app" {
 
 declare module "../core/events" {
   interface Events {
-    "keymap:changed": undefined;
     "layout:changed": undefined;
     "panel:shown": { id: string };
     "viewerlock:changed": { on: boolean };
@@ -130,7 +87,3 @@ declare module "../core/events" {
     "app:error": { message: string };
   }
 }
-
-/** The one keymap; implemented by the files of `shell/keyboard/`. */
-export const Keyboard = {} as KeyboardApi;
-App.Keyboard = Keyboard;
