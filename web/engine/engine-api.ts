@@ -1,31 +1,51 @@
 import { App } from "../core/app";
-import type { Layer } from "../core/records";
+import type { CompData, Composition, Layer } from "../core/records";
 
-/** Where `walkMedia` stands: the layer's composition time and whether it plays now. */
+/** Where `walkMedia` stands when it visits a layer. */
 export interface MediaWalkContext {
-  /** Time in the layer's composition. */
+  /** Time in the layer's own composition. */
   t: number;
+  /** The layer and every composition layer above it play now. */
   active: boolean;
-  /** Product of the enclosing layers' volumes, mutes and fades. */
-  gain: number;
+  /** A composition layer above is muted; the layer's own flag is not included. */
   muted: boolean;
-  depth: number;
+  /** Product of the gains of the composition layers above; 1 at the top. */
+  vol: number;
 }
 
+/** A composition layer through which `walkMedia` went down, with the time at which it stands. */
+export interface MediaWalkParent {
+  layer: Layer;
+  t: number;
+  above: MediaWalkParent | null;
+}
+
+export type MediaVisitor = (layer: Layer, context: MediaWalkContext, above: MediaWalkParent | null) => void;
+
 export interface EngineApi {
+  /** Holds the last picture at `_scale`. */
   canvas: HTMLCanvasElement;
   ctx: CanvasRenderingContext2D;
-  /** Render scale of the preview now; 1 while exporting. */
-  _scale: number;
-  _dirty: boolean;
-  _started: boolean;
+  playing: boolean;
   loop: boolean;
-  rate: number;
-  /** An export runs: full scale, no loop. */
+  /** An export runs: full scale, no loop. Prefer `holdExport`, which cannot leave it on. */
   exporting: boolean;
+  /** Playback speed against real time. */
+  rate: number;
+  /** The preview's render scale; without it, or when it gives 0, full scale. */
+  proxyScale?: () => number;
+  _scale: number;
+  /** The next animation frame redraws. */
+  _dirty: boolean;
+  /** Clock and composition time at which this run of playback began. */
+  _wall0: number;
+  _t0: number;
+  _started: boolean;
+  actx?: AudioContext;
+  master?: GainNode;
   /** Recordable output of the audio graph. */
   dest?: MediaStreamAudioDestinationNode;
-  proxyScale?: () => number;
+  _unlocked: boolean;
   start(): void;
   syncSize(): void;
   maxTime(): number;
@@ -34,21 +54,44 @@ export interface EngineApi {
   play(): void;
   pause(): void;
   toggle(): void;
-  walkMedia(visit: (layer: Layer, context: MediaWalkContext) => void): void;
+  /** Exporting mode until the returned function is called; several may hold it at once. */
+  holdExport(): () => void;
+  walkMedia(visit: MediaVisitor): void;
   syncMedia(playing: boolean): void;
   getAudioCtx(): AudioContext;
   resumeAudio(gesture?: boolean): void;
   ensureAudio(layer: Layer): void;
   ensureAllAudio(): void;
+  /** Speakers on or off; the recordable output stays. */
   setMonitor(on: boolean): void;
   hasAudioLayers(): boolean;
-  applyGain(node: GainNode, gain: number, playing: boolean): void;
+  applyGain(node: GainNode | null | undefined, gain: number, playing: boolean): void;
   scheduleGains(): void;
+}
+
+/** Animated volumes and fades; without this service the engine takes each layer's static volume. */
+export interface VolumeApi {
+  /** Volume in percent. */
+  at(layer: Layer, t: number): number;
+  /** Linear gain of the layer alone, fades included. */
+  gainOf(layer: Layer, t: number): number;
+}
+
+/** Editing a nested composition while the viewer shows the one around it. */
+export interface InplaceApi {
+  /** Null while nothing is edited in place. */
+  st: object | null;
+  /** The composition that the viewer shows. */
+  dispComp(): Composition;
+  hostData(): CompData | null;
+  hostTime(): number;
 }
 
 declare module "../core/app" {
   interface Namespaces {
     Engine: EngineApi;
+    Volume: VolumeApi;
+    Inplace: InplaceApi;
     clipSpeed(layer: Layer | null | undefined): number;
     /** The time in the clip's file at a composition time. */
     mediaTimeAt(layer: Layer, t: number): number;
@@ -62,7 +105,13 @@ declare module "../core/events" {
     "play:end": Record<string, never>;
     "frame:rendered": { t: number };
     "video:reverse": { mediaId: string; ready: boolean };
-    "media:changed": undefined;
+  }
+}
+
+declare module "../core/records" {
+  interface LayerRuntime {
+    /** The clip is reversed and its prepared frames cover it. */
+    revReady?(): boolean;
   }
 }
 

@@ -1,8 +1,10 @@
 import { App } from "../core/app";
 import type { MediaItem } from "../core/records";
 import type { CompItem, MediaKind, MediaMeta } from "../model/media-item";
+import type { Mp4AudioInfo } from "./mp4-api";
 import type { ZipReader } from "./zip-api";
 
+/** A button on the header of every media group in the project panel. */
 export interface MediaGroupAction {
   id?: string;
   order?: number;
@@ -18,22 +20,31 @@ export interface ImportOptions {
 
 export interface MediaApi {
   items: Map<string, MediaItem>;
+  /** The highest number given out in an item's id. */
   _n: number;
   groupActions: MediaGroupAction[];
   get(id: string | null | undefined): MediaItem | undefined;
   list(): MediaItem[];
   kindOf(file: { name: string; type?: string }): MediaKind | undefined;
-  mimeOf(name: string, kind: MediaKind): string;
-  importFiles(files: Iterable<File>, options?: ImportOptions): Promise<(MediaItem | CompItem)[]>;
+  mimeOf(name: string, kind?: MediaKind): string;
+  importFiles(files?: Iterable<File> | null, options?: ImportOptions): Promise<(MediaItem | CompItem)[]>;
   _importOne(file: File, options?: ImportOptions): Promise<MediaItem | CompItem | undefined>;
+  /** Reads size, length and thumbnail from the item's address. */
   _probe(item: MediaItem): Promise<boolean>;
   _thumb(source: CanvasImageSource, w: number, h: number): string | undefined;
+  _checkAudio(item: MediaItem): Promise<Mp4AudioInfo | undefined>;
+  _wav(decoded: AudioBuffer): ArrayBuffer;
   _isIOS(): boolean;
-  remove(id: string): boolean;
+  remove(id: string): void;
   toJSON(withThumb?: boolean): MediaMeta[];
-  fromJSON(list: MediaMeta[], previous: Map<string, MediaItem>): void;
-  fromPackage(list: MediaMeta[], zip: ZipReader, memory?: Map<string, Uint8Array>): void;
-  rebind(id: string, blob: Blob, type?: string): void;
+  fromJSON(list: readonly MediaMeta[], previous: Map<string, MediaItem>): void;
+  fromPackage(
+    list: readonly MediaMeta[],
+    zip: ZipReader,
+    memory?: Map<string, Uint8Array<ArrayBuffer>> | null,
+  ): void;
+  /** The same medium now lies in other bytes, such as the package just written. */
+  rebind(id: string, blob: Blob, type?: string | null): void;
   relinkWith(id: string, file: File): Promise<boolean>;
   dragItem(id: string): MediaItem | CompItem | undefined;
   groupComp(group: string): string | undefined;
@@ -42,9 +53,29 @@ export interface MediaApi {
   inUse(id: string): boolean;
 }
 
+/** Largest sample values of equal slices of a medium's sound. */
+export interface MediaPeaks {
+  peaks: Float32Array;
+  dur: number;
+}
+
 declare module "../core/app" {
   interface Namespaces {
     Media: MediaApi;
+  }
+}
+
+declare module "../core/records" {
+  interface MediaItem {
+    peaks?: MediaPeaks;
+  }
+}
+
+declare module "../core/events" {
+  interface Events {
+    "media:changed": undefined;
+    /** Another file stands behind this item (without an id: behind all): forget what was made from the old one. */
+    "media:replaced": { id?: string };
   }
 }
 

@@ -1,23 +1,64 @@
+import { App } from "../core/app";
+
+/** One entry to write. Of several contents the first of blob, bytes, text counts; none is an empty entry. */
 export interface ZipItem {
   name: string;
-  data: Blob | string | Uint8Array;
+  blob?: Blob | null;
+  bytes?: Uint8Array<ArrayBuffer> | null;
+  text?: string | null;
 }
 
-export interface ZipEntry {
+export interface ZipEntryInfo {
   name: string;
+  /** Position of the first content byte in the archive. */
   offset: number;
   size: number;
+  crc: number;
 }
 
 export interface ZipBuildResult {
+  /** Refers to the contents where they lie; nothing was copied. */
   blob: Blob;
-  entries: ZipEntry[];
+  entries: ZipEntryInfo[];
+}
+
+export interface ZipBuildOptions {
+  onProgress?(fraction: number, name: string): void;
+}
+
+export interface ZipEntryRecord {
+  name: string;
+  /** 0: stored without compression, the only one that can be opened. */
+  method: number;
+  crc: number;
+  size: number;
+  headerOffset: number;
+  offset: number;
 }
 
 export interface ZipReader {
+  entries: Map<string, ZipEntryRecord>;
+  names: string[];
   has(name: string): boolean;
   /** The entry's range of the source; no bytes are read. */
   blob(name: string, type?: string): Blob;
-  bytes(name: string): Promise<Uint8Array>;
+  bytes(name: string): Promise<Uint8Array<ArrayBuffer>>;
   text(name: string): Promise<string>;
 }
+
+export interface ZipApi {
+  build(items: readonly ZipItem[], options?: ZipBuildOptions): Promise<ZipBuildResult>;
+  read(source: Blob): Promise<ZipReader>;
+  /** CRC-32 of the bytes, continued from that of the bytes before them. */
+  crcUpdate(crc: number, bytes: Uint8Array): number;
+}
+
+declare module "../core/app" {
+  interface Namespaces {
+    Zip: ZipApi;
+  }
+}
+
+/** Archives without compression; implemented by the files of `engine/zip/`. */
+export const Zip = {} as ZipApi;
+App.Zip = Zip;
