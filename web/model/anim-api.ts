@@ -9,6 +9,9 @@ export interface PropDef {
   dim: number;
   /** Static value of a layer without a field of that name. */
   def?: PropValue;
+  /** Place among the rows of the timeline. */
+  order?: number;
+  /** The row is listed only when this answers true. */
   show?(layer: Layer): boolean;
 }
 
@@ -29,9 +32,20 @@ export interface AccessorDef {
   list(layer: Layer): PropRow[];
 }
 
+/** What computes a property's value from its keyframed one. */
+export interface LayerExpression {
+  on?: boolean;
+}
+
+declare module "../core/records" {
+  interface Layer {
+    expr?: Record<string, LayerExpression>;
+  }
+}
+
 export interface AnimApi {
   PROPS: Record<string, PropDef>;
-  readonly accessors: readonly AccessorDef[];
+  accessors: readonly AccessorDef[];
   registerAccessor(def: AccessorDef): void;
   getStatic(layer: Layer, prop: string): PropValue | undefined;
   setStatic(layer: Layer, prop: string, value: PropValue): void;
@@ -51,10 +65,15 @@ export interface AnimApi {
   valueRaw(layer: Layer, prop: string, t: number): PropValue | undefined;
   /** The final value: keyframes, then the property's expression. Never change a returned list. */
   value(layer: Layer, prop: string, t: number): PropValue | undefined;
+  /** Called with the keyframed value for every expression that is on. */
   exprEval?(layer: Layer, prop: string, t: number, value: PropValue): PropValue;
+  /** Keeps the rows that the layer's `rt.show` asks for. */
   revealFilter?(layer: Layer, rows: PropRow[]): PropRow[];
+  /** The layers that an edit of the property on this layer applies to. */
   targetsFor(layerId: string, prop: string): Layer[];
+  /** Switches animation of the property on or off, as one undo step. */
   toggleStopwatch(layerId: string, prop: string): void;
+  /** Adds or removes a key at the playhead, as one undo step. */
   toggleKeyHere(layerId: string, prop: string): void;
   _mix(a: PropValue, b: PropValue, u: number): PropValue;
   _copy<T extends PropValue>(v: T): T;
@@ -66,6 +85,6 @@ declare module "../core/app" {
   }
 }
 
-/** Keyframes and animated properties; implemented by `anim.ts`. */
+/** Keyframes and animated properties; implemented by the files of `model/anim/`. */
 export const Anim = {} as AnimApi;
 App.Anim = Anim;

@@ -1,3 +1,4 @@
 /** The document: one import for each part of it, in load order. */
 import "./document";
 import "./refs";
+import "./anim";

@@ -68,8 +68,9 @@ declare module "../core/records" {
     /** The row in which the row rules last saw the clip. */
     lastRow?: string;
     /** Which property rows the timeline reveals. */
-    show?: Record<string, boolean>;
-    reveal?: string;
+    show?: { mode: string; props: Record<string, 1> } | null;
+    /** Only mask rows ("all") or only their paths ("path"). */
+    reveal?: string | null;
   }
 }
 

@@ -44,7 +44,6 @@ export function renewIds(layers: readonly Layer[]): void {
     return next;
   };
   for (const layer of layers) refs.each((def) => def.renew?.(layer, renew));
-  fresh.delete("key");
   if (!fresh.size) return;
   const maps = [...fresh].map(([kind, ids]) => [kind, (id: string) => ids.get(id) ?? id]);
   remapRefs(layers, Object.fromEntries(maps));
@@ -87,8 +86,8 @@ export function usersOf(kind: RefKind, id: string): Layer[] {
 refs.add({
   id: "keys",
   visit() {},
-  renew(layer, renew) {
-    for (const key of Object.values(layer.keys).flat()) key.id = renew("key", key.id, "k");
+  renew(layer) {
+    for (const key of Object.values(layer.keys).flat()) key.id = newId("k");
   },
 });
 

@@ -1,0 +1,62 @@
+import { App } from "../../core/app";
+import type { Layer, PropValue } from "../../core/records";
+import { Anim, type AnimApi } from "../anim-api";
+
+function edit(targets: Layer[], prop: string, change: () => void): void {
+  const count = targets.length > 1 ? ` (${targets.length} lớp)` : "";
+  App.edit(`Keyframe ${Anim.PROPS[prop]?.label ?? "ghim"}${count}`, change);
+  App.emit("project:changed", { source: "prop" });
+}
+
+function now(layer: Layer, prop: string): PropValue | undefined {
+  return Anim.valueRaw(layer, prop, App.state.time);
+}
+
+function keyNow(layer: Layer, prop: string): void {
+  const value = now(layer, prop);
+  if (value !== undefined) Anim.setKey(layer, prop, App.state.time, value);
+}
+
+function freeze(layer: Layer, prop: string): void {
+  if (!Anim.hasKeys(layer, prop)) return;
+  const value = now(layer, prop);
+  layer.keys[prop] = [];
+  if (value !== undefined) Anim.setStatic(layer, prop, value);
+}
+
+/** The undoable edits that the Properties panel and the timeline share. */
+export const edits = {
+  targetsFor(layerId: string, prop: string): Layer[] {
+    const clicked = App.getLayer(layerId);
+    if (!clicked) return [];
+    const selected = App.getSelectedLayers();
+    return Object.hasOwn(Anim.PROPS, prop) && selected.length > 1 && selected.includes(clicked)
+      ? selected
+      : [clicked];
+  },
+
+  toggleStopwatch(layerId: string, prop: string): void {
+    const targets = Anim.targetsFor(layerId, prop);
+    const clicked = targets.find((layer) => layer.id === layerId);
+    if (!clicked) return;
+    const change = Anim.hasKeys(clicked, prop) ? freeze : keyNow;
+    edit(targets, prop, () => {
+      for (const layer of targets) change(layer, prop);
+    });
+  },
+
+  toggleKeyHere(layerId: string, prop: string): void {
+    const targets = Anim.targetsFor(layerId, prop);
+    const clicked = targets.find((layer) => layer.id === layerId);
+    if (!clicked) return;
+    const here = (layer: Layer) => Anim.keyAt(layer, prop, App.state.time);
+    const removes = Boolean(here(clicked));
+    edit(targets, prop, () => {
+      for (const layer of targets) {
+        const key = here(layer);
+        if (!removes && !key) keyNow(layer, prop);
+        else if (removes && key && layer.keys[prop]!.length > 1) Anim.removeKey(layer, prop, key.id);
+      }
+    });
+  },
+} satisfies Partial<AnimApi>;

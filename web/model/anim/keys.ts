@@ -1,0 +1,65 @@
+import { App } from "../../core/app";
+import type { Keyframe, Layer, PropValue } from "../../core/records";
+import { Anim, type AnimApi } from "../anim-api";
+import type { Interpolation } from "../layer";
+import { newId } from "../refs";
+
+/** Keyframes: finding, setting, moving. */
+export const keys = {
+  hasKeys(layer: Layer, prop: string): boolean {
+    return Boolean(layer.keys?.[prop]?.length);
+  },
+
+  /** Most lists are in order already, and this runs for every value of every frame. */
+  sorted(layer: Layer, prop: string): Keyframe[] {
+    const list = layer.keys?.[prop] ?? [];
+    for (let i = 1; i < list.length; i++) {
+      if (list[i]!.t < list[i - 1]!.t) return list.sort((a, b) => a.t - b.t);
+    }
+    return list;
+  },
+
+  interpOf(key: Keyframe): Interpolation {
+    return key.interp ?? (key.smooth ? "ease" : "linear");
+  },
+
+  setInterp(key: Keyframe, mode: Interpolation): void {
+    key.interp = mode;
+    key.smooth = mode === "ease";
+  },
+
+  keyAt(layer: Layer, prop: string, t: number, eps?: number): Keyframe | null {
+    const reach = eps ?? 0.5 / (App.project.comp?.fps || 30);
+    return layer.keys?.[prop]?.find((key) => Math.abs(key.t - t) <= reach) ?? null;
+  },
+
+  setKey(layer: Layer, prop: string, t: number, v: PropValue): Keyframe {
+    const here = Anim.keyAt(layer, prop, t);
+    if (here) {
+      here.v = Anim._copy(v);
+      return here;
+    }
+    const key: Keyframe = { id: newId("k"), t, v: Anim._copy(v), smooth: true };
+    layer.keys ??= {};
+    layer.keys[prop] ??= [];
+    layer.keys[prop].push(key);
+    Anim.sorted(layer, prop);
+    return key;
+  },
+
+  removeKey(layer: Layer, prop: string, id: string): boolean {
+    const list = layer.keys?.[prop];
+    const index = list?.findIndex((key) => key.id === id) ?? -1;
+    if (index >= 0) list?.splice(index, 1);
+    return index >= 0;
+  },
+
+  setValue(layer: Layer, prop: string, v: PropValue, t = App.state.time): void {
+    if (Anim.hasKeys(layer, prop) || App.state.autoKey) Anim.setKey(layer, prop, t, v);
+    else Anim.setStatic(layer, prop, v);
+  },
+
+  shiftKeys(layer: Layer, dt: number): void {
+    for (const key of Object.values(layer.keys ?? {}).flat()) key.t += dt;
+  },
+} satisfies Partial<AnimApi>;

@@ -1,0 +1,81 @@
+import { App } from "../../core/app";
+import { OrderedList } from "../../core/ordered";
+import type { Layer, PropValue } from "../../core/records";
+import { type AccessorDef, Anim, type AnimApi, type PropDef, type PropRow } from "../anim-api";
+
+const accessors = new OrderedList<AccessorDef & { id: string }>("Thuộc tính");
+/** Which accessor serves a property: asked for on every value of every frame. */
+const serving = new Map<string, AccessorDef | null>();
+
+function accessorOf(prop: string): AccessorDef | null {
+  let found = serving.get(prop);
+  if (found === undefined) {
+    found = accessors.sorted().find((def) => def.match(prop)) ?? null;
+    serving.set(prop, found);
+  }
+  return found;
+}
+
+const field = (layer: Layer) => layer as unknown as Record<string, PropValue | undefined>;
+
+const PROPS: Record<string, PropDef> = {
+  anchor: { label: "Điểm neo", dim: 2, def: [0, 0] },
+  pos: { label: "Vị trí", dim: 2 },
+  scale: { label: "Tỉ lệ", dim: 2 },
+  rotation: { label: "Xoay", dim: 1 },
+  opacity: { label: "Độ mờ", dim: 1 },
+  volume: {
+    label: "Âm lượng",
+    dim: 1,
+    def: 100,
+    show: (layer) => Boolean(App.layerType(layer)?.hasAudio) && !layer.data.freeze,
+  },
+};
+
+function tableRows(layer: Layer): PropRow[] {
+  return Object.entries(Anim.PROPS)
+    .filter(([, def]) => !def.show || def.show(layer))
+    .sort(([, a], [, b]) => (a.order ?? 0) - (b.order ?? 0))
+    .map(([prop, def]) => ({ prop, label: def.label }));
+}
+
+/** Static values, names and the list of a layer's properties. */
+export const statics = {
+  PROPS,
+
+  accessors: accessors.sorted(),
+
+  registerAccessor(def: AccessorDef): void {
+    const id = def.id ?? `#${accessors.size + 1}`;
+    accessors.add(Object.assign(def, { id }));
+    Anim.accessors = accessors.sorted();
+    serving.clear();
+  },
+
+  getStatic(layer: Layer, prop: string): PropValue | undefined {
+    const accessor = accessorOf(prop);
+    if (accessor) return accessor.get(layer, prop);
+    const own = field(layer)[prop];
+    if (own !== undefined) return own;
+    const def = Anim.PROPS[prop]?.def;
+    return def === undefined ? undefined : Anim._copy(def);
+  },
+
+  setStatic(layer: Layer, prop: string, value: PropValue): void {
+    const accessor = accessorOf(prop);
+    if (accessor) accessor.set(layer, prop, value);
+    else field(layer)[prop] = Anim._copy(value);
+  },
+
+  propLabel(layer: Layer, prop: string): string {
+    return Anim.PROPS[prop]?.label ?? accessorOf(prop)?.label(layer, prop) ?? prop;
+  },
+
+  listProps(layer: Layer): PropRow[] {
+    let rows = tableRows(layer);
+    for (const accessor of accessors.sorted()) rows.push(...accessor.list(layer));
+    if (layer.rt.show && Anim.revealFilter) rows = Anim.revealFilter(layer, rows);
+    const masksOnly = layer.rt.reveal === "path" || layer.rt.reveal === "all";
+    return masksOnly ? rows.filter((row) => row.prop.startsWith("mask:")) : rows;
+  },
+} satisfies Partial<AnimApi>;
