@@ -1,0 +1,22 @@
+/** The page's key-value store with JSON values. It may be missing, full or forbidden, and its content anything. */
+export const stored = {
+  /** Undefined when nothing readable stands there. */
+  read(key: string): unknown {
+    try {
+      const text = localStorage.getItem(key);
+      return text === null ? undefined : JSON.parse(text);
+    } catch {
+      return undefined;
+    }
+  },
+
+  /** False when the store did not take the value. */
+  write(key: string, value: unknown): boolean {
+    try {
+      localStorage.setItem(key, JSON.stringify(value));
+      return true;
+    } catch {
+      return false;
+    }
+  },
+};
