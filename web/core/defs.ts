@@ -10,12 +10,45 @@ export type Given<T, Filled extends keyof T> = Omit<T, Filled> & Partial<Pick<T,
 /** One combination such as "Ctrl+P", or several. */
 export type KeySpec = string | string[];
 
-/** A row of a form built from data: type, label, key, limits, choices. Refined by the toolkit's fields. */
+/** How a number field came to a value. */
+export interface FieldInfo {
+  typed?: boolean;
+  scrub?: boolean;
+  /** The first change of a drag. */
+  first?: boolean;
+  /** The value when the drag began. */
+  v0?: number;
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: a form holds values of every field type
+export type FieldValue = any;
+
+/** A row of a form built from data: tool options, fields of a layer type, export options. */
 export interface SchemaItem {
-  type: string;
+  /** number, text (when absent), textarea, color, select, checkbox, range or button. */
+  type?: string;
   label?: string;
+  /** The name under which the form's owner reads and writes the value. */
   key?: string;
   default?: unknown;
+  min?: number;
+  max?: number;
+  /** Number: change per pixel of drag; range: the slider's step. */
+  step?: number;
+  /** Digits after the point of a number; follows from `step` when absent. */
+  decimals?: number;
+  suffix?: string;
+  options?: readonly (string | number | readonly [string | number, string])[];
+  placeholder?: string;
+  /** Visible lines of a text area. */
+  rows?: number;
+  /** A check box without a labelled row. */
+  inline?: boolean;
+  /** Asked once, when the form is built. */
+  when?(): boolean;
+  get?(): FieldValue;
+  set?(value: FieldValue, info?: FieldInfo): void;
+  run?(): void;
 }
 
 /** A pointer event as tools see it. Position and pen fields are added by the viewer. */

@@ -1,5 +1,5 @@
 import { App } from "../core/app";
-import type { PopupMenuItem, SchemaItem } from "../core/defs";
+import type { FieldValue, PopupMenuItem, SchemaItem } from "../core/defs";
 
 export type ToastKind = "ok" | "warn" | "error";
 export type CloseReason = "button" | "escape" | "x" | "overlay";
@@ -29,16 +29,6 @@ export interface DialogHandle {
   close(reason?: CloseReason): void;
 }
 
-/** How a number field came to a value. */
-export interface FieldInfo {
-  typed?: boolean;
-  scrub?: boolean;
-  /** The first change of a drag. */
-  first?: boolean;
-  /** The value when the drag began. */
-  v0?: number;
-}
-
 export interface Field {
   el: HTMLElement;
   /** Reads the value again and shows it. */
@@ -46,45 +36,29 @@ export interface Field {
   input?: HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 }
 
-/** A row of a form with its getter and setter. */
-// biome-ignore lint/suspicious/noExplicitAny: a form holds values of every field type
-export type FieldValue = any;
-
-export interface FieldDef extends Omit<SchemaItem, "type"> {
-  type?: string;
-  min?: number;
-  max?: number;
-  step?: number;
-  decimals?: number;
-  suffix?: string;
-  options?: readonly (string | number | readonly [string | number, string])[];
-  placeholder?: string;
-  rows?: number;
-  inline?: boolean;
-  when?(): boolean;
-  get?(): FieldValue;
-  set?(value: FieldValue, info?: FieldInfo): void;
-  run?(): void;
-}
-
-export type FieldMaker = (def: FieldDef) => Field;
+export type FieldMaker = (def: SchemaItem) => Field;
 
 export interface SchemaAccessor {
   get(key: string): FieldValue;
   set(key: string, value: FieldValue): void;
 }
 
+/** Remembered fold states by section key; true = folded. */
 export interface CollapseStore {
   get(key: string, def?: boolean): boolean;
   set(key: string, folded: boolean): void;
   reset(): void;
   all(): Record<string, boolean>;
+  /**
+   * Makes `head` a fold toggle for `body`. With `only` just the clicks inside a matching element count.
+   * The returned function shows a state without storing it.
+   */
   bind(
     key: string,
     head: HTMLElement,
     body: HTMLElement,
     def?: boolean,
-    options?: Record<string, unknown>,
+    options?: { only?: string },
   ): (folded: boolean) => void;
 }
 
@@ -108,15 +82,21 @@ export interface UIApi {
     FieldMaker
   >;
   row(label: string, content: DialogContent, extraClass?: string): HTMLElement;
-  buildSchema(container: HTMLElement, schema: readonly FieldDef[], accessor: SchemaAccessor): Field[];
+  buildSchema(container: HTMLElement, schema: readonly SchemaItem[], accessor: SchemaAccessor): Field[];
   collapse: CollapseStore;
 }
 
 declare module "../core/app" {
   interface Namespaces {
     UI: UIApi;
-    /** The icon of that name as an inline picture; an unknown name gives a circle. */
-    icon(name: string, size?: number): SVGElement;
+    /**
+     * The markup of an icon, for `h("button", { html: App.icon("plus", 14) })`; beside a text use `iconEl`
+     * of `ui/icons`. An unknown name gives a circle, no name the empty text, ready-made markup itself.
+     */
+    icon(name: string | null | undefined, size?: number): string;
+    /** Adds or replaces an icon: shapes on a 24 × 24 grid, stroked by the frame around them. */
+    registerIcon(name: string, inner: string): void;
+    icons: Record<string, string>;
   }
 }
 

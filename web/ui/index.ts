@@ -1,2 +1,3 @@
 /** The toolkit: one import for each part of it, in load order. */
-export {};
+import "./style/index.css";
+import "./icons";
