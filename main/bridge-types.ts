@@ -1,0 +1,103 @@
+/**
+ * What the page and the desktop host agree on. Types only: the page reaches the bridge through the global
+ * `svlNative` and imports nothing from the host.
+ */
+
+export interface DialogFilter {
+  name: string;
+  /** Without dots; "*" stands for every file. */
+  extensions: string[];
+}
+
+export interface SaveDialogOptions {
+  /** A file name, or an absolute path to start from. */
+  defaultPath?: string;
+  filters?: DialogFilter[];
+}
+
+export interface SaveDialogReply {
+  canceled: boolean;
+  filePath: string | null;
+}
+
+export interface OpenDialogOptions {
+  /** ["openFile"] when absent. */
+  properties?: ("openFile" | "multiSelections" | "openDirectory")[];
+  filters?: DialogFilter[];
+  /** Where the choice of a folder starts. */
+  defaultPath?: string;
+}
+
+export interface OpenDialogReply {
+  canceled: boolean;
+  filePaths: string[];
+}
+
+export interface WriteFileOptions {
+  /** Adds the bytes to the end of the file; otherwise they replace its content. */
+  append?: boolean;
+  /**
+   * For a file written in several calls: false while more follow, true on the last one (also when it is the
+   * only one). The chunks gather beside the file and take its place with the last one, so until then, and
+   * after any failure, the old file is whole. Without it each call writes straight into the file.
+   */
+  last?: boolean;
+}
+
+export interface OpenExternalReply {
+  ok: boolean;
+  url?: string;
+  error?: string;
+}
+
+export interface HostSettings {
+  lastImportDir?: string;
+  lastExportDir?: string;
+  [key: string]: unknown;
+}
+
+export interface HostInfo {
+  name: string;
+  version: string;
+  /** The data folder of this user. */
+  userData: string;
+  host: string;
+  engine: string;
+  /** State of each graphics feature of the web engine. */
+  gpu: Record<string, string>;
+}
+
+/**
+ * The page's only way to the system. A failure in the host rejects the promise. Members marked optional are
+ * absent where this machine cannot serve them: the page then uses what it does in a plain browser.
+ * Paths are usable only when the user chose them in a dialog or handed them to the program, in this run or an
+ * earlier one; a chosen folder stands for the files directly inside it.
+ */
+export interface SvlNative {
+  readonly isDesktopHost: true;
+  saveDialog?(options?: SaveDialogOptions): Promise<SaveDialogReply>;
+  openDialog?(options?: OpenDialogOptions): Promise<OpenDialogReply>;
+  writeFile(path: string, bytes: Blob | BufferSource, options?: WriteFileOptions): Promise<true>;
+  /** The whole content; for anything that may be large use `fileAt`. */
+  readFile(path: string): Promise<Uint8Array<ArrayBuffer>>;
+  /**
+   * The file on disk as a file object that is read piecewise. Like every such object it stops being readable
+   * once the file changes: ask for a new one after writing to the path.
+   */
+  fileAt(path: string): Promise<File>;
+  /** The project files waiting for the page; the list is emptied. From then on files arrive by `onOpenFile`. */
+  pendingFiles(): Promise<string[]>;
+  onOpenFile(callback: (path: string) => void): void;
+  getSettings(): Promise<HostSettings>;
+  setSetting(key: string, value: unknown): Promise<HostSettings>;
+  info(): Promise<HostInfo>;
+  openExternal(url?: string): Promise<OpenExternalReply>;
+  devtools?(): Promise<true>;
+  reload(): Promise<true>;
+  fullscreen(): Promise<true>;
+}
+
+declare global {
+  /** Present only in the desktop window. */
+  var svlNative: SvlNative | undefined;
+}
