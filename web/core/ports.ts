@@ -1,4 +1,4 @@
-import type { Composition } from "./records";
+import type { Composition, Layer } from "./records";
 
 /**
  * Namespaces of the last folders that earlier ones call through `App`. Each owner adds its members with
@@ -7,6 +7,15 @@ import type { Composition } from "./records";
 export interface ViewerApi {
   /** The composition on show: the parent while a nested one is edited in place. */
   dispComp(): Composition | null;
+  /** Redraws the tool's handles, selections and guides over the picture. */
+  drawOverlay(): void;
+}
+
+/** Saving and opening project files. */
+export interface ProjectFileApi {
+  /** True when written; false when cancelled or failed, which it reports itself. */
+  save(asNew?: boolean): Promise<boolean>;
+  open(): Promise<unknown>;
 }
 
 /** The library of stored projects. Absent where the program runs without it. */
@@ -15,9 +24,21 @@ export interface ProjectsApi {
   back(): Promise<unknown>;
 }
 
+/** Edits that let the later clips of a row follow. */
+export interface RippleApi {
+  /** 0 off, else how far the edit reaches. Magnetic snapping alone gives an edit mode too. */
+  editMode(): number;
+  mode(): number;
+  rippleDelete(ids: readonly string[]): void;
+  /** Trims at a time and closes the gap; false when no ripple edit is on. */
+  trimAt(layer: Layer, t: number, side: "in" | "out"): boolean;
+}
+
 declare module "./app" {
   interface Namespaces {
+    Ripple?: RippleApi;
     Viewer: ViewerApi;
     Projects: ProjectsApi;
+    ProjectFile: ProjectFileApi;
   }
 }

@@ -1,2 +1,2 @@
 /** The window around the panels: one import for each part, in load order. */
-export {};
+import "./commands";

@@ -1,0 +1,88 @@
+import { App } from "../../core/app";
+import { History } from "../../model/history-api";
+import { Project } from "../../model/project-api";
+import { deleteSelected, deselectSteps, needSelection } from "./targets";
+
+const category = "Chỉnh sửa";
+const contexts = ["layer"];
+
+function duplicate(): void {
+  const layers = needSelection();
+  if (!layers.length) return;
+  App.edit("Nhân đôi lớp", () => {
+    for (const layer of layers) Project.duplicate(layer);
+  });
+}
+
+function deselectEverything(): void {
+  deselectSteps.each((step) => step.run());
+  App.Viewer?.drawOverlay();
+  App.Renderer.request();
+}
+
+App.registerCommand({
+  id: "edit.undo",
+  label: "Hoàn tác",
+  shortcut: "Ctrl+Z",
+  category,
+  toolbar: "main",
+  order: 20,
+  icon: "undo",
+  enabled: () => History.undoStack.length > 0,
+  run: () => History.undo(),
+});
+App.registerCommand({
+  id: "edit.redo",
+  label: "Làm lại",
+  shortcut: ["Ctrl+Y", "Ctrl+Shift+Z"],
+  category,
+  toolbar: "main",
+  order: 21,
+  icon: "redo",
+  enabled: () => History.redoStack.length > 0,
+  run: () => History.redo(),
+});
+App.registerCommand({
+  id: "edit.duplicate",
+  label: "Nhân đôi lớp",
+  shortcut: "Ctrl+D",
+  category,
+  contexts,
+  run: duplicate,
+});
+App.registerCommand({
+  id: "edit.selectAll",
+  label: "Chọn tất cả lớp",
+  shortcut: "Ctrl+A",
+  category,
+  run: () => App.setSelection(App.project.layers.map((layer) => layer.id)),
+});
+App.registerCommand({
+  id: "edit.deselectEverything",
+  label: "Bỏ chọn mọi thứ (lớp, xương, hình, keyframe, điểm)",
+  shortcut: "F2",
+  category,
+  run: deselectEverything,
+});
+App.registerCommand({
+  id: "edit.deselectAll",
+  label: "Bỏ chọn tất cả lớp",
+  shortcut: ["Ctrl+Shift+A", "Esc"],
+  category,
+  toolbar: "main",
+  order: 22,
+  icon: "deselect",
+  enabled: () => App.state.selection.length > 0,
+  run: () => {
+    App.state.selectedKeys = [];
+    App.setSelection([]);
+  },
+});
+App.registerCommand({
+  id: "edit.delete",
+  label: "Xóa",
+  shortcut: ["Delete", "Backspace"],
+  category,
+  contexts,
+  run: deleteSelected,
+});

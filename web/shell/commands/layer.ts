@@ -1,0 +1,142 @@
+import { App } from "../../core/app";
+import type { CommandDef } from "../../core/defs";
+import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
+import { Renderer } from "../../engine/renderer-api";
+import { History } from "../../model/history-api";
+import { Project } from "../../model/project-api";
+import { Tracks } from "../../model/tracks-api";
+import { needSelection } from "./targets";
+
+/** A trim leaves at least this much of a clip. */
+const MARGIN = 0.03;
+
+function split(label: string, newRow: boolean): void {
+  const layers = needSelection();
+  if (!layers.length) return;
+  const t = util.snapTime(App.state.time);
+  const cut = App.edit(label, () => layers.filter((layer) => Project.split(layer, t, { newRow })).length);
+  if (!cut) App.UI.toast("Đầu phát phải nằm bên trong clip để chia", "warn");
+}
+
+/** Cuts the head or the tail off; keyframes keep their times. */
+function trimLayer(layer: Layer, t: number, side: "in" | "out"): void {
+  if (App.Ripple?.trimAt(layer, t, side)) return;
+  const end = Project.layerEnd(layer);
+  if (side === "in") {
+    if (!(layer.start < t && t < end - MARGIN)) return;
+    const cut = t - layer.start;
+    layer.srcOffset = util.snapTime(layer.srcOffset + cut * App.clipSpeed(layer));
+    layer.dur = util.snapTime(layer.dur - cut);
+    layer.start = t;
+    layer.fadeIn = 0;
+  } else {
+    if (!(layer.start + MARGIN < t && t < end)) return;
+    layer.dur = util.snapTime(t - layer.start);
+    layer.fadeOut = 0;
+  }
+  Project.snapLayerTiming(layer);
+}
+
+/** One edit of every selected layer; with none selected it warns and records nothing. */
+function editSelected(label: string, change: (layer: Layer) => void): void {
+  const layers = needSelection();
+  App.edit(label, () => {
+    layers.forEach(change);
+    App.emit("project:changed", {});
+  });
+}
+
+function trim(label: string, side: "in" | "out"): void {
+  const t = util.snapTime(App.state.time);
+  editSelected(label, (layer) => trimLayer(layer, t, side));
+}
+
+function moveRow(target: (index: number) => number): void {
+  const row = needSelection()[0]?.row;
+  if (!row) return;
+  App.edit("Đổi thứ tự hàng", () => {
+    Tracks.moveRowTo(row, target(Tracks.rowIndex(row)));
+    App.emit("project:changed", { structure: true });
+  });
+}
+
+/** Puts the anchor on the middle of the picture, also under a parent, and drops all animation. */
+function center(layer: Layer): void {
+  const { width, height } = App.project.comp;
+  const [a, b, c, d, e, f] = Renderer.invMat(Renderer.parentMatrix(layer, App.state.time));
+  const [x, y] = [width / 2, height / 2];
+  layer.anchor = [0, 0];
+  layer.pos = [a * x + c * y + e, b * x + d * y + f];
+  layer.scale = [100, 100];
+  layer.rotation = 0;
+  layer.opacity = 100;
+  for (const prop of Object.keys(layer.keys)) layer.keys[prop] = [];
+}
+
+function clearDrawing(): void {
+  const layer = App.getSelectedLayer();
+  const canvas = layer?.type === "drawing" ? layer.rt.canvas : undefined;
+  if (!layer || !canvas) {
+    App.UI.toast("Hãy chọn một lớp vẽ", "warn");
+    return;
+  }
+  const copy = () => {
+    const still = document.createElement("canvas");
+    still.width = canvas.width;
+    still.height = canvas.height;
+    still.getContext("2d")!.drawImage(canvas, 0, 0);
+    return still;
+  };
+  const before = copy();
+  canvas.getContext("2d")!.clearRect(0, 0, canvas.width, canvas.height);
+  const rect = { x: 0, y: 0, w: canvas.width, h: canvas.height };
+  History.pushPixel(layer.id, rect, before, copy(), "Xóa nét vẽ");
+  App.emit("layer:pixels", { id: layer.id });
+  Renderer.request();
+}
+
+const command = (id: string, label: string, run: () => void, more: Partial<CommandDef> = {}) =>
+  App.registerCommand({ id, label, run, category: "Lớp", contexts: ["layer"], ...more });
+
+command(
+  "layer.split",
+  "Chia tách clip tại đầu phát (hai mảnh CÙNG HÀNG)",
+  () => split("Chia tách clip", false),
+  { shortcut: "Ctrl+Shift+D", toolbar: "timeline", order: 30, icon: "split", short: "Chia tách" },
+);
+command(
+  "layer.splitRow",
+  "Chia tách & chuyển mảnh sau sang HÀNG MỚI (kiểu cũ)",
+  () => split("Chia tách sang hàng mới", true),
+  { shortcut: "Ctrl+Alt+Shift+D", toolbar: "timeline", order: 31, icon: "splitrow", short: "Tách hàng" },
+);
+command("layer.trimIn", "Cắt đầu lớp tại đầu phát", () => trim("Cắt đầu lớp", "in"), { shortcut: "[" });
+command("layer.trimOut", "Cắt cuối lớp tại đầu phát", () => trim("Cắt cuối lớp", "out"), { shortcut: "]" });
+command("layer.forward", "Đưa hàng lên trên một mức", () => moveRow((i) => i - 1), { shortcut: "Ctrl+]" });
+command("layer.backward", "Đưa hàng xuống dưới một mức", () => moveRow((i) => i + 1), {
+  shortcut: "Ctrl+[",
+});
+command("layer.toFront", "Đưa hàng lên trên cùng", () => moveRow(() => 0));
+command("layer.toBack", "Đưa hàng xuống dưới cùng", () => moveRow(() => Tracks.rows().length - 1));
+command("layer.fit", "Vừa khung hình", () => editSelected("Vừa khung", (layer) => Project.fit(layer, "fit")));
+command("layer.fill", "Lấp đầy khung hình", () =>
+  editSelected("Lấp đầy khung", (layer) => Project.fit(layer, "fill")),
+);
+command("layer.center", "Đưa về giữa & đặt lại biến đổi", () => editSelected("Đặt lại biến đổi", center));
+command("layer.toggleVisible", "Ẩn / hiện clip (riêng clip đang chọn)", () =>
+  editSelected("Ẩn/hiện lớp", (layer) => {
+    layer.visible = !layer.visible;
+  }),
+);
+command("layer.toggleLock", "Khóa / mở khóa lớp", () =>
+  editSelected("Khóa lớp", (layer) => {
+    layer.locked = !layer.locked;
+  }),
+);
+command("layer.toggleMute", "Tắt / bật tiếng lớp", () =>
+  editSelected("Tắt tiếng lớp", (layer) => {
+    layer.muted = !layer.muted;
+  }),
+);
+command("drawing.clear", "Xóa toàn bộ nét vẽ của lớp vẽ", clearDrawing);
