@@ -62,6 +62,8 @@ declare module "../core/records" {
   interface LayerRuntime {
     video?: HTMLVideoElement;
     audio?: HTMLAudioElement;
+    /** The bitmap of a drawing layer. */
+    canvas?: HTMLCanvasElement;
     /** The element's node in the audio graph, and its volume. */
     src?: AudioNode;
     gain?: GainNode;
