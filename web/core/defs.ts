@@ -133,12 +133,20 @@ export interface LayerTypeDef {
   hit?(layer: Layer, time: number, x: number, y: number): boolean;
   serialize?(layer: Layer): LayerData;
   onDuplicate?(source: Layer, copy: Layer): void;
-  whenReady?(layer: Layer): Promise<unknown> | void;
+  whenReady?(layer: Layer): Promise<unknown> | null | void;
   mediaEl?(layer: Layer): HTMLVideoElement | HTMLAudioElement | null;
   mediaDuration?(layer: Layer): number;
   decorateBar?(bar: HTMLElement, layer: Layer, pixelsPerSecond: number): void;
-  drawGuide?(ctx: CanvasRenderingContext2D, layer: Layer, viewer: ViewerPort, corners: number[][]): void;
+  drawGuide?(
+    ctx: CanvasRenderingContext2D,
+    layer: Layer,
+    viewer: ViewerPort,
+    corners: { x: number; y: number }[],
+  ): void;
+  /** The child composition drawn at the layer's time; only types that show a composition have it. */
   renderTo?(layer: Layer, time: number): HTMLCanvasElement | null;
+  /** The picture that fills the layer's box at a time, for those who bend or copy it; null while there is none. */
+  picture?(layer: Layer, time: number): CanvasImageSource | null;
 }
 
 export interface HoldInfo {

@@ -1,5 +1,6 @@
 import { App } from "../core/app";
 import type { LayerState } from "../core/defs";
+import type { Ordered, OrderedList } from "../core/ordered";
 import type { CompData, Composition, Layer, LayerSize, Matrix } from "../core/records";
 
 export interface Point {
@@ -13,19 +14,59 @@ export interface RenderOptions {
   transparent?: boolean;
 }
 
-export interface RendererApi {
+/** A composition layer whose child composition is being drawn. */
+export interface NestEntry {
+  layer: Layer;
+  compId: string;
+}
+
+/** Where drawing stands. `within` changes it for the length of one call. */
+export interface DrawScope {
   /** The composition being drawn or evaluated when it is not the open one. */
   cur: CompData | null;
+  /** Nested compositions being drawn. */
   _depth: number;
-  compStack: { layer: Layer; compId: string }[];
+  /** The layers through which the composition being drawn was reached, outermost first. */
+  compStack: readonly NestEntry[];
+  /** Matted draws in progress. */
   _mdepth: number;
+}
+
+/** One layer on its way through the stages. What it answers is computed when it is first asked for. */
+export interface LayerDraw {
+  readonly layer: Layer;
+  readonly t: number;
+  readonly state: LayerState;
+  readonly size: LayerSize;
+  readonly world: Matrix;
+}
+
+/**
+ * A stage in the drawing of one layer, outermost first. It draws what lies inside it with `next`, into the
+ * same context or into one of its own that it then composites; not calling `next` leaves the layer out.
+ */
+export interface LayerStage extends Ordered {
+  order: number;
+  run(ctx: CanvasRenderingContext2D, draw: LayerDraw, next: (ctx: CanvasRenderingContext2D) => void): void;
+}
+
+export interface RendererApi extends DrawScope {
+  /** Runs `work` with a changed scope and puts the previous one back, also after a failure. */
+  within<T>(change: Partial<DrawScope>, work: () => T): T;
+  /** Runs `work` as the drawing of the layer's child composition; null where nesting is too deep. */
+  nest<T>(layer: Layer, compId: string, work: () => T): T | null;
+  /** How a layer is drawn: state 30, place (matrix, opacity, masks) 50, deform 60, content 70. */
+  stages: OrderedList<LayerStage>;
   /** Asks for a redraw on the next animation frame. */
   request(): void;
   isActive(layer: Layer, t: number): boolean;
   layerState(layer: Layer, t: number): LayerState;
   layerSize(layer: Layer, t?: number): LayerSize;
+  /** The layer origin seen from the top left corner of the layer's box. */
   layerOff(layer: Layer): [number, number];
   drawLayer(ctx: CanvasRenderingContext2D, layer: Layer, t: number): void;
+  /** The layer's picture alone, in layer coordinates: no transform, opacity, masks or deformation. */
+  drawContent(ctx: CanvasRenderingContext2D, layer: Layer, t: number, size?: LayerSize): void;
   /** Draws the displayed composition. */
   render(ctx: CanvasRenderingContext2D, t: number, options?: RenderOptions): void;
   /** Draws any composition at its local time: the one function behind preview, thumbnails and exports. */
@@ -45,6 +86,8 @@ export interface RendererApi {
   ): void;
   curLayers(): Layer[];
   curComp(): Composition;
+  /** Offscreen canvases of track mattes. */
+  _mpool: HTMLCanvasElement[];
   _mcanvas(k: number, w: number, h: number): CanvasRenderingContext2D;
   drawMatted(
     ctx: CanvasRenderingContext2D,
@@ -72,9 +115,37 @@ export interface RendererApi {
   release(): void;
 }
 
+/** Masks cut a layer; they apply its matrix and opacity themselves. */
+export interface MasksApi {
+  active(layer: Layer): boolean;
+  render(
+    ctx: CanvasRenderingContext2D,
+    layer: Layer,
+    t: number,
+    state: LayerState,
+    world: Matrix,
+    size: LayerSize,
+    drawContent: (ctx: CanvasRenderingContext2D) => void,
+  ): void;
+}
+
+/** Four-corner distortion and warp grid of a layer's content. */
+export interface DistortWarpApi {
+  needed(layer: Layer, t: number, size: LayerSize): boolean;
+  draw(
+    ctx: CanvasRenderingContext2D,
+    layer: Layer,
+    t: number,
+    size: LayerSize,
+    drawContent: (ctx: CanvasRenderingContext2D) => void,
+  ): void;
+}
+
 declare module "../core/app" {
   interface Namespaces {
     Renderer: RendererApi;
+    Masks: MasksApi;
+    DistortWarp: DistortWarpApi;
   }
 }
 
