@@ -34,11 +34,25 @@ export interface RippleApi {
   trimAt(layer: Layer, t: number, side: "in" | "out"): boolean;
 }
 
+/** Editing a nested composition while the viewer shows the one around it. */
+export interface InplaceApi {
+  /** The playhead in the composition on show. */
+  hostTime(): number;
+}
+
+/** Animated volumes and fades. Without it, the static volume of each layer counts. */
+export interface VolumeApi {
+  /** Linear gain of the layer alone, fades included; mute and reverse are not. */
+  gainOf(layer: Layer, t: number): number;
+}
+
 declare module "./app" {
   interface Namespaces {
     Ripple?: RippleApi;
     Viewer: ViewerApi;
     Projects: ProjectsApi;
     ProjectFile: ProjectFileApi;
+    Inplace?: InplaceApi;
+    Volume?: VolumeApi;
   }
 }

@@ -1,5 +1,5 @@
 import { App } from "../core/app";
-import type { CompData, Composition, Layer } from "../core/records";
+import type { Layer } from "../core/records";
 
 /** Where `walkMedia` stands when it visits a layer. */
 export interface MediaWalkContext {
@@ -69,29 +69,9 @@ export interface EngineApi {
   scheduleGains(): void;
 }
 
-/** Animated volumes and fades; without this service the engine takes each layer's static volume. */
-export interface VolumeApi {
-  /** Volume in percent. */
-  at(layer: Layer, t: number): number;
-  /** Linear gain of the layer alone, fades included. */
-  gainOf(layer: Layer, t: number): number;
-}
-
-/** Editing a nested composition while the viewer shows the one around it. */
-export interface InplaceApi {
-  /** Null while nothing is edited in place. */
-  st: object | null;
-  /** The composition that the viewer shows. */
-  dispComp(): Composition;
-  hostData(): CompData | null;
-  hostTime(): number;
-}
-
 declare module "../core/app" {
   interface Namespaces {
     Engine: EngineApi;
-    Volume: VolumeApi;
-    Inplace: InplaceApi;
     clipSpeed(layer: Layer | null | undefined): number;
     /** The time in the clip's file at a composition time. */
     mediaTimeAt(layer: Layer, t: number): number;
