@@ -1,4 +1,5 @@
 import { App, type EditOptions } from "../core/app";
+import type { Ordered } from "../core/ordered";
 import type { ProjectSnapshot } from "./project-api";
 
 /** One undo step. Features add fields of their own by declaration merging. */
@@ -6,23 +7,27 @@ export interface HistoryEntry {
   label: string;
   /** Merges quick successive snapshot steps. */
   key?: string | null;
+  /** The document around a snapshot step; read when the step is undone or redone. */
   before?: ProjectSnapshot;
   after?: ProjectSnapshot;
+  /** When the step was pushed or last merged into. */
   time?: number;
   undo(): void;
   redo(): void;
   /** The step does not change the project. */
   noDirty?: boolean;
   kind?: string;
-  /** The layer of a pixel step, and the memory held by its two pictures. */
+  /** A pixel step's layer, its rectangle in the bitmap, and the bytes held by its two pictures. */
   pixLayer?: string;
+  /** Held by reference: moving it moves where the step writes. */
+  rect?: Rect;
   _bytes?: number;
 }
 
 export interface HistoryTx {
   /** Closes the transaction; true when a step was recorded or merged. */
   commit(options?: EditOptions): boolean;
-  /** Ends the transaction without a step; what was changed stays. */
+  /** Ends the transaction without a step; what was changed stays. Nothing happens after a commit. */
   cancel(): void;
 }
 
@@ -33,12 +38,27 @@ export interface Rect {
   h: number;
 }
 
+/** Work that belongs into every recorded edit: it runs at the commit, before the state after is taken. */
+export interface CommitWork<T = unknown> extends Ordered {
+  /** Called when a transaction begins; `run` gets the answer. */
+  begin?(): T;
+  run(noted: T): void;
+}
+
+/** What a feature does after a step's own undo and redo. */
+export interface StepActions {
+  undo(): void;
+  redo(): void;
+}
+
 export interface HistoryApi {
+  /** Oldest first. Both lists are exchanged at times: reach them through the namespace. */
   undoStack: HistoryEntry[];
   redoStack: HistoryEntry[];
   limit: number;
-  /** Transactions that are open now. */
+  /** How many transactions are open now. */
   readonly open: number;
+  /** Forgets all steps and ends the open transactions. */
   clear(): void;
   push(entry: HistoryEntry): HistoryEntry;
   begin(label: string): HistoryTx;
@@ -53,10 +73,19 @@ export interface HistoryApi {
   _applyPixels(layerId: string, rect: Rect, picture: HTMLCanvasElement): void;
   undo(): void;
   redo(): void;
-  /** Keeps only the newest steps and forgets what was undone. */
+  /** Adds actions to a step, which run after its own. */
+  chain(step: HistoryEntry, actions: StepActions): void;
+  /** Puts a step in the place of the newest one. */
+  replaceTop(entry: HistoryEntry): HistoryEntry;
+  /**
+   * Makes one step of all that were pushed after `since`, the newest step before them (undefined when there
+   * was none). Without a label it keeps the first one's.
+   */
+  mergeTop(since: HistoryEntry | undefined, label?: string): HistoryEntry | undefined;
+  /** Keeps only the newest steps and forgets what was undone; nothing happens when there are no more. */
   trim(keep: number): void;
-  /** Work that belongs into every step, by `order`, before the row rules (90) and the after-snapshot. */
-  beforeCommit(entry: { id: string; order?: number; run(): void }): () => void;
+  /** Adds work to every recorded edit. The row rules have the order 90. */
+  beforeCommit<T>(work: CommitWork<T>): () => void;
 }
 
 declare module "../core/app" {
@@ -65,6 +94,6 @@ declare module "../core/app" {
   }
 }
 
-/** Undo and redo; implemented by `history.ts`. */
+/** Undo and redo; implemented by the files of `history/`. */
 export const History = {} as HistoryApi;
 App.History = History;

@@ -1,5 +1,6 @@
 import { App } from "../core/app";
-import type { CompData, Composition, Layer, LayerData, LayerRuntime, PropValue } from "../core/records";
+import type { Ordered, OrderedList } from "../core/ordered";
+import type { CompData, Composition, Layer, LayerRuntime, PropValue } from "../core/records";
 import type { CompItem, MediaMeta } from "./media-item";
 import "./comp";
 import "./layer";
@@ -36,18 +37,52 @@ export interface ProjectRecord {
 
 /** The document at one moment, as the undo history keeps it. */
 export interface ProjectSnapshot {
-  /** Equal documents have equal texts. */
-  str: string;
+  /** Equal documents have equal texts. Written anew at each call: compare snapshots with `equals`. */
+  readonly str: string;
   /** The runtime part of every layer by its id. */
-  rts: Map<string, LayerRuntime>;
-  sel: string[];
+  readonly rts: ReadonlyMap<string, LayerRuntime>;
+  readonly sel: readonly string[];
+  /** Whether the other one shows the same document. */
+  equals(other: ProjectSnapshot): boolean;
 }
 
-/** The saved document: `project.json`. */
+/** A layer as files hold it: without its runtime part. */
+export type SavedLayer = Omit<Layer, "rt">;
+
+export interface SavedComp {
+  comp: Composition;
+  layers: SavedLayer[];
+}
+
+/** The saved document: `project.json`. Sections of features are added by declaration merging. */
 export interface ProjectJSON {
   format: string;
   version: number;
-  [field: string]: unknown;
+  savedAt?: string;
+  /** The root composition. */
+  comp: Composition;
+  media?: MediaMeta[];
+  nextLayerId?: number;
+  nextCompId?: number;
+  rootId?: string;
+  layers: SavedLayer[];
+  /** All other compositions. */
+  comps?: SavedComp[];
+  openPath?: string[];
+  [section: string]: unknown;
+}
+
+/** A part of the saved document that a feature owns; its id is the key in the document. */
+export interface DocumentSection<T = unknown> extends Ordered {
+  /** The value to save; undefined leaves the key out. */
+  save(): T | undefined;
+  /** Called after each load, also when the document has no such key. */
+  load(value: T | undefined): void;
+}
+
+/** Brings compositions of older files up to date, before anything of them is seen. */
+export interface DocumentUpgrade extends Ordered {
+  run(comps: readonly CompData[]): void;
 }
 
 export interface OpenOptions {
@@ -152,9 +187,15 @@ export interface ProjectApi {
   // the saved document and undo snapshots
   snapshot(): ProjectSnapshot;
   restore(snapshot: ProjectSnapshot): void;
-  _ser(layer: Layer): Record<string, unknown> & { data: LayerData };
+  _ser(layer: Layer): SavedLayer;
   toJSON(): ProjectJSON;
-  loadJSON(json: ProjectJSON, options?: LoadOptions): void;
+  loadJSON(json: ProjectJSON | null | undefined, options?: LoadOptions): void;
+  /** Layers of a file as layers of the program, without those of unknown types. Their runtime parts are empty. */
+  adoptLayers(saved: readonly SavedLayer[] | undefined): Layer[];
+  /** Runs the upgrades of older files; loading and merging call it. */
+  upgrade(comps: readonly CompData[]): void;
+  readonly sections: OrderedList<DocumentSection>;
+  readonly upgrades: OrderedList<DocumentUpgrade>;
 }
 
 declare module "../core/app" {
