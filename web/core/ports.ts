@@ -1,5 +1,13 @@
 import type { Composition, Layer } from "./records";
 
+export interface SavedView {
+  zoom: number;
+  /** The composition point at the centre of the view. */
+  cx: number;
+  cy: number;
+  fit: boolean;
+}
+
 /**
  * Namespaces of the last folders that earlier ones call through `App`. Each owner adds its members with
  * `declare module "…/core/ports" { interface ViewerApi { … } }`.
@@ -7,6 +15,10 @@ import type { Composition, Layer } from "./records";
 export interface ViewerApi {
   /** The composition on show: the parent while a nested one is edited in place. */
   dispComp(): Composition | null;
+  /** Zoom and place of every composition shown so far, for the saved document. */
+  exportViews(): Record<string, SavedView> | undefined;
+  /** Forgets all views and takes the saved ones. */
+  resetViews(saved?: Record<string, SavedView>): void;
   /** Redraws the tool's handles, selections and guides over the picture. */
   drawOverlay(): void;
 }

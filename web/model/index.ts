@@ -2,3 +2,4 @@
 import "./document";
 import "./refs";
 import "./anim";
+import "./project";

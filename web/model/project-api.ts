@@ -1,6 +1,6 @@
 import { App } from "../core/app";
 import type { Ordered, OrderedList } from "../core/ordered";
-import type { CompData, Composition, Layer, LayerRuntime, PropValue } from "../core/records";
+import type { CompData, Composition, Layer, LayerRuntime, MediaItem, PropValue } from "../core/records";
 import type { CompItem, MediaMeta } from "./media-item";
 import "./comp";
 import "./layer";
@@ -158,11 +158,7 @@ export interface ProjectApi {
   addLayer(type: string, options?: AddLayerOptions): Layer;
   insertIndex(aboveRow?: string | null): number;
   placeInRow(layer: Layer, rowId: string): void;
-  addMedia(
-    item: { kind: string; name: string; id: string },
-    time?: number,
-    options?: PlaceOptions,
-  ): Layer | null;
+  addMedia(item: MediaItem | CompItem, time?: number, options?: PlaceOptions): Layer | null;
   addCompItem(item: Pick<CompItem, "compId">, time?: number, options?: PlaceOptions): Layer | null;
   removeLayers(ids: readonly string[]): void;
   moveLayer(id: string, index: number): void;

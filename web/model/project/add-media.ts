@@ -1,0 +1,75 @@
+import { App } from "../../core/app";
+import type { Composition, Layer, MediaItem } from "../../core/records";
+import type { CompItem } from "../media-item";
+import { type PlaceOptions, Project, type ProjectApi } from "../project-api";
+import { Tracks } from "../tracks-api";
+
+const LOOP = "Không thể đặt bố cục vào chính nó (vòng lặp).";
+const MAX_SIDE = 3840;
+const MAX_DURATION = 3600;
+const DEFAULT_DURATION = 10;
+
+const side = (pixels: number): number => Math.min(MAX_SIDE, pixels) & ~1;
+
+const length = (seconds: number): number => App.util.clamp(seconds || DEFAULT_DURATION, 1, MAX_DURATION);
+
+/** The first item of an empty composition decides its size and length. */
+function adaptTo(item: MediaItem): void {
+  if (item.kind === "audio") {
+    Project.setComp({ duration: Math.max(1, Math.ceil(item.duration || DEFAULT_DURATION)) });
+  } else if (item.width && item.height) {
+    const duration = item.kind === "image" ? DEFAULT_DURATION : length(item.duration);
+    Project.setComp({ width: side(item.width), height: side(item.height), duration });
+  }
+}
+
+/** Puts a dropped clip on the row under the pointer when it may stand there; else it keeps its own row. */
+function dropInto(layer: Layer, rowId: string | null | undefined): void {
+  const row = rowId ? Tracks.rowById(rowId) : null;
+  if (!row || !Tracks.sameKind(row.type, layer) || row.clips.some((clip) => clip.locked)) return;
+  if (Tracks.isFree(row.id, layer.start, layer.dur, [layer.id])) Project.placeInRow(layer, row.id);
+}
+
+function shrinkToFit(layer: Layer, nested: Composition): void {
+  const { width, height } = App.project.comp;
+  const k = Math.min(1, width / (nested.width || width), height / (nested.height || height));
+  if (k < 1) layer.scale = [k * 100, k * 100];
+}
+
+/** Media and compositions placed as layers. */
+export const addMedia = {
+  addMedia(item: MediaItem | CompItem, time?: number, options: PlaceOptions = {}): Layer | null {
+    if (item.kind === "comp") return Project.addCompItem(item, time, options);
+    const type = App.reg.layerTypes.registered().findLast((def) => def.mediaKind === item.kind);
+    if (!type) return null;
+    const first = !App.project.layers.length;
+    return App.edit(`Thêm ${item.name}`, () => {
+      if (first) adaptTo(item);
+      const start = first ? 0 : time;
+      const aboveRow = options.aboveRow ?? options.row;
+      const layer = Project.addLayer(type.id, { mediaId: item.id, start, aboveRow });
+      dropInto(layer, options.row);
+      return layer;
+    });
+  },
+
+  addCompItem(item: Pick<CompItem, "compId">, time?: number, options: PlaceOptions = {}): Layer | null {
+    const nested = Project.getCompData(item.compId)?.comp;
+    if (!nested) return null;
+    if (Project.compUses(nested.id, App.project.comp.id)) {
+      App.UI.toast(LOOP, "error");
+      return null;
+    }
+    const first = !App.project.layers.length;
+    return App.edit(`Thêm bố cục "${nested.name}"`, () => {
+      const { width, height, fps, duration, name } = nested;
+      if (first) Project.setComp({ width, height, fps, duration: length(duration) });
+      const start = first ? 0 : time;
+      const aboveRow = options.aboveRow ?? options.row;
+      const layer = Project.addLayer("comp", { compId: nested.id, start, dur: duration, name, aboveRow });
+      shrinkToFit(layer, nested);
+      dropInto(layer, options.row);
+      return layer;
+    });
+  },
+} satisfies Partial<ProjectApi>;

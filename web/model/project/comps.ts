@@ -1,0 +1,73 @@
+import { App } from "../../core/app";
+import type { CompData, Composition, Layer } from "../../core/records";
+import { adoptComp, defaultComp } from "../comp";
+import { Project, type ProjectApi } from "../project-api";
+import { hostedComp } from "./nesting";
+
+const IN_USE = "Bố cục đang được dùng trong một lớp, hãy xóa lớp đó trước.";
+
+const whole = (value: number): number => Math.round(value) || 0;
+
+/** The table of compositions and their settings. */
+export const comps = {
+  defaultComp,
+  adoptComp,
+
+  minDuration(comp?: Composition): number {
+    const fps = (comp ?? App.project.comp)?.fps ?? 30;
+    return Math.max(0.1, 1 / Math.max(1, fps));
+  },
+
+  allLayers(): Layer[] {
+    return Project.allComps().flatMap((data) => data.layers);
+  },
+
+  getCompData(id: string | null | undefined): CompData | null {
+    return App.project.comps.get(id ?? "") ?? null;
+  },
+
+  allComps() {
+    const { comps, openId } = App.project;
+    const all = [...comps].map(([id, data]) => ({ id, ...data }));
+    return all.sort((a, b) => Number(b.id === openId) - Number(a.id === openId));
+  },
+
+  createComp(options: Partial<Composition> = {}): string {
+    const { comps, comp: open } = App.project;
+    const { width, height, fps, duration, bg } = open;
+    const inherited = { width, height, fps, duration, bg, autoFit: open.autoFit === true };
+    const id = Project.allocCompId();
+    const name = options.name || `Bố cục ${comps.size + 1}`;
+    comps.set(id, { comp: { ...Project.defaultComp(), ...inherited, ...options, name, id }, layers: [] });
+    App.emit("comps:changed");
+    return id;
+  },
+
+  removeComp(id: string): boolean {
+    const { comps, rootId, openId } = App.project;
+    const data = comps.get(id);
+    if (!data || id === rootId || id === openId) return false;
+    if (Project.allLayers().some((layer) => hostedComp(layer) === id)) {
+      App.UI.toast(IN_USE, "error");
+      return false;
+    }
+    data.layers.forEach((layer) => {
+      Project._pauseLayer(layer);
+    });
+    comps.delete(id);
+    App.emit("comps:changed");
+    return true;
+  },
+
+  setComp(patch: Partial<Composition>): void {
+    const { comp } = App.project;
+    Object.assign(comp, patch);
+    comp.width = Math.max(16, whole(comp.width));
+    comp.height = Math.max(16, whole(comp.height));
+    comp.fps = App.util.clamp(whole(comp.fps), 1, 120);
+    comp.duration = Math.max(Project.minDuration(comp), comp.duration || 0);
+    if ("autoFit" in patch) comp.autoFit = Boolean(patch.autoFit);
+    App.emit("comp:changed");
+    App.emit("project:changed", { comp: true });
+  },
+} satisfies Partial<ProjectApi>;

@@ -1,0 +1,57 @@
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { Project, type ProjectApi } from "../project-api";
+
+function nextFree(prefix: string, from: number, used: Set<string>): number {
+  let number = from || 1;
+  while (used.has(prefix + number)) number++;
+  return number;
+}
+
+function highest(ids: Iterable<string>): number {
+  let max = 0;
+  for (const id of ids) max = Math.max(max, Project.idNum(id));
+  return max;
+}
+
+/** Ids of compositions ("C" and a number) and layers ("L" and a number). */
+export const ids = {
+  idNum(id: string): number {
+    return Number(String(id).replace(/\D/g, "")) || 0;
+  },
+
+  usedCompIds(): Set<string> {
+    return new Set(App.project.comps.keys());
+  },
+
+  usedLayerIds(): Set<string> {
+    return new Set(Project.allLayers().map((layer) => layer.id));
+  },
+
+  allocCompId(): string {
+    const number = nextFree("C", App.project.nextCompId, Project.usedCompIds());
+    App.project.nextCompId = number + 1;
+    return `C${number}`;
+  },
+
+  allocLayerId(): string {
+    const number = nextFree("L", App.project.nextLayerId, Project.usedLayerIds());
+    App.project.nextLayerId = number + 1;
+    return `L${number}`;
+  },
+
+  syncIdCounters() {
+    const { project } = App;
+    const maxC = highest([project.rootId, ...Project.usedCompIds()]);
+    const maxL = highest(Project.usedLayerIds());
+    project.nextCompId = Math.max(project.nextCompId || 2, maxC + 1);
+    project.nextLayerId = Math.max(project.nextLayerId || 1, maxL + 1);
+    return { maxC, maxL, nextCompId: project.nextCompId, nextLayerId: project.nextLayerId };
+  },
+
+  compIdOf(layer: Layer | string | null | undefined): string | null {
+    if (!layer) return null;
+    const id = typeof layer === "string" ? layer : layer.id;
+    return Project.allComps().find((data) => data.layers.some((one) => one.id === id))?.id ?? null;
+  },
+} satisfies Partial<ProjectApi>;

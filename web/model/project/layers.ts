@@ -1,0 +1,118 @@
+import { App } from "../../core/app";
+import type { LayerTypeDef } from "../../core/defs";
+import type { Layer, PropValue } from "../../core/records";
+import { Anim } from "../anim-api";
+import { newLayer } from "../layer";
+import { type AddLayerOptions, Project, type ProjectApi } from "../project-api";
+import { Tracks } from "../tracks-api";
+
+const DEFAULT_DURATION = 5;
+/** With less room than this before the composition's end, a new clip keeps its full length. */
+const MIN_ROOM = 0.5;
+
+export function changedStructure(): void {
+  App.emit("project:changed", { structure: true });
+}
+
+/** Media keep their length; everything else ends with the composition. */
+function clipToComp(layer: Layer, type: LayerTypeDef): void {
+  const room = App.project.comp.duration - layer.start;
+  if (!type.mediaKind && room >= MIN_ROOM) layer.dur = Math.min(layer.dur, room);
+}
+
+function build(type: LayerTypeDef, options: AddLayerOptions): Layer {
+  const layer = Project.makeBase(type.id, type.label);
+  layer.start = App.util.snapTime(options.start ?? App.state.time);
+  layer.dur = type.defaultDuration ?? DEFAULT_DURATION;
+  type.create?.(layer, options);
+  clipToComp(layer, type);
+  if (options.dur) layer.dur = options.dur;
+  if (options.name) layer.name = options.name;
+  Project.ensureRt(layer);
+  return layer;
+}
+
+/** Layers of the open composition: adding, removing, reordering. */
+export const layers = {
+  makeBase(type: string, name?: string): Layer {
+    const { width, height } = App.project.comp;
+    return newLayer(Project.allocLayerId(), type, name || type, [width / 2, height / 2]);
+  },
+
+  ensureRt(layer: Layer): void {
+    layer.rt ??= {};
+    if (layer.rt._ok) return;
+    App.layerType(layer)?.init?.(layer);
+    layer.rt._ok = true;
+  },
+
+  addLayer(typeId: string, options: AddLayerOptions = {}): Layer {
+    const type = App.reg.layerTypes.get(typeId);
+    if (!type) throw new Error(`Không có loại lớp: ${typeId}`);
+    const layer = build(type, options);
+    layer.row = options.row || Tracks.newRowId(App.project.comp);
+    App.project.layers.splice(options.index ?? Project.insertIndex(options.aboveRow), 0, layer);
+    if (options.select !== false) App.setSelection([layer.id]);
+    changedStructure();
+    return layer;
+  },
+
+  insertIndex(aboveRow?: string | null): number {
+    const all = App.project.layers;
+    if (aboveRow === "__bottom") return all.length;
+    const above = aboveRow ?? all.find((layer) => App.state.selection.includes(layer.id))?.row;
+    return above
+      ? Math.max(
+          0,
+          all.findIndex((layer) => layer.row === above),
+        )
+      : 0;
+  },
+
+  placeInRow(layer: Layer, rowId: string): void {
+    const all = App.project.layers;
+    const from = all.indexOf(layer);
+    if (from >= 0) all.splice(from, 1);
+    layer.row = rowId;
+    all.splice(all.findLastIndex((one) => one.row === rowId) + 1, 0, layer);
+    Tracks.normalize();
+  },
+
+  removeLayers(ids: readonly string[]): void {
+    const gone = new Set(ids);
+    const kept: Layer[] = [];
+    for (const layer of App.project.layers) {
+      if (layer.parent && gone.has(layer.parent)) layer.parent = null;
+      if (gone.has(layer.id)) Project._pauseLayer(layer);
+      else kept.push(layer);
+    }
+    App.project.layers.splice(0, Infinity, ...kept);
+    App.setSelection(App.state.selection.filter((id) => kept.some((layer) => layer.id === id)));
+    changedStructure();
+  },
+
+  moveLayer(id: string, index: number): void {
+    const all = App.project.layers;
+    const layer = Project._byId(id);
+    if (!layer) return;
+    const to = App.util.clamp(index, 0, all.length - 1);
+    all.splice(all.indexOf(layer), 1);
+    if (all.some((one) => one.row === layer.row)) layer.row = Tracks.newRowId(App.project.comp);
+    all.splice(to, 0, layer);
+    Tracks.normalize();
+    changedStructure();
+  },
+
+  setProp(layer: Layer, prop: string, value: PropValue, time?: number): void {
+    Anim.setValue(layer, prop, value, time);
+    App.emit("project:changed", { source: "prop" });
+  },
+
+  _byId(id: string): Layer | null {
+    return App.project.layers.find((layer) => layer.id === id) ?? null;
+  },
+
+  layerEnd(layer: Layer): number {
+    return layer.start + layer.dur;
+  },
+} satisfies Partial<ProjectApi>;

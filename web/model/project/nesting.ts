@@ -1,0 +1,50 @@
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { Project, type ProjectApi } from "../project-api";
+
+declare module "../../core/defs" {
+  interface LayerTypeDef {
+    /** Layers of this type show the composition `data.compId`. */
+    hostsComp?: boolean;
+  }
+}
+
+/** Deeper nesting counts as a loop. */
+const MAX_DEPTH = 10;
+
+/** The composition that the layer shows, if its type shows one. */
+export function hostedComp(layer: Layer): string | null {
+  const hosts = layer.type === "comp" || App.layerType(layer)?.hostsComp;
+  return (hosts && layer.data?.compId) || null;
+}
+
+function hostedBy(compId: string): string[] {
+  const layers = Project.getCompData(compId)?.layers ?? [];
+  return layers.map(hostedComp).filter((id) => id !== null);
+}
+
+/** Which composition stands in which. */
+export const nesting = {
+  compUses(id: string, target: string): boolean {
+    let level = new Set([id]);
+    for (let depth = 0; level.size; depth++) {
+      if (depth > MAX_DEPTH || level.has(target)) return true;
+      level = new Set([...level].flatMap(hostedBy));
+    }
+    return false;
+  },
+
+  compPath(from: string, to: string): Layer[] | null {
+    if (from === to) return [];
+    const paths = new Map<string, Layer[]>([[from, []]]);
+    for (const [id, path] of paths) {
+      for (const layer of Project.getCompData(id)?.layers ?? []) {
+        const next = layer.type === "comp" ? layer.data?.compId : undefined;
+        if (!next || paths.has(next)) continue;
+        if (next === to) return [...path, layer];
+        paths.set(next, [...path, layer]);
+      }
+    }
+    return null;
+  },
+} satisfies Partial<ProjectApi>;

@@ -1,0 +1,77 @@
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { Project, type ProjectApi } from "../project-api";
+
+const number = (value: unknown): number => Number(value) || 0;
+
+/** Starts the clip elsewhere and keeps the source under its new start where it was. */
+function moveStart(layer: Layer, start: number, fps: number): void {
+  const moved = (start - number(layer.start)) * App.clipSpeed(layer);
+  layer.srcOffset = App.util.snapTime(number(layer.srcOffset) + moved, fps);
+  layer.start = start;
+}
+
+function byRow(layers: readonly Layer[]): Layer[][] {
+  const rows = new Map<string, Layer[]>();
+  for (const layer of layers) {
+    const row = rows.get(layer.row ?? "");
+    if (row) row.push(layer);
+    else rows.set(layer.row ?? "", [layer]);
+  }
+  return [...rows.values()].map((row) => row.sort((a, b) => a.start - b.start));
+}
+
+/** Clips on the frame grid, and clips fitted into the picture. */
+export const timing = {
+  snapLayerTiming(layer: Layer, fps?: number): Layer {
+    if (!layer) return layer;
+    const { fpsOf, frameOf, timeOfFrame, snapTime } = App.util;
+    const rate = fpsOf(fps);
+    const from = frameOf(number(layer.start), rate);
+    const to = Math.max(from + 1, frameOf(number(layer.start) + number(layer.dur), rate));
+    moveStart(layer, timeOfFrame(from, rate), rate);
+    layer.dur = timeOfFrame(to - from, rate);
+    if (layer.fadeIn) layer.fadeIn = Math.max(0, snapTime(layer.fadeIn, rate));
+    if (layer.fadeOut) layer.fadeOut = Math.max(0, snapTime(layer.fadeOut, rate));
+    for (const key of Object.values(layer.keys ?? {}).flat()) {
+      if (Number.isFinite(key.t)) key.t = snapTime(key.t, rate);
+    }
+    return layer;
+  },
+
+  snapAdjacentCuts(layers: Layer[], fps?: number): void {
+    const { fpsOf, frameOf, timeOfFrame } = App.util;
+    const rate = fpsOf(fps);
+    for (const row of byRow(layers)) {
+      for (let i = 1; i < row.length; i++) {
+        const layer = row[i]!;
+        const end = frameOf(Project.layerEnd(row[i - 1]!), rate);
+        if (Math.abs(frameOf(layer.start, rate) - end) !== 1) continue;
+        const to = Math.max(end + 1, frameOf(Project.layerEnd(layer), rate));
+        moveStart(layer, timeOfFrame(end, rate), rate);
+        layer.dur = timeOfFrame(to - end, rate);
+      }
+    }
+  },
+
+  /** Each composition on its own grid: another rate would move its frames. */
+  snapAllTiming(): void {
+    for (const { comp, layers } of Project.allComps()) {
+      for (const layer of layers) Project.snapLayerTiming(layer, comp.fps);
+      Project.snapAdjacentCuts(layers, comp.fps);
+    }
+  },
+
+  fit(layer: Layer, mode: string): void {
+    const size = App.layerType(layer)?.getSize?.(layer, App.state.time);
+    if (!size?.w || !size.h) return;
+    const { width, height } = App.project.comp;
+    const choose = mode === "fill" ? Math.max : Math.min;
+    const k = choose(width / size.w, height / size.h);
+    layer.scale = [k * 100, k * 100];
+    layer.rotation = 0;
+    layer.pos = [width / 2 + layer.anchor[0] * k, height / 2 + layer.anchor[1] * k];
+    layer.keys.pos = [];
+    layer.keys.scale = [];
+  },
+} satisfies Partial<ProjectApi>;
