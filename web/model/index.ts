@@ -3,3 +3,4 @@ import "./document";
 import "./refs";
 import "./anim";
 import "./project";
+import "./tracks";

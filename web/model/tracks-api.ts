@@ -76,6 +76,6 @@ declare module "../core/app" {
   }
 }
 
-/** Rows and the rules that keep them in order; implemented by `tracks.ts`. */
+/** Rows and the rules that keep them in order; implemented by the files of `model/tracks/`. */
 export const Tracks = {} as TracksApi;
 App.Tracks = Tracks;

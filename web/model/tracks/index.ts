@@ -1,0 +1,10 @@
+import { Tracks, type TracksApi } from "../tracks-api";
+import { labels } from "./labels";
+import { links } from "./links";
+import { names } from "./names";
+import { place } from "./place";
+import { rows } from "./rows";
+import { rules } from "./rules";
+
+const members: TracksApi = { ...rows, ...links, ...place, ...rules, ...names, ...labels };
+Object.assign(Tracks, members);

@@ -1,0 +1,192 @@
+import { App } from "../../core/app";
+import type { Composition, Layer } from "../../core/records";
+import type { RowMeta } from "../comp";
+import { Project } from "../project-api";
+import { Tracks, type TracksApi } from "../tracks-api";
+
+const MAX_STEPS = 50;
+
+/** Sets a parent, by the document's operation where it agrees, else directly. */
+function follow(clip: Layer, parent: Layer | null, compensate?: boolean): void {
+  let done = false;
+  try {
+    done = Project.setParent(clip, parent, compensate);
+  } catch (error) {
+    console.error("[Hàng] setParent", error);
+  }
+  if (!done) clip.parent = parent?.id ?? null;
+}
+
+/**
+ * Parents a clip that came onto a row with a row parent so that it stays where it is at its start. The row's
+ * own link is out of force meanwhile: it would already count in the clip's place before the change.
+ */
+function joinParent(clip: Layer, parent: Layer, meta: RowMeta, comp: Composition): void {
+  const { state } = App;
+  const { time } = state;
+  const row = meta.parent;
+  delete meta.parent;
+  state.time = clip.start;
+  try {
+    if (App.project.comps.get(comp.id)?.comp === comp) {
+      Project.withComp(comp.id, () => follow(clip, parent, true));
+    } else follow(clip, parent, true);
+  } finally {
+    state.time = time;
+    meta.parent = row;
+  }
+}
+
+function dropDead(id: string, meta: RowMeta, alive: ReadonlySet<string | undefined>): boolean {
+  const dead = (row: string | undefined) => !row || row === id || !alive.has(row);
+  const parent = meta.parent !== undefined && dead(meta.parent);
+  const matte = meta.matte !== undefined && dead(meta.matte?.row);
+  if (parent) delete meta.parent;
+  if (matte) delete meta.matte;
+  return parent || matte;
+}
+
+/** One pass of the row links over the clips of one composition. */
+class Push {
+  changed = false;
+  readonly #byId: Map<string, Layer>;
+
+  constructor(
+    readonly layers: Layer[],
+    readonly comp: Composition,
+  ) {
+    this.#byId = new Map(layers.map((layer) => [layer.id, layer]));
+  }
+
+  #on(row: string, id: string | null | undefined): Layer | null {
+    const layer = id ? this.#byId.get(id) : undefined;
+    return layer?.row === row ? layer : null;
+  }
+
+  parent(clip: Layer, meta: RowMeta): void {
+    if (!meta.parent || this.#on(meta.parent, clip.parent)) return;
+    const target = Tracks.activeClip(meta.parent, clip.start, this.layers);
+    if (!target) return;
+    joinParent(clip, target, meta, this.comp);
+    this.changed = true;
+  }
+
+  matte(clip: Layer, meta: RowMeta): void {
+    if (!meta.matte) return;
+    const mode = meta.matte.mode || "alpha";
+    const now = this.#on(meta.matte.row, clip.matte?.src);
+    if (now && (clip.matte?.mode || "alpha") === mode) return;
+    const src = now ?? Tracks.activeClip(meta.matte.row, clip.start, this.layers);
+    if (!src) return;
+    clip.matte = { src: src.id, mode };
+    this.changed = true;
+  }
+}
+
+/** Whether following the parent rows from the parent's one comes back to the row. */
+function closesLoop(rowId: string, parent: Layer): boolean {
+  const met = new Set<string>();
+  let row = parent.row;
+  for (let step = 0; row && step < MAX_STEPS; step++) {
+    if (row === rowId) return true;
+    if (met.has(row)) return false;
+    met.add(row);
+    const linked = Tracks.clipsOf(row).find((clip) => clip.parent);
+    row = Tracks.meta(row)?.parent ?? App.getLayer(linked?.parent)?.row;
+  }
+  return false;
+}
+
+function linkedClip(row: string | undefined, layer: Layer, t: number, layers?: Layer[]): Layer | null {
+  const clip = row ? Tracks.activeClip(row, t, layers) : null;
+  return clip?.row === layer.row ? null : clip;
+}
+
+/** Rows that follow or are cut out by other rows. */
+export const links = {
+  activeClip(rowId: string, t: number, layers: Layer[] = App.project.layers): Layer | null {
+    const { EPS } = Tracks;
+    let ended: Layer | null = null;
+    let earliest: Layer | null = null;
+    for (const clip of layers) {
+      if (clip.row !== rowId) continue;
+      const end = clip.start + clip.dur;
+      if (clip.start - EPS <= t && t < end - EPS) return clip;
+      if (end <= t + EPS && (!ended || clip.start > ended.start)) ended = clip;
+      if (!earliest || clip.start < earliest.start) earliest = clip;
+    }
+    return ended ?? earliest;
+  },
+
+  rowParentAt(layer: Layer, t: number, layers?: Layer[], comp?: Composition): Layer | null {
+    return linkedClip(Tracks.metaOf(layer, comp)?.parent, layer, t, layers);
+  },
+
+  rowMatteAt(layer: Layer, t: number, layers?: Layer[], comp?: Composition): Layer | null {
+    return linkedClip(Tracks.metaOf(layer, comp)?.matte?.row, layer, t, layers);
+  },
+
+  applyRowLinks(layers: Layer[], comp: Composition): boolean {
+    if (!comp.rows) return false;
+    const push = new Push(layers, comp);
+    const alive = new Set(layers.map((layer) => layer.row));
+    for (const [id, meta] of Object.entries(comp.rows)) {
+      if (dropDead(id, meta, alive)) push.changed = true;
+      if (!meta.parent && !meta.matte) continue;
+      for (const clip of layers) {
+        if (clip.row !== id) continue;
+        push.parent(clip, meta);
+        push.matte(clip, meta);
+      }
+    }
+    return sweepMeta(comp, alive) || push.changed;
+  },
+
+  setRowParent(rowId: string, parent: Layer | null, compensate?: boolean): boolean {
+    if (parent && (parent.row === rowId || closesLoop(rowId, parent))) return false;
+    const row = parent?.row;
+    const same = (Tracks.meta(rowId)?.parent ?? undefined) === row;
+    for (const clip of Tracks.clipsOf(rowId)) {
+      const t = Math.max(clip.start, Math.min(App.state.time, clip.start + clip.dur - Tracks.EPS));
+      const target = (row && Tracks.activeClip(row, t)) || parent;
+      if (same && (clip.parent ?? null) === (target?.id ?? null)) continue;
+      follow(clip, target, compensate);
+    }
+    // Only now: until here the clips stand where the former link puts them.
+    Tracks._setMeta(rowId, "parent", row ?? null);
+    return true;
+  },
+
+  setRowMatte(rowId: string, source: Layer | null, options: { mode?: string } = {}): boolean {
+    if (source && (!source.row || source.row === rowId)) return false;
+    const clips = Tracks.clipsOf(rowId);
+    if (!source) {
+      Tracks._setMeta(rowId, "matte", null);
+      for (const clip of clips) delete clip.matte;
+      return true;
+    }
+    const row = source.row!;
+    const mode = options.mode || Tracks.meta(rowId)?.matte?.mode || clips[0]?.matte?.mode || "alpha";
+    Tracks._setMeta(rowId, "matte", { row, mode });
+    for (const clip of clips) {
+      clip.matte = { src: (Tracks.activeClip(row, clip.start) ?? source).id, mode };
+    }
+    for (const clip of Tracks.clipsOf(row)) clip.visible = false;
+    return true;
+  },
+} satisfies Partial<TracksApi>;
+
+/** Forgets what is kept for rows without clips, and empty entries. */
+export function sweepMeta(comp: Composition, alive: ReadonlySet<string | undefined>): boolean {
+  let changed = false;
+  for (const [id, meta] of Object.entries(comp.rows ?? {})) {
+    if (alive.has(id) && Object.keys(meta).length) continue;
+    delete comp.rows![id];
+    changed = true;
+  }
+  if (comp.rows && !Object.keys(comp.rows).length) {
+    delete comp.rows;
+    changed = true;
+  }
+  return changed;
+}

@@ -1,0 +1,53 @@
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { Project } from "../project-api";
+import { Tracks, type TracksApi } from "../tracks-api";
+
+const MAX_NUMBER = 100_000;
+
+function mark(layers: readonly Layer[]): void {
+  for (const layer of layers) if (layer.rt) layer.rt.lastRow = layer.row;
+}
+
+/** "Hình tròn 1" counts on from "Hình tròn" where that one exists. */
+function baseOf(layer: Layer, layers: readonly Layer[]): string {
+  const text = /^(.+) \d+$/.exec(layer.name)?.[1];
+  return text && layers.some((one) => one !== layer && one.name === text) ? text : layer.name;
+}
+
+function changedRow(layer: Layer): boolean {
+  const last = layer.rt?.lastRow;
+  return Boolean(last && last !== layer.row && layer.name);
+}
+
+/** Names of clips that leave a row where others bear the same. */
+export const names = {
+  nextName(base: string, layers: Layer[] = App.project.layers, except?: Layer): string {
+    const taken = new Set(layers.filter((layer) => layer !== except).map((layer) => layer.name));
+    for (let n = 1; n < MAX_NUMBER; n++) {
+      if (!taken.has(`${base} ${n}`)) return `${base} ${n}`;
+    }
+    return base;
+  },
+
+  _autoName(layers: Layer[]): boolean {
+    let changed = false;
+    for (const layer of layers) {
+      if (!changedRow(layer)) continue;
+      if (!layers.some((one) => one.name === layer.name && one.row !== layer.row)) continue;
+      layer.name = Tracks.nextName(baseOf(layer, layers), layers, layer);
+      changed = true;
+    }
+    mark(layers);
+    return changed;
+  },
+
+  resetRowMarks(): void {
+    mark(Project.allLayers());
+  },
+} satisfies Partial<TracksApi>;
+
+App.on("project:changed", ({ restored }) => {
+  if (restored) Tracks.resetRowMarks();
+  else mark(App.project.layers.filter((layer) => !layer.rt?.lastRow));
+});

@@ -1,0 +1,96 @@
+import { App } from "../../core/app";
+import type { Composition, Layer } from "../../core/records";
+import { Project } from "../project-api";
+import { Tracks, type TracksApi } from "../tracks-api";
+import { sweepMeta } from "./links";
+import { rewrite } from "./place";
+
+const MAX_SWEEPS = 500;
+
+/** Keeps the counter above every row in use. Writes nothing on a healthy document. */
+function raiseCounter(layers: readonly Layer[], comp: Composition): void {
+  let next = comp.nextRow || 1;
+  for (const { row } of layers) {
+    const number = row && /^R\d+$/.test(row) ? Number(row.slice(1)) : 0;
+    if (number >= next) next = number + 1;
+  }
+  if (next > (comp.nextRow || 1)) comp.nextRow = next;
+}
+
+function rowsForAll(layers: readonly Layer[], comp: Composition): boolean {
+  const without = layers.filter((layer) => !layer.row);
+  for (const layer of without) layer.row = Tracks.newRowId(comp);
+  return without.length > 0;
+}
+
+function oneKindPerRow(layers: readonly Layer[], comp: Composition): boolean {
+  const kinds = new Map<string, string>();
+  let changed = false;
+  for (const layer of layers) {
+    const kind = Tracks.kindOf(layer);
+    const row = layer.row!;
+    const settled = kinds.get(row) ?? kind;
+    kinds.set(row, settled);
+    if (settled === kind) continue;
+    layer.row = Tracks.newRowId(comp);
+    changed = true;
+  }
+  return changed;
+}
+
+/** The first clip that starts before an earlier one of its row has ended. */
+function overlapping(layers: Layer[]): Layer | null {
+  for (const { clips } of Tracks.rows(layers)) {
+    let end = Number.NEGATIVE_INFINITY;
+    for (const clip of clips) {
+      if (clip.start < end - Tracks.EPS) return clip;
+      end = Math.max(end, clip.start + clip.dur);
+    }
+  }
+  return null;
+}
+
+function noOverlap(layers: Layer[], comp: Composition): boolean {
+  for (let sweep = 0; sweep < MAX_SWEEPS; sweep++) {
+    const clip = overlapping(layers);
+    if (!clip) return sweep > 0;
+    const row = clip.row;
+    layers.splice(layers.indexOf(clip), 1);
+    clip.row = Tracks.newRowId(comp);
+    const above = layers.findIndex((layer) => layer.row === row);
+    layers.splice(above, 0, clip);
+  }
+  return true;
+}
+
+function rowsTogether(layers: Layer[]): boolean {
+  const order = Tracks.rows(layers).flatMap((row) => row.clips);
+  if (order.every((layer, index) => layer === layers[index])) return false;
+  rewrite(layers, order);
+  return true;
+}
+
+/** The rules that hold after every edit. */
+export const rules = {
+  normalize(
+    layers: Layer[] | null = App.project.layers,
+    comp: Composition | null = App.project.comp,
+    options: { soft?: boolean } = {},
+  ): boolean {
+    if (!layers || !comp) return false;
+    raiseCounter(layers, comp);
+    let changed = rowsForAll(layers, comp);
+    if (!options.soft) {
+      changed = oneKindPerRow(layers, comp) || changed;
+      changed = noOverlap(layers, comp) || changed;
+      changed = rowsTogether(layers) || changed;
+    }
+    changed = sweepMeta(comp, new Set(layers.map((layer) => layer.row))) || changed;
+    changed = Tracks.applyRowLinks(layers, comp) || changed;
+    return Tracks._autoName(layers) || changed;
+  },
+
+  normalizeAll(options?: { soft?: boolean }): void {
+    for (const { comp, layers } of Project.allComps()) Tracks.normalize(layers, comp, options);
+  },
+} satisfies Partial<TracksApi>;
