@@ -58,6 +58,12 @@ export interface VolumeApi {
   gainOf(layer: Layer, t: number): number;
 }
 
+/** The contact for help and the installation guide. */
+export interface SupportApi {
+  button(options?: { cls?: string; text?: string; icon?: string }): HTMLElement;
+  guide(): void;
+}
+
 declare module "./app" {
   interface Namespaces {
     Ripple?: RippleApi;
@@ -66,5 +72,6 @@ declare module "./app" {
     ProjectFile: ProjectFileApi;
     Inplace?: InplaceApi;
     Volume?: VolumeApi;
+    Support?: SupportApi;
   }
 }

@@ -113,9 +113,15 @@ export interface KeyboardApi {
   unfocus(element: EventTarget | null): void;
 }
 
+/** The dialog in which the user sees and changes the keys. */
+export interface ShortcutsApi {
+  open(): void;
+}
+
 declare module "../../core/app" {
   interface Namespaces {
     Keyboard: KeyboardApi;
+    Shortcuts: ShortcutsApi;
   }
 }
 

@@ -1,0 +1,149 @@
+import { App } from "../../core/app";
+import type { CommandDef } from "../../core/defs";
+import { reg } from "../../core/registry";
+import { Keyboard, type KeyboardApi, type KeymapItem } from "./api";
+import { combosOf } from "./names";
+
+const NO_CATEGORY = "Khác";
+
+const same = (a: readonly string[], b: readonly string[]): boolean =>
+  a.length === b.length && a.every((combo, i) => combo === b[i]);
+
+/** A condition that fails counts as not met. */
+function applies(command: CommandDef | undefined): boolean {
+  try {
+    return !!command?.when?.();
+  } catch {
+    return false;
+  }
+}
+
+function put(command: CommandDef, combos: readonly string[]): void {
+  for (const combo of combos) {
+    if (!command.when) {
+      Keyboard.map.set(combo, command.id);
+      continue;
+    }
+    const sharing = Keyboard.alts.get(combo);
+    if (sharing) sharing.push(command.id);
+    else Keyboard.alts.set(combo, [command.id]);
+    if (!Keyboard.map.has(combo)) Keyboard.map.set(combo, command.id);
+  }
+}
+
+const priorityOf = (id: string): number => reg.commands.get(id)?.priority ?? 0;
+
+/** Takes the combo from its command, which gets the key in return that it makes free, if any. */
+function dispossess(id: string, combo: string, inReturn: string | undefined): void {
+  const rest = Keyboard.get(id).filter((key) => key !== combo);
+  if (inReturn && inReturn !== combo && !rest.includes(inReturn)) rest.push(inReturn);
+  Keyboard.overrides.set(id, rest);
+}
+
+/** Which command has which keys: the defaults, the user's own, and the map made from both. */
+export const keymap = {
+  map: new Map(),
+  alts: new Map(),
+
+  owner: (spec) => Keyboard.map.get(Keyboard.norm(spec)),
+
+  defaults: (id) => combosOf(reg.commands.get(id)?.shortcut),
+  get: (id) => [...(Keyboard.overrides.get(id) ?? Keyboard.defaults(id))],
+  isCustom: (id) => Keyboard.overrides.has(id),
+  label: (id) => Keyboard.get(id)[0] ?? "",
+  labelAll: (id) => Keyboard.get(id).join(" / "),
+
+  list() {
+    return reg.commands
+      .registered()
+      .map(({ id, category, label }) => ({
+        id,
+        category: category || NO_CATEGORY,
+        label,
+        shortcut: Keyboard.labelAll(id),
+      }))
+      .filter((row) => row.shortcut);
+  },
+
+  groups() {
+    const groups = new Map<string, KeymapItem[]>();
+    for (const { id, label, category } of reg.commands.registered()) {
+      const name = category || NO_CATEGORY;
+      const items = groups.get(name) ?? [];
+      groups.set(name, items);
+      items.push({
+        id,
+        label,
+        keys: Keyboard.get(id),
+        defaults: Keyboard.defaults(id),
+        custom: Keyboard.isCustom(id),
+      });
+    }
+    return [...groups].map(([category, items]) => ({ category, items }));
+  },
+
+  set(id, specs) {
+    const combos = [...new Set(combosOf(specs))];
+    if (same(combos, Keyboard.defaults(id))) Keyboard.overrides.delete(id);
+    else Keyboard.overrides.set(id, combos);
+    Keyboard.changed();
+  },
+
+  bind(id, spec, slot, options = {}) {
+    const combo = Keyboard.norm(spec);
+    const other = Keyboard.owner(combo);
+    const keys = Keyboard.get(id);
+    if (other !== undefined && other !== id) {
+      if (!options.swap && !options.take) return { conflict: other };
+      dispossess(other, combo, options.swap ? keys[slot] : undefined);
+    }
+    if (slot >= 0 && slot < keys.length) keys[slot] = combo;
+    else keys.push(combo);
+    Keyboard.set(id, keys);
+    return { ok: true };
+  },
+
+  unbind(id, slot) {
+    Keyboard.set(
+      id,
+      Keyboard.get(id).filter((_, i) => i !== slot),
+    );
+  },
+
+  reset(id) {
+    Keyboard.overrides.delete(id);
+    Keyboard.changed();
+  },
+
+  resetAll() {
+    Keyboard.overrides.clear();
+    Keyboard.changed();
+  },
+
+  changed() {
+    Keyboard.save();
+    Keyboard.rebuild();
+    App.emit("keymap:changed");
+  },
+
+  /** The user's keys come last, so that they beat the defaults; of two equal defaults the later command wins. */
+  rebuild() {
+    Keyboard.map.clear();
+    Keyboard.alts.clear();
+    for (const command of reg.commands.registered()) {
+      if (!Keyboard.overrides.has(command.id)) put(command, combosOf(command.shortcut));
+    }
+    for (const [id, combos] of Keyboard.overrides) {
+      const command = reg.commands.get(id);
+      if (command) put(command, combos);
+    }
+    for (const ids of Keyboard.alts.values()) ids.sort((a, b) => priorityOf(b) - priorityOf(a));
+  },
+
+  resolve(combo) {
+    const chosen = Keyboard.alts.get(combo)?.find((id) => applies(reg.commands.get(id)));
+    if (chosen !== undefined) return chosen;
+    const fallback = Keyboard.map.get(combo);
+    return fallback !== undefined && !reg.commands.get(fallback)?.when ? fallback : undefined;
+  },
+} satisfies Partial<KeyboardApi>;

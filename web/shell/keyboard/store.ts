@@ -1,0 +1,98 @@
+import type { KeySpec } from "../../core/defs";
+import { UI } from "../../ui/api";
+import { Keyboard, type KeyboardApi, type KeyOverrides } from "./api";
+import { combosOf } from "./names";
+
+const STORAGE_KEY = "svl.keymap.v1";
+const VERSION = 3;
+const FORMAT = "Selvaro-keymap";
+const READABLE = new Set<unknown>([FORMAT, "Kivrel-keymap"]);
+
+interface Stored {
+  format?: unknown;
+  version?: number;
+  overrides?: unknown;
+}
+
+function readOverrides(stored: unknown): KeyOverrides | null {
+  if (!stored || typeof stored !== "object" || Array.isArray(stored)) return null;
+  return new Map(Object.entries(stored).map(([id, specs]) => [id, combosOf(specs as KeySpec)]));
+}
+
+function upgrade(version = 1): void {
+  if (version < 2) Keyboard.migrate();
+  if (version < 3) Keyboard.migrate3();
+}
+
+/** The user's keys in the browser's storage and in keymap files, with the upgrades of older ones. */
+export const store = {
+  overrides: new Map(),
+  migrationNotes: [],
+  lineNote: null,
+  RESERVED_V18: ["P", "S", "R", "T", "A", "U", "Shift+P", "Shift+S", "Shift+R", "Shift+T", "Shift+A"],
+
+  save() {
+    try {
+      const overrides = Object.fromEntries(Keyboard.overrides);
+      localStorage.setItem(STORAGE_KEY, JSON.stringify({ version: VERSION, overrides }));
+    } catch {
+      // Without storage the keys last until the page is reloaded.
+    }
+  },
+
+  load() {
+    Keyboard.overrides = new Map();
+    try {
+      const stored = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "null") as Stored | null;
+      if (!stored) return;
+      Keyboard.overrides = readOverrides(stored.overrides) ?? new Map();
+      upgrade(stored.version);
+    } catch {
+      Keyboard.overrides = new Map();
+    }
+  },
+
+  /** Version 2 gave some keys to the commands that reveal properties: other commands hand them back. */
+  migrate() {
+    Keyboard.migrationNotes = [];
+    for (const [id, combos] of [...Keyboard.overrides]) {
+      if (id.startsWith("reveal.")) continue;
+      const taken = combos.filter((combo) => Keyboard.RESERVED_V18.includes(combo));
+      if (!taken.length) continue;
+      for (const combo of taken) Keyboard.migrationNotes.push({ id, combo });
+      const rest = combos.filter((combo) => !taken.includes(combo));
+      if (rest.length) Keyboard.overrides.set(id, rest);
+      else Keyboard.overrides.delete(id);
+    }
+    Keyboard.save();
+    if (!Keyboard.migrationNotes.length) return;
+    const notes = Keyboard.migrationNotes.map(({ id, combo }) => `${combo} (${id})`).join(", ");
+    const why = "đã được thu hồi vì v1.8 dùng P/S/R/T/A/U để hiện thuộc tính. Xem Chỉnh sửa → Phím tắt...";
+    setTimeout(() => UI.toast(`Phím tắt: ${notes} ${why}`, "warn"), 1500);
+  },
+
+  /** Version 3 merged the line tool into the brush; its keys stay and now choose the brush. */
+  migrate3() {
+    const keys = Keyboard.overrides.get("tool.line");
+    Keyboard.lineNote = keys?.length ? [...keys] : null;
+    if (Keyboard.lineNote) {
+      const text = `Phím ${Keyboard.lineNote.join(" / ")} (Đường thẳng cũ) giờ chọn Cọ vẽ — giữ Ctrl khi vẽ để ra đường thẳng. Xem Chỉnh sửa → Phím tắt...`;
+      setTimeout(() => UI.toast(text), 1800);
+    }
+    Keyboard.save();
+  },
+
+  exportJSON() {
+    const overrides = Object.fromEntries([...Keyboard.overrides].map(([id, combos]) => [id, [...combos]]));
+    return { format: FORMAT, version: VERSION, overrides };
+  },
+
+  importJSON(json) {
+    const file = json as Stored | null | undefined;
+    const overrides = READABLE.has(file?.format) ? readOverrides(file?.overrides) : null;
+    if (!overrides) throw new Error("Tệp không phải cấu hình phím tắt của Kivrel");
+    Keyboard.overrides = overrides;
+    upgrade(file?.version);
+    Keyboard.changed();
+  },
+} satisfies Partial<KeyboardApi>;
