@@ -1,0 +1,215 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../core/app";
+import type { CommandDef } from "../../core/defs";
+import { util } from "../../core/util";
+import { Keyboard } from "./api";
+import "./index";
+
+const ran: string[] = [];
+
+const add = (id: string, shortcut: string | string[], more: Partial<CommandDef> = {}) =>
+  App.registerCommand({ id, label: id, shortcut, run: () => ran.push(id), ...more });
+
+function fire(type: "keydown" | "keyup", key: string, init: KeyboardEventInit = {}, target?: Element) {
+  const code = /^[a-z]$/i.test(key) ? `Key${key.toUpperCase()}` : key;
+  const event = new KeyboardEvent(type, { key, code, bubbles: true, cancelable: true, ...init });
+  (target ?? document.activeElement ?? document.body).dispatchEvent(event);
+  return event;
+}
+
+const press = (key: string, init?: KeyboardEventInit) => {
+  const event = fire("keydown", key, init);
+  fire("keyup", key, init);
+  return event;
+};
+
+function focused<T extends HTMLElement>(element: T): T {
+  document.body.append(element);
+  element.focus();
+  return element;
+}
+
+beforeAll(() => {
+  localStorage.removeItem("svl.keymap.v1");
+  Keyboard.init();
+  add("save", "Ctrl+S");
+  add("split", "K");
+  add("rotate", "Alt+R");
+  add("next", "Right");
+  add("tool.brush", "B");
+  add("play", []);
+  add("hand", "Space", {
+    tap: "play",
+    hold: {
+      down: () => ran.push("down"),
+      up: (_, { moved, cancel }) => ran.push(`up${moved ? " moved" : ""}${cancel ? " cancelled" : ""}`),
+    },
+  });
+});
+
+beforeEach(() => {
+  ran.length = 0;
+});
+
+afterEach(() => {
+  document.body.replaceChildren();
+  Keyboard.recorder = null;
+});
+
+test("a field keeps its keys, apart from a few and from Alt with a letter", () => {
+  const box = focused(util.h("input", { type: "text" }));
+  const commit = vi.fn();
+  box.addEventListener("blur", commit);
+  expect(press("k").defaultPrevented).toBe(false);
+  expect(press(" ").defaultPrevented).toBe(false);
+  press("s", { ctrlKey: true });
+  expect(ran).toEqual(["save"]);
+  press("r", { altKey: true, modifierAltGraph: true });
+  expect(ran).toEqual(["save"]);
+  expect(commit).not.toHaveBeenCalled();
+  press("r", { altKey: true });
+  expect(ran).toEqual(["save", "rotate"]);
+  expect(commit).toHaveBeenCalledOnce();
+  box.focus();
+  press("Escape");
+  expect(document.activeElement).toBe(document.body);
+});
+
+test("Alt shortcuts reach commands even from fields that keep all their keys", () => {
+  const typed = vi.fn((event: Event) => event.stopPropagation());
+  focused(util.h("textarea", { onkeydown: typed }));
+  fire("keydown", "r", { altKey: true });
+  expect(ran).toEqual(["rotate"]);
+  expect(typed).not.toHaveBeenCalled();
+});
+
+test.each([
+  ["button", () => util.h("button")],
+  ["slider", () => util.h("input", { type: "range" })],
+  ["check box", () => util.h("input", { type: "checkbox" })],
+  ["list", () => util.h("select")],
+])("a focused %s does not take Space", (_, make) => {
+  const control = focused<HTMLElement>(make());
+  const click = vi.fn();
+  control.addEventListener("click", click);
+  expect(press(" ").defaultPrevented).toBe(true);
+  expect(ran).toEqual(["down", "up", "play"]);
+  expect(document.activeElement).toBe(document.body);
+  expect(click).not.toHaveBeenCalled();
+});
+
+const move = (x: number, buttons: number) =>
+  document.body.dispatchEvent(
+    new PointerEvent("pointermove", { clientX: x, clientY: 0, buttons, bubbles: true }),
+  );
+
+test("a hold that was dragged or cancelled is no tap", () => {
+  move(10, 0);
+  fire("keydown", " ");
+  fire("keydown", " ", { repeat: true });
+  expect(Keyboard.holding("hand")).toBe(true);
+  move(12, 1);
+  move(90, 0);
+  expect(Keyboard.held?.moved).toBe(false);
+  move(14, 1);
+  fire("keyup", " ");
+  fire("keydown", " ");
+  window.dispatchEvent(new FocusEvent("blur"));
+  fire("keyup", " ");
+  fire("keydown", " ");
+  // The release went to another window.
+  fire("keydown", " ");
+  fire("keyup", "Unidentified", { code: " " });
+  expect(ran).toEqual([
+    "down",
+    "up moved",
+    "down",
+    "up cancelled",
+    "down",
+    "up cancelled",
+    "down",
+    "up",
+    "play",
+  ]);
+  expect(Keyboard.held).toBeNull();
+});
+
+test("a hold that lasted is no tap, and a failing one still ends", () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  const now = vi.spyOn(performance, "now").mockReturnValue(1000);
+  fire("keydown", " ");
+  now.mockReturnValue(1000 + Keyboard.TAP_MS);
+  fire("keyup", " ");
+  expect(ran).toEqual(["down", "up"]);
+  const broken = () => {
+    throw new Error("broken");
+  };
+  add("peek", "Q", { hold: { down: broken, up: broken } });
+  press("q");
+  expect(log.mock.calls.map(([tag]) => tag)).toEqual(["[hold peek]", "[hold peek]"]);
+  expect(Keyboard.held).toBeNull();
+  vi.restoreAllMocks();
+});
+
+test("a held tool key chooses once, a held arrow goes on", () => {
+  for (const repeat of [false, true, true]) {
+    expect(fire("keydown", "b", { repeat }).defaultPrevented).toBe(true);
+    fire("keydown", "ArrowRight", { repeat });
+  }
+  expect(ran).toEqual(["tool.brush", "next", "next", "next"]);
+});
+
+test("Esc asks the unfinished work in order and ends with the first that takes it", () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  let drawing = true;
+  add("deselect", "Esc");
+  const fail = () => {
+    throw new Error("broken");
+  };
+  const stops = [
+    Keyboard.onEscape(() => ran.push("selection") > 0, { id: "selection", order: 30 }),
+    Keyboard.onEscape(() => drawing && ran.push("pen") > 0, { id: "pen", order: 10 }),
+    Keyboard.onEscape(fail, { id: "broken", order: 5 }),
+  ];
+  expect(press("Escape").defaultPrevented).toBe(true);
+  drawing = false;
+  press("Escape");
+  for (const stop of stops) stop();
+  press("Escape");
+  expect(ran).toEqual(["pen", "selection", "deselect"]);
+  expect(log).toHaveBeenCalledTimes(2);
+  log.mockRestore();
+});
+
+test("an open dialog blocks every command, yet the browser does not open or save pages", () => {
+  document.body.append(util.h("div", { class: "dlg-overlay" }));
+  press("k");
+  press(" ");
+  press("r", { altKey: true });
+  expect(press("s", { ctrlKey: true }).defaultPrevented).toBe(true);
+  expect(press("c", { ctrlKey: true }).defaultPrevented).toBe(false);
+  expect(ran).toEqual([]);
+});
+
+test("the recorder sees a key before dialogs, fields and commands", () => {
+  const dialog = vi.fn();
+  document.addEventListener("keydown", dialog, { capture: true, once: true });
+  Keyboard.recorder = (event) => event.key === "Escape";
+  expect(press("Escape").defaultPrevented).toBe(true);
+  expect(dialog).not.toHaveBeenCalled();
+  press("k");
+  expect(dialog).toHaveBeenCalledOnce();
+  expect(ran).toEqual(["split"]);
+});
+
+test("a press outside the text being written ends the writing", () => {
+  const keeps = document.body.appendChild(util.h("div", { "data-keepfocus": true }));
+  const canvas = document.body.appendChild(util.h("canvas"));
+  const box = focused(util.h("input"));
+  const down = (target: Element) => target.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  down(box);
+  down(keeps);
+  expect(document.activeElement).toBe(box);
+  down(canvas);
+  expect(document.activeElement).toBe(document.body);
+});
