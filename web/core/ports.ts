@@ -1,4 +1,5 @@
-import type { Composition, Layer } from "./records";
+import type { LayerState } from "./defs";
+import type { Composition, Layer, LayerSize, Matrix } from "./records";
 
 export interface SavedView {
   zoom: number;
@@ -64,6 +65,32 @@ export interface SupportApi {
   guide(): void;
 }
 
+/** Masks cut a layer; they apply its matrix and opacity themselves. */
+export interface MasksApi {
+  active(layer: Layer): boolean;
+  render(
+    ctx: CanvasRenderingContext2D,
+    layer: Layer,
+    t: number,
+    state: LayerState,
+    world: Matrix,
+    size: LayerSize,
+    drawContent: (ctx: CanvasRenderingContext2D) => void,
+  ): void;
+}
+
+/** Four-corner distortion and warp grid of a layer's content. */
+export interface DistortWarpApi {
+  needed(layer: Layer, t: number, size: LayerSize): boolean;
+  draw(
+    ctx: CanvasRenderingContext2D,
+    layer: Layer,
+    t: number,
+    size: LayerSize,
+    drawContent: (ctx: CanvasRenderingContext2D) => void,
+  ): void;
+}
+
 declare module "./app" {
   interface Namespaces {
     Ripple?: RippleApi;
@@ -73,5 +100,9 @@ declare module "./app" {
     Inplace?: InplaceApi;
     Volume?: VolumeApi;
     Support?: SupportApi;
+    Masks?: MasksApi;
+    DistortWarp?: DistortWarpApi;
+    /** Completes when the picture has loaded or failed, or when the time limit in milliseconds passes. */
+    imgReady?(picture: HTMLImageElement | null | undefined, limit?: number): Promise<unknown>;
   }
 }

@@ -1,2 +1,2 @@
 /** Drawing, playing and media files: one import for each part, in load order. */
-export {};
+import "./renderer";

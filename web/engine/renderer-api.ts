@@ -115,37 +115,9 @@ export interface RendererApi extends DrawScope {
   release(): void;
 }
 
-/** Masks cut a layer; they apply its matrix and opacity themselves. */
-export interface MasksApi {
-  active(layer: Layer): boolean;
-  render(
-    ctx: CanvasRenderingContext2D,
-    layer: Layer,
-    t: number,
-    state: LayerState,
-    world: Matrix,
-    size: LayerSize,
-    drawContent: (ctx: CanvasRenderingContext2D) => void,
-  ): void;
-}
-
-/** Four-corner distortion and warp grid of a layer's content. */
-export interface DistortWarpApi {
-  needed(layer: Layer, t: number, size: LayerSize): boolean;
-  draw(
-    ctx: CanvasRenderingContext2D,
-    layer: Layer,
-    t: number,
-    size: LayerSize,
-    drawContent: (ctx: CanvasRenderingContext2D) => void,
-  ): void;
-}
-
 declare module "../core/app" {
   interface Namespaces {
     Renderer: RendererApi;
-    Masks: MasksApi;
-    DistortWarp: DistortWarpApi;
   }
 }
 

@@ -1,2 +1,8 @@
-/** The layer types, in load order. */
-export {};
+/** The layer types, in the order in which menus list them. */
+import "./image";
+import "./audio";
+import "./text";
+import "./drawing";
+import "./solid";
+import "./comp";
+import "./null";

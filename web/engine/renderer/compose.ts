@@ -1,0 +1,44 @@
+import { App } from "../../core/app";
+import type { Composition, Layer } from "../../core/records";
+import { Renderer, type RendererApi, type RenderOptions } from "../renderer-api";
+
+type Ctx = CanvasRenderingContext2D;
+
+/** The drawing of whole compositions. */
+export const composing = {
+  request(): void {
+    if (App.Engine) App.Engine._dirty = true;
+  },
+
+  render(ctx: Ctx, t: number, options?: RenderOptions): void {
+    const { shown, comp } = App.project;
+    const time = shown.comp === comp ? t : (App.Inplace?.hostTime() ?? t);
+    Renderer.renderComp(ctx, shown.comp, shown.layers, time, options);
+  },
+
+  renderComp(ctx: Ctx, comp: Composition, layers: Layer[], t: number, options: RenderOptions = {}): void {
+    const cur = comp === App.project.comp ? null : { comp, layers };
+    Renderer.within({ cur }, () => Renderer._renderComp(ctx, comp, layers, t, options));
+  },
+
+  _renderComp(ctx: Ctx, comp: Composition, layers: Layer[], t: number, options: RenderOptions): void {
+    const scale = options.scale ?? 1;
+    ctx.save();
+    try {
+      ctx.setTransform(scale, 0, 0, scale, 0, 0);
+      ctx.globalAlpha = 1;
+      ctx.globalCompositeOperation = "source-over";
+      ctx.fillStyle = comp.bg;
+      if (options.transparent) ctx.clearRect(0, 0, comp.width, comp.height);
+      else ctx.fillRect(0, 0, comp.width, comp.height);
+      for (let i = layers.length - 1; i >= 0; i--) {
+        const layer = layers[i]!;
+        if (!layer.visible || !Renderer.isActive(layer, t)) continue;
+        if (layer.matte?.src) Renderer.drawMatted(ctx, comp, layers, layer, t);
+        else Renderer.drawLayer(ctx, layer, t);
+      }
+    } finally {
+      ctx.restore();
+    }
+  },
+} satisfies Partial<RendererApi>;

@@ -1,0 +1,20 @@
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { Renderer, type RendererApi } from "../renderer-api";
+
+function isHit(layer: Layer, t: number, x: number, y: number): boolean {
+  const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
+  if (!w || !h) return false;
+  const p = Renderer.toLocal(layer, t, x, y);
+  const type = App.layerType(layer);
+  if (type?.hit) return type.hit(layer, t, p.x, p.y);
+  return Math.abs(p.x - cx) <= w / 2 && Math.abs(p.y - cy) <= h / 2;
+}
+
+/** Picking by the pointer. */
+export const picking = {
+  hitTest(x: number, y: number, t: number): Layer | null {
+    const pickable = (layer: Layer) => layer.visible && !layer.locked && Renderer.isActive(layer, t);
+    return App.project.layers.find((layer) => pickable(layer) && isHit(layer, t, x, y)) ?? null;
+  },
+} satisfies Partial<RendererApi>;

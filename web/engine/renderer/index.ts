@@ -1,0 +1,29 @@
+import { App } from "../../core/app";
+import type { CompData } from "../../core/records";
+import { Renderer, type RendererApi } from "../renderer-api";
+import { composing } from "./compose";
+import { geometry } from "./geometry";
+import { picking } from "./hit-test";
+import { mattes } from "./mattes";
+import { scope } from "./scope";
+import { layerDrawing } from "./stages";
+import { states } from "./state";
+
+const members: Omit<RendererApi, "cur"> = {
+  ...scope,
+  ...states,
+  ...geometry,
+  ...layerDrawing,
+  ...mattes,
+  ...composing,
+  ...picking,
+};
+Object.assign(Renderer, members);
+
+// One pointer for the whole program: the document holds it.
+Object.defineProperty(Renderer, "cur", {
+  get: (): CompData | null => App.project.evaluated,
+  set: (data: CompData | null) => {
+    App.project.evaluated = data;
+  },
+});

@@ -1,0 +1,94 @@
+import { App } from "../../core/app";
+import type { Composition, Layer } from "../../core/records";
+import { Renderer, type RendererApi } from "../renderer-api";
+import { guarded } from "./report";
+
+type Ctx = CanvasRenderingContext2D;
+
+/** How many mattes that have mattes of their own are followed. */
+const MAX_LEVELS = 4;
+
+function sourceOf(comp: Composition, layers: Layer[], layer: Layer, t: number): Layer | undefined {
+  const rows = comp.rows ? comp : Renderer.curComp();
+  const clip = layer.row && App.Tracks.rowMatteAt(layer, t, layers, rows);
+  return clip || layers.find((one) => one.id === layer.matte?.src);
+}
+
+/** Turns the brightness of the picture over black into its alpha. */
+export function lumaToAlpha(data: Uint8ClampedArray, inverted: boolean): void {
+  for (let i = 0; i < data.length; i += 4) {
+    const alpha = data[i + 3]!;
+    const sum = alpha && 0.2126 * data[i]! + 0.7152 * data[i + 1]! + 0.0722 * data[i + 2]!;
+    const luma = (sum * alpha + 127.5) / 255;
+    data[i + 3] = inverted ? 255 - Math.floor(luma) : Math.floor(luma);
+  }
+}
+
+/** Leaves of the picture what the matte lets through. */
+function cut(picture: Ctx, matte: Ctx, mode: string): void {
+  const { width, height } = matte.canvas;
+  if (mode !== "alpha" && mode !== "alphaInv") {
+    const image = matte.getImageData(0, 0, width, height);
+    lumaToAlpha(image.data, mode === "lumaInv");
+    matte.putImageData(image, 0, 0);
+  }
+  picture.setTransform(1, 0, 0, 1, 0, 0);
+  picture.globalCompositeOperation = mode === "alphaInv" ? "destination-out" : "destination-in";
+  picture.drawImage(matte.canvas, 0, 0);
+}
+
+function drawThrough(ctx: Ctx, comp: Composition, layers: Layer[], layer: Layer, source: Layer, t: number) {
+  const width = ctx.canvas?.width || comp.width;
+  const height = ctx.canvas?.height || comp.height;
+  const base = ctx.getTransform();
+  // A pool for each nesting depth: compositions of different sizes then don't resize each other's canvases.
+  const k = 2 * (Renderer._depth * MAX_LEVELS + Renderer._mdepth);
+  const picture = Renderer._mcanvas(k, width, height);
+  const matte = Renderer._mcanvas(k + 1, width, height);
+  picture.setTransform(base);
+  matte.setTransform(base);
+  Renderer.within({ _mdepth: Renderer._mdepth + 1 }, () => {
+    Renderer.drawLayer(picture, layer, t);
+    if (!Renderer.isActive(source, t)) return;
+    if (source.matte?.src) Renderer.drawMatted(matte, comp, layers, source, t);
+    else Renderer.drawLayer(matte, source, t);
+  });
+  cut(picture, matte, layer.matte?.mode ?? "alpha");
+  ctx.save();
+  ctx.setTransform(1, 0, 0, 1, 0, 0);
+  ctx.globalAlpha = 1;
+  ctx.drawImage(picture.canvas, 0, 0);
+  ctx.restore();
+}
+
+/** Track mattes and the offscreen canvases they need. */
+export const mattes = {
+  _mpool: [],
+
+  _mcanvas(k: number, w: number, h: number): Ctx {
+    Renderer._mpool[k] ??= document.createElement("canvas");
+    const canvas = Renderer._mpool[k];
+    // Only the matte, the odd one of a pair, is ever read back.
+    const ctx = canvas.getContext("2d", { willReadFrequently: k % 2 === 1 })!;
+    if (canvas.width !== w) canvas.width = w;
+    if (canvas.height !== h) canvas.height = h;
+    ctx.reset();
+    return ctx;
+  },
+
+  drawMatted(ctx: Ctx, comp: Composition, layers: Layer[], layer: Layer, t: number): void {
+    const source = sourceOf(comp, layers, layer, t);
+    if (!source || source === layer || Renderer._mdepth >= MAX_LEVELS) Renderer.drawLayer(ctx, layer, t);
+    else guarded(ctx, layer, () => drawThrough(ctx, comp, layers, layer, source, t));
+  },
+
+  memory(): number {
+    return Renderer._mpool.reduce((sum, canvas) => sum + canvas.width * canvas.height * 4, 0);
+  },
+
+  release(): void {
+    Renderer._mpool.forEach((canvas) => {
+      canvas.width = canvas.height = 1;
+    });
+  },
+} satisfies Partial<RendererApi>;

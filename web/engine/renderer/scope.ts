@@ -1,0 +1,37 @@
+import { App } from "../../core/app";
+import type { Composition, Layer } from "../../core/records";
+import { type DrawScope, Renderer, type RendererApi } from "../renderer-api";
+
+/** Nested compositions drawn inside each other; a composition may contain itself. */
+const MAX_DEPTH = 6;
+
+/** Which composition is being drawn, and through which layers it was reached. */
+export const scope = {
+  _depth: 0,
+  compStack: [],
+  _mdepth: 0,
+
+  within<T>(change: Partial<DrawScope>, work: () => T): T {
+    const { cur, _depth, compStack, _mdepth } = Renderer;
+    Object.assign(Renderer, change);
+    try {
+      return work();
+    } finally {
+      Object.assign(Renderer, { cur, _depth, compStack, _mdepth });
+    }
+  },
+
+  nest<T>(layer: Layer, compId: string, work: () => T): T | null {
+    const { _depth, compStack } = Renderer;
+    if (_depth >= MAX_DEPTH) return null;
+    return Renderer.within({ _depth: _depth + 1, compStack: [...compStack, { layer, compId }] }, work);
+  },
+
+  curLayers(): Layer[] {
+    return Renderer.cur?.layers ?? App.project.layers;
+  },
+
+  curComp(): Composition {
+    return Renderer.cur?.comp ?? App.project.comp;
+  },
+} satisfies Partial<RendererApi>;

@@ -1,0 +1,61 @@
+import { App } from "../../core/app";
+import type { LayerState } from "../../core/defs";
+import type { Layer, LayerSize } from "../../core/records";
+import { Renderer, type RendererApi } from "../renderer-api";
+import { reportOnce } from "./report";
+
+const EPS = 1e-6;
+
+const clamp01 = (v: number) => App.util.clamp(v, 0, 1);
+
+function fadeAt({ start, dur, fadeIn, fadeOut }: Layer, t: number): number {
+  const left = start + dur - t;
+  let fade = 1;
+  if (fadeIn > 0 && t - start < fadeIn) fade = Math.min(fade, (t - start) / fadeIn);
+  if (fadeOut > 0 && left < fadeOut) fade = Math.min(fade, left / fadeOut);
+  return clamp01(fade);
+}
+
+/** A list of its own, because modifiers change the state in place. */
+function pair(layer: Layer, prop: string, t: number): [number, number] {
+  const [x, y] = (App.Anim.value(layer, prop, t) ?? [0, 0]) as number[];
+  return [x!, y!];
+}
+
+/** What a layer is at a time, before any drawing. */
+export const states = {
+  isActive(layer: Layer, t: number): boolean {
+    return layer.start - EPS <= t && t < layer.start + layer.dur - EPS;
+  },
+
+  layerState(layer: Layer, t: number): LayerState {
+    const fade = fadeAt(layer, t);
+    const state: LayerState = {
+      anchor: pair(layer, "anchor", t),
+      pos: pair(layer, "pos", t),
+      scale: pair(layer, "scale", t),
+      rot: App.Anim.value(layer, "rotation", t) as number,
+      opacity: clamp01((App.Anim.value(layer, "opacity", t) as number) / 100) * fade,
+      fade,
+    };
+    for (const { id, run } of App.reg.stateModifiers.sorted()) {
+      try {
+        run(layer, t, state);
+      } catch (error) {
+        reportOnce(`modifier:${id}`, `Lỗi ở bộ biến đổi trạng thái ${id}:`, error);
+      }
+    }
+    state.opacity = clamp01(state.opacity);
+    return state;
+  },
+
+  layerSize(layer: Layer, t: number = App.state.time): LayerSize {
+    return App.layerType(layer)?.getSize?.(layer, t) ?? { w: 0, h: 0 };
+  },
+
+  layerOff(layer: Layer): [number, number] {
+    if (App.layerType(layer)?.originAtCenter === false) return [0, 0];
+    const { w, h } = Renderer.layerSize(layer);
+    return [w / 2, h / 2];
+  },
+} satisfies Partial<RendererApi>;

@@ -1,0 +1,31 @@
+import { App } from "../core/app";
+import { importedItem } from "./source";
+
+App.registerLayerType({
+  id: "audio",
+  label: "Âm thanh",
+  icon: "music",
+  color: "#223E54",
+  mediaKind: "audio",
+  hasAudio: true,
+
+  create(layer, options) {
+    const item = importedItem(options);
+    layer.name = item.name;
+    layer.data = { mediaId: item.id };
+    layer.dur = item.duration || 5;
+  },
+
+  init(layer) {
+    const item = App.Media.get(layer.data.mediaId);
+    if (!item?.url) return;
+    const audio = new Audio();
+    audio.preload = "auto";
+    audio.src = item.url;
+    layer.rt.audio = audio;
+  },
+
+  getSize: () => ({ w: 0, h: 0 }),
+  mediaEl: (layer) => layer.rt.audio ?? null,
+  mediaDuration: (layer) => App.Media.get(layer.data.mediaId)?.duration || 0,
+});

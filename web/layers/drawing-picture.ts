@@ -1,0 +1,100 @@
+import { App } from "../core/app";
+import type { Layer, LayerRuntime } from "../core/records";
+
+declare module "../core/records" {
+  interface LayerRuntime {
+    /** The saved picture on its way into the bitmap. */
+    loading?: Promise<void> | null;
+    /** The saved picture's address while the bitmap lacks it: pending, or failed to load. */
+    savedPicture?: string;
+    /** What a layer with puppet pins derives from its picture. */
+    puppetMesh?: unknown;
+    puppetTex?: { dirty: boolean } | null;
+  }
+}
+
+/**
+ * Documents come from strangers: only pictures inside the file or objects of this page are loaded. Any other
+ * address would call a foreign server, and its pixels could never be saved again.
+ */
+const OWN_ADDRESS = /^(data:image\/|blob:)/;
+
+function loadPicture(address: string): Promise<HTMLImageElement> {
+  return new Promise((resolve, reject) => {
+    if (!OWN_ADDRESS.test(address)) throw new Error("Địa chỉ hình không hợp lệ");
+    const img = new Image();
+    img.onload = () => resolve(img);
+    img.onerror = reject;
+    img.src = address;
+  });
+}
+
+/**
+ * The picture as a text that a file can hold. Object addresses die with the page and saving can't wait, hence
+ * the synchronous request, which only reads from memory or from the opened file.
+ */
+function asDataAddress(address: string): string {
+  if (!address.startsWith("blob:")) return address;
+  try {
+    const request = new XMLHttpRequest();
+    request.open("GET", address, false);
+    request.overrideMimeType("text/plain; charset=x-user-defined");
+    request.send();
+    const bytes = Array.from(request.responseText, (char) => String.fromCharCode(char.charCodeAt(0) & 255));
+    return `data:image/png;base64,${btoa(bytes.join(""))}`;
+  } catch (error) {
+    console.warn("Không đọc được hình đã lưu", error);
+    return address;
+  }
+}
+
+let unread: string[] = [];
+const tellUnread = App.util.debounce(() => {
+  const names = unread.map((name) => `"${name}"`).join(", ");
+  unread = [];
+  App.UI?.toast(`Không đọc được hình của lớp vẽ ${names}. Hình đã lưu vẫn được giữ trong dự án.`, "warn");
+}, 200);
+
+function pixelsArrived(id: string, rt: LayerRuntime): void {
+  rt.puppetMesh = null;
+  if (rt.puppetTex) rt.puppetTex.dirty = true;
+  App.Renderer.request();
+  App.emit("layer:pixels", { id });
+}
+
+/**
+ * Brings a saved picture into the layer's bitmap, beneath whatever was painted meanwhile. Works on the runtime
+ * part, which outlives the layer object when an edit is undone.
+ */
+export function restorePicture({ id, name, rt }: Layer, address: string): void {
+  rt.savedPicture = address;
+  rt.loading = loadPicture(address).then(
+    (img) => {
+      const ctx = rt.canvas!.getContext("2d")!;
+      ctx.save();
+      ctx.globalCompositeOperation = "destination-over";
+      ctx.drawImage(img, 0, 0);
+      ctx.restore();
+      rt.savedPicture = undefined;
+      rt.loading = null;
+      pixelsArrived(id, rt);
+    },
+    () => {
+      rt.savedPicture = asDataAddress(address);
+      rt.loading = null;
+      unread.push(name);
+      tellUnread();
+    },
+  );
+}
+
+function isBlank(canvas: HTMLCanvasElement): boolean {
+  const { data } = canvas.getContext("2d")!.getImageData(0, 0, canvas.width, canvas.height);
+  return !new Uint32Array(data.buffer).some(Boolean);
+}
+
+/** The picture to save. A bitmap still waiting for its saved picture must not replace it by nothing. */
+export function pictureToSave({ canvas, savedPicture }: LayerRuntime): string {
+  if (savedPicture && isBlank(canvas!)) return asDataAddress(savedPicture);
+  return canvas!.toDataURL("image/png");
+}

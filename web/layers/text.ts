@@ -1,0 +1,139 @@
+import { App } from "../core/app";
+import type { LayerData } from "../core/records";
+
+interface TextData extends LayerData {
+  text?: string;
+  font: string;
+  size: number;
+  color: string;
+  stroke: string;
+  strokeWidth: number;
+  bold: boolean;
+  italic: boolean;
+  align: "left" | "center" | "right";
+  lineHeight: number;
+}
+
+const DEFAULTS: TextData = {
+  text: "Nhập văn bản",
+  font: "Arial",
+  size: 96,
+  color: "#ffffff",
+  stroke: "#000000",
+  strokeWidth: 0,
+  bold: true,
+  italic: false,
+  align: "center",
+  lineHeight: 1.2,
+};
+
+const FONTS = [
+  "Arial",
+  "Segoe UI",
+  "Tahoma",
+  "Verdana",
+  "Trebuchet MS",
+  "Times New Roman",
+  "Georgia",
+  "Impact",
+  "Arial Black",
+  "Comic Sans MS",
+  "Courier New",
+  "Be Vietnam Pro",
+  "Roboto",
+  "sans-serif",
+  "serif",
+  "monospace",
+];
+
+const MIN_SIDE = 20;
+
+let measure: CanvasRenderingContext2D | null = null;
+
+const linesOf = (data: TextData) => (data.text ?? "").split("\n");
+const padOf = (data: TextData) => data.strokeWidth + 8;
+
+function fontOf({ italic, bold, size, font }: TextData): string {
+  return `${italic ? "italic " : ""}${bold ? "bold " : ""}${size}px "${font}", sans-serif`;
+}
+
+function widest(data: TextData): number {
+  measure ??= document.createElement("canvas").getContext("2d")!;
+  measure.font = fontOf(data);
+  return Math.max(...linesOf(data).map((line) => measure!.measureText(line || " ").width));
+}
+
+/** Where the lines are anchored, measured from the middle of the box. */
+function anchorX({ align }: TextData, inner: number): number {
+  if (align === "left") return -inner / 2;
+  return align === "right" ? inner / 2 : 0;
+}
+
+App.registerLayerType({
+  id: "text",
+  label: "Văn bản",
+  icon: "text",
+  color: "#c9a64a",
+  creatable: true,
+  properties: [
+    { type: "textarea", label: "Nội dung", key: "text", rows: 3 },
+    { type: "select", label: "Font", key: "font", options: FONTS },
+    { type: "number", label: "Cỡ chữ", key: "size", min: 4, max: 800, step: 1 },
+    { type: "color", label: "Màu chữ", key: "color" },
+    { type: "color", label: "Màu viền", key: "stroke" },
+    { type: "number", label: "Độ dày viền", key: "strokeWidth", min: 0, max: 80, step: 0.5, decimals: 1 },
+    { type: "checkbox", label: "In đậm", key: "bold" },
+    { type: "checkbox", label: "In nghiêng", key: "italic" },
+    {
+      type: "select",
+      label: "Căn lề",
+      key: "align",
+      options: [
+        ["left", "Trái"],
+        ["center", "Giữa"],
+        ["right", "Phải"],
+      ],
+    },
+    { type: "number", label: "Giãn dòng", key: "lineHeight", min: 0.6, max: 3, step: 0.05, decimals: 2 },
+  ],
+
+  create(layer, options) {
+    const { text, size, color, pos } = options as Partial<TextData> & { pos?: [number, number] };
+    layer.name = "Văn bản";
+    layer.data = {
+      ...DEFAULTS,
+      text: text ?? DEFAULTS.text,
+      size: size ?? DEFAULTS.size,
+      color: color ?? DEFAULTS.color,
+    };
+    if (pos) layer.pos = [...pos];
+  },
+
+  getSize(layer) {
+    const data = layer.data as TextData;
+    const margin = 2 * padOf(data);
+    return {
+      w: Math.max(MIN_SIDE, widest(data) + margin),
+      h: Math.max(MIN_SIDE, linesOf(data).length * data.size * data.lineHeight + margin),
+    };
+  },
+
+  draw(ctx, layer, _t, { w }) {
+    const data = layer.data as TextData;
+    const lines = linesOf(data);
+    const x = anchorX(data, w - 2 * padOf(data));
+    ctx.font = fontOf(data);
+    ctx.textAlign = data.align;
+    ctx.textBaseline = "middle";
+    ctx.lineJoin = "round";
+    ctx.miterLimit = 2;
+    ctx.lineWidth = 2 * data.strokeWidth;
+    ctx.strokeStyle = data.stroke;
+    ctx.fillStyle = data.color;
+    lines.forEach((line, i) => {
+      const y = (i - (lines.length - 1) / 2) * data.size * data.lineHeight;
+      if (data.strokeWidth > 0) ctx.strokeText(line, x, y);
+      ctx.fillText(line, x, y);
+    });
+  },
+});
