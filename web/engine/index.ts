@@ -1,2 +1,5 @@
 /** Drawing, playing and media files: one import for each part, in load order. */
 import "./renderer";
+import "./zip";
+import "./mp4-probe";
+import "./playback";

@@ -1,0 +1,103 @@
+import { App } from "../../core/app";
+import { Engine, type EngineApi } from "../engine-api";
+import { Media } from "../media-api";
+
+/** Elements whose refusal was already reported; wiring is tried again on every frame. */
+const refused = new WeakSet<HTMLMediaElement>();
+
+/** Some devices let sound through only after a sound was started by a gesture. */
+function unlock(context: AudioContext): void {
+  try {
+    const source = context.createBufferSource();
+    source.buffer = context.createBuffer(1, 1, 22_050);
+    source.connect(context.destination);
+    source.start(0);
+    Engine._unlocked = true;
+  } catch {
+    // The next gesture tries again.
+  }
+}
+
+export const audio = {
+  getAudioCtx() {
+    if (Engine.actx) return Engine.actx;
+    const context = new AudioContext();
+    Engine.actx = context;
+    Engine.master = context.createGain();
+    Engine.master.connect(context.destination);
+    Engine.dest = context.createMediaStreamDestination();
+    context.addEventListener("statechange", () => {
+      if (Engine.playing && context.state !== "running") Engine.resumeAudio(false);
+    });
+    return context;
+  },
+
+  resumeAudio(gesture) {
+    const { actx } = Engine;
+    if (!actx) return;
+    if (actx.state !== "running" && actx.state !== "closed") actx.resume().catch(() => {});
+    if (gesture && !Engine._unlocked) unlock(actx);
+  },
+
+  ensureAudio(layer) {
+    const element = App.layerMedia(layer);
+    if (!element || layer.rt.gain) return;
+    try {
+      const context = Engine.getAudioCtx();
+      // An element can be taken into the graph only once, also when a later step fails.
+      layer.rt.src ??= context.createMediaElementSource(element);
+      const gain = context.createGain();
+      layer.rt.src.connect(gain);
+      if (Engine.master) gain.connect(Engine.master);
+      if (Engine.dest) gain.connect(Engine.dest);
+      layer.rt.gain = gain;
+      element.volume = 1;
+      element.muted = false;
+    } catch (error) {
+      if (!refused.has(element)) console.warn("Không gắn được audio cho", layer.name, error);
+      refused.add(element);
+    }
+  },
+
+  ensureAllAudio() {
+    for (const layer of App.Project.allLayers()) Engine.ensureAudio(layer);
+  },
+
+  setMonitor(on) {
+    if (Engine.master) Engine.master.gain.value = on ? 1 : 0;
+  },
+
+  hasAudioLayers() {
+    return App.Project.allLayers().some((layer) => {
+      if (!App.layerType(layer)?.hasAudio || layer.muted || layer.data.freeze) return false;
+      if (layer.type === "video" && Media.get(layer.data.mediaId)?.audioTrack === false) return false;
+      return Boolean(App.layerMedia(layer));
+    });
+  },
+} satisfies Partial<EngineApi>;
+
+function onGesture(): void {
+  if (!Engine.actx) {
+    if (!Media._isIOS() || !Engine.hasAudioLayers()) return;
+    try {
+      Engine.getAudioCtx();
+    } catch {
+      return;
+    }
+  }
+  if (Engine.actx?.state !== "running" || !Engine._unlocked) Engine.resumeAudio(true);
+}
+
+/** Keeps the sound alive through what the platform does to it; the listeners come before those of elements. */
+export function watchPage(): void {
+  for (const event of ["touchend", "pointerup", "click", "keydown"]) {
+    document.addEventListener(event, onGesture, { capture: true, passive: true });
+  }
+  document.addEventListener("visibilitychange", () => {
+    if (!document.hidden) Engine.resumeAudio(false);
+  });
+  addEventListener("pageshow", () => Engine.resumeAudio(false));
+  // Declared as playback, the sound is not silenced by the device's ringer switch.
+  const { audioSession } = navigator as Navigator & { audioSession?: { type: string } };
+  if (audioSession) audioSession.type = "playback";
+}

@@ -1,0 +1,72 @@
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { Engine, type EngineApi, type MediaWalkParent } from "../engine-api";
+import { finite, heardGain, layerGain, silent } from "./layer-gain";
+import { type MediaVisit, mediaVisits } from "./walk";
+
+/** A change of gain takes this long while sound plays: at once, it would click. */
+const RAMP = 0.025;
+const CURVE_STEP = 0.01;
+/** The next frame's sync replaces the curve; it only has to outlast a late frame. */
+const CURVE_LENGTH = 0.25;
+
+/** The same a little later. */
+function gainAfter(layer: Layer, { context, above }: MediaVisit, seconds: number): number {
+  if (silent(layer, context)) return 0;
+  let gain = layerGain(layer, context.t + seconds);
+  for (let outer: MediaWalkParent | null = above; outer; outer = outer.above) {
+    gain *= layerGain(outer.layer, outer.t + seconds);
+  }
+  return finite(gain);
+}
+
+function layCurve(layer: Layer, node: GainNode, visit: MediaVisit, now: number, length: number): void {
+  const first = heardGain(layer, visit.context);
+  const rate = Engine.rate || 1;
+  try {
+    node.gain.cancelScheduledValues(now);
+    node.gain.setValueAtTime(first, now);
+    let previous = first;
+    for (let step = 1; step * CURVE_STEP <= length; step++) {
+      const seconds = step * CURVE_STEP;
+      const gain = gainAfter(layer, visit, seconds);
+      if (Math.abs(gain - previous) <= 0.00001) continue;
+      const from = now + (seconds - CURVE_STEP) / rate;
+      if (from > now + 0.002) node.gain.setValueAtTime(previous, from);
+      node.gain.linearRampToValueAtTime(gain, Math.max(now + seconds / rate, now + 0.003));
+      previous = gain;
+    }
+  } catch {
+    node.gain.value = first;
+  }
+}
+
+export const gains = {
+  applyGain(node, wanted, playing) {
+    if (!node) return;
+    const gain = finite(wanted);
+    const { actx } = Engine;
+    try {
+      if (!actx) node.gain.value = gain;
+      else {
+        const now = actx.currentTime;
+        const current = playing ? node.gain.value : gain;
+        node.gain.cancelScheduledValues(now);
+        node.gain.setValueAtTime(Number.isFinite(current) ? current : gain, now);
+        if (playing) node.gain.linearRampToValueAtTime(gain, now + RAMP);
+      }
+    } catch {
+      node.gain.value = gain;
+    }
+  },
+
+  scheduleGains() {
+    const { actx, playing } = Engine;
+    if (!actx || !playing || !App.Volume) return;
+    const left = App.project.comp.duration - App.state.time;
+    const length = Math.min(CURVE_LENGTH, left);
+    for (const [layer, visit] of mediaVisits()) {
+      if (layer.rt.gain) layCurve(layer, layer.rt.gain, visit, actx.currentTime, length);
+    }
+  },
+} satisfies Partial<EngineApi>;

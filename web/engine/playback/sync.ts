@@ -1,0 +1,93 @@
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { Engine, type EngineApi } from "../engine-api";
+import { heardGain } from "./layer-gain";
+import { type MediaVisit, mediaVisits } from "./walk";
+
+/** How far an element may be off before it is sent to its place: parked, about to start, playing. */
+const PARKED = 0.001;
+const STARTING = 0.05;
+const DRIFT = 0.4;
+const MIN_SPEED = 0.0625;
+const MAX_SPEED = 16;
+
+/** Media elements refuse many things for a moment; the next frame asks again. */
+function attempt(act: () => unknown): void {
+  try {
+    const result = act();
+    if (result instanceof Promise) result.catch(() => {});
+  } catch {
+    // Refused: tried again with the next frame.
+  }
+}
+
+export function stop(element: HTMLMediaElement): void {
+  if (!element.paused) attempt(() => element.pause());
+}
+
+function sendTo(element: HTMLMediaElement, target: number, tolerance: number): void {
+  if (Math.abs(element.currentTime - target) <= tolerance) return;
+  attempt(() => {
+    element.currentTime = target;
+  });
+}
+
+const hasMetadata = (element: HTMLMediaElement): boolean => element.readyState >= 1;
+
+/** The picture comes from the prepared frames; until they exist the parked element stands in. */
+function parkReversed(layer: Layer, element: HTMLMediaElement, target: number, playing: boolean): void {
+  stop(element);
+  if (layer.rt.revReady?.() || !hasMetadata(element) || (playing && element.seeking)) return;
+  sendTo(element, target, playing ? 0.5 / (App.project.comp.fps || 30) : PARKED);
+}
+
+/** A clip that the graph cannot take is heard through its element alone, at the same gain up to full volume. */
+function hear(layer: Layer, element: HTMLMediaElement, gain: number): void {
+  const wired = Boolean(layer.rt.gain);
+  Engine.ensureAudio(layer);
+  if (layer.rt.gain) Engine.applyGain(layer.rt.gain, gain, wired);
+  else {
+    element.muted = gain === 0;
+    element.volume = Math.min(1, gain);
+  }
+}
+
+function run(layer: Layer, element: HTMLMediaElement, target: number): void {
+  const speed = App.clipSpeed(layer);
+  const rate = App.util.clamp(Engine.rate * speed, MIN_SPEED, MAX_SPEED);
+  if (Math.abs(element.playbackRate - rate) > 0.000001) {
+    attempt(() => {
+      element.playbackRate = rate;
+    });
+  }
+  // A clip may outlast its file by a few frames. Starting the element there would play from the beginning.
+  const end = element.ended ? element.currentTime - STARTING : element.duration;
+  if (target >= end) {
+    stop(element);
+    sendTo(element, element.duration, STARTING);
+  } else if (element.paused) {
+    sendTo(element, target, STARTING);
+    attempt(() => element.play());
+  } else sendTo(element, target, DRIFT * Math.max(1, speed));
+}
+
+function steer(layer: Layer, { element, context }: MediaVisit, playing: boolean): void {
+  const target = App.mediaTimeAt(layer, context.t);
+  const sounds = context.active && playing && !layer.reverse;
+  if (sounds) hear(layer, element, heardGain(layer, context));
+  else if (layer.rt.gain) Engine.applyGain(layer.rt.gain, heardGain(layer, context), playing);
+
+  if (!context.active) stop(element);
+  else if (layer.reverse) parkReversed(layer, element, target, playing);
+  else if (playing) run(layer, element, target);
+  else {
+    stop(element);
+    if (hasMetadata(element)) sendTo(element, target, PARKED);
+  }
+}
+
+export const sync = {
+  syncMedia(playing) {
+    for (const [layer, visit] of mediaVisits()) steer(layer, visit, playing);
+  },
+} satisfies Partial<EngineApi>;

@@ -1,0 +1,154 @@
+import { App } from "../../core/app";
+import { Engine, type EngineApi } from "../engine-api";
+import { Renderer } from "../renderer-api";
+import { stop } from "./sync";
+
+function setPlaying(on: boolean): void {
+  Engine.playing = on;
+  App.state.playing = on;
+}
+
+/** Playback goes on from this time, now. */
+function runFrom(t: number): void {
+  App.state.time = t;
+  Engine._wall0 = performance.now();
+  Engine._t0 = t;
+}
+
+function finish(t: number): void {
+  App.state.time = t;
+  Engine._dirty = true;
+  Engine.render();
+  Engine.pause();
+  App.emit("time:changed", { t, playing: false });
+  App.emit("play:end", {});
+}
+
+/** Moves the playhead with the clock; false when playback has just ended. */
+function advance(): boolean {
+  const t = Engine._t0 + ((performance.now() - Engine._wall0) / 1000) * Engine.rate;
+  const max = Engine.maxTime();
+  if (t < max) {
+    App.state.time = t;
+    Engine.syncMedia(true);
+  } else if (Engine.loop && !Engine.exporting) {
+    runFrom(0);
+    Engine.syncMedia(true);
+    Engine.scheduleGains();
+  } else {
+    finish(max);
+    return false;
+  }
+  App.emit("time:changed", { t: App.state.time, playing: true });
+  Engine._dirty = true;
+  return true;
+}
+
+function onFrame(): void {
+  requestAnimationFrame(onFrame);
+  if (Engine.playing && !advance()) return;
+  if (Engine._dirty) Engine.render();
+}
+
+let leases = 0;
+
+export const transport = {
+  start() {
+    if (Engine._started) return;
+    Engine._started = true;
+    Engine.ctx = Engine.canvas.getContext("2d", { alpha: false }) as CanvasRenderingContext2D;
+    Engine.syncSize();
+    App.on("comp:changed", () => {
+      Engine.syncSize();
+      Engine.seek(App.state.time);
+    });
+    App.on("project:changed", () => {
+      Engine._dirty = true;
+    });
+    requestAnimationFrame(onFrame);
+  },
+
+  syncSize() {
+    const { canvas, _scale } = Engine;
+    const { width, height } = App.project.shown.comp;
+    const pixels = { width, height };
+    for (const side of ["width", "height"] as const) {
+      const size = Math.max(1, Math.round(pixels[side] * _scale));
+      // Setting a canvas size clears the canvas, also when it is the same.
+      if (canvas[side] !== size) canvas[side] = size;
+      if (canvas.style[side] !== `${pixels[side]}px`) canvas.style[side] = `${pixels[side]}px`;
+    }
+    Engine._dirty = true;
+  },
+
+  maxTime() {
+    const { duration, fps } = App.project.comp;
+    return Math.max(0, duration - 1 / App.util.fpsOf(fps));
+  },
+
+  render() {
+    const scale = Engine.exporting ? 1 : Engine.proxyScale?.() || 1;
+    if (scale !== Engine._scale) {
+      Engine._scale = scale;
+      Engine.syncSize();
+    }
+    Engine._dirty = false;
+    const t = App.state.time;
+    if (scale === 1) Renderer.render(Engine.ctx, t);
+    else Renderer.render(Engine.ctx, t, { scale });
+    App.emit("frame:rendered", { t });
+  },
+
+  seek(asked) {
+    const held = App.util.clamp(asked, 0, Engine.maxTime());
+    if (Engine.playing) runFrom(held);
+    else App.state.time = App.util.snapTime(held);
+    Engine.syncMedia(Engine.playing);
+    if (Engine.playing) Engine.scheduleGains();
+    Engine._dirty = true;
+    App.emit("time:changed", { t: App.state.time, playing: Engine.playing });
+  },
+
+  play() {
+    if (Engine.playing) return;
+    Engine.getAudioCtx();
+    Engine.resumeAudio(true);
+    const atEnd = App.state.time >= Engine.maxTime() - 0.000001;
+    setPlaying(true);
+    runFrom(atEnd ? 0 : App.state.time);
+    Engine.syncMedia(true);
+    Engine.scheduleGains();
+    App.emit("play:state", { playing: true });
+  },
+
+  pause() {
+    const wasPlaying = Engine.playing;
+    setPlaying(false);
+    for (const layer of App.Project.allLayers()) {
+      const element = App.layerMedia(layer);
+      if (element) stop(element);
+    }
+    if (!wasPlaying) return;
+    const t = App.util.clamp(App.util.snapTime(App.state.time), 0, Engine.maxTime());
+    App.state.time = t;
+    Engine._dirty = true;
+    Engine.syncMedia(false);
+    App.emit("play:state", { playing: false });
+    App.emit("time:changed", { t, playing: false });
+  },
+
+  toggle() {
+    if (Engine.playing) Engine.pause();
+    else Engine.play();
+  },
+
+  holdExport() {
+    leases++;
+    Engine.exporting = true;
+    let held = true;
+    return () => {
+      if (held && --leases === 0) Engine.exporting = false;
+      held = false;
+    };
+  },
+} satisfies Partial<EngineApi>;

@@ -1,0 +1,124 @@
+import type { ZipBuildOptions, ZipBuildResult, ZipEntryInfo, ZipItem } from "../zip-api";
+import { Zip } from "../zip-api";
+
+const RANGE = 4 * 1024 * 1024;
+const MAX_ITEMS = 65_000;
+/** A little under 4 GB, where the 32-bit fields end. */
+const MAX_SIZE = 4_294_966_271;
+const UTF8_NAMES = 0x0800;
+const VERSION = 20;
+
+/**
+ * Lets the page do its other work. A timer would be held back to one turn a second while the page is
+ * hidden, and saving a project in the background would take minutes.
+ */
+function breathe(): Promise<void> {
+  return new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      resolve();
+    };
+    port2.postMessage(null);
+  });
+}
+
+/** A run of little-endian fields, each given with its width in bytes. */
+function record(...fields: [width: 2 | 4, value: number][]): Uint8Array<ArrayBuffer> {
+  const bytes = new Uint8Array(fields.reduce((sum, [width]) => sum + width, 0));
+  const view = new DataView(bytes.buffer);
+  let at = 0;
+  for (const [width, value] of fields) {
+    if (width === 2) view.setUint16(at, value, true);
+    else view.setUint32(at, value, true);
+    at += width;
+  }
+  return bytes;
+}
+
+function dosStamp(now: Date): [time: number, date: number] {
+  const time = now.getHours() * 2048 + now.getMinutes() * 32 + (now.getSeconds() >> 1);
+  const date = (now.getFullYear() - 1980) * 512 + (now.getMonth() + 1) * 32 + now.getDate();
+  return [time & 0xffff, date & 0xffff];
+}
+
+const contentOf = ({ blob, bytes, text }: ZipItem): Blob => blob ?? new Blob([bytes ?? text ?? ""]);
+
+async function crcOf(content: Blob, onRange: (read: number) => void): Promise<number> {
+  let crc = 0;
+  for (let at = 0; at < content.size; at += RANGE) {
+    const end = Math.min(at + RANGE, content.size);
+    crc = Zip.crcUpdate(crc, new Uint8Array(await content.slice(at, end).arrayBuffer()));
+    onRange(end);
+    await breathe();
+  }
+  return crc;
+}
+
+export async function build(
+  items: readonly ZipItem[],
+  { onProgress }: ZipBuildOptions = {},
+): Promise<ZipBuildResult> {
+  if (items.length > MAX_ITEMS) throw new Error(`Quá nhiều mục trong gói (${items.length})`);
+  const contents = items.map(contentOf);
+  const total = contents.reduce((sum, content) => sum + content.size, 0) || 1;
+  const stamp = dosStamp(new Date());
+  const parts: BlobPart[] = [];
+  const central: Uint8Array<ArrayBuffer>[] = [];
+  const entries: ZipEntryInfo[] = [];
+  let done = 0;
+  let offset = 0;
+
+  for (const [i, content] of contents.entries()) {
+    const { name } = items[i];
+    const { size } = content;
+    if (size > MAX_SIZE) throw new Error(`Tệp "${name}" lớn hơn 4 GB, gói .svl không hỗ trợ`);
+    const crc = await crcOf(content, (read) => onProgress?.((done + read) / total, name));
+    done += size;
+    const nameBytes = new TextEncoder().encode(name);
+    /** The fields that both headers of an entry share, up to the length of the extra field. */
+    const common: [2 | 4, number][] = [
+      [2, VERSION],
+      [2, UTF8_NAMES],
+      [2, 0],
+      [2, stamp[0]],
+      [2, stamp[1]],
+      [4, crc],
+      [4, size],
+      [4, size],
+      [2, nameBytes.length],
+      [2, 0],
+    ];
+    parts.push(record([4, 0x04034b50], ...common), nameBytes, content);
+    const tail = record(
+      [4, 0x02014b50],
+      [2, VERSION],
+      ...common,
+      [2, 0],
+      [2, 0],
+      [2, 0],
+      [4, 0],
+      [4, offset],
+    );
+    central.push(tail, nameBytes);
+    const start = offset + 30 + nameBytes.length;
+    entries.push({ name, offset: start, size, crc });
+    offset = start + size;
+    await breathe();
+  }
+
+  const centralSize = central.reduce((sum, part) => sum + part.length, 0);
+  if (offset + centralSize > MAX_SIZE) throw new Error("Gói .svl lớn hơn 4 GB, không hỗ trợ");
+  const count = items.length;
+  const end = record(
+    [4, 0x06054b50],
+    [2, 0],
+    [2, 0],
+    [2, count],
+    [2, count],
+    [4, centralSize],
+    [4, offset],
+    [2, 0],
+  );
+  return { blob: new Blob([...parts, ...central, end], { type: "application/octet-stream" }), entries };
+}

@@ -1,0 +1,82 @@
+import type { ZipEntryRecord, ZipReader } from "../zip-api";
+
+const END_SIZE = 22;
+const LOCAL_SIZE = 30;
+const MAX_COMMENT = 65_535;
+const HEADERS_AT_ONCE = 64;
+
+async function viewOf(source: Blob, from: number, to: number): Promise<DataView> {
+  return new DataView(await source.slice(from, to).arrayBuffer());
+}
+
+/** The last record of the archive; an archive comment may follow it. */
+async function findEnd(source: Blob): Promise<{ count: number; size: number; offset: number }> {
+  if (source.size < END_SIZE) throw new Error("Tệp quá nhỏ, không phải gói .svl");
+  const tail = await viewOf(source, Math.max(0, source.size - END_SIZE - MAX_COMMENT), source.size);
+  let at = tail.byteLength - END_SIZE;
+  while (at >= 0 && tail.getUint32(at, true) !== 0x06054b50) at--;
+  if (at < 0) throw new Error("Không tìm thấy mục lục ZIP (tệp hỏng hoặc không phải .svl)");
+  const offset = tail.getUint32(at + 16, true);
+  if (offset === 0xffffffff) throw new Error("ZIP64 không được hỗ trợ");
+  return { count: tail.getUint16(at + 10, true), size: tail.getUint32(at + 12, true), offset };
+}
+
+function readCentral(view: DataView, count: number): ZipEntryRecord[] {
+  const records: ZipEntryRecord[] = [];
+  const utf8 = new TextDecoder();
+  for (let at = 0; records.length < count; ) {
+    if (view.getUint32(at, true) !== 0x02014b50) throw new Error("Mục lục ZIP bị hỏng");
+    const nameLength = view.getUint16(at + 28, true);
+    records.push({
+      name: utf8.decode(new Uint8Array(view.buffer, at + 46, nameLength)),
+      method: view.getUint16(at + 10, true),
+      crc: view.getUint32(at + 16, true),
+      size: view.getUint32(at + 20, true),
+      headerOffset: view.getUint32(at + 42, true),
+      offset: 0,
+    });
+    at += 46 + nameLength + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
+  }
+  return records;
+}
+
+/** The contents begin after the entry's own header, whose extra field may differ from the directory's. */
+async function locate(source: Blob, entry: ZipEntryRecord): Promise<void> {
+  const header = await viewOf(source, entry.headerOffset, entry.headerOffset + LOCAL_SIZE);
+  if (header.getUint32(0, true) !== 0x04034b50) throw new Error(`Local header hỏng: ${entry.name}`);
+  const lengths = header.getUint16(26, true) + header.getUint16(28, true);
+  entry.offset = entry.headerOffset + LOCAL_SIZE + lengths;
+}
+
+function reader(source: Blob, records: ZipEntryRecord[]): ZipReader {
+  const entries = new Map(records.map((entry) => [entry.name, entry]));
+  const blob = (name: string, type = ""): Blob => {
+    const entry = entries.get(name);
+    if (!entry) throw new Error(`Gói thiếu mục: ${name}`);
+    if (entry.method !== 0) {
+      throw new Error(`Mục "${name}" được nén — chỉ hỗ trợ gói .svl do ứng dụng này tạo`);
+    }
+    return source.slice(entry.offset, entry.offset + entry.size, type);
+  };
+  return {
+    entries,
+    names: records.map((entry) => entry.name),
+    has: (name) => entries.has(name),
+    blob,
+    bytes: (name) =>
+      blob(name)
+        .arrayBuffer()
+        .then((buffer) => new Uint8Array(buffer)),
+    text: (name) => blob(name).text(),
+  };
+}
+
+export async function read(source: Blob): Promise<ZipReader> {
+  const end = await findEnd(source);
+  const central = await viewOf(source, end.offset, end.offset + end.size);
+  const records = readCentral(central, end.count);
+  for (let at = 0; at < records.length; at += HEADERS_AT_ONCE) {
+    await Promise.all(records.slice(at, at + HEADERS_AT_ONCE).map((entry) => locate(source, entry)));
+  }
+  return reader(source, records);
+}
