@@ -2,4 +2,5 @@
 import "./renderer";
 import "./zip";
 import "./mp4-probe";
+import "./media";
 import "./playback";

@@ -1,0 +1,70 @@
+import { App } from "../../core/app";
+import type { MediaItem } from "../../core/records";
+import { Engine } from "../engine-api";
+import { Media, type MediaApi } from "../media-api";
+import { Mp4Info } from "../mp4-api";
+
+const HEADER = 44;
+
+/** Puts the sound into the library as a file that every device plays; answers its name. */
+async function splitSound(item: MediaItem, file: Blob): Promise<string> {
+  const decoded = await Engine.getAudioCtx().decodeAudioData(await file.arrayBuffer());
+  const name = `${item.name.replace(/\.[^.]+$/, "")} (tiếng).wav`;
+  await Media.importFiles([new File([Media._wav(decoded)], name, { type: "audio/wav" })]);
+  return name;
+}
+
+export const deviceSound = {
+  async _checkAudio(item) {
+    if (!item.file || !Media._isIOS()) return undefined;
+    try {
+      const info = await Mp4Info.audioInfo(item.file);
+      if (!info.audio || info.iosOk) return info;
+      const problem = `Tiếng trong "${item.name}" là ${info.codec} — `;
+      try {
+        const name = await splitSound(item, item.file);
+        item.audioFix = name;
+        info.fixed = name;
+        const advice = "trong thư viện: kéo vào timeline cùng clip (và tắt tiếng clip video).";
+        App.UI.toast(`${problem}iPad không phát được trực tiếp. Đã tách thành "${name}" ${advice}`, "warn");
+      } catch {
+        const advice = "Hãy xuất lại bằng Kivrel (MP4 H.264 + AAC) hoặc chuyển tiếng sang AAC.";
+        App.UI.toast(`${problem}iPad / iPhone không phát được. ${advice}`, "warn");
+      }
+      return info;
+    } catch {
+      return undefined;
+    }
+  },
+
+  /** 16-bit PCM of the first two channels. */
+  _wav(decoded) {
+    const channels = Math.min(2, decoded.numberOfChannels);
+    const { length, sampleRate } = decoded;
+    const frame = channels * 2;
+    const view = new DataView(new ArrayBuffer(HEADER + length * frame));
+    const text = (at: number, letters: string) => {
+      for (let i = 0; i < letters.length; i++) view.setUint8(at + i, letters.charCodeAt(i));
+    };
+    text(0, "RIFF");
+    view.setUint32(4, HEADER - 8 + length * frame, true);
+    text(8, "WAVEfmt ");
+    view.setUint32(16, 16, true);
+    view.setUint16(20, 1, true);
+    view.setUint16(22, channels, true);
+    view.setUint32(24, sampleRate, true);
+    view.setUint32(28, sampleRate * frame, true);
+    view.setUint16(32, frame, true);
+    view.setUint16(34, 16, true);
+    text(36, "data");
+    view.setUint32(40, length * frame, true);
+    for (let channel = 0; channel < channels; channel++) {
+      const samples = decoded.getChannelData(channel);
+      for (let i = 0, at = HEADER + channel * 2; i < length; i++, at += frame) {
+        const sample = Math.max(-1, Math.min(1, samples[i]));
+        view.setInt16(at, sample * (sample < 0 ? 32_768 : 32_767), true);
+      }
+    }
+    return view.buffer;
+  },
+} satisfies Partial<MediaApi>;

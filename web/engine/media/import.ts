@@ -1,0 +1,115 @@
+import { App, messageOf } from "../../core/app";
+import type { MediaItem } from "../../core/records";
+import type { CompItem, MediaKind } from "../../model/media-item";
+import { Media, type MediaApi } from "../media-api";
+
+type Imported = MediaItem | CompItem;
+
+const isCompItem = (result: unknown): result is CompItem => {
+  const item = result as Partial<CompItem> | null | undefined;
+  return item?.kind === "comp" && Boolean(item.compId);
+};
+
+/** Some platforms play sound only from files that say what they are. */
+function withType(file: File, kind: MediaKind): File {
+  if (file.type || kind === "image") return file;
+  try {
+    return new File([file], file.name, { type: Media.mimeOf(file.name, kind) });
+  } catch {
+    return file;
+  }
+}
+
+/**
+ * The item as it would be with that file, if the file can be read. What was found out about an earlier
+ * file does not count any more.
+ */
+export async function tryFile(item: MediaItem, file: File): Promise<MediaItem | null> {
+  const url = URL.createObjectURL(file);
+  const known = { thumb: undefined, audioTrack: undefined, peaks: undefined, audioFix: undefined };
+  const tried: MediaItem = { ...item, ...known, file, url, size: file.size, missing: false };
+  if (await Media._probe(tried)) return tried;
+  URL.revokeObjectURL(url);
+  return null;
+}
+
+/** Gives a library item its new file, and everything made from the old one up. */
+export function takeFile(item: MediaItem, tried: MediaItem): void {
+  if (item.url) URL.revokeObjectURL(item.url);
+  Object.assign(item, tried);
+  App.emit("media:replaced", { id: item.id });
+  App.Project.reinitMedia(item.id);
+}
+
+async function importMedium(file: File, kind: MediaKind): Promise<MediaItem | undefined> {
+  const { items } = Media;
+  const lost = Media.list().find((item) => item.missing && item.name === file.name);
+  const blank = { name: file.name, kind, size: file.size, width: 0, height: 0, duration: 0 };
+  const target = lost ?? { ...blank, id: `m${++Media._n}` };
+  const tried = await tryFile({ ...target, kind }, withType(file, kind));
+  if (!tried) return undefined;
+  // Another project may have been opened meanwhile.
+  if (items !== Media.items || (lost && Media.get(lost.id) !== lost)) {
+    URL.revokeObjectURL(tried.url ?? "");
+    return undefined;
+  }
+  if (lost) {
+    takeFile(lost, tried);
+    App.UI.toast(`Đã liên kết lại: ${lost.name}`);
+  } else Media.items.set(tried.id, tried);
+  const item = lost ?? tried;
+  if (kind === "video") Media._checkAudio(item);
+  return item;
+}
+
+export const importing = {
+  async importFiles(files, options) {
+    const imported: Imported[] = [];
+    const { items } = Media;
+    for (const file of [...(files ?? [])]) {
+      // The rest belongs to a project that was closed meanwhile.
+      if (items !== Media.items) break;
+      const item = await Media._importOne(file, options);
+      if (item) imported.push(item);
+    }
+    App.emit("media:changed");
+    return imported;
+  },
+
+  async _importOne(file, options) {
+    const handler = App.reg.fileHandlers.first((one) => one.test(file) && one);
+    if (handler) {
+      try {
+        const result = await handler.handle(file, options ?? {});
+        return isCompItem(result) ? result : undefined;
+      } catch (error) {
+        console.error(`[Nhập ${file.name}]`, error);
+        App.UI.toast(`Không nhập được ${file.name}: ${messageOf(error)}`, "error");
+        return undefined;
+      }
+    }
+    const kind = Media.kindOf(file);
+    if (kind) return importMedium(file, kind);
+    App.UI.toast(`Không hỗ trợ tệp: ${file.name}`, "error");
+    return undefined;
+  },
+
+  async relinkWith(id, file) {
+    const item = Media.get(id);
+    if (!item) return false;
+    if (Media.kindOf(file) !== item.kind) {
+      App.UI.toast(`Tệp "${file.name}" không cùng loại (${item.kind})`, "error");
+      return false;
+    }
+    const tried = await tryFile(item, file);
+    if (!tried) return false;
+    if (Media.get(id) !== item) {
+      URL.revokeObjectURL(tried.url ?? "");
+      return false;
+    }
+    takeFile(item, tried);
+    App.emit("media:changed");
+    App.markDirty(true);
+    return true;
+  },
+} satisfies Partial<MediaApi>;

@@ -1,0 +1,145 @@
+import { App } from "../../core/app";
+import type { MediaItem } from "../../core/records";
+import type { CompItem, MediaMeta } from "../../model/media-item";
+import { usersOf } from "../../model/refs";
+import { Media, type MediaApi } from "../media-api";
+
+const COMP = "comp:";
+
+function forget(item: MediaItem): void {
+  if (item.url) URL.revokeObjectURL(item.url);
+}
+
+/** Exchanges the whole library. A new map tells imports under way that their project is gone. */
+function replaceAll(items: readonly MediaItem[]): void {
+  Media.items = new Map(items.map((item) => [item.id, item]));
+  Media._n = items.reduce((highest, { id }) => Math.max(highest, Number(id.replace(/\D/g, ""))), 0);
+  App.emit("media:replaced", {});
+}
+
+const missingItem = (meta: MediaMeta): MediaItem => ({
+  ...meta,
+  file: undefined,
+  url: undefined,
+  missing: true,
+});
+
+/** Finds for each saved medium the one of earlier items that is most likely its file; each is given once. */
+function matchByName(list: readonly MediaMeta[], earlier: readonly MediaItem[]): Map<MediaMeta, MediaItem> {
+  const found = new Map<MediaMeta, MediaItem>();
+  const left = new Set(earlier.filter((item) => !item.missing));
+  const match = (fits: (meta: MediaMeta, item: MediaItem) => boolean) => {
+    for (const meta of list) {
+      const same = (item: MediaItem) =>
+        item.name === meta.name && item.kind === meta.kind && fits(meta, item);
+      const item = found.has(meta) ? undefined : [...left].find(same);
+      if (item) found.set(meta, item);
+      if (item) left.delete(item);
+    }
+  };
+  match((meta, item) => meta.size === item.size);
+  match(() => true);
+  return found;
+}
+
+function compItem(id: string): CompItem | undefined {
+  const comp = App.Project.getCompData(id)?.comp;
+  if (!comp) return undefined;
+  const { name, duration, width, height, fps } = comp;
+  return { kind: "comp", id, compId: id, name, duration, width, height, fps };
+}
+
+export const library = {
+  get(id) {
+    return id ? Media.items.get(id) : undefined;
+  },
+
+  list() {
+    return [...Media.items.values()];
+  },
+
+  inUse(id) {
+    return usersOf("media", id).length > 0;
+  },
+
+  remove(id) {
+    const item = Media.get(id);
+    if (!item) return;
+    if (Media.inUse(id)) {
+      App.UI.toast("Media đang được dùng trong timeline, hãy xóa lớp trước.", "error");
+      return;
+    }
+    forget(item);
+    Media.items.delete(id);
+    App.emit("media:changed");
+  },
+
+  toJSON(withThumb) {
+    return Media.list().map((item) => {
+      const { id, name, kind, duration, width, height, size, group, srcKind, psd } = item;
+      const meta: MediaMeta = { id, name, kind, duration, width, height, size };
+      const given = { group, srcKind, psd, svlComp: item.svlComp || undefined, aiSeed: item.aiSeed };
+      const extra = { ...given, ai: item.ai || undefined, thumb: withThumb ? item.thumb : undefined };
+      const present = Object.entries(extra).filter(([, value]) => value !== undefined && value !== null);
+      return Object.assign(meta, Object.fromEntries(present));
+    });
+  },
+
+  fromJSON(list, previous) {
+    const earlier = [...previous.values()];
+    const matches = matchByName(list, earlier);
+    const items = list.map((meta) => {
+      const match = matches.get(meta);
+      if (!match) return missingItem(meta);
+      const { url, file, thumb } = match;
+      return { ...missingItem(meta), url, file, thumb, missing: false };
+    });
+    const kept = new Set(matches.values());
+    for (const item of earlier) if (!kept.has(item)) forget(item);
+    replaceAll(items);
+  },
+
+  fromPackage(list, zip, memory) {
+    const earlier = Media.list();
+    const items = list.map((saved) => {
+      const { asset, mime, ...meta } = saved;
+      if (!asset || !zip.has(asset)) return missingItem(meta);
+      const name = meta.fileName || meta.name;
+      const type = mime || Media.mimeOf(meta.fileName || asset || meta.name, meta.kind);
+      const bytes = memory?.get(asset);
+      const file = new File([bytes ?? zip.blob(asset, type)], name, { type });
+      return { ...meta, file, url: URL.createObjectURL(file), size: file.size, missing: false };
+    });
+    replaceAll(items);
+    earlier.forEach(forget);
+  },
+
+  rebind(id, blob, type) {
+    const item = Media.get(id);
+    if (!item) return;
+    const name = (item.file as File | undefined)?.name || item.name;
+    forget(item);
+    item.file = new File([blob], name, { type: type || Media.mimeOf(name, item.kind) });
+    item.url = URL.createObjectURL(item.file);
+  },
+
+  dragItem(id) {
+    return id.startsWith(COMP) ? compItem(id.slice(COMP.length)) : Media.get(id);
+  },
+
+  groupComp(group) {
+    const made = Media.list().filter((item) => item.group === group && item.svlComp);
+    const named = made.find((item) => App.Project.getCompData(item.svlComp));
+    if (named) return named.svlComp;
+    if (!App.Formats.isProjectName(group)) return undefined;
+    const name = group.replace(/\.[^.]+$/, "");
+    const { rootId } = App.project;
+    return App.Project.allComps().find(({ id, comp }) => id !== rootId && comp.name === name)?.id;
+  },
+
+  reset() {
+    Media.list().forEach(forget);
+    replaceAll([]);
+    App.emit("media:changed");
+  },
+} satisfies Partial<MediaApi>;

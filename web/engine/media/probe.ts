@@ -1,0 +1,124 @@
+import { App } from "../../core/app";
+import type { MediaItem } from "../../core/records";
+import type { MediaKind } from "../../model/media-item";
+import { Media, type MediaApi } from "../media-api";
+
+const TIME_LIMIT = 15_000;
+const THUMB_SIDE = 120;
+/** A moment into the film: many begin black. */
+const THUMB_TIME = 0.5;
+
+type Done = (ok: boolean) => void;
+
+/** Recordings made by browsers don't tell their length until the end was looked for. */
+function withLength(element: HTMLMediaElement, use: (length: number) => void): void {
+  if (element.duration !== Number.POSITIVE_INFINITY) {
+    use(element.duration || 0);
+    return;
+  }
+  const look = () => {
+    if (!Number.isFinite(element.duration)) return;
+    element.removeEventListener("durationchange", look);
+    use(element.duration);
+  };
+  element.addEventListener("durationchange", look);
+  element.currentTime = Number.MAX_SAFE_INTEGER;
+}
+
+/** Gives the decoder back. */
+function release(element: HTMLMediaElement): void {
+  element.removeAttribute("src");
+  element.load();
+}
+
+function image(item: MediaItem, url: string, done: Done): () => void {
+  const picture = new Image();
+  picture.onload = () => {
+    const { naturalWidth: width, naturalHeight: height } = picture;
+    Object.assign(item, { width, height, duration: 0, thumb: Media._thumb(picture, width, height) });
+    done(true);
+  };
+  picture.onerror = () => done(false);
+  picture.src = url;
+  return () => {
+    picture.onload = picture.onerror = null;
+  };
+}
+
+function audio(item: MediaItem, url: string, done: Done): () => void {
+  const element = document.createElement("audio");
+  element.preload = "metadata";
+  element.onerror = () => done(false);
+  element.onloadedmetadata = () =>
+    withLength(element, (duration) => {
+      Object.assign(item, { width: 0, height: 0, duration });
+      done(true);
+    });
+  element.src = url;
+  return () => {
+    element.onerror = element.onloadedmetadata = null;
+    release(element);
+  };
+}
+
+function video(item: MediaItem, url: string, done: Done): () => void {
+  const element = document.createElement("video");
+  Object.assign(element, { muted: true, playsInline: true, preload: "auto" });
+  const draw = () => {
+    item.thumb = Media._thumb(element, element.videoWidth, element.videoHeight);
+    done(true);
+  };
+  element.onerror = () => done(false);
+  element.onloadedmetadata = () =>
+    withLength(element, (duration) => {
+      Object.assign(item, { width: element.videoWidth, height: element.videoHeight, duration });
+      try {
+        element.currentTime = Math.min(THUMB_TIME, duration / 2);
+        element.onseeked = draw;
+      } catch {
+        done(true);
+      }
+    });
+  element.src = url;
+  return () => {
+    element.onerror = element.onloadedmetadata = element.onseeked = null;
+    release(element);
+  };
+}
+
+const PROBES: Record<MediaKind, typeof image> = { image, audio, video };
+
+export const probe = {
+  _probe(item) {
+    return new Promise((resolve) => {
+      let release: (() => void) | undefined;
+      let open = true;
+      const done = (ok: boolean): void => {
+        if (!open) return;
+        open = false;
+        clearTimeout(limit);
+        release?.();
+        if (!ok) {
+          const why = "(có thể codec không được hỗ trợ)";
+          App.UI.toast(`Không đọc được tệp: ${item.name} ${why}`, "error");
+        }
+        resolve(ok);
+      };
+      const limit = setTimeout(() => done(false), TIME_LIMIT);
+      release = PROBES[item.kind](item, item.url ?? "", done);
+    });
+  },
+
+  _thumb(source, w, h) {
+    try {
+      const scale = THUMB_SIDE / Math.max(w, h, 1);
+      const canvas = document.createElement("canvas");
+      canvas.width = Math.max(1, Math.round(w * scale));
+      canvas.height = Math.max(1, Math.round(h * scale));
+      canvas.getContext("2d")?.drawImage(source, 0, 0, canvas.width, canvas.height);
+      return canvas.toDataURL("image/jpeg", 0.7);
+    } catch {
+      return undefined;
+    }
+  },
+} satisfies Partial<MediaApi>;
