@@ -12,6 +12,8 @@ export interface HistoryEntry {
   after?: ProjectSnapshot;
   /** When the step was pushed or last merged into. */
   time?: number;
+  /** Rises with each pushed step. */
+  number?: number;
   undo(): void;
   redo(): void;
   /** The step does not change the project. */

@@ -76,8 +76,10 @@ export interface ProjectJSON {
 export interface DocumentSection<T = unknown> extends Ordered {
   /** The value to save; undefined leaves the key out. */
   save(): T | undefined;
-  /** Called after each load, also when the document has no such key. */
+  /** Called for each new and loaded project, also when the document has no such key. */
   load(value: T | undefined): void;
+  /** Load only after everyone has heard of the new document. */
+  late?: boolean;
 }
 
 /** Brings compositions of older files up to date, before anything of them is seen. */

@@ -1,0 +1,8 @@
+import { History, type HistoryApi } from "../history-api";
+import { pixels } from "./pixels";
+import { steps } from "./steps";
+import { transactions } from "./transactions";
+
+const members: HistoryApi = { ...steps, ...pixels, ...transactions };
+Object.assign(History, members);
+Object.defineProperty(History, "open", { get: () => transactions.open });

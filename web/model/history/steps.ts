@@ -1,0 +1,129 @@
+import { App } from "../../core/app";
+import { History, type HistoryApi, type HistoryEntry, type StepActions } from "../history-api";
+import { Project, type ProjectSnapshot } from "../project-api";
+
+/** The undo of each step that only restores documents, to tell whether a feature has added to it. */
+const plainUndo = new WeakMap<HistoryEntry, () => void>();
+
+let pushed = 0;
+
+/** A step that restores the whole document. */
+export function documentStep(
+  label: string,
+  key: string | null,
+  before: ProjectSnapshot,
+  after: ProjectSnapshot,
+): HistoryEntry {
+  const step: HistoryEntry = {
+    label,
+    key,
+    before,
+    after,
+    undo: () => Project.restore(step.before as ProjectSnapshot),
+    redo: () => Project.restore(step.after as ProjectSnapshot),
+  };
+  plainUndo.set(step, step.undo);
+  return step;
+}
+
+export function changed(step: HistoryEntry): void {
+  if (!step.noDirty) App.markDirty(true);
+  App.emit("history:changed");
+}
+
+/** A step that fails stays where it was, so that nothing is lost and it can be tried again. */
+function play(action: "undo" | "redo", toast: string): void {
+  const [from, to] =
+    action === "undo" ? (["undoStack", "redoStack"] as const) : (["redoStack", "undoStack"] as const);
+  const step = History[from].pop();
+  if (!step) return;
+  try {
+    step[action]();
+  } catch (error) {
+    History[from].push(step);
+    throw error;
+  }
+  History[to].push(step);
+  changed(step);
+  App.UI.toast(toast + step.label);
+}
+
+function inOne(steps: readonly HistoryEntry[], label: string): HistoryEntry {
+  const [first] = steps as [HistoryEntry];
+  if (steps.every((step) => plainUndo.get(step) === step.undo)) {
+    return Object.assign(first, { label, after: steps.at(-1)?.after, time: Date.now() });
+  }
+  return {
+    label,
+    time: Date.now(),
+    number: first.number,
+    noDirty: steps.every((step) => step.noDirty),
+    _bytes: steps.reduce((sum, step) => sum + (step._bytes ?? 0), 0),
+    undo: () => {
+      for (const step of steps.toReversed()) step.undo();
+    },
+    redo: () => {
+      for (const step of steps) step.redo();
+    },
+  };
+}
+
+export const steps = {
+  undoStack: [],
+  redoStack: [],
+  limit: 120,
+
+  push(entry: HistoryEntry): HistoryEntry {
+    entry.time = Date.now();
+    entry.number = ++pushed;
+    History.undoStack.push(entry);
+    if (History.undoStack.length > History.limit) History.undoStack.shift();
+    History.redoStack = [];
+    changed(entry);
+    return entry;
+  },
+
+  undo(): void {
+    play("undo", "Hoàn tác: ");
+  },
+
+  redo(): void {
+    play("redo", "Làm lại: ");
+  },
+
+  chain(step: HistoryEntry, actions: StepActions): void {
+    const { undo, redo } = step;
+    step.undo = () => {
+      undo.call(step);
+      actions.undo();
+    };
+    step.redo = () => {
+      redo.call(step);
+      actions.redo();
+    };
+  },
+
+  replaceTop(entry: HistoryEntry): HistoryEntry {
+    History.undoStack.pop();
+    return History.push(entry);
+  },
+
+  mergeTop(since: HistoryEntry | undefined, label?: string): HistoryEntry | undefined {
+    const stack = History.undoStack;
+    // By number, as the earlier step itself may have left the full stack meanwhile.
+    const index = stack.findIndex((step) => (step.number ?? 0) > (since?.number ?? 0));
+    if (index < 0 || index === stack.length - 1) return stack[index];
+    const merged = inOne(stack.slice(index), label ?? (stack[index] as HistoryEntry).label);
+    stack.splice(index, stack.length, merged);
+    App.emit("history:changed");
+    return merged;
+  },
+
+  trim(keep: number): void {
+    const { undoStack } = History;
+    if (undoStack.length <= keep) return;
+    History.undoStack = undoStack.slice(undoStack.length - keep);
+    History.redoStack = [];
+    App.emit("history:changed");
+  },
+} satisfies Partial<HistoryApi>;

@@ -1,0 +1,86 @@
+import { App, type EditOptions } from "../../core/app";
+import { OrderedList } from "../../core/ordered";
+import { type CommitWork, History, type HistoryApi, type HistoryTx } from "../history-api";
+import { Project } from "../project-api";
+import { Tracks } from "../tracks-api";
+import { changed, documentStep } from "./steps";
+
+/** Edits of one key that follow each other faster than this become one step. */
+const MERGE_MS = 1000;
+
+const works = new OrderedList<CommitWork>("Ghi bước hoàn tác");
+const open = new Set<Transaction>();
+
+class Transaction implements HistoryTx {
+  readonly #before = Project.snapshot();
+  readonly #noted = new Map<string, unknown>();
+
+  constructor(readonly label: string) {
+    works.each((work) => this.#noted.set(work.id, work.begin?.()));
+  }
+
+  commit = ({ coalesce }: EditOptions = {}): boolean => {
+    if (!open.has(this)) return false;
+    try {
+      works.each((work) => work.run(this.#noted.get(work.id)));
+      const after = Project.snapshot();
+      if (after.equals(this.#before)) return false;
+      const top = History.undoStack.at(-1);
+      if (coalesce && top?.after && top.key === coalesce && Date.now() - (top.time ?? 0) < MERGE_MS) {
+        Object.assign(top, { after, time: Date.now() });
+        History.redoStack = [];
+        changed(top);
+      } else {
+        History.push(documentStep(this.label, coalesce ?? null, this.#before, after));
+      }
+      return true;
+    } finally {
+      open.delete(this);
+    }
+  };
+
+  cancel = (): void => {
+    if (open.delete(this) && !Project.snapshot().equals(this.#before)) App.markDirty(true);
+  };
+}
+
+export const transactions = {
+  get open(): number {
+    return open.size;
+  },
+
+  /** A transaction that outlives its project must not bring the old one back with its step. */
+  clear(): void {
+    open.clear();
+    History.undoStack = [];
+    History.redoStack = [];
+    App.emit("history:changed");
+  },
+
+  begin(label: string): HistoryTx {
+    const transaction = new Transaction(label);
+    open.add(transaction);
+    return transaction;
+  },
+
+  commit<T>(label: string, fn: () => T, options?: EditOptions): T {
+    const transaction = History.begin(label);
+    let result: T;
+    try {
+      result = fn();
+    } catch (error) {
+      transaction.cancel();
+      App.markDirty(true);
+      throw error;
+    }
+    transaction.commit(options);
+    return result;
+  },
+
+  beforeCommit<T>(work: CommitWork<T>): () => void {
+    return works.add(work as CommitWork);
+  },
+} satisfies Partial<HistoryApi>;
+
+/** Every recorded state obeys the row rules. */
+works.add({ id: "rows", order: 90, run: () => Tracks.normalize() });

@@ -1,0 +1,142 @@
+import { App } from "../../../core/app";
+import { OrderedList } from "../../../core/ordered";
+import type { CompData, Layer, MediaItem } from "../../../core/records";
+import { adoptLayer } from "../../layer";
+import {
+  type DocumentUpgrade,
+  type LoadOptions,
+  Project,
+  type ProjectApi,
+  type ProjectJSON,
+  type SavedComp,
+  type SavedLayer,
+} from "../../project-api";
+import { separateKeyIds } from "../../refs";
+import { startLayers } from "./snapshot";
+
+const FORMATS = ["Selvaro", "Kivrel"];
+const FOREIGN = "Tệp không phải dự án Kivrel (.kivrel / .svl)";
+
+/** The compositions of the document, the root first; nothing of the open project is touched. */
+function read(json: ProjectJSON): CompData[] {
+  const met = new Set<string>();
+  const adopt = ({ comp: raw, layers }: SavedComp, fallback: string): CompData => {
+    const comp = Project.adoptComp(raw);
+    comp.id ||= fallback;
+    // A second composition of one id would take the place of the first.
+    for (let n = 1; met.has(comp.id); n++) comp.id = `C${n}`;
+    met.add(comp.id);
+    return { comp, layers: Project.adoptLayers(layers) };
+  };
+  const root = adopt(json, json.rootId || "C1");
+  return [root, ...(json.comps ?? []).map((data) => adopt(data, "C1"))];
+}
+
+function countLayers(json: ProjectJSON): number {
+  return [json, ...(json.comps ?? [])].reduce((sum, { layers }) => sum + (layers?.length ?? 0), 0);
+}
+
+/** Notes the open project; the answer puts it back after a load that failed half way. */
+function keepOpenProject(items: ReadonlyMap<string, MediaItem>): () => void {
+  const { comps, openId, rootId, nav, nextLayerId, nextCompId } = App.project;
+  const before = [...comps.values()];
+  return () => {
+    App.Media.items.clear();
+    for (const [id, item] of items) App.Media.items.set(id, item);
+    App.project.replace(before, openId);
+    Object.assign(App.project, { rootId, nav, nextLayerId, nextCompId });
+    // The load may have released the addresses of the media.
+    for (const { id, file } of items.values()) if (file) App.Media.rebind(id, file);
+    Project.reinitAllMedia();
+  };
+}
+
+function replaceDocument(json: ProjectJSON, comps: CompData[], restoreMedia: () => void): void {
+  const { project } = App;
+  Project._releaseAll();
+  restoreMedia();
+  const rootId = (comps[0] as CompData).comp.id;
+  project.replace(comps, rootId);
+  project.rootId = rootId;
+  project.nav = [rootId];
+  project.nextLayerId = json.nextLayerId ?? 1;
+  project.nextCompId = json.nextCompId ?? 2;
+  Project.syncIdCounters();
+  startLayers(Project.allLayers());
+  App.Tracks.normalizeAll({ soft: true });
+  Project.snapAllTiming();
+  Project.upgrade(comps);
+}
+
+function loadSections(json: ProjectJSON, late: boolean): void {
+  Project.sections.each((section) => {
+    if (Boolean(section.late) === late) section.load(json[section.id]);
+  });
+}
+
+function announce(): void {
+  App.emit("comp:changed");
+  App.emit("media:changed");
+  App.emit("nav:changed");
+  App.emit("comps:changed");
+  App.emit("selection:changed", { ids: [] });
+  App.emit("project:changed", { reset: true, structure: true });
+  App.Renderer.request();
+}
+
+function warn(leftOut: number, missing: number): void {
+  if (leftOut) {
+    const text = `Đã bỏ qua ${leftOut} lớp thuộc loại mà bản này không có. Lưu đè lên tệp sẽ mất các lớp đó.`;
+    App.UI.toast(text, "warn");
+  }
+  if (missing) {
+    const how = "(cùng tên) để hiện hình. Dùng Tệp > Liên kết lại media...";
+    App.UI.toast(`Dự án cần nhập lại ${missing} tệp media ${how}`, "warn");
+  }
+}
+
+export const loading = {
+  upgrades: new OrderedList<DocumentUpgrade>("Nâng cấp dự án"),
+
+  upgrade(comps: readonly CompData[]): void {
+    Project.upgrades.each((upgrade) => upgrade.run(comps));
+  },
+
+  adoptLayers(saved: readonly SavedLayer[] = []): Layer[] {
+    const known = saved.filter(({ type }) => {
+      const registered = App.reg.layerTypes.has(type);
+      if (!registered) console.warn("Bỏ qua lớp loại lạ:", type);
+      return registered;
+    });
+    const layers = known.map((layer) => adoptLayer(layer as Layer));
+    separateKeyIds(layers);
+    return layers;
+  },
+
+  loadJSON(json: ProjectJSON | null | undefined, options: LoadOptions = {}): void {
+    if (!json || !FORMATS.includes(json.format)) throw new Error(FOREIGN);
+    const comps = read(json);
+    const leftOut = countLayers(json) - comps.reduce((sum, { layers }) => sum + layers.length, 0);
+    App.Engine.pause();
+    const items = new Map(App.Media.items);
+    const putBack = keepOpenProject(items);
+    const media = json.media ?? [];
+    try {
+      replaceDocument(json, comps, () =>
+        options.restoreMedia ? options.restoreMedia(media) : App.Media.fromJSON(media, items),
+      );
+    } catch (error) {
+      putBack();
+      throw error;
+    }
+    Object.assign(App.state, { selection: [], selectedKeys: [], time: 0 });
+    App.History.clear();
+    App.markDirty(false);
+    loadSections(json, false);
+    announce();
+    const missing = App.Media.list().filter((item) => item.missing).length;
+    warn(leftOut, options.quiet ? 0 : missing);
+    loadSections(json, true);
+    App.emit("project:loaded", { missing });
+  },
+} satisfies Partial<ProjectApi>;

@@ -1,0 +1,51 @@
+import { App } from "../../../core/app";
+import { OrderedList } from "../../../core/ordered";
+import type { CompData, Layer } from "../../../core/records";
+import {
+  type DocumentSection,
+  Project,
+  type ProjectApi,
+  type ProjectJSON,
+  type SavedComp,
+  type SavedLayer,
+} from "../../project-api";
+
+const savedComp = ({ comp, layers }: CompData): SavedComp => ({
+  comp: App.util.clone(comp),
+  layers: layers.map((layer) => Project._ser(layer)),
+});
+
+export const saving = {
+  sections: new OrderedList<DocumentSection>("Phần của dự án"),
+
+  _ser(layer: Layer): SavedLayer {
+    const { rt: _, ...record } = layer;
+    const serialize = App.layerType(layer)?.serialize;
+    const saved = App.util.clone({ ...record, data: serialize ? {} : (layer.data ?? {}) });
+    if (serialize) saved.data = serialize(layer);
+    return saved;
+  },
+
+  /** The keys stand in the order in which every reader so far has met them. */
+  toJSON(): ProjectJSON {
+    const { rootId, nextLayerId, nextCompId, nav } = App.project;
+    const root = savedComp(Project.getCompData(rootId) as CompData);
+    const sections = Project.sections.sorted().map((section) => [section.id, section.save()] as const);
+    return {
+      format: "Selvaro",
+      version: 3,
+      savedAt: new Date().toISOString(),
+      comp: root.comp,
+      media: App.Media.toJSON(),
+      nextLayerId,
+      nextCompId,
+      rootId,
+      layers: root.layers,
+      ...Object.fromEntries(sections.filter(([, value]) => value !== undefined)),
+      comps: Project.allComps()
+        .filter(({ id }) => id !== rootId)
+        .map(savedComp),
+      openPath: [...nav],
+    };
+  },
+} satisfies Partial<ProjectApi>;

@@ -1,0 +1,81 @@
+import { App } from "../../core/app";
+import type { Layer, Matrix, PropValue } from "../../core/records";
+import { Anim } from "../anim-api";
+import { Project, type ProjectApi } from "../project-api";
+
+const MAX_CHAIN = 100;
+/** Smaller differences are the rounding of the matrices. */
+const SAME = 1e-6;
+const FLAT = 1e-9;
+
+interface Placement {
+  pos: PropValue;
+  scale: PropValue;
+  rotation: PropValue;
+}
+
+const pair = (layer: Layer, prop: "anchor" | "scale", t: number) =>
+  Anim.valueRaw(layer, prop, t) as [number, number];
+
+/** The position, scale and rotation that give the layer this local matrix; null when it is flat. */
+function placement(layer: Layer, t: number, [a, b, c, d, e, f]: Matrix): Placement | null {
+  const fx = layer.flipH ? -1 : 1;
+  const fy = layer.flipV ? -1 : 1;
+  const sign = pair(layer, "scale", t)[0] < 0 ? -1 : 1;
+  const sx = sign * Math.hypot(a, b);
+  if (!(Math.abs(sx) >= FLAT)) return null;
+  const sy = ((a * d - b * c) * fx * fy) / sx;
+  const angle = (Math.atan2(sign * b * fx, sign * a * fx) * 180) / Math.PI;
+  const turned = Anim.valueRaw(layer, "rotation", t) as number;
+  const [ax, ay] = pair(layer, "anchor", t);
+  return {
+    pos: [e + a * ax + c * ay, f + b * ax + d * ay],
+    scale: [sx * 100, sy * 100],
+    // A layer that has turned several times keeps its turns.
+    rotation: angle + 360 * Math.round((turned - angle) / 360),
+  };
+}
+
+function differs(a: PropValue | undefined, b: PropValue): boolean {
+  const before = [a].flat();
+  return [b].flat().some((value, i) => !(Math.abs(value - (before[i] ?? Number.NaN)) <= SAME));
+}
+
+/** Values that stay are not written, so that nothing is keyed where nothing moved. */
+function place(layer: Layer, t: number, local: Matrix): void {
+  const target = placement(layer, t, local);
+  for (const [prop, value] of Object.entries(target ?? {})) {
+    if (differs(Anim.valueRaw(layer, prop, t), value)) Anim.setValue(layer, prop, value, t);
+  }
+}
+
+export const parenting = {
+  canParent(child: Layer, parent: Layer | null): boolean {
+    if (!parent) return true;
+    const { layers } = App.project;
+    if (child === parent || !layers.includes(child) || !layers.includes(parent)) return false;
+    let at: Layer | null = parent;
+    for (let step = 0; at && step < MAX_CHAIN; step++) {
+      if (at.parent === child.id) return false;
+      at = at.parent ? App.getLayer(at.parent) : null;
+    }
+    return true;
+  },
+
+  setParent(child: Layer, parent: Layer | null, compensate?: boolean): boolean {
+    if (!Project.canParent(child, parent)) return false;
+    const { Renderer, state } = App;
+    const t = state.time;
+    const world = compensate === false ? null : Renderer.worldMatrix(child, t);
+    const id = parent?.id ?? null;
+    if ((child.parent ?? null) !== id) child.parent = id;
+    if (!world) return true;
+    const local = parent ? Renderer.mulMat(Renderer.invMat(Renderer.worldMatrix(parent, t)), world) : world;
+    place(child, t, local);
+    return true;
+  },
+
+  childrenOf(layer: Layer): Layer[] {
+    return App.project.layers.filter((one) => one.parent === layer.id);
+  },
+} satisfies Partial<ProjectApi>;
