@@ -150,6 +150,7 @@ const kernel: Kernel = {
 
   markDirty(value?: unknown): void {
     state.dirty = value !== false;
+    if (state.dirty) state.revision++;
     App.emit("dirty:changed", { dirty: state.dirty });
   },
 

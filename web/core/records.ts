@@ -27,6 +27,8 @@ export interface LayerData {
 export interface LayerRuntime {
   /** The layer type's `init` has run for this runtime part. */
   _ok?: boolean;
+  /** The addresses of the media that it was made for. */
+  _source?: string;
 }
 
 /** The settings of a composition. The common fields are added by `model/comp.ts`. */

@@ -14,6 +14,8 @@ export interface AppState {
   bg: string;
   palette: string[];
   dirty: boolean;
+  /** Rises with every change of the project: who saved at one number knows by it whether more has come. */
+  revision: number;
   /** Changing an animatable value keys it at the playhead. */
   autoKey?: boolean;
   /** The selected property row of the timeline. */
@@ -59,4 +61,5 @@ export const state: AppState = {
     "#f5d6b4",
   ],
   dirty: false,
+  revision: 0,
 };

@@ -4,3 +4,4 @@ import "./refs";
 import "./anim";
 import "./project";
 import "./tracks";
+import "./history";

@@ -1,12 +1,29 @@
-import { Project } from "../project-api";
+import { Project, type ProjectApi } from "../project-api";
 import { addMedia } from "./add-media";
 import { comps } from "./comps";
 import { copies } from "./copies";
+import { format } from "./format";
 import { ids } from "./ids";
 import { layers } from "./layers";
 import { media } from "./media";
 import { navigate } from "./navigate";
 import { nesting } from "./nesting";
+import { parenting } from "./parenting";
+import { precomposing } from "./precompose";
 import { timing } from "./timing";
 
-Object.assign(Project, ids, comps, nesting, navigate, media, layers, copies, timing, addMedia);
+const members: ProjectApi = {
+  ...ids,
+  ...comps,
+  ...nesting,
+  ...navigate,
+  ...media,
+  ...layers,
+  ...copies,
+  ...timing,
+  ...addMedia,
+  ...parenting,
+  ...precomposing,
+  ...format,
+};
+Object.assign(Project, members);

@@ -5,6 +5,7 @@ import { Anim } from "../anim-api";
 import { newLayer } from "../layer";
 import { type AddLayerOptions, Project, type ProjectApi } from "../project-api";
 import { Tracks } from "../tracks-api";
+import { emptyRt, mediaAddresses } from "./media";
 
 const DEFAULT_DURATION = 5;
 /** With less room than this before the composition's end, a new clip keeps its full length. */
@@ -41,9 +42,12 @@ export const layers = {
 
   ensureRt(layer: Layer): void {
     layer.rt ??= {};
+    const source = mediaAddresses(layer);
+    if (layer.rt._ok && layer.rt._source !== source) emptyRt(layer);
     if (layer.rt._ok) return;
     App.layerType(layer)?.init?.(layer);
     layer.rt._ok = true;
+    layer.rt._source = source;
   },
 
   addLayer(typeId: string, options: AddLayerOptions = {}): Layer {

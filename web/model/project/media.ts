@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { Project, type ProjectApi } from "../project-api";
+import { type RefVisitor, refs } from "../refs";
 
 /** Layer types that show media without naming one in `data.mediaId`. */
 const MEDIA_TYPES = ["mouthswap", "switch"];
@@ -34,11 +35,31 @@ function release(layer: Layer): void {
   delete rt.src;
 }
 
+/**
+ * The addresses through which the layer reads its media now. A runtime part made for others is dead: saving and
+ * relinking release the old ones, and undo brings back runtime parts from before. Types that save from their
+ * runtime part, such as drawings, hold the original there and never depend on an address.
+ */
+export function mediaAddresses(layer: Layer): string {
+  if (App.layerType(layer)?.serialize) return "";
+  const found: string[] = [];
+  const look: RefVisitor = (kind, id) => {
+    if (kind === "media") found.push(App.Media.get(id)?.url ?? "");
+    return id;
+  };
+  refs.each((def) => def.visit(layer, look));
+  return found.join(" ");
+}
+
 /** Empties the runtime part in place: undo steps hold the same one and must find the new medium in it. */
-function rebuild(layer: Layer): void {
+export function emptyRt(layer: Layer): void {
   release(layer);
   const rt = (layer.rt ??= {}) as Record<string, unknown>;
   for (const entry of Object.keys(rt)) delete rt[entry];
+}
+
+function rebuild(layer: Layer): void {
+  emptyRt(layer);
   Project.ensureRt(layer);
 }
 

@@ -33,7 +33,7 @@ export const navigate = {
     state.time = 0;
     App.History.clear();
     App.markDirty(false);
-    App.Viewer.resetViews();
+    Project.sections.each((section) => section.load(undefined));
     App.emit("comp:changed");
     App.emit("selection:changed", { ids: [] });
     App.emit("project:changed", { reset: true });

@@ -1,3 +1,4 @@
+import { App } from "../../../core/app";
 import type { ProjectApi } from "../../project-api";
 import { loading } from "./load";
 import { saving } from "./save";
@@ -5,3 +6,10 @@ import { snapshots } from "./snapshot";
 
 /** The document as text: undo snapshots and the saved file. */
 export const format = { ...snapshots, ...saving, ...loading } satisfies Partial<ProjectApi>;
+
+/** Zoom and place of the picture in each composition. Without a viewer there are none. */
+format.sections.add({
+  id: "views",
+  save: () => App.Viewer?.exportViews(),
+  load: (saved) => App.Viewer?.resetViews(saved as Parameters<typeof App.Viewer.resetViews>[0]),
+});
