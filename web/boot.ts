@@ -1,7 +1,8 @@
 /**
- * The only place that fixes the load order: core, then the folders in the order of ARCHITECTURE.md,
+ * The only place that fixes the load order: what shows a failing load, core, then the folders in the order of ARCHITECTURE.md,
  * and last the start-up. Deleting a feature's folder and its line in `plugins/index.ts` removes it.
  */
+import "./ui/error-bar";
 import "./core/util";
 import "./core/env";
 import "./ui/error-guard";

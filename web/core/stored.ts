@@ -19,4 +19,12 @@ export const stored = {
       return false;
     }
   },
+
+  remove(key: string): void {
+    try {
+      localStorage.removeItem(key);
+    } catch {
+      // Without a store there is nothing to remove.
+    }
+  },
 };

@@ -62,8 +62,8 @@ export interface CollapseStore {
   ): (folded: boolean) => void;
 }
 
-/** The toolkit. The shell adds docks, menubar and dialogs of its own by declaration merging. */
-export interface UIApi {
+/** What this folder brings. */
+export interface ToolkitApi {
   toast(message: string, kind?: ToastKind): void;
   dialog(options: DialogOptions): DialogHandle;
   confirm(message: string, okLabel?: string): Promise<boolean>;
@@ -85,6 +85,9 @@ export interface UIApi {
   buildSchema(container: HTMLElement, schema: readonly SchemaItem[], accessor: SchemaAccessor): Field[];
   collapse: CollapseStore;
 }
+
+/** The whole namespace. The shell adds docks, menubar and dialogs of its own by declaration merging. */
+export interface UIApi extends ToolkitApi {}
 
 declare module "../core/app" {
   interface Namespaces {

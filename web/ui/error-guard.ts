@@ -1,2 +1,24 @@
-/** The bar that appears when an error escapes every handler. */
-export {};
+import { App } from "../core/app";
+import { connect, ErrorGuard, type ErrorGuardApi } from "./error-bar";
+
+declare module "../core/app" {
+  interface Namespaces {
+    ErrorGuard: ErrorGuardApi;
+  }
+}
+
+declare module "../core/events" {
+  interface Events {
+    /** An error that nothing else caught was shown. */
+    "app:error": { message: string };
+  }
+}
+
+App.ErrorGuard = ErrorGuard;
+connect(App);
+
+App.registerPlugin({
+  id: "error-guard",
+  name: "Bảo vệ khi lỗi — Kivrel 1.0.3",
+  description: "Bắt lỗi chưa xử lý, hiện thanh «Lưu khẩn dự án (.kivrel)» / «Tải lại», không để trắng trang.",
+});

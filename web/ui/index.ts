@@ -1,3 +1,12 @@
-/** The toolkit: one import for each part of it, in load order. */
+/** The toolkit: the look, and the namespace `UI` filled from its parts. */
 import "./style/index.css";
 import "./icons";
+import { type ToolkitApi, UI } from "./api";
+import { collapse } from "./collapse";
+import { dialogs } from "./dialog";
+import { form } from "./fields/form";
+import { menus } from "./menu";
+import { toasts } from "./toast";
+
+const toolkit: ToolkitApi = { ...toasts, ...dialogs, ...menus, ...form, collapse };
+Object.assign(UI, toolkit);

@@ -1,24 +1,74 @@
 /**
- * Everything that covers the page (dialogs, progress boxes, full-window overlays) stands on one stack.
- * Keys belong to the top one only. Give the covering element the class `dlg-overlay`.
+ * Everything that covers the page (dialogs, progress boxes, full-window overlays) stands on one stack, and
+ * keys belong to the top one only. The covering element also carries the class `dlg-overlay`.
  */
 export interface Modal {
   el: HTMLElement;
   /** What Escape does here. Without it the key does nothing, also not to what lies below. */
   escape?(): void;
+  /** Neighbours on the stack that both say so get the same press of Escape, the lower one first. */
+  together?: boolean;
 }
 
+/** Marks a control that answers Escape itself, for example to give up typing. */
+export const OWN_ESCAPE = "data-own-escape";
+
+const FOCUSABLE = "button, input, select, textarea, a[href], [tabindex]";
 const stack: Modal[] = [];
 
 /** Puts a modal on top; returns its removal. */
 export function pushModal(modal: Modal): () => void {
+  // Listening begins late so that whoever records keys comes first.
+  if (!stack.length) document.addEventListener("keydown", onKey, true);
   stack.push(modal);
   return () => {
     const index = stack.indexOf(modal);
-    if (index >= 0) stack.splice(index, 1);
+    if (index < 0) return;
+    stack.splice(index, 1);
+    if (!stack.length) document.removeEventListener("keydown", onKey, true);
   };
 }
 
 export function topModal(): Modal | undefined {
   return stack.at(-1);
+}
+
+function onKey(event: KeyboardEvent): void {
+  const top = topModal();
+  if (!top || event.defaultPrevented || event.isComposing) return;
+  const target = event.target as Element;
+  if (event.key === "Escape") {
+    if (target.closest(`[${OWN_ESCAPE}]`)) return;
+    if (top.escape) event.stopPropagation();
+    pressEscape();
+  } else if (event.key === "Tab") cycle(event, top.el, target);
+  else if (isBehind(target) && !/^F\d/.test(event.key) && !event.ctrlKey && !event.metaKey) {
+    // A button or field that kept the focus under the dialog must not be pressed or typed into.
+    event.preventDefault();
+  }
+}
+
+function pressEscape(): void {
+  let from = stack.length - 1;
+  while (stack[from].together && stack[from - 1]?.together) from--;
+  for (const modal of stack.slice(from)) modal.escape?.();
+}
+
+function isBehind(target: Element): boolean {
+  if (topModal()?.el.contains(target)) return false;
+  const page = document.getElementById("app");
+  return !!page?.contains(target) || stack.some((modal) => modal.el.contains(target));
+}
+
+/** Keeps Tab inside the top modal, also when the focus was still behind it. */
+function cycle(event: KeyboardEvent, box: HTMLElement, target: Element): void {
+  const stops = [...box.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    (el) => el.tabIndex >= 0 && !el.matches(":disabled") && el.checkVisibility({ visibilityProperty: true }),
+  );
+  const edge = event.shiftKey ? stops[0] : stops.at(-1);
+  const inside = box.contains(target);
+  if (inside && target !== edge) return;
+  if (!inside && target !== document.body && !isBehind(target)) return;
+  event.preventDefault();
+  (event.shiftKey ? stops.at(-1) : stops[0])?.focus();
 }

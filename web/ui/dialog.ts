@@ -1,0 +1,93 @@
+import { App } from "../core/app";
+import { util } from "../core/util";
+import {
+  type CloseReason,
+  type DialogButton,
+  type DialogHandle,
+  type DialogOptions,
+  type ToolkitApi,
+  UI,
+} from "./api";
+import { pushModal } from "./modal";
+import "./dialog.css";
+
+const WIDTH = 460;
+
+function footButton(def: DialogButton, close: () => void): HTMLElement {
+  const onclick = () => (def.run ? def.run(close) : close());
+  return util.h("button", { class: def.primary ? "btn primary" : "btn", type: "button", onclick }, def.label);
+}
+
+function closeButton(close: () => void): HTMLElement {
+  const props = { class: "icon-btn dlg-x", type: "button", title: "Đóng", "aria-label": "Đóng" };
+  return util.h("button", { ...props, html: App.icon("close", 14), onclick: close });
+}
+
+export const dialogs = {
+  dialog(options: DialogOptions): DialogHandle {
+    const { title = "", content, buttons = [], width = WIDTH, modal = false } = options;
+    let closed = false;
+    const close = (reason: CloseReason = "button") => {
+      if (closed || options.canClose?.(reason) === false) return;
+      closed = true;
+      overlay.remove();
+      pop();
+      options.onClose?.();
+    };
+    const body = util.h("div", { class: "dlg-body" }, content);
+    const el = util.h(
+      "div",
+      {
+        class: "dlg",
+        role: "dialog",
+        "aria-modal": "true",
+        "aria-label": title,
+        style: { width: `${width}px` },
+      },
+      util.h(
+        "div",
+        { class: "dlg-head" },
+        util.h("div", { class: "dlg-title", text: title }),
+        !modal && closeButton(() => close("x")),
+      ),
+      body,
+      buttons.length > 0 &&
+        util.h(
+          "div",
+          { class: "dlg-foot" },
+          buttons.map((button) => footButton(button, () => close("button"))),
+        ),
+    );
+    const onpointerdown = (event: PointerEvent) => {
+      if (!modal && event.target === overlay) close("overlay");
+    };
+    const overlay = util.h("div", { class: "dlg-overlay", onpointerdown }, el);
+    document.body.append(overlay);
+    const pop = pushModal(
+      modal ? { el: overlay } : { el: overlay, together: true, escape: () => close("escape") },
+    );
+    return { el, body, close };
+  },
+
+  confirm(message: string, okLabel = "Đồng ý"): Promise<boolean> {
+    return new Promise((resolve) => {
+      UI.dialog({
+        title: "Xác nhận",
+        width: 380,
+        content: util.h("p", { text: message }),
+        buttons: [
+          { label: "Hủy" },
+          {
+            label: okLabel,
+            primary: true,
+            run(close) {
+              resolve(true);
+              close();
+            },
+          },
+        ],
+        onClose: () => resolve(false),
+      });
+    });
+  },
+} satisfies Partial<ToolkitApi>;

@@ -1,0 +1,50 @@
+import type { SchemaItem } from "../../core/defs";
+import { util } from "../../core/util";
+import { type DialogContent, type Field, type SchemaAccessor, type ToolkitApi, UI } from "../api";
+import { button, checkbox, color, range, select, text, textarea } from "./inputs";
+import { number } from "./number";
+import "./fields.css";
+
+function bound(item: SchemaItem, accessor: SchemaAccessor): SchemaItem {
+  if (item.type === "button") return { ...item };
+  const key = item.key ?? "";
+  return {
+    ...item,
+    get: () => (item.get ? item.get() : accessor.get(key)),
+    set: (value, info) => (item.set ? item.set(value, info) : accessor.set(key, value)),
+  };
+}
+
+export const form = {
+  field: { number, text, textarea, color, select, checkbox, range, button },
+
+  row(label: string, content: DialogContent, extraClass = ""): HTMLElement {
+    return util.h(
+      "div",
+      { class: `prop-row ${extraClass}`.trim() },
+      util.h("span", { class: "prop-label", text: label }),
+      util.h("div", { class: "prop-ctrl" }, content),
+    );
+  },
+
+  buildSchema(container: HTMLElement, schema: readonly SchemaItem[], accessor: SchemaAccessor): Field[] {
+    const fields: Field[] = [];
+    for (const item of schema) {
+      if (item.when?.() === false) continue;
+      const type = item.type ?? "text";
+      if (!Object.hasOwn(UI.field, type)) {
+        console.warn("Kiểu field không hỗ trợ:", type);
+        continue;
+      }
+      const field = UI.field[type as keyof ToolkitApi["field"]](bound(item, accessor));
+      const label = item.label ?? "";
+      fields.push(field);
+      if (type === "button") container.append(field.el);
+      else {
+        field.input?.setAttribute("aria-label", label);
+        container.append(type === "checkbox" && item.inline ? field.el : UI.row(label, field.el));
+      }
+    }
+    return fields;
+  },
+} satisfies Partial<ToolkitApi>;

@@ -1,0 +1,94 @@
+import type { SchemaItem } from "../../core/defs";
+import { util } from "../../core/util";
+import type { Field } from "../api";
+
+const HEX = /^#[0-9a-f]{6}$/i;
+
+/** Keeps the key presses of a field from the shortcuts. */
+function ownKeys<T extends HTMLElement>(input: T): T {
+  input.addEventListener("keydown", (event) => event.stopPropagation());
+  return input;
+}
+
+/** Shows the value, but never under the hands of someone who is using the field. */
+function shown<T extends HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>(
+  input: T,
+  def: SchemaItem,
+): Field & { input: T } {
+  const refresh = () => {
+    if (document.activeElement !== input) input.value = String(def.get?.() ?? "");
+  };
+  refresh();
+  return { el: input, input, refresh };
+}
+
+export function text(def: SchemaItem): Field {
+  const input = ownKeys(
+    util.h("input", { type: "text", class: "f-input wide", placeholder: def.placeholder }),
+  );
+  input.addEventListener("input", () => def.set?.(input.value));
+  input.addEventListener("keydown", (event) => {
+    if (event.key === "Enter" && !event.isComposing) input.blur();
+  });
+  return shown(input, def);
+}
+
+export function textarea(def: SchemaItem): Field {
+  const input = ownKeys(util.h("textarea", { class: "f-input wide", rows: def.rows ?? 3 }));
+  input.addEventListener("input", () => def.set?.(input.value));
+  return shown(input, def);
+}
+
+export function select(def: SchemaItem): Field {
+  const pairs = (def.options ?? []).map((entry) => (typeof entry === "object" ? entry : [entry, entry]));
+  const options = pairs.map(([value, label]) => util.h("option", { value: String(value) }, label));
+  const input = ownKeys(util.h("select", { class: "f-input" }, options));
+  input.addEventListener("change", () => def.set?.(input.value));
+  return shown(input, def);
+}
+
+export function color(def: SchemaItem): Field {
+  const input = util.h("input", { type: "color", class: "f-color" });
+  input.addEventListener("input", () => def.set?.(input.value));
+  const refresh = () => {
+    const value = String(def.get?.());
+    if (HEX.test(value)) input.value = value;
+  };
+  refresh();
+  return { el: input, input, refresh };
+}
+
+export function checkbox(def: SchemaItem): Field {
+  const input = util.h("input", { type: "checkbox" });
+  input.addEventListener("change", () => def.set?.(input.checked));
+  const refresh = () => {
+    input.checked = Boolean(def.get?.());
+  };
+  refresh();
+  return { el: input, input, refresh };
+}
+
+export function range(def: SchemaItem): Field {
+  const { min, max, step = 1, suffix = "" } = def;
+  const input = util.h("input", { type: "range", min, max, step });
+  const value = util.h("span", { class: "f-value" });
+  const show = (v: string | number) => {
+    value.textContent = `${v}${suffix}`;
+  };
+  input.addEventListener("input", () => {
+    def.set?.(Number(input.value));
+    show(input.value);
+  });
+  const refresh = () => {
+    const v = Number(def.get?.()) || 0;
+    input.value = String(v);
+    show(Number(v.toFixed(3)));
+  };
+  refresh();
+  return { el: util.h("span", { class: "f-range" }, input, value), input, refresh };
+}
+
+export function button(def: SchemaItem): Field {
+  const props = { type: "button", class: "btn small", onclick: () => def.run?.() };
+  return { el: util.h("button", props, def.label ?? ""), refresh() {} };
+}

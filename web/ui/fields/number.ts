@@ -1,0 +1,127 @@
+import type { FieldInfo, SchemaItem } from "../../core/defs";
+import { util } from "../../core/util";
+import type { Field } from "../api";
+import { OWN_ESCAPE } from "../modal";
+
+const HINT = "Kéo trái/phải để đổi, bấm để gõ số (Shift: nhanh, Ctrl: chậm)";
+/** Pixels before a press becomes a drag. */
+const SLACK = 3;
+
+function decimalsOf({ decimals, step = 1 }: SchemaItem): number {
+  return decimals ?? (step < 0.1 ? 2 : step < 1 ? 1 : 0);
+}
+
+/** A value shown as text: dragging changes it, a click or Enter opens a box to type in. */
+export function number(def: SchemaItem): Field {
+  const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY, step = 1, suffix = "" } = def;
+  const digits = decimalsOf(def);
+  const read = () => Number(def.get?.()) || 0;
+  // Adding 0 turns a negative zero into a plain one.
+  const rounded = (v: number) => Number(v.toFixed(digits)) + 0;
+  const apply = (v: number, info: FieldInfo) => def.set?.(rounded(util.clamp(v, min, max)), info);
+
+  const display = util.h("span", { class: "scrub", tabindex: 0, role: "button", title: HINT });
+  const el = util.h("span", { class: "f-number" }, display);
+  const show = (v: number) => {
+    display.textContent = rounded(v).toFixed(digits) + suffix;
+  };
+  const refresh = () => show(read());
+
+  const type = (byKey: boolean) => {
+    const text = String(rounded(read()));
+    typingBox(display, text, (typed, left) => {
+      const v = typed === null ? Number.NaN : Number.parseFloat(typed.replace(",", "."));
+      if (Number.isFinite(v)) apply(v, { typed: true });
+      refresh();
+      if (byKey && !left) display.focus();
+    });
+  };
+
+  display.addEventListener("keydown", (event) => {
+    if (event.key !== "Enter") return;
+    event.preventDefault();
+    event.stopPropagation();
+    type(true);
+  });
+  display.addEventListener("pointerdown", (event) => {
+    if (event.button !== 0) return;
+    const v0 = read();
+    let changed = false;
+    const change = (dx: number, scale: number) => {
+      const v = util.clamp(v0 + dx * step * scale, min, max);
+      apply(v, { scrub: true, first: !changed, v0 });
+      changed = true;
+      show(v);
+    };
+    drag(display, event, change, () => !changed && type(false));
+  });
+
+  refresh();
+  return { el, refresh };
+}
+
+/** Follows a press until its release; `still` runs when the pointer never left its place. */
+function drag(
+  on: HTMLElement,
+  press: PointerEvent,
+  change: (dx: number, scale: number) => void,
+  still: () => void,
+): void {
+  const following = new AbortController();
+  const { signal } = following;
+  let moved = false;
+  on.setPointerCapture(press.pointerId);
+  on.addEventListener(
+    "pointermove",
+    (event) => {
+      const dx = event.clientX - press.clientX;
+      moved ||= Math.abs(dx) >= SLACK;
+      if (moved) change(dx, event.shiftKey ? 10 : event.ctrlKey ? 0.1 : 1);
+    },
+    { signal },
+  );
+  on.addEventListener(
+    "pointerup",
+    () => {
+      following.abort();
+      still();
+    },
+    { signal },
+  );
+  on.addEventListener("pointercancel", () => following.abort(), { signal });
+}
+
+/**
+ * Stands in for `display` while a number is typed. `done` gets the text, or null when it was given up, and
+ * whether the focus has already gone elsewhere.
+ */
+function typingBox(
+  display: HTMLElement,
+  text: string,
+  done: (typed: string | null, left: boolean) => void,
+): void {
+  const input = util.h("input", {
+    class: "f-input f-typing",
+    value: text,
+    inputmode: "decimal",
+    [OWN_ESCAPE]: true,
+  });
+  let open = true;
+  const finish = (typed: string | null, left = false) => {
+    if (!open) return;
+    open = false;
+    input.replaceWith(display);
+    done(typed, left);
+  };
+  input.addEventListener("keydown", (event) => {
+    event.stopPropagation();
+    if (event.isComposing) return;
+    if (event.key === "Enter") finish(input.value);
+    else if (event.key === "Escape") finish(null);
+  });
+  // Leaving the box as it was must not round the value or level several selected layers.
+  input.addEventListener("blur", () => finish(input.value === text ? null : input.value, true));
+  display.replaceWith(input);
+  input.focus();
+  input.select();
+}

@@ -1,0 +1,124 @@
+import { App } from "../core/app";
+import type { PopupMenuItem } from "../core/defs";
+import { util } from "../core/util";
+import { type ToolkitApi, UI } from "./api";
+import "./menu.css";
+
+const BASE_LAYER = 11000;
+const EDGE = 4;
+
+/** The open menus, one for each level. */
+const open: HTMLElement[] = [];
+/** The row that each submenu belongs to. */
+const parents = new WeakMap<HTMLElement, HTMLElement>();
+
+function closeFrom(level: number): void {
+  for (const menu of open.splice(level)) {
+    menu.remove();
+    parents.get(menu)?.classList.remove("open");
+  }
+}
+
+function onPress(event: PointerEvent): void {
+  if (!(event.target as Element).closest?.(".menu-popup, .mb-item")) UI.closeMenus();
+}
+
+function openSubmenu(row: HTMLElement, submenu: NonNullable<PopupMenuItem["submenu"]>, level: number): void {
+  if (row.classList.contains("open")) return;
+  const { left, right, top } = row.getBoundingClientRect();
+  const items = typeof submenu === "function" ? submenu() : submenu;
+  parents.set(UI.popupMenu(items, right - 2, top - 4, level + 1, { flipLeft: left }), row);
+  row.classList.add("open");
+}
+
+function menuRow(item: PopupMenuItem, level: number): HTMLElement {
+  const { submenu } = item;
+  const disabled = item.enabled?.() === false;
+  const classes = ["menu-item", disabled && "disabled", submenu && "has-sub"].filter(Boolean).join(" ");
+  const row = util.h(
+    "div",
+    { class: classes },
+    util.h("span", { class: "mi-check", text: item.checked?.() ? "✓" : "" }),
+    util.h("span", { class: "mi-label", text: item.label ?? "" }),
+    util.h("span", { class: "mi-key", text: item.shortcut ?? "" }),
+    util.h("span", { class: "mi-arrow", text: submenu ? "▸" : "" }),
+  );
+  if (disabled) return row;
+  row.addEventListener("pointerenter", (event) => {
+    if (!submenu) closeFrom(level + 1);
+    else if (event.pointerType !== "touch") openSubmenu(row, submenu, level);
+  });
+  row.addEventListener("click", (event) => {
+    if (submenu) {
+      event.stopPropagation();
+      openSubmenu(row, submenu, level);
+      return;
+    }
+    UI.closeMenus();
+    // The menus are gone before the action starts: it may open a dialog or another menu.
+    setTimeout(() => item.run?.());
+  });
+  return row;
+}
+
+/** Puts the menu at (x, y), moved and shortened so that it stays inside the window. */
+function place(menu: HTMLElement, x: number, y: number, flipLeft?: number): void {
+  const W = window.innerWidth;
+  const H = window.innerHeight;
+  let box = menu.getBoundingClientRect();
+  if (box.height > H - 60) {
+    y = Math.max(EDGE, Math.min(y, 32));
+    Object.assign(menu.style, { maxHeight: `${H - y - 6}px`, overflowY: "auto" });
+    box = menu.getBoundingClientRect();
+  }
+  const beside = flipLeft === undefined ? W - box.width - EDGE : flipLeft - box.width + 2;
+  if (x + box.width > W - EDGE) x = beside;
+  if (y + box.height > H - EDGE) y = H - box.height - EDGE;
+  menu.style.left = `${Math.max(EDGE, x)}px`;
+  menu.style.top = `${Math.max(EDGE, y)}px`;
+}
+
+export const menus = {
+  popupMenu(
+    items: readonly PopupMenuItem[],
+    x: number,
+    y: number,
+    level = 0,
+    options: { flipLeft?: number } = {},
+  ): HTMLElement {
+    closeFrom(level);
+    const menu = util.h(
+      "div",
+      { class: level > 0 ? "menu-popup menu-sub" : "menu-popup", style: { zIndex: BASE_LAYER + level } },
+      items.map((item) => (item.separator ? util.h("div", { class: "menu-sep" }) : menuRow(item, level))),
+    );
+    document.body.append(menu);
+    place(menu, x, y, options.flipLeft);
+    open.push(menu);
+    if (level === 0) document.addEventListener("pointerdown", onPress, true);
+    return menu;
+  },
+
+  closeMenus(): void {
+    closeFrom(0);
+    document.removeEventListener("pointerdown", onPress, true);
+    for (const item of document.querySelectorAll(".mb-item.open")) item.classList.remove("open");
+  },
+
+  commandItem(id: string, overrides?: Partial<PopupMenuItem>): PopupMenuItem {
+    const command = App.reg.commands.get(id);
+    if (!command) return { label: id, enabled: () => false };
+    return {
+      label: command.label,
+      shortcut: App.Keyboard?.label(id),
+      enabled: command.enabled,
+      checked: command.checked,
+      run: () => void App.runCommand(id),
+      ...overrides,
+    };
+  },
+
+  shortcutLabel(spec: string | string[] | null | undefined): string {
+    return (Array.isArray(spec) ? spec[0] : spec) ?? "";
+  },
+} satisfies Partial<ToolkitApi>;

@@ -1,0 +1,29 @@
+import { util } from "../core/util";
+import type { ToastKind, ToolkitApi } from "./api";
+import "./toast.css";
+
+const MOST = 4;
+const STAYS = 2200;
+const ERROR_STAYS = 4500;
+/** From the start of the fade to the removal. */
+const FADES = 500;
+
+function box(): HTMLElement {
+  const found = document.getElementById("toasts");
+  if (found) return found;
+  const made = util.h("div", { id: "toasts", role: "status" });
+  document.body.append(made);
+  return made;
+}
+
+export const toasts = {
+  toast(message: string, kind?: ToastKind): void {
+    const list = box();
+    const toast = util.h("div", { class: kind ? `toast ${kind}` : "toast", text: message });
+    list.append(toast);
+    while (list.childElementCount > MOST) list.firstElementChild?.remove();
+    const stays = kind === "error" ? ERROR_STAYS : STAYS;
+    setTimeout(() => toast.classList.add("out"), stays);
+    setTimeout(() => toast.remove(), stays + FADES);
+  },
+} satisfies Partial<ToolkitApi>;
