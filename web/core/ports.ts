@@ -59,6 +59,12 @@ export interface VolumeApi {
   gainOf(layer: Layer, t: number): number;
 }
 
+/** Durations that follow the content. */
+export interface AutoFitApi {
+  /** Fits every composition that asks for it. `inTx`: inside an edit, which reports the change itself. */
+  apply(options?: { inTx?: boolean }): boolean;
+}
+
 /** The contact for help and the installation guide. */
 export interface SupportApi {
   button(options?: { cls?: string; text?: string; icon?: string }): HTMLElement;
@@ -99,6 +105,7 @@ declare module "./app" {
     ProjectFile: ProjectFileApi;
     Inplace?: InplaceApi;
     Volume?: VolumeApi;
+    AutoFit?: AutoFitApi;
     Support?: SupportApi;
     Masks?: MasksApi;
     DistortWarp?: DistortWarpApi;

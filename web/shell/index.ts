@@ -3,3 +3,4 @@ import "./keyboard";
 import "./commands";
 import "./keyboard/editor";
 import "./help";
+import "./comp-dialog";

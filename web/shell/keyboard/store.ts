@@ -1,4 +1,5 @@
 import type { KeySpec } from "../../core/defs";
+import { stored } from "../../core/stored";
 import { UI } from "../../ui/api";
 import { Keyboard, type KeyboardApi, type KeyOverrides } from "./api";
 import { combosOf } from "./names";
@@ -14,9 +15,9 @@ interface Stored {
   overrides?: unknown;
 }
 
-function readOverrides(stored: unknown): KeyOverrides | null {
-  if (!stored || typeof stored !== "object" || Array.isArray(stored)) return null;
-  return new Map(Object.entries(stored).map(([id, specs]) => [id, combosOf(specs as KeySpec)]));
+function readOverrides(raw: unknown): KeyOverrides | null {
+  if (!raw || typeof raw !== "object" || Array.isArray(raw)) return null;
+  return new Map(Object.entries(raw).map(([id, specs]) => [id, combosOf(specs as KeySpec)]));
 }
 
 function upgrade(version = 1): void {
@@ -32,24 +33,13 @@ export const store = {
   RESERVED_V18: ["P", "S", "R", "T", "A", "U", "Shift+P", "Shift+S", "Shift+R", "Shift+T", "Shift+A"],
 
   save() {
-    try {
-      const overrides = Object.fromEntries(Keyboard.overrides);
-      localStorage.setItem(STORAGE_KEY, JSON.stringify({ version: VERSION, overrides }));
-    } catch {
-      // Without storage the keys last until the page is reloaded.
-    }
+    stored.write(STORAGE_KEY, { version: VERSION, overrides: Object.fromEntries(Keyboard.overrides) });
   },
 
   load() {
-    Keyboard.overrides = new Map();
-    try {
-      const stored = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "null") as Stored | null;
-      if (!stored) return;
-      Keyboard.overrides = readOverrides(stored.overrides) ?? new Map();
-      upgrade(stored.version);
-    } catch {
-      Keyboard.overrides = new Map();
-    }
+    const keymap = stored.read(STORAGE_KEY) as Stored | null | undefined;
+    Keyboard.overrides = readOverrides(keymap?.overrides) ?? new Map();
+    if (keymap) upgrade(keymap.version);
   },
 
   /** Version 2 gave some keys to the commands that reveal properties: other commands hand them back. */

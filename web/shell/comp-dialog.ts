@@ -1,0 +1,95 @@
+import { App } from "../core/app";
+import type { Composition } from "../core/records";
+import { util } from "../core/util";
+import { Project } from "../model/project-api";
+import { UI } from "../ui/api";
+import "./api";
+import { SIZE_PRESETS, type SizePreset } from "./size-presets";
+
+type Settings = Pick<Composition, "name" | "width" | "height" | "fps" | "duration" | "bg" | "autoFit">;
+
+const FPS = [24, 25, 30, 60];
+const NO_PRESET = ["", "— Chọn kích thước nhanh —"] as const;
+
+const sizeOf = ({ width, height }: SizePreset): string => `${width}x${height}`;
+
+function form(copy: Settings): HTMLElement {
+  const pixels = { type: "number", min: 16, max: 7680, step: 10, decimals: 0 };
+  const presets = SIZE_PRESETS.map((preset) => [sizeOf(preset), preset.label] as const);
+  const choose = (value: string) => {
+    const preset = SIZE_PRESETS.find((one) => sizeOf(one) === value);
+    if (preset) Object.assign(copy, { width: preset.width, height: preset.height });
+    for (const field of fields) field.refresh();
+    // A list that has the focus keeps its choice on a refresh; this one only offers sizes.
+    (fields[1].input as HTMLSelectElement).value = "";
+  };
+  const element = util.h("div");
+  const fields = UI.buildSchema(
+    element,
+    [
+      { type: "text", label: "Tên", key: "name" },
+      {
+        type: "select",
+        label: "Kích thước nhanh",
+        options: [NO_PRESET, ...presets],
+        get: () => "",
+        set: choose,
+      },
+      { ...pixels, label: "Rộng (px)", key: "width" },
+      { ...pixels, label: "Cao (px)", key: "height" },
+      {
+        type: "select",
+        label: "FPS",
+        options: FPS,
+        get: () => copy.fps,
+        set: (value) => {
+          copy.fps = Number(value);
+        },
+      },
+      {
+        type: "number",
+        label: "Thời lượng (giây)",
+        key: "duration",
+        min: 0.1,
+        max: 3600,
+        step: 0.5,
+        decimals: 1,
+      },
+      { type: "checkbox", label: "Tự khớp thời lượng", key: "autoFit" },
+      { type: "color", label: "Màu nền", key: "bg" },
+    ],
+    {
+      get: (key) => copy[key as keyof Settings],
+      set: (key, value) => Object.assign(copy, { [key]: value }),
+    },
+  );
+  return element;
+}
+
+/** Edits a copy of the open composition's settings; "Áp dụng" makes them one step. */
+UI.compDialog = () => {
+  const { name, width, height, fps, duration, bg, autoFit } = App.project.comp;
+  const copy: Settings = { name, width, height, fps, duration, bg, autoFit: autoFit === true };
+  const apply = () =>
+    App.edit("Cài đặt bố cục", () => {
+      Project.setComp(copy);
+      // In the same step, so that the duration follows the content at once.
+      if (copy.autoFit) App.AutoFit?.apply({ inTx: true });
+    });
+  UI.dialog({
+    title: "Cài đặt bố cục",
+    width: 420,
+    content: form(copy),
+    buttons: [
+      { label: "Hủy" },
+      {
+        label: "Áp dụng",
+        primary: true,
+        run(close) {
+          apply();
+          close();
+        },
+      },
+    ],
+  });
+};
