@@ -1,0 +1,165 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../core/app";
+import { Project } from "../project-api";
+import { clip, events, toast } from "../test-kit";
+
+beforeEach(() => {
+  Project.newProject();
+  App.project._timeStack = {};
+  toast.mockClear();
+});
+afterEach(() => vi.restoreAllMocks());
+
+test("a new project replaces everything that was open", () => {
+  clip();
+  Project.openComp(Project.createComp());
+  App.state.time = 4;
+  Project.newProject();
+  const { comp, layers, store, nav, nextLayerId, nextCompId } = App.project;
+  expect({ ...comp }).toMatchObject({ id: "C1", name: "Bố cục 1", fps: 30, duration: 10, autoFit: true });
+  expect({ layers, store, nav, nextLayerId, nextCompId, time: App.state.time }).toEqual({
+    layers: [],
+    store: {},
+    nav: ["C1"],
+    nextLayerId: 1,
+    nextCompId: 2,
+    time: 0,
+  });
+});
+
+test("ids skip the ones in use; counters rise above them", () => {
+  Project.createComp();
+  App.project.nextCompId = 2;
+  expect([Project.allocCompId(), App.project.nextCompId]).toEqual(["C3", 4]);
+  clip({ id: "L5" });
+  clip({ id: "L12" });
+  App.project.nextLayerId = 3;
+  Project.syncIdCounters();
+  expect(App.project.nextLayerId).toBe(13);
+  expect(["C12", "L0", "abc", "x007"].map(Project.idNum)).toEqual([12, 0, 0, 7]);
+});
+
+test("a new composition takes the open one's settings and the next name", () => {
+  Project.setComp({ width: 640, fps: 24, autoFit: false });
+  Project.createComp({ name: "A", id: "C1" });
+  const id = Project.createComp({ duration: 3 });
+  expect(App.project.store[id]?.comp).toMatchObject({
+    id: "C3",
+    name: "Bố cục 3",
+    width: 640,
+    fps: 24,
+    duration: 3,
+    autoFit: false,
+  });
+});
+
+test.each([
+  [
+    { width: 15.4, fps: 200, duration: 0 },
+    { width: 16, fps: 120, duration: 0.1 },
+  ],
+  [
+    { fps: 5, duration: 0 },
+    { fps: 5, duration: 0.2 },
+  ],
+  [
+    { height: 720.5, autoFit: 0 as never },
+    { height: 721, autoFit: false },
+  ],
+  [
+    { width: Number.NaN, duration: Number.NaN },
+    { width: 16, duration: 0.1 },
+  ],
+])("settings %o are pulled to %o", (patch, result) => {
+  Project.setComp(patch);
+  expect(App.project.comp).toMatchObject(result);
+});
+
+test("opening and going back keep playheads, path and the selected host", () => {
+  const child = Project.createComp();
+  const host = clip({ type: "comp", start: 4, srcOffset: 1, data: { compId: child } });
+  App.state.time = 6;
+  const seen = events();
+  Project.openComp(child, { fromLayer: host });
+  expect(seen).toEqual([
+    "comp:changed",
+    "selection:changed",
+    "project:changed",
+    "nav:changed",
+    "time:changed",
+  ]);
+  expect([App.state.time, App.project.nav]).toEqual([3, ["C1", child]]);
+  expect(Project.closeComp()).toBe(true);
+  expect([App.state.time, App.state.selection, App.project.nav]).toEqual([6, [host.id], ["C1"]]);
+  expect(Project.closeComp()).toBe(false);
+});
+
+test.each([
+  [{ time: 99 }, 299 / 30],
+  [{ time: 1.01 }, 1],
+  [{}, 0],
+])("a composition opened with %o starts at %s", (options, time) => {
+  App.state.time = 2;
+  Project.openComp(Project.createComp(), options);
+  expect(App.state.time).toBeCloseTo(time);
+});
+
+test("opening another composition leaves the order of the table", () => {
+  const ids = ["C1", Project.createComp(), Project.createComp()];
+  Project.openComp(ids[1]!);
+  expect([...App.project.comps.keys()]).toEqual(ids);
+  expect(Object.keys(App.project.store)).toEqual([ids[0], ids[2]]);
+  expect(Project.allComps().map((data) => data.id)).toEqual([ids[1], ids[0], ids[2]]);
+});
+
+test("work inside another composition is silent and always switches back", () => {
+  const [a, b] = [Project.createComp(), Project.createComp()];
+  const seen = events();
+  const inner = Project.withComp(
+    a,
+    () => Project.withComp(b, () => App.project.comp.id) + App.project.comp.id,
+  );
+  expect(inner).toBe(b + a);
+  const fail = () => {
+    throw new Error("x");
+  };
+  expect(() => Project.withComp(a, fail)).toThrow("x");
+  expect(() => Project.withComp("C99", () => {})).toThrow("C99");
+  expect([App.project.comp.id, seen]).toEqual(["C1", []]);
+});
+
+test("a composition in use is kept, wherever the layer is", () => {
+  const [used, holder, free] = [Project.createComp(), Project.createComp(), Project.createComp()];
+  App.registerLayerType({ id: "switch", hostsComp: true });
+  Project.withComp(holder, () => clip({ type: "switch", data: { compId: used } }));
+  expect([used, "C1", "C99"].map((id) => Project.removeComp(id))).toEqual([false, false, false]);
+  expect(toast.mock.calls).toEqual([["Bố cục đang được dùng trong một lớp, hãy xóa lớp đó trước.", "error"]]);
+  expect(Project.removeComp(free)).toBe(true);
+});
+
+test("containment is found through nested compositions; very deep nesting counts as a loop", () => {
+  const ids = [...Array(12)].map(() => Project.createComp());
+  const hosts = ids.slice(1).map((id, i) =>
+    Project.withComp(ids[i]!, () => {
+      clip({ type: "comp", data: { compId: id } });
+      return clip({ type: "comp", data: { compId: id } });
+    }),
+  );
+  expect(Project.compUses(ids[6]!, ids[9]!)).toBe(true);
+  expect(Project.compUses(ids[6]!, "C1")).toBe(false);
+  expect(Project.compUses(ids[0]!, "C1")).toBe(true);
+  const path = Project.compPath(ids[2]!, ids[4]!);
+  expect(path?.map((layer) => layer.data.compId)).toEqual([ids[3], ids[4]]);
+  expect(Project.compPath(ids[4]!, ids[2]!)).toBeNull();
+  expect(Project.compIdOf(hosts[3])).toBe(ids[3]);
+});
+
+test("a composition from a file without automatic duration keeps it off", () => {
+  expect(Project.adoptComp({ name: "Cũ", custom: 1 } as never)).toMatchObject({
+    name: "Cũ",
+    custom: 1,
+    fps: 30,
+    autoFit: false,
+  });
+  expect(Project.adoptComp({ autoFit: 1 as never }).autoFit).toBe(true);
+});

@@ -1,0 +1,69 @@
+import { vi } from "vitest";
+import { App } from "../core/app";
+import "../core/util";
+import type { Layer } from "../core/records";
+import { History } from "./history-api";
+import { Project } from "./project-api";
+import { Tracks } from "./tracks-api";
+import ".";
+
+/** What the document calls of later folders, standing still. */
+export const toast = vi.fn();
+App.UI = { toast } as never;
+App.Engine = { pause() {} } as never;
+App.Renderer = { request() {} } as never;
+App.Media = { reset() {} } as never;
+App.Viewer = { resetViews() {} } as never;
+App.clipSpeed = (layer) => layer?.speed ?? 1;
+
+if (!History.commit) {
+  Object.assign(History, {
+    clear() {},
+    commit<T>(_label: string, work: () => T): T {
+      const result = work();
+      Tracks.normalize();
+      return result;
+    },
+  });
+}
+
+const size = () => ({ w: 1000, h: 500 });
+App.registerLayerType({ id: "solid", label: "Màu", defaultDuration: 10_000, getSize: size });
+App.registerLayerType({ id: "text", label: "Chữ" });
+App.registerLayerType({ id: "drawing", label: "Vẽ" });
+const fillMedia = (layer: Layer, options: Record<string, unknown>) => {
+  layer.data.mediaId = options.mediaId as string;
+};
+for (const kind of ["image", "video", "audio"] as const) {
+  App.registerLayerType({
+    id: kind,
+    label: kind,
+    mediaKind: kind,
+    hasAudio: kind !== "image",
+    create: fillMedia,
+    getSize: size,
+  });
+}
+App.registerLayerType({
+  id: "comp",
+  label: "Bố cục",
+  create: (layer, options) => {
+    layer.data.compId = options.compId as string;
+  },
+});
+
+/** A clip of the open composition with exactly these fields, below the ones before. */
+export function clip(fields: Partial<Layer> = {}): Layer {
+  const layer = Object.assign(Project.makeBase(fields.type ?? "text"), fields);
+  App.project.layers.push(layer);
+  return layer;
+}
+
+/** Layer ids by row, from the top. */
+export const order = () => App.project.layers.map((layer) => `${layer.name}:${layer.row}`).join(" ");
+
+export function events(): string[] {
+  const seen: string[] = [];
+  vi.spyOn(App, "emit").mockImplementation(((name: string) => void seen.push(name)) as never);
+  return seen;
+}
