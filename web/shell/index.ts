@@ -1,6 +1,10 @@
 /** The window around the panels: one import for each part, in load order. */
 import "./keyboard";
+import "./docks";
+import "./shell.css";
+import "./build";
 import "./commands";
+import "./workspaces";
 import "./keyboard/editor";
 import "./help";
 import "./comp-dialog";

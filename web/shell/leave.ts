@@ -1,3 +1,4 @@
+import { App } from "../core/app";
 import { OrderedList } from "../core/ordered";
 
 /** What has to happen before the page goes away, in this order; no other code listens for it. */
@@ -9,3 +10,17 @@ export interface LeaveStep {
 }
 
 export const leaveSteps = new OrderedList<LeaveStep>("Rời trang");
+
+leaveSteps.add({
+  id: "question",
+  order: 100,
+  run(event) {
+    if (!App.state.dirty) return;
+    event.preventDefault();
+    event.returnValue = "";
+  },
+});
+
+export function followLeaving(): void {
+  window.addEventListener("beforeunload", (event) => leaveSteps.first((step) => step.run(event)));
+}

@@ -1,0 +1,59 @@
+import { App } from "../core/app";
+import { stored } from "../core/stored";
+import { util } from "../core/util";
+import { UI, type UIApi } from "../ui/api";
+import { addPanelDef, LS_LAYOUT, restore } from "./docks/layout";
+import { createPanels, syncMultiPanels } from "./docks/members";
+import { panels } from "./docks/panels";
+import { followPointer } from "./docks/pointer";
+import { watchScrolls } from "./docks/scroll-memory";
+import { layout } from "./docks/state";
+import { followFileDrops } from "./file-drop";
+import { followLeaving } from "./leave";
+import { followPresses, renderMenubar } from "./menubar";
+import { updateTitle } from "./title";
+import { followRegistry, renderToolbar, updateToolbar } from "./toolbar";
+
+function followEvents(): void {
+  App.on("registry:changed", (change) => {
+    if (!App.ready) return;
+    followRegistry(change);
+    const late = change.kind === "panel" && !panels.has(change.id) && App.reg.panels.get(change.id);
+    if (late) addPanelDef(late);
+  });
+  App.on("keymap:changed", () => renderToolbar());
+  App.on("tool:changed", updateToolbar);
+  App.on("history:changed", updateToolbar);
+  App.on("selection:changed", updateToolbar);
+  App.on("dirty:changed", updateTitle);
+  App.on("comp:changed", updateTitle);
+  App.on("comp:changed", syncMultiPanels);
+  App.on("comps:changed", syncMultiPanels);
+  App.on("nav:changed", syncMultiPanels);
+}
+
+const shell = {
+  build() {
+    const root = document.getElementById("app")!;
+    const menubar = util.h("div", { class: "menubar" });
+    const toolbar = util.h("div", { class: "toolbar" });
+    const main = util.h("div", { class: "main" });
+    root.replaceChildren(menubar, toolbar, main);
+
+    layout.area = main;
+    watchScrolls(main);
+    followPointer(main);
+    createPanels();
+    restore(stored.read(LS_LAYOUT));
+
+    renderMenubar(menubar);
+    renderToolbar(toolbar);
+    followPresses();
+    followEvents();
+    syncMultiPanels();
+    followFileDrops(root);
+    followLeaving();
+  },
+} satisfies Partial<UIApi>;
+
+Object.assign(UI, shell);

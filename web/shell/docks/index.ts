@@ -1,0 +1,4 @@
+/** The dock area with its tabbed panels, in load order. */
+import "./docks.css";
+import "./members";
+import "./workspaces";

@@ -1,0 +1,95 @@
+import { App } from "../../core/app";
+import type { PanelDef } from "../../core/defs";
+import { stored } from "../../core/stored";
+import { UI } from "../../ui/api";
+import type { LayoutSnapshot } from "./api";
+import { defaultTree } from "./default-tree";
+import { createPanel, currentInstance, instancesOf, panels, tell } from "./panels";
+import { bringForward, render } from "./render";
+import { readTree, saveNode } from "./saved";
+import { layout } from "./state";
+import type { DockGroup } from "./tree";
+
+export const LS_LAYOUT = "svl.layout.v1";
+
+const definitions = () => App.reg.panels.registered();
+
+const names = {
+  savedId: (id: string) => panels.get(id)?.def.id ?? id,
+  panelsOf(savedId: string): string[] {
+    const def = App.reg.panels.get(savedId);
+    if (def?.multi) return instancesOf(savedId).map((record) => record.id);
+    return def || panels.has(savedId) ? [savedId] : [];
+  },
+};
+
+export function snapshot(): LayoutSnapshot {
+  const { root } = layout.tree;
+  return { v: 1, tree: root && saveNode(root, names), known: definitions().map((def) => def.id) };
+}
+
+/** The store keeps the last layout that had panels. */
+export function saveLayout(): void {
+  if (layout.tree.root && layout.area) stored.write(LS_LAYOUT, snapshot());
+}
+
+export const firstGroup = (): DockGroup | null => layout.tree.groups()[0] ?? null;
+
+export const slotGroup = (def: PanelDef) => layout.tree.groupBySlot(def.dock);
+
+/** Where a panel goes that the user did not ask for. */
+const quietPlace = (def: PanelDef) => slotGroup(def) ?? layout.tree.groupBySlot("right") ?? firstGroup();
+
+function useDefaultTree(): void {
+  const shown = App.reg.panels.sorted().filter((def) => !def.startHidden);
+  const placed = shown.map((def) => ({ id: def.multi ? currentInstance(def) : def.id, slot: def.dock }));
+  layout.tree.root = defaultTree(placed, window.innerWidth, window.innerHeight);
+}
+
+/** Panels that the program did not have yet when the layout was saved. One that was closed stays closed. */
+function addNewPanels(known: readonly unknown[]): void {
+  for (const def of definitions()) {
+    const old = def.multi || def.startHidden || known.includes(def.id);
+    if (old || !panels.has(def.id) || layout.tree.groupOf(def.id)) continue;
+    layout.tree.append(def.id, quietPlace(def), false);
+  }
+}
+
+/** A layout without any timeline gets that of the open composition, unless the user closed it. */
+function addTimeline(): void {
+  const docked = layout.tree.groups().flatMap((group) => group.tabs);
+  const def = App.reg.panels.get("timeline");
+  if (!def || docked.some((id) => panels.get(id)?.inst) || UI.panelClosedByUser(def.id)) return;
+  const id = currentInstance(def);
+  if (panels.has(id)) layout.tree.append(id, slotGroup(def) ?? firstGroup(), true);
+}
+
+/** Arranges the panels as in the snapshot; without a usable one, in the standard way. */
+export function restore(saved: unknown): void {
+  const { tree, known } = (saved ?? {}) as Partial<LayoutSnapshot>;
+  layout.tree = readTree(tree, names);
+  if (layout.tree.root) {
+    addNewPanels(Array.isArray(known) ? known : []);
+    addTimeline();
+  } else useDefaultTree();
+  render();
+}
+
+/** A panel registered after the start takes its place at every start, since its plugin comes late each time. */
+export function addPanelDef(def: PanelDef): void {
+  if (def.multi || panels.has(def.id)) return;
+  createPanel(def, null, def.id);
+  if (!layout.tree.groupOf(def.id)) layout.tree.append(def.id, quietPlace(def), false);
+  render();
+}
+
+/** Brings a docked panel to the front of its group; `byUser` when its tab was clicked or dropped. */
+export function setActive(id: string, byUser = false): void {
+  const group = layout.tree.groupOf(id);
+  if (!group) return;
+  bringForward(group, id);
+  tell(panels.get(id), "onShow");
+  if (byUser) tell(panels.get(id), "onActivated");
+  App.emit("panel:shown", { id });
+  saveLayout();
+}

@@ -1,0 +1,117 @@
+import { App } from "../../core/app";
+import { UI, type UIApi } from "../../ui/api";
+import type { PanelRecord } from "./api";
+import { firstGroup, saveLayout, setActive, slotGroup } from "./layout";
+import { createPanel, currentInstance, destroyPanel, instanceId, instancesOf, panels } from "./panels";
+import { refreshTitles, render } from "./render";
+import { layout } from "./state";
+
+/** Docks a panel that stands nowhere, in front: beside its own kind, else at home, else anywhere. */
+function dockInFront(record: PanelRecord): void {
+  const { tree } = layout;
+  const sibling = instancesOf(record.def.id).find((other) => tree.groupOf(other.id));
+  const place = (sibling && tree.groupOf(sibling.id)) ?? slotGroup(record.def) ?? firstGroup();
+  tree.append(record.id, place, true);
+  render();
+}
+
+function changed(): void {
+  render();
+  saveLayout();
+  App.emit("layout:changed");
+}
+
+const members = {
+  openPanel(defId, key, options = {}) {
+    const def = App.reg.panels.get(defId);
+    if (!def) return null;
+    const inst = def.multi ? { key: key ?? def.defaultKey?.() ?? "" } : null;
+    const id = inst ? instanceId(defId, inst.key) : defId;
+    const record = panels.get(id) ?? createPanel(def, inst, id);
+    layout.closedByUser.delete(defId);
+    if (!layout.tree.groupOf(id)) dockInFront(record);
+    else if (options.activate !== false) setActive(id);
+    saveLayout();
+    return record;
+  },
+
+  closePanel(id, byUser = false) {
+    const record = panels.get(id);
+    if (!record) return;
+    layout.tree.detach(id);
+    if (record.inst) {
+      destroyPanel(record);
+      if (byUser && instancesOf(record.def.id).length === 0) layout.closedByUser.add(record.def.id);
+    }
+    record.def.visible = false;
+    changed();
+  },
+
+  activatePanel(id) {
+    const record = panels.get(id) ?? instancesOf(id)[0];
+    if (!record) return;
+    if (layout.tree.groupOf(record.id)) setActive(record.id);
+    else dockInFront(record);
+    App.emit("panel:shown", { id: record.id });
+  },
+
+  togglePanel(id) {
+    const def = App.reg.panels.get(id);
+    if (def?.multi) {
+      const open = instancesOf(id);
+      for (const { id: instance } of open) UI.closePanel(instance, true);
+      if (open.length === 0) UI.openPanel(id, def.defaultKey?.());
+      return;
+    }
+    const record = panels.get(id);
+    if (!record) return;
+    if (layout.tree.groupOf(id)) UI.closePanel(id, true);
+    else {
+      dockInFront(record);
+      saveLayout();
+    }
+  },
+
+  movePanel(id, target, side) {
+    const group = layout.tree.groupOf(target);
+    if (!group || !panels.has(id)) return false;
+    if (side === "center") layout.tree.dockTab(id, group);
+    else layout.tree.dockSide(id, group, side);
+    changed();
+    return true;
+  },
+
+  panelVisible(id) {
+    const records = App.reg.panels.get(id)?.multi ? instancesOf(id) : [panels.get(id)];
+    return records.some((record) => record && layout.tree.groupOf(record.id));
+  },
+
+  panelClosedByUser: (defId) => layout.closedByUser.has(defId),
+
+  refreshTabs: refreshTitles,
+
+  dockInfo: () =>
+    layout.tree.groups().map(({ id, slot, tabs, active }) => ({ id, slot, tabs: [...tabs], active })),
+} satisfies Partial<UIApi>;
+
+Object.assign(UI, members);
+
+/** Keeps the instances in step with the project: the open composition in front, deleted ones gone. */
+export function syncMultiPanels(): void {
+  if (!layout.area || !App.project?.comp) return;
+  for (const def of App.reg.panels.registered().filter((one) => one.multi)) {
+    for (const { id, inst } of instancesOf(def.id)) {
+      if (inst && def.alive?.(inst.key) === false) UI.closePanel(id, false);
+    }
+    if (!UI.panelClosedByUser(def.id)) UI.openPanel(def.id, def.defaultKey?.(), { activate: true });
+  }
+  UI.refreshTabs();
+}
+
+/** One record for every single panel and the current instance of every multi panel. */
+export function createPanels(): void {
+  const defs = App.reg.panels.sorted();
+  for (const def of defs) if (!def.multi) createPanel(def, null, def.id);
+  for (const def of defs)
+    if (def.multi) createPanel(def, { key: def.defaultKey?.() ?? "" }, currentInstance(def));
+}

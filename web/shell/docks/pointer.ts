@@ -1,0 +1,31 @@
+import { UI } from "../../ui/api";
+import { dragSplitter } from "./splitter";
+import { pressTab } from "./tab-drag";
+
+const MIDDLE = 1;
+
+const tabId = (target: Element) => target.closest<HTMLElement>(".dock-tab")?.dataset["panel"];
+
+/** Presses on tabs and splitters. The frame is rebuilt often, so the dock area listens for all of it. */
+export function followPointer(area: HTMLElement): void {
+  area.addEventListener("pointerdown", (event) => {
+    const target = event.target as Element;
+    if (event.button !== 0 || target.closest(".tab-x")) return;
+    const id = tabId(target);
+    if (id !== undefined) pressTab(event, id);
+    else if (target.matches(".splitter")) dragSplitter(event, target as HTMLElement);
+  });
+  area.addEventListener("click", (event) => {
+    const target = event.target as Element;
+    const id = target.closest(".tab-x") && tabId(target);
+    if (id) UI.closePanel(id, true);
+  });
+  area.addEventListener("mousedown", (event) => {
+    // The browser would start its own scrolling with the middle button.
+    if (event.button === MIDDLE && tabId(event.target as Element)) event.preventDefault();
+  });
+  area.addEventListener("auxclick", (event) => {
+    const id = event.button === MIDDLE && tabId(event.target as Element);
+    if (id) UI.closePanel(id, true);
+  });
+}

@@ -1,0 +1,93 @@
+import type { SavedNode } from "./api";
+import { SLOTS } from "./default-tree";
+import { type DockNode, DockTree, newGroup, newSplit } from "./tree";
+
+/** What the saved form needs to know about the program's panels. */
+export interface PanelNames {
+  /** The id under which a docked panel is saved. */
+  savedId(id: string): string;
+  /** The panels that a saved id stands for now: none, one, or the open instances of a multi panel. */
+  panelsOf(savedId: string): string[];
+}
+
+export function saveNode(node: DockNode, names: PanelNames): SavedNode {
+  if (node.t === "s") {
+    return { t: "s", dir: node.dir, w: node.w, kids: node.kids.map((kid) => saveNode(kid, names)) };
+  }
+  return {
+    t: "g",
+    tabs: [...new Set(node.tabs.map(names.savedId))],
+    active: node.active === null ? null : names.savedId(node.active),
+    w: node.w,
+    slot: node.slot,
+  };
+}
+
+/** The tree of a saved root without its empty groups; whatever cannot be read is left out. */
+export function readTree(saved: unknown, names: PanelNames): DockTree {
+  const tree = new DockTree();
+  tree.root = new Reader(names, saved).node(saved);
+  for (const group of tree.groups()) tree.prune(group);
+  if (tree.root?.t === "s" && tree.root.kids.length === 1) tree.root = tree.root.kids[0]!;
+  return tree;
+}
+
+type Loose = Partial<Record<string, unknown>>;
+
+const isRecord = (value: unknown): value is Loose => typeof value === "object" && value !== null;
+
+function weightOf(saved: Loose): number {
+  const weight = Number(saved["w"]);
+  return weight > 0 && Number.isFinite(weight) ? weight : 1;
+}
+
+function tabsOf(saved: Loose): string[] {
+  const tabs = saved["tabs"];
+  return Array.isArray(tabs) ? [...new Set(tabs.filter((id) => typeof id === "string"))] : [];
+}
+
+function savedGroups(saved: unknown): Loose[] {
+  if (!isRecord(saved)) return [];
+  if (saved["t"] === "g") return [saved];
+  return saved["t"] === "s" && Array.isArray(saved["kids"]) ? saved["kids"].flatMap(savedGroups) : [];
+}
+
+class Reader {
+  readonly #shares = new Map<Loose, string[]>();
+
+  /** Every panel goes to one group: where several name a multi panel, its instances are dealt out in turn. */
+  constructor(
+    readonly names: PanelNames,
+    saved: unknown,
+  ) {
+    const groups = savedGroups(saved);
+    for (const group of groups) this.#shares.set(group, []);
+    const given = new Set<string>();
+    for (const id of new Set(groups.flatMap(tabsOf))) {
+      const askers = groups.filter((group) => tabsOf(group).includes(id));
+      const panels = names.panelsOf(id).filter((panel) => !given.has(panel));
+      panels.forEach((panel, i) => {
+        given.add(panel);
+        this.#shares.get(askers[i % askers.length]!)!.push(panel);
+      });
+    }
+  }
+
+  node(saved: unknown): DockNode | null {
+    if (!isRecord(saved)) return null;
+    if (saved["t"] === "g") return this.#group(saved);
+    if (saved["t"] !== "s" || !Array.isArray(saved["kids"])) return null;
+    const kids = saved["kids"].map((kid) => this.node(kid)).filter((kid) => kid !== null);
+    return kids.length === 0 ? null : newSplit(saved["dir"] === "col" ? "col" : "row", kids, weightOf(saved));
+  }
+
+  #group(saved: Loose): DockNode {
+    const share = this.#shares.get(saved)!;
+    const pick = (id: string) => this.names.panelsOf(id).filter((panel) => share.includes(panel));
+    const slot = SLOTS.find((known) => known === saved["slot"]) ?? null;
+    const group = newGroup([...new Set(tabsOf(saved).flatMap(pick))], slot, weightOf(saved));
+    const active = typeof saved["active"] === "string" ? pick(saved["active"])[0] : undefined;
+    if (active) group.active = active;
+    return group;
+  }
+}

@@ -1,0 +1,169 @@
+import type { DockSlot } from "../../core/defs";
+import type { DockSide } from "./api";
+
+export interface DockGroup {
+  t: "g";
+  id: string;
+  tabs: string[];
+  active: string | null;
+  /** Share of the parent split, relative to its neighbours. */
+  w: number;
+  /** The slot the group was made for; null when the user made it by docking. */
+  slot: DockSlot | null;
+}
+
+export interface DockSplit {
+  t: "s";
+  dir: "row" | "col";
+  kids: DockNode[];
+  w: number;
+}
+
+export type DockNode = DockGroup | DockSplit;
+
+export const GMIN_W = 150;
+export const GMIN_H = 90;
+export const SPL = 5;
+
+/** Share of the window that a panel docked at one of its sides takes. */
+const SIDE_SHARE = 0.3;
+
+let counter = 0;
+
+export function newGroup(tabs: string[] = [], slot: DockSlot | null = null, w = 1): DockGroup {
+  return { t: "g", id: `G${++counter}`, tabs, active: tabs[0] ?? null, w, slot };
+}
+
+export function newSplit(dir: "row" | "col", kids: DockNode[], w = 1): DockSplit {
+  return { t: "s", dir, kids, w };
+}
+
+export function groupsIn(node: DockNode | null): DockGroup[] {
+  if (!node) return [];
+  return node.t === "g" ? [node] : node.kids.flatMap(groupsIn);
+}
+
+export function minSize(node: DockNode): { w: number; h: number } {
+  if (node.t === "g") return { w: GMIN_W, h: GMIN_H };
+  const kids = node.kids.map(minSize);
+  const gaps = SPL * (kids.length - 1);
+  const sum = (side: "w" | "h") => kids.reduce((total, kid) => total + kid[side], gaps);
+  const most = (side: "w" | "h") => Math.max(...kids.map((kid) => kid[side]));
+  return node.dir === "row" ? { w: sum("w"), h: most("h") } : { w: most("w"), h: sum("h") };
+}
+
+/**
+ * Which panel is docked where. A panel id stands in one group only, and no split keeps a single kid.
+ * Knows nothing of the page.
+ */
+export class DockTree {
+  root: DockNode | null = null;
+
+  /** Left to right and top to bottom. */
+  groups(): DockGroup[] {
+    return groupsIn(this.root);
+  }
+
+  groupOf(id: string): DockGroup | null {
+    return this.groups().find((group) => group.tabs.includes(id)) ?? null;
+  }
+
+  groupBySlot(slot: DockSlot): DockGroup | null {
+    return this.groups().find((group) => group.slot === slot) ?? null;
+  }
+
+  parentOf(node: DockNode, from = this.root): DockSplit | null {
+    if (from?.t !== "s") return null;
+    if (from.kids.includes(node)) return from;
+    for (const kid of from.kids) {
+      const found = this.parentOf(node, kid);
+      if (found) return found;
+    }
+    return null;
+  }
+
+  /** Appends a panel without any rearranging; an empty tree gets a group for it. */
+  append(id: string, group: DockGroup | null, activate: boolean): void {
+    const target = group ?? (this.root = newGroup());
+    target.tabs.push(id);
+    if (activate || !target.active) target.active = id;
+  }
+
+  detach(id: string): void {
+    const group = this.groupOf(id);
+    if (!group) return;
+    group.tabs.splice(group.tabs.indexOf(id), 1);
+    if (group.active === id) group.active = group.tabs[0] ?? null;
+    this.prune(group);
+    // Groups that were empty from the start do not make a layout.
+    if (!this.groups().some((one) => one.tabs.length > 0)) this.root = null;
+  }
+
+  /** Removes an empty node and every split that this leaves without purpose. */
+  prune(node: DockNode): void {
+    if (node.t === "g" && node.tabs.length > 0) return;
+    const parent = this.parentOf(node);
+    if (!parent) {
+      if (node === this.root) this.root = null;
+      return;
+    }
+    parent.kids.splice(parent.kids.indexOf(node), 1);
+    if (parent.kids.length === 0) this.prune(parent);
+    else if (parent.kids.length === 1) this.#dissolve(parent);
+  }
+
+  /** Puts the only kid of a split in the split's place. */
+  #dissolve(split: DockSplit): void {
+    const kid = split.kids[0]!;
+    const above = this.parentOf(split);
+    if (above && kid.t === "s" && kid.dir === above.dir) {
+      // Weights count among siblings only: scaled, the kid's kids keep the size that they have on screen.
+      const scale = split.w / kid.kids.reduce((sum, one) => sum + one.w, 0);
+      for (const one of kid.kids) one.w *= scale;
+      above.kids.splice(above.kids.indexOf(split), 1, ...kid.kids);
+      return;
+    }
+    kid.w = split.w;
+    if (above) above.kids.splice(above.kids.indexOf(split), 1, kid);
+    else this.root = kid;
+  }
+
+  /** Docks a panel among the tabs of a group, at the end without an index. */
+  dockTab(id: string, group: DockGroup, index = Number.POSITIVE_INFINITY): void {
+    if (group.tabs.length === 1 && group.tabs[0] === id) return;
+    this.detach(id);
+    this.root ??= newGroup();
+    const groups = this.groups();
+    const target = groups.includes(group) ? group : groups[0]!;
+    target.tabs.splice(Math.min(index, target.tabs.length), 0, id);
+    target.active = id;
+  }
+
+  /** Docks a panel in a new group beside another one or, without a target, at a side of the window. */
+  dockSide(id: string, target: DockGroup | null, side: DockSide): void {
+    if (target?.tabs.length === 1 && target.tabs[0] === id) return;
+    this.detach(id);
+    this.root ??= newGroup();
+    const dir = side === "left" || side === "right" ? "row" : "col";
+    const first = side === "left" || side === "top";
+    const made = newGroup([id]);
+    const pair = (other: DockNode) => (first ? [made, other] : [other, made]);
+    if (!target || !this.groups().includes(target)) {
+      const root = this.root;
+      const weight = Math.max(1, root.w);
+      made.w = SIDE_SHARE * weight;
+      root.w = (1 - SIDE_SHARE) * weight;
+      this.root = newSplit(dir, pair(root));
+      return;
+    }
+    const whole = target.w;
+    const parent = this.parentOf(target);
+    made.w = target.w = whole / 2;
+    if (parent?.dir === dir) parent.kids.splice(parent.kids.indexOf(target) + (first ? 0 : 1), 0, made);
+    else {
+      const split = newSplit(dir, pair(target), whole);
+      if (parent) parent.kids.splice(parent.kids.indexOf(target), 1, split);
+      else this.root = split;
+    }
+  }
+}

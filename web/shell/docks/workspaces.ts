@@ -1,0 +1,82 @@
+import { App } from "../../core/app";
+import { stored } from "../../core/stored";
+import { UI } from "../../ui/api";
+import type { LayoutSnapshot, WorkspaceApi } from "./api";
+import { restore, saveLayout, snapshot } from "./layout";
+import { layout } from "./state";
+
+const LS_WS = "svl.workspaces.v1";
+const DEFAULT = "Mặc định";
+
+interface WorkspaceStore {
+  current: string;
+  names: Record<string, LayoutSnapshot>;
+}
+
+/** The names are the user's own, so the map must not know any word by itself. */
+function read(): WorkspaceStore {
+  const names: WorkspaceStore["names"] = Object.create(null);
+  const saved = stored.read(LS_WS) as Partial<WorkspaceStore> | null | undefined;
+  if (!saved?.names || typeof saved.names !== "object") return { current: DEFAULT, names };
+  return { current: String(saved.current || DEFAULT), names: Object.assign(names, saved.names) };
+}
+
+/** Without a snapshot the standard layout, with the timeline back in its place. */
+function show(saved: LayoutSnapshot | null): true {
+  restore(saved);
+  saveLayout();
+  App.emit("layout:changed");
+  return true;
+}
+
+function useDefault(store: WorkspaceStore): true {
+  stored.write(LS_WS, { ...store, current: DEFAULT });
+  layout.closedByUser.clear();
+  return show(null);
+}
+
+const Workspace: WorkspaceApi = {
+  DEFAULT,
+
+  list: () => [DEFAULT, ...Object.keys(read().names)],
+
+  current: () => read().current,
+
+  save(name) {
+    const current = name.trim();
+    if (!current || current === DEFAULT || !layout.tree.root) return false;
+    const { names } = read();
+    names[current] = snapshot();
+    if (!stored.write(LS_WS, { current, names })) return false;
+    App.emit("layout:changed");
+    return true;
+  },
+
+  switchTo(name) {
+    const store = read();
+    if (name === DEFAULT) return useDefault(store);
+    const saved = store.names[name];
+    if (!saved) return false;
+    stored.write(LS_WS, { ...store, current: name });
+    return show(saved);
+  },
+
+  reset() {
+    const store = read();
+    const saved = store.names[store.current];
+    if (!saved) return useDefault(store);
+    layout.closedByUser.clear();
+    return show(saved);
+  },
+
+  remove(name) {
+    const { current, names } = read();
+    if (!names[name]) return false;
+    delete names[name];
+    if (!stored.write(LS_WS, { current: current === name ? DEFAULT : current, names })) return false;
+    App.emit("layout:changed");
+    return true;
+  },
+};
+
+UI.Workspace = Workspace;

@@ -1,0 +1,76 @@
+import { App } from "../core/app";
+import type { MenuDef, MenuItemDef, PopupMenuItem } from "../core/defs";
+import { util } from "../core/util";
+import "../core/ports";
+import { UI } from "../ui/api";
+import logo from "./logo.svg";
+import { updateTitle } from "./title";
+
+const items = () => [...document.querySelectorAll<HTMLElement>(".menubar .mb-item")];
+
+function menuItem(def: MenuItemDef): PopupMenuItem {
+  const { command, label, shortcut, run, submenu, checked, enabled } = def;
+  if (!command) return { label, shortcut, run, submenu, checked, enabled };
+  const own = Object.entries({ label, submenu, checked, enabled }).filter(([, value]) => value);
+  return UI.commandItem(command, Object.fromEntries(own));
+}
+
+/** What a menu offers at this moment. */
+export function menuItemsFor(menuId: string): PopupMenuItem[] {
+  const rows: PopupMenuItem[] = [];
+  for (const def of App.reg.menuItems.sorted()) {
+    if (def.menu !== menuId) continue;
+    if (def.separatorBefore && rows.length > 0) rows.push({ separator: true });
+    rows.push(menuItem(def));
+  }
+  return rows;
+}
+
+function closeAll(): void {
+  for (const item of items()) item.classList.remove("open");
+}
+
+function openMenu(item: HTMLElement, id: string): void {
+  const { left, bottom } = item.getBoundingClientRect();
+  UI.popupMenu(menuItemsFor(id), left, bottom);
+  closeAll();
+  item.classList.add("open");
+}
+
+const popupOpen = () => document.querySelector(".menu-popup") !== null;
+
+function menuElement(def: MenuDef): HTMLElement {
+  const item = util.h("div", { class: "mb-item", dataset: { menu: def.id } }, def.label ?? def.id);
+  item.addEventListener("click", () => {
+    if (item.classList.contains("open") && popupOpen()) {
+      UI.closeMenus();
+      closeAll();
+    } else openMenu(item, def.id);
+  });
+  item.addEventListener("pointerenter", (event) => {
+    // A finger enters right before its click, which would then close the menu again.
+    if (event.pointerType === "touch") return;
+    const other = items().some((one) => one.classList.contains("open") && one !== item);
+    if (other && popupOpen()) openMenu(item, def.id);
+  });
+  return item;
+}
+
+export function renderMenubar(bar: HTMLElement): void {
+  bar.replaceChildren(
+    util.h("button", { class: "mb-back", type: "button", onclick: () => App.Projects?.back?.() }, "← Dự án"),
+    util.h("img", { class: "mb-logo", src: logo, width: 16, height: 16, alt: "Kivrel" }),
+    ...App.reg.menus.sorted().map(menuElement),
+    util.h("div", { class: "mb-spacer" }),
+    util.h("div", { class: "mb-title" }),
+  );
+  updateTitle();
+}
+
+/** A press elsewhere ends the highlighted item; the toolkit closes the popup itself. */
+export function followPresses(): void {
+  const onPress = ({ target }: Event) => {
+    if (!(target instanceof Element && target.closest(".mb-item, .menu-popup"))) closeAll();
+  };
+  document.addEventListener("pointerdown", onPress, true);
+}

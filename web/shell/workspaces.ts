@@ -1,0 +1,115 @@
+import { App } from "../core/app";
+import type { PopupMenuItem } from "../core/defs";
+import { util } from "../core/util";
+import { UI } from "../ui/api";
+
+const NO_PANELS = "Chưa có bảng nào để lưu: hãy mở ít nhất một bảng";
+const NOT_STORED = "Không lưu được: bộ nhớ của trình duyệt đã đầy hoặc bị chặn";
+
+/** Answers whether the name was taken; otherwise says why not. */
+function saveAs(typed: string): boolean {
+  const { Workspace } = UI;
+  const name = typed.trim();
+  if (!name || name === Workspace.DEFAULT) {
+    UI.toast(`Hãy nhập một tên khác "${Workspace.DEFAULT}"`, "warn");
+    return false;
+  }
+  if (!Workspace.save(name)) {
+    UI.toast(UI.dockInfo().length === 0 ? NO_PANELS : NOT_STORED, "warn");
+    return false;
+  }
+  UI.toast(`Đã lưu không gian "${name}"`, "ok");
+  return true;
+}
+
+function saveDialog(): void {
+  const { Workspace } = UI;
+  const input = util.h("input", {
+    class: "f-input wide",
+    type: "text",
+    placeholder: "Tên không gian làm việc",
+    dataset: { role: "ws-name" },
+    value: Workspace.current() === Workspace.DEFAULT ? "" : Workspace.current(),
+  });
+  const { el } = UI.dialog({
+    title: "Lưu không gian làm việc",
+    width: 380,
+    content: [
+      util.h("p", { class: "hint" }, "Lưu bố trí các bảng hiện tại (vị trí, kích thước, bảng đang mở)."),
+      input,
+    ],
+    buttons: [
+      { label: "Hủy" },
+      { label: "Lưu", primary: true, run: (close) => void (saveAs(input.value) && close()) },
+    ],
+  });
+  input.addEventListener("keydown", (event) => {
+    event.stopPropagation();
+    if (event.key === "Enter" && !event.isComposing) el.querySelector<HTMLElement>(".btn.primary")?.click();
+  });
+  setTimeout(() => input.focus(), 30);
+}
+
+function remove(name: string): void {
+  if (UI.Workspace.remove(name)) UI.toast(`Đã xóa không gian "${name}"`);
+  else UI.toast(NOT_STORED, "warn");
+}
+
+function workspaceMenu(): PopupMenuItem[] {
+  const { Workspace } = UI;
+  const current = Workspace.current();
+  const names = Workspace.list();
+  const saved = names.filter((name) => name !== Workspace.DEFAULT);
+  return [
+    ...names.map((name) => ({
+      label: name,
+      checked: () => name === current,
+      run: () => void Workspace.switchTo(name),
+    })),
+    { separator: true },
+    UI.commandItem("ws.save"),
+    UI.commandItem("ws.reset"),
+    ...(saved.length === 0 ? [] : [{ separator: true }, removeMenu(saved)]),
+  ];
+}
+
+const removeMenu = (names: string[]): PopupMenuItem => ({
+  label: "Xóa không gian đã lưu",
+  submenu: names.map((name) => ({ label: name, run: () => remove(name) })),
+});
+
+App.state.viewerLock = false;
+
+App.registerCommand({
+  id: "ws.save",
+  label: "Lưu bố trí hiện tại thành không gian làm việc...",
+  category: "Cửa sổ",
+  run: saveDialog,
+});
+
+App.registerCommand({
+  id: "ws.reset",
+  label: "Đặt lại không gian làm việc (về bản đã lưu)",
+  category: "Cửa sổ",
+  run() {
+    UI.Workspace.reset();
+    UI.toast(`Đã đặt lại không gian "${UI.Workspace.current()}"`, "ok");
+  },
+});
+
+App.registerCommand({
+  id: "view.lockViewer",
+  label: "Khóa khung xem vào bố cục hiện tại",
+  category: "Cửa sổ",
+  icon: "lock",
+  checked: () => App.state.viewerLock === true,
+  run() {
+    const on = !App.state.viewerLock;
+    App.state.viewerLock = on;
+    App.emit("viewerlock:changed", { on });
+    UI.toast(on ? `Khung xem đã KHÓA vào "${App.project.comp.name}"` : "Đã bỏ khóa khung xem");
+  },
+});
+
+App.registerMenuItem({ menu: "window", order: 5, label: "Không gian làm việc", submenu: workspaceMenu });
+App.registerMenuItem({ menu: "window", order: 12, command: "view.lockViewer", separatorBefore: true });
