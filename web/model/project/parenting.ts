@@ -41,6 +41,15 @@ function differs(a: PropValue | undefined, b: PropValue): boolean {
   return [b].flat().some((value, i) => !(Math.abs(value - (before[i] ?? Number.NaN)) <= SAME));
 }
 
+/** Seen from the parent; null when the parent is squeezed to nothing, as no place in it then keeps the layer. */
+function seenFrom(parent: Layer | null, t: number, world: Matrix): Matrix | null {
+  if (!parent) return world;
+  const { worldMatrix, mulMat, invMat } = App.Renderer;
+  const frame = worldMatrix(parent, t);
+  const flat = Math.abs(frame[0] * frame[3] - frame[1] * frame[2]) < FLAT;
+  return flat ? null : mulMat(invMat(frame), world);
+}
+
 /** Values that stay are not written, so that nothing is keyed where nothing moved. */
 function place(layer: Layer, t: number, local: Matrix): void {
   const target = placement(layer, t, local);
@@ -64,14 +73,12 @@ export const parenting = {
 
   setParent(child: Layer, parent: Layer | null, compensate?: boolean): boolean {
     if (!Project.canParent(child, parent)) return false;
-    const { Renderer, state } = App;
-    const t = state.time;
-    const world = compensate === false ? null : Renderer.worldMatrix(child, t);
+    const t = App.state.time;
+    const world = compensate === false ? null : App.Renderer.worldMatrix(child, t);
     const id = parent?.id ?? null;
     if ((child.parent ?? null) !== id) child.parent = id;
-    if (!world) return true;
-    const local = parent ? Renderer.mulMat(Renderer.invMat(Renderer.worldMatrix(parent, t)), world) : world;
-    place(child, t, local);
+    const local = world && seenFrom(parent, t, world);
+    if (local) place(child, t, local);
     return true;
   },
 

@@ -15,6 +15,16 @@ const savedComp = ({ comp, layers }: CompData): SavedComp => ({
   layers: layers.map((layer) => Project._ser(layer)),
 });
 
+/** A section that fails must not keep the user from saving the rest. */
+function savedSections(): Record<string, unknown> {
+  const saved: Record<string, unknown> = {};
+  Project.sections.each((section) => {
+    const value = section.save();
+    if (value !== undefined) saved[section.id] = value;
+  });
+  return saved;
+}
+
 export const saving = {
   sections: new OrderedList<DocumentSection>("Phần của dự án"),
 
@@ -30,7 +40,6 @@ export const saving = {
   toJSON(): ProjectJSON {
     const { rootId, nextLayerId, nextCompId, nav } = App.project;
     const root = savedComp(Project.getCompData(rootId) as CompData);
-    const sections = Project.sections.sorted().map((section) => [section.id, section.save()] as const);
     return {
       format: "Selvaro",
       version: 3,
@@ -41,7 +50,7 @@ export const saving = {
       nextCompId,
       rootId,
       layers: root.layers,
-      ...Object.fromEntries(sections.filter(([, value]) => value !== undefined)),
+      ...savedSections(),
       comps: Project.allComps()
         .filter(({ id }) => id !== rootId)
         .map(savedComp),

@@ -1,0 +1,156 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../core/app";
+import { History, type HistoryEntry } from "../history-api";
+import { Project } from "../project-api";
+import { clip, events, toast } from "../test-kit";
+
+const step = (label: string, more: Partial<HistoryEntry> = {}): HistoryEntry => ({
+  label,
+  undo: vi.fn(),
+  redo: vi.fn(),
+  ...more,
+});
+const labels = () => History.undoStack.map(({ label }) => label);
+const move = (label: string, x: number, coalesce?: string) =>
+  App.edit(label, () => (App.project.layers[0]!.pos[0] = x), { coalesce });
+const x = () => App.project.layers[0]!.pos[0];
+
+beforeEach(() => {
+  vi.restoreAllMocks();
+  vi.useFakeTimers();
+  toast.mockClear();
+  Project.newProject();
+  App.edit("Tạo", () => clip({ pos: [0, 0] }));
+  App.History.clear();
+  App.markDirty(false);
+});
+
+test("steps go back and forth, and an edit without change keeps what can be redone", () => {
+  move("Một", 1);
+  move("Hai", 2);
+  History.undo();
+  expect([x(), labels(), App.state.dirty]).toEqual([1, ["Một"], true]);
+  expect(toast).toHaveBeenLastCalledWith("Hoàn tác: Hai");
+  const seen = events();
+  move("Không đổi", 1);
+  expect(seen).toEqual([]);
+  History.redo();
+  expect(x()).toBe(2);
+  expect(toast).toHaveBeenLastCalledWith("Làm lại: Hai");
+  History.undo();
+  History.undo();
+  History.undo();
+  expect(x()).toBe(0);
+  expect(toast).toHaveBeenCalledTimes(4);
+  move("Khác", 5);
+  expect([labels(), History.redoStack]).toEqual([["Khác"], []]);
+});
+
+test("edits of one key that follow each other quickly are one step", () => {
+  move("Vị trí", 1, "pos");
+  vi.advanceTimersByTime(900);
+  move("Vị trí khác", 2, "pos");
+  vi.advanceTimersByTime(999);
+  move("Vị trí", 3, "pos");
+  vi.advanceTimersByTime(1000);
+  move("Sau", 4, "pos");
+  expect(labels()).toEqual(["Vị trí", "Sau"]);
+  History.undo();
+  expect(x()).toBe(3);
+  move("Vị trí", 7, "pos");
+  expect([labels(), History.redoStack]).toEqual([["Vị trí", "Vị trí"], []]);
+  History.undo();
+  History.undo();
+  expect(x()).toBe(0);
+});
+
+test("work that belongs to the edit runs in its order and lands in the step", () => {
+  const seen: string[] = [];
+  const removals = [
+    History.beforeCommit({ id: "b", order: 20, run: () => void seen.push("b") }),
+    History.beforeCommit({
+      id: "a",
+      order: 10,
+      begin: () => x(),
+      run: (before) => {
+        seen.push(`a${before}`);
+        App.project.layers[0]!.opacity = 50;
+      },
+    }),
+  ];
+  App.project.layers[0]!.row = undefined;
+  move("Dời", 1);
+  for (const remove of removals) remove();
+  expect(seen).toEqual(["a0", "b"]);
+  History.undo();
+  History.redo();
+  expect(App.project.layers[0]).toMatchObject({ opacity: 50, row: expect.stringMatching(/^R\d/) });
+});
+
+test("a failing edit keeps its changes without a step and ends its transaction", () => {
+  const fail = () =>
+    App.edit("Hỏng", () => {
+      App.project.layers[0]!.pos[0] = 9;
+      throw new Error("x");
+    });
+  expect(fail).toThrow("x");
+  expect([x(), labels(), History.open, App.state.dirty]).toEqual([9, [], 0, true]);
+});
+
+test("a transaction that outlives its project records nothing", () => {
+  const drag = History.begin("Kéo");
+  expect(History.open).toBe(1);
+  Project.newProject();
+  clip();
+  expect(drag.commit()).toBe(false);
+  expect([labels(), History.open]).toEqual([[], 0]);
+  const second = History.begin("Kéo");
+  second.cancel();
+  expect([second.commit(), History.open, App.state.dirty]).toEqual([false, 0, false]);
+});
+
+test("the stack keeps the newest steps, and steps of one group merge also when it is full", () => {
+  for (let i = 0; i < 121; i++) History.push(step(`${i}`));
+  expect([History.undoStack.length, labels()[0]]).toEqual([120, "1"]);
+  const since = History.undoStack.at(-1);
+  const before = x();
+  move("Chèn", 1);
+  move("Chuyển động", 2);
+  History.mergeTop(since, "Chèn + chuyển động");
+  expect(labels().slice(-2)).toEqual(["120", "Chèn + chuyển động"]);
+  History.undo();
+  expect(x()).toBe(before);
+  History.redo();
+  expect(x()).toBe(2);
+  History.trim(20);
+  expect([History.undoStack.length, labels().at(-1)]).toEqual([20, "Chèn + chuyển động"]);
+});
+
+test("merged steps of different kinds play in their order", () => {
+  const seen: string[] = [];
+  const noting = (name: string) =>
+    step(name, { undo: () => seen.push(`-${name}`), redo: () => seen.push(`+${name}`) } as never);
+  const a = History.push(noting("a"));
+  const b = History.push(noting("b"));
+  History.chain(b, { undo: () => seen.push("-log"), redo: () => seen.push("+log") });
+  History.push(noting("sai"));
+  History.replaceTop(noting("c"));
+  History.mergeTop(a);
+  expect(labels()).toEqual(["a", "b"]);
+  History.undo();
+  History.redo();
+  expect(seen).toEqual(["-c", "-b", "-log", "+b", "+log", "+c"]);
+});
+
+test("a step that does not change the project leaves the modified flag alone; a failing one stays", () => {
+  History.push(step("Vùng chọn", { noDirty: true }));
+  History.undo();
+  History.redo();
+  expect(App.state.dirty).toBe(false);
+  const undo = vi.fn(() => {
+    throw new Error("x");
+  });
+  History.push(step("Hỏng", { undo }));
+  expect(() => History.undo()).toThrow("x");
+  expect([labels().at(-1), History.redoStack]).toEqual(["Hỏng", []]);
+});

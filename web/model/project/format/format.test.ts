@@ -1,0 +1,177 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../../core/app";
+import type { Layer, MediaItem } from "../../../core/records";
+import type { MediaMeta } from "../../media-item";
+import { Project, type ProjectJSON } from "../../project-api";
+import { clip, events, toast } from "../../test-kit";
+
+const items = new Map<string, MediaItem>();
+const restoreItems = (list: readonly MediaMeta[]) => {
+  items.clear();
+  for (const item of list) items.set(item.id, { ...item, missing: true });
+};
+App.Media = {
+  items,
+  get: (id: string) => items.get(id),
+  list: () => [...items.values()],
+  reset: () => items.clear(),
+  toJSON: () => [...items.values()],
+  fromJSON: restoreItems,
+} as never;
+
+const init = vi.fn((layer: Layer) => {
+  layer.rt.show = { mode: "", props: {} };
+});
+App.registerLayerType({ id: "film", init });
+App.registerLayerType({ id: "canvas", init, serialize: () => ({ png: "data:" }) });
+
+const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value));
+const saved = (): ProjectJSON => copy({ ...Project.toJSON(), savedAt: "" });
+const document = (more: object = {}): ProjectJSON =>
+  copy({ format: "Selvaro", version: 3, comp: { id: "C1" }, layers: [], ...more }) as never;
+
+beforeEach(() => {
+  vi.restoreAllMocks();
+  init.mockClear();
+  toast.mockClear();
+  Project.newProject();
+});
+
+test("undo brings back the same runtime part, made anew only when its medium has another address", () => {
+  items.set("m1", { id: "m1", url: "blob:1" } as MediaItem);
+  const film = clip({ type: "film", data: { mediaId: "m1" } });
+  const drawing = clip({ type: "canvas", data: { mediaId: "m1" } });
+  for (const layer of [film, drawing]) Project.ensureRt(layer);
+  const before = Project.snapshot();
+  Project.removeLayers([film.id, drawing.id]);
+  Project.restore(before);
+  expect(App.project.layers.map(({ rt }) => rt)).toEqual([film.rt, drawing.rt]);
+  expect(App.project.layers[0]!.rt).toBe(film.rt);
+  expect(init).toHaveBeenCalledTimes(2);
+
+  Project.removeLayers([film.id, drawing.id]);
+  items.get("m1")!.url = "blob:2";
+  Project.restore(before);
+  expect(init).toHaveBeenCalledTimes(3);
+  expect(init.mock.lastCall?.[0].id).toBe(film.id);
+  expect(App.project.layers[1]!.rt).toBe(drawing.rt);
+});
+
+test("equal documents have equal snapshots; restoring gives the document, its counters and the selection", () => {
+  const layer = clip({ name: "Chữ" });
+  const before = Project.snapshot();
+  App.setSelection([layer.id]);
+  expect(Project.snapshot().equals(before)).toBe(true);
+  expect(Project.snapshot().str).toBe(before.str);
+  const selected = Project.snapshot();
+  const inner = Project.createComp();
+  Project.openComp(inner);
+  clip();
+  const after = Project.snapshot();
+  expect(after.equals(before)).toBe(false);
+  const next = App.project.nextLayerId;
+  App.state.time = 3;
+  Project.restore(selected);
+  expect([App.project.openId, App.project.nav, App.state.selection, App.state.time]).toEqual([
+    "C1",
+    ["C1"],
+    [layer.id],
+    3,
+  ]);
+  expect(App.project.nextLayerId).toBe(next - 1);
+  Project.restore(after);
+  expect(Project.snapshot().equals(after)).toBe(true);
+  expect(JSON.parse(after.str).comps[1].comp.id).toBe(inner);
+});
+
+test("saving and loading gives the same document with everything that other modules keep in it", () => {
+  Project.sections.add({ id: "brushes", save: () => ["b"], load: vi.fn() });
+  clip({ name: "Nền", labelColor: "#b53838", own: { a: [1] } } as never);
+  const inner = Project.createComp({ name: "Trong" });
+  Project.openComp(inner);
+  clip({ type: "canvas", start: 1 });
+  App.Tracks.normalizeAll();
+  const before = saved();
+  expect(Object.keys(before).join()).toBe(
+    "format,version,savedAt,comp,media,nextLayerId,nextCompId,rootId,layers,brushes,comps,openPath",
+  );
+  expect(before.comps![0]!.layers[0]!.data).toEqual({ png: "data:" });
+  expect(before.layers[0]).not.toHaveProperty("rt");
+  Project.newProject();
+  Project.loadJSON(copy(before));
+  expect(saved()).toEqual({ ...before, openPath: ["C1"] });
+  expect([App.state.dirty, App.History.undoStack, App.project.openId]).toEqual([false, [], "C1"]);
+  expect(Project.sections.get("brushes")!.load).toHaveBeenLastCalledWith(["b"]);
+  Project.sections.remove("brushes");
+});
+
+test("what older files lack is filled in", () => {
+  const bare = { type: "text", start: 0, dur: 1 };
+  const layers = [
+    { ...bare, id: "L40", volume: "loud" },
+    { ...bare, id: "L7", volume: 30, muted: 1, anchor: [5, 6] },
+  ];
+  const comps = [{ comp: { id: "C9", autoFit: true } }, { comp: { id: "C9", name: "Trùng" } }];
+  Project.loadJSON(document({ format: "Kivrel", version: 2, rootId: "C4", comp: {}, layers, comps }));
+  const [first, second] = App.project.layers;
+  expect(first).toMatchObject({ volume: 100, muted: false, anchor: [0, 0], keys: { pos: [], opacity: [] } });
+  expect(second).toMatchObject({ volume: 30, muted: true, anchor: [5, 6] });
+  expect(App.project).toMatchObject({ rootId: "C4", nav: ["C4"], nextLayerId: 41, nextCompId: 10 });
+  expect(App.project.comp.autoFit).toBe(false);
+  expect([...App.project.comps.values()].map(({ comp }) => [comp.id, comp.autoFit])).toEqual([
+    ["C4", false],
+    ["C9", true],
+    ["C1", false],
+  ]);
+});
+
+test("layers of unknown types are left out, and the user hears of it", () => {
+  const log = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const layers = [{ type: "x" }, { type: "text", id: "L1", start: 0, dur: 1 }, { type: "y" }];
+  Project.loadJSON(document({ layers }), { quiet: true });
+  expect(App.project.layers.map(({ id }) => id)).toEqual(["L1"]);
+  expect(log.mock.calls).toEqual([
+    ["Bỏ qua lớp loại lạ:", "x"],
+    ["Bỏ qua lớp loại lạ:", "y"],
+  ]);
+  expect(toast.mock.calls).toEqual([[expect.stringContaining("2 lớp"), "warn"]]);
+});
+
+test("the new document is announced once it is complete, missing media last", () => {
+  const seen = events();
+  const upgrade = vi.fn(() => void seen.push("upgrade"));
+  const remove = Project.upgrades.add({ id: "test", run: upgrade });
+  Project.sections.add({ id: "late", late: true, save: () => undefined, load: () => void seen.push("late") });
+  Project.loadJSON(document({ media: [{ id: "m1" }, { id: "m2" }] }));
+  remove();
+  Project.sections.remove("late");
+  expect(seen.join(" ")).toBe(
+    "upgrade history:changed dirty:changed comp:changed media:changed nav:changed comps:changed " +
+      "selection:changed project:changed late project:loaded",
+  );
+  expect(App.emit).toHaveBeenLastCalledWith("project:loaded", { missing: 2 });
+  expect(toast).toHaveBeenCalledExactlyOnceWith(
+    "Dự án cần nhập lại 2 tệp media (cùng tên) để hiện hình. Dùng Tệp > Liên kết lại media...",
+    "warn",
+  );
+});
+
+test("a file that cannot be loaded leaves the open project as it was", () => {
+  items.set("m1", { id: "m1", url: "blob:1" } as MediaItem);
+  clip();
+  App.edit("Thêm", () => clip({ start: 9 }));
+  const before = saved();
+  const restoreMedia = () => {
+    items.clear();
+    throw new Error("hỏng");
+  };
+  const broken = { layers: [{ type: "text", id: "L1", keys: { pos: 5 } }] };
+  expect(() => Project.loadJSON(null)).toThrow("Tệp không phải dự án Kivrel (.kivrel / .svl)");
+  expect(() => Project.loadJSON(document({ format: "Khác" }))).toThrow("Kivrel");
+  expect(() => Project.loadJSON(document(), { restoreMedia })).toThrow("hỏng");
+  expect(() => Project.loadJSON(document({ layers: 5 }))).toThrow();
+  expect(() => Project.loadJSON(document({ comps: [null] }))).toThrow();
+  expect(() => Project.loadJSON(document(broken), { restoreMedia })).toThrow();
+  expect(saved()).toEqual(before);
+  expect([App.History.undoStack.length, App.state.dirty]).toEqual([1, true]);
+});
