@@ -1,10 +1,9 @@
 import { vi } from "vitest";
 import { App } from "../core/app";
 import "../core/util";
-import type { Layer } from "../core/records";
-import { History } from "./history-api";
+import type { Layer, MediaItem } from "../core/records";
+import type { MediaMeta } from "./media-item";
 import { Project } from "./project-api";
-import { Tracks } from "./tracks-api";
 import ".";
 
 /** What the document calls of later folders, standing still. */
@@ -12,20 +11,22 @@ export const toast = vi.fn();
 App.UI = { toast } as never;
 App.Engine = { pause() {} } as never;
 App.Renderer = { request() {} } as never;
-App.Media = { reset() {} } as never;
-App.Viewer = { resetViews() {} } as never;
+App.Viewer = { resetViews() {}, exportViews() {} } as never;
 App.clipSpeed = (layer) => layer?.speed ?? 1;
 
-if (!History.commit) {
-  Object.assign(History, {
-    clear() {},
-    commit<T>(_label: string, work: () => T): T {
-      const result = work();
-      Tracks.normalize();
-      return result;
-    },
-  });
-}
+/** The media library, without any file behind it. */
+export const items = new Map<string, MediaItem>();
+App.Media = {
+  items,
+  get: (id: string) => items.get(id),
+  list: () => [...items.values()],
+  reset: () => items.clear(),
+  toJSON: () => [...items.values()],
+  fromJSON(list: readonly MediaMeta[]) {
+    items.clear();
+    for (const item of list) items.set(item.id, { ...item, missing: true });
+  },
+} as never;
 
 const size = () => ({ w: 1000, h: 500 });
 App.registerLayerType({ id: "solid", label: "Màu", defaultDuration: 10_000, getSize: size });

@@ -1,23 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer, MediaItem } from "../../../core/records";
-import type { MediaMeta } from "../../media-item";
 import { Project, type ProjectJSON } from "../../project-api";
-import { clip, events, toast } from "../../test-kit";
-
-const items = new Map<string, MediaItem>();
-const restoreItems = (list: readonly MediaMeta[]) => {
-  items.clear();
-  for (const item of list) items.set(item.id, { ...item, missing: true });
-};
-App.Media = {
-  items,
-  get: (id: string) => items.get(id),
-  list: () => [...items.values()],
-  reset: () => items.clear(),
-  toJSON: () => [...items.values()],
-  fromJSON: restoreItems,
-} as never;
+import { clip, events, items, toast } from "../../test-kit";
 
 const init = vi.fn((layer: Layer) => {
   layer.rt.show = { mode: "", props: {} };
