@@ -1,3 +1,4 @@
-import type { Server } from "node:http";
+import type { IncomingMessage, Server, ServerResponse } from "node:http";
 
+export function sendFile(folder: string, request: IncomingMessage, response: ServerResponse): void;
 export function serve(folder: string, port?: number): Promise<{ server: Server; url: string }>;

@@ -1,4 +1,4 @@
-import { createReadStream, existsSync, statSync } from "node:fs";
+import { createReadStream, realpathSync, statSync } from "node:fs";
 import { createServer } from "node:http";
 import { extname, join, resolve, sep } from "node:path";
 
@@ -14,28 +14,70 @@ const TYPES = {
   ".webmanifest": "application/manifest+json",
 };
 
+function refuse(response, status, text) {
+  response.writeHead(status, { "Content-Type": "text/plain" }).end(text);
+}
+
+/** First and last byte asked for; null for the whole file, undefined when nothing of it is meant. */
+function range(header, size) {
+  const match = /^bytes=(\d*)-(\d*)$/.exec(header ?? "");
+  if (!match || (!match[1] && !match[2])) return null;
+  const first = match[1] ? Number(match[1]) : Math.max(0, size - Number(match[2]));
+  const last = match[1] && match[2] ? Math.min(Number(match[2]), size - 1) : size - 1;
+  return first <= last ? { first, last } : undefined;
+}
+
+/** The file behind the address of a request: its real path, or a status that says why not. */
+function find(root, url) {
+  let path;
+  try {
+    // Not parsed as an address: that would quietly resolve the ".." that must be refused.
+    path = decodeURIComponent(url.replace(/^\w+:\/\/[^/]*/, "").replace(/[?#].*$/s, "")) || "/";
+    if (path.includes("\0")) return 400;
+  } catch {
+    return 400;
+  }
+  const inside = (file) => file === root || file.startsWith(root.endsWith(sep) ? root : root + sep);
+  const asked = resolve(join(root, path.endsWith("/") ? `${path}index.html` : path));
+  if (!inside(asked)) return 403;
+  try {
+    const file = realpathSync(asked);
+    if (!inside(file)) return 403;
+    return statSync(file).isFile() ? file : 404;
+  } catch {
+    return 404;
+  }
+}
+
+/** Answers a request with a file of the folder, byte ranges included. */
+export function sendFile(folder, request, response) {
+  const file = find(realpathSync(folder), request.url);
+  if (file === 400) return refuse(response, 400, "Bad request");
+  if (file === 403) return refuse(response, 403, "Forbidden");
+  if (file === 404) return refuse(response, 404, "Not found");
+  const { size } = statSync(file);
+  const part = range(request.headers.range, size);
+  if (part === undefined) {
+    response.writeHead(416, { "Content-Range": `bytes */${size}` }).end();
+    return;
+  }
+  const { first, last } = part ?? { first: 0, last: size - 1 };
+  response.writeHead(part ? 206 : 200, {
+    "Content-Type": TYPES[extname(file).toLowerCase()] ?? "application/octet-stream",
+    "Content-Length": last - first + 1,
+    "Accept-Ranges": "bytes",
+    "Cache-Control": "no-cache",
+    ...(part && { "Content-Range": `bytes ${first}-${last}/${size}` }),
+  });
+  if (request.method === "HEAD" || size === 0) return response.end();
+  createReadStream(file, { start: first, end: last })
+    .on("error", () => response.destroy())
+    .pipe(response);
+}
+
 /** Serves a folder on the loopback address; resolves with the server and its address. */
 export function serve(folder, port = 0) {
-  const root = resolve(folder);
-  const server = createServer((request, response) => {
-    let path;
-    try {
-      path = decodeURIComponent(new URL(request.url ?? "/", "http://localhost").pathname);
-    } catch {
-      response.writeHead(400).end();
-      return;
-    }
-    const file = resolve(join(root, path.endsWith("/") ? `${path}index.html` : path));
-    if (!file.startsWith(root + sep) || !existsSync(file) || !statSync(file).isFile()) {
-      response.writeHead(404).end("Not found");
-      return;
-    }
-    response.writeHead(200, {
-      "Content-Type": TYPES[extname(file)] ?? "application/octet-stream",
-      "Cache-Control": "no-cache",
-    });
-    createReadStream(file).pipe(response);
-  });
+  const server = createServer((request, response) => sendFile(folder, request, response));
   return new Promise((done, fail) => {
     server.once("error", fail);
     server.listen(port, "127.0.0.1", () =>

@@ -1,0 +1,50 @@
+import { stat } from "node:fs/promises";
+import type { HostInfo, OpenDialogOptions, SaveDialogOptions, WriteFileOptions } from "./bridge-types";
+import { openDialog } from "./open-dialog";
+import { openExternal } from "./open-external";
+import type { KnownPaths } from "./paths";
+import type { PendingFiles } from "./pending";
+import { saveDialog } from "./save-dialog";
+import type { Settings } from "./settings";
+import { type Desktop, DiskFile, type HostWindow } from "./window/api";
+import type { Writer } from "./writer";
+
+export interface HostParts {
+  desktop: Desktop;
+  settings: Settings;
+  paths: KnownPaths;
+  pending: PendingFiles;
+  writer: Writer;
+  about: Pick<HostInfo, "name" | "version" | "userData">;
+}
+
+type Channel = (window: HostWindow, ...args: never[]) => unknown;
+
+const done = (work: Promise<void>) => work.then(() => true as const);
+
+/** What a page may ask of the host. */
+export function channels(parts: HostParts): Record<string, Channel> {
+  const { desktop, settings, paths, pending, writer, about } = parts;
+  return {
+    "svl:save-dialog": (window, options?: SaveDialogOptions) => saveDialog(parts, window, options),
+    "svl:open-dialog": (window, options?: OpenDialogOptions) => openDialog(parts, window, options),
+    "svl:get-settings": () => settings.all(),
+    "svl:set-setting": (_window, key: string, value: unknown) => settings.set(String(key), value),
+    "svl:write-file": (_window, path: string, options: WriteFileOptions = {}) => {
+      const target = paths.check(path);
+      return desktop.expectBytes((bytes) => writer.write(target, bytes, options));
+    },
+    "svl:read-file": async (_window, path: string) => {
+      const file = paths.check(path);
+      if (!(await stat(file)).isFile())
+        throw new DOMException(`${file}: không phải tệp`, "TypeMismatchError");
+      return new DiskFile(file);
+    },
+    "svl:pending": (window) => pending.take(window),
+    "svl:devtools": (window) => done(window.toggleDevtools()),
+    "svl:reload": (window) => done(window.reload()),
+    "svl:fullscreen": (window) => done(window.toggleFullscreen()),
+    "svl:open-external": (_window, address?: string) => openExternal(desktop, address),
+    "svl:info": async () => ({ ...about, host: `Node.js ${process.version}`, ...(await desktop.about()) }),
+  };
+}

@@ -1,0 +1,22 @@
+import type { OpenExternalReply } from "./bridge-types";
+import type { Desktop } from "./window/api";
+
+/** Where the user reaches support. */
+const SUPPORT_LINK = "https://zalo.me/";
+
+function webAddress(text: string): string | null {
+  const url = URL.canParse(text) ? new URL(text) : null;
+  return url && /^https?:$/.test(url.protocol) ? url.href : null;
+}
+
+/** Opens a web address in the user's own browser; nothing stands for the support link. */
+export async function openExternal(desktop: Desktop, address: unknown): Promise<OpenExternalReply> {
+  const url = webAddress(String(address || SUPPORT_LINK));
+  if (!url) return { ok: false, error: "URL không hợp lệ" };
+  try {
+    await desktop.openLink(url);
+    return { ok: true, url };
+  } catch (error) {
+    return { ok: false, error: (error as Error).message };
+  }
+}

@@ -1,0 +1,38 @@
+import { existsSync } from "node:fs";
+import { basename, extname, isAbsolute, join } from "node:path";
+import type { SaveDialogOptions, SaveDialogReply } from "./bridge-types";
+import type { HostParts } from "./channels";
+import type { HostWindow } from "./window/api";
+import { type UserFolder, userFolder } from "./window/folders";
+
+const FOLDERS: Record<string, UserFolder> = { ".mp4": "Videos", ".webm": "Videos", ".png": "Pictures" };
+
+/** Where the Save dialog starts: the name as it is when absolute, else its last component in the last folder. */
+export function savePath(name: string, lastFolder: string | undefined): string {
+  if (isAbsolute(name)) return name;
+  const folder = lastFolder ?? userFolder(FOLDERS[extname(name).toLowerCase()] ?? "Documents");
+  return join(folder, basename(name.replaceAll("\\", "/")));
+}
+
+export async function saveDialog(
+  { desktop, settings, paths }: HostParts,
+  window: HostWindow,
+  options: SaveDialogOptions = {},
+): Promise<SaveDialogReply> {
+  const filters = options.filters ?? [];
+  const ext = filters[0]?.extensions[0];
+  let start = savePath(options.defaultPath || "tep", settings.folder("export"));
+  for (;;) {
+    const chosen = await desktop.chooseSavePath?.(window, { start, filters });
+    if (!chosen) return { canceled: true, filePath: null };
+    const bare = ext && ext !== "*" && !extname(chosen);
+    const filePath = bare ? `${chosen}.${ext}` : chosen;
+    // The dialog asked about the name as typed. With its extension it may be another file: let it ask again.
+    if (!bare || !existsSync(filePath)) {
+      settings.rememberFolder("export", filePath);
+      paths.add(filePath);
+      return { canceled: false, filePath };
+    }
+    start = filePath;
+  }
+}

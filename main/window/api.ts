@@ -1,0 +1,64 @@
+import type { Readable } from "node:stream";
+import type { DialogFilter } from "../bridge-types";
+
+/**
+ * Everything the host asks of the browser and the operating system. The rest of `main` knows neither, so that
+ * another kind of window can take this one's place.
+ */
+export interface Desktop {
+  /** Opens the editor in its window. */
+  open(page: PageHandlers): Promise<void>;
+  /** Absent where no program of the system can ask for it. */
+  chooseSavePath?(window: HostWindow, choice: PathChoice): Promise<string | null>;
+  chooseFolder?(window: HostWindow, choice: PathChoice): Promise<string | null>;
+  /** Opens a web address in the user's own browser. */
+  openLink(url: string): Promise<void>;
+  /** A one-time address to which the page sends bytes; `take` gets them as they come. */
+  expectBytes(take: (bytes: Readable) => Promise<void>): string;
+  about(): Promise<{ engine: string; gpu: Record<string, string> }>;
+  /** The user has closed the window. */
+  closing: Promise<void>;
+  /** Nothing of the browser is left. */
+  closed: Promise<void>;
+}
+
+export interface PathChoice {
+  /** Absolute path where the dialog starts: a file for saving, else a folder. */
+  start: string;
+  filters: DialogFilter[];
+}
+
+export interface HostWindow {
+  /** An event for the page; lost while no page listens. */
+  send(event: string, payload: unknown): void;
+  /** Restores the window if it is minimised and brings it to the front. */
+  focus(): Promise<void>;
+  reload(): Promise<void>;
+  toggleFullscreen(): Promise<void>;
+  toggleDevtools(): Promise<void>;
+  /** The system's Open dialog; an empty list when the user cancels. */
+  chooseFiles(accept: string[], multiple: boolean): Promise<string[]>;
+}
+
+/** A reply that reaches the page as a file object reading from the disk. */
+export class DiskFile {
+  constructor(readonly path: string) {}
+}
+
+export interface Question {
+  title: string;
+  message: string;
+  detail: string;
+  yes: string;
+  /** The default, and the answer when the question is dismissed. */
+  no: string;
+}
+
+export interface PageHandlers {
+  /** Asked when the page holds back its unloading. */
+  leaveQuestion: Question;
+  /** Answers a call of a page; a failure reaches the caller. */
+  call(window: HostWindow, channel: string, args: unknown[]): unknown;
+  /** A window has begun with a new page: what the former one had under way is void. */
+  loaded(window: HostWindow): void;
+}

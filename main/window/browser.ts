@@ -1,0 +1,105 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { Pipe } from "./pipe";
+import { HOST, ORIGIN } from "./server";
+
+export interface Browser {
+  pipe: Pipe;
+  /** Resolves when the browser's process has ended. */
+  ended: Promise<void>;
+  stop(): Promise<void>;
+}
+
+/** Hardware for video and drawing; pages that are covered or in the background run at full speed. */
+const SPEED = [
+  "--ignore-gpu-blocklist",
+  "--enable-gpu-rasterization",
+  "--enable-zero-copy",
+  "--enable-accelerated-video-decode",
+  "--enable-features=PlatformHEVCDecoderSupport,MediaFoundationD3D11VideoCapture",
+  "--autoplay-policy=no-user-gesture-required",
+  "--disable-renderer-backgrounding",
+  "--disable-background-timer-throttling",
+  "--disable-backgrounding-occluded-windows",
+];
+
+const QUIET = [
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--password-store=basic",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-sync",
+  "--force-dark-mode",
+  "--lang=vi",
+  "--class=kivrel",
+];
+
+/** What has no switch: no offers to translate or to keep passwords, no spell checking. */
+const PREFERENCES = {
+  translate: { enabled: false },
+  credentials_enable_service: false,
+  browser: { enable_spellchecking: false },
+};
+
+function prepareProfile(folder: string): void {
+  const file = join(folder, "Default", "Preferences");
+  if (existsSync(file)) return;
+  mkdirSync(join(folder, "Default"), { recursive: true, mode: 0o700 });
+  writeFileSync(file, JSON.stringify(PREFERENCES));
+}
+
+/**
+ * How the editor's address reaches our server. As a proxy the server is found without any warning bar; where
+ * a company's policy fixes the proxy, the address is mapped instead, which shows one.
+ */
+export type Route = "proxy" | "map";
+
+function route(kind: Route, port: number): string[] {
+  return kind === "proxy"
+    ? [`--proxy-server=http=127.0.0.1:${port}`, "--proxy-bypass-list=<-loopback>"]
+    : [`--host-resolver-rules=MAP ${HOST}:80 127.0.0.1:${port}`];
+}
+
+export function startBrowser(program: string, profile: string, port: number, kind: Route): Browser {
+  prepareProfile(profile);
+  // The browser refuses to run its sandbox as root, and only then is it left out.
+  const root = process.platform === "linux" && process.getuid?.() === 0;
+  const child = spawn(
+    program,
+    [
+      "--remote-debugging-pipe",
+      `--user-data-dir=${profile}`,
+      ...route(kind, port),
+      ...SPEED,
+      ...QUIET,
+      ...(root ? ["--no-sandbox"] : []),
+      "--window-size=1600,950",
+      "--start-maximized",
+      `--app=${ORIGIN}/boot`,
+    ],
+    { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"], env: { ...process.env, LANGUAGE: "vi" } },
+  );
+  const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  const ended = end(child);
+  return {
+    pipe,
+    ended,
+    stop: async () => {
+      // The reply may be lost when the browser goes first.
+      await Promise.race([pipe.send("Browser.close").catch(() => {}), ended]);
+      const late = setTimeout(() => child.kill(), 5000);
+      await ended;
+      clearTimeout(late);
+    },
+  };
+}
+
+function end(child: ChildProcess): Promise<void> {
+  return new Promise((done) => {
+    child.once("exit", () => done());
+    child.once("error", () => done());
+  });
+}

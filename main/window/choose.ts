@@ -1,0 +1,82 @@
+import { existsSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { findBrowsers } from "../../scripts/lib/browser.mjs";
+import { type Browser, type Route, startBrowser } from "./browser";
+import type { EditorServer } from "./server";
+import { attach, type Session } from "./session";
+
+export interface Started {
+  browser: Browser;
+  session: Session;
+}
+
+const BOOT_LIMIT = 5000;
+
+/** Exports need it; whether it is there depends on how the browser was built, not on its name. */
+const CAN_ENCODE = `VideoEncoder.isConfigSupported({codec: "avc1.640028", width: 1920, height: 1080})
+  .then((answer) => answer.supported, () => false)`;
+
+function distinct(programs: string[]): string[] {
+  const seen = new Set<string>();
+  return programs.filter((program) => {
+    const real = realpathSync(program);
+    return !seen.has(real) && seen.add(real);
+  });
+}
+
+async function tryStart(
+  program: string,
+  profile: string,
+  server: EditorServer,
+  kind: Route,
+): Promise<Started | null> {
+  const boot = server.nextBoot().then(() => true);
+  const browser = startBrowser(program, profile, server.port, kind);
+  const limit = new Promise<false>((done) => setTimeout(done, BOOT_LIMIT, false).unref());
+  const booted = await Promise.race([boot, limit, browser.ended.then(() => false)]);
+  if (!booted) {
+    await browser.stop();
+    return null;
+  }
+  return { browser, session: await attach(browser.pipe) };
+}
+
+async function start(program: string, profile: string, server: EditorServer): Promise<Started | null> {
+  return (await tryStart(program, profile, server, "proxy")) ?? tryStart(program, profile, server, "map");
+}
+
+/**
+ * Starts the browser that holds the editor's window. The profile keeps the user's projects, and another
+ * browser may not be able to read it: once chosen, a browser is kept as long as it is installed.
+ */
+export async function chooseBrowser(dataFolder: string, server: EditorServer): Promise<Started> {
+  const profile = join(dataFolder, "browser");
+  const memory = join(dataFolder, "browser.txt");
+  const known = existsSync(memory) ? readFileSync(memory, "utf8") : "";
+  const found = distinct(findBrowsers());
+  const programs = !process.env.KIVREL_BROWSER && found.includes(known) ? [known] : found;
+  if (programs.length === 0) throw new Error(NONE);
+  const fresh = !existsSync(profile);
+  let best: string | undefined;
+  for (const program of programs) {
+    const started = await start(program, profile, server);
+    if (!started) continue;
+    const choose = !fresh || programs.length === 1 || process.env.KIVREL_BROWSER === program;
+    if (choose || (await started.session.evaluate<boolean>(CAN_ENCODE))) {
+      writeFileSync(memory, program);
+      return started;
+    }
+    best ??= program;
+    await started.browser.stop();
+    rmSync(profile, { recursive: true, force: true });
+  }
+  const last = best && (await start(best, profile, server));
+  if (!last) throw new Error(FAILED);
+  writeFileSync(memory, best ?? "");
+  return last;
+}
+
+const NONE =
+  "Kivrel cần một trình duyệt nhân Chromium (Chrome, Edge, Brave, Vivaldi hoặc Chromium). " +
+  "Hãy cài một trình duyệt như vậy rồi mở lại.";
+const FAILED = "Không khởi động được trình duyệt cho cửa sổ Kivrel.";

@@ -1,0 +1,40 @@
+import type { SvlNative, WriteFileOptions } from "../../bridge-types";
+import { call, listen } from "./link";
+
+async function writeFile(
+  path: string,
+  bytes: Blob | BufferSource,
+  options: WriteFileOptions = {},
+): Promise<true> {
+  const address = await call<string>("svl:write-file", path, options);
+  const body = bytes instanceof Blob ? bytes : new Blob([bytes as Uint8Array<ArrayBuffer>]);
+  const response = await fetch(address, { method: "POST", body });
+  if (response.ok) return true;
+  const error = await response.json().catch(() => ({ name: "Error", message: response.statusText }));
+  throw new DOMException(error.message, error.name);
+}
+
+const fileAt = (path: string) => call<File>("svl:read-file", path);
+
+/** The global `svlNative`, without the members that this machine cannot serve. */
+export function makeBridge(absent: readonly (keyof SvlNative)[]): SvlNative {
+  const bridge: SvlNative = {
+    isDesktopHost: true,
+    saveDialog: (options) => call("svl:save-dialog", options),
+    openDialog: (options) => call("svl:open-dialog", options),
+    writeFile,
+    readFile: async (path) => new Uint8Array(await (await fileAt(path)).arrayBuffer()),
+    fileAt,
+    pendingFiles: () => call("svl:pending"),
+    onOpenFile: (callback) => listen("svl:open-file", callback),
+    getSettings: () => call("svl:get-settings"),
+    setSetting: (key, value) => call("svl:set-setting", key, value),
+    info: () => call("svl:info"),
+    openExternal: (url) => call("svl:open-external", url),
+    devtools: () => call("svl:devtools"),
+    reload: () => call("svl:reload"),
+    fullscreen: () => call("svl:fullscreen"),
+  };
+  for (const member of absent) delete (bridge as Partial<SvlNative>)[member];
+  return Object.freeze(bridge);
+}

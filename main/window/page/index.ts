@@ -1,0 +1,43 @@
+/**
+ * The script that the host puts into its pages before their own scripts run. It is built into a file of its
+ * own, which the host wraps into a function together with `hostConfig`.
+ */
+import { makeBridge } from "./bridge";
+import type { PageConfig, Receiver } from "./config";
+import { call, connect, receive } from "./link";
+import { ask } from "./question";
+import { watchBrowserHabits, watchKeys, watchLinks, watchNavigation, watchTitle } from "./window";
+
+declare const hostConfig: PageConfig;
+
+// The channel to the host makes the browser report automation, which turns off its file functions.
+Object.defineProperty(Navigator.prototype, "webdriver", { get: () => false, configurable: true });
+
+function openLink(url: string): void {
+  if (/^https?:/i.test(url)) void call("svl:open-external", url);
+}
+
+/** A frame has no channel of its own; its links leave through the page around it. */
+function openLinkFromFrame(url: string): void {
+  try {
+    if (/^https?:/i.test(url)) void (window.top as typeof window | null)?.svlNative?.openExternal(url);
+  } catch {
+    // A frame of another origin reaches nobody.
+  }
+}
+
+if (connect(hostConfig)) {
+  const receiver: Receiver = { receive, ask };
+  Object.defineProperty(globalThis, Symbol.for(hostConfig.receiver), { value: receiver });
+  Object.defineProperty(globalThis, "svlNative", {
+    value: makeBridge(hostConfig.absent),
+    enumerable: true,
+  });
+  watchTitle(hostConfig.titlePrefix);
+  watchKeys();
+  watchBrowserHabits();
+  watchNavigation(hostConfig.origin, openLink);
+  watchLinks(openLink);
+} else {
+  watchLinks(openLinkFromFrame);
+}

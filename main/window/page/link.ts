@@ -1,0 +1,44 @@
+import type { Call, PageConfig, Reply } from "./config";
+
+type Post = (text: string) => void;
+type Listener = (payload: unknown) => void;
+
+const waiting = new Map<number, { done: (value: unknown) => void; fail: (error: Error) => void }>();
+const listeners = new Map<string, Listener>();
+let post: Post | undefined;
+let next = 1;
+
+/** Takes the host's function away from the page; true where the page may talk to the host. */
+export function connect(config: PageConfig): boolean {
+  const scope = globalThis as unknown as Record<string | symbol, unknown>;
+  const found = scope[config.binding] as Post | undefined;
+  delete scope[config.binding];
+  if (!found || window.top !== window || location.origin !== config.origin) return false;
+  post = found;
+  return true;
+}
+
+/** An answer or an event of the host. */
+export function receive(reply: Reply, file?: File): void {
+  if ("event" in reply) {
+    listeners.get(reply.event)?.(reply.payload);
+    return;
+  }
+  const call = waiting.get(reply.i);
+  waiting.delete(reply.i);
+  if ("e" in reply) call?.fail(new DOMException(reply.e.message, reply.e.name));
+  else call?.done(file ?? reply.v);
+}
+
+export function call<T>(channel: string, ...args: unknown[]): Promise<T> {
+  return new Promise<T>((done, fail) => {
+    const i = next++;
+    waiting.set(i, { done: done as (value: unknown) => void, fail });
+    post?.(JSON.stringify({ i, m: channel, a: args } satisfies Call));
+  });
+}
+
+/** One callback for each event; a later one takes its place. */
+export function listen<T>(event: string, callback: (payload: T) => void): void {
+  listeners.set(event, callback as Listener);
+}

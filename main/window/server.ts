@@ -1,0 +1,125 @@
+import { randomBytes, timingSafeEqual } from "node:crypto";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { Readable } from "node:stream";
+import { sendFile } from "../../scripts/lib/serve.mjs";
+
+/** The editor's address. It never changes, so the page finds its stored projects again at every start. */
+export const HOST = "app.kivrel.localhost";
+export const ORIGIN = `http://${HOST}`;
+const COOKIE = "kivrel";
+
+/** A blank page in the editor's colour: the browser opens on it while the window is being prepared. */
+const BLANK = `<!doctype html><meta name="color-scheme" content="dark"><title>Kivrel</title>
+<style>html{background:#15171b}</style>`;
+
+type Take = (bytes: Readable) => Promise<void>;
+
+function sameText(a: string, b: string): boolean {
+  return a.length === b.length && timingSafeEqual(Buffer.from(a), Buffer.from(b));
+}
+
+/**
+ * The loopback server behind the window. The browser uses it as its proxy for plain web addresses, so any
+ * program of the machine can reach it, and any address can be asked of it: it answers only the editor's own
+ * address, and only to a browser that holds this run's secret.
+ */
+export class EditorServer {
+  readonly secret = randomBytes(32).toString("hex");
+  readonly cookie = { name: COOKIE, value: this.secret };
+  port = 0;
+  private readonly expected = new Map<string, Take>();
+  private bootAsked: () => void = () => {};
+  /** Resolves when the browser has asked for the first page through this server. */
+  booted = this.nextBoot();
+
+  private readonly server = createServer((request, response) => this.answer(request, response));
+
+  constructor(private readonly folder: string) {
+    // Tunnels and sockets to anywhere are no business of this server.
+    this.server.on("connect", (_request, socket) => socket.end("HTTP/1.1 403 Forbidden\r\n\r\n"));
+    this.server.on("upgrade", (_request, socket) => socket.end("HTTP/1.1 403 Forbidden\r\n\r\n"));
+  }
+
+  async listen(): Promise<void> {
+    await new Promise<void>((done, fail) => {
+      this.server.once("error", fail);
+      this.server.listen(0, "127.0.0.1", done);
+    });
+    this.port = (this.server.address() as AddressInfo).port;
+  }
+
+  close(): void {
+    this.server.close();
+    this.server.closeAllConnections();
+  }
+
+  nextBoot(): Promise<void> {
+    this.booted = new Promise((done) => {
+      this.bootAsked = done;
+    });
+    return this.booted;
+  }
+
+  /** A one-time address; whoever sends bytes there feeds `take`. */
+  expect(take: Take): string {
+    const ticket = randomBytes(16).toString("hex");
+    this.expected.set(ticket, take);
+    return `/file/${ticket}`;
+  }
+
+  private answer(request: IncomingMessage, response: ServerResponse): void {
+    const url = request.url ?? "";
+    const ours = (url.startsWith("/") || url.startsWith(`${ORIGIN}/`)) && request.headers.host === HOST;
+    const path = url.replace(ORIGIN, "");
+    if (ours && path === "/boot") {
+      this.bootAsked();
+      response.writeHead(200, { "Content-Type": "text/html; charset=utf-8" }).end(BLANK);
+    } else if (!ours || !this.knows(request)) refuse(response);
+    else if (request.method === "POST") void this.take(path, request, response);
+    else if (request.method === "GET" || request.method === "HEAD") sendFile(this.folder, request, response);
+    else refuse(response);
+  }
+
+  private knows(request: IncomingMessage): boolean {
+    const cookies = (request.headers.cookie ?? "").split("; ");
+    return cookies.some((cookie) => sameText(cookie, `${COOKIE}=${this.secret}`));
+  }
+
+  private async take(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const ticket = path.replace("/file/", "");
+    const take = this.expected.get(ticket);
+    if (!take || request.headers.origin !== ORIGIN) return refuse(response);
+    this.expected.delete(ticket);
+    try {
+      await take(request);
+      response.writeHead(204).end();
+    } catch (error) {
+      response.writeHead(500, { "Content-Type": "application/json" }).end(JSON.stringify(failure(error)));
+    }
+  }
+}
+
+function refuse(response: ServerResponse): void {
+  response.writeHead(403, { "Content-Type": "text/plain" }).end("Forbidden");
+}
+
+export interface Failure {
+  name: string;
+  message: string;
+}
+
+/** Errors of the file system under the names that a page knows from its own file functions. */
+const NAMES: Record<string, string> = {
+  ENOENT: "NotFoundError",
+  ENOTDIR: "NotFoundError",
+  EACCES: "NotAllowedError",
+  EPERM: "NotAllowedError",
+  EROFS: "NotAllowedError",
+};
+
+export function failure(error: unknown): Failure {
+  const { code, message, name } = error as NodeJS.ErrnoException;
+  if (code === "ENOSPC" || code === "EDQUOT") return { name: "QuotaExceededError", message: "Ổ đĩa đã đầy" };
+  return { name: NAMES[code ?? ""] ?? name ?? "Error", message: message ?? String(error) };
+}

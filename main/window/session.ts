@@ -1,0 +1,69 @@
+import type { Pipe } from "./pipe";
+
+interface RemoteValue {
+  result: { value?: unknown; objectId?: string };
+  exceptionDetails?: { text: string; exception?: { description?: string } };
+}
+
+/** The commands to one page. */
+export class Session {
+  constructor(
+    readonly pipe: Pipe,
+    readonly targetId: string,
+    readonly id: string,
+  ) {}
+
+  send<T = unknown>(method: string, params: Record<string, unknown> = {}): Promise<T> {
+    return this.pipe.send<T>(method, params, this.id);
+  }
+
+  on<T>(event: string, listener: (params: T) => void): void {
+    this.pipe.on<T>(event, (params, sessionId) => {
+      if (sessionId === this.id) listener(params);
+    });
+  }
+
+  /** The value of an expression in the page; promises are awaited. */
+  async evaluate<T>(expression: string, contextId?: number): Promise<T> {
+    const options = { expression, contextId, awaitPromise: true, returnByValue: true };
+    return value(await this.send<RemoteValue>("Runtime.evaluate", options)).value as T;
+  }
+
+  /** Runs a function in the page on an object there and gives the result's handle. */
+  async apply(objectId: string, fn: string, args: unknown[] = [], userGesture = false): Promise<string> {
+    const reply = await this.send<RemoteValue>("Runtime.callFunctionOn", {
+      objectId,
+      functionDeclaration: fn,
+      arguments: args.map((value) => ({ value })),
+      awaitPromise: true,
+      userGesture,
+    });
+    return value(reply).objectId ?? "";
+  }
+
+  async handle(expression: string, contextId?: number): Promise<string> {
+    return value(await this.send<RemoteValue>("Runtime.evaluate", { expression, contextId })).objectId ?? "";
+  }
+}
+
+function value({ result, exceptionDetails }: RemoteValue): RemoteValue["result"] {
+  if (!exceptionDetails) return result;
+  throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+}
+
+interface TargetInfo {
+  targetId: string;
+  type: string;
+  url: string;
+}
+
+/** Takes hold of the window that the browser has just opened on the blank page. */
+export async function attach(pipe: Pipe): Promise<Session> {
+  const { targetInfos } = await pipe.send<{ targetInfos: TargetInfo[] }>("Target.getTargets");
+  const page = targetInfos.find(({ type, url }) => type === "page" && url.endsWith("/boot"));
+  if (!page) throw new Error("The browser has opened no window");
+  const { targetId } = page;
+  const options = { targetId, flatten: true };
+  const { sessionId } = await pipe.send<{ sessionId: string }>("Target.attachToTarget", options);
+  return new Session(pipe, targetId, sessionId);
+}

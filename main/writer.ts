@@ -1,0 +1,86 @@
+import { createHash } from "node:crypto";
+import { createWriteStream } from "node:fs";
+import { type FileHandle, open, realpath, rename, rm, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import type { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { setTimeout as pause } from "node:timers/promises";
+import type { WriteFileOptions } from "./bridge-types";
+
+/** Where the chunks of a file gather: hidden, beside it, and the same each time, so that what a crash has left
+ *  is swept away by the next save. */
+export function partName(target: string): string {
+  const name = basename(target);
+  return join(dirname(target), `.kivrel-${createHash("sha1").update(name).digest("hex").slice(0, 16)}.part`);
+}
+
+/** The file behind a symbolic link is the one to replace, not the link. */
+const behindLinks = (path: string) => realpath(path).catch(() => path);
+
+/** On Windows a virus scanner or another reader holds a file for a moment and keeps it from being replaced. */
+async function replace(part: string, target: string): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await rename(part, target);
+    } catch (error) {
+      const held = ["EPERM", "EACCES", "EBUSY"].includes((error as NodeJS.ErrnoException).code ?? "");
+      if (process.platform !== "win32" || !held || attempt === 10) throw error;
+      await pause(100);
+    }
+  }
+}
+
+/** Renaming is certain only once the folder itself is on the disk. */
+async function syncFolder(folder: string): Promise<void> {
+  if (process.platform === "win32") return;
+  const handle = await open(folder, "r");
+  await handle.sync().catch(() => {});
+  await handle.close();
+}
+
+/** Writes the page's files, large ones chunk by chunk without touching the old content before the end. */
+export class Writer {
+  private readonly parts = new Set<string>();
+
+  async write(path: string, bytes: Readable, options: WriteFileOptions): Promise<void> {
+    if (options.last === undefined) {
+      await pipeline(bytes, createWriteStream(path, { flags: options.append ? "a" : "w" }));
+      return;
+    }
+    const target = await behindLinks(path);
+    const part = partName(target);
+    try {
+      const file = options.append ? await this.resume(part) : await this.begin(part, target);
+      await pipeline(bytes, file.createWriteStream({ flush: options.last }));
+      if (!options.last) return;
+      await replace(part, target);
+      this.parts.delete(part);
+      await syncFolder(dirname(target));
+    } catch (error) {
+      await this.drop(part);
+      throw error;
+    }
+  }
+
+  /** Gives up every file whose last chunk has not come. */
+  async dropAll(): Promise<void> {
+    await Promise.all([...this.parts].map((part) => this.drop(part)));
+  }
+
+  private async begin(part: string, target: string): Promise<FileHandle> {
+    await rm(part, { force: true });
+    const old = await stat(target).catch(() => null);
+    const file = await open(part, "ax", old ? old.mode & 0o777 : 0o666);
+    this.parts.add(part);
+    return file;
+  }
+
+  private async resume(part: string): Promise<FileHandle> {
+    if (!this.parts.has(part)) throw new DOMException("Lần ghi này đã bị huỷ", "InvalidStateError");
+    return open(part, "a");
+  }
+
+  private async drop(part: string): Promise<void> {
+    if (this.parts.delete(part)) await rm(part, { force: true });
+  }
+}
