@@ -1,4 +1,5 @@
 import type { AppObject } from "./app";
+import type { ViewerApi } from "./ports";
 import type { CompData, Layer, LayerData, LayerSize } from "./records";
 
 /**
@@ -79,12 +80,8 @@ export interface ToolDef {
   onPointerDown?(event: ToolEvent): void;
   onPointerMove?(event: ToolEvent): void;
   onPointerUp?(event: ToolEvent): void;
-  drawOverlay?(ctx: CanvasRenderingContext2D, viewer: ViewerPort): void;
+  drawOverlay?(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void;
 }
-
-/** The viewer as overlay painters see it; its members are added by the viewer panel. */
-// biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
-export interface ViewerPort {}
 
 export type DockSlot = "left" | "center" | "right" | "right2" | "bottom";
 
@@ -140,7 +137,7 @@ export interface LayerTypeDef {
   drawGuide?(
     ctx: CanvasRenderingContext2D,
     layer: Layer,
-    viewer: ViewerPort,
+    viewer: ViewerApi,
     corners: { x: number; y: number }[],
   ): void;
   /** The child composition drawn at the layer's time; only types that show a composition have it. */

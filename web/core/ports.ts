@@ -1,4 +1,4 @@
-import type { LayerState } from "./defs";
+import type { LayerState, PopupMenuItem } from "./defs";
 import type { Composition, Layer, LayerSize, Matrix } from "./records";
 
 export interface SavedView {
@@ -49,6 +49,12 @@ export interface RippleApi {
 
 /** Editing a nested composition while the viewer shows the one around it. */
 export interface InplaceApi {
+  /** Null while the open composition is the one on show. */
+  st: { hostId: string; chain: string[]; childId: string; temp?: boolean } | null;
+  /** From the edited composition to the one on show; null when they are the same. */
+  matrix(): { m: Matrix; inv: Matrix } | null;
+  toHost(x: number, y: number): { x: number; y: number };
+  toChild(x: number, y: number): { x: number; y: number };
   /** The playhead in the composition on show. */
   hostTime(): number;
 }
@@ -97,9 +103,15 @@ export interface DistortWarpApi {
   ): void;
 }
 
+/** The context menu of layers. */
+export interface LayerMenuApi {
+  build(): PopupMenuItem[];
+}
+
 declare module "./app" {
   interface Namespaces {
     Ripple?: RippleApi;
+    LayerMenu?: LayerMenuApi;
     Viewer: ViewerApi;
     Projects: ProjectsApi;
     ProjectFile: ProjectFileApi;

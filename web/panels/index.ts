@@ -1,2 +1,3 @@
 /** The panels, in load order. */
-export {};
+import "./viewer";
+import "./tools";

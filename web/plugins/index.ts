@@ -1,2 +1,2 @@
 /** The features, in load order. One line each. */
-export {};
+import "./layer-menu";

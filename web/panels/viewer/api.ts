@@ -1,0 +1,115 @@
+import { App } from "../../core/app";
+import type { ToolDef, ToolEvent } from "../../core/defs";
+import { OrderedList } from "../../core/ordered";
+import type { ViewerApi } from "../../core/ports";
+import type { Composition, Matrix } from "../../core/records";
+import type { Point } from "../../engine/renderer-api";
+
+export type InputKind = "down" | "move" | "up" | "cancel";
+
+declare module "../../core/defs" {
+  interface ToolEvent {
+    /** In pixels of the edited composition. */
+    x: number;
+    y: number;
+    /** In pixels of the stage. */
+    sx: number;
+    sy: number;
+    pressure: number;
+    tiltX: number;
+    tiltY: number;
+    viewer: ViewerApi;
+    raw: PointerEvent | MouseEvent;
+  }
+}
+
+declare module "../../core/ports" {
+  interface ViewerApi {
+    /** Stage pixels for each composition pixel. */
+    zoom: number;
+    /** Where the composition's top-left corner lies on the stage. */
+    panX: number;
+    panY: number;
+    /** Rotation of the view about that corner, in degrees. */
+    rot: number;
+    /** The view is fitted again whenever the stage or the composition changes. */
+    fitMode: boolean;
+    showGrid: boolean;
+    /** The last pointer position in tool coordinates; null while the pointer is elsewhere. */
+    mouse: Point | null;
+    stageW: number;
+    stageH: number;
+    views: Map<string, SavedView>;
+    curComp: string | null;
+    /** Asked first for every press, move and release; true means that the event was consumed. */
+    inputHook: ((kind: InputKind, event: PointerEvent) => boolean) | null;
+    /** Virtual modifier keys. */
+    mods: { shift: boolean; alt: boolean; ctrl: boolean } | null;
+    /** The temporary hand is held. */
+    tempPan: boolean;
+    stage?: HTMLElement;
+    wrap?: HTMLElement;
+    overlay?: HTMLCanvasElement;
+    octx?: CanvasRenderingContext2D;
+    zoomLabel?: HTMLElement;
+
+    dispComp(): Composition;
+    saveView(): void;
+    /** Restores the view of a newly shown composition; false when it is the one shown already. */
+    switchComp(): boolean;
+    compToScreen(x: number, y: number): Point;
+    screenToComp(sx: number, sy: number): Point;
+    /** From tool coordinates to stage pixels. */
+    viewMatrix(): Matrix;
+    /** How large a pixel of the edited composition is on the stage. */
+    effZoom(): number;
+    _c2s(x: number, y: number): Point;
+    _s2c(sx: number, sy: number): Point;
+    setViewAt(zoom: number, rot: number, px: number, py: number, sx: number, sy: number): void;
+    setZoom(zoom: number, sx?: number, sy?: number): void;
+    fit(): void;
+    panBy(dx: number, dy: number): void;
+    applyView(): void;
+    setCursor(cursor: string): void;
+
+    clientToStage(x: number, y: number): Point;
+    _mkEvent(event: PointerEvent | MouseEvent, dx?: number, dy?: number): ToolEvent;
+    _down(event: PointerEvent): void;
+    _move(event: PointerEvent): void;
+    _up(event: PointerEvent): void;
+    /** A press was given to the current tool and has not been released yet. */
+    toolActive(): boolean;
+  }
+}
+
+/** Draws over the picture, in stage pixels. */
+export interface OverlayPainter {
+  id: string;
+  order: number;
+  draw(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void;
+}
+
+/** Frame 10, grid 20, edited child 30, tool 40, guides of layer types 100, anchors 110, outline 120. */
+export const overlayPainters = new OrderedList<OverlayPainter>("Overlay");
+
+/** The cursor that the current tool wants. */
+export const toolCursor = (tool: ToolDef | undefined = App.getTool()): string => tool?.cursor ?? "default";
+
+/** The view of the composition on screen; implemented by the files of this folder. */
+export const Viewer = {
+  zoom: 1,
+  panX: 0,
+  panY: 0,
+  rot: 0,
+  fitMode: true,
+  showGrid: false,
+  mouse: null,
+  stageW: 0,
+  stageH: 0,
+  views: new Map(),
+  curComp: null,
+  inputHook: null,
+  mods: null,
+  tempPan: false,
+} as unknown as ViewerApi;
+App.Viewer = Viewer;

@@ -1,0 +1,131 @@
+import { App } from "../../core/app";
+import { util } from "../../core/util";
+import { Viewer } from "./api";
+
+const { h } = util;
+
+const ZOOMS: [value: string, label: string][] = [
+  ["fit", "Vừa khung"],
+  ["0.25", "25%"],
+  ["0.5", "50%"],
+  ["1", "100%"],
+  ["2", "200%"],
+];
+
+const LOCK_TIP =
+  "Khóa khung xem vào bố cục này: bấm timeline của bố cục khác sẽ KHÔNG đổi khung xem (timeline đó chỉ để xem / tua)";
+const RECORD_TIP =
+  "Ghi chuyển động: bật nút này rồi NHẤN GIỮ trong khi kéo clip hoặc ghim rối. Thời gian chạy thật trong lúc giữ, thả ra là dừng ghi.";
+
+/** A button that shows an icon and runs a command; a command that is not there leaves it out. */
+function commandButton(id: string, icon: string, title: string, size = 16): HTMLButtonElement | null {
+  if (!App.reg.commands.has(id)) return null;
+  return iconButton(icon, title, () => App.runCommand(id), size);
+}
+
+function iconButton(icon: string, title: string, onclick: () => void, size = 16): HTMLButtonElement {
+  return h("button", { class: "icon-btn", type: "button", title, onclick }, App.icon(icon, size));
+}
+
+function zoomSelector(): HTMLSelectElement {
+  const select = h(
+    "select",
+    { class: "f-input zsel", title: "Mức phóng to" },
+    ZOOMS.map(([value, label]) => h("option", { value }, label)),
+  );
+  select.addEventListener("change", () => {
+    if (select.value === "fit") Viewer.fit();
+    else Viewer.setZoom(Number(select.value));
+    select.blur();
+  });
+  return select;
+}
+
+function lockButton(): HTMLElement {
+  const button = iconButton("unlock", LOCK_TIP, () => App.runCommand("view.lockViewer"));
+  button.id = "btn-vlock";
+  App.on("viewerlock:changed", ({ on }) => {
+    button.classList.toggle("on", on);
+    button.replaceChildren(App.icon(on ? "lock" : "unlock", 16));
+  });
+  return button;
+}
+
+function recordButtons(): (HTMLElement | null)[] {
+  const record = commandButton("motion.record", "rec", RECORD_TIP);
+  const options = commandButton(
+    "motion.recordOptions",
+    "gear",
+    "Tùy chọn ghi chuyển động (tốc độ, làm mượt, ghi đè...)",
+    14,
+  );
+  if (record) record.id = "btn-rec";
+  if (options) options.id = "btn-recopt";
+  App.on("motionrec:changed", (state) => {
+    record?.classList.toggle("on", !!(state as { on?: boolean } | undefined)?.on);
+  });
+  return [record, options];
+}
+
+function transport(): HTMLElement[] {
+  const run = (id: string) => () => void App.runCommand(id);
+  const play = iconButton("play", "Phát / Tạm dừng (Space)", run("play.toggle"));
+  App.on("play:state", ({ playing }) => play.replaceChildren(App.icon(playing ? "pause" : "play", 16)));
+  return [
+    iconButton("start", "Về đầu (Home)", run("time.start")),
+    iconButton("prev", "Lùi 1 khung (←)", run("time.prev")),
+    play,
+    iconButton("next", "Tiến 1 khung (→)", run("time.next")),
+    iconButton("end", "Tới cuối (End)", run("time.end")),
+  ];
+}
+
+function timeDisplay(): HTMLElement {
+  const text = h("span", { class: "vtime", title: "Thời gian hiện tại" });
+  const refresh = () => {
+    const time = App.Inplace?.st ? App.Inplace.hostTime() : App.state.time;
+    text.textContent = util.fmtT(time, Viewer.dispComp()?.fps);
+  };
+  for (const event of ["time:changed", "timefmt:changed", "comp:changed"]) App.on(event, refresh);
+  refresh();
+  return text;
+}
+
+export function toggleGrid(): void {
+  Viewer.showGrid = !Viewer.showGrid;
+  document.getElementById("btn-grid")?.classList.toggle("on", Viewer.showGrid);
+  Viewer.drawOverlay();
+}
+
+export function buildBar(): { el: HTMLElement; refreshZoom(): void } {
+  const select = zoomSelector();
+  const refreshZoom = () => {
+    select.value = Viewer.fitMode ? "fit" : "";
+  };
+  Viewer.zoomLabel = h("span", { class: "zlabel" }, "100%");
+  const grid = h(
+    "button",
+    { class: "icon-btn", id: "btn-grid", type: "button", title: "Hiện lưới / đường giữa" },
+    "#",
+  );
+  grid.addEventListener("click", toggleGrid);
+  const el = h(
+    "div",
+    { class: "viewer-bar" },
+    select,
+    Viewer.zoomLabel,
+    iconButton("fit", "Vừa khung (F)", () => {
+      Viewer.fit();
+      refreshZoom();
+    }),
+    grid,
+    lockButton(),
+    recordButtons(),
+    h("span", { class: "spacer" }),
+    transport(),
+    timeDisplay(),
+    h("span", { class: "spacer" }),
+    iconButton("camera", "Chụp khung hình hiện tại (PNG)", () => App.runCommand("export.png")),
+  );
+  return { el, refreshZoom };
+}

@@ -1,0 +1,107 @@
+import { App } from "../../core/app";
+import { util } from "../../core/util";
+import { Engine } from "../../engine/engine-api";
+import { Media } from "../../engine/media-api";
+import { Project } from "../../model/project-api";
+import { toolCursor, Viewer } from "./api";
+import { buildBar } from "./bar";
+import { listen } from "./input";
+import { sizeOverlay } from "./overlay";
+
+const { h } = util;
+const MEDIA = "text/svl-media";
+
+/** Measures the stage and brings the view in line with it. */
+function resize(): void {
+  const stage = Viewer.stage!;
+  Viewer.stageW = stage.clientWidth;
+  Viewer.stageH = stage.clientHeight;
+  Object.assign(Viewer.overlay!.style, { width: `${Viewer.stageW}px`, height: `${Viewer.stageH}px` });
+  sizeOverlay();
+  if (Viewer.fitMode) Viewer.fit();
+  else Viewer.applyView();
+}
+
+/** Display scaling and page zoom change the screen's pixels without changing the stage. */
+function watchResolution(): void {
+  const query = matchMedia(`(resolution: ${devicePixelRatio}dppx)`);
+  const changed = () => {
+    resize();
+    watchResolution();
+  };
+  query.addEventListener("change", changed, { once: true });
+}
+
+/** Focus moving into the stage must not scroll the picture away. */
+function keepInPlace(stage: HTMLElement): void {
+  stage.addEventListener("scroll", () => {
+    if (!stage.scrollLeft && !stage.scrollTop) return;
+    stage.scrollTo(0, 0);
+    Viewer.drawOverlay();
+  });
+}
+
+function acceptDrops(stage: HTMLElement): void {
+  stage.addEventListener("dragover", (event) => {
+    if (event.dataTransfer?.types.includes(MEDIA)) event.preventDefault();
+  });
+  stage.addEventListener("drop", (event) => {
+    const id = event.dataTransfer?.getData(MEDIA);
+    if (!id) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const item = Media.dragItem(id);
+    const layer = item && Project.addMedia(item, App.state.time);
+    if (layer) App.setSelection([layer.id]);
+  });
+}
+
+function follow(refreshZoom: () => void): void {
+  App.on("comp:changed", () => {
+    if (!Viewer.switchComp()) {
+      if (Viewer.fitMode) Viewer.fit();
+      else Viewer.applyView();
+    }
+    refreshZoom();
+    App.UI.refreshTabs();
+  });
+  App.on("project:changed", (change) => {
+    if (change?.comp) App.UI.refreshTabs();
+  });
+  App.on("frame:rendered", () => Viewer.drawOverlay());
+  App.on("selection:changed", () => Viewer.drawOverlay());
+  App.on("tool:changed", () => {
+    Viewer.setCursor(toolCursor());
+    Viewer.drawOverlay();
+  });
+}
+
+function create(body: HTMLElement) {
+  Viewer.wrap = h("div", { class: "comp-wrap" }, Engine.canvas);
+  Viewer.overlay = h("canvas", { class: "viewer-overlay" });
+  Viewer.octx = Viewer.overlay.getContext("2d")!;
+  Viewer.stage = h("div", { class: "viewer-stage" }, Viewer.wrap, Viewer.overlay);
+  const bar = buildBar();
+  body.classList.add("viewer");
+  body.append(Viewer.stage, bar.el);
+  follow(bar.refreshZoom);
+  Viewer.overlay.addEventListener("wheel", () => bar.refreshZoom());
+  listen(Viewer.overlay);
+  acceptDrops(Viewer.stage);
+  keepInPlace(Viewer.stage);
+  new ResizeObserver(resize).observe(Viewer.stage);
+  window.addEventListener("resize", () => {
+    if (sizeOverlay()) resize();
+  });
+  watchResolution();
+  resize();
+  return { onShow: () => void setTimeout(resize) };
+}
+
+App.registerPanel({
+  id: "viewer",
+  title: () => `Bố cục: ${Viewer.dispComp()?.name ?? ""}`,
+  dock: "center",
+  order: 10,
+  create,
+});

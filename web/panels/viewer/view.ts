@@ -1,0 +1,185 @@
+import { App } from "../../core/app";
+import type { SavedView, ViewerApi } from "../../core/ports";
+import type { Composition, Matrix } from "../../core/records";
+import { util } from "../../core/util";
+import { type Point, Renderer } from "../../engine/renderer-api";
+import { Viewer } from "./api";
+
+const MIN_ZOOM = 0.02;
+const MAX_ZOOM = 16;
+const MARGIN = 36;
+/** A stage narrower than this is hidden or not laid out yet: its views mean nothing. */
+const SMALLEST_STAGE = 10;
+
+const clampZoom = (zoom: number) => util.clamp(zoom, MIN_ZOOM, MAX_ZOOM);
+const round = (v: number, digits: number) => Math.round(v * 10 ** digits) / 10 ** digits;
+
+function turn(x: number, y: number, degrees: number): Point {
+  if (!degrees) return { x, y };
+  const r = (degrees * Math.PI) / 180;
+  return { x: Math.cos(r) * x - Math.sin(r) * y, y: Math.sin(r) * x + Math.cos(r) * y };
+}
+
+function currentView(): SavedView {
+  return {
+    zoom: Viewer.zoom,
+    cx: (Viewer.stageW / 2 - Viewer.panX) / Viewer.zoom,
+    cy: (Viewer.stageH / 2 - Viewer.panY) / Viewer.zoom,
+    fit: Viewer.fitMode,
+  };
+}
+
+/** A saved view from a file: numbers may be texts, anything unreadable is dropped. */
+function readView(raw: unknown): SavedView | null {
+  const view = (raw ?? {}) as Record<keyof SavedView, unknown>;
+  const [zoom, cx, cy] = [view.zoom, view.cx, view.cy].map((v) =>
+    v === null || v === "" ? Number.NaN : Number(v),
+  );
+  if (![zoom, cx, cy].every(Number.isFinite)) return null;
+  return { zoom: clampZoom(zoom), cx, cy, fit: !!view.fit };
+}
+
+type ViewPart = Pick<
+  ViewerApi,
+  | "dispComp"
+  | "saveView"
+  | "switchComp"
+  | "exportViews"
+  | "resetViews"
+  | "compToScreen"
+  | "screenToComp"
+  | "viewMatrix"
+  | "effZoom"
+  | "_c2s"
+  | "_s2c"
+  | "setViewAt"
+  | "setZoom"
+  | "fit"
+  | "panBy"
+  | "applyView"
+>;
+
+export const view: ViewPart = {
+  dispComp: (): Composition => App.project.shown.comp,
+
+  saveView() {
+    const id = Viewer.curComp;
+    if (!id || id !== Viewer.dispComp()?.id || Viewer.stageW < SMALLEST_STAGE) return;
+    Viewer.views.set(id, currentView());
+  },
+
+  switchComp() {
+    const id = Viewer.dispComp()?.id;
+    if (!id || id === Viewer.curComp) return false;
+    Viewer.curComp = id;
+    const saved = Viewer.views.get(id);
+    if (!saved || saved.fit || Viewer.stageW < SMALLEST_STAGE) {
+      Viewer.fit();
+      return true;
+    }
+    Viewer.zoom = saved.zoom;
+    Viewer.panX = Viewer.stageW / 2 - saved.cx * saved.zoom;
+    Viewer.panY = Viewer.stageH / 2 - saved.cy * saved.zoom;
+    Viewer.fitMode = false;
+    Viewer.applyView();
+    return true;
+  },
+
+  exportViews() {
+    Viewer.saveView();
+    if (!Viewer.views.size) return undefined;
+    return Object.fromEntries(
+      [...Viewer.views].map(([id, { zoom, cx, cy, fit }]) => [
+        id,
+        { zoom: round(zoom, 4), cx: round(cx, 2), cy: round(cy, 2), fit },
+      ]),
+    );
+  },
+
+  resetViews(saved) {
+    Viewer.views.clear();
+    Viewer.curComp = null;
+    if (!saved || typeof saved !== "object") return;
+    for (const [id, raw] of Object.entries(saved)) {
+      const read = readView(raw);
+      if (read) Viewer.views.set(id, read);
+    }
+  },
+
+  compToScreen(x, y) {
+    const host = App.Inplace?.st ? App.Inplace.toHost(x, y) : { x, y };
+    return Viewer._c2s(host.x, host.y);
+  },
+
+  screenToComp(sx, sy) {
+    const point = Viewer._s2c(sx, sy);
+    return App.Inplace?.st ? App.Inplace.toChild(point.x, point.y) : point;
+  },
+
+  viewMatrix(): Matrix {
+    const { x: a, y: b } = turn(Viewer.zoom, 0, Viewer.rot);
+    const matrix: Matrix = [a, b, -b, a, Viewer.panX, Viewer.panY];
+    const inner = App.Inplace?.st ? App.Inplace.matrix() : null;
+    return inner ? Renderer.mulMat(matrix, inner.m) : matrix;
+  },
+
+  effZoom() {
+    const [a, b, c, d] = Viewer.viewMatrix();
+    return Math.sqrt(Math.abs(a * d - b * c)) || Viewer.zoom;
+  },
+
+  _c2s(x, y) {
+    const point = turn(x * Viewer.zoom, y * Viewer.zoom, Viewer.rot);
+    return { x: point.x + Viewer.panX, y: point.y + Viewer.panY };
+  },
+
+  _s2c(sx, sy) {
+    const point = turn(sx - Viewer.panX, sy - Viewer.panY, -Viewer.rot);
+    return { x: point.x / Viewer.zoom, y: point.y / Viewer.zoom };
+  },
+
+  setViewAt(zoom, rot, px, py, sx, sy) {
+    Viewer.zoom = clampZoom(zoom);
+    Viewer.rot = rot || 0;
+    const point = turn(px * Viewer.zoom, py * Viewer.zoom, Viewer.rot);
+    Viewer.panX = sx - point.x;
+    Viewer.panY = sy - point.y;
+    Viewer.fitMode = false;
+    Viewer.applyView();
+  },
+
+  setZoom(zoom, sx = Viewer.stageW / 2, sy = Viewer.stageH / 2) {
+    const { x, y } = Viewer._s2c(sx, sy);
+    Viewer.setViewAt(zoom, Viewer.rot, x, y, sx, sy);
+  },
+
+  fit() {
+    const comp = Viewer.dispComp();
+    if (!comp || Viewer.stageW < SMALLEST_STAGE) return;
+    const room = (size: number) => size - 2 * MARGIN;
+    const zoom = Math.min(room(Viewer.stageW) / comp.width, room(Viewer.stageH) / comp.height);
+    Viewer.zoom = clampZoom(zoom);
+    Viewer.panX = (Viewer.stageW - comp.width * Viewer.zoom) / 2;
+    Viewer.panY = (Viewer.stageH - comp.height * Viewer.zoom) / 2;
+    Viewer.rot = 0;
+    Viewer.fitMode = true;
+    Viewer.applyView();
+  },
+
+  panBy(dx, dy) {
+    Viewer.panX += dx;
+    Viewer.panY += dy;
+    Viewer.fitMode = false;
+    Viewer.applyView();
+  },
+
+  applyView() {
+    if (!Viewer.wrap) return;
+    const rotation = Viewer.rot ? ` rotate(${Viewer.rot}deg)` : "";
+    Viewer.wrap.style.transform = `translate(${Viewer.panX}px, ${Viewer.panY}px)${rotation} scale(${Viewer.zoom})`;
+    Viewer.curComp ??= Viewer.dispComp()?.id ?? null;
+    Viewer.saveView();
+    if (Viewer.zoomLabel) Viewer.zoomLabel.textContent = `${Math.round(Viewer.zoom * 100)}%`;
+    Viewer.drawOverlay();
+  },
+};
