@@ -1,0 +1,218 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { App } from "../../core/app";
+import type { LayerState } from "../../core/defs";
+import type { Layer, Matrix } from "../../core/records";
+import { Renderer } from "../renderer-api";
+import { box, layerOf, paint, scene } from "./scene";
+
+const RED = [255, 0, 0, 255];
+const BLUE = [0, 0, 255, 255];
+const NOTHING = [0, 0, 0, 0];
+
+let errors: ReturnType<typeof vi.spyOn>;
+beforeEach(() => {
+  errors = vi.spyOn(console, "error").mockImplementation(() => {});
+});
+afterEach(() => vi.restoreAllMocks());
+
+test("draws from the bottom of the list to its top, over the background, at the preview scale", () => {
+  scene(box("top", { w: 10, h: 10 }), box("off", { color: "#00ff00" }, { visible: false }), box("low", {}));
+  App.project.layers[2]!.data = { w: 20, h: 20, color: "#0000ff" };
+  App.project.comp.bg = "#ffffff";
+  const at = paint(0, { scale: 0.5 });
+  expect([at(10, 5), at(6, 5), at(1, 5), at(21, 5)]).toEqual([RED, BLUE, [255, 255, 255, 255], NOTHING]);
+});
+
+describe("states", () => {
+  test.each([
+    ["in the fade in", { fadeIn: 1 }, 1.25, 0.25],
+    ["where both fades overlap", { dur: 1, fadeIn: 1, fadeOut: 1 }, 1.75, 0.25],
+    ["between them", { fadeIn: 1, fadeOut: 1 }, 3, 1],
+    ["over full opacity", { opacity: 150 }, 3, 1],
+    ["of a half opaque layer", { opacity: 50, fadeOut: 1 }, 5.5, 0.25],
+  ])("opacity %s", (_, fields, t, opacity) => {
+    const layer = box("a", {}, { start: 1, ...fields });
+    expect(Renderer.layerState(layer, t).opacity).toBeCloseTo(opacity);
+  });
+
+  test("a clip covers its start but not its end", () => {
+    const layer = box("a", {}, { start: 1, dur: 2 });
+    const times = [0.99999, 0.9999995, 2.999998, 2.9999995];
+    expect(times.map((t) => Renderer.isActive(layer, t))).toEqual([false, true, true, false]);
+  });
+
+  test("modifiers change the picture but never the layer, and a failing one is skipped", () => {
+    const layer = box("a", { w: 4, h: 4 });
+    scene(layer);
+    App.registerStateModifier(
+      () => {
+        throw new Error("broken");
+      },
+      { id: "broken", order: 1 },
+    );
+    const shift = (_: Layer, __: number, state: LayerState) => {
+      state.pos[0] += 10;
+      state.opacity += 5;
+    };
+    App.registerStateModifier(shift, { id: "shift", order: 2 });
+    try {
+      expect(paint()(30, 10)).toEqual(RED);
+      expect(Renderer.layerState(layer, 0).opacity).toBe(1);
+      expect(layer.pos).toEqual([20, 10]);
+      expect(errors).toHaveBeenCalledTimes(1);
+    } finally {
+      App.reg.stateModifiers.remove("broken");
+      App.reg.stateModifiers.remove("shift");
+    }
+  });
+});
+
+describe("places", () => {
+  test("flips mirror about the anchor, which stays at the position", () => {
+    const layer = box("a", { w: 10, h: 4 }, { anchor: [-5, 0] });
+    scene(layer);
+    expect([paint()(24, 10), paint()(15, 10)]).toEqual([RED, NOTHING]);
+    layer.flipH = true;
+    expect([paint()(24, 10), paint()(15, 10)]).toEqual([NOTHING, RED]);
+    expect(Renderer.anchorWorld(layer, 0)).toEqual({ x: 20, y: 10 });
+  });
+
+  test("children follow a turned and scaled parent", () => {
+    const parent = box("p", { w: 0, h: 0 }, { rotation: 90, scale: [50, 50] });
+    scene(parent, box("c", { w: 4, h: 4 }, { parent: "p", pos: [10, 0] }));
+    expect([paint()(20, 15), paint()(30, 10)]).toEqual([RED, NOTHING]);
+    const child = App.project.layers[1]!;
+    const point = Renderer.toComp(child, 0, 1, 2);
+    expect(Renderer.toLocal(child, 0, point.x, point.y).x).toBeCloseTo(1);
+  });
+
+  test("a row's parent goes before the clip's own", () => {
+    const clip = box("c", { w: 2, h: 2 }, { row: "R1", parent: "own", pos: [0, 0] });
+    scene(clip, box("own", {}, { row: "R2" }), box("row", {}, { row: "R3", pos: [5, 6] }));
+    App.project.comp.rows = { R1: { parent: "R3" } };
+    expect(Renderer.anchorWorld(clip, 0)).toEqual({ x: 5, y: 6 });
+  });
+
+  test("loops of parents end", () => {
+    const place = (parent: string, pos: [number, number]) => ({ parent, pos });
+    const a = box("a", {}, place("b", [1, 0]));
+    const outside = box("o", {}, place("a", [0, 0]));
+    scene(a, box("b", {}, place("a", [10, 0])), outside);
+    expect(Renderer.anchorWorld(a, 0)).toEqual({ x: 11, y: 0 });
+    expect(Renderer.anchorWorld(outside, 0).x).toBeLessThan(1000);
+  });
+
+  test("a layer scaled to nothing still gives finite coordinates", () => {
+    const layer = box("a", {}, { scale: [0, 0] });
+    scene(layer);
+    const { x, y } = Renderer.toLocal(layer, 0, 3, 4);
+    expect(Number.isFinite(x) && Number.isFinite(y)).toBe(true);
+  });
+});
+
+test("the pointer picks the top layer that is shown, free and under it", () => {
+  const off = { id: "offset", getSize: () => ({ w: 4, h: 4, cx: 10, cy: 0 }), draw() {} };
+  App.registerLayerType(off);
+  App.registerLayerType({ ...off, id: "never", hit: () => false });
+  scene(
+    layerOf("never", "never", { pos: [10, 10] }),
+    box("locked", {}, { locked: true }),
+    box("hidden", {}, { visible: false }),
+    box("later", {}, { start: 1 }),
+    layerOf("offset", "offset"),
+    box("back", { w: 30 }),
+  );
+  const hit = (x: number) => Renderer.hitTest(x, 10, 0)?.id;
+  expect([hit(32), hit(20), hit(33), hit(5), hit(4)]).toEqual(["offset", "back", "back", "back", undefined]);
+});
+
+describe("stages", () => {
+  const order: string[] = [];
+  const world: Matrix = [1, 0, 0, 1, 20, 10];
+
+  afterEach(() => {
+    App.Masks = undefined;
+    App.DistortWarp = undefined;
+    App.reg.drawHooks.remove("hook");
+    Renderer.stages.remove("grade");
+  });
+
+  test("grade, masks, deformation and hooks lie around the type's drawing in this order", () => {
+    App.Masks = {
+      active: () => true,
+      render(ctx, _layer, _t, _state, matrix, _size, content) {
+        expect(matrix).toEqual(world);
+        order.push("masks");
+        content(ctx);
+      },
+    };
+    App.DistortWarp = {
+      needed: () => true,
+      draw(ctx, _layer, _t, _size, content) {
+        order.push("deform");
+        content(ctx);
+      },
+    };
+    App.registerDrawHook(() => void order.push("hook"), { id: "hook" });
+    Renderer.stages.add({
+      id: "grade",
+      order: 20,
+      run(ctx, _draw, next) {
+        order.push("grade");
+        next(ctx);
+      },
+    });
+    scene(box("a", {}));
+    expect(paint()(0, 0)).toEqual(RED);
+    expect(order).toEqual(["grade", "masks", "deform", "hook"]);
+  });
+
+  test("a hook that draws replaces the type's drawing", () => {
+    App.registerDrawHook(
+      (ctx) => {
+        ctx.fillStyle = "#0000ff";
+        ctx.fillRect(-2, -2, 4, 4);
+        return true;
+      },
+      { id: "hook" },
+    );
+    scene(box("a", {}));
+    expect([paint()(20, 10), paint()(0, 0)]).toEqual([BLUE, NOTHING]);
+  });
+});
+
+describe("failing layers", () => {
+  const broken = () => {
+    throw new Error("broken");
+  };
+  App.registerLayerType({ id: "no-size", getSize: broken, draw() {} });
+  App.registerLayerType({
+    id: "half-drawn",
+    getSize: () => ({ w: 4, h: 4 }),
+    draw(ctx) {
+      ctx.save();
+      ctx.clip(new Path2D());
+      ctx.save();
+      ctx.translate(100, 100);
+      broken();
+    },
+  });
+
+  test.each(["no-size", "half-drawn"])("%s: logged once, the others are drawn where they belong", (type) => {
+    scene(box("top", { w: 4, h: 4 }), layerOf(type, type), box("low", { color: "#0000ff" }));
+    for (let frame = 0; frame < 3; frame++) {
+      const at = paint();
+      expect([at(20, 10), at(0, 0)]).toEqual([RED, BLUE]);
+    }
+    expect(errors).toHaveBeenCalledTimes(1);
+  });
+
+  test("the scope of drawing is put back", () => {
+    const layer = box("a", {});
+    scene(layer);
+    const cur = { comp: { ...App.project.comp, id: "C2" }, layers: [] };
+    const nested = () => Renderer.nest(layer, "C2", () => Renderer.within({ cur, _mdepth: 3 }, broken));
+    expect(nested).toThrow("broken");
+    expect([Renderer.cur, Renderer._depth, Renderer._mdepth, Renderer.compStack]).toEqual([null, 0, 0, []]);
+  });
+});
