@@ -1,0 +1,132 @@
+import "../model";
+import "../engine";
+import ".";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { App } from "../core/app";
+import type { Layer, LayerData } from "../core/records";
+import { defaultComp } from "../model/comp";
+import { newLayer } from "../model/layer";
+
+const toast = vi.fn();
+
+beforeEach(() => {
+  const comp = { ...defaultComp(), id: "C1", width: 8, height: 4 };
+  App.project.replace([{ comp, layers: [] }], "C1");
+  App.UI = { toast } as unknown as typeof App.UI;
+  toast.mockClear();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+const type = () => App.reg.layerTypes.get("drawing")!;
+const save = (layer: Layer) => type().serialize!(layer) as LayerData & { png: string; strokes?: unknown[] };
+const pen = (layer: Layer) => layer.rt.canvas!.getContext("2d")!;
+const alphaAt = (layer: Layer, x: number) => pen(layer).getImageData(x, 0, 1, 1).data[3];
+
+/** A saved picture of 8 × 4 whose first two columns are filled. */
+function picture(): string {
+  const canvas = document.createElement("canvas");
+  canvas.width = 8;
+  canvas.height = 4;
+  canvas.getContext("2d")!.fillRect(0, 0, 2, 4);
+  return canvas.toDataURL();
+}
+
+function load(png: string, more: LayerData = {}): Layer {
+  const layer = newLayer("L1", "drawing", "Mây", [4, 2]);
+  layer.data = { w: 8, h: 4, png, ...more };
+  App.Project.ensureRt(layer);
+  return layer;
+}
+
+const objectAddress = async (png: string) => URL.createObjectURL(await (await fetch(png)).blob());
+
+test("loads its picture, tells about it and saves everything again", async () => {
+  const told = vi.fn();
+  const off = App.on("layer:pixels", told);
+  const data = { place: { x: 1 }, strokes: [{ points: [1] }] };
+  const layer = load(picture(), data);
+  expect(layer.data).toEqual({ w: 8, h: 4, place: { x: 1 } });
+  await type().whenReady!(layer);
+  off();
+  expect(told).toHaveBeenCalledWith({ id: "L1" });
+  expect([alphaAt(layer, 1), alphaAt(layer, 2), type().whenReady!(layer)]).toEqual([255, 0, null]);
+  expect(save(layer)).toEqual({ w: 8, h: 4, png: picture(), ...data });
+  layer.rt.strokeLog = [];
+  expect(save(layer)).not.toHaveProperty("strokes");
+});
+
+test("saving while the picture is on its way keeps it", async () => {
+  const layer = load(picture());
+  expect(save(layer).png).toBe(picture());
+  const packed = load(await objectAddress(picture()));
+  expect(save(packed).png).toBe(picture());
+});
+
+test("what was painted meanwhile lies over the picture", async () => {
+  const layer = load(picture());
+  pen(layer).fillStyle = "#ff0000";
+  pen(layer).fillRect(1, 0, 3, 4);
+  await layer.rt.loading;
+  expect([0, 1, 3, 4].map((x) => [...pen(layer).getImageData(x, 0, 1, 1).data])).toEqual([
+    [0, 0, 0, 255],
+    [255, 0, 0, 255],
+    [255, 0, 0, 255],
+    [0, 0, 0, 0],
+  ]);
+});
+
+test("a picture that can't be read is kept and reported once for all layers", async () => {
+  const broken = `data:image/png;base64,${btoa("not a picture")}`;
+  const address = await objectAddress(broken);
+  const layers = [load(broken), load(address)];
+  await Promise.all(layers.map((layer) => layer.rt.loading));
+  URL.revokeObjectURL(address);
+  expect(layers.map((layer) => save(layer).png)).toEqual([broken, broken]);
+  await vi.waitFor(() => expect(toast).toHaveBeenCalledTimes(1));
+  expect(toast).toHaveBeenCalledWith(expect.stringContaining('"Mây", "Mây"'), "warn");
+  pen(layers[0]!).fillRect(0, 0, 8, 4);
+  expect(save(layers[0]!).png).toBe(layers[0]!.rt.canvas!.toDataURL());
+});
+
+test("a document can't make the editor call an address", async () => {
+  const request = vi.spyOn(window, "Image");
+  const layer = load("https://example.invalid/p.png");
+  await layer.rt.loading;
+  expect(request).not.toHaveBeenCalled();
+  expect(save(layer).png).toBe("https://example.invalid/p.png");
+});
+
+test("copies get the pixels and a log of their own, also while the picture loads", async () => {
+  const source = load(picture(), { strokes: [{ points: [1] }] });
+  const early = App.Project._cloneLayer(source);
+  await Promise.all([source.rt.loading, early.rt.loading]);
+  const late = App.Project._cloneLayer(source);
+  late.rt.strokeLog!.push({});
+  expect([alphaAt(early, 1), alphaAt(late, 1)]).toEqual([255, 255]);
+  expect([source.rt.strokeLog!.length, early.rt.strokeLog!.length]).toEqual([1, 1]);
+});
+
+test("a bitmap that outgrew its noted size is drawn and saved whole", async () => {
+  const layer = App.Project.addLayer("drawing");
+  layer.rt.canvas!.width = 16;
+  pen(layer).fillRect(15, 0, 1, 4);
+  expect(App.Renderer.layerSize(layer, 0)).toEqual({ w: 16, h: 4 });
+  const { w, h, png } = save(layer);
+  const again = load(png, { w, h });
+  await again.rt.loading;
+  expect(alphaAt(again, 15)).toBe(255);
+});
+
+test("a live stroke draws the layer until it is done", () => {
+  const layer = App.Project.addLayer("drawing");
+  const stroke = { done: false, preview: vi.fn() };
+  layer.rt.stroke = stroke;
+  const ctx = document.createElement("canvas").getContext("2d")!;
+  App.Renderer.render(ctx, 0);
+  expect(stroke.preview).toHaveBeenCalledWith(ctx, -4, -2);
+  stroke.done = true;
+  App.Renderer.render(ctx, 0);
+  expect(stroke.preview).toHaveBeenCalledTimes(1);
+});

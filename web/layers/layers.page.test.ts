@@ -1,0 +1,165 @@
+import "../model";
+import "../engine";
+import ".";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { App } from "../core/app";
+import type { Layer, MediaItem } from "../core/records";
+import { defaultComp } from "../model/comp";
+import type { AddLayerOptions } from "../model/project-api";
+
+beforeEach(() => {
+  const comp = { ...defaultComp(), id: "C1", width: 200, height: 100 };
+  App.project.replace([{ comp, layers: [] }], "C1");
+  App.state.time = 0;
+});
+afterEach(() => vi.restoreAllMocks());
+
+const add = (type: string, options?: AddLayerOptions): Layer => App.Project.addLayer(type, options);
+
+function frame(t = 0): CanvasRenderingContext2D {
+  const canvas = document.createElement("canvas");
+  canvas.width = 200;
+  canvas.height = 100;
+  const ctx = canvas.getContext("2d")!;
+  App.Renderer.render(ctx, t, { transparent: true });
+  return ctx;
+}
+
+const pixel = (ctx: CanvasRenderingContext2D, x: number, y: number) => [...ctx.getImageData(x, y, 1, 1).data];
+
+/** The box around everything that was drawn: left, top, right, bottom. */
+function ink(ctx: CanvasRenderingContext2D): number[] {
+  const { data } = ctx.getImageData(0, 0, 200, 100);
+  const xs: number[] = [];
+  const ys: number[] = [];
+  for (let i = 0; i < data.length / 4; i++) {
+    if (!data[i * 4 + 3]) continue;
+    xs.push(i % 200);
+    ys.push(Math.floor(i / 200));
+  }
+  return [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
+}
+
+test("what can be made anew, in the order of the menus", () => {
+  const types = App.reg.layerTypes.registered().filter((type) => type.creatable);
+  expect(types.map(({ id }) => App.reg.commands.get(`layer.new.${id}`)?.label)).toEqual([
+    "Thêm văn bản",
+    "Thêm lớp vẽ",
+    "Thêm màu nền",
+    "Null Object (lớp rỗng)",
+  ]);
+});
+
+describe("text", () => {
+  const text = (fields: Record<string, unknown>) => {
+    const layer = add("text", { size: 20 });
+    Object.assign(layer.data, fields);
+    return layer;
+  };
+  const size = (layer: Layer) => App.Renderer.layerSize(layer, 0);
+
+  test("an empty line counts as one", () => {
+    expect(size(text({ text: "A" })).h).toBe(40);
+    expect(size(text({ text: "A\n" })).h).toBe(64);
+    expect(size(text({ text: "", strokeWidth: 2 })).h).toBe(44);
+    expect(size(text({ text: "" })).w).toBeGreaterThan(20);
+  });
+
+  test("lines keep to their side of the box", () => {
+    const layer = text({ text: "MMMMMM\n.", align: "left" });
+    const { w } = size(layer);
+    const lower = () => {
+      const ctx = frame();
+      ctx.clearRect(0, 0, 200, 50);
+      return ink(ctx);
+    };
+    expect(lower()[2]).toBeLessThan(100 - w / 2 + 20);
+    layer.data.align = "right";
+    expect(lower()[0]).toBeGreaterThan(100 + w / 2 - 20);
+    layer.data.align = "center";
+    expect(Math.abs(lower()[0]! - 100)).toBeLessThan(5);
+  });
+
+  test("the outline shows with its full width outside the letters", () => {
+    const layer = text({ text: "I", size: 40 });
+    const [left, , right] = ink(frame());
+    Object.assign(layer.data, { strokeWidth: 5, stroke: "#ff0000" });
+    const ctx = frame();
+    const outlined = ink(ctx);
+    expect([left! - outlined[0]!, outlined[2]! - right!]).toEqual([5, 5]);
+    expect(pixel(ctx, 100, 50)).toEqual([255, 255, 255, 255]);
+  });
+});
+
+test("null layers count on from the highest number and are not drawn", () => {
+  for (const name of ["Null 1", "Null 7", "Null 9b"]) add("null", { name });
+  const layer = add("null");
+  expect(layer.name).toBe("Null 8");
+  expect(frame().getImageData(0, 0, 200, 100).data.some(Boolean)).toBe(false);
+  expect(App.Renderer.corners(layer, 0)[0]).toEqual({ x: 50, y: 0 });
+});
+
+describe("pictures", () => {
+  const item = (fields: Partial<MediaItem>) => {
+    const media = { id: "m1", name: "p.png", kind: "image", duration: 0, size: 1, ...fields } as MediaItem;
+    vi.spyOn(App, "Media", "get").mockReturnValue({ get: () => media } as unknown as typeof App.Media);
+  };
+
+  test.each([
+    [400, 100, 50],
+    [10, 10, 1000],
+    [0, 0, 100],
+  ])("%s × %s fits the composition at %s %%", (width, height, scale) => {
+    item({ width, height });
+    expect(add("image", { mediaId: "m1" }).scale).toEqual([scale, scale]);
+  });
+
+  test("a missing picture leaves a dark box of its size", () => {
+    item({ width: 100, height: 100 });
+    const at = frame;
+    add("image", { mediaId: "m1" });
+    expect([pixel(at(), 100, 50), pixel(at(), 20, 50)]).toEqual([
+      [42, 42, 42, 255],
+      [0, 0, 0, 0],
+    ]);
+  });
+});
+
+describe("nested compositions", () => {
+  /** A second composition with a red square that shows in its third second only. */
+  function child(): string {
+    const id = App.Project.createComp({ width: 50, height: 50, duration: 4 });
+    App.Project.withComp(id, () => {
+      const solid = add("solid", { start: 2, dur: 1, select: false });
+      solid.data.color = "#ff0000";
+    });
+    return id;
+  }
+
+  test("show their own time from the source offset on", () => {
+    const layer = add("comp", { compId: child(), start: 1 });
+    expect(layer.dur).toBe(4);
+    expect([1, 3.5, 4.5].map((t) => pixel(frame(t), 100, 50)[3])).toEqual([0, 255, 0]);
+    layer.srcOffset = 2;
+    layer.scale = [200, 200];
+    expect([pixel(frame(1), 52, 50)[3], pixel(frame(1), 45, 50)[3]]).toEqual([255, 0]);
+  });
+
+  test("one inside itself draws six levels, each smaller, and then an outline", () => {
+    const dot = add("solid", { pos: [0, 0] });
+    Object.assign(dot, { data: { color: "#ff0000", w: 100, h: 100 }, pos: [50, 50] });
+    const layer = add("comp", { compId: "C1", dur: 5 });
+    Object.assign(layer, { pos: [150, 50], scale: [50, 50] });
+    const ctx = frame();
+    // Each level fills the right half of the one around it: red, then the next level.
+    const reds = [50, 125, 162, 181, 190, 195, 197].map((x) => pixel(ctx, x, 50)[0]! > 200);
+    expect(reds).toEqual(Array(7).fill(true));
+    expect(App.Renderer._depth).toBe(0);
+  });
+
+  test("a missing one is an outline", () => {
+    add("comp", { compId: "C99" });
+    expect(App.Renderer.layerSize(App.project.layers[0]!, 0)).toEqual({ w: 640, h: 360 });
+    expect(pixel(frame(), 100, 50)[3]).toBe(0);
+  });
+});
