@@ -169,12 +169,12 @@ test("a row matte reaches every clip of the row, hides its source and goes with 
 
 test("a row parent is given to the clips; loops are refused", () => {
   const asked: unknown[] = [];
-  Project.setParent = (child, parent, compensate) => {
+  vi.spyOn(Project, "setParent").mockImplementation((child, parent, compensate) => {
     const link = Tracks.metaOf(child)?.parent;
     asked.push([child.name, parent?.name, compensate, App.state.time, link]);
     child.parent = parent?.id ?? null;
     return true;
-  };
+  });
   const [p, q, a] = clips(["p", "R1", 0, 2], ["q", "R1", 4, 2], ["a", "R2", 0, 9], ["b", "R3"]);
   App.state.time = 5;
   expect(Tracks.setRowParent("R2", p!, false)).toBe(true);

@@ -1,0 +1,42 @@
+import { App } from "../web/core/app";
+import "../web/core/util";
+import "../web/model";
+import type { Bench } from "./bench";
+
+const { Anim, Project, Tracks } = App;
+
+/** Clips of 1 s, ten to a row, all in order, with a few keyframes each. */
+function project(count: number): void {
+  App.project.replace([{ comp: { ...Project.defaultComp(), id: "C1" }, layers: [] }], "C1");
+  for (let i = 0; i < count; i++) {
+    const layer = Project.makeBase("text", `Lớp ${i}`);
+    layer.start = i % 10;
+    layer.dur = 1;
+    layer.row = `R${1 + Math.floor(i / 10)}`;
+    for (const t of [0, 0.3, 0.6]) Anim.setKey(layer, "pos", layer.start + t, [t, t]);
+    App.project.layers.push(layer);
+  }
+  Tracks.normalize();
+}
+
+project(0);
+const keyed = Project.makeBase("text");
+for (let i = 0; i < 20; i++) Anim.setKey(keyed, "pos", i, [i, -i]);
+
+const million = (prop: string) => () => {
+  for (let i = 0; i < 1e6; i++) Anim.value(keyed, prop, (i % 2000) / 100);
+};
+
+const benches: Bench[] = [
+  {
+    name: "row rules, 500 healthy clips",
+    goal: 5,
+    prepare: () => project(500),
+    run: () => Tracks.normalize(),
+  },
+  { name: "1,000,000 keyed values", goal: 1000, run: million("pos") },
+  { name: "1,000,000 static values", goal: 1000, run: million("opacity") },
+  { name: "undo snapshot, 500 clips", prepare: () => project(500), run: () => Project.snapshot() },
+];
+
+export default benches;
