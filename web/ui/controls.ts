@@ -42,7 +42,7 @@ const iconButton = (classes: string) => () => h("button", { class: classes, html
 
 function stateTable(): HTMLElement {
   const heads = ["", ...Object.values(STATES)].map((text) => h("div", { class: "hint", text }));
-  const options = () => h("select", { class: "f-input" }, h("option", null, "Chồng mờ"));
+  const options = () => h("select", { class: "f-input" }, h("option", null, "Ễ Ẵ chồng mờ"));
   const row = (classes: string) => () => h("div", { class: classes }, iconEl("film", 14), "Cảnh mở đầu");
   return h("div", { class: "states" }, [
     heads,

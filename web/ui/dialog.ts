@@ -23,6 +23,23 @@ function closeButton(close: () => void): HTMLElement {
   return util.h("button", { ...props, html: App.icon("close", 14), onclick: close });
 }
 
+/**
+ * The click of a finger or pen comes after its release: closing earlier would let it hit what lay under the
+ * dialog. A mouse press closes at once.
+ */
+function onBackdropPress(overlay: HTMLElement, close: () => void): void {
+  let pressed = false;
+  overlay.addEventListener("pointerdown", (event) => {
+    const touching = event.pointerType === "touch" || event.pointerType === "pen";
+    pressed = touching && event.target === overlay;
+    if (!touching && event.target === overlay) close();
+  });
+  overlay.addEventListener("click", () => {
+    if (pressed) close();
+    pressed = false;
+  });
+}
+
 export const dialogs = {
   dialog(options: DialogOptions): DialogHandle {
     const { title = "", content, buttons = [], width = WIDTH, modal = false } = options;
@@ -58,10 +75,8 @@ export const dialogs = {
           buttons.map((button) => footButton(button, () => close("button"))),
         ),
     );
-    const onpointerdown = (event: PointerEvent) => {
-      if (!modal && event.target === overlay) close("overlay");
-    };
-    const overlay = util.h("div", { class: "dlg-overlay", onpointerdown }, el);
+    const overlay = util.h("div", { class: "dlg-overlay" }, el);
+    if (!modal) onBackdropPress(overlay, () => close("overlay"));
     document.body.append(overlay);
     const pop = pushModal(
       modal ? { el: overlay } : { el: overlay, together: true, escape: () => close("escape") },

@@ -5,7 +5,7 @@ export const icons: Record<string, string> = {
     '<rect x="3" y="5" width="18" height="5" rx="1.5"/><rect x="3" y="14" width="8" height="5" rx="1.5"/><path d="M15 14v5M19 14v5"/>',
   magnet: '<path d="M4 4h4.5v8a3.5 3.5 0 0 0 7 0V4H20v8a8 8 0 0 1-16 0zM4 8.5h4.5M15.5 8.5H20"/>',
   matte:
-    '<rect x="3" y="3" width="11" height="11" rx="2"/><rect x="10" y="10" width="11" height="11" rx="2"/><path d="M17.5 3.5h1a2 2 0 0 1 2 2V7M18.7 5.5l1.8 1.8 1.8-1.8"/>',
+    '<rect x="3" y="3" width="10.5" height="10.5" rx="2"/><rect x="9.5" y="10.5" width="10.5" height="10.5" rx="2"/><path d="M16.5 4h1a2 2 0 0 1 2 2v1.5M17.7 5.9l1.8 1.8 1.8-1.8"/>',
   shy: '<circle cx="12" cy="8.5" r="5.5"/><path d="M3.5 21c.6-3.6 4-5.5 8.5-5.5s7.9 1.9 8.5 5.5M9 9h1.5M13.5 9H15"/>',
   copyattr:
     '<path d="M7.5 16H5a2 2 0 0 1-2-2V5a2 2 0 0 1 2-2h9a2 2 0 0 1 2 2v2.5"/><rect x="8" y="8" width="13" height="13" rx="2"/><path d="M14.5 11.5v6M11.5 14.5h6"/>',

@@ -1,0 +1,128 @@
+import { expect, test, vi } from "vitest";
+import type { FieldInfo, SchemaItem } from "../../core/defs";
+import "..";
+import { UI } from "../api";
+
+function number(def: SchemaItem, start: number) {
+  let value = start;
+  const infos: FieldInfo[] = [];
+  const field = UI.field.number({
+    ...def,
+    get: () => value,
+    set(v, info) {
+      value = v;
+      infos.push(info!);
+    },
+  });
+  document.body.append(field.el);
+  const display = field.el.querySelector<HTMLElement>(".scrub")!;
+  display.setPointerCapture = () => {};
+  const point = (type: string, x: number, more = {}) =>
+    display.dispatchEvent(new PointerEvent(type, { clientX: x, ...more }));
+  const typing = () => field.el.querySelector("input");
+  const press = (key: string) =>
+    typing()?.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
+  const type = (text: string) => {
+    point("pointerdown", 0);
+    point("pointerup", 0);
+    typing()!.value = text;
+  };
+  return { field, display, infos, point, type, typing, press, value: () => value };
+}
+
+test.each([
+  { def: { step: 0.05 }, x: 3, keys: {}, shown: "1.15", value: 1.15 },
+  { def: { step: 0.5 }, x: 3, keys: {}, shown: "2.5", value: 2.5 },
+  { def: {}, x: 2, keys: {}, shown: "1", value: 1 },
+  { def: { suffix: " px" }, x: -3, keys: {}, shown: "-2 px", value: -2 },
+  { def: { max: 20 }, x: 3, keys: { shiftKey: true, ctrlKey: true }, shown: "20", value: 20 },
+  { def: { decimals: 1 }, x: 4, keys: { ctrlKey: true }, shown: "1.4", value: 1.4 },
+])("dragging a number by $x px with $def $keys shows $shown", ({ def, x, keys, shown, value }) => {
+  const n = number(def, 1);
+  n.point("pointerdown", 0);
+  n.point("pointermove", x, keys);
+  expect(n.display.textContent).toBe(shown);
+  expect(n.value()).toBe(value);
+});
+
+test("the setter learns which change begins a drag, and what was typed", () => {
+  const n = number({}, 10);
+  n.point("pointerdown", 0);
+  n.point("pointermove", 5);
+  n.point("pointermove", 1);
+  n.point("pointerup", 1);
+  expect(n.typing()).toBeNull();
+  n.type("7");
+  n.press("Enter");
+  expect(n.infos).toEqual([
+    { scrub: true, first: true, v0: 10 },
+    { scrub: true, first: false, v0: 10 },
+    { typed: true },
+  ]);
+});
+
+test("typing takes a decimal comma, drops what is no number, and keeps the value on Escape or without a change", () => {
+  const n = number({ step: 0.1, max: 100 }, 2.345);
+  const keys = vi.fn();
+  document.addEventListener("keydown", keys);
+  n.type("abc");
+  n.press("Enter");
+  n.type("9");
+  n.press("Escape");
+  n.point("pointerdown", 0);
+  n.point("pointerup", 0);
+  expect(n.typing()!.value).toBe("2.3");
+  n.typing()!.blur();
+  expect(n.value()).toBe(2.345);
+  n.type("1,5");
+  n.typing()!.blur();
+  expect(n.value()).toBe(1.5);
+  n.type("500");
+  n.press("Enter");
+  expect(n.display.textContent).toBe("100.0");
+  expect(n.field.el.children).toHaveLength(1);
+  expect(keys).not.toHaveBeenCalled();
+  document.removeEventListener("keydown", keys);
+});
+
+test("a form takes its own accessors first, leaves out what does not apply, and warns of unknown types", () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const values: Record<string, unknown> = { mode: 2, color: "red", on: 0, name: "<b>x" };
+  const own = vi.fn();
+  const set = vi.fn();
+  const box = document.createElement("div");
+  const schema: SchemaItem[] = [
+    { type: "select", label: "Kiểu", key: "mode", options: [1, 2, ["c", "Ba"]] },
+    { type: "color", key: "color" },
+    { type: "checkbox", key: "on", inline: true, label: "Bật" },
+    { key: "name", set: own },
+    { type: "text", key: "hidden", when: () => false },
+    { type: "constructor" },
+    { type: "button", label: "Chạy", run: own },
+  ];
+  const fields = UI.buildSchema(box, schema, { get: (key) => values[key], set });
+  expect(warn.mock.calls).toEqual([["Kiểu field không hỗ trợ:", "constructor"]]);
+  expect([...box.children].map((el) => el.className || el.tagName)).toEqual([
+    "prop-row",
+    "prop-row",
+    "INPUT",
+    "prop-row",
+    "btn small",
+  ]);
+  const [mode, color, on, name] = fields.map((field) => field.input as HTMLInputElement);
+  expect([mode.value, color.value, on.checked, name.value]).toEqual(["2", "#000000", false, "<b>x"]);
+  mode.value = "1";
+  mode.dispatchEvent(new Event("change"));
+  name.dispatchEvent(new Event("input"));
+  expect(set.mock.calls).toEqual([["mode", "1"]]);
+  expect(own).toHaveBeenCalledWith("<b>x", undefined);
+
+  document.body.append(box);
+  name.focus();
+  values.name = "khác";
+  for (const field of fields) field.refresh();
+  expect(name.value).toBe("<b>x");
+  name.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
+  fields[3].refresh();
+  expect(name.value).toBe("khác");
+});
