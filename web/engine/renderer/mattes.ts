@@ -8,6 +8,15 @@ type Ctx = CanvasRenderingContext2D;
 /** How many mattes that have mattes of their own are followed. */
 const MAX_LEVELS = 4;
 
+/**
+ * Canvases of each level: the layer, its matte, and a matte whose pixels are read. Only the last one is kept in
+ * main memory; the others stay on the graphics processor, where videos and other canvases come from.
+ */
+const SLOTS = 3;
+const READ_SLOT = 2;
+
+const readsPixels = (mode: string) => mode !== "alpha" && mode !== "alphaInv";
+
 function sourceOf(comp: Composition, layers: Layer[], layer: Layer, t: number): Layer | undefined {
   const rows = comp.rows ? comp : Renderer.curComp();
   const clip = layer.row && App.Tracks.rowMatteAt(layer, t, layers, rows);
@@ -27,7 +36,7 @@ export function lumaToAlpha(data: Uint8ClampedArray, inverted: boolean): void {
 /** Leaves of the picture what the matte lets through. */
 function cut(picture: Ctx, matte: Ctx, mode: string): void {
   const { width, height } = matte.canvas;
-  if (mode !== "alpha" && mode !== "alphaInv") {
+  if (readsPixels(mode)) {
     const image = matte.getImageData(0, 0, width, height);
     lumaToAlpha(image.data, mode === "lumaInv");
     matte.putImageData(image, 0, 0);
@@ -41,10 +50,11 @@ function drawThrough(ctx: Ctx, comp: Composition, layers: Layer[], layer: Layer,
   const width = ctx.canvas?.width || comp.width;
   const height = ctx.canvas?.height || comp.height;
   const base = ctx.getTransform();
+  const mode = layer.matte?.mode ?? "alpha";
   // A pool for each nesting depth: compositions of different sizes then don't resize each other's canvases.
-  const k = 2 * (Renderer._depth * MAX_LEVELS + Renderer._mdepth);
+  const k = SLOTS * (Renderer._depth * MAX_LEVELS + Renderer._mdepth);
   const picture = Renderer._mcanvas(k, width, height);
-  const matte = Renderer._mcanvas(k + 1, width, height);
+  const matte = Renderer._mcanvas(k + (readsPixels(mode) ? READ_SLOT : 1), width, height);
   picture.setTransform(base);
   matte.setTransform(base);
   Renderer.within({ _mdepth: Renderer._mdepth + 1 }, () => {
@@ -53,7 +63,7 @@ function drawThrough(ctx: Ctx, comp: Composition, layers: Layer[], layer: Layer,
     if (source.matte?.src) Renderer.drawMatted(matte, comp, layers, source, t);
     else Renderer.drawLayer(matte, source, t);
   });
-  cut(picture, matte, layer.matte?.mode ?? "alpha");
+  cut(picture, matte, mode);
   ctx.save();
   ctx.setTransform(1, 0, 0, 1, 0, 0);
   ctx.globalAlpha = 1;
@@ -68,8 +78,7 @@ export const mattes = {
   _mcanvas(k: number, w: number, h: number): Ctx {
     Renderer._mpool[k] ??= document.createElement("canvas");
     const canvas = Renderer._mpool[k];
-    // Only the matte, the odd one of a pair, is ever read back.
-    const ctx = canvas.getContext("2d", { willReadFrequently: k % 2 === 1 })!;
+    const ctx = canvas.getContext("2d", { willReadFrequently: k % SLOTS === READ_SLOT })!;
     if (canvas.width !== w) canvas.width = w;
     if (canvas.height !== h) canvas.height = h;
     ctx.reset();

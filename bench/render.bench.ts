@@ -1,0 +1,75 @@
+import "../web/model";
+import "../web/engine";
+import "../web/layers";
+import { bench, describe } from "vitest";
+import { App } from "../web/core/app";
+import type { Layer } from "../web/core/records";
+import { defaultComp } from "../web/model/comp";
+import { newLayer } from "../web/model/layer";
+
+const WIDTH = 1920;
+const HEIGHT = 1080;
+
+const canvas = document.createElement("canvas");
+canvas.width = WIDTH;
+canvas.height = HEIGHT;
+const ctx = canvas.getContext("2d")!;
+
+/** Draws one frame to the end: reading a pixel waits for the drawing, which the browser puts off. */
+function frame(t: number): void {
+  App.Renderer.render(ctx, t);
+  ctx.getImageData(0, 0, 1, 1);
+}
+
+function open(layers: Layer[]): void {
+  App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers }], "C1");
+}
+
+async function picture(hue: number): Promise<HTMLImageElement> {
+  const source = document.createElement("canvas");
+  source.width = 960;
+  source.height = 540;
+  const pen = source.getContext("2d")!;
+  const fill = pen.createLinearGradient(0, 0, 960, 540);
+  fill.addColorStop(0, `hsl(${hue} 80% 50%)`);
+  fill.addColorStop(1, "transparent");
+  pen.fillStyle = fill;
+  pen.fillRect(0, 0, 960, 540);
+  const img = new Image();
+  img.src = source.toDataURL();
+  await img.decode();
+  return img;
+}
+
+const images = await Promise.all(
+  Array.from({ length: 30 }, async (_, i) => {
+    const layer = newLayer(`L${i}`, "image", `Ảnh ${i}`, [(i * 331) % WIDTH, (i * 197) % HEIGHT]);
+    layer.rotation = i * 7;
+    layer.rt.img = await picture(i * 12);
+    return layer;
+  }),
+);
+
+const text = newLayer("M", "text", "Chữ", [WIDTH / 2, HEIGHT / 2]);
+App.layerType(text)!.create!(text, { text: "KIVREL", size: 400 });
+text.visible = false;
+
+describe("1920 × 1080", () => {
+  let t = 0;
+
+  bench("30 pictures, 5 of them through a matte", () => frame((t += 1 / 60) % 5), {
+    setup: () =>
+      open([
+        text,
+        ...images.map((layer, i) => ({ ...layer, matte: i < 5 ? { src: "M", mode: "alpha" } : null })),
+      ]),
+  });
+
+  bench("a luma matte of the whole frame", () => frame((t += 1 / 60) % 5), {
+    setup: () => {
+      const solid = newLayer("S", "solid", "Nền", [WIDTH / 2, HEIGHT / 2]);
+      App.layerType(solid)!.create!(solid, {});
+      open([text, { ...solid, matte: { src: "M", mode: "luma" } }]);
+    },
+  });
+});
