@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import "../../model/anim-api";
 import { Engine, type EngineApi, type MediaWalkParent } from "../engine-api";
 import { finite, heardGain, layerGain, silent } from "./layer-gain";
 import { type MediaVisit, mediaVisits } from "./walk";
@@ -10,7 +11,15 @@ const CURVE_STEP = 0.01;
 /** The next frame's sync replaces the curve; it only has to outlast a late frame. */
 const CURVE_LENGTH = 0.25;
 
-/** The same a little later. */
+const steady = ({ keys, expr, fadeIn, fadeOut }: Layer): boolean =>
+  !keys.volume?.length && !expr?.volume?.on && !fadeIn && !fadeOut;
+
+/** Most clips keep their gain: the sync of each frame is enough for them. */
+function gainChanges(layer: Layer, above: MediaWalkParent | null): boolean {
+  return !steady(layer) || (above !== null && gainChanges(above.layer, above.above));
+}
+
+/** The gain with which a clip is heard a little later. */
 function gainAfter(layer: Layer, { context, above }: MediaVisit, seconds: number): number {
   if (silent(layer, context)) return 0;
   let gain = layerGain(layer, context.t + seconds);
@@ -20,7 +29,8 @@ function gainAfter(layer: Layer, { context, above }: MediaVisit, seconds: number
   return finite(gain);
 }
 
-function layCurve(layer: Layer, node: GainNode, visit: MediaVisit, now: number, length: number): void {
+function layCurve(layer: Layer, node: GainNode, visit: MediaVisit, now: number): void {
+  const length = Math.min(CURVE_LENGTH, App.project.comp.duration - App.state.time);
   const first = heardGain(layer, visit.context);
   const rate = Engine.rate || 1;
   try {
@@ -63,10 +73,9 @@ export const gains = {
   scheduleGains() {
     const { actx, playing } = Engine;
     if (!actx || !playing || !App.Volume) return;
-    const left = App.project.comp.duration - App.state.time;
-    const length = Math.min(CURVE_LENGTH, left);
     for (const [layer, visit] of mediaVisits()) {
-      if (layer.rt.gain) layCurve(layer, layer.rt.gain, visit, actx.currentTime, length);
+      if (!layer.rt.gain || !gainChanges(layer, visit.above)) continue;
+      layCurve(layer, layer.rt.gain, visit, actx.currentTime);
     }
   },
 } satisfies Partial<EngineApi>;

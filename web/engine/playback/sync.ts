@@ -10,6 +10,10 @@ const STARTING = 0.05;
 const DRIFT = 0.4;
 const MIN_SPEED = 0.0625;
 const MAX_SPEED = 16;
+/** Elements need a moment to start, each its own. A later one than this runs faster until it has caught up. */
+const LATE = 0.04;
+const CAUGHT_UP = 0.01;
+const CATCH_UP_SPEED = 0.05;
 
 /** Media elements refuse many things for a moment; the next frame asks again. */
 function attempt(act: () => unknown): void {
@@ -52,14 +56,21 @@ function hear(layer: Layer, element: HTMLMediaElement, gain: number): void {
   }
 }
 
+function setSpeed(element: HTMLMediaElement, wanted: number, behind: number): void {
+  const differs = (speed: number) => Math.abs(element.playbackRate - speed) > 0.000001;
+  const plain = App.util.clamp(wanted, MIN_SPEED, MAX_SPEED);
+  const tolerance = differs(plain) ? CAUGHT_UP : LATE;
+  const correct = !element.paused && !element.seeking && Math.abs(behind) > tolerance * wanted;
+  const speed = correct ? plain * (1 + Math.sign(behind) * CATCH_UP_SPEED) : plain;
+  if (!differs(speed)) return;
+  attempt(() => {
+    element.playbackRate = App.util.clamp(speed, MIN_SPEED, MAX_SPEED);
+  });
+}
+
 function run(layer: Layer, element: HTMLMediaElement, target: number): void {
   const speed = App.clipSpeed(layer);
-  const rate = App.util.clamp(Engine.rate * speed, MIN_SPEED, MAX_SPEED);
-  if (Math.abs(element.playbackRate - rate) > 0.000001) {
-    attempt(() => {
-      element.playbackRate = rate;
-    });
-  }
+  setSpeed(element, Engine.rate * speed, target - element.currentTime);
   // A clip may outlast its file by a few frames. Starting the element there would play from the beginning.
   const end = element.ended ? element.currentTime - STARTING : element.duration;
   if (target >= end) {
