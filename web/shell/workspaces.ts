@@ -15,7 +15,7 @@ function saveAs(typed: string): boolean {
     return false;
   }
   if (!Workspace.save(name)) {
-    UI.toast(UI.dockInfo().length === 0 ? NO_PANELS : NOT_STORED, "warn");
+    UI.toast(UI.dockInfo().every((group) => group.tabs.length === 0) ? NO_PANELS : NOT_STORED, "warn");
     return false;
   }
   UI.toast(`Đã lưu không gian "${name}"`, "ok");

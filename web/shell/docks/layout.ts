@@ -30,7 +30,7 @@ export function snapshot(): LayoutSnapshot {
 
 /** The store keeps the last layout that had panels. */
 export function saveLayout(): void {
-  if (layout.tree.root && layout.area) stored.write(LS_LAYOUT, snapshot());
+  if (layout.tree.hasPanels && layout.area) stored.write(LS_LAYOUT, snapshot());
 }
 
 export const firstGroup = (): DockGroup | null => layout.tree.groups()[0] ?? null;

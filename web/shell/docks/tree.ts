@@ -64,6 +64,10 @@ export class DockTree {
     return groupsIn(this.root);
   }
 
+  get hasPanels(): boolean {
+    return this.groups().some((group) => group.tabs.length > 0);
+  }
+
   groupOf(id: string): DockGroup | null {
     return this.groups().find((group) => group.tabs.includes(id)) ?? null;
   }
@@ -96,7 +100,7 @@ export class DockTree {
     if (group.active === id) group.active = group.tabs[0] ?? null;
     this.prune(group);
     // Groups that were empty from the start do not make a layout.
-    if (!this.groups().some((one) => one.tabs.length > 0)) this.root = null;
+    if (!this.hasPanels) this.root = null;
   }
 
   /** Removes an empty node and every split that this leaves without purpose. */

@@ -44,7 +44,7 @@ const Workspace: WorkspaceApi = {
 
   save(name) {
     const current = name.trim();
-    if (!current || current === DEFAULT || !layout.tree.root) return false;
+    if (!current || current === DEFAULT || !layout.tree.hasPanels) return false;
     const { names } = read();
     names[current] = snapshot();
     if (!stored.write(LS_WS, { current, names })) return false;
