@@ -51,6 +51,8 @@ export class Driver {
     });
     const viewport = { width: options.width ?? 1280, height: options.height ?? 720 };
     const context = await browser.newContext({ viewport, acceptDownloads: true, locale: "vi-VN" });
+    // Some TypeScript runners wrap functions in a helper that the page does not have.
+    await context.addInitScript("globalThis.__name ??= (fn) => fn");
     await context.addInitScript(usePrivateFolderForPickers);
     const page = await context.newPage();
     const close = async () => {

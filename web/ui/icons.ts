@@ -20,6 +20,8 @@ App.icon = (name, size) => {
 };
 
 /** The icon as a node, to stand beside texts; null without a name. */
+export function iconEl(name: string, size?: number): Node;
+export function iconEl(name: string | null | undefined, size?: number): Node | null;
 export function iconEl(name: string | null | undefined, size?: number): Node | null {
   const template = document.createElement("template");
   template.innerHTML = App.icon(name, size);

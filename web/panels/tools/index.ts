@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
+import { iconEl } from "../../ui/icons";
 import "./tools.css";
 
 const { h } = util;
@@ -42,7 +43,7 @@ function toolSection(): { parts: HTMLElement[]; rebuild(): void } {
     box.replaceChildren();
     head.replaceChildren();
     if (!tool) return;
-    head.append(App.icon(tool.icon ?? "star", 18), h("b", null, tool.label));
+    head.append(iconEl(tool.icon ?? "star", 18), h("b", null, tool.label));
     hint.textContent = tool.hint ?? "";
     if (tool.options.length) App.UI.buildSchema(box, tool.options, options);
     else box.append(h("div", { class: "hint" }, NO_OPTIONS));

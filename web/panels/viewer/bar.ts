@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
+import { iconEl } from "../../ui/icons";
 import { Viewer } from "./api";
 
 const { h } = util;
@@ -24,7 +25,7 @@ function commandButton(id: string, icon: string, title: string, size = 16): HTML
 }
 
 function iconButton(icon: string, title: string, onclick: () => void, size = 16): HTMLButtonElement {
-  return h("button", { class: "icon-btn", type: "button", title, onclick }, App.icon(icon, size));
+  return h("button", { class: "icon-btn", type: "button", title, onclick }, iconEl(icon, size));
 }
 
 function zoomSelector(): HTMLSelectElement {
@@ -46,7 +47,7 @@ function lockButton(): HTMLElement {
   button.id = "btn-vlock";
   App.on("viewerlock:changed", ({ on }) => {
     button.classList.toggle("on", on);
-    button.replaceChildren(App.icon(on ? "lock" : "unlock", 16));
+    button.replaceChildren(iconEl(on ? "lock" : "unlock", 16));
   });
   return button;
 }
@@ -70,7 +71,7 @@ function recordButtons(): (HTMLElement | null)[] {
 function transport(): HTMLElement[] {
   const run = (id: string) => () => void App.runCommand(id);
   const play = iconButton("play", "Phát / Tạm dừng (Space)", run("play.toggle"));
-  App.on("play:state", ({ playing }) => play.replaceChildren(App.icon(playing ? "pause" : "play", 16)));
+  App.on("play:state", ({ playing }) => play.replaceChildren(iconEl(playing ? "pause" : "play", 16)));
   return [
     iconButton("start", "Về đầu (Home)", run("time.start")),
     iconButton("prev", "Lùi 1 khung (←)", run("time.prev")),
