@@ -4,6 +4,7 @@ import type { Layer, PropValue } from "../../core/records";
 import { Anim } from "../anim-api";
 import { newLayer } from "../layer";
 import { type AddLayerOptions, Project, type ProjectApi } from "../project-api";
+import { rewrite } from "../tracks/place";
 import { Tracks } from "../tracks-api";
 import { emptyRt, mediaAddresses } from "./media";
 
@@ -90,7 +91,7 @@ export const layers = {
       if (gone.has(layer.id)) Project._pauseLayer(layer);
       else kept.push(layer);
     }
-    App.project.layers.splice(0, Infinity, ...kept);
+    rewrite(App.project.layers, kept);
     App.setSelection(App.state.selection.filter((id) => kept.some((layer) => layer.id === id)));
     changedStructure();
   },
