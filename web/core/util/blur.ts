@@ -8,28 +8,38 @@ function boxRadii(sigma: number): number[] {
   return [0, 1, 2].map((pass) => ((pass < count ? low : low + 2) - 1) / 2);
 }
 
-/** Blurs `lines` runs of `length` samples, `step` apart, with the edge samples repeated. */
-function blurLines(
-  from: Float32Array,
-  to: Float32Array,
-  radius: number,
-  lines: number,
-  lineStep: number,
-  length: number,
-  step: number,
-): void {
-  const size = 2 * radius + 1;
-  const last = length - 1;
-  for (let line = 0; line < lines; line++) {
-    const base = line * lineStep;
-    const first = from[base];
-    const end = from[base + last * step];
-    let sum = first * radius;
-    for (let i = 0; i < radius; i++) sum += from[base + Math.min(i, last) * step];
-    for (let i = 0; i < length; i++) {
-      sum += i + radius <= last ? from[base + (i + radius) * step] : end;
-      to[base + i * step] = sum / size;
-      sum -= i - radius >= 0 ? from[base + (i - radius) * step] : first;
+/** Averages each sample with `radius` neighbours on both sides of its row; the edge samples are repeated. */
+function blurRows(from: Float32Array, to: Float32Array, radius: number, w: number, h: number): void {
+  const part = 1 / (2 * radius + 1);
+  for (let row = 0; row < w * h; row += w) {
+    const last = row + w - 1;
+    let sum = from[row] * radius;
+    for (let i = 0; i < radius; i++) sum += from[Math.min(row + i, last)];
+    for (let at = row; at <= last; at++) {
+      sum += from[Math.min(at + radius, last)];
+      to[at] = sum * part;
+      sum -= from[Math.max(at - radius, row)];
+    }
+  }
+}
+
+/** The same along the columns: all of them at once, row by row, as the pixels lie in memory. */
+function blurColumns(from: Float32Array, to: Float32Array, radius: number, w: number, h: number): void {
+  const part = 1 / (2 * radius + 1);
+  const last = (h - 1) * w;
+  const sums = new Float64Array(w);
+  for (let x = 0; x < w; x++) sums[x] = from[x] * radius;
+  for (let i = 0; i < radius; i++) {
+    const row = Math.min(i * w, last);
+    for (let x = 0; x < w; x++) sums[x] += from[row + x];
+  }
+  for (let row = 0; row <= last; row += w) {
+    const next = Math.min(row + radius * w, last);
+    const gone = Math.max(row - radius * w, 0);
+    for (let x = 0; x < w; x++) {
+      const sum = sums[x] + from[next + x];
+      to[row + x] = sum * part;
+      sums[x] = sum - from[gone + x];
     }
   }
 }
@@ -43,8 +53,8 @@ function blurChannel(
 ): void {
   for (const radius of radii) {
     if (radius < 1) continue;
-    blurLines(channel, spare, radius, h, w, w, 1);
-    blurLines(spare, channel, radius, w, 1, h, w);
+    blurRows(channel, spare, radius, w, h);
+    blurColumns(spare, channel, radius, w, h);
   }
 }
 
