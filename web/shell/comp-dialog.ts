@@ -23,7 +23,7 @@ function form(copy: Settings): HTMLElement {
     // A list that has the focus keeps its choice on a refresh; this one only offers sizes.
     (fields[1].input as HTMLSelectElement).value = "";
   };
-  const element = util.h("div");
+  const element = util.h("div", { style: { "--label-w": "120px" } });
   const fields = UI.buildSchema(
     element,
     [

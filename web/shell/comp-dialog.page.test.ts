@@ -1,0 +1,55 @@
+import { beforeEach, expect, test } from "vitest";
+import { App } from "../core/app";
+import "../ui";
+import "../model";
+import "../engine";
+import "./comp-dialog";
+
+const controls = () => [...document.querySelectorAll<HTMLSelectElement | HTMLInputElement>(".dlg .f-input")];
+
+function press(label: string): void {
+  [...document.querySelectorAll<HTMLElement>(".dlg button")].find((b) => b.textContent === label)?.click();
+}
+
+function choose(index: number, value: string): void {
+  const list = controls()[index];
+  list.focus();
+  list.value = value;
+  list.dispatchEvent(new Event("change"));
+}
+
+beforeEach(() => {
+  App.Project.newProject();
+  App.project.comp.fps = 12;
+  App.AutoFit = undefined;
+});
+
+test("a quick size fills the fields and the list offers sizes again; cancelling changes nothing", () => {
+  App.UI.compDialog();
+  choose(1, "1080x1920");
+  expect(controls()[1].value).toBe("");
+  expect([...document.querySelectorAll(".scrub")].map((el) => el.textContent).slice(0, 2)).toEqual([
+    "1080",
+    "1920",
+  ]);
+  press("Hủy");
+  expect(App.project.comp).toMatchObject({ width: 1920, height: 1080 });
+});
+
+test("applying is one step with the fitted duration, and keeps a rate that the list does not offer", () => {
+  App.AutoFit = {
+    apply(options) {
+      expect(options).toEqual({ inTx: true });
+      App.project.comp.duration = 6;
+      return true;
+    },
+  };
+  App.UI.compDialog();
+  expect(controls()[2].value).toBe("");
+  choose(1, "1080x1920");
+  press("Áp dụng");
+  expect(document.querySelector(".dlg")).toBeNull();
+  expect(App.project.comp).toMatchObject({ width: 1080, height: 1920, duration: 6, fps: 12 });
+  App.History.undo();
+  expect(App.project.comp).toMatchObject({ width: 1920, height: 1080, duration: 10, fps: 12 });
+});
