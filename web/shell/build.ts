@@ -3,7 +3,7 @@ import { stored } from "../core/stored";
 import { util } from "../core/util";
 import { UI, type UIApi } from "../ui/api";
 import { addPanelDef, LS_LAYOUT, restore } from "./docks/layout";
-import { createPanels, syncMultiPanels } from "./docks/members";
+import { syncMultiPanels } from "./docks/members";
 import { panels } from "./docks/panels";
 import { followPointer } from "./docks/pointer";
 import { watchScrolls } from "./docks/scroll-memory";
@@ -11,6 +11,7 @@ import { layout } from "./docks/state";
 import { followFileDrops } from "./file-drop";
 import { followLeaving } from "./leave";
 import { followPresses, renderMenubar } from "./menubar";
+import "./shell.css";
 import { updateTitle } from "./title";
 import { followRegistry, renderToolbar, updateToolbar } from "./toolbar";
 
@@ -43,7 +44,6 @@ const shell = {
     layout.area = main;
     watchScrolls(main);
     followPointer(main);
-    createPanels();
     restore(stored.read(LS_LAYOUT));
 
     renderMenubar(menubar);

@@ -1,7 +1,6 @@
 /** The window around the panels: one import for each part, in load order. */
 import "./keyboard";
 import "./docks";
-import "./shell.css";
 import "./build";
 import "./commands";
 import "./workspaces";

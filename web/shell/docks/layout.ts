@@ -42,7 +42,9 @@ const quietPlace = (def: PanelDef) => slotGroup(def) ?? layout.tree.groupBySlot(
 
 function useDefaultTree(): void {
   const shown = App.reg.panels.sorted().filter((def) => !def.startHidden);
-  const placed = shown.map((def) => ({ id: def.multi ? currentInstance(def) : def.id, slot: def.dock }));
+  const placed = shown
+    .map((def) => ({ id: def.multi ? currentInstance(def) : def.id, slot: def.dock }))
+    .filter(({ id }) => panels.has(id));
   layout.tree.root = defaultTree(placed, window.innerWidth, window.innerHeight);
 }
 
@@ -64,8 +66,20 @@ function addTimeline(): void {
   if (panels.has(id)) layout.tree.append(id, slotGroup(def) ?? firstGroup(), true);
 }
 
+/** Every single panel, and for each multi panel the instance of what is open unless the user closed it. */
+function createMissing(): void {
+  const defs = App.reg.panels.sorted();
+  for (const def of defs) if (!def.multi && !panels.has(def.id)) createPanel(def, null, def.id);
+  for (const def of defs) {
+    const id = currentInstance(def);
+    if (!def.multi || panels.has(id) || layout.closedByUser.has(def.id)) continue;
+    createPanel(def, { key: def.defaultKey?.() ?? "" }, id);
+  }
+}
+
 /** Arranges the panels as in the snapshot; without a usable one, in the standard way. */
 export function restore(saved: unknown): void {
+  createMissing();
   const { tree, known } = (saved ?? {}) as Partial<LayoutSnapshot>;
   layout.tree = readTree(tree, names);
   if (layout.tree.root) {

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import { UI, type UIApi } from "../../ui/api";
 import type { PanelRecord } from "./api";
 import { firstGroup, saveLayout, setActive, slotGroup } from "./layout";
-import { createPanel, currentInstance, destroyPanel, instanceId, instancesOf, panels } from "./panels";
+import { createPanel, destroyPanel, instanceId, instancesOf, panels } from "./panels";
 import { refreshTitles, render } from "./render";
 import { layout } from "./state";
 
@@ -106,12 +106,4 @@ export function syncMultiPanels(): void {
     if (!UI.panelClosedByUser(def.id)) UI.openPanel(def.id, def.defaultKey?.(), { activate: true });
   }
   UI.refreshTabs();
-}
-
-/** One record for every single panel and the current instance of every multi panel. */
-export function createPanels(): void {
-  const defs = App.reg.panels.sorted();
-  for (const def of defs) if (!def.multi) createPanel(def, null, def.id);
-  for (const def of defs)
-    if (def.multi) createPanel(def, { key: def.defaultKey?.() ?? "" }, currentInstance(def));
 }

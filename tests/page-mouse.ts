@@ -1,0 +1,44 @@
+import { cdp } from "vitest/browser";
+
+/** The real mouse for page tests: presses are trusted, so capture, hover and focus behave as for a user. */
+type Point = { x: number; y: number };
+type Button = "left" | "middle";
+
+interface Session {
+  send(method: "Input.dispatchMouseEvent", params: object): Promise<unknown>;
+}
+
+/** The test page may be shown smaller than it is. */
+function send(type: string, { x, y }: Point, more: object = {}): Promise<unknown> {
+  const frame = window.frameElement?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth, innerHeight);
+  const scale = frame.width / innerWidth;
+  const point = { x: frame.x + x * scale, y: frame.y + y * scale };
+  return (cdp() as unknown as Session).send("Input.dispatchMouseEvent", { type, ...point, ...more });
+}
+
+export function middleOf(selector: string): Point {
+  const { x, y, width, height } = document.querySelector(selector)!.getBoundingClientRect();
+  return { x: x + width / 2, y: y + height / 2 };
+}
+
+export const mouse = {
+  move: (to: Point, held = false) => send("mouseMoved", to, held ? { button: "left", buttons: 1 } : {}),
+  down: (at: Point, button: Button = "left") => send("mousePressed", at, { button, clickCount: 1 }),
+  up: (at: Point, button: Button = "left") => send("mouseReleased", at, { button, clickCount: 1 }),
+
+  async click(at: Point, button: Button = "left"): Promise<void> {
+    await mouse.move(at);
+    await mouse.down(at, button);
+    await mouse.up(at, button);
+  },
+
+  /** Presses, moves there in two steps and calls `before` ahead of the release. */
+  async drag(from: Point, to: Point, before?: () => unknown): Promise<void> {
+    await mouse.move(from);
+    await mouse.down(from);
+    await mouse.move({ x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 }, true);
+    await mouse.move(to, true);
+    await before?.();
+    await mouse.up(to);
+  },
+};
