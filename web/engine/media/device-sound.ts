@@ -1,5 +1,5 @@
-import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
+import { UI } from "../../ui/api";
 import { Engine } from "../engine-api";
 import { Media, type MediaApi } from "../media-api";
 import { Mp4Info } from "../mp4-api";
@@ -26,10 +26,10 @@ export const deviceSound = {
         item.audioFix = name;
         info.fixed = name;
         const advice = "trong thư viện: kéo vào timeline cùng clip (và tắt tiếng clip video).";
-        App.UI.toast(`${problem}iPad không phát được trực tiếp. Đã tách thành "${name}" ${advice}`, "warn");
+        UI.toast(`${problem}iPad không phát được trực tiếp. Đã tách thành "${name}" ${advice}`, "warn");
       } catch {
         const advice = "Hãy xuất lại bằng Kivrel (MP4 H.264 + AAC) hoặc chuyển tiếng sang AAC.";
-        App.UI.toast(`${problem}iPad / iPhone không phát được. ${advice}`, "warn");
+        UI.toast(`${problem}iPad / iPhone không phát được. ${advice}`, "warn");
       }
       return info;
     } catch {

@@ -1,6 +1,8 @@
 import { App, messageOf } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import type { CompItem, MediaKind } from "../../model/media-item";
+import { Project } from "../../model/project-api";
+import { UI } from "../../ui/api";
 import { Media, type MediaApi } from "../media-api";
 
 type Imported = MediaItem | CompItem;
@@ -38,7 +40,7 @@ export function takeFile(item: MediaItem, tried: MediaItem): void {
   if (item.url) URL.revokeObjectURL(item.url);
   Object.assign(item, tried);
   App.emit("media:replaced", { id: item.id });
-  App.Project.reinitMedia(item.id);
+  Project.reinitMedia(item.id);
 }
 
 async function importMedium(file: File, kind: MediaKind): Promise<MediaItem | undefined> {
@@ -55,7 +57,7 @@ async function importMedium(file: File, kind: MediaKind): Promise<MediaItem | un
   }
   if (lost) {
     takeFile(lost, tried);
-    App.UI.toast(`Đã liên kết lại: ${lost.name}`);
+    UI.toast(`Đã liên kết lại: ${lost.name}`);
   } else Media.items.set(tried.id, tried);
   const item = lost ?? tried;
   if (kind === "video") Media._checkAudio(item);
@@ -84,13 +86,13 @@ export const importing = {
         return isCompItem(result) ? result : undefined;
       } catch (error) {
         console.error(`[Nhập ${file.name}]`, error);
-        App.UI.toast(`Không nhập được ${file.name}: ${messageOf(error)}`, "error");
+        UI.toast(`Không nhập được ${file.name}: ${messageOf(error)}`, "error");
         return undefined;
       }
     }
     const kind = Media.kindOf(file);
     if (kind) return importMedium(file, kind);
-    App.UI.toast(`Không hỗ trợ tệp: ${file.name}`, "error");
+    UI.toast(`Không hỗ trợ tệp: ${file.name}`, "error");
     return undefined;
   },
 
@@ -98,7 +100,7 @@ export const importing = {
     const item = Media.get(id);
     if (!item) return false;
     if (Media.kindOf(file) !== item.kind) {
-      App.UI.toast(`Tệp "${file.name}" không cùng loại (${item.kind})`, "error");
+      UI.toast(`Tệp "${file.name}" không cùng loại (${item.kind})`, "error");
       return false;
     }
     const tried = await tryFile(item, file);

@@ -1,7 +1,9 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import type { CompItem, MediaMeta } from "../../model/media-item";
+import { Project } from "../../model/project-api";
 import { usersOf } from "../../model/refs";
+import { UI } from "../../ui/api";
 import { Media, type MediaApi } from "../media-api";
 
 const COMP = "comp:";
@@ -43,7 +45,7 @@ function matchByName(list: readonly MediaMeta[], earlier: readonly MediaItem[]):
 }
 
 function compItem(id: string): CompItem | undefined {
-  const comp = App.Project.getCompData(id)?.comp;
+  const comp = Project.getCompData(id)?.comp;
   if (!comp) return undefined;
   const { name, duration, width, height, fps } = comp;
   return { kind: "comp", id, compId: id, name, duration, width, height, fps };
@@ -66,7 +68,7 @@ export const library = {
     const item = Media.get(id);
     if (!item) return;
     if (Media.inUse(id)) {
-      App.UI.toast("Media đang được dùng trong timeline, hãy xóa lớp trước.", "error");
+      UI.toast("Media đang được dùng trong timeline, hãy xóa lớp trước.", "error");
       return;
     }
     forget(item);
@@ -129,12 +131,12 @@ export const library = {
 
   groupComp(group) {
     const made = Media.list().filter((item) => item.group === group && item.svlComp);
-    const named = made.find((item) => App.Project.getCompData(item.svlComp));
+    const named = made.find((item) => Project.getCompData(item.svlComp));
     if (named) return named.svlComp;
     if (!App.Formats.isProjectName(group)) return undefined;
     const name = group.replace(/\.[^.]+$/, "");
     const { rootId } = App.project;
-    return App.Project.allComps().find(({ id, comp }) => id !== rootId && comp.name === name)?.id;
+    return Project.allComps().find(({ id, comp }) => id !== rootId && comp.name === name)?.id;
   },
 
   reset() {

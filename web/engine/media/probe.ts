@@ -1,6 +1,6 @@
-import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import type { MediaKind } from "../../model/media-item";
+import { UI } from "../../ui/api";
 import { Media, type MediaApi } from "../media-api";
 
 const TIME_LIMIT = 15_000;
@@ -100,7 +100,7 @@ export const probe = {
         release?.();
         if (!ok) {
           const why = "(có thể codec không được hỗ trợ)";
-          App.UI.toast(`Không đọc được tệp: ${item.name} ${why}`, "error");
+          UI.toast(`Không đọc được tệp: ${item.name} ${why}`, "error");
         }
         resolve(ok);
       };

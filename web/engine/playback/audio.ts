@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { Project } from "../../model/project-api";
 import { Engine, type EngineApi } from "../engine-api";
 import { Media } from "../media-api";
 
@@ -60,7 +61,7 @@ export const audio = {
   },
 
   ensureAllAudio() {
-    for (const layer of App.Project.allLayers()) Engine.ensureAudio(layer);
+    for (const layer of Project.allLayers()) Engine.ensureAudio(layer);
   },
 
   setMonitor(on) {
@@ -68,7 +69,7 @@ export const audio = {
   },
 
   hasAudioLayers() {
-    return App.Project.allLayers().some((layer) => {
+    return Project.allLayers().some((layer) => {
       if (!App.layerType(layer)?.hasAudio || layer.muted || layer.data.freeze) return false;
       if (layer.type === "video" && Media.get(layer.data.mediaId)?.audioTrack === false) return false;
       return Boolean(App.layerMedia(layer));

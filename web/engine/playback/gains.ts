@@ -55,16 +55,14 @@ export const gains = {
   applyGain(node, wanted, playing) {
     if (!node) return;
     const gain = finite(wanted);
-    const { actx } = Engine;
+    const now = Engine.actx?.currentTime ?? 0;
     try {
-      if (!actx) node.gain.value = gain;
-      else {
-        const now = actx.currentTime;
-        const current = playing ? node.gain.value : gain;
-        node.gain.cancelScheduledValues(now);
-        node.gain.setValueAtTime(Number.isFinite(current) ? current : gain, now);
-        if (playing) node.gain.linearRampToValueAtTime(gain, now + RAMP);
-      }
+      const current = finite(node.gain.value);
+      node.gain.cancelScheduledValues(now);
+      if (playing && Engine.actx) {
+        node.gain.setValueAtTime(current, now);
+        node.gain.linearRampToValueAtTime(gain, now + RAMP);
+      } else node.gain.value = gain;
     } catch {
       node.gain.value = gain;
     }

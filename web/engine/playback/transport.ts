@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { Project } from "../../model/project-api";
 import { Engine, type EngineApi } from "../engine-api";
 import { Renderer } from "../renderer-api";
 import { stop } from "./sync";
@@ -124,7 +125,7 @@ export const transport = {
   pause() {
     const wasPlaying = Engine.playing;
     setPlaying(false);
-    for (const layer of App.Project.allLayers()) {
+    for (const layer of Project.allLayers()) {
       const element = App.layerMedia(layer);
       if (element) stop(element);
     }

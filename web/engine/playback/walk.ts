@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { Project } from "../../model/project-api";
 import {
   Engine,
   type EngineApi,
@@ -40,7 +41,7 @@ function descend(
       visit(layer, { ...inherited, active }, above);
       continue;
     }
-    const child = App.Project.getCompData(layer.data.compId);
+    const child = Project.getCompData(layer.data.compId);
     if (!child || depth >= MAX_DEPTH) continue;
     const inside: MediaWalkContext = {
       t: t - layer.start + (layer.srcOffset || 0),

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { Project, type ProjectApi } from "../project-api";
-import { type RefVisitor, refs } from "../refs";
+import { type RefVisitor, refs, usersOf } from "../refs";
 
 /** Layer types that show media without naming one in `data.mediaId`. */
 const MEDIA_TYPES = ["mouthswap", "switch"];
@@ -79,9 +79,7 @@ export const media = {
   },
 
   reinitMedia(mediaId: string): void {
-    for (const layer of Project.allLayers()) {
-      if (layer.data?.mediaId === mediaId) rebuild(layer);
-    }
+    for (const layer of usersOf("media", mediaId)) rebuild(layer);
     App.emit("project:changed", { structure: true });
     App.Renderer.request();
   },

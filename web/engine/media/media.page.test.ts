@@ -1,0 +1,283 @@
+import "../../model";
+import "..";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import clipUrl from "../../../tests/media/clip.mp4?url";
+import pictureUrl from "../../../tests/media/picture.png?url";
+import silentUrl from "../../../tests/media/silent.mp4?url";
+import songUrl from "../../../tests/media/song.mp3?url";
+import { App } from "../../core/app";
+import type { MediaItem } from "../../core/records";
+import { defaultComp } from "../../model/comp";
+import { newLayer } from "../../model/layer";
+import { UI } from "../../ui/api";
+import { Media } from "../media-api";
+import { Zip } from "../zip-api";
+
+const UNREADABLE = "(có thể codec không được hỗ trợ)";
+const toast = vi.fn();
+UI.toast = toast;
+
+const bytes = async (url: string) => (await fetch(url)).blob();
+const file = async (url: string, name: string, type = "") =>
+  new File([(await bytes(url)).slice(0)], name, { type });
+const broken = (name: string, type = "") => new File(["không phải media"], name, { type });
+
+/** What a document stores of a medium that is not at hand. */
+const saved = (id: string, name: string, size = 1) =>
+  ({ id, name, size, kind: "image", width: 9, height: 9, duration: 0 }) as const;
+
+async function readable(item: MediaItem | undefined): Promise<boolean> {
+  const answer = await fetch(item?.url ?? "blob:none").catch(() => null);
+  return Boolean(answer?.ok);
+}
+
+beforeEach(() => {
+  App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers: [] }], "C1");
+  Media.reset();
+  toast.mockClear();
+});
+afterEach(() => vi.restoreAllMocks());
+
+describe("importing", () => {
+  test("goes file by file: media are listed, others refused by name, one notice at the end", async () => {
+    const changed = vi.fn();
+    const stop = App.on("media:changed", changed);
+    const items = await Media.importFiles([
+      await file(clipUrl, "clip.mp4"),
+      broken("notes.txt"),
+      await file(pictureUrl, "picture.png"),
+      await file(songUrl, "song.mp3"),
+    ]);
+    stop();
+    expect(items).toEqual(Media.list());
+    expect(items).toMatchObject([
+      { id: "m1", kind: "video", width: 320, height: 180, duration: 3, file: { type: "video/mp4" } },
+      { id: "m2", kind: "image", duration: 0 },
+      { id: "m3", kind: "audio", width: 0, file: { type: "audio/mpeg" } },
+    ]);
+    expect((items[2] as MediaItem).duration).toBeCloseTo(4, 0);
+    expect(toast.mock.calls).toEqual([["Không hỗ trợ tệp: notes.txt", "error"]]);
+    expect(changed).toHaveBeenCalledOnce();
+  });
+
+  test("makes thumbnails with a long side of 120", async () => {
+    await Media.importFiles([await file(clipUrl, "a.mp4"), await file(silentUrl, "b.mp4")]);
+    const sizes = Media.list().map(async ({ thumb }) => {
+      const picture = new Image();
+      picture.src = thumb ?? "";
+      await picture.decode();
+      return [picture.width, picture.height];
+    });
+    expect(await Promise.all(sizes)).toEqual([
+      [120, 68],
+      [90, 120],
+    ]);
+  });
+
+  test("an unreadable file leaves nothing but its number", async () => {
+    expect(await Media.importFiles([broken("a.mp4"), await file(pictureUrl, "b.png")])).toHaveLength(1);
+    expect(Media.list().map((item) => item.id)).toEqual(["m2"]);
+    expect(toast.mock.calls).toEqual([[`Không đọc được tệp: a.mp4 ${UNREADABLE}`, "error"]]);
+  });
+
+  test("gives up on a file that never answers", async () => {
+    vi.useFakeTimers();
+    const url = URL.createObjectURL(new MediaSource());
+    const found = Media._probe({ ...saved("m1", "a.mp4"), kind: "video", url });
+    await vi.advanceTimersByTimeAsync(15_000);
+    vi.useRealTimers();
+    expect(await found).toBe(false);
+  });
+
+  test("finds the length of a recording that does not tell it", async () => {
+    const canvas = document.createElement("canvas");
+    const ctx = canvas.getContext("2d");
+    const recorder = new MediaRecorder(canvas.captureStream(30), { mimeType: "video/webm" });
+    const parts: Blob[] = [];
+    recorder.ondataavailable = ({ data }) => parts.push(data);
+    recorder.start();
+    for (let i = 0; i < 20; i++) {
+      ctx?.fillRect(i * 5, 0, 4, 50);
+      await new Promise((resolve) => setTimeout(resolve, 30));
+    }
+    await new Promise((resolve) => {
+      recorder.onstop = resolve;
+      recorder.stop();
+    });
+    const [item] = await Media.importFiles([new File(parts, "quay.webm")]);
+    expect(item.duration).toBeGreaterThan(0.2);
+    expect(item.duration).toBeLessThan(60);
+  });
+
+  test("hands special files to the first handler that knows them", async () => {
+    const comp = { kind: "comp", compId: "C1" };
+    App.registerFileHandler({
+      id: "own",
+      test: ({ name }) => name.endsWith(".own"),
+      handle: async () => comp,
+    });
+    App.registerFileHandler({
+      id: "bad",
+      test: ({ name }) => name.endsWith(".bad"),
+      handle: () => Promise.reject(new Error("hỏng")),
+    });
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    expect(await Media.importFiles([broken("a.bad"), broken("a.own")])).toEqual([comp]);
+    expect(toast).toHaveBeenCalledWith("Không nhập được a.bad: hỏng", "error");
+    App.reg.fileHandlers.remove("own");
+    App.reg.fileHandlers.remove("bad");
+  });
+
+  test("of a file that was still being read ends with its project", async () => {
+    const files = [await file(clipUrl, "a.mp4"), await file(pictureUrl, "b.png")];
+    const importing = Media.importFiles(files);
+    Media.reset();
+    expect(await importing).toEqual([]);
+    expect(Media.list()).toEqual([]);
+  });
+});
+
+describe("linking again", () => {
+  test("a file with a missing item's name takes over its id", async () => {
+    Media.fromJSON([saved("m7", "picture.png")], new Map());
+    const layer = { ...newLayer("L1", "image", "a", [0, 0]), data: { mediaId: "m7" } };
+    App.project.layers.push(layer);
+    const rebuilt = vi.spyOn(App.Project, "reinitMedia");
+    await Media.importFiles([broken("picture.png")]);
+    expect(Media.get("m7")).toMatchObject({ missing: true, width: 9, url: undefined });
+    const [item] = await Media.importFiles([await file(pictureUrl, "picture.png")]);
+    expect(item).toBe(Media.get("m7"));
+    expect(await readable(Media.get("m7"))).toBe(true);
+    expect(rebuilt).toHaveBeenCalledExactlyOnceWith("m7");
+    expect(toast).toHaveBeenLastCalledWith("Đã liên kết lại: picture.png");
+  });
+
+  test("by hand: another file, other facts; a file that fails changes nothing", async () => {
+    const [item] = (await Media.importFiles([await file(silentUrl, "a.mp4")])) as MediaItem[];
+    Object.assign(item, { audioTrack: false, peaks: { dur: 2 }, audioFix: "a (tiếng).wav" });
+    const before = { ...item };
+    expect(await Media.relinkWith("m1", broken("b.mp4"))).toBe(false);
+    expect(await Media.relinkWith("m1", broken("b.png"))).toBe(false);
+    expect(toast).toHaveBeenLastCalledWith('Tệp "b.png" không cùng loại (video)', "error");
+    expect(item).toEqual(before);
+    expect(await readable(item)).toBe(true);
+
+    const replaced = vi.fn();
+    const stop = App.on("media:replaced", replaced);
+    expect(await Media.relinkWith("m1", await file(clipUrl, "b.mp4"))).toBe(true);
+    stop();
+    expect(item).toMatchObject({ name: "a.mp4", width: 320, duration: 3 });
+    expect([item.audioTrack, item.peaks, item.audioFix]).toEqual([undefined, undefined, undefined]);
+    expect(replaced).toHaveBeenCalledExactlyOnceWith({ id: "m1" });
+    expect(await readable(before)).toBe(false);
+  });
+});
+
+describe("removing", () => {
+  test("is refused while any layer of any composition uses the medium", async () => {
+    await Media.importFiles([await file(pictureUrl, "a.png")]);
+    const layer = { ...newLayer("L1", "image", "a", [0, 0]), data: { mediaId: "m1" } };
+    const inner = { comp: { ...defaultComp(), id: "C2" }, layers: [layer] };
+    App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers: [] }, inner], "C1");
+    Media.remove("m1");
+    expect(toast).toHaveBeenLastCalledWith(
+      "Media đang được dùng trong timeline, hãy xóa lớp trước.",
+      "error",
+    );
+    const item = Media.get("m1");
+    expect(item).toBeDefined();
+    inner.layers.pop();
+    Media.remove("m1");
+    expect([Media.get("m1"), await readable(item)]).toEqual([undefined, false]);
+  });
+});
+
+describe("restoring", () => {
+  test("from a document gives each earlier file once, the one of equal size first", async () => {
+    const small = await file(pictureUrl, "a.png");
+    const large = new File([small, "thêm"], "a.png");
+    await Media.importFiles([small, large]);
+    const earlier = new Map(Media.items);
+    const list = [saved("m2", "a.png"), saved("m5", "a.png", large.size), saved("m9", "a.png")];
+    Media.fromJSON(list, Media.items);
+    expect(Media.list().map((item) => item.url)).toEqual([
+      earlier.get("m1")?.url,
+      earlier.get("m2")?.url,
+      undefined,
+    ]);
+    expect(Media.list().map((item) => item.missing)).toEqual([false, false, true]);
+    const [next] = await Media.importFiles([await file(pictureUrl, "b.png")]);
+    expect(next.id).toBe("m10");
+  });
+
+  test("from a package reads media where they lie; what is not in it is missing", async () => {
+    await Media.importFiles([await file(pictureUrl, "a.png"), await file(songUrl, "b.mp3")]);
+    const old = Media.get("m1");
+    const list = Media.toJSON(true).map((meta) => ({ ...meta, asset: `media/${meta.name}` }));
+    const { blob } = await Zip.build([{ name: "media/a.png", blob: old?.file }]);
+    Media.fromPackage(list, await Zip.read(blob));
+    const [picture, song] = Media.list();
+    expect(picture).toMatchObject({
+      name: "a.png",
+      missing: false,
+      file: { name: "a.png", type: "image/png" },
+    });
+    expect(await picture.file?.arrayBuffer()).toEqual(await (await bytes(pictureUrl)).arrayBuffer());
+    expect(song).toMatchObject({ name: "b.mp3", missing: true });
+    expect([await readable(old), await readable(picture)]).toEqual([false, true]);
+    expect(picture).not.toHaveProperty("asset");
+  });
+
+  test("binds a medium to the package just written without forgetting what is known of it", async () => {
+    const [item] = (await Media.importFiles([await file(clipUrl, "a.mp4")])) as MediaItem[];
+    item.audioTrack = true;
+    const before = item.url;
+    Media.rebind("m1", new Blob([await bytes(clipUrl)]));
+    expect(item).toMatchObject({ audioTrack: true, file: { name: "a.mp4", type: "video/mp4" } });
+    expect(item.url).not.toBe(before);
+    expect(await readable(item)).toBe(true);
+  });
+});
+
+test("a group finds the composition made from its project file, never the root", () => {
+  const comps = ["Nhân vật", "Nhân vật", "Khác"].map((name, i) => ({
+    comp: { ...defaultComp(), id: `C${i + 1}`, name },
+    layers: [],
+  }));
+  App.project.replace(comps, "C1");
+  App.project.rootId = "C1";
+  expect(Media.groupComp("Nhân vật.kivrel")).toBe("C2");
+  expect(Media.groupComp("Nhân vật")).toBeUndefined();
+  Media.fromJSON([{ ...saved("m1", "a"), group: "Nhân vật.kivrel", svlComp: "C3" }], new Map());
+  expect(Media.groupComp("Nhân vật.kivrel")).toBe("C3");
+  expect(Media.dragItem("comp:C3")).toMatchObject({ kind: "comp", compId: "C3", name: "Khác" });
+  expect(Media.dragItem("comp:C9")).toBeUndefined();
+});
+
+describe("sound that a phone cannot play", () => {
+  test("is split off as a WAV of the same samples", async () => {
+    vi.spyOn(Media, "_isIOS").mockReturnValue(true);
+    const info = { ok: true, audio: true, iosOk: false, codec: "Opus" };
+    vi.spyOn(App.Mp4Info, "audioInfo").mockResolvedValue(info);
+    const changed = new Promise<void>((resolve) => {
+      toast.mockImplementation((_, kind) => kind === "warn" && resolve());
+    });
+    await Media.importFiles([await file(clipUrl, "phim.mp4")]);
+    await changed;
+    const [video, wav] = Media.list();
+    expect([video.audioFix, wav.name, wav.kind]).toEqual(["phim (tiếng).wav", "phim (tiếng).wav", "audio"]);
+    expect(wav.duration).toBeCloseTo(3, 1);
+    expect(toast.mock.lastCall?.[0]).toBe(
+      'Tiếng trong "phim.mp4" là Opus — iPad không phát được trực tiếp. Đã tách thành "phim (tiếng).wav" trong thư viện: kéo vào timeline cùng clip (và tắt tiếng clip video).',
+    );
+  });
+
+  test("writes 16-bit samples, left and right in turn", () => {
+    const sound = new AudioBuffer({ numberOfChannels: 3, length: 2, sampleRate: 8000 });
+    sound.copyToChannel(new Float32Array([-1, 0.5]), 0);
+    sound.copyToChannel(new Float32Array([2, -0.25]), 1);
+    const wav = Media._wav(sound);
+    expect([...new Int16Array(wav, 44)]).toEqual([-32768, 32767, 16383, -8192]);
+    expect([...new Uint32Array(wav, 24, 2)]).toEqual([8000, 32_000]);
+  });
+});

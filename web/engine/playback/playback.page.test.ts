@@ -1,0 +1,294 @@
+import "../../model";
+import "..";
+import { beforeEach, describe, expect, test, vi } from "vitest";
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { defaultComp } from "../../model/comp";
+import { newLayer } from "../../model/layer";
+import { Engine } from "../engine-api";
+
+/** A media element that does as it is told, so that every order given to it can be seen. */
+function player(length = 60) {
+  return {
+    paused: true,
+    ended: false,
+    seeking: false,
+    muted: false,
+    volume: 1,
+    playbackRate: 1,
+    readyState: 4,
+    duration: length,
+    currentTime: 0,
+    play: vi.fn(function (this: { paused: boolean }) {
+      this.paused = false;
+    }),
+    pause: vi.fn(function (this: { paused: boolean }) {
+      this.paused = true;
+    }),
+  };
+}
+type Player = ReturnType<typeof player>;
+
+App.registerLayerType({
+  id: "clip",
+  hasAudio: true,
+  mediaEl: (layer) => layer.rt.audio ?? null,
+  mediaDuration: () => 10,
+});
+App.registerLayerType({ id: "comp" });
+
+function clip(id: string, fields: Partial<Layer> = {}): Layer & { player: Player } {
+  const layer = Object.assign(newLayer(id, "clip", id, [0, 0]), { dur: 60 }, fields);
+  const element = player();
+  layer.rt.audio = element as unknown as HTMLAudioElement;
+  return Object.assign(layer, { player: element });
+}
+
+const nested = (id: string, compId: string, fields: Partial<Layer> = {}): Layer =>
+  Object.assign(newLayer(id, "comp", id, [0, 0]), { data: { compId }, dur: 60 }, fields);
+
+/** Compositions C1, C2 and so on of ten seconds; the first one is open. */
+function open(...layers: Layer[][]): void {
+  const comps = layers.map((list, i) => ({
+    comp: { ...defaultComp(), id: `C${i + 1}`, fps: 30, duration: 10 },
+    layers: list,
+  }));
+  App.project.replace(comps, "C1");
+}
+
+let clock = 1000;
+let frame: () => void = () => {};
+vi.spyOn(performance, "now").mockImplementation(() => clock);
+vi.spyOn(window, "requestAnimationFrame").mockImplementation((run) => {
+  frame = () => run(clock);
+  return 0;
+});
+// Fake players cannot be wired; the refusal is a behaviour of its own below.
+vi.spyOn(console, "warn").mockImplementation(() => {});
+
+/** Lets the clock run and draws the next frame. */
+function pass(seconds: number): void {
+  clock += seconds * 1000;
+  frame();
+}
+
+beforeEach(() => {
+  open([]);
+  Engine.pause();
+  Object.assign(Engine, { loop: false, exporting: false, rate: 1, proxyScale: undefined });
+  App.state.time = 0;
+  Engine.start();
+});
+
+describe("the playhead", () => {
+  test("plays to the last frame and tells so in order", () => {
+    const seen: unknown[] = [];
+    const stops = (["frame:rendered", "play:state", "time:changed", "play:end"] as const).map((event) =>
+      App.on(event, (payload: object) => seen.push([event, payload])),
+    );
+    Engine.play();
+    pass(4);
+    expect(App.state.time).toBe(4);
+    seen.length = 0;
+    pass(8);
+    const t = 299 / 30;
+    expect(seen).toEqual([
+      ["frame:rendered", { t: expect.closeTo(t, 9) }],
+      ["play:state", { playing: false }],
+      ["time:changed", { t: expect.closeTo(t, 9), playing: false }],
+      ["time:changed", { t: expect.closeTo(t, 9), playing: false }],
+      ["play:end", {}],
+    ]);
+    for (const stop of stops) stop();
+    expect(App.state.playing).toBe(false);
+    Engine.play();
+    expect(App.state.time).toBe(0);
+  });
+
+  test("starts again when it loops, but never during an export", () => {
+    Engine.loop = true;
+    Engine.play();
+    pass(12);
+    expect([App.state.time, Engine.playing]).toEqual([0, true]);
+    const [first, second] = [Engine.holdExport(), Engine.holdExport()];
+    first();
+    first();
+    expect(Engine.exporting).toBe(true);
+    pass(12);
+    expect(Engine.playing).toBe(false);
+    second();
+    expect(Engine.exporting).toBe(false);
+  });
+
+  test.each([
+    [1.234, 37 / 30],
+    [-5, 0],
+    [99, 299 / 30],
+  ])("sought to %s stands at %s", (asked, t) => {
+    Engine.seek(asked);
+    expect(App.state.time).toBeCloseTo(t, 9);
+  });
+
+  test("is not held to frames while playing, and goes on from where it was sent", () => {
+    Engine.play();
+    Engine.seek(1.234);
+    expect(App.state.time).toBe(1.234);
+    pass(0.5);
+    expect(App.state.time).toBeCloseTo(1.734, 9);
+    Engine.pause();
+    expect(App.state.time).toBeCloseTo(52 / 30, 9);
+  });
+});
+
+test("the preview draws smaller while its hook asks for it, an export never", () => {
+  const { comp } = App.project;
+  Engine.proxyScale = () => 0.25;
+  Engine.render();
+  expect([Engine.canvas.width, Engine.canvas.style.width]).toEqual([comp.width / 4, `${comp.width}px`]);
+  const release = Engine.holdExport();
+  Engine.render();
+  release();
+  expect(Engine.canvas.width).toBe(comp.width);
+});
+
+describe("clip time", () => {
+  test.each([
+    [{ start: 1, srcOffset: 2, speed: 2 }, 3, 6],
+    [{ speed: 0 }, 3, 3],
+    [{ speed: -2 }, 3, 3],
+    [{ reverse: true }, 2, 8],
+    [{ reverse: true }, 0, 9.999],
+    [{ reverse: true }, 11, 0],
+  ])("of %o at %s is %s", (fields, t, expected) => {
+    expect(App.mediaTimeAt(clip("a", fields), t)).toBeCloseTo(expected, 9);
+  });
+});
+
+describe("media follow the playhead", () => {
+  function steer(
+    layer: Layer & { player: Player },
+    t: number,
+    playing: boolean,
+    was: Partial<Player>,
+  ): Player {
+    Object.assign(layer.player, was);
+    open([layer]);
+    App.state.time = t;
+    Engine.syncMedia(playing);
+    return layer.player;
+  }
+
+  test.each([
+    ["parked", {}, false, { currentTime: 1 }, 5, true],
+    ["about to start, nearly there", {}, true, { currentTime: 4.96 }, 4.96, false],
+    ["about to start elsewhere", {}, true, { currentTime: 4.9 }, 5, false],
+    ["drifting a little", {}, true, { currentTime: 4.7, paused: false }, 4.7, false],
+    ["drifting far", {}, true, { currentTime: 4.5, paused: false }, 5, false],
+    [
+      "at double speed, within its wider limit",
+      { speed: 2 },
+      true,
+      { currentTime: 9.3, paused: false },
+      9.3,
+      false,
+    ],
+    ["before its start", { start: 6 }, true, { currentTime: 3, paused: false }, 3, true],
+  ])("%s", (_, fields, playing, was, currentTime, paused) => {
+    expect(steer(clip("a", fields), 5, playing, was)).toMatchObject({ currentTime, paused });
+  });
+
+  test.each([
+    [4, 4, 16],
+    [0.1, 0.25, 0.0625],
+    [1, 2, 2],
+  ])("at rate %s a clip of speed %s runs at %s", (rate, speed, expected) => {
+    Engine.rate = rate;
+    expect(steer(clip("a", { speed }), 0, true, {}).playbackRate).toBe(expected);
+  });
+
+  test("a late starter runs faster until it has caught up, without a jump", () => {
+    const layer = clip("a");
+    expect(steer(layer, 5, true, { paused: false, currentTime: 4.9 }).playbackRate).toBeCloseTo(1.05, 9);
+    expect(steer(layer, 5, true, { currentTime: 4.98 })).toMatchObject({
+      currentTime: 4.98,
+      playbackRate: expect.closeTo(1.05, 9),
+    });
+    expect(steer(layer, 5, true, { currentTime: 4.995 }).playbackRate).toBe(1);
+  });
+
+  test("a clip that outlasts its file rests at the end instead of starting over", () => {
+    const was = { duration: 5, currentTime: 5, ended: true };
+    expect(steer(clip("a"), 5.2, true, was)).toMatchObject({ paused: true, currentTime: 5 });
+    expect(steer(clip("a"), 4.99, true, was)).toMatchObject({ paused: true, currentTime: 5 });
+    expect(steer(clip("a"), 3, true, was)).toMatchObject({ paused: false, currentTime: 3 });
+  });
+
+  test("a reversed clip is parked, and left alone once its frames are prepared", () => {
+    const layer = clip("a", { reverse: true });
+    expect(steer(layer, 2, true, { paused: false })).toMatchObject({ paused: true, currentTime: 8 });
+    layer.rt.revReady = () => true;
+    expect(steer(layer, 3, true, {}).currentTime).toBe(8);
+  });
+
+  test("a composition shown by two layers in a row plays in both", () => {
+    const layer = clip("a");
+    open([nested("x", "C2", { dur: 4 }), nested("y", "C2", { start: 4, dur: 4, volume: 50 })], [layer]);
+    for (const t of [1, 5]) {
+      App.state.time = t;
+      Engine.syncMedia(true);
+      expect(layer.player).toMatchObject({ paused: false, currentTime: t % 4, volume: t > 4 ? 0.5 : 1 });
+    }
+    expect(layer.player.pause).not.toHaveBeenCalled();
+    App.state.time = 9;
+    Engine.syncMedia(true);
+    expect(layer.player.paused).toBe(true);
+  });
+});
+
+describe("sound", () => {
+  /** Fake players are refused by the graph, so the gain that is heard shows on the player. */
+  function heard(layer: Layer & { player: Player }, ...around: Layer[]): number {
+    open(...around.map((outer) => [outer]), [layer]);
+    Engine.syncMedia(true);
+    return layer.player.muted ? 0 : layer.player.volume;
+  }
+
+  test("multiplies the volumes of all compositions around it, mutes included", () => {
+    const outer = nested("x", "C2", { volume: 50 });
+    const inner = nested("y", "C3", { volume: 50 });
+    expect(heard(clip("a", { volume: 80 }), outer, inner)).toBeCloseTo(0.2, 9);
+    inner.muted = true;
+    expect(heard(clip("a"), outer, inner)).toBe(0);
+    expect(heard(clip("a", { muted: true }))).toBe(0);
+    expect(heard(clip("a", { volume: 300 }))).toBe(1);
+    expect(heard(clip("a", { volume: Number.NaN }))).toBe(1);
+  });
+
+  test("goes down six compositions, not seven", () => {
+    const chain = (n: number) => Array.from({ length: n }, (_, i) => nested(`n${i}`, `C${i + 2}`));
+    const [six, seven] = [clip("a"), clip("b")];
+    heard(six, ...chain(6));
+    heard(seven, ...chain(7));
+    expect([six.player.paused, seven.player.paused]).toEqual([false, true]);
+  });
+
+  test("of a real element passes the graph at the clip's gain, also when it is wired while playing", () => {
+    const layer = clip("a", { volume: 40 });
+    layer.rt.audio = new Audio();
+    open([layer]);
+    Engine.syncMedia(true);
+    expect(layer.rt.gain?.gain.value).toBeCloseTo(0.4, 6);
+    const { src } = layer.rt;
+    Engine.ensureAllAudio();
+    expect(layer.rt.src).toBe(src);
+  });
+
+  test.each([
+    ["a clip", {}, true],
+    ["a muted clip", { muted: true }, false],
+    ["a freeze frame", { data: { freeze: true } }, false],
+  ])("is expected of %s: %s", (_, fields, expected) => {
+    open([], [clip("a", fields)]);
+    expect(Engine.hasAudioLayers()).toBe(expected);
+  });
+});
