@@ -1,11 +1,12 @@
+import "../web/core/util";
 import "../web/model";
 import "../web/engine";
 import "../web/layers";
-import { bench, describe } from "vitest";
 import { App } from "../web/core/app";
 import type { Layer } from "../web/core/records";
 import { defaultComp } from "../web/model/comp";
 import { newLayer } from "../web/model/layer";
+import type { Bench } from "./bench";
 
 const WIDTH = 1920;
 const HEIGHT = 1080;
@@ -54,22 +55,23 @@ const text = newLayer("M", "text", "Chữ", [WIDTH / 2, HEIGHT / 2]);
 App.layerType(text)!.create!(text, { text: "KIVREL", size: 400 });
 text.visible = false;
 
-describe("1920 × 1080", () => {
-  let t = 0;
+function pictures(): void {
+  open([
+    text,
+    ...images.map((layer, i) => ({ ...layer, matte: i < 5 ? { src: "M", mode: "alpha" } : null })),
+  ]);
+}
 
-  bench("30 pictures, 5 of them through a matte", () => frame((t += 1 / 60) % 5), {
-    setup: () =>
-      open([
-        text,
-        ...images.map((layer, i) => ({ ...layer, matte: i < 5 ? { src: "M", mode: "alpha" } : null })),
-      ]),
-  });
+function luma(): void {
+  const solid = newLayer("S", "solid", "Nền", [WIDTH / 2, HEIGHT / 2]);
+  App.layerType(solid)!.create!(solid, {});
+  open([text, { ...solid, matte: { src: "M", mode: "luma" } }]);
+}
 
-  bench("a luma matte of the whole frame", () => frame((t += 1 / 60) % 5), {
-    setup: () => {
-      const solid = newLayer("S", "solid", "Nền", [WIDTH / 2, HEIGHT / 2]);
-      App.layerType(solid)!.create!(solid, {});
-      open([text, { ...solid, matte: { src: "M", mode: "luma" } }]);
-    },
-  });
-});
+let t = 0;
+const next = () => frame((t += 1 / 60) % 5);
+
+export default [
+  { name: "A frame of 30 pictures, 5 of them through mattes", goal: 1000 / 60, prepare: pictures, run: next },
+  { name: "A luma matte of the whole frame", goal: 20, prepare: luma, run: next },
+] satisfies Bench[];
