@@ -103,6 +103,12 @@ export interface DistortWarpApi {
   ): void;
 }
 
+/** Chains of two segments that bend towards a target. */
+export interface IKApi {
+  /** The layer to move instead of one that a chain bends. */
+  redirect(layer: Layer): Layer;
+}
+
 /** The context menu of layers. */
 export interface LayerMenuApi {
   build(): PopupMenuItem[];
@@ -112,6 +118,7 @@ declare module "./app" {
   interface Namespaces {
     Ripple?: RippleApi;
     LayerMenu?: LayerMenuApi;
+    IK?: IKApi;
     Viewer: ViewerApi;
     Projects: ProjectsApi;
     ProjectFile: ProjectFileApi;

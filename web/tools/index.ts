@@ -1,2 +1,6 @@
 /** The tools, in load order. */
-export {};
+import "./select";
+import "./rotate";
+import "./anchor";
+import "./hand";
+import "./text";

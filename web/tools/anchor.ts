@@ -1,0 +1,125 @@
+import { App } from "../core/app";
+import type { ToolEvent } from "../core/defs";
+import type { Layer, LayerSize, Matrix } from "../core/records";
+import { Renderer } from "../engine/renderer-api";
+import { Anim } from "../model/anim-api";
+import { History, type HistoryTx } from "../model/history-api";
+import { changedOnCanvas, hasSize, now } from "./canvas";
+
+const SNAP = 12;
+
+interface AnchorDrag {
+  layer: Layer;
+  tx: HistoryTx;
+  /** As at the press: the position changes with the anchor, the picture must not. */
+  inverse: Matrix;
+  size: LayerSize;
+}
+
+let drag: AnchorDrag | null = null;
+
+export const PanBehind = {
+  /** Moves the anchor to a point of the layer without moving its picture. */
+  setAnchor(layer: Layer, anchor: [number, number], time: number): void {
+    const [ax, ay] = Anim.valueRaw(layer, "anchor", time) as number[];
+    const [x, y] = Anim.valueRaw(layer, "pos", time) as number[];
+    const r = ((Anim.valueRaw(layer, "rotation", time) as number) * Math.PI) / 180;
+    const scale = Anim.valueRaw(layer, "scale", time) as number[];
+    const dx = ((anchor[0] - ax) * scale[0] * (layer.flipH ? -1 : 1)) / 100;
+    const dy = ((anchor[1] - ay) * scale[1] * (layer.flipV ? -1 : 1)) / 100;
+    Anim.setValue(layer, "anchor", [...anchor], time);
+    const moved = [x + Math.cos(r) * dx - Math.sin(r) * dy, y + Math.sin(r) * dx + Math.cos(r) * dy];
+    Anim.setValue(layer, "pos", moved, time);
+  },
+};
+
+declare module "../core/app" {
+  interface Namespaces {
+    PanBehind: typeof PanBehind;
+  }
+}
+App.PanBehind = PanBehind;
+
+const movable = (layer: Layer | null): layer is Layer => !!layer && !layer.locked && hasSize(layer);
+
+/** The only selected layer, else the one under the pointer. */
+function target(event: ToolEvent): Layer | null {
+  const selected = App.getSelectedLayers();
+  if (selected.length === 1 && movable(selected[0])) return selected[0];
+  const hit = Renderer.hitTest(event.x, event.y, now());
+  if (hit) App.setSelection([hit.id]);
+  return movable(hit) ? hit : null;
+}
+
+/** The last of an edge, the middle and the other edge that lies within reach. */
+function snapped(value: number, center: number, size: number, reach: number): number {
+  const places = [center - size / 2, center, center + size / 2];
+  return places.filter((place) => Math.abs(place - value) < reach).at(-1) ?? value;
+}
+
+function move(event: ToolEvent): void {
+  if (!drag) return;
+  const [a, b, c, d, e, f] = drag.inverse;
+  let x = a * event.x + c * event.y + e;
+  let y = b * event.x + d * event.y + f;
+  if (event.shift) {
+    const { w, h, cx = 0, cy = 0 } = drag.size;
+    const reach = SNAP / event.viewer.zoom;
+    x = snapped(x, cx, w, reach);
+    y = snapped(y, cy, h, reach);
+  }
+  PanBehind.setAnchor(drag.layer, [x, y], now());
+  changedOnCanvas();
+}
+
+function endDrag(): void {
+  const ended = drag;
+  drag = null;
+  ended?.tx.commit();
+}
+
+function centerAnchors(): void {
+  const layers = App.getSelectedLayers().filter(movable);
+  if (!layers.length) return;
+  App.edit("Điểm neo về giữa", () => {
+    for (const layer of layers) PanBehind.setAnchor(layer, [0, 0], now());
+    App.emit("project:changed", {});
+  });
+}
+
+App.registerTool({
+  id: "panbehind",
+  label: "Điểm neo (Pan Behind)",
+  icon: "anchor",
+  shortcut: "Y",
+  group: "basic",
+  order: 15,
+  cursor: "crosshair",
+  hint: "Kéo để dời ĐIỂM NEO của lớp đang chọn (hình không xê dịch) • Shift: hút vào tâm/góc • Ctrl+Alt+Home: về giữa",
+  onPointerDown(event) {
+    if (event.button !== 0) return;
+    const layer = target(event);
+    if (!layer) return;
+    drag = {
+      layer,
+      tx: History.begin("Dời điểm neo"),
+      inverse: Renderer.invMat(Renderer.worldMatrix(layer, now())),
+      size: Renderer.layerSize(layer),
+    };
+    move(event);
+  },
+  onPointerMove: move,
+  onPointerUp: endDrag,
+  onDeactivate: endDrag,
+});
+
+App.registerCommand({
+  id: "layer.anchorCenter",
+  label: "Đưa điểm neo về giữa lớp",
+  shortcut: "Ctrl+Alt+Home",
+  category: "Lớp",
+  contexts: ["layer"],
+  enabled: () => App.state.selection.length > 0,
+  run: centerAnchors,
+});
+App.registerMenuItem({ menu: "layer", order: 43, command: "layer.anchorCenter" });

@@ -1,0 +1,154 @@
+import { App } from "../core/app";
+import type { ToolEvent } from "../core/defs";
+import type { ViewerApi } from "../core/ports";
+import { type Point, Renderer } from "../engine/renderer-api";
+import { History, type HistoryTx } from "../model/history-api";
+import {
+  changedOnCanvas,
+  countLabel,
+  editable,
+  editableSelection,
+  now,
+  number,
+  type Turning,
+  TurnMeter,
+  turnAll,
+  turning,
+} from "./canvas";
+
+const YELLOW = "#ffd45c";
+/** Closer to the anchor, the pointer's angle means nothing. */
+const DEAD_ZONE = 3;
+
+interface Rotation {
+  tx: HistoryTx;
+  items: Turning[];
+  meter: TurnMeter;
+  press: Point;
+  pointer: Point;
+  delta: number;
+  shift: boolean;
+}
+
+let drag: Rotation | null = null;
+let hovered: Point | null = null;
+
+function onPointerDown(event: ToolEvent): void {
+  if (event.button !== 0) return;
+  let layers = editableSelection();
+  if (!layers.length) {
+    const hit = Renderer.hitTest(event.x, event.y, now());
+    if (!editable(hit)) return;
+    App.setSelection([hit.id]);
+    layers = [hit];
+  }
+  const center = Renderer.anchorWorld(layers[0], now());
+  if (Math.hypot(event.x - center.x, event.y - center.y) < DEAD_ZONE) return;
+  const press = { x: event.x, y: event.y };
+  drag = {
+    tx: History.begin(countLabel("Xoay", layers.length)),
+    items: layers.map(turning),
+    meter: new TurnMeter(center, press),
+    press,
+    pointer: press,
+    delta: 0,
+    shift: event.shift,
+  };
+}
+
+function onPointerMove(event: ToolEvent): void {
+  hovered = { x: event.x, y: event.y };
+  if (!drag) return;
+  drag.pointer = hovered;
+  drag.shift = event.shift;
+  drag.delta = turnAll(drag.items, drag.items[0], drag.meter.move(event), event.shift ? 45 : 0);
+  changedOnCanvas();
+}
+
+function endDrag(): void {
+  const ended = drag;
+  drag = null;
+  ended?.tx.commit();
+}
+
+function drawHint(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
+  if (!hovered || !viewer.mouse || !App.state.selection.length) return;
+  const { x, y } = viewer.compToScreen(hovered.x, hovered.y);
+  ctx.font = "11px sans-serif";
+  ctx.fillStyle = "rgba(255, 255, 255, 0.65)";
+  ctx.fillText("Kéo để xoay quanh điểm neo (Shift: 45°)", x + 14, y - 10);
+}
+
+function drawSpokes(ctx: CanvasRenderingContext2D, { x, y }: Point, radius: number): void {
+  ctx.save();
+  ctx.setLineDash([3, 4]);
+  ctx.strokeStyle = "rgba(255, 255, 255, 0.35)";
+  ctx.beginPath();
+  for (let i = 0; i < 8; i++) {
+    const angle = (i * Math.PI) / 4;
+    ctx.moveTo(x, y);
+    ctx.lineTo(x + Math.cos(angle) * radius * 1.15, y + Math.sin(angle) * radius * 1.15);
+  }
+  ctx.stroke();
+  ctx.restore();
+}
+
+function drawProtractor(ctx: CanvasRenderingContext2D, viewer: ViewerApi, state: Rotation): void {
+  const toScreen = ({ x, y }: Point) => viewer.compToScreen(x, y);
+  const c = toScreen(state.meter.center);
+  const p = toScreen(state.pointer);
+  const first = toScreen(state.press);
+  const from = Math.atan2(first.y - c.y, first.x - c.x);
+  const turn = (state.delta * Math.PI) / 180;
+  const radius = Math.min(110, Math.max(30, Math.hypot(p.x - c.x, p.y - c.y)));
+  if (state.shift) drawSpokes(ctx, c, radius);
+  ctx.strokeStyle = YELLOW;
+  ctx.lineWidth = 1.5;
+  ctx.beginPath();
+  for (const angle of [from, from + turn]) {
+    ctx.moveTo(c.x, c.y);
+    ctx.lineTo(c.x + Math.cos(angle) * radius, c.y + Math.sin(angle) * radius);
+  }
+  ctx.stroke();
+  ctx.beginPath();
+  if (Math.abs(turn) < Math.PI * 2) ctx.moveTo(c.x, c.y);
+  ctx.arc(c.x, c.y, radius * 0.7, from, from + turn, turn < 0);
+  ctx.closePath();
+  ctx.fillStyle = "rgba(255, 212, 92, 0.18)";
+  ctx.fill();
+  ctx.stroke();
+  drawLabel(ctx, p, state);
+}
+
+function drawLabel(ctx: CanvasRenderingContext2D, p: Point, { delta, items }: Rotation): void {
+  const sign = delta >= 0 ? "+" : "";
+  const many = items.length > 1 ? ` • ${items.length} lớp` : "";
+  const rotation = number(items[0].layer, "rotation").toFixed(1);
+  const text = `${sign}${delta.toFixed(1)}°   (Xoay: ${rotation}°${many})`;
+  ctx.font = "bold 12px sans-serif";
+  const width = ctx.measureText(text).width + 14;
+  ctx.lineWidth = 1;
+  ctx.fillStyle = "rgba(20, 21, 24, 0.9)";
+  ctx.fillRect(p.x + 16, p.y + 18, width, 20);
+  ctx.strokeRect(p.x + 16.5, p.y + 18.5, width - 1, 19);
+  ctx.fillStyle = YELLOW;
+  ctx.fillText(text, p.x + 23, p.y + 32);
+}
+
+App.registerIcon("rotate", '<path d="M18 6.7A8 8 0 1 0 20 12"/><path d="M18.5 2.5v4.6h-4.6"/>');
+
+App.registerTool({
+  id: "rotate",
+  label: "Xoay (Rotation)",
+  icon: "rotate",
+  shortcut: "W",
+  group: "basic",
+  order: 12,
+  cursor: "crosshair",
+  hint: "Kéo để xoay lớp đang chọn quanh điểm neo • Shift: bước 45° • nhiều lớp xoay cùng lúc",
+  onPointerDown,
+  onPointerMove,
+  onPointerUp: endDrag,
+  onDeactivate: endDrag,
+  drawOverlay: (ctx, viewer) => (drag ? drawProtractor(ctx, viewer, drag) : drawHint(ctx, viewer)),
+});

@@ -1,0 +1,101 @@
+import { App } from "../../core/app";
+import type { ToolEvent } from "../../core/defs";
+import type { Layer, Matrix } from "../../core/records";
+import { Renderer } from "../../engine/renderer-api";
+import { Anim } from "../../model/anim-api";
+import { History } from "../../model/history-api";
+import {
+  changedOnCanvas,
+  countLabel,
+  editableSelection,
+  now,
+  pair,
+  TurnMeter,
+  turnAll,
+  turning,
+} from "../canvas";
+import type { HandleHit } from "./handles";
+
+/** Smaller movements are a tap. */
+const TAP = 2;
+
+export interface Drag {
+  move(event: ToolEvent): void;
+  /** Ends the drag and its undo step. */
+  end(): void;
+}
+
+interface Moving {
+  layer: Layer;
+  pos0: [number, number];
+  inverse: Matrix;
+}
+
+/** Layers bent by a chain are moved through its target. */
+function movable(layers: Layer[]): Layer[] {
+  return [...new Set(layers.map((layer) => App.IK?.redirect(layer) ?? layer))];
+}
+
+/**
+ * Moves layers with the pointer, each in its parent's space. `tap` is the selection to make when the
+ * pointer never moved: a layer id, null for none, undefined to leave it.
+ */
+export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null): Drag {
+  const tx = History.begin("Di chuyển lớp");
+  const items: Moving[] = movable(layers).map((layer) => ({
+    layer,
+    pos0: [...pair(layer, "pos")],
+    inverse: Renderer.invMat(Renderer.parentMatrix(layer, now())),
+  }));
+  let moved = false;
+  return {
+    move(event) {
+      let [dx, dy] = [event.x - start.x, event.y - start.y];
+      moved ||= Math.hypot(dx, dy) * App.Viewer.zoom >= TAP;
+      if (!moved) return;
+      if (event.shift) {
+        if (Math.abs(dx) > Math.abs(dy)) dy = 0;
+        else dx = 0;
+      }
+      for (const { layer, pos0, inverse: m } of items) {
+        Anim.setValue(
+          layer,
+          "pos",
+          [pos0[0] + m[0] * dx + m[2] * dy, pos0[1] + m[1] * dx + m[3] * dy],
+          now(),
+        );
+      }
+      changedOnCanvas();
+    },
+    end() {
+      tx.commit();
+      if (!moved && tap !== undefined) App.setSelection(tap ? [tap] : []);
+    },
+  };
+}
+
+/** Scales or turns all selected layers, each about its own anchor. */
+export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit): Drag {
+  const layers = editableSelection();
+  const tx = History.begin(countLabel(mode === "rot" ? "Xoay" : "Đổi tỉ lệ", layers.length));
+  const center = Renderer.anchorWorld(dragged, now());
+  const distance = (event: ToolEvent) => Math.hypot(event.x - center.x, event.y - center.y);
+  const d0 = Math.max(1, distance(start));
+  const meter = new TurnMeter(center, start);
+  const turns = layers.map(turning);
+  const scales = layers.map((layer) => [...pair(layer, "scale")]);
+  const main = turns.find((item) => item.layer === dragged) ?? turns[0];
+  return {
+    move(event) {
+      if (mode === "rot") turnAll(turns, main, meter.move(event), event.shift ? 15 : 0);
+      else {
+        const k = distance(event) / d0;
+        layers.forEach((layer, i) => {
+          Anim.setValue(layer, "scale", [scales[i][0] * k, scales[i][1] * k], now());
+        });
+      }
+      changedOnCanvas();
+    },
+    end: () => void tx.commit(),
+  };
+}

@@ -1,0 +1,69 @@
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { type Point, Renderer } from "../../engine/renderer-api";
+import { editable, hasSize, now } from "../canvas";
+
+const REACH = 9;
+const KNOB_DISTANCE = 26;
+const ACCENT = "#4aa3ff";
+
+export interface HandleHit {
+  layer: Layer;
+  mode: "scale" | "rot";
+}
+
+const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 });
+const near = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y) <= REACH;
+
+function screenCorners(layer: Layer): Point[] {
+  return Renderer.corners(layer, now()).map(({ x, y }) => App.Viewer.compToScreen(x, y));
+}
+
+/** Outside the top edge, away from the centre, so that it follows rotation and flips. */
+function knob([a, b, c]: Point[]): Point {
+  const top = middle(a, b);
+  const center = middle(a, c);
+  const [dx, dy] = [top.x - center.x, top.y - center.y];
+  const length = Math.hypot(dx, dy) || 1;
+  return { x: top.x + (dx / length) * KNOB_DISTANCE, y: top.y + (dy / length) * KNOB_DISTANCE };
+}
+
+/** The handle under a stage point; the layer selected last wins, the knob before the corners. */
+export function handleAt(point: Point): HandleHit | null {
+  for (const layer of App.getSelectedLayers().reverse()) {
+    if (!editable(layer) || !Renderer.isActive(layer, now())) continue;
+    const corners = screenCorners(layer);
+    if (near(knob(corners), point)) return { layer, mode: "rot" };
+    if (corners.some((corner) => near(corner, point))) return { layer, mode: "scale" };
+  }
+  return null;
+}
+
+function drawFrame(ctx: CanvasRenderingContext2D, layer: Layer): void {
+  const corners = screenCorners(layer);
+  ctx.beginPath();
+  for (const { x, y } of corners) ctx.lineTo(x, y);
+  ctx.closePath();
+  ctx.stroke();
+  if (layer.locked) return;
+  const top = middle(corners[0], corners[1]);
+  const round = knob(corners);
+  ctx.beginPath();
+  ctx.moveTo(top.x, top.y);
+  ctx.lineTo(round.x, round.y);
+  ctx.stroke();
+  ctx.beginPath();
+  ctx.arc(round.x, round.y, 5, 0, Math.PI * 2);
+  for (const { x, y } of corners) ctx.rect(x - 4, y - 4, 8, 8);
+  ctx.fill();
+  ctx.stroke();
+}
+
+export function drawFrames(ctx: CanvasRenderingContext2D): void {
+  ctx.strokeStyle = ACCENT;
+  ctx.fillStyle = "#fff";
+  ctx.lineWidth = 1.5;
+  for (const layer of App.getSelectedLayers()) {
+    if (layer.visible && Renderer.isActive(layer, now()) && hasSize(layer)) drawFrame(ctx, layer);
+  }
+}

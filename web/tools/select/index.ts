@@ -1,0 +1,82 @@
+import { App } from "../../core/app";
+import type { ToolEvent } from "../../core/defs";
+import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
+import { Renderer } from "../../engine/renderer-api";
+import { Project } from "../../model/project-api";
+import { editableSelection, now } from "../canvas";
+import { type Drag, handleDrag, moveDrag } from "./drags";
+import { drawFrames, handleAt } from "./handles";
+
+let drag: Drag | null = null;
+
+const isSelected = (layer: Layer | null) => !!layer && App.state.selection.includes(layer.id);
+
+function toggle(layer: Layer): void {
+  const ids = App.state.selection;
+  App.setSelection(isSelected(layer) ? ids.filter((id) => id !== layer.id) : [...ids, layer.id]);
+}
+
+function pressLayer(event: ToolEvent, hit: Layer): void {
+  const adding = event.shift || event.ctrl;
+  if (adding) toggle(hit);
+  else if (!isSelected(hit)) App.setSelection([hit.id]);
+  drag = moveDrag(event, editableSelection(), adding ? undefined : hit.id);
+}
+
+function onPointerDown(event: ToolEvent): void {
+  if (event.button !== 0) return;
+  const handle = handleAt({ x: event.sx, y: event.sy });
+  if (handle) {
+    drag = handleDrag(event, handle);
+    return;
+  }
+  const hit = Renderer.hitTest(event.x, event.y, now());
+  if (
+    hit &&
+    App.layerType(hit)?.hostsComp &&
+    !event.shift &&
+    util.isDouble(`vw${hit.id}`, event.sx, event.sy)
+  ) {
+    Project.openComp(hit.data.compId ?? "", { fromLayer: hit });
+    return;
+  }
+  if (hit && event.ctrl && isSelected(hit)) {
+    toggle(hit);
+    return;
+  }
+  // A selected layer can be dragged from anywhere; a mere tap selects what lies under the pointer.
+  const shown = editableSelection().filter((layer) => Renderer.isActive(layer, now()));
+  if (shown.length && !event.shift && !event.ctrl && !isSelected(hit)) {
+    drag = moveDrag(event, shown, App.state.lockSel ? undefined : (hit?.id ?? null));
+  } else if (hit) pressLayer(event, hit);
+  else if (!event.shift) App.setSelection([]);
+}
+
+function hover(event: ToolEvent): void {
+  const handle = handleAt({ x: event.sx, y: event.sy });
+  const over = handle ? null : Renderer.hitTest(event.x, event.y, now());
+  const cursor = handle ? (handle.mode === "rot" ? "grab" : "nwse-resize") : over ? "move" : "default";
+  event.viewer.setCursor(cursor);
+}
+
+function endDrag(): void {
+  const ended = drag;
+  drag = null;
+  ended?.end();
+}
+
+App.registerTool({
+  id: "select",
+  label: "Chọn / Di chuyển",
+  icon: "select",
+  shortcut: "V",
+  group: "basic",
+  order: 10,
+  hint: "Kéo để di chuyển (đã chọn lớp => kéo ở đâu cũng dời lớp đang chọn; chỉ bấm lớp khác = chọn lớp đó) • kéo góc để phóng • núm tròn để xoay • Shift/Ctrl+bấm: thêm/bớt lớp khỏi vùng chọn • F2 / Esc: bỏ chọn",
+  onPointerDown,
+  onPointerMove: (event) => (drag ? drag.move(event) : hover(event)),
+  onPointerUp: endDrag,
+  onDeactivate: endDrag,
+  drawOverlay: drawFrames,
+});

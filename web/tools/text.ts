@@ -1,0 +1,30 @@
+import { App } from "../core/app";
+import { Project } from "../model/project-api";
+
+declare module "../core/events" {
+  interface Events {
+    /** The text of the selected layer wants to be typed. */
+    "ui:focus-text": Record<string, never>;
+  }
+}
+
+App.registerTool({
+  id: "text",
+  label: "Văn bản",
+  icon: "text",
+  shortcut: "Ctrl+Alt+T",
+  group: "basic",
+  order: 30,
+  cursor: "text",
+  hint: "Bấm lên khung xem để tạo văn bản, sửa nội dung ở bảng Thuộc tính",
+  onPointerDown(event) {
+    if (event.button !== 0) return;
+    const { width, height } = App.project.comp;
+    const size = Math.round(Math.min(width, height) / 10);
+    App.edit("Thêm văn bản", () =>
+      Project.addLayer("text", { pos: [event.x, event.y], size, color: App.state.fg }),
+    );
+    App.setTool("select");
+    App.emit("ui:focus-text", {});
+  },
+});
