@@ -28,6 +28,8 @@ export const composing = {
       ctx.setTransform(scale, 0, 0, scale, 0, 0);
       ctx.globalAlpha = 1;
       ctx.globalCompositeOperation = "source-over";
+      // Pictures drawn at less than half their size would flicker with the default.
+      ctx.imageSmoothingQuality = "medium";
       ctx.fillStyle = comp.bg;
       if (options.transparent) ctx.clearRect(0, 0, comp.width, comp.height);
       else ctx.fillRect(0, 0, comp.width, comp.height);

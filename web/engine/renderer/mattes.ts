@@ -55,8 +55,10 @@ function drawThrough(ctx: Ctx, comp: Composition, layers: Layer[], layer: Layer,
   const k = SLOTS * (Renderer._depth * MAX_LEVELS + Renderer._mdepth);
   const picture = Renderer._mcanvas(k, width, height);
   const matte = Renderer._mcanvas(k + (readsPixels(mode) ? READ_SLOT : 1), width, height);
-  picture.setTransform(base);
-  matte.setTransform(base);
+  for (const one of [picture, matte]) {
+    one.setTransform(base);
+    one.imageSmoothingQuality = ctx.imageSmoothingQuality;
+  }
   Renderer.within({ _mdepth: Renderer._mdepth + 1 }, () => {
     Renderer.drawLayer(picture, layer, t);
     if (!Renderer.isActive(source, t)) return;
