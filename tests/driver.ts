@@ -164,10 +164,8 @@ export class Driver {
       await this.#mirror.waitForFunction(() => window.App?.ready);
       await this.page.bringToFront();
     }
-    const loaded = await this.#mirror.evaluate((text) => {
-      window.App.Project.loadJSON(JSON.parse(text), { quiet: true });
-      return JSON.stringify(window.App.Project.toJSON());
-    }, saved);
+    await this.#mirror.evaluate((text) => window.App.Project.loadJSON(JSON.parse(text), { quiet: true }), saved);
+    const loaded = await this.#mirror.evaluate(savedText);
     return loaded === saved ? [] : [`Saving and loading changed the document:\n${difference(saved, loaded)}`];
   }
 }

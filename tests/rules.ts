@@ -37,6 +37,7 @@ export function documentFaults(): string[] {
   return faults;
 }
 
+/** The saved document without the moment of saving. */
 export function savedText(): string {
-  return JSON.stringify(window.App.Project.toJSON());
+  return JSON.stringify({ ...window.App.Project.toJSON(), savedAt: "" });
 }
