@@ -10,7 +10,7 @@ import { watchScrolls } from "./docks/scroll-memory";
 import { layout } from "./docks/state";
 import { followFileDrops } from "./file-drop";
 import { followLeaving } from "./leave";
-import { followPresses, renderMenubar } from "./menubar";
+import { renderMenubar } from "./menubar";
 import "./shell.css";
 import { updateTitle } from "./title";
 import { followRegistry, renderToolbar, updateToolbar } from "./toolbar";
@@ -48,7 +48,6 @@ const shell = {
 
     renderMenubar(menubar);
     renderToolbar(toolbar);
-    followPresses();
     followEvents();
     syncMultiPanels();
     followFileDrops(root);

@@ -6,8 +6,6 @@ import { UI } from "../ui/api";
 import logo from "./logo.svg";
 import { updateTitle } from "./title";
 
-const items = () => [...document.querySelectorAll<HTMLElement>(".menubar .mb-item")];
-
 function menuItem(def: MenuItemDef): PopupMenuItem {
   const { command, label, shortcut, run, submenu, checked, enabled } = def;
   if (!command) return { label, shortcut, run, submenu, checked, enabled };
@@ -26,14 +24,11 @@ export function menuItemsFor(menuId: string): PopupMenuItem[] {
   return rows;
 }
 
-function closeAll(): void {
-  for (const item of items()) item.classList.remove("open");
-}
-
 function openMenu(item: HTMLElement, id: string): void {
   const { left, bottom } = item.getBoundingClientRect();
+  // This also ends the highlight of the item whose menu was open.
+  UI.closeMenus();
   UI.popupMenu(menuItemsFor(id), left, bottom);
-  closeAll();
   item.classList.add("open");
 }
 
@@ -42,16 +37,14 @@ const popupOpen = () => document.querySelector(".menu-popup") !== null;
 function menuElement(def: MenuDef): HTMLElement {
   const item = util.h("div", { class: "mb-item", dataset: { menu: def.id } }, def.label ?? def.id);
   item.addEventListener("click", () => {
-    if (item.classList.contains("open") && popupOpen()) {
-      UI.closeMenus();
-      closeAll();
-    } else openMenu(item, def.id);
+    if (item.classList.contains("open") && popupOpen()) UI.closeMenus();
+    else openMenu(item, def.id);
   });
   item.addEventListener("pointerenter", (event) => {
     // A finger enters right before its click, which would then close the menu again.
     if (event.pointerType === "touch") return;
-    const other = items().some((one) => one.classList.contains("open") && one !== item);
-    if (other && popupOpen()) openMenu(item, def.id);
+    const open = document.querySelector(".mb-item.open");
+    if (open && open !== item && popupOpen()) openMenu(item, def.id);
   });
   return item;
 }
@@ -65,12 +58,4 @@ export function renderMenubar(bar: HTMLElement): void {
     util.h("div", { class: "mb-title" }),
   );
   updateTitle();
-}
-
-/** A press elsewhere ends the highlighted item; the toolkit closes the popup itself. */
-export function followPresses(): void {
-  const onPress = ({ target }: Event) => {
-    if (!(target instanceof Element && target.closest(".mb-item, .menu-popup"))) closeAll();
-  };
-  document.addEventListener("pointerdown", onPress, true);
 }

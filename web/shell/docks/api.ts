@@ -59,20 +59,23 @@ export interface WorkspaceApi {
   remove(name: string): boolean;
 }
 
+export interface DocksApi {
+  /** Opens or brings forward a panel; `key` names the instance of a multi panel. */
+  openPanel(defId: string, key?: string, options?: { activate?: boolean }): PanelRecord | null;
+  closePanel(id: string, byUser?: boolean): void;
+  activatePanel(id: string): void;
+  togglePanel(id: string): void;
+  movePanel(id: string, target: string, side: "center" | DockSide): boolean;
+  panelVisible(id: string): boolean;
+  panelClosedByUser(defId: string): boolean;
+  /** Reads the titles of all tabs again. */
+  refreshTabs(): void;
+  /** The tab groups, left to right and top to bottom. */
+  dockInfo(): DockInfo[];
+}
+
 declare module "../../ui/api" {
-  interface UIApi {
-    /** Opens or brings forward a panel; `key` names the instance of a multi panel. */
-    openPanel(defId: string, key?: string, options?: { activate?: boolean }): PanelRecord | null;
-    closePanel(id: string, byUser?: boolean): void;
-    activatePanel(id: string): void;
-    togglePanel(id: string): void;
-    movePanel(id: string, target: string, side: "center" | DockSide): boolean;
-    panelVisible(id: string): boolean;
-    panelClosedByUser(defId: string): boolean;
-    /** Reads the titles of all tabs again. */
-    refreshTabs(): void;
-    /** The tab groups, left to right and top to bottom. */
-    dockInfo(): DockInfo[];
+  interface UIApi extends DocksApi {
     Workspace: WorkspaceApi;
   }
 }

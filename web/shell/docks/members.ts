@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
-import { UI, type UIApi } from "../../ui/api";
-import type { PanelRecord } from "./api";
+import { UI } from "../../ui/api";
+import type { DocksApi, PanelRecord } from "./api";
 import { firstGroup, saveLayout, setActive, slotGroup } from "./layout";
 import { createPanel, destroyPanel, instanceId, instancesOf, panels } from "./panels";
 import { refreshTitles, render } from "./render";
@@ -21,7 +21,7 @@ function changed(): void {
   App.emit("layout:changed");
 }
 
-const members = {
+const members: DocksApi = {
   openPanel(defId, key, options = {}) {
     const def = App.reg.panels.get(defId);
     if (!def) return null;
@@ -92,7 +92,7 @@ const members = {
 
   dockInfo: () =>
     layout.tree.groups().map(({ id, slot, tabs, active }) => ({ id, slot, tabs: [...tabs], active })),
-} satisfies Partial<UIApi>;
+};
 
 Object.assign(UI, members);
 
