@@ -164,7 +164,10 @@ export class Driver {
       await this.#mirror.waitForFunction(() => window.App?.ready);
       await this.page.bringToFront();
     }
-    await this.#mirror.evaluate((text) => window.App.Project.loadJSON(JSON.parse(text), { quiet: true }), saved);
+    await this.#mirror.evaluate(
+      (text) => window.App.Project.loadJSON(JSON.parse(text), { quiet: true }),
+      saved,
+    );
     const loaded = await this.#mirror.evaluate(savedText);
     return loaded === saved ? [] : [`Saving and loading changed the document:\n${difference(saved, loaded)}`];
   }

@@ -37,8 +37,28 @@ export interface ProjectsApi {
   back(): Promise<unknown>;
 }
 
+/** What an edit at one point of time moves along. */
+export interface RippleContext {
+  /** The clips that follow, as they stood when the edit began. */
+  movers: { layer: Layer }[];
+  /** The most negative shift that lets no clips overlap. */
+  minDelta: number;
+  /** The edited row takes part: no clip on it is locked. */
+  ownRow: boolean;
+  /** Only gaps that the edit opens close; nothing is pushed later. */
+  closeOnly: boolean;
+  /** Shifts everything by so many seconds from where it stood when the edit began. */
+  apply(delta: number): void;
+}
+
 /** Edits that let the later clips of a row follow. */
 export interface RippleApi {
+  /** Null when no ripple edit is on. */
+  prepare(
+    layer: Layer | null,
+    t: number,
+    options?: { mode?: number; rowId?: string; exclude?: readonly string[] },
+  ): RippleContext | null;
   /** 0 off, else how far the edit reaches. Magnetic snapping alone gives an edit mode too. */
   editMode(): number;
   mode(): number;
@@ -109,6 +129,32 @@ export interface IKApi {
   redirect(layer: Layer): Layer;
 }
 
+/** Selecting keyframes with a rectangle. */
+export interface KeySelApi {
+  /**
+   * Selects the keyframes of the scope's property rows in a rectangle of client pixels; null when there are
+   * none. `add` adds them to `base`, the keys selected before.
+   */
+  boxKeys(
+    scope: HTMLElement,
+    left: number,
+    top: number,
+    right: number,
+    bottom: number,
+    add: boolean,
+    base: readonly string[],
+  ): { ids: string[]; finish(): void } | null;
+}
+
+/** Properties computed by expressions. */
+export interface ExprApi {
+  has(layer: Layer, prop: string): boolean;
+  isOn(layer: Layer, prop: string): boolean;
+  /** Why the expression fails; empty while it works. */
+  error(layer: Layer, prop: string): string | null | undefined;
+  open(layerId: string, prop: string): void;
+}
+
 /** The context menu of layers. */
 export interface LayerMenuApi {
   build(): PopupMenuItem[];
@@ -117,6 +163,8 @@ export interface LayerMenuApi {
 declare module "./app" {
   interface Namespaces {
     Ripple?: RippleApi;
+    KeySel?: KeySelApi;
+    Expr?: ExprApi;
     LayerMenu?: LayerMenuApi;
     IK?: IKApi;
     Viewer: ViewerApi;

@@ -51,6 +51,7 @@ export interface TracksApi {
     start: number,
     end: number,
     ignoreIds?: readonly string[],
+    layers?: Layer[],
   ): { lo: number; hi: number };
   canJoin(clips: Layer[], rowId: string): boolean;
   moveToRow(clips: Layer[], rowId: string): void;

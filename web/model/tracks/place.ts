@@ -31,9 +31,15 @@ export const place = {
     return !Tracks.clipsOf(rowId).some(hits);
   },
 
-  gapAround(rowId: string, start0: number, end0: number, ignoreIds: readonly string[] = []) {
+  gapAround(
+    rowId: string,
+    start0: number,
+    end0: number,
+    ignoreIds: readonly string[] = [],
+    layers?: Layer[],
+  ) {
     const gap = { lo: 0, hi: Number.POSITIVE_INFINITY };
-    for (const clip of Tracks.clipsOf(rowId)) {
+    for (const clip of Tracks.clipsOf(rowId, layers)) {
       if (ignoreIds.includes(clip.id)) continue;
       const end = clip.start + clip.dur;
       if (end <= start0 + Tracks.EPS) gap.lo = Math.max(gap.lo, end);

@@ -1,0 +1,23 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import type { TimelineView } from "../api";
+import type { DragPlan } from "./drag-edit";
+import { hold, putBack } from "./held";
+
+/** Drags the end of a fade: it stands where the pointer is. */
+export function dragFade(tl: TimelineView, layer: Layer, side: "in" | "out"): DragPlan {
+  const clip = hold(layer);
+  const field = side === "in" ? "fadeIn" : "fadeOut";
+  const most = clip.dur - (side === "in" ? clip.fadeOut : clip.fadeIn);
+  return {
+    label: side === "in" ? "Fade in" : "Fade out",
+    layer,
+    step(event) {
+      const t = tl.api.xToTime(event.clientX);
+      const length = side === "in" ? t - clip.start : clip.end - t;
+      layer[field] = App.util.clamp(App.util.snapTime(length), 0, Math.max(0, most));
+      return { guide: null };
+    },
+    revert: () => putBack(clip),
+  };
+}

@@ -1,0 +1,64 @@
+import { App } from "../../../core/app";
+import { type TimelineView, timelineParts } from "../api";
+import "./guides.css";
+
+/** Where clips go when they are let go: between rows, or onto one. Client pixels. */
+export type DropPlace = { kind: "new"; y: number } | { kind: "join"; row: string };
+
+/** What a gesture shows over the rows of one timeline. */
+export class Guides {
+  readonly #line = App.util.h("div", { class: "tl-snapline", hidden: true });
+  readonly #box = App.util.h("div", { class: "tl-dropbox", hidden: true });
+  readonly #gap = App.util.h("div", { class: "tl-dropline", hidden: true });
+  readonly #tip = App.util.h("div", { class: "tl-droptip", hidden: true });
+
+  constructor(readonly tl: TimelineView) {
+    tl.inner.append(this.#box, this.#gap, this.#line, this.#tip);
+  }
+
+  /** A dashed line at a time. */
+  snap(t: number | null): void {
+    this.#line.hidden = t === null;
+    if (t !== null) this.#line.style.left = `${this.tl.api.timeToX(t)}px`;
+  }
+
+  /** The row that will take the clips, or the line where a new one opens. Answers its top in the content. */
+  drop(place: DropPlace | null): number {
+    const row = place?.kind === "join" ? this.#rowRect(place.row) : undefined;
+    this.#box.hidden = !row;
+    this.#gap.hidden = place?.kind !== "new";
+    const top =
+      (row?.top ?? (place?.kind === "new" ? place.y : 0)) - this.tl.inner.getBoundingClientRect().top;
+    if (row) Object.assign(this.#box.style, { top: `${top}px`, height: `${row.height}px` });
+    else this.#gap.style.top = `${top - 1}px`;
+    return top;
+  }
+
+  /** A note above a point of the content. */
+  tip(text: string, left: number, top: number): void {
+    this.#tip.hidden = false;
+    this.#tip.textContent = text;
+    Object.assign(this.#tip.style, { left: `${left}px`, top: `${Math.max(top, this.#tip.offsetHeight)}px` });
+  }
+
+  hide(): void {
+    for (const guide of [this.#line, this.#box, this.#gap, this.#tip]) guide.hidden = true;
+  }
+
+  #rowRect(id: string): DOMRect | undefined {
+    const row = this.tl.api.rowEls().find((el) => el.dataset["row"] === id);
+    return row?.getBoundingClientRect();
+  }
+}
+
+const all = new WeakMap<TimelineView, Guides>();
+
+export const guidesOf = (tl: TimelineView): Guides => all.get(tl)!;
+
+timelineParts.add({
+  id: "guides",
+  order: 10,
+  attach(tl) {
+    all.set(tl, new Guides(tl));
+  },
+});

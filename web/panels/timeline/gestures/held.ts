@@ -1,0 +1,56 @@
+import { App } from "../../../core/app";
+import type { Keyframe, Layer } from "../../../core/records";
+
+/** A clip as it stood at the press. Every step of a drag is computed from here, so that nothing adds up. */
+export interface HeldClip {
+  layer: Layer;
+  start: number;
+  dur: number;
+  end: number;
+  srcOffset: number;
+  fadeIn: number;
+  fadeOut: number;
+  speed: number;
+  /** How much its medium holds, in seconds of the medium; 0 where there is no such limit. */
+  length: number;
+  keys: { key: Keyframe; t: number }[];
+}
+
+export function hold(layer: Layer): HeldClip {
+  const { start, dur, srcOffset = 0, fadeIn, fadeOut } = layer;
+  const keys = Object.values(layer.keys).flat();
+  return {
+    layer,
+    start,
+    dur,
+    end: start + dur,
+    srcOffset,
+    fadeIn,
+    fadeOut,
+    speed: App.clipSpeed(layer),
+    length: Number(App.layerType(layer)?.mediaDuration?.(layer)) || 0,
+    keys: keys.map((key) => ({ key, t: key.t })),
+  };
+}
+
+/** On the exact frame where only rounding is in between: neighbours and the picture compare times. */
+export function settle(t: number): number {
+  const frame = App.util.snapTime(t);
+  return Math.abs(frame - t) < 1e-9 ? frame : t;
+}
+
+export function shiftKeys({ keys }: HeldClip, dt: number): void {
+  for (const { key, t } of keys) key.t = dt ? settle(t + dt) : t;
+}
+
+/** Moves a clip with everything in it. */
+export function shift(clip: HeldClip, dt: number): void {
+  clip.layer.start = dt ? settle(clip.start + dt) : clip.start;
+  shiftKeys(clip, dt);
+}
+
+export function putBack(clip: HeldClip): void {
+  const { start, dur, srcOffset, fadeIn, fadeOut } = clip;
+  Object.assign(clip.layer, { start, dur, srcOffset, fadeIn, fadeOut });
+  shiftKeys(clip, 0);
+}

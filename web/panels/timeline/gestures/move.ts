@@ -1,0 +1,59 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import type { TimelineView } from "../api";
+import { snapper } from "../snap";
+import { type ClipDropTarget, dropClips, findDrop, SAME } from "./clip-drop";
+import type { DragPlan } from "./drag-edit";
+import { type HeldClip, hold, putBack, shift } from "./held";
+import { gapsAround, withinGaps } from "./limits";
+import { pointerTime, snapsNow } from "./pointer";
+
+/** Rounding that still counts as standing on the guide. */
+const ON_GUIDE = 1e-6;
+
+const none: readonly string[] = [];
+
+/** Moves clips in time, and clips of one row also onto another row. */
+export function moveClips(tl: TimelineView, press: PointerEvent, grabbed: Layer, group: Layer[]): DragPlan {
+  const clips = group.map(hold);
+  const ids = group.map(({ id }) => id);
+  const held = clips[group.indexOf(grabbed)] as HeldClip;
+  const earliest = Math.min(...clips.map(({ start }) => start));
+  const oneRow = clips.every(({ layer }) => layer.row === grabbed.row);
+  const gaps = gapsAround(clips, true);
+  const snap = snapper(ids);
+  const since = pointerTime(tl, press);
+  let target: ClipDropTarget = SAME;
+
+  const show = (event: PointerEvent | null) => {
+    const leaves = event !== null && target.kind !== "same";
+    tl.dragUI = { ids: leaves ? ids : none, dy: leaves ? event.clientY - press.clientY : 0 };
+  };
+
+  return {
+    label: "Dời clip",
+    layer: grabbed,
+    step(event) {
+      const wanted = held.start + since(event);
+      const hit = snapsNow(event) ? snap([wanted, wanted + held.dur], tl.pps) : null;
+      let delta = Math.max(App.util.snapTime(wanted + (hit?.delta ?? 0)) - held.start, -earliest);
+      target = oneRow ? findDrop(tl, event, clips, delta, grabbed.row!, press.clientY) : SAME;
+      if (target.kind === "same") delta = withinGaps(clips, gaps, delta);
+      for (const clip of clips) shift(clip, delta);
+      show(event);
+      const edges = [held.start + delta, held.end + delta];
+      const guide = hit && edges.some((t) => Math.abs(t - hit.t) < ON_GUIDE) ? hit.t : null;
+      return { guide, drop: target.kind === "same" ? null : target };
+    },
+    revert: () => clips.forEach(putBack),
+    drop() {
+      if (target.kind === "same") return;
+      dropClips(
+        group.filter((layer) => App.project.layers.includes(layer)),
+        target,
+      );
+      App.emit("project:changed", { structure: true });
+    },
+    done: () => show(null),
+  };
+}

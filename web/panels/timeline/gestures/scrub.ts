@@ -1,0 +1,12 @@
+import { Engine } from "../../../engine/engine-api";
+import { Gestures } from "../api";
+import { followPointer } from "./follow";
+
+/** The playhead follows the pointer from the press on. */
+Gestures.startScrub = (tl, press) => {
+  if (press.button !== 0) return;
+  const seek = (event: PointerEvent) => Engine.seek(tl.api.xToTime(event.clientX));
+  press.preventDefault();
+  seek(press);
+  followPointer(tl.scroll, press, { begins: () => true, move: seek, end: () => {} });
+};

@@ -1,0 +1,44 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import type { TimelineView } from "../api";
+import { snapper } from "../snap";
+import type { DragPlan } from "./drag-edit";
+import { hold, putBack } from "./held";
+import { gapsAround } from "./limits";
+import { pointerTime, snapsNow } from "./pointer";
+import { earliestStart, latestEnd, SHORTEST, setEnd, setStart } from "./trim";
+
+/** Trims all clips of a group by the same amount, each as far as its own limits let it go. */
+export function trimClips(
+  tl: TimelineView,
+  press: PointerEvent,
+  grabbed: Layer,
+  group: Layer[],
+  side: "in" | "out",
+): DragPlan {
+  const { clamp, snapTime } = App.util;
+  const clips = group.map(hold);
+  const held = clips[group.indexOf(grabbed)]!;
+  const edge = side === "in" ? held.start : held.end;
+  const gaps = gapsAround(clips, false);
+  const snap = snapper(group.map(({ id }) => id));
+  const since = pointerTime(tl, press);
+
+  return {
+    label: side === "in" ? "Cắt đầu nhiều clip" : "Cắt cuối nhiều clip",
+    layer: grabbed,
+    step(event) {
+      const wanted = edge + since(event);
+      const hit = snapsNow(event) ? snap([wanted], tl.pps) : null;
+      const delta = snapTime(wanted + (hit?.delta ?? 0)) - edge;
+      for (const [i, clip] of clips.entries()) {
+        const gap = gaps[i]!;
+        if (side === "in") {
+          setStart(clip, clamp(clip.start + delta, earliestStart(clip, gap), clip.end - SHORTEST));
+        } else setEnd(clip, clamp(clip.end + delta, clip.start + SHORTEST, latestEnd(clip, gap)));
+      }
+      return { guide: hit?.t ?? null };
+    },
+    revert: () => clips.forEach(putBack),
+  };
+}

@@ -1,0 +1,110 @@
+import { App } from "../../../core/app";
+import type { RippleContext } from "../../../core/ports";
+import type { Layer } from "../../../core/records";
+import type { TimelineView } from "../api";
+import { snapper } from "../snap";
+import type { DragPlan, StepGuides } from "./drag-edit";
+import { type HeldClip, hold, putBack, settle, shiftKeys } from "./held";
+import { type Gap, gapsAround } from "./limits";
+import { pointerTime, snapsNow } from "./pointer";
+
+/** The shortest clip that a trim leaves, in seconds. */
+export const SHORTEST = 0.05;
+
+const { clamp } = App.util;
+
+/** The earliest start that the row and the medium allow. */
+export function earliestStart({ start, srcOffset, speed, length }: HeldClip, { lo }: Gap): number {
+  return Math.max(lo, length ? start - srcOffset / speed : 0, 0);
+}
+
+/** The latest end that the row and the medium allow. */
+export function latestEnd({ start, srcOffset, speed, length }: HeldClip, { hi }: Gap): number {
+  return length ? Math.min(hi, start + (length - srcOffset) / speed) : hi;
+}
+
+/** Where the source stands at the start once `cut` seconds of the head are gone. */
+function offsetAfter({ srcOffset, speed }: HeldClip, cut: number): number {
+  const offset = srcOffset + cut * speed;
+  return Math.abs(offset) < 1e-9 ? 0 : offset;
+}
+
+/** Cuts or opens the head. What is seen later stays at its time, keyframes too. */
+export function setStart(clip: HeldClip, to: number): void {
+  const { layer, start, end, dur } = clip;
+  layer.start = to;
+  layer.dur = to === start ? dur : end - to;
+  layer.srcOffset = offsetAfter(clip, to - start);
+}
+
+export function setEnd({ layer, start, end, dur }: HeldClip, to: number): void {
+  layer.dur = to === end ? dur : to - start;
+}
+
+/** Cuts or opens the head while the clip stays where it begins: its content and all later clips follow. */
+function slideHead(clip: HeldClip, cut: number, ripple: RippleContext): void {
+  const { layer, start, dur } = clip;
+  Object.assign(layer, { start, dur: dur - cut, srcOffset: offsetAfter(clip, cut) });
+  shiftKeys(clip, -cut);
+  ripple.apply(-cut);
+}
+
+/** How much of the head a rippling trim may cut, and (negative) open. */
+function headRange(clip: HeldClip, { hi }: Gap, ripple: RippleContext): [number, number] {
+  const content = clip.length ? clip.srcOffset / clip.speed : clip.start;
+  const room = ripple.ownRow ? Number.POSITIVE_INFINITY : hi - clip.end;
+  return [-Math.min(content, room), Math.min(clip.dur - SHORTEST, -ripple.minDelta)];
+}
+
+export function trimClip(tl: TimelineView, press: PointerEvent, layer: Layer, side: "in" | "out"): DragPlan {
+  const clip = hold(layer);
+  const [gap] = gapsAround([clip], false) as [Gap];
+  const ripple = App.Ripple?.prepare(layer, clip.end) ?? null;
+  const movers = side === "out" ? (ripple?.movers.map((mover) => mover.layer.id) ?? []) : [];
+  const snap = snapper([layer.id, ...movers]);
+  const since = pointerTime(tl, press);
+
+  /** Where the edge wants to be, within its limits, and the guide when it got there. */
+  const place = (event: PointerEvent, edge: number, least: number, most: number) => {
+    const wanted = edge + since(event);
+    const hit = snapsNow(event) ? snap([wanted], tl.pps) : null;
+    const to = clamp(App.util.snapTime(wanted + (hit?.delta ?? 0)), least, most);
+    return { to, guide: hit && Math.abs(to - hit.t) < 1e-6 ? hit.t : null };
+  };
+
+  const trimIn = (event: PointerEvent): StepGuides => {
+    const opens = since(event) < 0;
+    if (ripple && !(ripple.closeOnly && opens)) {
+      const [least, most] = headRange(clip, gap, ripple);
+      const cut = App.util.snapTime(clip.start + since(event)) - clip.start;
+      slideHead(clip, least > most ? 0 : clamp(cut, least, most), ripple);
+      return { guide: null };
+    }
+    ripple?.apply(0);
+    shiftKeys(clip, 0);
+    const { to, guide } = place(event, clip.start, earliestStart(clip, gap), clip.end - SHORTEST);
+    setStart(clip, to);
+    return { guide };
+  };
+
+  const trimOut = (event: PointerEvent): StepGuides => {
+    const pushes = ripple?.ownRow && !ripple.closeOnly;
+    const most = latestEnd(clip, pushes ? { ...gap, hi: Number.POSITIVE_INFINITY } : gap);
+    const least = Math.max(clip.start + SHORTEST, ripple ? clip.end + ripple.minDelta : 0);
+    const { to, guide } = place(event, clip.end, least, most);
+    setEnd(clip, to);
+    const moved = settle(to - clip.end);
+    ripple?.apply(ripple.closeOnly ? Math.min(0, moved) : moved);
+    return { guide };
+  };
+
+  return {
+    label: side === "in" ? "Cắt đầu clip" : "Cắt cuối clip",
+    layer,
+    step: side === "in" ? trimIn : trimOut,
+    revert() {
+      putBack(clip);
+      ripple?.apply(0);
+    },
+  };
+}
