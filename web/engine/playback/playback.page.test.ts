@@ -1,6 +1,7 @@
 import "../../model";
 import "..";
 import { beforeEach, describe, expect, test, vi } from "vitest";
+import clipUrl from "../../../tests/media/clip.mp4?url";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { defaultComp } from "../../model/comp";
@@ -194,7 +195,9 @@ describe("media follow the playhead", () => {
     ],
     ["before its start", { start: 6 }, true, { currentTime: 3, paused: false }, 3, true],
   ])("%s", (_, fields, playing, was, currentTime, paused) => {
-    expect(steer(clip("a", fields), 5, playing, was)).toMatchObject({ currentTime, paused });
+    const element = steer(clip("a", fields), 5, playing, was);
+    expect(element.currentTime).toBeCloseTo(currentTime, 2);
+    expect(element.paused).toBe(paused);
   });
 
   test.each([
@@ -225,9 +228,12 @@ describe("media follow the playhead", () => {
 
   test("a reversed clip is parked, and left alone once its frames are prepared", () => {
     const layer = clip("a", { reverse: true });
-    expect(steer(layer, 2, true, { paused: false })).toMatchObject({ paused: true, currentTime: 8 });
+    expect(steer(layer, 2, true, { paused: false })).toMatchObject({
+      paused: true,
+      currentTime: expect.closeTo(8, 2),
+    });
     layer.rt.revReady = () => true;
-    expect(steer(layer, 3, true, {}).currentTime).toBe(8);
+    expect(steer(layer, 3, true, {}).currentTime).toBeCloseTo(8, 2);
   });
 
   test("a composition shown by two layers in a row plays in both", () => {
@@ -243,6 +249,26 @@ describe("media follow the playhead", () => {
     Engine.syncMedia(true);
     expect(layer.player.paused).toBe(true);
   });
+});
+
+test("every frame of the composition shows its own picture of the film", async () => {
+  const film = document.createElement("video");
+  film.src = clipUrl;
+  await new Promise((resolve) => {
+    film.onloadeddata = resolve;
+  });
+  const layer = clip("a");
+  layer.rt.audio = film;
+  open([layer]);
+  const wrong: number[] = [];
+  for (let frame = 1; frame < 20; frame++) {
+    const shown = new Promise<number>((resolve) => {
+      film.requestVideoFrameCallback((_, { mediaTime }) => resolve(Math.round(mediaTime * 30)));
+    });
+    Engine.seek(frame / 30);
+    if ((await shown) !== frame) wrong.push(frame);
+  }
+  expect(wrong).toEqual([]);
 });
 
 describe("sound", () => {

@@ -8,6 +8,8 @@ import { type MediaVisit, mediaVisits } from "./walk";
 const PARKED = 0.001;
 const STARTING = 0.05;
 const DRIFT = 0.4;
+/** Less than the tolerance of a parked element, more than the rounding of files that count milliseconds. */
+const INTO_PICTURE = 0.0008;
 const MIN_SPEED = 0.0625;
 const MAX_SPEED = 16;
 /** Elements need a moment to start, each its own. A later one than this runs faster until it has caught up. */
@@ -36,13 +38,21 @@ function sendTo(element: HTMLMediaElement, target: number, tolerance: number): v
   });
 }
 
+/**
+ * Stands on the picture of that time. Files round the times of their pictures, so that exactly at its
+ * beginning a picture may not be there yet.
+ */
+function park(element: HTMLMediaElement, target: number, tolerance = PARKED): void {
+  if (Math.abs(element.currentTime - target) > tolerance) sendTo(element, target + INTO_PICTURE, 0);
+}
+
 const hasMetadata = (element: HTMLMediaElement): boolean => element.readyState >= 1;
 
 /** The picture comes from the prepared frames; until they exist the parked element stands in. */
 function parkReversed(layer: Layer, element: HTMLMediaElement, target: number, playing: boolean): void {
   stop(element);
   if (layer.rt.revReady?.() || !hasMetadata(element) || (playing && element.seeking)) return;
-  sendTo(element, target, playing ? 0.5 / (App.project.comp.fps || 30) : PARKED);
+  park(element, target, playing ? 0.5 / (App.project.comp.fps || 30) : PARKED);
 }
 
 /** A clip that the graph cannot take is heard through its element alone, at the same gain up to full volume. */
@@ -93,7 +103,7 @@ function steer(layer: Layer, { element, context }: MediaVisit, playing: boolean)
   else if (playing) run(layer, element, target);
   else {
     stop(element);
-    if (hasMetadata(element)) sendTo(element, target, PARKED);
+    if (hasMetadata(element)) park(element, target);
   }
 }
 
