@@ -1,0 +1,147 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Driver } from "./driver";
+
+let app: Driver;
+let stage: { x: number; y: number; width: number; height: number };
+
+/** A point of the composition as the mouse sees it. */
+async function at(x: number, y: number): Promise<{ x: number; y: number }> {
+  const point = await app.eval(([cx, cy]) => window.App.Viewer.compToScreen(cx, cy), [x, y]);
+  return { x: stage.x + point.x, y: stage.y + point.y };
+}
+
+const layers = () =>
+  app.eval(() =>
+    window.App.project.layers.map(({ name, pos, scale, rotation }) => ({ name, pos, scale, rotation })),
+  );
+
+/** Two small squares that can be told apart by name. */
+const addSquares = () =>
+  app.eval(() => {
+    const { App } = window;
+    App.edit("Hai hình", () => {
+      for (const [name, x] of [
+        ["trái", 500],
+        ["phải", 1400],
+      ] as const) {
+        const layer = App.Project.addLayer("solid", { name });
+        Object.assign(layer, { pos: [x, 500], scale: [10, 10] });
+      }
+    });
+  });
+
+beforeAll(async () => {
+  app = await Driver.open();
+  stage = (await app.page.locator(".viewer-stage").boundingBox())!;
+  await addSquares();
+});
+
+afterAll(() => app.close());
+
+test("zooming keeps the point under the mouse, panning follows it, and nothing is drawn anew", async () => {
+  await app.eval(() => {
+    const counter = window as { drawn?: number };
+    counter.drawn = 0;
+    window.App.on("frame:rendered", () => counter.drawn!++);
+  });
+  const corner = await at(1920, 1080);
+  await app.page.mouse.move(corner.x, corner.y);
+  await app.page.keyboard.down("Control");
+  await app.page.mouse.wheel(0, -100);
+  await app.page.keyboard.up("Control");
+  const zoomed = await at(1920, 1080);
+  expect(Math.hypot(zoomed.x - corner.x, zoomed.y - corner.y)).toBeLessThan(1);
+  await app.page.keyboard.down(" ");
+  await app.drag({ x: stage.x + 100, y: stage.y + 100 }, { dx: 40, dy: 25 });
+  await app.page.keyboard.up(" ");
+  const panned = await at(1920, 1080);
+  expect([panned.x - zoomed.x, panned.y - zoomed.y].map(Math.round)).toEqual([40, 25]);
+  expect(await app.eval(() => (window as { drawn?: number }).drawn)).toBe(0);
+  await app.keys("f");
+  expect(await app.text(".zlabel")).not.toBe("100%");
+});
+
+test("a tap selects, a drag moves what is selected, a corner scales all about their own anchors", async () => {
+  await app.keys("Escape");
+  await app.click(await at(500, 500));
+  await app.page.keyboard.down("Shift");
+  await app.click(await at(1400, 500));
+  await app.page.keyboard.up("Shift");
+  const corner = await app.eval(() => {
+    const { App } = window;
+    return App.Renderer.corners(App.getLayer(App.state.selection[1])!, App.state.time)[2];
+  });
+  const anchor = await at(1400, 500);
+  const from = await at(corner.x, corner.y);
+  await app.drag(from, { dx: from.x - anchor.x, dy: from.y - anchor.y });
+  const scaled = await layers();
+  for (const layer of scaled) expect(layer.scale[0]).toBeCloseTo(20, 0);
+  expect(scaled.map((layer) => layer.pos)).toEqual([
+    [1400, 500],
+    [500, 500],
+  ]);
+  await app.keys("Control+z");
+  expect((await layers()).map((layer) => layer.scale[0])).toEqual([10, 10]);
+  expect(await app.text("#toasts")).toContain("Hoàn tác: Đổi tỉ lệ 2 lớp");
+});
+
+test("a drag once round the knob is a full turn; leaving the tool in the middle keeps one undo step", async () => {
+  await app.keys("Escape");
+  await app.click(await at(500, 500));
+  const knob = await app.eval(() => {
+    const { App } = window;
+    const [a, b] = App.Renderer.corners(App.getSelectedLayer()!, 0).map((p) =>
+      App.Viewer.compToScreen(p.x, p.y),
+    );
+    return { x: (a.x + b.x) / 2, y: a.y - 26 };
+  });
+  const center = await at(500, 500);
+  const radius = center.y - (stage.y + knob.y);
+  await app.page.mouse.move(center.x, center.y - radius);
+  await app.page.mouse.down();
+  for (let i = 1; i <= 36; i++) {
+    const angle = (i * Math.PI) / 18;
+    await app.page.mouse.move(center.x + Math.sin(angle) * radius, center.y - Math.cos(angle) * radius);
+  }
+  await app.page.keyboard.press("h");
+  await app.page.mouse.up();
+  await app.keys("v");
+  expect((await layers())[1].rotation).toBeCloseTo(360, 0);
+  await app.page.mouse.move(center.x + 60, center.y);
+  expect((await layers())[1].rotation).toBeCloseTo(360, 0);
+  await app.keys("Control+z");
+  expect((await layers())[1].rotation).toBe(0);
+});
+
+test("the anchor moves without the picture", async () => {
+  await app.keys("y");
+  const before = await app.eval(() => window.App.Renderer.corners(window.App.getSelectedLayer()!, 0));
+  await app.drag(await at(510, 510), { dx: 12, dy: 7 });
+  const after = await app.eval(() => window.App.Renderer.corners(window.App.getSelectedLayer()!, 0));
+  after.forEach((corner, i) => {
+    expect(corner.x).toBeCloseTo(before[i].x, 3);
+    expect(corner.y).toBeCloseTo(before[i].y, 3);
+  });
+  expect(await app.eval(() => window.App.getSelectedLayer()?.anchor)).not.toEqual([0, 0]);
+  await app.keys("v");
+});
+
+test("every composition has its own view, also after loading", async () => {
+  await app.eval(() => {
+    const { App } = window;
+    App.Viewer.setZoom(0.5);
+    App.Project.openComp(App.edit("Bố cục", () => App.Project.createComp({ name: "Trong" })));
+  });
+  expect(await app.text(".dock-tab.active .tab-title")).toBeTruthy();
+  expect(await app.eval(() => window.App.Viewer.fitMode)).toBe(true);
+  await app.eval(() => window.App.Project.closeComp() || window.App.Project.openComp("C1"));
+  expect(await app.eval(() => window.App.Viewer.zoom)).toBe(0.5);
+  const zoom = await app.eval(() => {
+    const { App } = window;
+    const saved = JSON.parse(JSON.stringify(App.Project.toJSON()));
+    App.Viewer.setZoom(2);
+    App.Project.loadJSON(saved);
+    return App.Viewer.zoom;
+  });
+  expect(zoom).toBe(0.5);
+});
