@@ -15,6 +15,15 @@ import "./shell.css";
 import { updateTitle } from "./title";
 import { followRegistry, renderToolbar, updateToolbar } from "./toolbar";
 
+/** Tab bars and the toolbar scroll sideways when they are too narrow; a plain wheel does it too. */
+function followWheel(root: HTMLElement): void {
+  const onWheel = ({ target, deltaY }: WheelEvent) => {
+    const bar = (target as Element).closest(".dock-tabs, .toolbar");
+    if (bar) bar.scrollLeft += deltaY;
+  };
+  root.addEventListener("wheel", onWheel, { passive: true });
+}
+
 function followEvents(): void {
   App.on("registry:changed", (change) => {
     if (!App.ready) return;
@@ -50,6 +59,7 @@ const shell = {
     renderToolbar(toolbar);
     followEvents();
     syncMultiPanels();
+    followWheel(root);
     followFileDrops(root);
     followLeaving();
   },

@@ -2,8 +2,8 @@ import { App } from "../core/app";
 import type { MenuDef, MenuItemDef, PopupMenuItem } from "../core/defs";
 import { util } from "../core/util";
 import "../core/ports";
+import logo from "../icon.svg";
 import { UI } from "../ui/api";
-import logo from "./logo.svg";
 import { updateTitle } from "./title";
 
 function menuItem(def: MenuItemDef): PopupMenuItem {

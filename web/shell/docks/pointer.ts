@@ -20,6 +20,12 @@ export function followPointer(area: HTMLElement): void {
     const id = target.closest(".tab-x") && tabId(target);
     if (id) UI.closePanel(id, true);
   });
+  area.addEventListener("pointerover", ({ target }) => {
+    // A title that is cut off can be read in its tooltip.
+    const title = (target as Element).closest<HTMLElement>(".tab-title");
+    if (title && title.scrollWidth > title.clientWidth) title.title = title.textContent;
+    else title?.removeAttribute("title");
+  });
   area.addEventListener("mousedown", (event) => {
     // The browser would start its own scrolling with the middle button.
     if (event.button === MIDDLE && tabId(event.target as Element)) event.preventDefault();

@@ -80,6 +80,17 @@ function show(record: PanelRecord, active: boolean): void {
   record.wrap.hidden = !active;
 }
 
+/** What a panel needs when it has come to the front: its tab in view and its content where it was. */
+function reveal(front: PanelRecord): void {
+  const bar = front.tab?.parentElement;
+  if (front.tab && bar) {
+    const { offsetLeft, offsetWidth } = front.tab;
+    const least = offsetLeft + offsetWidth - bar.clientWidth;
+    bar.scrollLeft = Math.min(offsetLeft, Math.max(bar.scrollLeft, least));
+  }
+  restoreScrolls(front);
+}
+
 /** Builds the frame anew after a change of the tree. Panel bodies are moved into it, never rebuilt. */
 export function render(): void {
   const { area, tree } = layout;
@@ -95,7 +106,7 @@ export function render(): void {
     record.wrap.remove();
   }
   const fronts = tree.groups().map((group) => panels.get(group.active ?? ""));
-  for (const front of fronts) if (front) restoreScrolls(front);
+  for (const front of fronts) if (front) reveal(front);
   for (const front of fronts) tell(front, "onShow");
   notifyResize();
 }
@@ -108,9 +119,7 @@ export function bringForward(group: DockGroup, id: string): void {
     if (record) show(record, tab === id);
   }
   const front = panels.get(id);
-  if (!front) return;
-  front.tab?.scrollIntoView({ block: "nearest", inline: "nearest" });
-  restoreScrolls(front);
+  if (front) reveal(front);
 }
 
 export function refreshTitles(): void {
