@@ -23,6 +23,18 @@ test("draws from the bottom of the list to its top, over the background, at the 
   expect([at(10, 5), at(6, 5), at(1, 5), at(21, 5)]).toEqual([RED, BLUE, [255, 255, 255, 255], NOTHING]);
 });
 
+test("while a nested composition is edited in place, the one around it is drawn at its own time", () => {
+  const late = box("host", { color: "#0000ff" }, { start: 3 });
+  scene(box("inner", {}));
+  const inner = { comp: App.project.comp, layers: App.project.layers };
+  const host = { comp: { ...inner.comp, id: "C2" }, layers: [late] };
+  App.project.replace([inner, host], "C1");
+  App.project.shownId = "C2";
+  App.Inplace = { hostTime: () => 3 } as typeof App.Inplace;
+  expect(paint(0)(20, 10)).toEqual(BLUE);
+  App.Inplace = undefined;
+});
+
 describe("states", () => {
   test.each([
     ["in the fade in", { fadeIn: 1 }, 1.25, 0.25],
