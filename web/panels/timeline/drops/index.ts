@@ -1,0 +1,93 @@
+import { App } from "../../../core/app";
+import { Media } from "../../../engine/media-api";
+import { type DropItem, type MediaDropTarget, type TimelineView, timelineParts } from "../api";
+import { guidesOf } from "../gestures/guides";
+import { placeMedia } from "./place";
+import { mediaDropTarget } from "./target";
+
+const ITEM = "text/svl-media";
+const ELSEWHERE = "Đã nhập tệp vào Dự án. Bố cục nhận tệp không còn mở nên chưa đặt lên timeline.";
+
+/** From the start of the marked place to the note about it. */
+const TIP_GAP = 4;
+
+function show(tl: TimelineView, target: MediaDropTarget | null): void {
+  const guides = guidesOf(tl);
+  if (!target) {
+    guides.hide();
+    return;
+  }
+  const { kind, row = "", y = 0, t } = target;
+  const top = guides.drop(kind === "join" ? { kind, row } : { kind, y });
+  guides.snap(target.snap ?? t);
+  const where = kind === "join" ? "Vào hàng" : "Hàng mới";
+  const time = App.util.fmtTime(t, App.project.comp.fps);
+  guides.tip(`${where} • ${time}`, tl.api.timeToX(t) + TIP_GAP, top);
+}
+
+const isEdited = (tl: TimelineView): boolean => App.Timeline === tl.api;
+
+/** A timeline that the viewer's lock keeps from being edited takes no drops either. */
+const takesDrops = (tl: TimelineView): boolean => isEdited(tl) || !App.state.viewerLock;
+
+/** The target in the timeline's own composition, which a drag from outside has not opened. */
+function targetAt(tl: TimelineView, event: DragEvent, item: DropItem | null): MediaDropTarget | null {
+  const find = () => mediaDropTarget(tl, event, item);
+  return isEdited(tl) ? find() : tl.inComp(find);
+}
+
+function dragOver(tl: TimelineView, event: DragEvent): void {
+  const types = event.dataTransfer?.types ?? [];
+  if (!types.includes(ITEM) && !types.includes("Files")) return;
+  if (!takesDrops(tl)) return;
+  event.preventDefault();
+  event.stopPropagation();
+  event.dataTransfer!.dropEffect = "copy";
+  const id = types.includes(ITEM) ? App.state.dragMedia : null;
+  show(tl, targetAt(tl, event, (id && Media.dragItem(id)) || null));
+}
+
+/** Reading files takes a while: they go where they were let go, if that place is still there. */
+async function placeFiles(files: readonly File[], target: MediaDropTarget): Promise<void> {
+  const { openId } = App.project;
+  const items = await Media.importFiles(files);
+  const known = items.filter((item) => item.kind === "comp" || Media.get(item.id) === item);
+  if (!known.length) return;
+  if (App.project.openId === openId) placeMedia(known, target);
+  else App.UI.toast(ELSEWHERE, "warn");
+}
+
+function drop(tl: TimelineView, event: DragEvent): void {
+  const id = event.dataTransfer?.getData(ITEM);
+  const files = [...(event.dataTransfer?.files ?? [])];
+  if ((!id && !files.length) || !takesDrops(tl)) return;
+  event.preventDefault();
+  event.stopPropagation();
+  document.getElementById("app")?.classList.remove("dropping");
+  if (!isEdited(tl) && tl.inst.compId) App.TimelineSync.focus(tl.inst.compId);
+  const item = (id && Media.dragItem(id)) || null;
+  const target = mediaDropTarget(tl, event, item);
+  show(tl, null);
+  App.state.dragMedia = null;
+  if (item) placeMedia([item], target);
+  else if (!id) void placeFiles(files, target);
+}
+
+timelineParts.add({
+  id: "media-drops",
+  order: 40,
+  attach(tl) {
+    const listening = new AbortController();
+    const { signal } = listening;
+    const hide = () => show(tl, null);
+    tl.inst.mediaDropTarget = (pointer, item) => mediaDropTarget(tl, pointer, item);
+    tl.inst.placeMedia = placeMedia;
+    tl.scroll.addEventListener("dragover", (event) => dragOver(tl, event));
+    tl.scroll.addEventListener("dragleave", (event) => {
+      if (!tl.scroll.contains(event.relatedTarget as Node | null)) hide();
+    });
+    tl.scroll.addEventListener("drop", (event) => drop(tl, event));
+    window.addEventListener("dragend", hide, { signal });
+    return () => listening.abort();
+  },
+});

@@ -1,0 +1,26 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { Project } from "../../../model/project-api";
+import type { DropItem, MediaDropTarget } from "../api";
+
+/** The first frame on which nothing of a clip that ends at `end` is left. */
+function frameAfter(end: number): number {
+  const fps = App.util.fpsOf();
+  return Math.ceil(end * fps - 1e-6) / fps;
+}
+
+/** Adds items one after another from the target on; sounds all begin there. */
+export function placeMedia(items: readonly DropItem[], target: MediaDropTarget): Layer[] {
+  const added: Layer[] = [];
+  let start = target.t;
+  let row = target.kind === "join" ? target.row : undefined;
+  for (const item of items) {
+    const layer = Project.addMedia(item, start, row ? { row, aboveRow: row } : { aboveRow: target.above });
+    if (!layer) continue;
+    added.push(layer);
+    if (item.kind !== "audio") start = frameAfter(Project.layerEnd(layer));
+    row = layer.row;
+  }
+  if (added.length) App.setSelection(added.map(({ id }) => id));
+  return added;
+}

@@ -1,0 +1,59 @@
+import { App } from "../../../core/app";
+import { Tracks } from "../../../model/tracks-api";
+import type { DropItem, MediaDropTarget, TimelineView } from "../api";
+import { type RowBox, rowAt, rowBoxes } from "../gestures/rows-at";
+import { EDGE_REACH, nearest, snapTargets } from "../snap";
+
+export const BOTTOM = "__bottom";
+
+/** So far above the end of the last row a drop opens a new one below it. */
+const BOTTOM_MARGIN = 4;
+const DEFAULT_DURATION = 5;
+
+/** How long the item itself is; pictures have no length of their own. */
+const lengthOf = (item: DropItem | null): number => (item && item.kind !== "image" && item.duration) || 0;
+
+/** An end that lands on a clip must not reach into it when the start goes onto a frame. */
+function frameBefore(t: number): number {
+  const fps = App.util.fpsOf();
+  return Math.floor(t * fps + 1e-6) / fps;
+}
+
+/** Whether a row can take the item at a time. What files hold is not known before they are read. */
+function takes(rowId: string, item: DropItem | null, t: number): boolean {
+  const row = Tracks.rowById(rowId);
+  if (!row || row.clips.some((clip) => clip.locked)) return false;
+  if (!item) return true;
+  const type = App.reg.layerTypes.registered().findLast((def) => def.mediaKind === item.kind);
+  if (!type || !Tracks.sameKind(type.id, row.type)) return false;
+  return Tracks.isFree(rowId, t, lengthOf(item) || type.defaultDuration || DEFAULT_DURATION);
+}
+
+function placeOn(
+  rows: readonly RowBox[],
+  clientY: number,
+  item: DropItem | null,
+  t: number,
+): Omit<MediaDropTarget, "t" | "snap"> {
+  const hit = rowAt(rows, clientY, rows.at(-1)!.bottom, BOTTOM_MARGIN);
+  if (hit.kind === "new") return { kind: "new", above: hit.above ?? BOTTOM, y: hit.y };
+  if (takes(hit.row, item, t)) return { kind: "join", row: hit.row };
+  return { kind: "new", above: hit.row, y: rows.find(({ id }) => id === hit.row)!.top };
+}
+
+/** Where media let go at a point would stand. They always snap, whatever the snapping of clips is set to. */
+export function mediaDropTarget(
+  tl: TimelineView,
+  { clientX, clientY }: { clientX: number; clientY: number },
+  item: DropItem | null,
+): MediaDropTarget {
+  const wanted = Math.max(0, App.util.snapTime(tl.api.xToTime(clientX)));
+  const length = lengthOf(item);
+  const hit = nearest(snapTargets(), length ? [wanted, wanted + length] : [wanted], EDGE_REACH / tl.pps);
+  const t = Math.max(0, frameBefore(wanted + (hit?.delta ?? 0)));
+  const rows = rowBoxes(tl.api.rowEls());
+  const place = rows.length
+    ? placeOn(rows, clientY, item, t)
+    : ({ kind: "new", above: BOTTOM, y: tl.rows.getBoundingClientRect().top } as const);
+  return { t, snap: hit?.t ?? null, ...place };
+}

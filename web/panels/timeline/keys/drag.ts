@@ -1,0 +1,75 @@
+import { App } from "../../../core/app";
+import type { Keyframe, Layer } from "../../../core/records";
+import { Anim } from "../../../model/anim-api";
+import type { TimelineView } from "../api";
+import { type DragPlan, dragEdit } from "../gestures/drag-edit";
+import { pointerTime } from "../gestures/pointer";
+import { KEY_REACH, keySnapTargets, nearest } from "../snap";
+import { type HeldKey, mergeKeys, pivotFor, retimed } from "./retime";
+
+/** Horizontal pixels. */
+const BEGINS = 3;
+
+interface Held extends HeldKey {
+  layer: Layer;
+  prop: string;
+}
+
+function selectedKeys(): Held[] {
+  const selected = new Set(App.state.selectedKeys);
+  const of = (layer: Layer, prop: string, list: Keyframe[]) =>
+    list.filter(({ id }) => selected.has(id)).map((key) => ({ key, t: key.t, list, layer, prop }));
+  return App.project.layers.flatMap((layer) =>
+    Object.entries(layer.keys).flatMap(([prop, list]) => of(layer, prop, list)),
+  );
+}
+
+function planFor(
+  tl: TimelineView,
+  press: PointerEvent,
+  held: Held[],
+  grabbed: Held,
+  scale: boolean,
+): DragPlan {
+  const times = held.map(({ t }) => t);
+  const pivot = scale ? pivotFor(times, grabbed.t) : null;
+  const targets = keySnapTargets(new Set(held.map(({ key }) => key.id)));
+  const since = pointerTime(tl, press);
+  const lists = [...new Map(held.map((one) => [one.list, one])).values()];
+
+  const put = (to: readonly number[]) => {
+    for (const [i, { key }] of held.entries()) key.t = to[i]!;
+    for (const { layer, prop } of lists) Anim.sorted(layer, prop);
+  };
+  return {
+    label: pivot === null ? "Dời keyframe" : "Co giãn thời gian keyframe",
+    layer: grabbed.layer,
+    step(event) {
+      const wanted = grabbed.t + since(event);
+      const hit = nearest(targets, [wanted], KEY_REACH / tl.pps);
+      put(retimed(times, grabbed.t, App.util.snapTime(hit?.t ?? wanted), pivot));
+      return { guide: null };
+    },
+    revert: () => put(times),
+    drop: () => mergeKeys(held),
+  };
+}
+
+/** Moves the selected keyframes with the pressed one; `scale` stretches their timing instead. */
+export function startKeyDrag(
+  tl: TimelineView,
+  press: PointerEvent,
+  keyId: string,
+  scale: boolean,
+  click?: () => void,
+): void {
+  const held = selectedKeys();
+  const grabbed = held.find(({ key }) => key.id === keyId);
+  if (!grabbed) return;
+  tl.api.schedule();
+  dragEdit(tl, press, {
+    begins: (dx) => Math.abs(dx) >= BEGINS,
+    plan: () => planFor(tl, press, held, grabbed, scale),
+    click,
+  });
+}

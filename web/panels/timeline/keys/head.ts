@@ -1,0 +1,97 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { Anim } from "../../../model/anim-api";
+import { iconEl } from "../../../ui/icons";
+import type { ClipHint } from "../api";
+
+interface ButtonLook {
+  icon: string;
+  title: string;
+  class?: string;
+  on: boolean;
+  run(event: MouseEvent): void;
+}
+
+function button({ icon, title, on, run, ...look }: ButtonLook): HTMLElement {
+  return App.util.h(
+    "button",
+    {
+      class: `tl-ib ${look.class ?? ""} ${on ? "on" : ""}`,
+      title,
+      onPointerdown: (event: Event) => event.stopPropagation(),
+      onClick(event: MouseEvent) {
+        event.stopPropagation();
+        run(event);
+      },
+    },
+    iconEl(icon, 13),
+  );
+}
+
+function stopwatch(layer: Layer, prop: string): HTMLElement {
+  const { id } = layer;
+  return button({
+    icon: "stopwatch",
+    title: "Bật/tắt keyframe (Alt+bấm: biểu thức)",
+    on: Anim.hasKeys(layer, prop),
+    run({ altKey }) {
+      if (altKey && App.Expr) App.Expr.open(id, prop);
+      else Anim.toggleStopwatch(id, prop);
+    },
+  });
+}
+
+export const KEY_HERE = "tl-keyhere";
+
+function keyHere({ id }: Layer, prop: string, on: boolean): HTMLElement {
+  return button({
+    icon: "star",
+    title: "Thêm/xóa keyframe tại đầu phát",
+    class: KEY_HERE,
+    on,
+    run: () => Anim.toggleKeyHere(id, prop),
+  });
+}
+
+function expression(layer: Layer, prop: string): HTMLElement | null {
+  const { Expr } = App;
+  if (!Expr?.has(layer, prop)) return null;
+  const on = Expr.isOn(layer, prop);
+  return button({
+    icon: "expr",
+    title: `Biểu thức ${on ? "(đang bật)" : "(đang tắt)"} - bấm để sửa`,
+    class: Expr.error(layer, prop) ? "failing" : "",
+    on,
+    run: () => Expr.open(layer.id, prop),
+  });
+}
+
+/** Which clip of the row the property belongs to, where that is not plain. */
+function clipMark(layer: Layer, hint: ClipHint | null): HTMLElement | null {
+  if (hint && !hint.same) return App.util.h("span", { class: "tl-propclip" }, layer.name);
+  return hint?.many ? App.util.h("span", { class: "tl-propidx" }, `#${hint.idx}`) : null;
+}
+
+const looks = new WeakMap<HTMLElement, string>();
+
+/** Fills the head of a property row; buttons stay the same elements while nothing about them changes. */
+export function showHead(head: HTMLElement, layer: Layer, prop: string, hint: ClipHint | null): void {
+  const label = Anim.propLabel(layer, prop);
+  const here = Anim.hasKeys(layer, prop) && Boolean(Anim.keyAt(layer, prop, App.state.time));
+  const { Expr } = App;
+  const expr = Expr?.has(layer, prop) && [Expr.isOn(layer, prop), Expr.error(layer, prop)];
+  const look = JSON.stringify([label, layer.name, hint, Anim.hasKeys(layer, prop), expr]);
+  if (looks.get(head) !== look) {
+    looks.set(head, look);
+    const title = hint ? `${layer.name} › ${label}` : label;
+    head.replaceChildren(
+      App.util.h("span", { class: "tl-name", title }, clipMark(layer, hint), label),
+      ...[
+        stopwatch(layer, prop),
+        Anim.hasKeys(layer, prop) ? keyHere(layer, prop, here) : null,
+        expression(layer, prop),
+      ].filter((cell) => cell !== null),
+    );
+  }
+  head.querySelector(`.${KEY_HERE}`)?.classList.toggle("on", here);
+}

@@ -1,0 +1,2 @@
+/** The rows of animated properties below an expanded clip. */
+import "./row";

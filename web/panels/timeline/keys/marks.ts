@@ -1,0 +1,49 @@
+import { App } from "../../../core/app";
+import type { Keyframe, Layer } from "../../../core/records";
+import { Anim } from "../../../model/anim-api";
+import type { Interpolation } from "../../../model/layer";
+
+const NAMES: Record<Interpolation, string> = {
+  linear: "tuyến tính",
+  ease: "dễ dàng",
+  easeIn: "vào chậm",
+  easeOut: "ra chậm",
+  hold: "giữ nguyên",
+};
+
+const HOW =
+  "kéo để dời (Shift: thêm/bớt, Alt+kéo ở đầu/cuối: co giãn) • quét chọn nhiều • chuột phải: kiểu nội suy • Delete: xóa";
+
+/** Half the width of a mark: its centre stands at the key's time. */
+const HALF = 6;
+
+const shown = new WeakMap<HTMLElement, string>();
+
+function dress(mark: HTMLElement, key: Keyframe, left: number, selected: boolean): void {
+  const mode = Anim.interpOf(key);
+  const look = `${key.id} ${left} ${mode} ${selected}`;
+  if (shown.get(mark) === look) return;
+  shown.set(mark, look);
+  mark.className = `kf ip-${mode}${selected ? " sel" : ""}`;
+  mark.dataset["kid"] = key.id;
+  mark.style.left = `${left}px`;
+  mark.title = `Keyframe @${key.t.toFixed(2)}s (${NAMES[mode]}) • ${HOW}`;
+}
+
+/** Shows one mark for each keyframe. Marks stay the same elements, so that a long row costs only what changed. */
+export function showMarks(
+  track: HTMLElement,
+  layer: Layer,
+  prop: string,
+  keys: readonly Keyframe[],
+  pps: number,
+): void {
+  const selected = new Set(App.state.selectedKeys);
+  while (track.children.length > keys.length) track.lastElementChild!.remove();
+  while (track.children.length < keys.length) {
+    track.append(App.util.h("div", { dataset: { layer: layer.id, prop } }));
+  }
+  for (const [i, key] of keys.entries()) {
+    dress(track.children[i] as HTMLElement, key, key.t * pps - HALF, selected.has(key.id));
+  }
+}

@@ -1,0 +1,107 @@
+import { App } from "../../../core/app";
+import type { Keyframe, Layer } from "../../../core/records";
+import { Anim } from "../../../model/anim-api";
+import { type ClipLaneContext, clipLanes, type Lane, type TimelineView, timelineParts } from "../api";
+import { startKeyDrag } from "./drag";
+import { KEY_HERE, showHead } from "./head";
+import { showMarks } from "./marks";
+import "./keys.css";
+
+/** The keyframes that a property row shows. */
+const shownKeys = (layer: Layer, prop: string): Keyframe[] => Anim.sorted(layer, prop);
+
+/** A property without keyframes has a row too; one whose keyframes are all hidden has none. */
+const propShown = (layer: Layer, prop: string): boolean =>
+  !Anim.hasKeys(layer, prop) || shownKeys(layer, prop).length > 0;
+
+function toggleEase(keyId: string, layerId: string, prop: string): void {
+  const key = App.getLayer(layerId)?.keys[prop]?.find(({ id }) => id === keyId);
+  if (!key) return;
+  App.edit("Kiểu keyframe", () => Anim.setInterp(key, Anim.interpOf(key) === "ease" ? "linear" : "ease"));
+  App.emit("project:changed", { source: "timeline" });
+}
+
+/** The key selection after a press: Shift adds and removes, a selected key keeps its group. */
+function selectKey(id: string, toggles: boolean): void {
+  const { selectedKeys: keys } = App.state;
+  if (!keys.includes(id)) App.state.selectedKeys = toggles ? [...keys, id] : [id];
+  else if (toggles) App.state.selectedKeys = keys.filter((one) => one !== id);
+}
+
+function pressKey(tl: TimelineView, press: PointerEvent, mark: HTMLElement): void {
+  const { kid = "", layer = "", prop = "" } = mark.dataset;
+  // The first press redraws the marks, so the browser's own double click would miss the second one.
+  const twice = !press.shiftKey && App.util.isDouble(`key${kid}`, press.clientX, press.clientY);
+  App.state.selBlock = null;
+  selectKey(kid, press.shiftKey);
+  if (App.state.selection.length !== 1 || App.state.selection[0] !== layer) App.setSelection([layer]);
+  if (!App.state.selectedKeys.includes(kid)) tl.api.schedule();
+  else startKeyDrag(tl, press, kid, press.altKey, () => twice && toggleEase(kid, layer, prop));
+}
+
+function pressHead(tl: TimelineView, { layer = "", prop = "" }: DOMStringMap): void {
+  App.state.selectedProp = { layerId: layer, prop };
+  if (!App.state.selection.includes(layer)) App.setSelection([layer]);
+  tl.api.schedule();
+}
+
+function pressRow(tl: TimelineView, row: HTMLElement, press: PointerEvent): void {
+  const target = press.target as Element;
+  const mark = target.closest<HTMLElement>(".kf");
+  if (mark) {
+    press.stopPropagation();
+    if (press.button === 0) pressKey(tl, press, mark);
+  } else if (target.closest(".tl-head")) pressHead(tl, row.dataset);
+  else if (!App.Timeline?.marquee) {
+    App.state.selectedKeys = [];
+    tl.api.schedule();
+  }
+}
+
+function lane({ tl, layer, trackWidth, pps, hint }: ClipLaneContext, prop: string): Lane {
+  const { h } = App.util;
+  return {
+    key: `prop ${layer.id} ${prop}`,
+    make() {
+      const ipctx = App.Inplace?.ctxKey() ?? "";
+      const row = h("div", { class: "tl-row prop", dataset: { layer: layer.id, prop, ipctx } });
+      row.addEventListener("pointerdown", (event) => pressRow(tl, row, event));
+      return row;
+    },
+    fill(row) {
+      if (!row.firstChild) row.append(h("div", { class: "tl-head" }), h("div", { class: "tl-track" }));
+      const [head, track] = row.children as unknown as [HTMLElement, HTMLElement];
+      const { selectedProp } = App.state;
+      row.classList.toggle("prop-sel", selectedProp?.layerId === layer.id && selectedProp.prop === prop);
+      row.classList.toggle("has-expr", Boolean(App.Expr?.isOn(layer, prop)));
+      showHead(head, layer, prop, hint);
+      track.style.width = `${trackWidth}px`;
+      showMarks(track, layer, prop, shownKeys(layer, prop), pps);
+    },
+  };
+}
+
+clipLanes.add({
+  id: "properties",
+  order: 20,
+  lanes(context) {
+    const { layer } = context;
+    const rows = Anim.listProps(layer).filter(({ prop }) => propShown(layer, prop));
+    return rows.map(({ prop }) => lane(context, prop));
+  },
+});
+
+/** The playhead moves without a render; whether it stands on a key shows all the same. */
+function markKeysHere(tl: TimelineView): void {
+  for (const star of tl.rows.querySelectorAll(`.${KEY_HERE}`)) {
+    const { layer: id, prop = "" } = star.closest<HTMLElement>(".tl-row")!.dataset;
+    const layer = App.getLayer(id);
+    if (layer) star.classList.toggle("on", Boolean(Anim.keyAt(layer, prop, App.state.time)));
+  }
+}
+
+timelineParts.add({
+  id: "keys-here",
+  order: 30,
+  attach: (tl) => tl.on("time:changed", ({ playing }) => playing || markKeysHere(tl)),
+});
