@@ -1,3 +1,4 @@
 /** The panels, in load order. */
 import "./viewer";
+import "./timeline";
 import "./tools";

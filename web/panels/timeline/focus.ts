@@ -1,0 +1,71 @@
+import { App } from "../../core/app";
+import { util } from "../../core/util";
+import { Engine } from "../../engine/engine-api";
+import { Project } from "../../model/project-api";
+import { pressSteps, type TimelineSyncApi } from "./api";
+import { mapTime } from "./map-time";
+import { xToTime } from "./scale";
+import { activeComp, type Timeline } from "./timeline";
+
+/** For this long after a press has opened a composition its rows stay as they were pressed. */
+const SETTLE = 120;
+
+/** The open timelines, the oldest first. */
+export const timelines: Timeline[] = [];
+
+function warnLocked(): void {
+  App.UI.toast(
+    `Khung xem đang KHÓA vào bố cục "${App.project.comp.name}": timeline này chỉ để xem / tua. Bỏ khóa (ổ khóa ở khung xem) để sửa.`,
+    "warn",
+  );
+}
+
+/** Moves the playhead of the locked composition from the ruler of another one. */
+function scrubFrom(tl: Timeline, press: PointerEvent): void {
+  const follow = ({ clientX }: { clientX: number }) => {
+    const t = mapTime(tl.inst.compId!, activeComp(), xToTime(tl, clientX));
+    if (t !== null) Engine.seek(util.clamp(t, 0, Engine.maxTime()));
+  };
+  const end = () => {
+    tl.ruler.removeEventListener("pointermove", follow);
+  };
+  tl.ruler.setPointerCapture(press.pointerId);
+  tl.ruler.addEventListener("pointermove", follow);
+  tl.ruler.addEventListener("lostpointercapture", end, { once: true });
+  follow(press);
+}
+
+/** Makes the timeline's composition the edited one. True when the press that asked for it ends here. */
+export function focus(tl: Timeline, press?: PointerEvent): boolean {
+  const { inst, api } = tl;
+  if (!inst.alive) return false;
+  if (!inst.compId || tl.active) {
+    App.Timeline = api;
+    return false;
+  }
+  if (App.state.viewerLock) {
+    if (!press) return false;
+    press.preventDefault();
+    if (tl.ruler.contains(press.target as Node)) scrubFrom(tl, press);
+    else warnLocked();
+    return true;
+  }
+  const time = mapTime(activeComp(), inst.compId, App.state.time);
+  inst.skipUntil = performance.now() + SETTLE;
+  Project.openComp(inst.compId, { time });
+  App.Timeline = api;
+  return false;
+}
+
+pressSteps.add({ id: "focus", order: 10, press: (tl, event) => focus(tl as Timeline, event) });
+
+export const TimelineSync: TimelineSyncApi = {
+  mapTime,
+  focus(compId) {
+    const tl = timelines.find((one) => one.inst.compId === compId);
+    if (tl) focus(tl);
+    return Boolean(tl);
+  },
+  instances: () => timelines.map((tl) => tl.inst),
+};
+App.TimelineSync = TimelineSync;

@@ -1,0 +1,23 @@
+import { App } from "../../core/app";
+import { Project } from "../../model/project-api";
+import "./focus";
+import "./gestures";
+import "./snap-state";
+import "./rows/cells";
+import "./rows/nested";
+import { createTimeline } from "./instance";
+import { activeComp } from "./timeline";
+import "./timeline.css";
+import "./rows/rows.css";
+
+App.registerPanel({
+  id: "timeline",
+  title: "Timeline",
+  dock: "bottom",
+  order: 10,
+  multi: true,
+  defaultKey: activeComp,
+  alive: (key) => Boolean(Project.getCompData(key)),
+  instanceTitle: (key) => Project.getCompData(key)?.comp.name ?? key,
+  create: (body, _, instance) => createTimeline(body, instance),
+});

@@ -1,0 +1,176 @@
+import { App } from "../../core/app";
+import type { PanelApi, PanelInstance } from "../../core/defs";
+import { Gestures, pressSteps, type TimelineApi, type TimelineInstance, timelineParts } from "./api";
+import { focus, timelines } from "./focus";
+import { followPlayhead, refreshPlayhead, refreshView } from "./playhead";
+import { drawRows } from "./rows/draw";
+import { activeClip } from "./rows/paint";
+import { openPalette, setLabelColor } from "./rows/palette";
+import { menuOfRows, pressRows } from "./rows/press";
+import { renameClip, renameRow, rowEls } from "./rows/rename";
+import { reorderByDrag } from "./rows/reorder";
+import { frameSnap, headW, timeToClientX, timeToX, xToTime } from "./scale";
+import { Snap } from "./snap-state";
+import { Timeline } from "./timeline";
+import { buildToolbar, fillCorner } from "./toolbar";
+import { fitAll, setPps, zoomByWheel } from "./zoom";
+
+function render(tl: Timeline): void {
+  const { inst } = tl;
+  if (!inst.alive) return;
+  inst.stale = tl.hidden;
+  if (inst.stale) tl.list.clear();
+  else tl.inComp(() => drawRows(tl));
+}
+
+/** At most one render for each animation frame; after a change of the composition the next one waits a moment. */
+function scheduler(tl: Timeline): () => void {
+  let queued = false;
+  const run = () => {
+    const wait = tl.inst.skipUntil - performance.now();
+    if (wait > 0) {
+      setTimeout(run, wait);
+      return;
+    }
+    queued = false;
+    tl.api.render();
+  };
+  return () => {
+    if (queued || !tl.inst.alive) return;
+    queued = true;
+    requestAnimationFrame(run);
+  };
+}
+
+function makeApi(tl: Timeline): TimelineApi {
+  const fit = () => fitAll(tl);
+  return {
+    compId: tl.inst.compId,
+    inst: tl.inst,
+    playheadEl: tl.playhead,
+    marquee: false,
+    rulerInfo: () => tl.rulerInfo,
+    setPps: (value, anchorX) => setPps(tl, value, anchorX),
+    getPps: () => tl.pps,
+    fit,
+    fitZoom: fit,
+    renameClip: (layerId) => renameClip(tl, layerId),
+    renameRow: (rowId) => renameRow(tl, rowId),
+    openPalette: (ids, x, y, rowId) => openPalette(tl, ids, x, y, rowId),
+    setLabelColor,
+    setSnap: (value) => Snap.set(value),
+    snapEnabled: () => Snap.state() > 0,
+    snapState: () => Snap.state(),
+    snapTargets: (excluded = []) => Gestures.snapTargets?.(tl, excluded) ?? [],
+    activeClip: (row) => activeClip(row),
+    rowEls: () => rowEls(tl),
+    timeToX: (t) => timeToX(tl, t),
+    timeToClientX: (t) => timeToClientX(tl, t),
+    xToTime: (clientX) => xToTime(tl, clientX),
+    headW: () => headW(tl),
+    frameSnap,
+    schedule: scheduler(tl),
+    render: () => render(tl),
+  };
+}
+
+function listenToPointer(tl: Timeline): void {
+  const onPress = (event: PointerEvent) => {
+    if (pressSteps.first((step) => step.press(tl, event))) event.stopPropagation();
+  };
+  tl.body.addEventListener("pointerdown", onPress, true);
+  tl.rows.addEventListener("pointerdown", (event) => pressRows(tl, event));
+  tl.rows.addEventListener("contextmenu", (event) => menuOfRows(tl, event));
+  tl.ruler.addEventListener("pointerdown", (event) => Gestures.startScrub?.(tl, event));
+  reorderByDrag(tl);
+  zoomByWheel(tl);
+}
+
+function follow(tl: Timeline): void {
+  const { api } = tl;
+  tl.on("project:changed", api.schedule);
+  tl.on("selection:changed", api.schedule);
+  tl.on("comp:changed", () => {
+    api.schedule();
+    if (tl.active) App.Timeline = api;
+  });
+  tl.on("time:changed", ({ playing }) => {
+    refreshPlayhead(tl);
+    if (playing && !tl.hidden) followPlayhead(tl);
+  });
+  tl.on("timefmt:changed", () => {
+    refreshView(tl);
+    api.schedule();
+  });
+  let drawn = "";
+  tl.on("frame:rendered", () => {
+    const now = `${App.state.time} ${App.project.openId}`;
+    if (now === drawn) return;
+    drawn = now;
+    refreshPlayhead(tl);
+  });
+}
+
+function followSize(tl: Timeline): void {
+  const refresh = () => refreshView(tl);
+  tl.scroll.addEventListener("scroll", refresh);
+  const sizes = new ResizeObserver(refresh);
+  sizes.observe(tl.scroll);
+  // The display scale may have changed, and with it where a pixel of the screen begins.
+  window.addEventListener("resize", tl.api.schedule);
+  tl.atEnd(() => {
+    sizes.disconnect();
+    window.removeEventListener("resize", tl.api.schedule);
+  });
+}
+
+function close(tl: Timeline): void {
+  const { active } = tl;
+  tl.closePalette?.();
+  tl.end();
+  timelines.splice(timelines.indexOf(tl), 1);
+  if (App.Timeline === tl.api) {
+    App.Timeline = (timelines.find((one) => one.active) ?? timelines[0])?.api ?? null;
+  }
+  if (active) {
+    setTimeout(() => {
+      if (timelines[0]) focus(timelines[0]);
+    });
+  }
+}
+
+/** Fills the body of a timeline's tab. */
+export function createTimeline(body: HTMLElement, given: PanelInstance | null): PanelApi {
+  const record = given ?? { key: "" };
+  const inst = Object.assign(record, {
+    compId: record.key || null,
+    alive: true,
+    stale: false,
+    skipUntil: 0,
+  }) as TimelineInstance;
+  const tl = new Timeline(body, inst);
+  tl.api = inst.api = makeApi(tl);
+  timelines.push(tl);
+  body.classList.add("timeline");
+  fillCorner(tl);
+  body.append(buildToolbar(tl), tl.scroll);
+  listenToPointer(tl);
+  follow(tl);
+  followSize(tl);
+  timelineParts.each((part) => {
+    const end = part.attach(tl);
+    if (end) tl.atEnd(end);
+  });
+  if (!App.Timeline || tl.active) App.Timeline = tl.api;
+  tl.api.render();
+  return {
+    onShow: () => {
+      setTimeout(() => {
+        if (inst.stale || !tl.rows.firstChild) tl.api.render();
+        else refreshView(tl);
+      });
+    },
+    onActivated: () => void focus(tl),
+    onClose: () => close(tl),
+  };
+}

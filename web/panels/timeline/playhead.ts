@@ -1,0 +1,41 @@
+import { App } from "../../core/app";
+import { util } from "../../core/util";
+import { drawRuler } from "./ruler";
+import { seenWidth, timeToX } from "./scale";
+import type { Timeline } from "./timeline";
+
+/** How near the playhead comes to the right edge before the view moves on, and where it stands then. */
+const EDGE = 30;
+const LEAD = 40;
+
+/** Shows the current time of the composition that is open now. */
+export function movePlayhead(tl: Timeline): void {
+  const { time } = App.state;
+  const x = timeToX(tl, time);
+  tl.playhead.style.transform = `translateX(${x}px)`;
+  // It lies above the row heads, and must not run across them.
+  tl.playhead.classList.toggle("off", x < tl.corner.offsetWidth + tl.scroll.scrollLeft - 1);
+  tl.timeText.data = util.fmtT(time, App.project.comp.fps);
+}
+
+export function refreshPlayhead(tl: Timeline): void {
+  if (!tl.hidden) tl.inComp(() => movePlayhead(tl));
+}
+
+/** After scrolling, zooming and resizing. */
+export function refreshView(tl: Timeline): void {
+  if (tl.hidden || !tl.inst.alive) return;
+  tl.inComp(() => {
+    tl.list.drawSeen();
+    drawRuler(tl);
+    movePlayhead(tl);
+  });
+}
+
+/** Keeps the playhead in view while playing. */
+export function followPlayhead(tl: Timeline): void {
+  const { scroll } = tl;
+  const x = (tl.inComp(() => App.state.time) ?? 0) * tl.pps;
+  if (x > scroll.scrollLeft + seenWidth(tl) - EDGE) scroll.scrollLeft = x - LEAD;
+  else if (x < scroll.scrollLeft) scroll.scrollLeft = Math.max(0, x - LEAD);
+}

@@ -1,0 +1,130 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Tracks } from "../../../model/tracks-api";
+import { barDecorators } from "../api";
+import { snapPx } from "../ruler-ticks";
+import type { Paint } from "./paint";
+
+const { h } = util;
+const MIN_WIDTH = 3;
+const FADE_KNOB = 4;
+const STATES = ["sel", "hidden", "locked", "dragging", "labeled", "matted", "mattesrc"] as const;
+
+const px = (n: number) => `${n}px`;
+
+function states(layer: Layer, paint: Paint, dragged: boolean): string[] {
+  const on = [
+    paint.selected.has(layer.id),
+    !layer.visible,
+    layer.locked,
+    dragged,
+    Boolean(layer.labelColor),
+    Boolean(layer.matte?.src),
+    paint.sources.has(layer.id),
+  ];
+  return STATES.filter((_, i) => on[i]);
+}
+
+/** Where the keyframes of a clip stand on its bar, one for each pixel that has any. */
+function marks(layer: Layer, { fps, pps }: Paint): number[] {
+  const start = util.snapTime(layer.start, fps);
+  const places = new Set<number>();
+  for (const keys of Object.values(layer.keys)) {
+    for (const key of keys) places.add(snapPx((util.snapTime(key.t, fps) - start) * pps));
+  }
+  return [...places];
+}
+
+const handle = (type: string, side: string, title: string, style?: Record<string, string>) =>
+  h("div", { class: `${type} ${side}`, title, style });
+
+function fadeShape(side: "in" | "out", seconds: number, pps: number): HTMLElement | null {
+  return seconds > 0
+    ? h("div", { class: `fade-shape ${side}`, style: { width: px(snapPx(seconds * pps)) } })
+    : null;
+}
+
+/** The bar of one clip. Place and state follow every render, what is on it only near the visible part. */
+export class Bar {
+  readonly el: HTMLElement;
+  #layer!: Layer;
+  #paint!: Paint;
+  #place = "";
+  #states = "";
+  #content = "";
+
+  constructor(id: string) {
+    this.el = h("div", { class: "tl-bar", dataset: { id } });
+  }
+
+  update(layer: Layer, paint: Paint): void {
+    this.#layer = layer;
+    this.#paint = paint;
+    const { fps, pps } = paint;
+    const { ids, dy } = paint.tl.dragUI;
+    const dragged = dy !== 0 && ids.includes(layer.id);
+    const left = snapPx(util.snapTime(layer.start, fps) * pps);
+    const width = Math.max(MIN_WIDTH, snapPx(util.snapTime(layer.dur, fps) * pps));
+    const shifted = dragged ? `;transform:translateY(${dy}px)` : "";
+    const place = `left:${left}px;width:${width}px;--c:${Tracks.clipColor(layer)}${shifted}`;
+    if (place !== this.#place) this.el.style.cssText = this.#place = place;
+    const on = states(layer, paint, dragged);
+    if (on.join() === this.#states) return;
+    this.#states = on.join();
+    for (const state of STATES) this.el.classList.toggle(state, on.includes(state));
+  }
+
+  draw(): void {
+    const { fps, pps, tl } = this.#paint;
+    const layer = this.#layer;
+    if (!tl.near(layer.start * pps + this.#paint.shift, layer.dur * pps)) return;
+    const spots = marks(layer, this.#paint);
+    const time = (t: number) => util.fmtT(t, fps);
+    const title = `${layer.name}  (${time(layer.start)} → ${time(layer.start + layer.dur)})`;
+    const extras = barDecorators.sorted().map((one) => one.shows?.(layer) ?? tl.renders);
+    const content = [title, pps, layer.dur, layer.fadeIn, layer.fadeOut, spots, extras].join("|");
+    if (content === this.#content || this.el.querySelector(".tl-rename-bar")) return;
+    this.#content = content;
+    this.#fill(title, spots);
+  }
+
+  #fill(title: string, spots: readonly number[]): void {
+    const { el } = this;
+    const layer = this.#layer;
+    const { pps } = this.#paint;
+    const knob = (seconds: number) => px(Math.max(0, seconds * pps - FADE_KNOB));
+    // A decorator of before may have left classes.
+    el.className = ["tl-bar", ...this.#states.split(",")].join(" ").trim();
+    el.title = title;
+    el.replaceChildren(
+      h("span", { class: "tl-bar-label" }, layer.name),
+      ...spots.map((x) => h("i", { class: "kfmark", style: { left: px(x) } })),
+    );
+    barDecorators.each((one) => one.decorate(el, layer, pps));
+    const rest = [
+      fadeShape("in", layer.fadeIn, pps),
+      fadeShape("out", layer.fadeOut, pps),
+      handle("tl-h", "l", "Kéo để cắt đầu clip"),
+      handle("tl-h", "r", "Kéo để cắt cuối clip"),
+      handle("tl-fade", "l", "Kéo để chỉnh mờ dần vào", { left: knob(layer.fadeIn) }),
+      handle("tl-fade", "r", "Kéo để chỉnh mờ dần ra", { right: knob(layer.fadeOut) }),
+    ];
+    el.append(...rest.filter((part) => part !== null));
+  }
+}
+
+/** The fields that a layer type may show on its bars. */
+function plainFields(record: object): string {
+  return Object.values(record)
+    .filter((value) => typeof value !== "object")
+    .join();
+}
+
+barDecorators.add({
+  id: "type",
+  order: 10,
+  shows: (layer) =>
+    App.layerType(layer)?.decorateBar ? `${plainFields(layer)};${plainFields(layer.data)}` : "",
+  decorate: (bar, layer, pps) => App.layerType(layer)?.decorateBar?.(bar, layer, pps),
+});

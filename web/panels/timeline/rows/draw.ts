@@ -1,0 +1,110 @@
+import { App } from "../../../core/app";
+import { util } from "../../../core/util";
+import { type Row, Tracks } from "../../../model/tracks-api";
+import { type ClipHint, clipLanes, type Lane, type LaneContext, rowLanes } from "../api";
+import { movePlayhead } from "../playhead";
+import { drawRuler } from "../ruler";
+import { timeToX } from "../scale";
+import type { Timeline } from "../timeline";
+import { LaneLine } from "./lane";
+import { emptyChild } from "./nested";
+import { newPaint, type Paint } from "./paint";
+import { LayerRow } from "./row";
+
+const MIN_TRACK = 200;
+/** Room after the end of the composition. */
+const TAIL = 160;
+
+const EMPTY = 'Chưa có lớp nào. Nhập video/ảnh/âm thanh rồi kéo vào đây, hoặc bấm "＋ Lớp mới".';
+const ALL_SHY = 'Mọi hàng đang được giấu (shy). Bấm nút "Giấu lớp" để hiện lại.';
+
+const isHidden = (row: Row) => Tracks.shyHidden() && Tracks.isShyRow(row);
+
+/** Lists the lines of the open composition and of those unfolded in it. */
+class Listing {
+  hidden = 0;
+
+  constructor(
+    readonly tl: Timeline,
+    readonly trackWidth: number,
+  ) {}
+
+  rows(paint: Paint): void {
+    for (const row of Tracks.rows()) {
+      if (isHidden(row)) this.hidden += paint.chain.length ? 0 : 1;
+      else this.#row(row, paint);
+    }
+  }
+
+  #row(row: Row, paint: Paint): void {
+    const { tl, trackWidth } = this;
+    const key = `${paint.ctx}/${row.id}`;
+    tl.list.take(key, () => new LayerRow(tl)).update(row, paint);
+    const context: LaneContext = { tl, row, trackWidth, pps: tl.pps };
+    rowLanes.each((source) => {
+      this.#lanes(source.lanes(context), `${key}/${source.id}`, paint);
+    });
+    const expanded = row.clips.filter((clip) => clip.expanded);
+    for (const layer of expanded) {
+      const hint = hintOf(row, row.clips.indexOf(layer), expanded.length > 1);
+      clipLanes.each((source) => {
+        const lanes = source.lanes({ ...context, layer, hint });
+        this.#lanes(lanes, `${key}/${layer.id}/${source.id}`, paint);
+      });
+    }
+    this.#children(row, paint);
+  }
+
+  #lanes(lanes: readonly Lane[], key: string, paint: Paint): void {
+    for (const lane of lanes) {
+      this.tl.list.take(`${key}/${lane.key}`, () => new LaneLine(lane)).update(lane, paint);
+    }
+  }
+
+  #children(row: Row, { chain, host }: Paint): void {
+    const { Inplace } = App;
+    if (!Inplace || chain.length >= Inplace.MAXD) return;
+    for (const clip of row.clips.filter((one) => Inplace.isOpen(one))) {
+      const inner = [...chain, clip.id];
+      Inplace.inChild(host.id, inner, host.time, () => {
+        const paint = newPaint(this.tl, host, inner);
+        if (App.project.layers.length) this.rows(paint);
+        else {
+          this.tl.list.take(`${paint.ctx}/empty`, () => ({ el: emptyChild(paint), draw() {} }));
+        }
+      });
+    }
+  }
+}
+
+function hintOf(row: Row, index: number, many: boolean): ClipHint | null {
+  if (row.clips.length < 2) return null;
+  return { same: row.clips.every((clip) => clip.name === row.clips[0]!.name), idx: index + 1, many };
+}
+
+function shyMaster(tl: Timeline, hidden: number): void {
+  const button = tl.corner.querySelector<HTMLElement>(".tl-shy-master")!;
+  const on = Tracks.shyHidden();
+  button.classList.toggle("on", on);
+  const state = on
+    ? `ĐANG BẬT (đang giấu ${hidden} hàng shy khỏi danh sách; vẫn hiển thị trong video)`
+    : "tắt";
+  button.title = `Giấu lớp: ${state} — bấm để bật/tắt`;
+}
+
+/** Brings the rows in line with the composition that is open now. */
+export function drawRows(tl: Timeline): void {
+  const { comp, layers } = App.project;
+  Tracks.normalize(layers, comp, { soft: true });
+  tl.renders++;
+  const width = Math.max(MIN_TRACK, comp.duration * tl.pps + TAIL);
+  tl.inner.style.setProperty("--tl-track-w", `${width}px`);
+  tl.endShade.style.left = `${timeToX(tl, comp.duration)}px`;
+  const listing = new Listing(tl, width);
+  listing.rows(newPaint(tl, { id: comp.id, time: App.state.time }, []));
+  const message = !layers.length ? EMPTY : listing.hidden === Tracks.rows().length ? ALL_SHY : null;
+  tl.list.show(message ? [util.h("div", { class: "tl-empty" }, message)] : []);
+  shyMaster(tl, listing.hidden);
+  drawRuler(tl);
+  movePlayhead(tl);
+}

@@ -1,0 +1,71 @@
+import type { Timeline } from "../timeline";
+import { setChildren } from "./children";
+
+/** A line of the timeline. It lives for as long as what it stands for is listed. */
+export interface Line {
+  readonly el: HTMLElement;
+  /** Brings the content in line with the document; called for lines in or near the visible part only. */
+  draw(): void;
+}
+
+/** How far beyond the visible part content is made, so that scrolling finds it there. */
+const MARGIN_Y = 160;
+const MARGIN_X = 400;
+
+/** The lines of a timeline from one render to the next. */
+export class RowList {
+  #lines = new Map<string, Line>();
+  #next = new Map<string, Line>();
+  /** The part of the tracks, in pixels from their left end, in which content is made. */
+  span = { from: 0, to: 0 };
+
+  constructor(readonly tl: Timeline) {}
+
+  /** The next line: the one of the last render under that key, or a new one. */
+  take<T extends Line>(key: string, make: () => T): T {
+    const line = (this.#lines.get(key) as T | undefined) ?? make();
+    this.#next.set(key, line);
+    return line;
+  }
+
+  /** Shows the lines taken since the last time, then `rest`. */
+  show(rest: readonly HTMLElement[]): void {
+    this.#lines = this.#next;
+    this.#next = new Map();
+    setChildren(this.tl.rows, [...[...this.#lines.values()].map((line) => line.el), ...rest]);
+    this.drawSeen();
+  }
+
+  clear(): void {
+    this.#lines.clear();
+    this.tl.rows.replaceChildren();
+  }
+
+  /** Fills the lines that are in or near the visible part. */
+  drawSeen(): void {
+    const { scrollLeft, clientWidth } = this.tl.scroll;
+    this.span = { from: scrollLeft - MARGIN_X, to: scrollLeft + clientWidth + MARGIN_X };
+    // All are measured before the first is filled: measuring in between would lay out the page again each time.
+    for (const line of this.#seen()) line.draw();
+  }
+
+  #seen(): Line[] {
+    const lines = [...this.#lines.values()];
+    const { scrollTop, clientHeight } = this.tl.scroll;
+    const first = firstBelow(lines, scrollTop - MARGIN_Y);
+    const end = firstBelow(lines, scrollTop + clientHeight + MARGIN_Y);
+    return lines.slice(Math.max(0, first - 1), end);
+  }
+}
+
+/** Index of the first line whose top is at or below y. */
+function firstBelow(lines: readonly Line[], y: number): number {
+  let low = 0;
+  let high = lines.length;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (lines[middle]!.el.offsetTop < y) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}

@@ -1,0 +1,96 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { headCells, type RowView } from "../api";
+import type { Paint } from "./paint";
+
+const { h } = util;
+const MAX_LEVEL = 4;
+
+function guide(depth: number): HTMLElement {
+  const marks = Array.from({ length: depth }, (_, i) =>
+    h("i", { class: `ipg ipg${Math.min(i + 1, MAX_LEVEL)}` }),
+  );
+  return h("span", { class: "tl-ipguide", title: `Lớp trong bố cục con (cấp ${depth})` }, marks);
+}
+
+/** Marks a line as one of an unfolded composition: who reads the marks edits that composition in place. */
+export function markChild(el: HTMLElement, { chain, host, shift }: Paint): void {
+  const depth = chain.length;
+  if (!depth) return;
+  el.classList.add("ipchild");
+  Object.assign(el.dataset, {
+    ipchain: chain.join(),
+    iphost: host.id,
+    ipd: String(Math.min(depth, MAX_LEVEL)),
+  });
+  el.style.setProperty("--ipd", String(depth));
+  const head = el.querySelector(".tl-head");
+  if (head && !head.querySelector(".tl-ipguide")) head.prepend(guide(depth));
+  const track = el.querySelector<HTMLElement>(".tl-track");
+  if (track) track.style.transform = shift ? `translateX(${shift}px)` : "";
+}
+
+/** The row that stands for an unfolded composition without layers. */
+export function emptyChild(paint: Paint): HTMLElement {
+  const name = h("span", { class: "tl-name" }, "(bố cục con trống)");
+  const el = h(
+    "div",
+    { class: "tl-row ipempty", dataset: { ipctx: paint.chain.join() } },
+    h("div", { class: "tl-head" }, name),
+    h("div", { class: "tl-track" }),
+  );
+  markChild(el, { ...paint, shift: 0 });
+  return el;
+}
+
+/** The clip whose composition the row can unfold. */
+function hostOf({ row, clip }: RowView): Layer | undefined {
+  const { Inplace } = App;
+  return Inplace && [clip, ...row.clips].find((one) => Inplace.isHost(one));
+}
+
+const TIPS = {
+  switch: {
+    open: "Thu các hình của lớp đổi hình",
+    closed:
+      "Xổ các hình của lớp đổi hình — chọn 1 hình để dời / co giãn / xoay / vẽ thêm nét ngay trên khung hình",
+  },
+  comp: {
+    open: "Thu các lớp con của bố cục lồng",
+    closed:
+      "Xổ các lớp con của bố cục lồng ngay tại đây — chọn / chỉnh xương, keyframe lớp con trên khung hình bố cục này, không cần mở bố cục con",
+  },
+};
+
+headCells.add({
+  id: "inplace",
+  order: 90,
+  shows(view) {
+    const host = hostOf(view);
+    return host ? `${host.id}${host.type}${App.Inplace?.isOpen(host)}` : "";
+  },
+  build(view) {
+    const host = hostOf(view);
+    if (!host) return null;
+    const open = Boolean(App.Inplace?.isOpen(host));
+    const tips = TIPS[host.type === "switch" ? "switch" : "comp"];
+    const button = h(
+      "button",
+      {
+        class: open ? "tl-ipx on" : "tl-ipx",
+        type: "button",
+        tabindex: -1,
+        dataset: { ipx: host.id },
+        title: open ? tips.open : tips.closed,
+      },
+      open ? "▾" : "▸",
+    );
+    button.addEventListener("click", () => {
+      const now = App.getLayer(host.id);
+      if (now) App.Inplace?.toggle(now);
+      view.tl.api.schedule();
+    });
+    return button;
+  },
+});

@@ -1,0 +1,58 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import type { Row } from "../../../model/tracks-api";
+import type { Timeline } from "../timeline";
+
+/** What the rows of one composition share in one render. */
+export interface Paint {
+  tl: Timeline;
+  /** The layers through which the composition was unfolded; empty for the timeline's own. */
+  chain: readonly string[];
+  /** The same as a text, as rows carry it. */
+  ctx: string;
+  /** The composition of the timeline and its playhead. */
+  host: { id: string; time: number };
+  fps: number;
+  pps: number;
+  /** Pixels by which the tracks of an unfolded composition start later. */
+  shift: number;
+  selected: ReadonlySet<string>;
+  /** Clips that cut out another one. */
+  sources: ReadonlySet<string>;
+}
+
+/** Of the composition that is open now. */
+export function newPaint(tl: Timeline, host: Paint["host"], chain: readonly string[]): Paint {
+  const { comp, layers } = App.project;
+  const ctx = App.Inplace?.ctxKey() ?? "";
+  return {
+    tl,
+    chain,
+    ctx,
+    host,
+    fps: util.fpsOf(comp.fps),
+    pps: tl.pps,
+    shift: chain.length ? (App.Inplace?.off() ?? 0) * tl.pps : 0,
+    selected: new Set(App.state.selection),
+    sources: new Set(layers.map((layer) => layer.matte?.src).filter((id) => id !== undefined)),
+  };
+}
+
+/** Runs with the composition of these rows open. */
+export function inside(paint: Paint, work: () => void): void {
+  const { chain, host } = paint;
+  if (chain.length) App.Inplace?.inChild(host.id, chain, host.time, work);
+  else work();
+}
+
+/** The clip of a row that its head speaks of: selected, under the playhead, or the first. */
+export function activeClip(row: Row, selected: ReadonlySet<string> = new Set(App.state.selection)): Layer {
+  const { time } = App.state;
+  const { clips } = row;
+  return (
+    clips.find((clip) => selected.has(clip.id)) ??
+    clips.find((clip) => clip.start - 1e-6 <= time && time < clip.start + clip.dur) ??
+    clips[0]!
+  );
+}

@@ -1,0 +1,168 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Engine } from "../../../engine/engine-api";
+import { Project } from "../../../model/project-api";
+import { type Row, Tracks } from "../../../model/tracks-api";
+import { type DragMode, Gestures } from "../api";
+import type { Timeline } from "../timeline";
+import { setClips, without } from "./select";
+
+declare global {
+  interface PointerEvent {
+    /** The touch interface selects several at once: each press adds or takes away. */
+    svlMulti?: boolean;
+  }
+}
+
+/** The renaming waits until the press that asked for it has done its work on the focus. */
+const RENAME_DELAY = 30;
+/** A pointer that moved further than this was a drag. */
+const STILL = 4;
+
+const HANDLES: [selector: string, mode: DragMode][] = [
+  [".tl-h.l", "trimIn"],
+  [".tl-h.r", "trimOut"],
+  [".tl-fade.l", "fadeIn"],
+  [".tl-fade.r", "fadeOut"],
+];
+
+const isSelected = (id: string) => App.state.selection.includes(id);
+
+function enter(layer: Layer): void {
+  if (layer.data.compId) Project.openComp(layer.data.compId, { fromLayer: layer });
+}
+
+/** Calls back when the press ends where it began. */
+function onStillRelease(press: PointerEvent, run: () => void): void {
+  const release = (event: PointerEvent) => {
+    if (event.pointerId !== press.pointerId) return;
+    window.removeEventListener("pointerup", release, true);
+    window.removeEventListener("pointercancel", release, true);
+    const moved = Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY);
+    if (event.type === "pointerup" && moved <= STILL) run();
+  };
+  window.addEventListener("pointerup", release, true);
+  window.addEventListener("pointercancel", release, true);
+}
+
+function headDoublePress(tl: Timeline, event: PointerEvent, row: Row, clip: Layer): boolean {
+  const on = (event.target as Element).closest(".tl-name, .tl-chip, .tl-num");
+  if (!on || event.button !== 0 || event.shiftKey) return false;
+  if (!util.isDouble(`head${row.id}`, event.clientX, event.clientY)) return false;
+  event.preventDefault();
+  if (clip.type === "comp" && !on.matches(".tl-name")) enter(clip);
+  else {
+    if (!isSelected(clip.id)) tl.select(clip.id, "plain");
+    setTimeout(() => tl.api.renameRow(row.id), RENAME_DELAY);
+  }
+  return true;
+}
+
+/** A press on a row head selects all clips of the row. */
+function pressHead(tl: Timeline, event: PointerEvent, row: Row): void {
+  const clip = tl.api.activeClip(row);
+  if (headDoublePress(tl, event, row, clip)) return;
+  const ids = [
+    clip.id,
+    ...without(
+      row.clips.map((one) => one.id),
+      [clip.id],
+    ),
+  ];
+  const { selection } = App.state;
+  const missing = without(ids, selection);
+  const command = event.ctrlKey || event.metaKey;
+  App.state.selectedKeys = [];
+  if (event.svlMulti || (command && !event.shiftKey)) {
+    setClips(tl, missing.length ? [...selection, ...missing] : without(selection, ids), clip.id);
+  } else if (event.shiftKey) {
+    tl.select(clip.id, command ? "addRange" : "range");
+    const now = App.state.selection;
+    setClips(tl, [...now, ...without(ids, now)]);
+  } else if (missing.length) setClips(tl, ids, clip.id);
+  else if (selection.length > ids.length && event.button === 0) {
+    onStillRelease(event, () => setClips(tl, ids, clip.id));
+  }
+}
+
+/** A second press on a bar opens a nested composition, renames by the label, or goes to the clip's start. */
+function barDoublePress(tl: Timeline, event: PointerEvent, clip: Layer): boolean {
+  const target = event.target as Element;
+  const onLabel = target.matches(".tl-bar-label");
+  if (event.shiftKey || target.matches(".tl-h, .tl-fade")) return false;
+  const double = (key: string) => util.isDouble(key + clip.id, event.clientX, event.clientY);
+  if (clip.type === "comp") {
+    if (!double("bar")) return false;
+    enter(clip);
+  } else if (onLabel && !event.ctrlKey) {
+    if (!double("barname")) return false;
+    event.preventDefault();
+    if (!isSelected(clip.id)) tl.select(clip.id, "plain");
+    setTimeout(() => tl.api.renameClip(clip.id), RENAME_DELAY);
+  } else {
+    if (!target.matches(".tl-bar") || !double("bar")) return false;
+    Engine.seek(clip.start);
+  }
+  return true;
+}
+
+function pressBar(tl: Timeline, event: PointerEvent, id: string): void {
+  const clip = App.getLayer(id);
+  if (!clip || event.button !== 0 || barDoublePress(tl, event, clip)) return;
+  const target = event.target as Element;
+  const mode = HANDLES.find(([selector]) => target.matches(selector))?.[1] ?? "move";
+  const adding = event.shiftKey || event.ctrlKey;
+  const before = isSelected(id);
+  if (adding) tl.select(id, "toggle");
+  else if (!before) tl.select(id, "plain");
+  const alone = before && !adding;
+  if (!clip.locked) Gestures.startBarDrag?.(tl, event, id, mode, alone ? id : null);
+  else if (alone) setClips(tl, [id], id);
+}
+
+/** Presses on the rows, after those that other modules take first. */
+export function pressRows(tl: Timeline, event: PointerEvent): void {
+  const target = event.target as Element;
+  if (target === tl.rows || target.matches(".tl-empty")) {
+    App.setSelection([]);
+    return;
+  }
+  const el = target.closest<HTMLElement>(".tl-row.layer");
+  const bar = target.closest<HTMLElement>(".tl-bar");
+  if (!el || target.closest("button, input, select")) return;
+  if (bar) {
+    event.stopPropagation();
+    pressBar(tl, event, bar.dataset.id!);
+  } else if (target.closest(".tl-head")) {
+    const row = Tracks.rowById(el.dataset.row!);
+    if (row) pressHead(tl, event, row);
+  } else Gestures.startMarquee?.(tl, event);
+}
+
+function layerMenu(tl: Timeline, event: MouseEvent, clip: Layer): void {
+  event.preventDefault();
+  if (!isSelected(clip.id)) setClips(tl, [clip.id]);
+  const commands = App.reg.commands.registered().filter((command) => command.contexts?.includes("layer"));
+  const items = App.LayerMenu?.build() ?? commands.map((command) => App.UI.commandItem(command.id));
+  App.UI.popupMenu(items, event.clientX, event.clientY);
+}
+
+/** The menu of what was hit: a clip, a row head, or the gap between two clips. */
+export function menuOfRows(tl: Timeline, event: MouseEvent): void {
+  const target = event.target as Element;
+  const el = target.closest<HTMLElement>(".tl-row.layer");
+  const row = el && Tracks.rowById(el.dataset.row!);
+  if (!row || target.matches("input")) return;
+  const bar = target.closest<HTMLElement>(".tl-bar");
+  const clip = bar ? App.getLayer(bar.dataset.id) : target.closest(".tl-head") && tl.api.activeClip(row);
+  if (clip) {
+    layerMenu(tl, event, clip);
+    return;
+  }
+  const { clientX, clientY } = event;
+  const edited = el.dataset.ipctx === (App.Inplace?.ctxKey() ?? "");
+  if (!edited || !App.TimelineGaps?.menu(row.id, tl.api.xToTime(clientX), clientX, clientY)) return;
+  event.preventDefault();
+  event.stopPropagation();
+}

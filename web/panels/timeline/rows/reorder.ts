@@ -1,0 +1,69 @@
+import { App } from "../../../core/app";
+import { Tracks } from "../../../model/tracks-api";
+import type { Timeline } from "../timeline";
+
+const ROW = "text/svl-row";
+const CONTEXT = "text/svl-rowctx";
+const MARKS = ["drop-up", "drop-down"];
+
+/** The timeline from which a row is being dragged: rows do not change to another one. */
+let source: Timeline | null = null;
+
+const contextOf = (row: HTMLElement) => `c:${row.dataset.ipctx ?? ""}`;
+const rowAt = (event: Event) => (event.target as Element).closest<HTMLElement>(".tl-row.layer");
+
+function inLowerHalf(row: HTMLElement, { clientY }: DragEvent): boolean {
+  const { top, height } = row.getBoundingClientRect();
+  return clientY > top + height / 2;
+}
+
+function moveRow(rowId: string, target: string, below: boolean): void {
+  App.edit("Đổi thứ tự hàng", () => {
+    const from = Tracks.rowIndex(rowId);
+    const to = Tracks.rowIndex(target) + (below ? 1 : 0);
+    Tracks.moveRowTo(rowId, from < to ? to - 1 : to);
+    App.emit("project:changed", { structure: true });
+  });
+}
+
+function drop(tl: Timeline, event: DragEvent): void {
+  const row = rowAt(event);
+  row?.classList.remove(...MARKS);
+  const id = event.dataTransfer?.getData(ROW);
+  if (!row || !id || id === row.dataset.row) return;
+  event.preventDefault();
+  event.stopPropagation();
+  const dragged = event.dataTransfer!.getData(CONTEXT) || "c:";
+  const here = contextOf(row);
+  if (source !== tl || dragged !== here || here !== `c:${App.Inplace?.ctxKey() ?? ""}`) return;
+  moveRow(id, row.dataset.row!, inLowerHalf(row, event));
+}
+
+/** Rows change places when one is dragged by its head onto another. */
+export function reorderByDrag(tl: Timeline): void {
+  const { rows } = tl;
+  rows.addEventListener("dragstart", (event) => {
+    const row = rowAt(event);
+    if (!row?.dataset.row || !event.dataTransfer || !(event.target as Element).matches(".tl-head")) return;
+    source = tl;
+    event.dataTransfer.setData(ROW, row.dataset.row);
+    event.dataTransfer.setData(CONTEXT, contextOf(row));
+    event.dataTransfer.effectAllowed = "move";
+  });
+  rows.addEventListener("dragover", (event) => {
+    const row = rowAt(event);
+    if (!row || !event.dataTransfer?.types.includes(ROW)) return;
+    event.preventDefault();
+    const below = inLowerHalf(row, event);
+    row.classList.toggle("drop-down", below);
+    row.classList.toggle("drop-up", !below);
+  });
+  rows.addEventListener("dragleave", (event) => {
+    const row = rowAt(event);
+    if (row && !row.contains(event.relatedTarget as Node | null)) row.classList.remove(...MARKS);
+  });
+  rows.addEventListener("drop", (event) => drop(tl, event));
+  rows.addEventListener("dragend", () => {
+    source = null;
+  });
+}

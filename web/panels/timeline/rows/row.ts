@@ -1,0 +1,80 @@
+import { util } from "../../../core/util";
+import type { Row } from "../../../model/tracks-api";
+import { type HeadCell, headCells, type RowView } from "../api";
+import type { Timeline } from "../timeline";
+import { Bar } from "./bar";
+import { setChildren } from "./children";
+import type { Line } from "./list";
+import { markChild } from "./nested";
+import { activeClip, inside, type Paint } from "./paint";
+
+const { h } = util;
+
+/** A layer row: its head and the bars of its clips. */
+export class LayerRow implements Line, RowView {
+  readonly tl: Timeline;
+  readonly head = h("div", { class: "tl-head", draggable: "true" });
+  readonly track = h("div", { class: "tl-track" });
+  readonly el = h("div", { class: "tl-row layer" }, this.head, this.track);
+  row!: Row;
+  clip!: RowView["clip"];
+  #paint!: Paint;
+  #bars = new Map<string, Bar>();
+  readonly #cells = new Map<string, { text: string; el: HTMLElement | null }>();
+
+  constructor(tl: Timeline) {
+    this.tl = tl;
+  }
+
+  update(row: Row, paint: Paint): void {
+    this.row = row;
+    this.#paint = paint;
+    this.clip = activeClip(row, paint.selected);
+    const { classList, dataset } = this.el;
+    classList.toggle(
+      "sel",
+      row.clips.some((clip) => paint.selected.has(clip.id)),
+    );
+    classList.toggle("multi", row.clips.length > 1);
+    Object.assign(dataset, { id: row.clips[0]!.id, row: row.id, ipctx: paint.ctx });
+    markChild(this.el, paint);
+    const bars = row.clips.map((clip) => [clip.id, this.#bars.get(clip.id) ?? new Bar(clip.id)] as const);
+    this.#bars = new Map(bars);
+    row.clips.forEach((clip, i) => {
+      bars[i]![1].update(clip, paint);
+    });
+    setChildren(
+      this.track,
+      bars.map(([, bar]) => bar.el),
+    );
+  }
+
+  draw(): void {
+    inside(this.#paint, () => {
+      this.#drawHead();
+      for (const bar of this.#bars.values()) bar.draw();
+    });
+  }
+
+  #drawHead(): void {
+    let changed = false;
+    headCells.each((cell) => {
+      changed = this.#refresh(cell) || changed;
+    });
+    // The box in which the row is renamed stands in the place of its name.
+    if (!changed || this.head.querySelector(".tl-rename")) return;
+    const guide = this.head.querySelector(".tl-ipguide");
+    const cells = headCells.sorted().map((cell) => this.#cells.get(cell.id)?.el);
+    setChildren(
+      this.head,
+      [guide, ...cells].filter((el) => el instanceof Element),
+    );
+  }
+
+  #refresh(cell: HeadCell): boolean {
+    const text = cell.shows?.(this) ?? String(this.tl.renders);
+    if (this.#cells.get(cell.id)?.text === text) return false;
+    this.#cells.set(cell.id, { text, el: cell.build(this) });
+    return true;
+  }
+}

@@ -1,0 +1,40 @@
+import { App } from "../../../core/app";
+import { Tracks } from "../../../model/tracks-api";
+import type { SelectHow } from "../api";
+import type { Timeline } from "../timeline";
+
+/** The clips between two others, both included, row after row; empty when one of them is not shown. */
+function between(a: string, b: string): string[] {
+  const rows = Tracks.rows().filter((row) => !(Tracks.shyHidden() && Tracks.isShyRow(row)));
+  const ids = rows.flatMap((row) => row.clips.map((clip) => clip.id));
+  const [from, to] = [ids.indexOf(a), ids.indexOf(b)].sort((x, y) => x - y) as [number, number];
+  return from < 0 ? [] : ids.slice(from, to + 1);
+}
+
+/** Makes these clips the selection; keyframes are not selected any more. */
+export function setClips(tl: Timeline, ids: readonly string[], anchor = tl.anchor): void {
+  tl.anchor = anchor;
+  App.state.selectedKeys = [];
+  App.setSelection(ids);
+  tl.api.schedule();
+}
+
+export const without = (ids: readonly string[], gone: readonly string[]): string[] =>
+  ids.filter((id) => !gone.includes(id));
+
+/** Selects a clip as a press on it does: alone, added or taken out, or with all up to the anchor. */
+export function select(tl: Timeline, id: string, how: SelectHow): void {
+  const { selection } = App.state;
+  if (!tl.anchor || !selection.includes(tl.anchor)) tl.anchor = selection.at(-1) ?? null;
+  const { anchor } = tl;
+  if ((how === "range" || how === "addRange") && anchor && anchor !== id && App.getLayer(anchor)) {
+    const range = between(anchor, id);
+    if (range.length) {
+      setClips(tl, how === "range" ? range : [...selection, ...without(range, selection)]);
+      return;
+    }
+  }
+  const selected = selection.includes(id);
+  if (how === "plain") setClips(tl, selected ? selection : [id], id);
+  else setClips(tl, selected ? without(selection, [id]) : [...selection, id], id);
+}

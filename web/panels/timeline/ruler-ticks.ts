@@ -1,0 +1,41 @@
+import { util } from "../../core/util";
+import type { TimeMode } from "../../core/util/time";
+
+const FRAME_STEPS = [2, 3, 4, 5, 6, 10, 12, 15, 20, 30];
+const SECOND_STEPS = [1, 2, 5, 10, 15, 30, 60, 120, 300, 600, 1800, 3600];
+const MIN_TICK = 4.5;
+const MAX_TICKS = 6000;
+
+/** The widest usual label of each way to show times. */
+export const SAMPLE: Record<TimeMode, string> = { tc: "0:00:00:00", sf: "00s 00f", frames: "000000" };
+
+/** Distances between ticks, in frames, that fall on whole seconds or divide them. */
+function steps(nom: number): number[] {
+  const parts = FRAME_STEPS.filter((step) => step < nom && nom % step === 0);
+  return [1, ...parts, ...SECOND_STEPS.map((seconds) => seconds * nom)];
+}
+
+/** How far apart the labels and the ticks stand; `minor` is 0 where there is room for labels only. */
+export function tickSteps(nom: number, pf: number, labelWidth: number): { label: number; minor: number } {
+  const all = steps(nom);
+  const label = all.find((step) => step * pf >= labelWidth) ?? all.at(-1)!;
+  const minor = all.find((step) => step < label && label % step === 0 && step * pf >= MIN_TICK) ?? 0;
+  return { label, minor };
+}
+
+/** The frames that have a tick in a stretch of the ruler, given in pixels. */
+export function ticksIn(from: number, to: number, pf: number, step: number): number[] {
+  const first = Math.max(0, Math.floor(from / pf) - 1);
+  const last = Math.ceil(to / pf) + 1;
+  const ticks: number[] = [];
+  for (let f = first - (first % step); f <= last && ticks.length <= MAX_TICKS; f += step) ticks.push(f);
+  return ticks;
+}
+
+/** To the nearest pixel of the screen. */
+export function snapPx(x: number): number {
+  const ratio = globalThis.devicePixelRatio || 1;
+  return Math.round(x * ratio) / ratio;
+}
+
+export const labelText = (f: number, fps: number, mode: TimeMode): string => util.fmtT(f / fps, fps, mode);

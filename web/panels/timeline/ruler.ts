@@ -1,0 +1,88 @@
+import { App } from "../../core/app";
+import { util } from "../../core/util";
+import type { RulerInfo } from "./api";
+import { labelText, SAMPLE, snapPx, tickSteps, ticksIn } from "./ruler-ticks";
+import { seenWidth } from "./scale";
+import type { Timeline } from "./timeline";
+
+export const RULER_HEIGHT = 28;
+const LABEL_GAP = 14;
+const MIN_WIDTH = 50;
+
+interface Look {
+  font: string;
+  label: string;
+  major: string;
+  second: string;
+  frame: string;
+  end: string;
+}
+
+let look: Look | null = null;
+
+function readLook(canvas: HTMLElement): Look {
+  const style = getComputedStyle(canvas);
+  const color = (name: string) => style.getPropertyValue(name).trim();
+  return {
+    font: `10px ${style.fontFamily}`,
+    label: color("--text-dim"),
+    major: color("--text-dim"),
+    second: color("--text-off"),
+    frame: color("--line-strong"),
+    end: color("--danger-text"),
+  };
+}
+
+/** Gives the surface a whole number of screen pixels, so that its lines stay sharp at every display scale. */
+function size(canvas: HTMLCanvasElement, wanted: number): { ctx: CanvasRenderingContext2D; width: number } {
+  const ratio = devicePixelRatio || 1;
+  const pixels = Math.max(1, Math.floor(wanted * ratio));
+  const tall = Math.round(RULER_HEIGHT * ratio);
+  if (canvas.width !== pixels || canvas.height !== tall) {
+    canvas.width = pixels;
+    canvas.height = tall;
+    canvas.style.width = `${pixels / ratio}px`;
+    canvas.style.height = `${tall / ratio}px`;
+  }
+  const ctx = canvas.getContext("2d")!;
+  ctx.setTransform(ratio, 0, 0, ratio, 0, 0);
+  ctx.clearRect(0, 0, wanted + 1, RULER_HEIGHT);
+  return { ctx, width: pixels / ratio };
+}
+
+/** Draws the visible stretch of the ruler of the composition that is open now. */
+export function drawRuler(tl: Timeline): void {
+  const { comp } = App.project;
+  const { canvas, pps } = tl;
+  look ??= readLook(canvas);
+  const { ctx, width } = size(canvas, Math.max(MIN_WIDTH, seenWidth(tl)));
+  const left = tl.scroll.scrollLeft;
+  const hair = 1 / (devicePixelRatio || 1);
+  const fps = comp.fps || 30;
+  const nom = Math.max(1, Math.round(fps));
+  const pf = pps / fps;
+  const mode = util.timeMode();
+  ctx.font = look.font;
+  ctx.textBaseline = "top";
+  const { label, minor } = tickSteps(nom, pf, ctx.measureText(SAMPLE[mode]).width + LABEL_GAP);
+  const xOf = (t: number) => snapPx(t * pps - left) + hair / 2;
+  const line = (x: number, top: number, color: string) => {
+    ctx.fillStyle = color;
+    ctx.fillRect(x - hair / 2, top, hair, RULER_HEIGHT - top);
+  };
+  const ticks = ticksIn(left, left + width, pf, minor || label);
+  const labels: RulerInfo["labels"] = [];
+  for (const f of ticks) {
+    const x = xOf(f / fps);
+    if (f % label === 0) {
+      const text = labelText(f, fps, mode);
+      line(x, 12, look.major);
+      ctx.fillStyle = look.label;
+      ctx.fillText(text, x + 3, 3);
+      labels.push({ f, text, x });
+    } else if (f % nom === 0) line(x, 17, look.second);
+    else line(x, 21, look.frame);
+  }
+  line(xOf(comp.duration), 0, look.end);
+  tl.rulerInfo = { fps, nom, pps, pf, label, minor, mode, ticks, labels };
+}

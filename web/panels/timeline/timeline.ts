@@ -1,0 +1,113 @@
+import { App } from "../../core/app";
+import type { EventName, Payload } from "../../core/events";
+import { util } from "../../core/util";
+import { Project } from "../../model/project-api";
+import type { RulerInfo, SelectHow, TimelineApi, TimelineInstance, TimelineView } from "./api";
+import { mapTime } from "./map-time";
+import { RowList } from "./rows/list";
+import { select } from "./rows/select";
+
+const { h } = util;
+
+/** One open timeline: its elements, its scale and the composition it shows. */
+export class Timeline implements TimelineView {
+  readonly canvas = h("canvas", { class: "tl-rcanvas" });
+  readonly corner = h("div", { class: "tl-corner" });
+  readonly ruler = h("div", { class: "tl-ruler" }, this.canvas);
+  readonly rows = h("div", { class: "tl-rows" });
+  readonly endShade = h("div", { class: "tl-endshade" });
+  readonly playhead = h("div", { class: "tl-playhead" }, h("div", { class: "tl-phead-h" }));
+  readonly inner = h(
+    "div",
+    { class: "tl-inner" },
+    h("div", { class: "tl-rulerrow" }, this.corner, this.ruler),
+    this.rows,
+    this.endShade,
+    this.playhead,
+  );
+  readonly scroll = h("div", { class: "tl-scroll" }, this.inner);
+  readonly list = new RowList(this);
+  readonly slider = h("input", {
+    type: "range",
+    class: "tl-zoom",
+    min: 0,
+    max: 100,
+    title: "Phóng to/thu nhỏ timeline (Ctrl + cuộn chuột)",
+  });
+  /** The text of the time display. */
+  readonly timeText = document.createTextNode("");
+  api!: TimelineApi;
+  pps = 80;
+  dragUI: TimelineView["dragUI"] = { ids: [], dy: 0 };
+  anchor: string | null = null;
+  renders = 0;
+  rulerInfo: RulerInfo | null = null;
+  /** Set while the label colours are open. */
+  closePalette: (() => void) | null = null;
+  readonly #ends: (() => void)[] = [];
+
+  constructor(
+    readonly body: HTMLElement,
+    readonly inst: TimelineInstance,
+  ) {}
+
+  on<E extends EventName>(event: E, fn: (payload: Payload<E>) => void): void {
+    this.atEnd(
+      App.on(event, (payload) => {
+        if (this.inst.alive) fn(payload);
+      }),
+    );
+  }
+
+  /** Called when the timeline closes. */
+  atEnd(fn: () => void): void {
+    this.#ends.push(fn);
+  }
+
+  end(): void {
+    this.inst.alive = false;
+    for (const fn of this.#ends.splice(0)) fn();
+  }
+
+  /** Its tab is behind another one, or its panel is not in the page. */
+  get hidden(): boolean {
+    return !this.body.isConnected || this.body.hidden === true;
+  }
+
+  /** It shows the composition on which the user works. */
+  get active(): boolean {
+    return !this.inst.compId || this.inst.compId === activeComp();
+  }
+
+  inComp<T>(work: () => T): T | null {
+    const { compId } = this.inst;
+    const { Inplace, project, state } = App;
+    if (Inplace?.st && Inplace.st.hostId === (compId ?? Inplace.st.hostId)) return Inplace.asHost(work);
+    if (!compId || compId === project.openId) return work();
+    if (!Project.getCompData(compId)) return null;
+    const { time, selection } = state;
+    state.time = mapTime(project.openId, compId, time) ?? project._timeStack[compId] ?? 0;
+    state.selection = [];
+    try {
+      return Project.withComp(compId, work);
+    } finally {
+      state.time = time;
+      state.selection = selection;
+    }
+  }
+
+  select(layerId: string, how: SelectHow): void {
+    select(this, layerId, how);
+  }
+
+  near(left: number, width: number): boolean {
+    const { from, to } = this.list.span;
+    return left < to && left + width > from;
+  }
+}
+
+/** The composition on which the user works: the outer one while a nested one is edited in place. */
+export function activeComp(): string {
+  const st = App.Inplace?.st;
+  return st && !st.temp ? st.hostId : App.project.openId;
+}
