@@ -37,7 +37,8 @@ export function documentFaults(): string[] {
   return faults;
 }
 
-/** The saved document without the moment of saving. */
+/** The document as it would be saved, without what differs between two saves of the same work. */
 export function savedText(): string {
-  return JSON.stringify({ ...window.App.Project.toJSON(), savedAt: "" });
+  const { savedAt: _, openPath: __, views: ___, ...document } = window.App.Project.toJSON();
+  return JSON.stringify(document);
 }

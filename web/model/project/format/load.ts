@@ -37,16 +37,16 @@ function countLayers(json: ProjectJSON): number {
 }
 
 /** Notes the open project; the answer puts it back after a load that failed half way. */
-function keepOpenProject(items: ReadonlyMap<string, MediaItem>): () => void {
+function keepOpenProject(items: Map<string, MediaItem>): () => void {
+  const { _n } = App.Media;
   const { comps, openId, rootId, nav, nextLayerId, nextCompId } = App.project;
   const before = [...comps.values()];
   return () => {
-    App.Media.items.clear();
-    for (const [id, item] of items) App.Media.items.set(id, item);
+    Object.assign(App.Media, { items, _n });
     App.project.replace(before, openId);
     Object.assign(App.project, { rootId, nav, nextLayerId, nextCompId });
     // The load may have released the addresses of the media.
-    for (const { id, file } of items.values()) if (file) App.Media.rebind(id, file);
+    for (const { id, file } of items.values()) if (file) App.Media.rebind(id, file, file.type);
     Project.reinitAllMedia();
   };
 }

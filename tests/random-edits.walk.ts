@@ -1,0 +1,117 @@
+import { afterAll, expect, test } from "vitest";
+import { Driver } from "./driver";
+import { savedText } from "./rules";
+
+const driver = await Driver.open();
+afterAll(() => driver.close());
+
+/**
+ * Runs in the page: one random change, of the kinds that a user makes with the timeline, the viewer and the
+ * brush. Answers what it did.
+ */
+function randomEdit(seed: number): string {
+  const { App } = window;
+  const { Project, Tracks, Anim, History, project, state } = App;
+  let n = seed;
+  const below = (limit: number) => {
+    n = (Math.imul(n ^ (n >>> 15), 0x2c1b3c6d) + 0x9e3779b9) >>> 0;
+    return Math.floor(((n >>> 4) / 2 ** 28) * limit);
+  };
+  const some = <T>(list: readonly T[]): T => list[below(list.length)] as T;
+  const frames = (limit: number) => below(limit) / project.comp.fps;
+  const layer = some(project.layers);
+  const other = some(project.layers);
+
+  const add = (type: string) => {
+    state.time = frames(200);
+    App.runCommand(`layer.new.${type}`);
+  };
+  const paint = () => {
+    const drawing = some(project.layers.filter(({ type }) => type === "drawing"));
+    const canvas = drawing?.rt.canvas;
+    if (!canvas) return;
+    const rect = { x: below(400), y: below(300), w: 60, h: 40 };
+    const crop = () => {
+      const piece = Object.assign(document.createElement("canvas"), { width: rect.w, height: rect.h });
+      piece.getContext("2d")!.drawImage(canvas, -rect.x, -rect.y);
+      return piece;
+    };
+    const before = crop();
+    const ctx = canvas.getContext("2d")!;
+    ctx.fillStyle = `rgb(${below(256)} 90 40)`;
+    ctx.fillRect(rect.x + 5, rect.y + 5, 30, 20);
+    History.pushPixel(drawing.id, rect, before, crop());
+  };
+  const edits: Record<string, () => unknown> = {
+    start: () => (layer.start = frames(240)),
+    length: () => (layer.dur = frames(120) + 1),
+    place: () => Anim.setValue(layer, "pos", [below(1920), below(1080)], state.time),
+    turn: () => Anim.setValue(layer, "rotation", below(900) - 450, state.time),
+    key: () => Anim.setKey(layer, some(["scale", "pos", "opacity"]), frames(240), 50),
+    split: () => Project.split(layer, frames(240)),
+    duplicate: () => Project.duplicate(layer),
+    remove: () => Project.removeLayers([layer.id]),
+    reorder: () => Project.moveLayer(layer.id, below(9)),
+    parent: () => Project.setParent(layer, some([other, other, null])),
+    rowParent: () => Tracks.setRowParent(layer.row!, some([other, other, null]), true),
+    rowMatte: () => Tracks.setRowMatte(layer.row!, some([other, null])),
+    row: () => Tracks.moveToNewRow([layer, other], some([other.row!, null])),
+    join: () => Tracks.canJoin([layer], other.row!) && Tracks.moveToRow([layer], other.row!),
+    precompose: () => Project.precompose([layer, other]),
+    nothing: () => {},
+  };
+  const moves: Record<string, () => unknown> = {
+    solid: () => add("solid"),
+    text: () => add("text"),
+    drawing: () => add("drawing"),
+    paint,
+    open: () => Project.openComp(some([...project.comps.keys()])),
+    close: () => Project.closeComp(),
+    undo: () => History.undo(),
+    redo: () => History.redo(),
+  };
+  const change = layer && below(3) ? some(Object.keys(edits)) : some(Object.keys(moves));
+  if (change in moves) moves[change]!();
+  else App.edit(change, edits[change]!);
+  return change;
+}
+
+/** The saved document whatever composition is open: the open one is written first among the nested ones. */
+function comparable(text: string): object {
+  const document = JSON.parse(text);
+  document.comps.sort((a: { comp: { id: string } }, b: { comp: { id: string } }) =>
+    a.comp.id < b.comp.id ? -1 : 1,
+  );
+  return document;
+}
+
+const state = async () => comparable(await driver.eval(savedText));
+const steps = () => driver.eval(() => window.App.History.undoStack.map((step) => step.number!));
+
+for (const seed of [1, 2, 3]) {
+  test(`whatever is edited can be undone, redone, saved and loaded (${seed})`, async () => {
+    await driver.eval(() => window.App.Project.newProject());
+    const done: string[] = [];
+    /** The document around each step, by the step's number. */
+    const around = new Map<number, { before: object; after: object }>();
+    for (let i = 0; i < 60; i++) {
+      const before = await state();
+      done.push(await driver.eval(randomEdit, seed * 1000 + i));
+      await driver.check().catch((error) => {
+        throw new Error(`${done.join(" ")}\n${error.message}`);
+      });
+      const top = (await steps()).at(-1);
+      if (top && !around.has(top)) around.set(top, { before, after: await state() });
+    }
+    const all = await steps();
+    expect(all.length, done.join(" ")).toBeGreaterThan(20);
+    for (const step of all.toReversed()) {
+      await driver.keys("Control+Z");
+      expect(await state(), `undo ${step}: ${done.join(" ")}`).toEqual(around.get(step)!.before);
+    }
+    for (const step of all) {
+      await driver.keys("Control+Y");
+      expect(await state(), `redo ${step}: ${done.join(" ")}`).toEqual(around.get(step)!.after);
+    }
+  });
+}
