@@ -30,7 +30,7 @@ function randomEdit(seed: number): string {
     const drawing = some(project.layers.filter(({ type }) => type === "drawing"));
     const canvas = drawing?.rt.canvas;
     if (!canvas) return;
-    const rect = { x: below(400), y: below(300), w: 60, h: 40 };
+    const rect = { x: below(260), y: below(140), w: 60, h: 40 };
     const crop = () => {
       const piece = Object.assign(document.createElement("canvas"), { width: rect.w, height: rect.h });
       piece.getContext("2d")!.drawImage(canvas, -rect.x, -rect.y);
@@ -45,9 +45,10 @@ function randomEdit(seed: number): string {
   const edits: Record<string, () => unknown> = {
     start: () => (layer.start = frames(240)),
     length: () => (layer.dur = frames(120) + 1),
-    place: () => Anim.setValue(layer, "pos", [below(1920), below(1080)], state.time),
+    place: () => Anim.setValue(layer, "pos", [below(320), below(180)], state.time),
     turn: () => Anim.setValue(layer, "rotation", below(900) - 450, state.time),
-    key: () => Anim.setKey(layer, some(["scale", "pos", "opacity"]), frames(240), 50),
+    key: () => Anim.setKey(layer, "scale", frames(240), [below(200), 100]),
+    fade: () => Anim.setKey(layer, "opacity", frames(240), below(100)),
     split: () => Project.split(layer, frames(240)),
     duplicate: () => Project.duplicate(layer),
     remove: () => Project.removeLayers([layer.id]),
@@ -90,7 +91,11 @@ const steps = () => driver.eval(() => window.App.History.undoStack.map((step) =>
 
 for (const seed of [1, 2, 3]) {
   test(`whatever is edited can be undone, redone, saved and loaded (${seed})`, async () => {
-    await driver.eval(() => window.App.Project.newProject());
+    await driver.eval(() => {
+      window.App.Project.newProject();
+      // Small bitmaps are quickly compared.
+      window.App.Project.setComp({ width: 320, height: 180 });
+    });
     const done: string[] = [];
     /** The document around each step, by the step's number. */
     const around = new Map<number, { before: object; after: object }>();

@@ -37,8 +37,13 @@ export function documentFaults(): string[] {
   return faults;
 }
 
-/** The document as it would be saved, without what differs between two saves of the same work. */
+/**
+ * The document as it would be saved, without what differs between two saves of the same work. Loading puts
+ * times back on the frame grid, which may change their last binary digits.
+ */
 export function savedText(): string {
   const { savedAt: _, openPath: __, views: ___, ...document } = window.App.Project.toJSON();
-  return JSON.stringify(document);
+  return JSON.stringify(document, (_key, value) =>
+    typeof value === "number" ? Number(value.toFixed(9)) : value,
+  );
 }
