@@ -18,7 +18,8 @@ function randomEdit(seed: number): string {
     return Math.floor(((n >>> 4) / 2 ** 28) * limit);
   };
   const some = <T>(list: readonly T[]): T => list[below(list.length)] as T;
-  const frames = (limit: number) => below(limit) / project.comp.fps;
+  /** On every third frame: loading closes gaps of a single one. */
+  const frames = (limit: number) => below(limit / 3) / 10;
   const layer = some(project.layers);
   const other = some(project.layers);
 
