@@ -160,8 +160,23 @@ export interface LayerMenuApi {
   build(): PopupMenuItem[];
 }
 
+/** What waits for single frames, such as an export, and for how long. */
+export interface FrameStepApi {
+  /** Time limits in milliseconds. */
+  TIMEOUT: { frameAt: number };
+  /** Settles like `work`, or fails when the limit passes or the signal fires first. */
+  guard<T>(work: Promise<T>, limit: number, what?: string, signal?: AbortSignal | null): Promise<T>;
+}
+
+/** The mode for fingers and pens on small devices. */
+export interface TouchApi {
+  on: boolean;
+}
+
 declare module "./app" {
   interface Namespaces {
+    FrameStep?: FrameStepApi;
+    Touch?: TouchApi;
     Ripple?: RippleApi;
     KeySel?: KeySelApi;
     Expr?: ExprApi;
