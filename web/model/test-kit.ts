@@ -18,10 +18,13 @@ App.clipSpeed = (layer) => layer?.speed ?? 1;
 export const items = new Map<string, MediaItem>();
 App.Media = {
   items,
-  get: (id: string) => items.get(id),
-  list: () => [...items.values()],
-  reset: () => items.clear(),
-  toJSON: () => [...items.values()],
+  get: (id: string) => App.Media.items.get(id),
+  list: () => [...App.Media.items.values()],
+  toJSON: () => App.Media.list(),
+  reset() {
+    App.Media.items = items;
+    items.clear();
+  },
   fromJSON(list: readonly MediaMeta[]) {
     items.clear();
     for (const item of list) items.set(item.id, { ...item, missing: true });

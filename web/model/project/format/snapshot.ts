@@ -11,18 +11,43 @@ interface Head {
   nextCompId: number;
 }
 
+/** Keyframes are most of a large document, and most edits don't touch them. */
+interface LayerText {
+  record: string;
+  keys: string;
+}
+
 interface CompText {
   comp: string;
-  layers: readonly string[];
+  layers: readonly LayerText[];
 }
 
 /**
- * The texts of the last snapshot by layer id. A layer that reads the same takes over the older text object,
+ * The texts of the last snapshot by layer id. A layer that reads the same takes over the older text objects,
  * so that a hundred undo steps of a large project hold little more than what changed.
  */
-let known = new Map<string, string>();
+let known = new Map<string, LayerText>();
 
-/** One text for each layer instead of one for the whole document, so that snapshots can share them. */
+function textOf(layer: Layer): LayerText {
+  // The stand-ins keep the order of the fields.
+  const record = JSON.stringify({ ...layer, rt: undefined, keys: 0 });
+  const keys = JSON.stringify(layer.keys);
+  const before = known.get(layer.id);
+  if (before?.record === record && before.keys === keys) return before;
+  return {
+    record: before?.record === record ? before.record : record,
+    keys: before?.keys === keys ? before.keys : keys,
+  };
+}
+
+function sameComp(a: CompText, b: CompText | undefined): boolean {
+  const sameLayer = (text: LayerText, i: number) => {
+    const other = b?.layers[i];
+    return text === other || (text.record === other?.record && text.keys === other.keys);
+  };
+  return a.comp === b?.comp && a.layers.length === b.layers.length && a.layers.every(sameLayer);
+}
+
 class Snapshot implements ProjectSnapshot {
   constructor(
     readonly head: string,
@@ -32,37 +57,28 @@ class Snapshot implements ProjectSnapshot {
   ) {}
 
   get str(): string {
-    const comps = this.comps.map(({ comp, layers }) => `{"comp":${comp},"layers":[${layers.join(",")}]}`);
-    return `${this.head.slice(0, -1)},"comps":[${comps.join(",")}]}`;
+    return JSON.stringify(this.read());
   }
 
   equals(other: ProjectSnapshot): boolean {
-    const same = (a: CompText, b: CompText | undefined) =>
-      a.comp === b?.comp &&
-      a.layers.length === b.layers.length &&
-      a.layers.every((text, i) => text === b.layers[i]);
     return (
       other instanceof Snapshot &&
       this.head === other.head &&
       this.comps.length === other.comps.length &&
-      this.comps.every((comp, i) => same(comp, other.comps[i]))
+      this.comps.every((comp, i) => sameComp(comp, other.comps[i]))
     );
   }
-}
 
-function textOf({ rt: _, ...record }: Layer): string {
-  const text = JSON.stringify(record);
-  const before = known.get(record.id);
-  return before === text ? before : text;
-}
-
-function revive({ comp, layers }: CompText, rts: ReadonlyMap<string, LayerRuntime>): CompData {
-  const reviveLayer = (text: string): Layer => {
-    const layer = JSON.parse(text) as Layer;
-    layer.rt = rts.get(layer.id) ?? {};
-    return layer;
-  };
-  return { comp: JSON.parse(comp) as Composition, layers: layers.map(reviveLayer) };
+  /** The document as new records, still without runtime parts. */
+  read(): Head & { comps: CompData[] } {
+    const layer = ({ record, keys }: LayerText): Layer =>
+      Object.assign(JSON.parse(record), { keys: JSON.parse(keys) });
+    const comps = this.comps.map(({ comp, layers }) => ({
+      comp: JSON.parse(comp) as Composition,
+      layers: layers.map(layer),
+    }));
+    return { ...(JSON.parse(this.head) as Head), comps };
+  }
 }
 
 /** One layer that cannot be shown must not keep the others from coming back. */
@@ -81,8 +97,8 @@ export const snapshots = {
     const { comps, openId, rootId, nav, nextLayerId, nextCompId } = App.project;
     const head: Head = { openId, rootId, nav, nextLayerId, nextCompId };
     const rts = new Map<string, LayerRuntime>();
-    const texts = new Map<string, string>();
-    const write = (layer: Layer): string => {
+    const texts = new Map<string, LayerText>();
+    const write = (layer: Layer): LayerText => {
       const text = textOf(layer);
       texts.set(layer.id, text);
       rts.set(layer.id, layer.rt);
@@ -98,8 +114,8 @@ export const snapshots = {
 
   restore(snapshot: ProjectSnapshot): void {
     if (!(snapshot instanceof Snapshot)) throw new TypeError("Không phải ảnh chụp của dự án");
-    const { openId, ...head } = JSON.parse(snapshot.head) as Head;
-    const comps = snapshot.comps.map((comp) => revive(comp, snapshot.rts));
+    const { openId, comps, ...head } = snapshot.read();
+    for (const layer of comps.flatMap(({ layers }) => layers)) layer.rt = snapshot.rts.get(layer.id) ?? {};
     Project._disposeAll();
     App.project.replace(comps, openId);
     Object.assign(App.project, head);
