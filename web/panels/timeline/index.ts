@@ -2,6 +2,8 @@ import { App } from "../../core/app";
 import { Project } from "../../model/project-api";
 import "./focus";
 import "./gestures";
+import "./keys";
+import "./drops";
 import "./snap-state";
 import "./rows/cells";
 import "./rows/nested";

@@ -86,11 +86,9 @@ export function showHead(head: HTMLElement, layer: Layer, prop: string, hint: Cl
     const title = hint ? `${layer.name} › ${label}` : label;
     head.replaceChildren(
       App.util.h("span", { class: "tl-name", title }, clipMark(layer, hint), label),
-      ...[
-        stopwatch(layer, prop),
-        Anim.hasKeys(layer, prop) ? keyHere(layer, prop, here) : null,
-        expression(layer, prop),
-      ].filter((cell) => cell !== null),
+      stopwatch(layer, prop),
+      Anim.hasKeys(layer, prop) ? keyHere(layer, prop, here) : App.util.h("span", { class: "tl-ib ph" }),
+      expression(layer, prop) ?? "",
     );
   }
   head.querySelector(`.${KEY_HERE}`)?.classList.toggle("on", here);

@@ -58,7 +58,7 @@ function pressRow(tl: TimelineView, row: HTMLElement, press: PointerEvent): void
   }
 }
 
-function lane({ tl, layer, trackWidth, pps, hint }: ClipLaneContext, prop: string): Lane {
+function lane({ tl, layer, pps, hint }: ClipLaneContext, prop: string): Lane {
   const { h } = App.util;
   return {
     key: `prop ${layer.id} ${prop}`,
@@ -75,7 +75,6 @@ function lane({ tl, layer, trackWidth, pps, hint }: ClipLaneContext, prop: strin
       row.classList.toggle("prop-sel", selectedProp?.layerId === layer.id && selectedProp.prop === prop);
       row.classList.toggle("has-expr", Boolean(App.Expr?.isOn(layer, prop)));
       showHead(head, layer, prop, hint);
-      track.style.width = `${trackWidth}px`;
       showMarks(track, layer, prop, shownKeys(layer, prop), pps);
     },
   };
