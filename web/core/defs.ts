@@ -1,6 +1,6 @@
 import type { AppObject } from "./app";
 import type { ViewerApi } from "./ports";
-import type { CompData, Layer, LayerData, LayerSize } from "./records";
+import type { Composition, Layer, LayerData, LayerSize } from "./records";
 
 /**
  * What a feature hands to the registration functions. An absent callback is skipped by its caller.
@@ -214,17 +214,26 @@ export interface MenuItemDef {
   submenu?: PopupMenuItem[] | (() => PopupMenuItem[]);
 }
 
-export interface ExportContext extends CompData {
+export interface ExportContext {
+  /** The open composition. */
+  comp: Composition;
+  /** A value for every option with a key. */
   options: Record<string, unknown>;
-  progress(fraction: number, text?: string): void;
-  signal: AbortSignal;
+  onProgress(fraction: number, message?: string): void;
+  signal: AbortSignal | null;
 }
 
+/** What an exporter made. Without `blob` it wrote its output itself or was cancelled. */
 export interface ExportResult {
   blob?: Blob | null;
   filename?: string;
   cancelled?: boolean;
+  /** Shown after the outcome. */
   info?: string;
+  /** The name of the chosen file that was written. */
+  savedTo?: string;
+  /** Why the chosen file could not be written; it was downloaded instead. */
+  saveError?: string;
 }
 
 export interface ExporterDef {

@@ -34,6 +34,12 @@ function append(element: HTMLElement, child: Child): void {
   else element.append(child instanceof Node ? child : String(child));
 }
 
+/** How a finished file reached the user, and under which name. */
+export interface Delivery {
+  via: "download";
+  name: string;
+}
+
 let last: { key: string; x: number; y: number; time: number } | null = null;
 
 export const dom = {
@@ -51,8 +57,8 @@ export const dom = {
     return element;
   },
 
-  /** Offers a finished file to the user. */
-  download(blob: Blob, name: string): void {
+  /** Hands a finished file to the user. Null when they turned it down: then it counts as not saved. */
+  async download(blob: Blob, name: string): Promise<Delivery | null> {
     const url = URL.createObjectURL(blob);
     const link = dom.h("a", { href: url, download: name, style: { display: "none" } });
     document.body.append(link);
@@ -61,6 +67,7 @@ export const dom = {
       link.remove();
       URL.revokeObjectURL(url);
     }, 4000);
+    return { via: "download", name };
   },
 
   /**

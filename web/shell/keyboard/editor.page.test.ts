@@ -102,7 +102,7 @@ test("a file that is no keymap changes nothing and says why", async () => {
 
 test("the exported file holds the user's keys", async () => {
   Keyboard.set("cut", []);
-  const download = vi.spyOn(util, "download").mockImplementation(() => {});
+  const download = vi.spyOn(util, "download").mockResolvedValue(null);
   clickText("Xuất JSON");
   const [blob, name] = download.mock.calls[0];
   expect(name).toBe("selvaro-phim-tat.json");

@@ -1,0 +1,31 @@
+import type { ExportResult } from "../../core/defs";
+import type { SaveTargetChoice } from "../files/api";
+
+export interface ExportHooks {
+  onProgress?(fraction: number, message?: string): void;
+  signal?: AbortSignal | null;
+  /** Without one the file is downloaded. */
+  target?: SaveTargetChoice | null;
+  /** The user's own name for the file; it keeps the extension of what was made. */
+  fileName?: string | null;
+}
+
+declare module "../../ui/api" {
+  interface UIApi {
+    /** Opens on the given exporter, or on the first. */
+    exportDialog(exporterId?: string): DialogHandle;
+  }
+}
+
+declare module "../../core/app" {
+  interface Namespaces {
+    /** Runs an exporter and hands its file over. */
+    runExporter(
+      id: string,
+      options?: Record<string, unknown> | null,
+      hooks?: ExportHooks,
+    ): Promise<ExportResult>;
+    /** For exporters that need no dialog. Failures are shown; null when there is no such exporter or the user cancels. */
+    quickExport(id: string): Promise<ExportResult | null>;
+  }
+}
