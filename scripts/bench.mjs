@@ -32,7 +32,10 @@ const server = await createServer({
   server: { port: 0, hmr: false, fs: { allow: [ROOT] } },
 });
 await server.listen();
-const browser = await chromium.launch({ executablePath });
+const browser = await chromium.launch({
+  executablePath,
+  args: ["--autoplay-policy=no-user-gesture-required", "--mute-audio"],
+});
 
 /** Runs in the page. */
 async function measure({ file, runs }) {
