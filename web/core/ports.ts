@@ -1,4 +1,4 @@
-import type { LayerState, PopupMenuItem } from "./defs";
+import type { LayerState, PopupMenuItem, SectionPort } from "./defs";
 import type { Composition, Layer, LayerSize, Matrix } from "./records";
 
 export interface SavedView {
@@ -121,6 +121,8 @@ export interface DistortWarpApi {
     size: LayerSize,
     drawContent: (ctx: CanvasRenderingContext2D) => void,
   ): void;
+  /** Adds its rows to the end of the transform section. */
+  buildTransformFields?(box: HTMLElement, layer: Layer, section: SectionPort): void;
 }
 
 /** Chains of two segments that bend towards a target. */
@@ -152,7 +154,26 @@ export interface ExprApi {
   isOn(layer: Layer, prop: string): boolean;
   /** Why the expression fails; empty while it works. */
   error(layer: Layer, prop: string): string | null | undefined;
+  /** Opens or closes the property's editor, which its row then shows or hides. */
   open(layerId: string, prop: string): void;
+  isOpen(layerId: string, prop: string): boolean;
+  /** The badge of a property row; it calls `open`. */
+  button(layerId: string, prop: string): HTMLElement;
+  /** The editor that stands under the row while it is open. */
+  editor(layerId: string, prop: string): HTMLElement;
+}
+
+/** Layers that follow the transform of another one. */
+export interface ParentingApi {
+  /** A list to choose the layer's parent from. */
+  select(layer: Layer): HTMLElement;
+}
+
+/** Colour grades. */
+export interface ColorApi {
+  /** The parameters: each a layer field of that name that can be animated. */
+  NAMES: readonly string[];
+  isVisual(layer: Layer): boolean;
 }
 
 /** The context menu of layers. */
@@ -171,6 +192,8 @@ export interface FrameStepApi {
 /** The mode for fingers and pens on small devices. */
 export interface TouchApi {
   on: boolean;
+  /** Makes a button act on a short tap of a finger or pen and on a click of the mouse. */
+  _tapBtn(button: HTMLElement, action: () => void): void;
 }
 
 declare module "./app" {
@@ -180,6 +203,8 @@ declare module "./app" {
     Ripple?: RippleApi;
     KeySel?: KeySelApi;
     Expr?: ExprApi;
+    Parenting?: ParentingApi;
+    Color?: ColorApi;
     LayerMenu?: LayerMenuApi;
     IK?: IKApi;
     Viewer: ViewerApi;

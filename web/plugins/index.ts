@@ -1,2 +1,3 @@
 /** The features, in load order. One line each. */
 import "./layer-menu";
+import "./composition";

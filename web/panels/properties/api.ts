@@ -1,0 +1,29 @@
+import type { SchemaItem } from "../../core/defs";
+import type { Layer } from "../../core/records";
+import type { Field, UIApi } from "../../ui/api";
+
+/** What shows a value of the layer and can read it again. */
+export interface Refreshable {
+  refresh(): void;
+}
+
+export type Control = Field | HTMLElement;
+
+declare module "../../core/defs" {
+  interface SectionPort {
+    UI: UIApi;
+    field: UIApi["field"];
+    /** Lets the panel refresh the control whenever the layer or the time changes; answers the control. */
+    add<T extends Refreshable>(control: T): T;
+    /** The layer on show, looked up anew: undo replaces every layer object. */
+    getLayer(): Layer | null;
+    /** One undoable edit of the layer on show. Quick successive ones with the same key become one step. */
+    edit(label: string, key: string, change: (layer: Layer) => void): void;
+    /** A row with stopwatch, label, controls, key button and expression; fields among the controls are added. */
+    animRow(container: HTMLElement, prop: string, controls: readonly Control[]): HTMLElement;
+    /** A number field for a property at the playhead, or for one component of it. */
+    numField(prop: string, index: number | null, options?: NumOptions): Field;
+  }
+}
+
+export type NumOptions = Pick<SchemaItem, "min" | "max" | "step" | "decimals" | "suffix">;

@@ -1,0 +1,51 @@
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { Project } from "../../model/project-api";
+
+const LOOP = "Không thể đặt bố cục vào chính nó (vòng lặp).";
+
+declare module "../../core/app" {
+  interface Namespaces {
+    /** Adds a composition to the open one as a layer, at the playhead unless a time is given. */
+    addCompLayer(compId: string, time?: number): Layer | null;
+  }
+}
+
+App.addCompLayer = (compId, start = App.state.time) => {
+  const nested = Project.getCompData(compId)?.comp;
+  if (!nested) return null;
+  if (Project.compUses(compId, App.project.comp.id)) {
+    App.UI.toast(LOOP, "error");
+    return null;
+  }
+  return App.edit(`Thêm bố cục "${nested.name}"`, () =>
+    Project.addLayer("comp", { compId, start, dur: nested.duration }),
+  );
+};
+
+App.registerCommand({
+  id: "comp.new",
+  label: "Bố cục mới (rỗng)...",
+  category: "Bố cục",
+  run() {
+    App.edit("Tạo bố cục", () => Project.createComp());
+    App.UI.toast("Đã tạo bố cục mới trong bảng Dự án. Nhấp đúp để mở, nút ＋ để thêm vào timeline.", "ok");
+  },
+});
+
+const nestedClip = () => App.getSelectedLayers().find((layer) => layer.type === "comp");
+
+App.registerCommand({
+  id: "comp.openSelected",
+  label: "Mở bố cục của lớp (nhấp đúp)",
+  category: "Lớp",
+  contexts: ["layer"],
+  enabled: () => !!nestedClip(),
+  run() {
+    const layer = nestedClip();
+    if (layer?.data.compId) Project.openComp(layer.data.compId, { fromLayer: layer });
+  },
+});
+
+App.registerMenuItem({ menu: "layer", order: 67, command: "comp.openSelected" });
+App.registerMenuItem({ menu: "comp", order: 5, command: "comp.new" });
