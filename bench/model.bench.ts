@@ -5,15 +5,15 @@ import type { Bench } from "./bench";
 
 const { Anim, Project, Tracks } = App;
 
-/** Clips of 1 s, ten to a row, all in order, with a few keyframes each. */
-function project(count: number): void {
+/** Clips of 1 s, ten to a row, all in order, with keyframes. */
+function project(count: number, keys = 3): void {
   App.project.replace([{ comp: { ...Project.defaultComp(), id: "C1" }, layers: [] }], "C1");
   for (let i = 0; i < count; i++) {
     const layer = Project.makeBase("text", `Lớp ${i}`);
     layer.start = i % 10;
     layer.dur = 1;
     layer.row = `R${1 + Math.floor(i / 10)}`;
-    for (const t of [0, 0.3, 0.6]) Anim.setKey(layer, "pos", layer.start + t, [t, t]);
+    for (let k = 0; k < keys; k++) Anim.setKey(layer, "pos", layer.start + k / keys, [k / 7, k]);
     App.project.layers.push(layer);
   }
   Tracks.normalize();
@@ -36,7 +36,12 @@ const benches: Bench[] = [
   },
   { name: "1,000,000 keyed values", goal: 1000, run: million("pos") },
   { name: "1,000,000 static values", goal: 1000, run: million("opacity") },
-  { name: "undo snapshot, 500 clips", prepare: () => project(500), run: () => Project.snapshot() },
+  {
+    name: "undo snapshot, 300 clips with 20,000 keyframes",
+    goal: 30,
+    prepare: () => project(300, 67),
+    run: () => Project.snapshot(),
+  },
 ];
 
 export default benches;

@@ -1,0 +1,143 @@
+import "../model";
+import "../engine";
+import ".";
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../core/app";
+import type { Layer, Matrix } from "../core/records";
+
+const { Anim, Project, Renderer } = App;
+
+/** A clip of the open composition, below the ones before. */
+function add(fields: Partial<Layer> = {}): Layer {
+  const layer = Object.assign(Project.makeBase("null"), { pos: [0, 0] }, fields);
+  Project.ensureRt(layer);
+  App.project.layers.push(layer);
+  return layer;
+}
+
+const square = (x: number, color: string, fields: Partial<Layer> = {}) =>
+  add({ type: "solid", data: { color, w: 10, h: 10 }, pos: [x, 20], dur: 2, ...fields });
+
+const world = (layer: Layer, t = App.state.time) => Renderer.worldMatrix(layer, t);
+const placed = ({ pos, scale, rotation }: Layer) => [...pos, ...scale, rotation].map((v) => Math.round(v));
+
+function expectSame(a: Matrix, b: Matrix): void {
+  for (const [i, value] of a.entries()) expect(value).toBeCloseTo(b[i]!, 4);
+}
+
+beforeEach(() => {
+  App.UI = { toast: vi.fn() } as never;
+  Project.newProject();
+  Project.setComp({ width: 60, height: 40 });
+});
+
+test.each<[Partial<Layer>, number[]]>([
+  [{ rotation: 90 }, [-200, 400, 100, 100, -90]],
+  [{ scale: [200, 200] }, [-200, -100, 50, 50, 0]],
+])("a layer that gets a parent with %o stays in place", (look, expected) => {
+  const parent = add({ pos: [500, 300], ...look });
+  const child = add({ pos: [100, 100] });
+  expect(Project.setParent(child, parent)).toBe(true);
+  expect(placed(child)).toEqual(expected);
+  expect(Project.childrenOf(parent)).toEqual([child]);
+  Project.setParent(child, null);
+  expect(placed(child)).toEqual([100, 100, 100, 100, 0]);
+});
+
+test("nothing moves with any mirror, turn and anchor", () => {
+  for (let i = 0; i < 64; i++) {
+    const [flipH, flipV, left, down, turned] = [1, 2, 4, 8, 16].map((bit) => (i & bit) > 0) as boolean[];
+    const even = i & 32 ? -50 : 50;
+    const parent = add({ pos: [30, 40], rotation: 75, scale: [even, even], anchor: [3, 4], flipH: turned });
+    const child = add({
+      pos: [7, 9],
+      rotation: turned ? 700 : -20,
+      scale: [left ? -30 : 30, down ? -80 : 80],
+      anchor: [5, 6],
+      flipH,
+      flipV,
+    });
+    const before = world(child);
+    Project.setParent(child, parent);
+    expectSame(world(child), before);
+    expect(child.scale[0]! < 0).toBe(left);
+    expect(Math.abs(child.rotation - (turned ? 700 : -20))).toBeLessThanOrEqual(180);
+  }
+});
+
+test("only what changes is written, as a keyframe only where there are any", () => {
+  const parent = add({ pos: [5, 0] });
+  const child = add({ rotation: 720 });
+  Anim.setKey(child, "pos", 0, [1, 1]);
+  Anim.setKey(child, "scale", 0, [100, 100]);
+  App.state.time = 2;
+  Project.setParent(child, parent);
+  expect(child.rotation).toBe(720);
+  expect(child.keys).toMatchObject({ pos: [{ v: [1, 1] }, { t: 2, v: [-4, 1] }], scale: [{}], rotation: [] });
+  expect(child.keys.scale).toHaveLength(1);
+  Project.setParent(child, null, false);
+  expect([child.parent, Anim.valueRaw(child, "pos", 2)]).toEqual([null, [-4, 1]]);
+});
+
+test("loops and layers of other compositions are refused; a flat parent leaves the transform alone", () => {
+  const [a, b, c] = [add(), add(), add({ pos: [8, 8] })];
+  Project.setParent(b, a);
+  Project.setParent(c, b);
+  expect([Project.setParent(a, c), Project.setParent(a, a), a.parent]).toEqual([false, false, undefined]);
+  const inner = Project.createComp();
+  const stranger = Project.withComp(inner, add);
+  expect([Project.canParent(a, stranger), Project.canParent(a, null)]).toEqual([false, true]);
+  const flat = add({ scale: [0, 0] });
+  Project.setParent(c, flat);
+  expect([c.parent, c.pos]).toEqual([flat.id, [8, 8]]);
+});
+
+function picture(t: number): string {
+  const canvas = Object.assign(document.createElement("canvas"), { width: 60, height: 40 });
+  Renderer.render(canvas.getContext("2d")!, t);
+  return canvas.toDataURL();
+}
+
+test("pre-composed layers show as before, and undo brings them back", () => {
+  const times = [0.5, 2.5, 3.5, 4.5];
+  const above = square(20, "#ff0000", { start: 0, dur: 5 });
+  const parent = square(30, "#00ff00", { start: 2, rotation: 30 });
+  const child = square(25, "#0000ff", { start: 3, parent: parent.id, pos: [4, 2] });
+  const left = square(35, "#ffffff", { start: 0, dur: 5, parent: parent.id, pos: [-5, 1] });
+  left.matte = { src: child.id, mode: "alphaInv" };
+  Anim.setKey(parent, "pos", 2, [30, 20]);
+  Anim.setKey(parent, "pos", 4, [40, 25]);
+  App.state.time = 2.5;
+  delete left.matte;
+  App.Tracks.normalize();
+  const before = times.map(picture);
+  const place = world(left);
+  left.matte = { src: child.id, mode: "alphaInv" };
+  const document = Project.snapshot();
+
+  const host = App.edit("Pre-compose", () => Project.precompose([child, parent]))!;
+  expect([host.start, host.dur, host.name, App.state.selection]).toEqual([2, 3, "Pre-comp 2", [host.id]]);
+  expect(App.project.layers.map(({ id }) => id)).toEqual([above.id, host.id, left.id]);
+  const inner = Project.getCompData(host.data.compId!)!;
+  expect(inner.layers.map(({ id, start }) => [id, start])).toEqual([
+    [parent.id, 0],
+    [child.id, 1],
+  ]);
+  expect([inner.comp.duration, left.parent, left.matte]).toEqual([3, null, undefined]);
+  expectSame(world(left), place);
+  // The layer that stays follows nobody any more: compare where it was measured.
+  expect(picture(2.5)).toBe(before[1]);
+  left.visible = false;
+  const without = times.map(picture);
+  App.History.undo();
+  expect(Project.snapshot().equals(document)).toBe(true);
+  App.getLayer(left.id)!.visible = false;
+  expect(without).toEqual(times.map(picture));
+});
+
+test("a short clip gives half a second; nothing to move changes nothing", () => {
+  const host = Project.precompose([square(20, "#ff0000", { start: 1, dur: 0.2 })], "Tên");
+  expect(host).toMatchObject({ name: "Tên", start: 1, dur: 0.5 });
+  expect(Project.precompose([])).toBeNull();
+  expect(App.project.comps.size).toBe(2);
+});
