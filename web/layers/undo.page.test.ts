@@ -64,7 +64,7 @@ test("a clip that comes back after a save shows its medium at the new address", 
   History.undo();
   const layer = App.getLayer(id)!;
   expect(layer.rt.img!.src).toBe(item.url);
-  await App.layerType(layer)!.whenReady!(layer);
+  await layer.rt.img!.decode();
   const canvas = filled("#000", 16, 16);
   App.Renderer.render(canvas.getContext("2d")!, 0);
   expect([...canvas.getContext("2d")!.getImageData(4, 2, 1, 1).data]).toEqual([255, 0, 0, 255]);
