@@ -55,6 +55,8 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
   };
   const begin = () => {
     moved = true;
+    // A press that became a drag is no first half of a double press.
+    App.util.isDouble("drag");
     hold(holder, press);
     holder.style.cursor = cursor;
   };
