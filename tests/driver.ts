@@ -180,16 +180,29 @@ function difference(a: string, b: string): string {
   return `${around(a)}\n${around(b)}`;
 }
 
-/** The browser's own dialogs cannot be driven: the pickers answer with files of the page's private folder. */
+/**
+ * The browser's own dialogs cannot be driven: the pickers answer with files of the page's private folder. Like
+ * the real ones they open only inside a click or key press. What they were asked is kept in `pickerCalls`.
+ */
 function usePrivateFolderForPickers(): void {
   const folder = () => navigator.storage.getDirectory();
+  const page = window as { openNext?: string; pickerCalls?: object[] };
+  const asked = (options: object = {}) => {
+    if (!navigator.userActivation.isActive)
+      throw new DOMException("Must be handling a user gesture to show a file picker.", "SecurityError");
+    (page.pickerCalls ??= []).push({ ...options });
+  };
+  // The program shows no pickers to machines.
+  Object.defineProperty(Navigator.prototype, "webdriver", { get: () => false });
   Object.assign(window, {
-    showSaveFilePicker: async (options: { suggestedName?: string }) =>
-      (await folder()).getFileHandle(options?.suggestedName ?? "tep", { create: true }),
-    showOpenFilePicker: async () => {
-      const name = (window as { openNext?: string }).openNext;
-      if (!name) throw new DOMException("The user aborted a request.", "AbortError");
-      return [await (await folder()).getFileHandle(name)];
+    showSaveFilePicker: async (options?: { suggestedName?: string }) => {
+      asked(options);
+      return (await folder()).getFileHandle(options?.suggestedName ?? "tep", { create: true });
+    },
+    showOpenFilePicker: async (options?: object) => {
+      asked(options);
+      if (!page.openNext) throw new DOMException("The user aborted a request.", "AbortError");
+      return [await (await folder()).getFileHandle(page.openNext)];
     },
   });
 }

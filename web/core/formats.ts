@@ -1,3 +1,6 @@
+/** The letters and digits after a name's last dot, as they stand; empty without any. */
+export const extensionOf = (name: string): string => /\.([a-z0-9]+)$/i.exec(name)?.[1] ?? "";
+
 const endsIn =
   (...extensions: string[]) =>
   (name?: string | null): boolean => {

@@ -2,6 +2,8 @@
 import "./keyboard";
 import "./docks";
 import "./build";
+import "./files";
+import "./export";
 import "./commands";
 import "./workspaces";
 import "./keyboard/editor";

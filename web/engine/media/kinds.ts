@@ -1,3 +1,4 @@
+import { extensionOf } from "../../core/formats";
 import type { MediaKind } from "../../model/media-item";
 import type { MediaApi } from "../media-api";
 
@@ -39,18 +40,16 @@ const TYPES = new Map(
 
 const TYPE_OF_KIND: Partial<Record<MediaKind, string>> = { video: "video/mp4", audio: "audio/mpeg" };
 
-const extensionOf = (name: string): string => /\.([a-z0-9]+)$/i.exec(name)?.[1].toLowerCase() ?? "";
-
 export const kinds = {
   kindOf({ name, type }) {
-    const extension = extensionOf(name);
+    const extension = extensionOf(name).toLowerCase();
     const fits = ([kind, known]: [MediaKind, string[]]) =>
       type?.startsWith(`${kind}/`) || known.includes(extension);
     return KINDS.find(fits)?.[0];
   },
 
   mimeOf(name, kind) {
-    return TYPES.get(extensionOf(name)) ?? (kind && TYPE_OF_KIND[kind]) ?? "";
+    return TYPES.get(extensionOf(name).toLowerCase()) ?? (kind && TYPE_OF_KIND[kind]) ?? "";
   },
 
   _isIOS() {

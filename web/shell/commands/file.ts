@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import type { CompItem } from "../../model/media-item";
 import { Project } from "../../model/project-api";
+import { placeInTurn } from "../files/import";
 
 const PLACED =
   "Đã thêm bố cục vào timeline. Lần sau: kéo dòng bố cục trong bảng Dự án (mục Bố cục) hoặc bấm ＋.";
@@ -12,19 +13,11 @@ async function newProject(): Promise<void> {
   Project.newProject();
 }
 
-/** Compositions that came in as project files are placed one after another, from the playhead on. */
+/** Compositions that came in as project files go onto the timeline at once. */
 function placeComps(items: (MediaItem | CompItem)[]): void {
-  let time = App.state.time;
-  const placed: string[] = [];
-  for (const item of items) {
-    if (item.kind !== "comp") continue;
-    const layer = Project.addMedia(item, time);
-    if (!layer) continue;
-    placed.push(layer.id);
-    time = Project.layerEnd(layer);
-  }
+  const placed = placeInTurn(items.filter((item) => item.kind === "comp"));
   if (!placed.length) return;
-  App.setSelection(placed);
+  App.setSelection(placed.map((layer) => layer.id));
   App.UI.toast(PLACED, "ok");
 }
 

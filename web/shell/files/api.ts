@@ -125,6 +125,13 @@ declare module "../../core/app" {
   }
 }
 
+declare global {
+  interface Window {
+    showOpenFilePicker?(options?: PickerOptions): Promise<FileSystemFileHandle[]>;
+    showSaveFilePicker?(options?: PickerOptions): Promise<FileSystemFileHandle>;
+  }
+}
+
 export const SaveTarget = {} as SaveTargetApi;
 export const LastDir = {} as LastDirApi;
 export const FilePicker = {} as FilePickerApi;

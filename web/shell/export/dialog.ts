@@ -1,0 +1,114 @@
+import { App, messageOf } from "../../core/app";
+import type { ExporterDef } from "../../core/defs";
+import { util } from "../../core/util";
+import { type DialogHandle, UI } from "../../ui/api";
+import type { SaveTargetChoice } from "../files/api";
+import { ExportForm } from "./form";
+import { askTarget, outcome } from "./run";
+import "./dialog.css";
+
+const STARTED =
+  "Đang xuất... Có thể chuyển cửa sổ khác, xuất vẫn chạy; xong sẽ báo. Bấm «Hủy xuất» nếu muốn dừng.";
+
+/** Asked after the first export: before it, the question looks as if the download had been blocked. */
+function askForNotices(): void {
+  if (globalThis.Notification?.permission !== "default") return;
+  Notification.requestPermission().catch(() => {});
+}
+
+class ExportDialog {
+  readonly handle: DialogHandle;
+  readonly #form: ExportForm;
+  readonly #fill = util.h("div", { class: "svl-bar-in" });
+  readonly #bar = util.h("div", { class: "svl-bar", role: "progressbar", hidden: true }, this.#fill);
+  readonly #status = util.h("div", { class: "export-status", role: "status" });
+  readonly #closeButton: HTMLButtonElement;
+  readonly #startButton: HTMLButtonElement;
+  #running = false;
+  #closed = false;
+  #abort: AbortController | null = null;
+
+  constructor(exporterId?: string) {
+    this.#form = new ExportForm(exporterId);
+    this.handle = UI.dialog({
+      title: "Xuất ra tệp",
+      width: 460,
+      content: [this.#form.el, this.#bar, this.#status],
+      buttons: [{ label: "Đóng" }, { label: "Bắt đầu xuất", primary: true, run: () => this.#start() }],
+      // Someone who comes back to the window and presses somewhere does not want to lose the export.
+      canClose: (reason) => !this.#abort || reason === "button",
+      onClose: () => {
+        this.#closed = true;
+        this.#abort?.abort();
+      },
+    });
+    const [close, start] = this.handle.el.querySelectorAll<HTMLButtonElement>(".dlg-foot .btn");
+    this.#closeButton = close;
+    this.#startButton = start;
+  }
+
+  async #start(): Promise<void> {
+    const { exporter } = this.#form;
+    if (this.#running || !exporter) return;
+    this.#setRunning(true);
+    try {
+      const target = await askTarget(exporter, this.#form.values);
+      if (target === "cancel") this.#say("Đã hủy chọn nơi lưu — chưa xuất.");
+      else if (!this.#closed) await this.#export(exporter, target);
+    } catch (error) {
+      console.error(`[Xuất ${exporter.id}]`, error);
+      this.#say(`Lỗi: ${messageOf(error)}`, true);
+    } finally {
+      this.#setRunning(false);
+    }
+  }
+
+  async #export(exporter: ExporterDef, target: SaveTargetChoice | null): Promise<void> {
+    const { signal } = (this.#abort = new AbortController());
+    App.state.exportingUI = true;
+    this.#bar.hidden = false;
+    this.#progress(0);
+    this.#closeButton.textContent = "Hủy xuất";
+    this.#say(STARTED);
+    try {
+      const result = await App.runExporter(exporter.id, this.#form.values, {
+        signal,
+        target,
+        fileName: this.#form.fileName.trim(),
+        onProgress: (fraction, message) => {
+          this.#progress(fraction);
+          if (message) this.#say(message);
+        },
+      });
+      this.#say(outcome(result));
+      if (result.cancelled) return;
+      this.#progress(1);
+      if (exporter.id === "video") askForNotices();
+    } catch (error) {
+      // Whoever stops an export expects it to end, however the exporter reports it.
+      if (!signal.aborted) throw error;
+    } finally {
+      this.#abort = null;
+      App.state.exportingUI = false;
+      this.#closeButton.textContent = "Đóng";
+    }
+  }
+
+  #setRunning(on: boolean): void {
+    this.#running = on;
+    this.#startButton.disabled = on;
+  }
+
+  #progress(fraction: number): void {
+    const percent = Math.round(util.clamp(fraction, 0, 1) * 100);
+    this.#fill.style.width = `${percent}%`;
+    this.#bar.ariaValueNow = String(percent);
+  }
+
+  #say(text: string, error = false): void {
+    this.#status.textContent = text;
+    this.#status.classList.toggle("error", error);
+  }
+}
+
+UI.exportDialog = (exporterId) => new ExportDialog(exporterId).handle;

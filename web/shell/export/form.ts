@@ -1,0 +1,69 @@
+import { App } from "../../core/app";
+import type { ExporterDef } from "../../core/defs";
+import { util } from "../../core/util";
+import { UI } from "../../ui/api";
+import { SaveTarget } from "../files/api";
+import { defaultValues } from "./run";
+
+/** What the user asks for in the export dialog. */
+export class ExportForm {
+  exporter: ExporterDef | undefined;
+  values: Record<string, unknown> = {};
+  /** A name of the user's own, where no picker asks for one. */
+  fileName = "";
+  readonly el = util.h("div");
+  readonly #description = util.h("p", { class: "hint export-about" });
+  readonly #options = util.h("div");
+
+  constructor(exporterId?: string) {
+    const exporters = App.reg.exporters.sorted();
+    const choice = {
+      type: "select",
+      label: "Loại xuất",
+      options: exporters.map(({ id, label }) => [id, label] as const),
+      get: () => this.exporter?.id,
+      set: (id: string) => this.#choose(App.reg.exporters.get(id)),
+    };
+    this.#choose(App.reg.exporters.get(exporterId ?? "") ?? exporters[0]);
+    UI.buildSchema(this.el, [choice], this.#accessor);
+    this.el.append(this.#description, this.#options);
+    if (!SaveTarget.available() && App.Touch?.on) this.el.append(this.#nameRow());
+    if (SaveTarget.available()) this.el.append(askBox());
+  }
+
+  get #accessor() {
+    return {
+      get: (key: string) => this.values[key],
+      set: (key: string, value: unknown) => {
+        this.values[key] = value;
+      },
+    };
+  }
+
+  #choose(exporter: ExporterDef | undefined): void {
+    this.exporter = exporter;
+    this.values = exporter ? defaultValues(exporter) : {};
+    this.#description.textContent = exporter?.description ?? "";
+    this.#options.replaceChildren();
+    UI.buildSchema(this.#options, exporter?.options ?? [], this.#accessor);
+  }
+
+  #nameRow(): HTMLElement {
+    this.fileName = util.safeName(App.project.comp.name);
+    const { el } = UI.field.text({
+      get: () => this.fileName,
+      set: (name: string) => {
+        this.fileName = name;
+      },
+    });
+    for (const name of ["autocomplete", "autocapitalize"]) el.setAttribute(name, "off");
+    el.spellcheck = false;
+    return UI.row("Tên tệp", el);
+  }
+}
+
+function askBox(): HTMLElement {
+  const box = UI.field.checkbox({ get: SaveTarget.ask, set: SaveTarget.setAsk });
+  const title = "Bỏ chọn = tự tải xuống vào thư mục Tải về như bản cũ";
+  return util.h("label", { class: "export-ask", title }, box.el, " Hỏi nơi lưu và tên tệp trước khi xuất");
+}

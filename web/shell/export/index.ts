@@ -1,0 +1,3 @@
+/** Running exporters and handing their files over. */
+import "./run";
+import "./dialog";

@@ -1,0 +1,87 @@
+import { App, messageOf } from "../../core/app";
+import type { ExporterDef, ExportResult } from "../../core/defs";
+import { extensionOf } from "../../core/formats";
+import { util } from "../../core/util";
+import { SaveTarget, type SaveTargetChoice } from "../files/api";
+
+export function defaultValues(exporter: ExporterDef): Record<string, unknown> {
+  return Object.fromEntries(
+    exporter.options.flatMap(({ key, default: value }) => (key ? [[key, value]] : [])),
+  );
+}
+
+/** Asks for the place of the file: at once, because the browser shows its picker only inside the user's click. */
+export async function askTarget(
+  exporter: ExporterDef,
+  values: Record<string, unknown>,
+): Promise<SaveTargetChoice | "cancel" | null> {
+  if (!SaveTarget.enabled()) return null;
+  const ext = exporter.extFor?.(values) ?? exporter.ext ?? "bin";
+  return SaveTarget.pick(`${util.safeName(App.project.comp.name)}.${ext}`, ext);
+}
+
+/** What became of an export, in words. */
+export function outcome({ cancelled, savedTo, blob, saveError, info }: ExportResult): string {
+  let text = "Xong!";
+  if (cancelled) text = "Đã hủy.";
+  else if (savedTo) text = `Xong! Đã lưu vào tệp "${savedTo}".`;
+  else if (blob) text = "Xong! Tệp đã được tải xuống.";
+  if (saveError) text += ` (Không ghi được vào nơi đã chọn: ${saveError})`;
+  return info ? `${text} ${info}` : text;
+}
+
+function ownName(made: string, wanted: string | null | undefined): string {
+  const base = wanted?.trim();
+  if (!base) return made;
+  const ext = extensionOf(made);
+  return util.safeName(base) + (ext && `.${ext}`);
+}
+
+async function write(result: ExportResult, blob: Blob, name: string, target: SaveTargetChoice) {
+  await SaveTarget.write(target, blob);
+  const ext = extensionOf(name);
+  const other = ext && ext.toLowerCase() !== target.ext;
+  const notes = [result.info, other && `(Lưu ý: tệp thật là .${ext})`];
+  return { ...result, savedTo: target.name, info: notes.filter(Boolean).join(" ") };
+}
+
+async function download(result: ExportResult, blob: Blob, name: string): Promise<ExportResult> {
+  return (await util.download(blob, name)) ? result : { ...result, cancelled: true };
+}
+
+App.runExporter = async (id, options, { onProgress = () => {}, signal = null, target, fileName } = {}) => {
+  const exporter = App.reg.exporters.get(id);
+  if (!exporter) throw new Error(`Không có exporter ${id}`);
+  const { comp } = App.project;
+  const values = { ...defaultValues(exporter), ...options };
+  const result = await exporter.run({ comp, options: values, onProgress, signal });
+  if (!result?.blob) return result;
+  // Some exporters notice too late; nobody wants the file of an export that was stopped.
+  if (signal?.aborted) return { ...result, blob: null, cancelled: true };
+  const made = result.filename || `${util.safeName(comp.name)}.${exporter.ext ?? "bin"}`;
+  const name = ownName(made, fileName);
+  if (!target) return download(result, result.blob, name);
+  try {
+    return await write(result, result.blob, name, target);
+  } catch (error) {
+    console.warn("[Lưu] ghi tệp lỗi, chuyển sang tải xuống:", error);
+    return download({ ...result, saveError: messageOf(error) }, result.blob, name);
+  }
+};
+
+App.quickExport = async (id) => {
+  const exporter = App.reg.exporters.get(id);
+  if (!exporter) return null;
+  try {
+    const target = await askTarget(exporter, {});
+    if (target === "cancel") return null;
+    const result = await App.runExporter(id, null, { target });
+    if (result.savedTo) App.UI.toast(`Đã lưu "${result.savedTo}"`, "ok");
+    else if (result.saveError) App.UI.toast(outcome(result), "warn");
+    return result;
+  } catch (error) {
+    console.error(`[Xuất ${id}]`, error);
+    App.UI.toast(`Lỗi xuất: ${messageOf(error)}`, "error");
+    return null;
+  }
+};

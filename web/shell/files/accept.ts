@@ -1,0 +1,54 @@
+import type { PickerType } from "./api";
+
+const GROUPS: Record<string, string[]> = {
+  "video/*": [".mp4", ".webm", ".mov", ".m4v", ".mkv", ".ogv", ".avi"],
+  "image/*": [".png", ".jpg", ".jpeg", ".webp", ".gif", ".bmp", ".svg", ".avif"],
+  "audio/*": [".mp3", ".wav", ".m4a", ".aac", ".ogg", ".oga", ".opus", ".flac", ".caf"],
+  "image/png": [".png"],
+  "image/jpeg": [".jpg", ".jpeg"],
+  "image/webp": [".webp"],
+  "video/mp4": [".mp4"],
+  "video/webm": [".webm"],
+  "audio/mpeg": [".mp3"],
+  "audio/wav": [".wav"],
+  "application/json": [".json"],
+};
+
+/** A picker's list of files carries one media type: the first whose extension is in it. */
+const TYPES: [string, string[]][] = [
+  ["video/mp4", [".mp4", ".webm", ".mov"]],
+  ["audio/mpeg", [".mp3", ".wav"]],
+  ["image/png", [".png", ".jpg"]],
+  ["application/x-kivrel", [".kivrel", ".svl"]],
+  ["application/x-kivlib", [".kivlib", ".vqlib"]],
+  ["application/x-kivmotion", [".kivmotion", ".svlmotion"]],
+  ["application/x-kivfx", [".kivfx", ".svlfx"]],
+  ["application/json", [".json"]],
+];
+
+const DESCRIPTION = "Tệp Kivrel";
+
+/** The extensions, with their dots, that an accept list such as "image/*,.psd" stands for. */
+export function extensionsOf(accept = ""): string[] {
+  const entries = accept.split(/[,;]/).map((entry) => entry.trim().toLowerCase());
+  const known = entries.flatMap((entry) => GROUPS[entry] ?? (/^\.\w{1,12}$/.test(entry) ? [entry] : []));
+  return [...new Set(known)];
+}
+
+/** For the browser's picker; undefined when the list names no extension. */
+export function pickerTypes(accept?: string, description = DESCRIPTION): PickerType[] | undefined {
+  const extensions = extensionsOf(accept);
+  if (!extensions.length) return undefined;
+  const type = TYPES.find(([, some]) => some.some((ext) => extensions.includes(ext)))?.[0];
+  return [{ description, accept: { [type ?? "application/octet-stream"]: extensions } }];
+}
+
+/** For the host's dialog; undefined when the list names no extension. */
+export function hostFilters(accept?: string, description = DESCRIPTION) {
+  const extensions = extensionsOf(accept).map((ext) => ext.slice(1));
+  if (!extensions.length) return undefined;
+  return [
+    { name: description, extensions },
+    { name: "Tất cả tệp", extensions: ["*"] },
+  ];
+}

@@ -1,0 +1,57 @@
+import { App } from "../../core/app";
+import { hostFilters, pickerTypes } from "./accept";
+import { isCancel } from "./allowed";
+import { FilePicker, type FilePickerApi, LastDir, type PickerOptions, type PickRequest } from "./api";
+
+const { isProjectName, isLibName, isMotionName, isFxName } = App.Formats;
+
+/** The content stays on the disk until it is read. Without a type, so that importers go by the name. */
+async function fileAt(path: string): Promise<File> {
+  const file = await globalThis.svlNative!.fileAt(path);
+  return new File([file], file.name, { lastModified: file.lastModified });
+}
+
+async function askHost(request: PickRequest): Promise<File[]> {
+  const reply = await globalThis.svlNative!.openDialog!({
+    properties: request.multiple ? ["openFile", "multiSelections"] : ["openFile"],
+    filters: request.filters ?? hostFilters(request.accept, request.description),
+  });
+  const files: File[] = [];
+  if (!reply?.canceled) for (const path of reply?.filePaths ?? []) files.push(await fileAt(path));
+  return files;
+}
+
+async function askBrowser(id: string, request: PickRequest): Promise<File[]> {
+  const options: PickerOptions = { id, multiple: request.multiple === true };
+  const types = request.types ?? pickerTypes(request.accept, request.description);
+  if (types) options.types = types;
+  const kind = id.replace("kivrel-", "");
+  const picker = (given: PickerOptions) => window.showOpenFilePicker!(given);
+  const handles = await LastDir.call(picker, LastDir.opts(kind, options));
+  LastDir.set(kind, handles[0]);
+  return Promise.all(handles.map((handle) => handle.getFile()));
+}
+
+export const filePicker = {
+  async open(request) {
+    if (globalThis.svlNative?.openDialog) return askHost(request);
+    if (LastDir.usable()) {
+      try {
+        return await askBrowser(FilePicker.mapId(request.id, request.kind), request);
+      } catch (error) {
+        if (isCancel(error)) return [];
+        console.warn("[Chọn tệp] showOpenFilePicker lỗi, dùng ô chọn tệp:", error);
+      }
+    }
+    return App._pickInput(request.id || "file-import", request.accept, request.multiple);
+  },
+
+  dirOf: (path) => /^(.*)[\\/]/s.exec(path)?.[1] ?? "",
+  extOfPath: (path) => /\.([a-z0-9]{1,8})$/i.exec(path)?.[1].toLowerCase() ?? "",
+  isProjectName,
+  isLibName,
+  isMotionName,
+  isFxName,
+} satisfies Partial<FilePickerApi>;
+
+App.pickFiles = (id, accept, multiple) => FilePicker.open({ id, accept, multiple });

@@ -1,0 +1,23 @@
+/** Choosing files to open and places to save to. */
+import { App } from "../../core/app";
+import { FilePicker, type FilePickerApi, SaveTarget, type SaveTargetApi } from "./api";
+import { filePicker } from "./file-picker";
+import "./import";
+import "./input";
+import "./last-dir";
+import { ids } from "./picker-ids";
+import { saveTarget } from "./save-target";
+import { writing } from "./write";
+
+const picker: FilePickerApi = { ...ids, ...filePicker };
+Object.assign(FilePicker, picker);
+const target: SaveTargetApi = { ...saveTarget, ...writing };
+Object.assign(SaveTarget, target);
+
+App.saveProject = () => App.ProjectFile.save(false);
+
+App.registerPlugin({
+  id: "file-picker",
+  name: "Nhớ thư mục nhập / xuất — Kivrel 1.0.3",
+  description: `Hộp chọn tệp nhớ thư mục riêng cho ${Object.values(ids.IDS).join(", ")}; bản máy tính giữ thư mục trong tệp cài đặt của ứng dụng.`,
+});

@@ -1,0 +1,58 @@
+import { Database } from "../../core/database";
+import { isCancel, pickersAllowed } from "./allowed";
+import { LastDir, type LastDirApi } from "./api";
+
+const STORE = "h";
+const database = new Database("svl-lastdir", 1, (db) => db.createObjectStore(STORE));
+const handles = new Map<string, FileSystemHandle>();
+let loading: Promise<void> | undefined;
+
+async function read(): Promise<void> {
+  let kinds: IDBRequest<IDBValidKey[]> | undefined;
+  const stored = await database.run<FileSystemHandle[]>(STORE, "readonly", (store) => {
+    kinds = store.getAllKeys();
+    return store.getAll();
+  });
+  for (const [index, kind] of (kinds?.result ?? []).entries()) {
+    // What was chosen while the database opened is newer.
+    if (!handles.has(String(kind))) handles.set(String(kind), stored[index]);
+  }
+}
+
+const members: LastDirApi = {
+  load() {
+    loading ??= read().catch(() => {});
+    return loading;
+  },
+
+  get: (kind) => handles.get(kind) ?? null,
+
+  set(kind, handle) {
+    if (!kind || typeof handle?.kind !== "string") return;
+    handles.set(kind, handle);
+    database.run(STORE, "readwrite", (store) => store.put(handle, kind)).catch(() => {});
+  },
+
+  opts(kind, options, fallbackKind = "") {
+    options.id ??= `svl-${kind.replace(/[^\w-]/g, "-")}`.slice(0, 32);
+    const start = LastDir.get(kind) ?? LastDir.get(fallbackKind);
+    if (start) options.startIn = start;
+    return options;
+  },
+
+  async call(picker, options) {
+    try {
+      return await picker(options);
+    } catch (error) {
+      if (isCancel(error) || typeof (options.startIn ?? "") === "string") throw error;
+      // The folder may have been deleted, or its drive taken out.
+      delete options.startIn;
+      return picker(options);
+    }
+  },
+
+  usable: () => typeof window.showOpenFilePicker === "function" && pickersAllowed(),
+};
+
+Object.assign(LastDir, members);
+void LastDir.load();

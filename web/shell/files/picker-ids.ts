@@ -1,0 +1,24 @@
+import type { FilePickerApi } from "./api";
+
+const IDS: FilePickerApi["IDS"] = {
+  import: "kivrel-import",
+  export: "kivrel-export",
+  project: "kivrel-project",
+};
+
+/** "file-import-svl" also begins the ids of the choosers for effect and motion packs: they count as projects. */
+const PROJECT = /file-open|project|file-import-svl|file-import-kivrel/;
+const PACK = /export|save|vqlib|kivlib|svlmotion|kivmotion|svlfx|kivfx|png|mp4|webm/;
+const MADE = /export|save|pack/;
+const IMPORT = /file-import|file-lib|file-relink|file-switch|psd|brush/;
+
+/** Many places of the program ask for files; those of one kind start in the same folder. */
+function mapId(id = "", kind = "import"): string {
+  if (kind === "save" || kind === "export") return IDS.export;
+  if (PROJECT.test(id)) return IDS.project;
+  if (PACK.test(id) && MADE.test(id)) return IDS.export;
+  if (IMPORT.test(id)) return IDS.import;
+  return kind === "project" ? IDS.project : IDS.import;
+}
+
+export const ids = { IDS, mapId } satisfies Partial<FilePickerApi>;
