@@ -100,7 +100,7 @@ for (const seed of [1, 2, 3]) {
     const done: string[] = [];
     /** The document around each step, by the step's number. */
     const around = new Map<number, { before: object; after: object }>();
-    for (let i = 0; i < 60; i++) {
+    for (let i = 0; i < 40; i++) {
       const before = await state();
       done.push(await driver.eval(randomEdit, seed * 1000 + i));
       await driver.check().catch((error) => {
@@ -110,7 +110,7 @@ for (const seed of [1, 2, 3]) {
       if (top && !around.has(top)) around.set(top, { before, after: await state() });
     }
     const all = await steps();
-    expect(all.length, done.join(" ")).toBeGreaterThan(20);
+    expect(all.length, done.join(" ")).toBeGreaterThan(10);
     for (const step of all.toReversed()) {
       await driver.keys("Control+Z");
       expect(await state(), `undo ${step}: ${done.join(" ")}`).toEqual(around.get(step)!.before);

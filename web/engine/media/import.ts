@@ -74,6 +74,7 @@ export const importing = {
       const item = await Media._importOne(file, options);
       if (item) imported.push(item);
     }
+    if (imported.length) App.markDirty(true);
     App.emit("media:changed");
     return imported;
   },
