@@ -5,6 +5,7 @@ import type { TimeMode } from "../../core/util/time";
 import { Engine } from "../../engine/engine-api";
 import { Keyboard } from "../../shell/keyboard/api";
 import { iconEl } from "../../ui/icons";
+import { headCells } from "./api";
 import { Snap } from "./snap-state";
 import type { Timeline } from "./timeline";
 import { fromSlider, toSlider } from "./zoom";
@@ -149,10 +150,9 @@ export function fillCorner(tl: Timeline): void {
     icon("lock", "Khóa"),
     shy,
     h("span", { class: "tl-c-name" }, "Tên hàng / clip"),
-    h(
-      "span",
-      { class: "tl-c-parent", title: "Lớp cha: con thừa hưởng vị trí/xoay/tỉ lệ/điểm neo" },
-      "Cha (Parent)",
-    ),
   );
+  if (headCells.has("parent")) {
+    const title = "Lớp cha: con thừa hưởng vị trí/xoay/tỉ lệ/điểm neo";
+    tl.corner.append(h("span", { class: "tl-c-parent", title }, "Cha (Parent)"));
+  }
 }

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { Keyboard } from "../../shell/keyboard/api";
 import { pressSteps } from "./api";
-import { refreshView } from "./playhead";
+import { sizeContent } from "./rows/draw";
 import { headW, seenWidth } from "./scale";
 import type { Timeline } from "./timeline";
 
@@ -20,13 +20,15 @@ export const fromSlider = (value: number): number => MIN * (MAX / MIN) ** (value
 
 export function setPps(tl: Timeline, value: number, anchorX?: number | null): void {
   const { scroll, ruler } = tl;
-  const anchor = anchorX ?? scroll.getBoundingClientRect().left + headW(tl) + ANCHOR;
+  const { left } = scroll.getBoundingClientRect();
+  const anchor = anchorX ?? left + headW(tl) + ANCHOR;
   const t = (anchor - ruler.getBoundingClientRect().left) / tl.pps;
   tl.pps = util.clamp(value, MIN, MAX) || tl.pps;
-  tl.api.render();
-  scroll.scrollLeft += ruler.getBoundingClientRect().left + t * tl.pps - anchor;
   tl.slider.value = String(toSlider(tl.pps));
-  refreshView(tl);
+  // The content gets its new width first: the view could not scroll there otherwise.
+  tl.inComp(() => sizeContent(tl));
+  scroll.scrollLeft = left + headW(tl) + t * tl.pps - anchor;
+  tl.api.render();
 }
 
 /** The whole composition in the visible width. */

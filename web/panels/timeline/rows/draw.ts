@@ -92,15 +92,21 @@ function shyMaster(tl: Timeline, hidden: number): void {
   button.title = `Giấu lớp: ${state} — bấm để bật/tắt`;
 }
 
+/** Gives the content its width at the present scale, which it returns for the tracks. */
+export function sizeContent(tl: Timeline): number {
+  const { duration } = App.project.comp;
+  const width = Math.max(MIN_TRACK, duration * tl.pps + TAIL);
+  tl.inner.style.width = `calc(var(--tl-head-w) + ${width}px)`;
+  tl.endShade.style.left = `${timeToX(tl, duration)}px`;
+  return width;
+}
+
 /** Brings the rows in line with the composition that is open now. */
 export function drawRows(tl: Timeline): void {
   const { comp, layers } = App.project;
   Tracks.normalize(layers, comp, { soft: true });
   tl.renders++;
-  const width = Math.max(MIN_TRACK, comp.duration * tl.pps + TAIL);
-  tl.inner.style.setProperty("--tl-track-w", `${width}px`);
-  tl.endShade.style.left = `${timeToX(tl, comp.duration)}px`;
-  const listing = new Listing(tl, width);
+  const listing = new Listing(tl, sizeContent(tl));
   listing.rows(newPaint(tl, { id: comp.id, time: App.state.time }, []));
   const message = !layers.length ? EMPTY : listing.hidden === Tracks.rows().length ? ALL_SHY : null;
   tl.list.show(message ? [util.h("div", { class: "tl-empty" }, message)] : []);

@@ -9,13 +9,17 @@ export interface Line {
 }
 
 /** How far beyond the visible part content is made, so that scrolling finds it there. */
-const MARGIN_Y = 160;
-const MARGIN_X = 400;
+const MARGIN_Y = 112;
+const MARGIN_X = 200;
+
+/** Lines with this class keep their place and their elements, but cost the browser nothing. */
+const FAR = "far";
 
 /** The lines of a timeline from one render to the next. */
 export class RowList {
   #lines = new Map<string, Line>();
   #next = new Map<string, Line>();
+  #near = new Set<Line>();
   /** The part of the tracks, in pixels from their left end, in which content is made. */
   span = { from: 0, to: 0 };
 
@@ -23,7 +27,11 @@ export class RowList {
 
   /** The next line: the one of the last render under that key, or a new one. */
   take<T extends Line>(key: string, make: () => T): T {
-    const line = (this.#lines.get(key) as T | undefined) ?? make();
+    let line = this.#lines.get(key) as T | undefined;
+    if (!line) {
+      line = make();
+      line.el.classList.add(FAR);
+    }
     this.#next.set(key, line);
     return line;
   }
@@ -46,7 +54,13 @@ export class RowList {
     const { scrollLeft, clientWidth } = this.tl.scroll;
     this.span = { from: scrollLeft - MARGIN_X, to: scrollLeft + clientWidth + MARGIN_X };
     // All are measured before the first is filled: measuring in between would lay out the page again each time.
-    for (const line of this.#seen()) line.draw();
+    const seen = new Set(this.#seen());
+    for (const line of this.#near) if (!seen.has(line)) line.el.classList.add(FAR);
+    for (const line of seen) {
+      line.el.classList.remove(FAR);
+      line.draw();
+    }
+    this.#near = seen;
   }
 
   #seen(): Line[] {

@@ -20,6 +20,7 @@ export class LayerRow implements Line, RowView {
   clip!: RowView["clip"];
   #paint!: Paint;
   #bars = new Map<string, Bar>();
+  #order = "";
   readonly #cells = new Map<string, { text: string; el: HTMLElement | null }>();
 
   constructor(tl: Timeline) {
@@ -35,18 +36,19 @@ export class LayerRow implements Line, RowView {
       "sel",
       row.clips.some((clip) => paint.selected.has(clip.id)),
     );
-    classList.toggle("multi", row.clips.length > 1);
-    Object.assign(dataset, { id: row.clips[0]!.id, row: row.id, ipctx: paint.ctx });
+    const order = row.clips.map((clip) => clip.id).join();
+    if (order !== this.#order) {
+      this.#order = order;
+      classList.toggle("multi", row.clips.length > 1);
+      Object.assign(dataset, { id: row.clips[0]!.id, row: row.id, ipctx: paint.ctx });
+      this.#bars = new Map(row.clips.map(({ id }) => [id, this.#bars.get(id) ?? new Bar(id)]));
+      setChildren(
+        this.track,
+        [...this.#bars.values()].map((bar) => bar.el),
+      );
+    }
+    for (const clip of row.clips) this.#bars.get(clip.id)!.update(clip, paint);
     markChild(this.el, paint);
-    const bars = row.clips.map((clip) => [clip.id, this.#bars.get(clip.id) ?? new Bar(clip.id)] as const);
-    this.#bars = new Map(bars);
-    row.clips.forEach((clip, i) => {
-      bars[i]![1].update(clip, paint);
-    });
-    setChildren(
-      this.track,
-      bars.map(([, bar]) => bar.el),
-    );
   }
 
   draw(): void {
