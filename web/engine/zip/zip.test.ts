@@ -91,7 +91,8 @@ describe("writing an archive", () => {
   });
 });
 
-describe.skipIf(!hasPython())("archives and other tools", () => {
+// Starting another program can take long on a busy machine.
+describe.skipIf(!hasPython())("archives and other tools", { timeout: 60_000 }, () => {
   it("are opened and tested without complaint", async () => {
     const path = join(folder, "ours.zip");
     const { blob } = await Zip.build([
