@@ -2,3 +2,5 @@
 import "./viewer";
 import "./timeline";
 import "./tools";
+import "./properties";
+import "./project";

@@ -1,0 +1,67 @@
+import { App } from "../../core/app";
+import type { CompData } from "../../core/records";
+import { util } from "../../core/util";
+import { Project } from "../../model/project-api";
+import { addButton, compFacts, deleteButton, dragAs, smallButton, texts } from "./parts";
+
+const { h } = util;
+
+/** How many layers show each composition. */
+function countUses(): Map<string, number> {
+  const uses = new Map<string, number>();
+  for (const { type, data } of Project.allLayers()) {
+    if (type === "comp" && data.compId) uses.set(data.compId, (uses.get(data.compId) ?? 0) + 1);
+  }
+  return uses;
+}
+
+function addToTimeline(id: string): HTMLElement {
+  const button = addButton("Thêm bố cục này vào timeline đang mở");
+  button.addEventListener("click", () => App.addCompLayer(id));
+  return button;
+}
+
+function open(id: string): void {
+  const { rootId } = App.project;
+  Project.openComp(id, id === rootId ? {} : { path: [rootId, id] });
+}
+
+function compRow({ id, comp, layers }: CompData & { id: string }, uses: number): HTMLElement {
+  const isRoot = id === App.project.rootId;
+  const isOpen = id === App.project.openId;
+  const name = `${comp.name}${isRoot ? "  (gốc)" : ""}${isOpen ? "  • đang mở" : ""}`;
+  const used = uses ? ` • dùng ${uses}×` : "";
+  const title = isOpen
+    ? "Bố cục đang mở"
+    : "Kéo thả vào timeline / khung xem hoặc bấm ＋ để thêm • nhấp đúp để MỞ bố cục này";
+  const remove = () => void App.edit("Xóa bố cục", () => Project.removeComp(id));
+  const row = h(
+    "div",
+    { class: isOpen ? "media-item comp-item open" : "media-item comp-item", title },
+    h("div", { class: "mi-thumb", html: App.icon("layers", 20) }),
+    texts(name, `${compFacts(comp)} • ${layers.length} lớp${used}`),
+    !isRoot && !isOpen && deleteButton("Xóa bố cục (nếu không được dùng)", remove),
+    !isOpen && addToTimeline(id),
+  );
+  if (isOpen) return row;
+  dragAs(row, `comp:${id}`);
+  row.addEventListener("pointerdown", (event) => {
+    if (event.button !== 0 || (event.target as Element).closest("button")) return;
+    if (util.isDouble(`pj${id}`, event.clientX, event.clientY)) open(id);
+  });
+  return row;
+}
+
+export function compList(): HTMLElement[] {
+  // The pictures of switch layers are edited from the timeline.
+  const listed = Project.allComps().filter(({ comp }) => !comp.swOf);
+  const uses = countUses();
+  const create = () => void App.runCommand("comp.new");
+  const head = h(
+    "div",
+    { class: "pj-head" },
+    h("span", { text: `Bố cục (${listed.length})` }),
+    smallButton("＋ Bố cục", "Tạo bố cục rỗng", create),
+  );
+  return [head, ...listed.map((data) => compRow(data, uses.get(data.id) ?? 0))];
+}

@@ -1,0 +1,73 @@
+import { App } from "../../core/app";
+import { util } from "../../core/util";
+import { iconEl } from "../../ui/icons";
+import { compList } from "./comps";
+import { mediaList } from "./media";
+import { compFacts, smallButton } from "./parts";
+import type { ListState } from "./state";
+import "./project.css";
+
+const { h } = util;
+
+const COMMANDS = [
+  ["Nhập tệp...", "project.import", "Ctrl+I"],
+  ["+ Văn bản", "layer.new.text"],
+  ["+ Lớp vẽ", "layer.new.drawing"],
+  ["+ Nền", "layer.new.solid"],
+] as const;
+
+/** Presses there are meant for what lies under them. */
+const OCCUPIED =
+  ".media-item, .media-group, .pj-head, .pj-comp, .pj-tools, button, input, select, textarea, a";
+
+function toolbar(): HTMLElement {
+  const buttons = COMMANDS.map(([label, id, title]) =>
+    smallButton(label, title, () => void App.runCommand(id)),
+  );
+  return h("div", { class: "pj-tools" }, buttons);
+}
+
+function openCompBox(): HTMLElement {
+  const { comp } = App.project;
+  const onclick = () => void App.runCommand("comp.settings");
+  return h(
+    "div",
+    { class: "pj-comp", title: "Bấm để mở Cài đặt bố cục", onclick },
+    iconEl("layers", 22),
+    h(
+      "div",
+      { class: "mi-texts" },
+      h("b", { text: comp.name }),
+      h("div", { class: "hint", text: compFacts(comp) }),
+    ),
+  );
+}
+
+function create(body: HTMLElement): void {
+  const box = h("div");
+  const list = h("div", { class: "pj-list" });
+  const state: ListState = { folded: new Map(), tap: null, added: Number.NEGATIVE_INFINITY, render };
+
+  function render(): void {
+    box.replaceChildren(openCompBox());
+    list.replaceChildren(...compList(), ...mediaList(state));
+  }
+
+  body.classList.add("project-panel");
+  body.append(box, toolbar(), list);
+  body.addEventListener("pointerdown", (event) => {
+    const target = event.target as Element;
+    const onScrollbar = target === list && event.offsetX >= list.clientWidth;
+    if (event.button !== 0 || onScrollbar || target.closest(OCCUPIED)) return;
+    // The file dialog may only open within the user's own press.
+    if (util.isDouble("pj-empty", event.clientX, event.clientY)) App.runCommand("project.import");
+  });
+  for (const event of ["media:changed", "comps:changed", "nav:changed", "comp:changed"])
+    App.on(event, render);
+  App.on("project:changed", ({ comp }) => {
+    if (comp) render();
+  });
+  render();
+}
+
+App.registerPanel({ id: "project", title: "Dự án (Project)", dock: "left", order: 10, create });

@@ -1,0 +1,149 @@
+import { App } from "../../core/app";
+import type { MediaItem } from "../../core/records";
+import { util } from "../../core/util";
+import { Media } from "../../engine/media-api";
+import { Project } from "../../model/project-api";
+import { iconEl } from "../../ui/icons";
+import { addButton, deleteButton, dragAs, smallButton, texts } from "./parts";
+import type { ListState } from "./state";
+
+const { h } = util;
+
+const KINDS = {
+  video: { icon: "film", label: "Video" },
+  image: { icon: "image", label: "Ảnh" },
+  audio: { icon: "music", label: "Âm thanh" },
+};
+/** A double click so soon after the ＋ button was meant for the button. */
+const AFTER_ADD = 700;
+const DOUBLE_TAP = { ms: 500, px: 30 };
+const HINT =
+  'Bấm "Nhập tệp...", nhấp đúp vào vùng trống này (hoặc Ctrl+I), hoặc kéo thả video, ảnh, âm thanh vào cửa ' +
+  "sổ này.";
+
+function facts(item: MediaItem): string {
+  if (item.missing) return "⚠ Thiếu tệp - hãy nhập lại cùng tên";
+  const { kind, width, height, duration, size } = item;
+  const known = [
+    KINDS[kind].label,
+    width && `${width}×${height}`,
+    duration && util.fmtShort(duration),
+    size && util.fmtBytes(size),
+  ];
+  return known.filter(Boolean).join(" • ");
+}
+
+function rowTitle({ aiSeed, ai }: MediaItem): string {
+  const use = "Nhấp đúp để thêm vào timeline • kéo thả vào timeline/khung xem";
+  if (aiSeed === undefined || aiSeed === null) return use;
+  const { prompt } = (ai ?? {}) as { prompt?: string };
+  const again = " (Dùng lại seed: chọn lớp ảnh này → bảng Thuộc tính)";
+  return `Ảnh AI • seed ${aiSeed}${prompt ? ` • ${prompt}` : ""}${again}\n${use}`;
+}
+
+const addAtPlayhead = (item: MediaItem) => void Project.addMedia(item, App.state.time);
+
+async function relink(id: string): Promise<void> {
+  const [file] = await App.pickFiles("file-relink1", "", false);
+  if (file) await Media.relinkWith(id, file);
+}
+
+function addByButton(item: MediaItem, state: ListState): HTMLElement {
+  const button = addButton("Thêm vào bố cục tại đầu phát");
+  const add = () => {
+    state.added = performance.now();
+    addAtPlayhead(item);
+  };
+  if (App.Touch) App.Touch._tapBtn(button, add);
+  else button.addEventListener("click", add);
+  for (const type of ["pointerdown", "dblclick"]) {
+    button.addEventListener(type, (event) => event.stopPropagation());
+  }
+  return button;
+}
+
+/** Mouse: the browser's double click. Fingers and pens move more between two taps than it allows. */
+function addByDouble(row: HTMLElement, item: MediaItem, state: ListState): void {
+  const onButton = (event: Event) => !!(event.target as Element).closest("button");
+  row.addEventListener("dblclick", (event) => {
+    if (!onButton(event) && performance.now() - state.added >= AFTER_ADD) addAtPlayhead(item);
+  });
+  row.addEventListener("pointerdown", (event) => {
+    if (event.pointerType === "mouse" || onButton(event)) return;
+    const { clientX: x, clientY: y } = event;
+    const time = performance.now();
+    const { tap } = state;
+    state.tap = { id: item.id, time, x, y };
+    if (tap?.id !== item.id || time - tap.time >= DOUBLE_TAP.ms) return;
+    if (Math.hypot(x - tap.x, y - tap.y) >= DOUBLE_TAP.px) return;
+    state.tap = null;
+    state.added = time;
+    event.preventDefault();
+    addAtPlayhead(item);
+  });
+}
+
+function mediaRow(item: MediaItem, state: ListState): HTMLElement {
+  const { id, name, group, thumb, missing } = item;
+  const short = group && name.startsWith(`${group}/`) ? name.slice(group.length + 1) : name;
+  const picture = thumb
+    ? h("img", { class: "mi-thumb", src: thumb, draggable: "false" })
+    : h("div", { class: "mi-thumb", html: App.icon(KINDS[item.kind].icon, 20) });
+  const classes = ["media-item", group && "grouped", missing && "missing"];
+  const row = h(
+    "div",
+    { class: classes.filter(Boolean).join(" "), title: rowTitle(item), dataset: { media: id } },
+    picture,
+    texts(short, facts(item), name),
+    deleteButton("Xóa khỏi dự án", () => Media.remove(id)),
+    missing
+      ? smallButton("Liên kết...", "Chọn tệp gốc để liên kết lại media này", () => void relink(id))
+      : addByButton(item, state),
+  );
+  if (missing) return row;
+  dragAs(row, id);
+  addByDouble(row, item, state);
+  return row;
+}
+
+const isFolded = (group: string, state: ListState) => state.folded.get(group) ?? !!Media.groupComp(group);
+
+function groupHead(group: string, count: number, state: ListState): HTMLElement {
+  const comp = Project.getCompData(Media.groupComp(group))?.comp;
+  const folded = isFolded(group, state);
+  const title = comp
+    ? `Ảnh gốc của bố cục "${comp.name}" (mục Bố cục ở trên). Bấm để thu gọn/mở nhóm`
+    : "Bấm để thu gọn/mở nhóm";
+  const actions = Media.groupActions.filter((action) => action.show?.(group) ?? true);
+  const toggle = (event: MouseEvent) => {
+    if ((event.target as Element).closest("button")) return;
+    state.folded.set(group, !folded);
+    state.render();
+  };
+  return h(
+    "div",
+    { class: folded ? "media-group sec-head collapsed" : "media-group sec-head", title, onclick: toggle },
+    iconEl("chevron", 12),
+    texts(group, `${count} mục${comp ? " • ảnh của bố cục" : ""}`),
+    actions.map((action) => smallButton(action.label, action.title, () => action.run(group))),
+  );
+}
+
+export function mediaList(state: ListState): HTMLElement[] {
+  const items = Media.list();
+  const rows: HTMLElement[] = [h("div", { class: "pj-head" }, h("span", { text: "Media" }))];
+  if (!items.length) {
+    const hint = ["Chưa có media.", HINT].map((text) => h("div", { text }));
+    return [...rows, h("div", { class: "hint pj-empty" }, hint)];
+  }
+  const sizes = new Map<string, number>();
+  for (const { group } of items) if (group) sizes.set(group, (sizes.get(group) ?? 0) + 1);
+  const headed = new Set<string>();
+  for (const item of items) {
+    const { group } = item;
+    if (group && !headed.has(group)) rows.push(groupHead(group, sizes.get(group)!, state));
+    if (group) headed.add(group);
+    if (!group || !isFolded(group, state)) rows.push(mediaRow(item, state));
+  }
+  return rows;
+}

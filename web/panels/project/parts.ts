@@ -1,0 +1,45 @@
+import { App } from "../../core/app";
+import type { Composition } from "../../core/records";
+import { util } from "../../core/util";
+
+const { h } = util;
+
+export const compFacts = ({ width, height, fps, duration }: Composition): string =>
+  `${width}×${height} • ${fps} fps • ${util.fmtShort(duration)}`;
+
+export function smallButton(label: string, title: string | undefined, run: () => void): HTMLButtonElement {
+  return h("button", { type: "button", class: "btn small", title, onclick: run }, label);
+}
+
+/** Shown while the pointer is over the row. */
+export function deleteButton(title: string, onclick: () => void): HTMLButtonElement {
+  const props = { type: "button", class: "icon-btn mi-del", title, "aria-label": title, onclick };
+  return h("button", { ...props, html: App.icon("close", 12) });
+}
+
+/** The ＋ at the end of a row. */
+export function addButton(title: string): HTMLButtonElement {
+  const props = { type: "button", class: "icon-btn mi-add", title, "aria-label": title };
+  return h("button", { ...props, html: App.icon("plus", 14) });
+}
+
+/** Lets the row be dragged onto the viewer and the timelines. */
+export function dragAs(row: HTMLElement, id: string): void {
+  row.draggable = true;
+  row.addEventListener("dragstart", (event) => {
+    App.state.dragMedia = id;
+    event.dataTransfer?.setData("text/svl-media", id);
+    if (event.dataTransfer) event.dataTransfer.effectAllowed = "copy";
+  });
+  row.addEventListener("dragend", () => {
+    App.state.dragMedia = null;
+  });
+}
+
+export const texts = (name: string, facts: string, nameTitle?: string): HTMLElement =>
+  h(
+    "div",
+    { class: "mi-texts" },
+    h("div", { class: "mi-name", title: nameTitle, text: name }),
+    h("div", { class: "hint", text: facts }),
+  );

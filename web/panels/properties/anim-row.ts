@@ -1,0 +1,59 @@
+import { App } from "../../core/app";
+import type { SectionPort } from "../../core/defs";
+import { util } from "../../core/util";
+import { Anim } from "../../model/anim-api";
+import type { Control } from "./api";
+
+const { h } = util;
+
+function iconButton(icon: string, title: string, onclick: (event: MouseEvent) => void): HTMLElement {
+  const props = { type: "button", class: "icon-btn", title, "aria-label": title, onclick };
+  return h("button", { ...props, html: App.icon(icon, 14) });
+}
+
+const DIAMOND = '<path d="M12 4l8 8-8 8-8-8z" fill="currentColor"/>';
+App.registerIcon("keyframe", DIAMOND);
+
+/** The row of an animated property, with the property's expression editor below it while that is open. */
+export function animRow(
+  port: SectionPort,
+  container: HTMLElement,
+  prop: string,
+  controls: readonly Control[],
+): HTMLElement {
+  const layer = port.getLayer()!;
+  const { id } = layer;
+  const label = Anim.propLabel(layer, prop);
+  const watch = iconButton("stopwatch", `Bật/tắt keyframe cho "${label}"`, (event) => {
+    if (event.altKey && App.Expr) App.Expr.open(id, prop);
+    else Anim.toggleStopwatch(id, prop);
+  });
+  const key = iconButton("keyframe", "Thêm/xóa keyframe tại đầu phát", () => Anim.toggleKeyHere(id, prop));
+  key.classList.add("key-btn");
+  const elements = controls.map((control) =>
+    control instanceof HTMLElement ? control : port.add(control).el,
+  );
+  const row = h(
+    "div",
+    { class: "prop-row anim-row" },
+    watch,
+    h("span", { class: "prop-label", text: label }),
+    h("div", { class: "prop-ctrl" }, elements),
+    key,
+    App.Expr?.button(id, prop),
+  );
+  container.append(row);
+  if (App.Expr?.isOpen(id, prop)) container.append(App.Expr.editor(id, prop));
+  port.add({
+    refresh() {
+      const shown = port.getLayer();
+      if (!shown) return;
+      const keyed = Anim.hasKeys(shown, prop);
+      watch.classList.toggle("on", keyed);
+      key.classList.toggle("unkeyed", !keyed);
+      key.classList.toggle("on", keyed && !!Anim.keyAt(shown, prop, App.state.time));
+      row.classList.toggle("exprd", !!shown.expr?.[prop]?.on);
+    },
+  });
+  return row;
+}

@@ -1,0 +1,89 @@
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
+import { isTyping } from "../../shell/keyboard/focus";
+import { UI } from "../../ui/api";
+import type { Refreshable } from "./api";
+import { buildCompSummary } from "./comp-view";
+import { buildLayer } from "./layer-view";
+import type { NumState } from "./num-field";
+import { sectionPort } from "./port";
+import "./properties.css";
+
+const isAnimated = (layer: Layer) =>
+  Object.values(layer.keys).some((list) => list.length) || Object.keys(layer.expr ?? {}).length > 0;
+
+function create(body: HTMLElement): void {
+  const root = util.h("div", { class: "props" });
+  const state: NumState = { layerId: null, linked: true, base: null };
+  const controls: Refreshable[] = [];
+  const port = sectionPort(state, controls);
+  let type: string | undefined;
+  let outdated = false;
+
+  const typedIn = () => {
+    const focused = document.activeElement;
+    return isTyping(focused) && root.contains(focused) ? (focused as HTMLElement) : null;
+  };
+
+  const rebuild = () => {
+    // What is being typed still belongs to the layer that was on show.
+    typedIn()?.blur();
+    const layer = App.getSelectedLayer();
+    outdated = false;
+    controls.length = 0;
+    root.replaceChildren();
+    state.layerId = layer?.id ?? null;
+    type = layer?.type;
+    if (layer) buildLayer(root, layer, port, state);
+    else buildCompSummary(root);
+    for (const control of controls) control.refresh();
+  };
+
+  const refresh = () => {
+    if (port.getLayer()?.type !== type) rebuild();
+    else for (const control of controls) control.refresh();
+  };
+
+  body.classList.add("props-panel");
+  body.append(root);
+  root.addEventListener("focusout", () => {
+    if (outdated) queueMicrotask(() => outdated && !typedIn() && rebuild());
+  });
+
+  App.on("selection:changed", rebuild);
+  App.on("comp:changed", () => {
+    if (!state.layerId) rebuild();
+  });
+  App.on("project:changed", ({ restored, reset, structure }) => {
+    // Someone who is typing keeps the field; the panel is built anew when they leave it.
+    outdated ||= !!structure && !!typedIn() && App.getSelectedLayer()?.id === state.layerId;
+    if (restored || reset || (structure && !outdated)) rebuild();
+    else refresh();
+  });
+  App.on("time:changed", () => {
+    const layer = port.getLayer();
+    if (layer && isAnimated(layer)) refresh();
+  });
+  App.on("ui:focus-text", () => {
+    const area = root.querySelector("textarea");
+    if (!area) return;
+    UI.activatePanel("properties");
+    const content = area.closest<HTMLElement>(".psec-body");
+    if (content?.hidden) (content.previousElementSibling as HTMLElement).click();
+    // The press that asked for this takes the focus away once more when it ends.
+    setTimeout(() => {
+      area.focus();
+      area.select();
+    });
+  });
+  rebuild();
+}
+
+App.registerPanel({
+  id: "properties",
+  title: "Thuộc tính (Properties)",
+  dock: "right",
+  order: 10,
+  create,
+});

@@ -1,0 +1,39 @@
+import { App } from "../../core/app";
+import type { SectionPort } from "../../core/defs";
+import { Renderer } from "../../engine/renderer-api";
+import { UI } from "../../ui/api";
+import { animRow } from "./anim-row";
+import type { Refreshable } from "./api";
+import { type NumState, numField } from "./num-field";
+
+/** What the sections of one panel build their controls with; `controls` takes what is to be refreshed. */
+export function sectionPort(state: NumState, controls: Refreshable[]): SectionPort {
+  const port: SectionPort = {
+    UI,
+    field: UI.field,
+
+    add(control) {
+      controls.push(control);
+      return control;
+    },
+
+    getLayer: () => App.getLayer(state.layerId),
+
+    edit(label, key, change) {
+      App.edit(
+        label,
+        () => {
+          const layer = port.getLayer();
+          if (layer) change(layer);
+        },
+        { coalesce: `${state.layerId}:${key}` },
+      );
+      App.emit("project:changed", { source: "prop" });
+      Renderer.request();
+    },
+
+    animRow: (container, prop, elements) => animRow(port, container, prop, elements),
+    numField: (prop, index, options = {}) => numField(state, prop, index, options),
+  };
+  return port;
+}

@@ -1,0 +1,96 @@
+import { App } from "../../core/app";
+import type { SectionPort } from "../../core/defs";
+import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
+import { Anim } from "../../model/anim-api";
+import { UI } from "../../ui/api";
+
+/** The shortest clip, in seconds. */
+const SHORTEST = 0.05;
+
+/** The wanted length on whole frames, as far as the medium reaches. */
+function clipLength(layer: Layer, wanted: number): number {
+  const media = App.layerType(layer)?.mediaDuration?.(layer);
+  const most = media ? (media - layer.srcOffset) / App.clipSpeed(layer) : Number.POSITIVE_INFINITY;
+  const whole = Math.max(util.timeOfFrame(1), util.snapTime(Math.max(SHORTEST, wanted)));
+  return Math.max(SHORTEST, Math.min(whole, most));
+}
+
+function moveTo(layer: Layer, wanted: number): void {
+  const start = util.snapTime(Math.max(0, wanted));
+  Anim.shiftKeys(layer, start - layer.start);
+  layer.start = start;
+}
+
+const fade = (layer: Layer, wanted: number) => util.clamp(util.snapTime(wanted), 0, layer.dur);
+
+interface TimeField {
+  label: string;
+  key: string;
+  /** The name of its undo step. */
+  edit: string;
+  min?: number;
+  step?: number;
+  get(layer: Layer): number;
+  set(layer: Layer, v: number): void;
+}
+
+const FIELDS: TimeField[] = [
+  {
+    label: "Bắt đầu",
+    key: "start",
+    edit: "Dời lớp",
+    min: 0,
+    get: (layer) => layer.start,
+    set: moveTo,
+  },
+  {
+    label: "Kết thúc",
+    key: "end",
+    edit: "Đổi độ dài lớp",
+    get: (layer) => layer.start + layer.dur,
+    set: (layer, v) => void (layer.dur = clipLength(layer, v - layer.start)),
+  },
+  {
+    label: "Thời lượng",
+    key: "dur",
+    edit: "Đổi độ dài lớp",
+    get: (layer) => layer.dur,
+    set: (layer, v) => void (layer.dur = clipLength(layer, v)),
+  },
+  {
+    label: "Mờ dần vào",
+    key: "fadeIn",
+    edit: "Fade in",
+    min: 0,
+    step: 0.1,
+    get: (layer) => layer.fadeIn,
+    set: (layer, v) => void (layer.fadeIn = fade(layer, v)),
+  },
+  {
+    label: "Mờ dần ra",
+    key: "fadeOut",
+    edit: "Fade out",
+    min: 0,
+    step: 0.1,
+    get: (layer) => layer.fadeOut,
+    set: (layer, v) => void (layer.fadeOut = fade(layer, v)),
+  },
+];
+
+export function buildTiming(body: HTMLElement, port: SectionPort): void {
+  for (const { label, key, edit, min, step = 0.05, get, set } of FIELDS) {
+    const field = UI.field.number({
+      min,
+      step,
+      decimals: 2,
+      suffix: " s",
+      get() {
+        const layer = port.getLayer();
+        return layer && get(layer);
+      },
+      set: (v: number) => port.edit(edit, key, (layer) => set(layer, v)),
+    });
+    body.append(UI.row(label, port.add(field).el));
+  }
+}
