@@ -9,7 +9,7 @@ const HEAD_WIDTH = 486;
 export function headW(tl: Timeline): number {
   const shown = tl.corner.offsetWidth;
   if (shown) return shown;
-  return Number.parseFloat(getComputedStyle(tl.body).getPropertyValue("--tl-head-w")) || HEAD_WIDTH;
+  return Number.parseFloat(getComputedStyle(tl.scroll).getPropertyValue("--tl-head-w")) || HEAD_WIDTH;
 }
 
 /** The visible width of the tracks. */
