@@ -181,14 +181,6 @@ export interface LayerMenuApi {
   build(): PopupMenuItem[];
 }
 
-/** What waits for single frames, such as an export, and for how long. */
-export interface FrameStepApi {
-  /** Time limits in milliseconds. */
-  TIMEOUT: { frameAt: number };
-  /** Settles like `work`, or fails when the limit passes or the signal fires first. */
-  guard<T>(work: Promise<T>, limit: number, what?: string, signal?: AbortSignal | null): Promise<T>;
-}
-
 /** The mode for fingers and pens on small devices. */
 export interface TouchApi {
   on: boolean;
@@ -198,7 +190,6 @@ export interface TouchApi {
 
 declare module "./app" {
   interface Namespaces {
-    FrameStep?: FrameStepApi;
     Touch?: TouchApi;
     Ripple?: RippleApi;
     KeySel?: KeySelApi;
@@ -216,7 +207,5 @@ declare module "./app" {
     Support?: SupportApi;
     Masks?: MasksApi;
     DistortWarp?: DistortWarpApi;
-    /** Completes when the picture has loaded or failed, or when the time limit in milliseconds passes. */
-    imgReady?(picture: HTMLImageElement | null | undefined, limit?: number): Promise<unknown>;
   }
 }

@@ -1,0 +1,98 @@
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import type { FrameSource } from "../../engine/decode-api";
+
+/** A decoder of a medium, lent to one clip at a time. */
+export interface PooledDecoder {
+  /** The preparation that has borrowed it; 0 while it is free. */
+  busy: number;
+  /** Absent while it opens and after a failure. */
+  src: FrameSource | null;
+  /** Never lent again. */
+  dropped: boolean;
+  p: Promise<FrameSource | null>;
+}
+
+export interface DecoderPool {
+  /** By media key: clips cut from one file share its decoders. */
+  pool: Map<string, PooledDecoder[]>;
+  /** Ids of layers that go on with their media element. */
+  noWc: Set<string>;
+  /** Media keys of files that only a media element can play. */
+  refused: Set<string>;
+}
+
+export interface DecodeStats {
+  /** Frames from decoders, and frames reached by seeking a media element. */
+  dec: number;
+  seek: number;
+  /** Whether the first decoder asked for hardware. */
+  hw: boolean | null;
+  opens?: number;
+  reuse?: number;
+  resets?: number;
+}
+
+export interface PrepareOptions {
+  signal?: AbortSignal | null;
+  onStep?(text: string): void;
+  /** Brings every clip to its place through its media element. */
+  forceSeek?: boolean;
+}
+
+/** Errors of `guard`. */
+export interface GuardError extends Error {
+  timeout?: true;
+  aborted?: true;
+}
+
+export type StepTimeouts = Record<
+  "decode" | "render" | "probe" | "frame" | "frameAt" | "decodeOpen" | "img",
+  number
+>;
+
+/**
+ * Brings every source to exactly the picture of the frame at the playhead. The sound of exports adds its own
+ * members.
+ */
+export interface FrameStepApi {
+  /** Time limits in milliseconds. */
+  TIMEOUT: StepTimeouts;
+  dec: DecoderPool | null;
+  decStats: DecodeStats;
+  /** The last step reported, for the texts of progress and failures. */
+  stepText: string;
+  /** Settles like `work`, or fails when the limit passes or the signal fires first. The work itself goes on. */
+  guard<T>(work: Promise<T>, limit?: number, what?: string, signal?: AbortSignal | null): Promise<T>;
+  /** True once the element shows the picture of that file time. */
+  seekEl(element: HTMLMediaElement | null | undefined, fileTime: number, limit?: number): Promise<boolean>;
+  /** Waits once for pictures, drawings and fonts. Never fails. */
+  prepareAll(): Promise<void>;
+  /** Completes with the number of clips whose picture is not certain. */
+  prepareFrame(options?: PrepareOptions): Promise<number>;
+  openDecoders(): void;
+  closeDecoders(): void;
+  dropDecoder(layerId: string, source: FrameSource): void;
+  _decMediaKey(layer: Layer): string;
+  _borrowDecoder(
+    layer: Layer,
+    mediaTime: number,
+    who: string,
+    signal?: AbortSignal | null,
+  ): Promise<FrameSource | null>;
+  _releaseDecoders(): void;
+  _tallyResets(): number;
+  /** Finds out which videos have sound, so that silent ones no longer count. Never fails. */
+  probeAudioTracks(signal?: AbortSignal | null): Promise<void>;
+}
+
+declare module "../../core/app" {
+  interface Namespaces {
+    FrameStep: FrameStepApi;
+    /** Completes when the picture has loaded or failed, or when the time limit in milliseconds passes. */
+    imgReady(picture: HTMLImageElement | null | undefined, limit?: number): Promise<void>;
+  }
+}
+
+export const FrameStep = {} as FrameStepApi;
+App.FrameStep = FrameStep;
