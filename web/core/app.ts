@@ -126,7 +126,10 @@ const kernel: Kernel = {
   },
 
   getSelectedLayers(): Layer[] {
-    return state.selection.map((id) => App.getLayer(id)).filter((layer) => layer !== null);
+    const selected = new Set(state.selection);
+    const found = new Map<string, Layer>();
+    for (const layer of App.project.layers) if (selected.has(layer.id)) found.set(layer.id, layer);
+    return state.selection.map((id) => found.get(id)).filter((layer) => layer !== undefined);
   },
 
   getSelectedLayer(): Layer | null {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { App } from "../../core/app";
 import { clip } from "../../model/test-kit";
-import { keySnapTargets, nearest, snapTargets } from "./snap";
+import { keySnapTimes, snapper, snapTargets } from "./snap";
 
 const key = (id: string, t: number) => ({ id, t, v: 0 });
 
@@ -21,7 +21,7 @@ test("targets stand on frames, and dragged clips and their keys are none", () =>
     { t: 6, k: "clip" },
     { t: 5.5, k: "key" },
   ]);
-  expect(keySnapTargets(new Set(["k1"])).map(({ t }) => t)).toEqual([3, 0, 20, 5.5, 1, 3, 5, 6]);
+  expect(keySnapTimes(new Set(["k1"]))).toEqual([3, 0, 20, 5.5, 1, 5, 6]);
 });
 
 test.each([
@@ -30,6 +30,6 @@ test.each([
   ["one target between two edges: the earlier edge", [5.55, 5.45], { delta: -0.05, t: 5.5 }],
   ["as far as the reach is too far", [2.875], null],
 ])("%s", (_, edges, hit) => {
-  const found = nearest(snapTargets(["a"]), edges, 0.125);
+  const found = snapper(["a"])(edges, 64);
   expect(found && { delta: Math.round(found.delta * 1e6) / 1e6, t: found.t }).toEqual(hit);
 });

@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import type { Keyframe, Layer } from "../../core/records";
+import type { Layer } from "../../core/records";
 import type { SnapTarget } from "./api";
 
 export interface SnapHit {
@@ -13,61 +13,78 @@ export interface SnapHit {
 export const EDGE_REACH = 8;
 export const KEY_REACH = 7;
 
-const allKeys = (layer: Layer): Keyframe[] => Object.values(layer.keys).flat();
+type Visit = (t: number, kind: SnapTarget["k"]) => void;
 
-function target(k: SnapTarget["k"], t: number): SnapTarget {
-  return { t: App.util.snapTime(t), k };
+function visitEdges({ start, dur }: Layer, visit: Visit): void {
+  visit(start, "clip");
+  visit(start + dur, "clip");
 }
 
-const playhead = () => target("playhead", App.state.time);
+function visitKeys(layer: Layer, visit: Visit, dragged?: ReadonlySet<string>): void {
+  for (const list of Object.values(layer.keys)) {
+    for (const key of list) if (!dragged?.has(key.id)) visit(key.t, "key");
+  }
+}
 
-const frame = () => [playhead(), target("comp", 0), target("comp", App.project.comp.duration)];
-
-const edges = (layer: Layer) => [target("clip", layer.start), target("clip", layer.start + layer.dur)];
-
-const keys = (layer: Layer, dragged?: ReadonlySet<string>) =>
-  allKeys(layer).flatMap((key) => (dragged?.has(key.id) ? [] : [target("key", key.t)]));
-
-/** Where clips snap to, in the order that decides between equally near ones. */
-export function snapTargets(excludedIds: readonly string[] = []): SnapTarget[] {
+/** What clips snap to, in the order that decides between equally near targets; the playhead is the very first. */
+function visitTargets(excludedIds: readonly string[], visit: Visit): void {
   const excluded = new Set(excludedIds);
-  const others = App.project.layers.filter((layer) => !excluded.has(layer.id));
-  return [...frame(), ...others.flatMap((layer) => [...edges(layer), ...keys(layer)])];
+  visit(0, "comp");
+  visit(App.project.comp.duration, "comp");
+  for (const layer of App.project.layers) {
+    if (excluded.has(layer.id)) continue;
+    visitEdges(layer, visit);
+    visitKeys(layer, visit);
+  }
+}
+
+const playhead = (): number => App.util.snapTime(App.state.time);
+
+export function snapTargets(excludedIds: readonly string[] = []): SnapTarget[] {
+  const targets: SnapTarget[] = [{ t: playhead(), k: "playhead" }];
+  visitTargets(excludedIds, (t, k) => targets.push({ t: App.util.snapTime(t), k }));
+  return targets;
+}
+
+/** The frames that are visited, each once: thousands of keyframes share few of them. */
+function framesOf(walk: (visit: Visit) => void): number[] {
+  const fps = App.util.fpsOf();
+  const frames = new Set<number>();
+  walk((t) => frames.add(App.util.frameOf(t, fps)));
+  return Array.from(frames, (frame) => App.util.timeOfFrame(frame, fps));
 }
 
 /** Where dragged keyframes snap to: the keys that stay come before all clip edges. */
-export function keySnapTargets(dragged: ReadonlySet<string>): SnapTarget[] {
-  const { layers } = App.project;
-  return [...frame(), ...layers.flatMap((layer) => keys(layer, dragged)), ...layers.flatMap(edges)];
+export function keySnapTimes(dragged: ReadonlySet<string>): number[] {
+  const { layers, comp } = App.project;
+  return framesOf((visit) => {
+    for (const t of [App.state.time, 0, comp.duration]) visit(t, "comp");
+    for (const layer of layers) visitKeys(layer, visit, dragged);
+    for (const layer of layers) visitEdges(layer, visit);
+  });
 }
 
 /** The pair of target and edge that lie closest together, nearer than `reach` seconds. */
-export function nearest(
-  targets: readonly SnapTarget[],
-  times: readonly number[],
-  reach: number,
-): SnapHit | null {
+export function nearest(targets: readonly number[], edges: readonly number[], reach: number): SnapHit | null {
   let best = reach;
   let hit: SnapHit | null = null;
-  for (const { t } of targets) {
-    for (const time of times) {
-      const distance = Math.abs(t - time);
+  for (const t of targets) {
+    for (const edge of edges) {
+      const distance = Math.abs(t - edge);
       if (distance >= best) continue;
       best = distance;
-      hit = { delta: t - time, t };
+      hit = { delta: t - edge, t };
     }
   }
   return hit;
 }
 
 /**
- * Snapping for the length of one drag: other clips stand still meanwhile, so their targets are collected
- * once. Only the playhead may run on.
+ * Snaps clip edges for the length of one drag: other clips stand still meanwhile, so their targets are
+ * collected once. Only the playhead may run on.
  */
-export function snapper(excludedIds: readonly string[]) {
-  const targets = snapTargets(excludedIds);
-  return (times: readonly number[], pps: number): SnapHit | null => {
-    targets[0] = playhead();
-    return nearest(targets, times, EDGE_REACH / pps);
-  };
+export function snapper(excludedIds: readonly string[] = []) {
+  const others = framesOf((visit) => visitTargets(excludedIds, visit));
+  return (edges: readonly number[], pps: number): SnapHit | null =>
+    nearest([playhead(), ...others], edges, EDGE_REACH / pps);
 }

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import { Tracks } from "../../../model/tracks-api";
 import type { DropItem, MediaDropTarget, TimelineView } from "../api";
 import { type RowBox, rowAt, rowBoxes } from "../gestures/rows-at";
-import { EDGE_REACH, nearest, snapTargets } from "../snap";
+import { snapper } from "../snap";
 
 export const BOTTOM = "__bottom";
 
@@ -49,7 +49,7 @@ export function mediaDropTarget(
 ): MediaDropTarget {
   const wanted = Math.max(0, App.util.snapTime(tl.api.xToTime(clientX)));
   const length = lengthOf(item);
-  const hit = nearest(snapTargets(), length ? [wanted, wanted + length] : [wanted], EDGE_REACH / tl.pps);
+  const hit = snapper()(length ? [wanted, wanted + length] : [wanted], tl.pps);
   const t = Math.max(0, frameBefore(wanted + (hit?.delta ?? 0)));
   const rows = rowBoxes(tl.api.rowEls());
   const place = rows.length

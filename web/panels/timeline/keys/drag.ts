@@ -4,7 +4,7 @@ import { Anim } from "../../../model/anim-api";
 import type { TimelineView } from "../api";
 import { type DragPlan, dragEdit } from "../gestures/drag-edit";
 import { pointerTime } from "../gestures/pointer";
-import { KEY_REACH, keySnapTargets, nearest } from "../snap";
+import { KEY_REACH, keySnapTimes, nearest } from "../snap";
 import { type HeldKey, mergeKeys, pivotFor, retimed } from "./retime";
 
 /** Horizontal pixels. */
@@ -33,7 +33,7 @@ function planFor(
 ): DragPlan {
   const times = held.map(({ t }) => t);
   const pivot = scale ? pivotFor(times, grabbed.t) : null;
-  const targets = keySnapTargets(new Set(held.map(({ key }) => key.id)));
+  const targets = keySnapTimes(new Set(held.map(({ key }) => key.id)));
   const since = pointerTime(tl, press);
   const lists = [...new Map(held.map((one) => [one.list, one])).values()];
 
