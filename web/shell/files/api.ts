@@ -37,7 +37,7 @@ export interface SaveTargetApi {
    * null: there is no dialog, go on and download.
    */
   pick(fileName: string, ext?: string): Promise<SaveTargetChoice | "cancel" | null>;
-  /** Writes in chunks; until the last one is on the disk, and after any failure, the old file is whole. */
+  /** Writes chunk by chunk; until the last one is on the disk, and after any failure, the old file is whole. */
   nativeWrite(path: string, blob: Blob, onProgress?: (fraction: number) => void): Promise<void>;
   write(target: SaveTargetChoice, blob: Blob): Promise<void>;
 }

@@ -2,14 +2,23 @@ import { SaveTarget, type SaveTargetApi } from "./api";
 
 const CHUNK = 16 * 1_048_576;
 
+/** The host reads the range itself, which is faster than passing its bytes through the page. */
+async function send(path: string, chunk: Blob, options: { append: boolean; last: boolean }): Promise<void> {
+  try {
+    await globalThis.svlNative!.writeFile(path, chunk, options);
+  } catch (error) {
+    // When it was the source that failed, reading it here tells why.
+    await chunk.slice(0, 1).arrayBuffer();
+    throw error;
+  }
+}
+
 export const writing = {
   async nativeWrite(path, blob, onProgress) {
     let written = 0;
     do {
       const end = Math.min(written + CHUNK, blob.size);
-      const bytes = new Uint8Array(await blob.slice(written, end).arrayBuffer());
-      const options = { append: written > 0, last: end === blob.size };
-      await globalThis.svlNative!.writeFile(path, bytes, options);
+      await send(path, blob.slice(written, end), { append: written > 0, last: end === blob.size });
       written = end;
       onProgress?.(blob.size ? written / blob.size : 1);
     } while (written < blob.size);

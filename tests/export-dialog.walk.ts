@@ -1,0 +1,162 @@
+import { readFile } from "node:fs/promises";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { Driver, media } from "./driver";
+
+/** What the exporter and the pickers of this walk leave in the page. */
+interface Left {
+  App: Window["App"];
+  exports: { options: Record<string, unknown>; signal: AbortSignal | null }[];
+  finish(text: string): void;
+  answer(name: string): void;
+  pickerCalls: { suggestedName?: string; startIn?: string | { name: string } }[];
+}
+
+let app: Driver;
+const start = () => app.click("text=Bắt đầu xuất");
+const running = () => app.page.getByText("Khung hình 2/5").waitFor();
+const close = () => app.click(".dlg-foot .btn:not(.primary)");
+const status = () => app.text(".export-status");
+const dialogs = () => app.page.locator(".dlg").count();
+const state = () =>
+  app.eval(() => {
+    const { App, exports } = window as unknown as Left;
+    return {
+      runs: exports.length,
+      on: App.state.exportingUI ?? false,
+      stopped: exports.at(-1)?.signal?.aborted,
+    };
+  });
+const finish = (text: string) => app.eval((given) => (window as unknown as Left).finish(given), text);
+const saved = (name: string) =>
+  app.eval(async (given) => {
+    const folder = await navigator.storage.getDirectory();
+    return (await (await folder.getFileHandle(given)).getFile()).text();
+  }, name);
+
+beforeAll(async () => {
+  app = await Driver.open({ roundTrip: false });
+});
+afterAll(() => app.close());
+
+beforeEach(async () => {
+  await app.load();
+  await app.eval(() => {
+    const page = window as unknown as Left;
+    page.exports = [];
+    page.App.registerExporter({
+      id: "video",
+      label: "Bản thử",
+      order: 1,
+      ext: "txt",
+      options: [
+        { key: "quality", label: "Chất lượng", type: "select", options: ["high", "low"], default: "high" },
+      ],
+      run({ options, signal, onProgress }) {
+        page.exports.push({ options, signal });
+        onProgress(0.404, "Khung hình 2/5");
+        return new Promise((resolve) => {
+          page.finish = (text) =>
+            resolve({ blob: new Blob([text]), filename: "kết quả.txt", info: "5 khung." });
+          signal?.addEventListener("abort", () => resolve({ cancelled: true }));
+        });
+      },
+    });
+  });
+  await app.keys("Control+M");
+});
+
+test("asks for the place inside the click, shows the progress and survives Esc, × and a press beside it", async () => {
+  await app.page.locator(".dlg select").nth(1).selectOption("low");
+  await start();
+  await running();
+  expect(await app.page.locator(".svl-bar-in").getAttribute("style")).toContain("40%");
+  await app.keys("Escape");
+  await app.click(".dlg-x");
+  await app.click({ x: 5, y: 300 });
+  expect([await dialogs(), await state()]).toEqual([1, { runs: 1, on: true, stopped: false }]);
+  await finish("phim");
+  await app.page.getByText("Xong!").waitFor();
+  expect(await status()).toBe('Xong! Đã lưu vào tệp "Bố cục 1.txt". 5 khung.');
+  expect(await saved("Bố cục 1.txt")).toBe("phim");
+  expect(await app.eval(() => (window as unknown as Left).exports[0].options)).toEqual({ quality: "low" });
+  expect((await state()).on).toBe(false);
+
+  await start();
+  await running();
+  await finish("lần hai");
+  const folders = await app.eval(() =>
+    (window as unknown as Left).pickerCalls.map(({ startIn }) =>
+      typeof startIn === "object" ? startIn.name : startIn,
+    ),
+  );
+  expect(folders).toEqual(["documents", "Bố cục 1.txt"]);
+});
+
+test("the button that closed the dialog stops a running export, and no file follows", async () => {
+  await start();
+  await running();
+  expect(await app.text(".dlg-foot .btn:not(.primary)")).toBe("Hủy xuất");
+  await close();
+  expect([await dialogs(), await state()]).toEqual([0, { runs: 1, on: false, stopped: true }]);
+});
+
+test("a place chosen after the dialog was closed, or none at all, starts nothing", async () => {
+  await app.eval(() => {
+    const page = window as unknown as Left;
+    Object.assign(window, {
+      showSaveFilePicker: () =>
+        new Promise((resolve, reject) => {
+          page.answer = async (name) => {
+            if (!name) return reject(new DOMException("", "AbortError"));
+            resolve(await (await navigator.storage.getDirectory()).getFileHandle(name, { create: true }));
+          };
+        }),
+    });
+  });
+  const answer = (name: string) => app.eval((given) => (window as unknown as Left).answer(given), name);
+  await start();
+  await answer("");
+  await app.page.getByText("Đã hủy chọn nơi lưu — chưa xuất.").waitFor();
+  await start();
+  await app.keys("Escape");
+  expect(await dialogs()).toBe(0);
+  await answer("muộn.txt");
+  expect(await state()).toEqual({ runs: 0, on: false });
+});
+
+test("a file that cannot be written is downloaded, and the dialog says so", async () => {
+  await app.eval(() => {
+    const createWritable = () => Promise.reject(new Error("đĩa đầy"));
+    const handle = { kind: "file", name: "phim.txt", createWritable };
+    Object.assign(window, { showSaveFilePicker: async () => handle });
+  });
+  await start();
+  await running();
+  const downloading = app.page.waitForEvent("download");
+  await finish("phim");
+  const download = await downloading;
+  expect(download.suggestedFilename()).toBe("kết quả.txt");
+  expect(await readFile(await download.path(), "utf8")).toBe("phim");
+  await app.page.getByText("Xong!").waitFor();
+  expect(await status()).toBe(
+    "Xong! Tệp đã được tải xuống. (Không ghi được vào nơi đã chọn: đĩa đầy) 5 khung.",
+  );
+});
+
+test("without the wish to be asked it downloads, also after a restart", async () => {
+  await app.click(".export-ask input");
+  await app.load();
+  expect(await app.eval(() => window.App.SaveTarget.enabled())).toBe(false);
+  await app.eval(() => window.App.SaveTarget.setAsk(true));
+});
+
+test("where the browser has no picker, the same file can be chosen twice in a row", async () => {
+  await app.keys("Escape");
+  await app.eval(() => Object.assign(window, { showOpenFilePicker: undefined }));
+  for (const count of [1, 2]) {
+    const choosing = app.page.waitForEvent("filechooser");
+    await app.keys("Control+I");
+    await (await choosing).setFiles(media("picture.png"));
+    await app.page.waitForFunction((wanted) => window.App.Media.list().length === wanted, count);
+  }
+});

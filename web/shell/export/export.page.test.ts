@@ -1,0 +1,155 @@
+import "../../model";
+import "../../ui";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { App } from "../../core/app";
+import type { ExportContext, ExportResult } from "../../core/defs";
+import { util } from "../../core/util";
+import { defaultComp } from "../../model/comp";
+import { UI } from "../../ui/api";
+import "../files";
+import { SaveTarget, type SaveTargetChoice } from "../files/api";
+import ".";
+
+const blob = new Blob(["phim"]);
+const target: SaveTargetChoice = { native: true, path: "/x/clip.mp4", name: "clip.mp4", ext: "mp4" };
+const run = vi.fn<(context: ExportContext) => ExportResult | Promise<ExportResult>>();
+const download = vi.fn<typeof util.download>();
+const write = vi.fn<typeof SaveTarget.write>();
+const toast = vi.fn();
+
+App.registerExporter({
+  id: "video",
+  label: "Video",
+  order: 2,
+  ext: "mp4",
+  options: [
+    { key: "quality", label: "Chất lượng", default: "high" },
+    { key: "rate", label: "Tốc độ", default: 0 },
+    { type: "button", label: "Không có giá trị" },
+  ],
+  run,
+});
+App.registerExporter({ id: "png", label: "Ảnh", order: 1, extFor: () => "PNG", run });
+
+beforeEach(() => {
+  App.project.replace([{ comp: { ...defaultComp(), id: "C1", name: "Bố cục 1" }, layers: [] }], "C1");
+  run.mockReset().mockReturnValue({ blob });
+  download.mockReset().mockImplementation(async (_blob, name) => ({ via: "download", name }));
+  write.mockReset().mockResolvedValue();
+  util.download = download;
+  SaveTarget.write = write;
+  UI.toast = toast.mockClear();
+  SaveTarget.enabled = () => true;
+  SaveTarget.pick = async () => target;
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+});
+afterEach(() => {
+  for (const dialog of document.querySelectorAll<HTMLElement>(".dlg-x")) dialog.click();
+  vi.restoreAllMocks();
+});
+
+describe("running an exporter", () => {
+  test("fills the options with their defaults", async () => {
+    await App.runExporter("video", { rate: 5 });
+    expect(run.mock.calls[0][0]).toMatchObject({ options: { quality: "high", rate: 5 }, signal: null });
+    expect(run.mock.calls[0][0].comp).toBe(App.project.comp);
+    await expect(App.runExporter("khác")).rejects.toThrow("Không có exporter khác");
+  });
+
+  test.each([
+    [undefined, undefined, "Bố cục 1.mp4"],
+    ["a.MOV", "  ", "a.MOV"],
+    ["Bố cục 1.mp4", " Tết / 2025 ", "Tết _ 2025.mp4"],
+    ["gói", "tên", "tên"],
+  ])("a file made as %j and called %j by the user is downloaded as %j", async (filename, fileName, name) => {
+    run.mockReturnValue({ blob, filename });
+    await App.runExporter("video", {}, { fileName });
+    expect(download).toHaveBeenCalledWith(blob, name);
+  });
+
+  test("says when the chosen file got another kind of content than its name tells", async () => {
+    run.mockReturnValue({ blob, filename: "a.mov", info: "Xong 5 khung." });
+    expect(await App.runExporter("video", {}, { target })).toMatchObject({
+      savedTo: "clip.mp4",
+      info: "Xong 5 khung. (Lưu ý: tệp thật là .mov)",
+    });
+    run.mockReturnValue({ blob, filename: "a.MP4" });
+    expect((await App.runExporter("video", {}, { target })).info).toBeFalsy();
+    expect(download).not.toHaveBeenCalled();
+  });
+
+  test("a file that nobody took does not count as saved, nor does one of a stopped export", async () => {
+    download.mockResolvedValue(null);
+    expect((await App.runExporter("video")).cancelled).toBe(true);
+    const stop = new AbortController();
+    stop.abort();
+    expect((await App.runExporter("video", {}, { target, signal: stop.signal })).cancelled).toBe(true);
+    expect(write).not.toHaveBeenCalled();
+  });
+});
+
+test("the quick export asks for the place and tells every outcome", async () => {
+  const pick = vi.spyOn(SaveTarget, "pick");
+  await App.quickExport("png");
+  expect(pick).toHaveBeenCalledWith("Bố cục 1.PNG", "PNG");
+  write.mockRejectedValue(new Error("đĩa đầy"));
+  await App.quickExport("png");
+  run.mockImplementation(() => {
+    throw new Error("hết bộ nhớ");
+  });
+  expect(await App.quickExport("png")).toBeNull();
+  pick.mockResolvedValue("cancel");
+  expect([await App.quickExport("png"), await App.quickExport("khác")]).toEqual([null, null]);
+  expect(toast.mock.calls).toEqual([
+    ['Đã lưu "clip.mp4"', "ok"],
+    ["Xong! Tệp đã được tải xuống. (Không ghi được vào nơi đã chọn: đĩa đầy)", "warn"],
+    ["Lỗi xuất: hết bộ nhớ", "error"],
+  ]);
+});
+
+describe("the dialog", () => {
+  const status = (dialog: { body: HTMLElement }) => dialog.body.querySelector(".export-status")!;
+  const start = (dialog: { el: HTMLElement }) =>
+    dialog.el.querySelector<HTMLButtonElement>(".btn.primary")!.click();
+
+  test("forgets edited options when another exporter is chosen", async () => {
+    const dialog = UI.exportDialog("video");
+    const choose = (id: string) => {
+      const list = dialog.body.querySelector("select")!;
+      list.value = id;
+      list.dispatchEvent(new Event("change"));
+    };
+    const quality = () => dialog.body.querySelector<HTMLInputElement>('input[type="text"]')!;
+    quality().value = "low";
+    quality().dispatchEvent(new Event("input"));
+    choose("png");
+    choose("video");
+    expect(quality().value).toBe("high");
+    start(dialog);
+    await vi.waitFor(() => expect(run).toHaveBeenCalled());
+    expect(run.mock.calls[0][0].options).toEqual({ quality: "high", rate: 0 });
+  });
+
+  test.each([
+    [{ info: "Đã ghi vào thư mục." }, "Xong! Đã ghi vào thư mục.", false],
+    [{ cancelled: true }, "Đã hủy.", false],
+    [new Error("hết bộ nhớ"), "Lỗi: hết bộ nhớ", true],
+  ])("tells the outcome %j as %j and is ready again", async (result, text, error) => {
+    const ask = vi.spyOn(Notification, "requestPermission").mockResolvedValue("denied");
+    run.mockImplementation(async () => {
+      expect(App.state.exportingUI).toBe(true);
+      if (result instanceof Error) throw result;
+      return result;
+    });
+    const dialog = UI.exportDialog("không có");
+    start(dialog);
+    await vi.waitFor(() => expect(status(dialog).textContent).toBe(text));
+    expect(status(dialog).classList.contains("error")).toBe(error);
+    expect([App.state.exportingUI, dialog.el.querySelector(".dlg-foot")!.textContent]).toEqual([
+      false,
+      "ĐóngBắt đầu xuất",
+    ]);
+    expect(ask).not.toHaveBeenCalled();
+  });
+});
