@@ -22,10 +22,14 @@ function reveal(tl: Timeline, el: HTMLElement): void {
 /** Puts a text box in the place of `shown`, which comes back when the writing ends. */
 function editInline(tl: Timeline, shown: HTMLElement, cls: string, commit: (text: string) => void): void {
   const box = util.h("input", { class: `f-input ${cls}`, type: "text", value: shown.textContent });
+  // In an element that can be dragged the mouse would not select text.
+  const dragged = shown.closest<HTMLElement>(".tl-head");
+  if (dragged) dragged.draggable = false;
   let done = false;
   const finish = (ok: boolean) => {
     if (done) return;
     done = true;
+    if (dragged) dragged.draggable = true;
     const text = box.value.trim();
     if (ok && text) commit(text);
     if (box.isConnected) box.replaceWith(shown);
