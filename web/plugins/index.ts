@@ -1,3 +1,4 @@
 /** The features, in load order. One line each. */
 import "./layer-menu";
 import "./composition";
+import "./clip-attributes";
