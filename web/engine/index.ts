@@ -3,4 +3,5 @@ import "./renderer";
 import "./zip";
 import "./mp4-probe";
 import "./media";
+import "./decode";
 import "./playback";

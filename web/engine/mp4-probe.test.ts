@@ -2,20 +2,9 @@ import { readFileSync } from "node:fs";
 import { describe, expect, it } from "vitest";
 import "./mp4-probe";
 import { Mp4Info } from "./mp4-api";
-
-type Bytes = Uint8Array<ArrayBuffer>;
+import { ascii, type Bytes, box, join, longBox, u32 } from "./mp4-test-kit";
 
 const file = (name: string): Bytes => new Uint8Array(readFileSync(`tests/media/${name}`));
-const ascii = (text: string) => [...text].map((c) => c.charCodeAt(0));
-const u32 = (n: number) => [n >>> 24, (n >>> 16) & 255, (n >>> 8) & 255, n & 255];
-
-const join = (...parts: (Bytes | number[])[]): Bytes => new Uint8Array(parts.flatMap((part) => [...part]));
-const box = (type: string, ...body: (Bytes | number[])[]): Bytes => {
-  const content = join(...body);
-  return join(u32(content.length + 8), ascii(type), content);
-};
-const longBox = (type: string, body: Bytes): Bytes =>
-  join(u32(1), ascii(type), u32(0), u32(body.length + 16), body);
 
 /** The top-level boxes of a real file, by type. */
 function parts(bytes: Bytes): Record<string, Bytes> {

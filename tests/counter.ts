@@ -1,0 +1,11 @@
+/** The number of a picture of `media/counter.mp4`, written into it as sixteen black and white stripes. */
+export function numberIn(picture: CanvasImageSource): number {
+  const canvas = new OffscreenCanvas(16, 1);
+  const ctx = canvas.getContext("2d", { willReadFrequently: true })!;
+  ctx.imageSmoothingEnabled = false;
+  ctx.drawImage(picture, 0, 0, 16, 1);
+  const { data } = ctx.getImageData(0, 0, 16, 1);
+  let number = 0;
+  for (let bit = 0; bit < 16; bit++) number = number * 2 + (data[bit * 4] > 127 ? 1 : 0);
+  return number;
+}
