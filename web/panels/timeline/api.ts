@@ -240,13 +240,14 @@ export type DragMode = "move" | "trimIn" | "trimOut" | "fadeIn" | "fadeOut";
 /** What a press on rows and ruler starts; filled by the gestures. */
 export interface GesturesApi {
   snapTargets(tl: TimelineView, excludedIds: readonly string[]): SnapTarget[];
-  /** `isolateId`: the clip that alone stays selected when the pointer does not move. */
+  /** When the pointer does not move, `isolateId` alone stays selected, and `click` is called. */
   startBarDrag(
     tl: TimelineView,
     press: PointerEvent,
     layerId: string,
     mode: DragMode,
     isolateId: string | null,
+    click?: () => void,
   ): void;
   /** On the empty part of a layer row's track. */
   startMarquee(tl: TimelineView, press: PointerEvent): void;

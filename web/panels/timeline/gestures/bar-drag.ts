@@ -34,7 +34,7 @@ function planFor(
   return group.length > 1 ? trimClips(tl, press, layer, group, side) : trimClip(tl, press, layer, side);
 }
 
-Gestures.startBarDrag = (tl, press, layerId, mode, isolateId) => {
+Gestures.startBarDrag = (tl, press, layerId, mode, isolateId, click) => {
   const layer = App.getLayer(layerId);
   if (!layer) return;
   const group = groupOf(layer, mode);
@@ -43,9 +43,11 @@ Gestures.startBarDrag = (tl, press, layerId, mode, isolateId) => {
     begins: (dx, dy) => Math.abs(dx) >= BEGINS || (!levelOnly && Math.abs(dy) >= BEGINS),
     plan: () => planFor(tl, press, mode, layer, group),
     click() {
-      if (!isolateId) return;
-      tl.anchor = isolateId;
-      App.setSelection([isolateId]);
+      if (isolateId) {
+        tl.anchor = isolateId;
+        App.setSelection([isolateId]);
+      }
+      click?.();
     },
   });
 };

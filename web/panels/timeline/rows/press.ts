@@ -86,30 +86,26 @@ function pressHead(tl: Timeline, event: PointerEvent, row: Row): void {
   }
 }
 
-/** A second press on a bar opens a nested composition, renames by the label, or goes to the clip's start. */
-function barDoublePress(tl: Timeline, event: PointerEvent, clip: Layer): boolean {
+/**
+ * What a second press on a bar does when it moves nothing: opens a nested composition, renames by the label,
+ * or goes to the clip's start.
+ */
+function secondPress(tl: Timeline, event: PointerEvent, clip: Layer): (() => void) | undefined {
   const target = event.target as Element;
-  const onLabel = target.matches(".tl-bar-label");
-  if (event.shiftKey || target.matches(".tl-h, .tl-fade")) return false;
-  const double = (key: string) => util.isDouble(key + clip.id, event.clientX, event.clientY);
-  if (clip.type === "comp") {
-    if (!double("bar")) return false;
-    enter(clip);
-  } else if (onLabel && !event.ctrlKey) {
-    if (!double("barname")) return false;
-    event.preventDefault();
-    if (!isSelected(clip.id)) tl.select(clip.id, "plain");
-    setTimeout(() => tl.api.renameClip(clip.id), RENAME_DELAY);
-  } else {
-    if (!target.matches(".tl-bar") || !double("bar")) return false;
-    Engine.seek(clip.start);
+  if (event.shiftKey || target.matches(".tl-h, .tl-fade")) return undefined;
+  const twice = (key: string) => util.isDouble(key + clip.id, event.clientX, event.clientY);
+  if (clip.type === "comp") return twice("bar") ? () => enter(clip) : undefined;
+  if (target.matches(".tl-bar-label") && !event.ctrlKey) {
+    const rename = () => void setTimeout(() => tl.api.renameClip(clip.id), RENAME_DELAY);
+    return twice("barname") ? rename : undefined;
   }
-  return true;
+  return target.matches(".tl-bar") && twice("bar") ? () => Engine.seek(clip.start) : undefined;
 }
 
 function pressBar(tl: Timeline, event: PointerEvent, id: string): void {
   const clip = App.getLayer(id);
-  if (!clip || event.button !== 0 || barDoublePress(tl, event, clip)) return;
+  if (!clip || event.button !== 0) return;
+  const second = secondPress(tl, event, clip);
   const target = event.target as Element;
   const mode = HANDLES.find(([selector]) => target.matches(selector))?.[1] ?? "move";
   const adding = event.shiftKey || event.ctrlKey;
@@ -117,8 +113,11 @@ function pressBar(tl: Timeline, event: PointerEvent, id: string): void {
   if (adding) tl.select(id, "toggle");
   else if (!before) tl.select(id, "plain");
   const alone = before && !adding;
-  if (!clip.locked) Gestures.startBarDrag?.(tl, event, id, mode, alone ? id : null);
-  else if (alone) setClips(tl, [id], id);
+  if (!clip.locked) Gestures.startBarDrag?.(tl, event, id, mode, alone ? id : null, second);
+  else {
+    if (alone) setClips(tl, [id], id);
+    second?.();
+  }
 }
 
 /** Presses on the rows, after those that other modules take first. */
