@@ -18,9 +18,12 @@ import { fitAll, setPps, zoomByWheel } from "./zoom";
 function render(tl: Timeline): void {
   const { inst } = tl;
   if (!inst.alive) return;
+  const returns = inst.stale;
   inst.stale = tl.hidden;
   if (inst.stale) tl.list.clear();
   else tl.inComp(() => drawRows(tl));
+  // Without its rows the view could not keep its place.
+  if (returns && !inst.stale) tl.scroll.scrollTo(tl.place);
 }
 
 /** At most one render for each animation frame; after a change of the composition the next one waits a moment. */
@@ -113,7 +116,11 @@ function follow(tl: Timeline): void {
 
 function followSize(tl: Timeline): void {
   const refresh = () => refreshView(tl);
-  tl.scroll.addEventListener("scroll", refresh);
+  tl.scroll.addEventListener("scroll", () => {
+    const { scrollLeft, scrollTop } = tl.scroll;
+    if (!tl.hidden && !tl.inst.stale) tl.place = { left: scrollLeft, top: scrollTop };
+    refresh();
+  });
   const sizes = new ResizeObserver(refresh);
   sizes.observe(tl.scroll);
   // The display scale may have changed, and with it where a pixel of the screen begins.

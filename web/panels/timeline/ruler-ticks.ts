@@ -1,4 +1,3 @@
-import { util } from "../../core/util";
 import type { TimeMode } from "../../core/util/time";
 
 const FRAME_STEPS = [2, 3, 4, 5, 6, 10, 12, 15, 20, 30];
@@ -37,5 +36,3 @@ export function snapPx(x: number): number {
   const ratio = globalThis.devicePixelRatio || 1;
   return Math.round(x * ratio) / ratio;
 }
-
-export const labelText = (f: number, fps: number, mode: TimeMode): string => util.fmtT(f / fps, fps, mode);

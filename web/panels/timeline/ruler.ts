@@ -1,7 +1,6 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
-import type { RulerInfo } from "./api";
-import { labelText, SAMPLE, snapPx, tickSteps, ticksIn } from "./ruler-ticks";
+import { SAMPLE, snapPx, tickSteps, ticksIn } from "./ruler-ticks";
 import { seenWidth } from "./scale";
 import type { Timeline } from "./timeline";
 
@@ -50,39 +49,43 @@ function size(canvas: HTMLCanvasElement, wanted: number): { ctx: CanvasRendering
   return { ctx, width: pixels / ratio };
 }
 
-/** Draws the visible stretch of the ruler of the composition that is open now. */
-export function drawRuler(tl: Timeline): void {
-  const { comp } = App.project;
-  const { canvas, pps } = tl;
-  look ??= readLook(canvas);
-  const { ctx, width } = size(canvas, Math.max(MIN_WIDTH, seenWidth(tl)));
-  const left = tl.scroll.scrollLeft;
-  const hair = 1 / (devicePixelRatio || 1);
-  const fps = comp.fps || 30;
-  const nom = Math.max(1, Math.round(fps));
-  const pf = pps / fps;
-  const mode = util.timeMode();
-  ctx.font = look.font;
-  ctx.textBaseline = "top";
-  const { label, minor } = tickSteps(nom, pf, ctx.measureText(SAMPLE[mode]).width + LABEL_GAP);
-  const xOf = (t: number) => snapPx(t * pps - left) + hair / 2;
-  const line = (x: number, top: number, color: string) => {
+/** Vertical lines of one screen pixel, down to the lower edge. */
+function liner(ctx: CanvasRenderingContext2D, hair: number) {
+  return (x: number, top: number, color: string) => {
     ctx.fillStyle = color;
     ctx.fillRect(x - hair / 2, top, hair, RULER_HEIGHT - top);
   };
+}
+
+/** Draws the visible stretch of the ruler of the composition that is open now. */
+export function drawRuler(tl: Timeline): void {
+  const { duration, fps = 30 } = App.project.comp;
+  const { canvas, pps } = tl;
+  look ??= readLook(canvas);
+  const colors = look;
+  const { ctx, width } = size(canvas, Math.max(MIN_WIDTH, seenWidth(tl)));
+  ctx.font = colors.font;
+  ctx.textBaseline = "top";
+  const left = tl.scroll.scrollLeft;
+  const mode = util.timeMode();
+  const nom = Math.max(1, Math.round(fps));
+  const pf = pps / fps;
+  const { label, minor } = tickSteps(nom, pf, ctx.measureText(SAMPLE[mode]).width + LABEL_GAP);
   const ticks = ticksIn(left, left + width, pf, minor || label);
-  const labels: RulerInfo["labels"] = [];
+  const hair = 1 / (devicePixelRatio || 1);
+  const xOf = (t: number) => snapPx(t * pps - left) + hair / 2;
+  const line = liner(ctx, hair);
+
   for (const f of ticks) {
-    const x = xOf(f / fps);
-    if (f % label === 0) {
-      const text = labelText(f, fps, mode);
-      line(x, 12, look.major);
-      ctx.fillStyle = look.label;
-      ctx.fillText(text, x + 3, 3);
-      labels.push({ f, text, x });
-    } else if (f % nom === 0) line(x, 17, look.second);
-    else line(x, 21, look.frame);
+    if (f % label === 0) line(xOf(f / fps), 12, colors.major);
+    else if (f % nom === 0) line(xOf(f / fps), 17, colors.second);
+    else line(xOf(f / fps), 21, colors.frame);
   }
-  line(xOf(comp.duration), 0, look.end);
+  const labels = ticks
+    .filter((f) => f % label === 0)
+    .map((f) => ({ f, text: util.fmtT(f / fps, fps, mode), x: xOf(f / fps) }));
+  ctx.fillStyle = colors.label;
+  for (const { text, x } of labels) ctx.fillText(text, x + 3, 3);
+  line(xOf(duration), 0, colors.end);
   tl.rulerInfo = { fps, nom, pps, pf, label, minor, mode, ticks, labels };
 }

@@ -42,6 +42,8 @@ export class Timeline implements TimelineView {
   anchor: string | null = null;
   renders = 0;
   rulerInfo: RulerInfo | null = null;
+  /** How far the view was scrolled when it was last seen. */
+  place = { left: 0, top: 0 };
   /** Set while the label colours are open. */
   closePalette: (() => void) | null = null;
   readonly #ends: (() => void)[] = [];

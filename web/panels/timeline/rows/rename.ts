@@ -13,10 +13,12 @@ export function rowEls(tl: Timeline): HTMLElement[] {
   return [...tl.rows.querySelectorAll<HTMLElement>(".tl-row.layer")].filter(inContext);
 }
 
-/** Scrolls an element of the rows into view and has its content made. */
-function reveal(tl: Timeline, el: HTMLElement): void {
-  el.scrollIntoView({ block: "nearest", inline: "nearest" });
-  refreshView(tl);
+/** Scrolls a row into view, then what lies in it: only a row in view has its content. */
+function reveal(tl: Timeline, row: HTMLElement, part = row): void {
+  for (const el of new Set([row, part])) {
+    el.scrollIntoView({ block: "nearest", inline: "nearest" });
+    refreshView(tl);
+  }
 }
 
 /** Puts a text box in the place of `shown`, which comes back when the writing ends. */
@@ -65,7 +67,7 @@ function nameClips(ids: readonly string[], name: string): void {
 export function renameClip(tl: Timeline, layerId: string): boolean {
   if (!App.getLayer(layerId)) return false;
   const bar = tl.rows.querySelector<HTMLElement>(`.tl-bar[data-id="${CSS.escape(layerId)}"]`);
-  if (bar) reveal(tl, bar);
+  if (bar) reveal(tl, bar.closest<HTMLElement>(".tl-row")!, bar);
   const label = bar?.querySelector<HTMLElement>(".tl-bar-label");
   if (!label) {
     App.UI.toast(NOT_SHOWN, "warn");

@@ -1,0 +1,125 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import "../../ui";
+import "../../model";
+import "../../engine";
+import "../../shell";
+import "../../layers";
+import "..";
+import { App } from "../../core/app";
+import { defaultComp } from "../../model/comp";
+import { newLayer } from "../../model/layer";
+import { type TimelineView, timelineParts } from "./api";
+import { createTimeline } from "./instance";
+
+let tl: TimelineView;
+timelineParts.add({ id: "test", attach: (created) => void (tl = created) });
+
+const nextFrame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+
+/** Each composition holds one clip that shows the next one, from its second 2 on; the last is empty. */
+function nest(depth: number): void {
+  const comps = Array.from({ length: depth + 1 }, (_, i) => {
+    const host = Object.assign(newLayer(`L${i}`, "comp", `Tầng ${i}`, [0, 0]), { row: "R1", start: 2 });
+    host.data.compId = `C${i + 1}`;
+    return { comp: { ...defaultComp(), id: `C${i}` }, layers: i < depth ? [host] : [] };
+  });
+  App.project.replace(comps, "C0");
+}
+
+function open(key: string): HTMLElement {
+  const body = document.createElement("div");
+  body.className = "panel-body";
+  body.style.cssText = "position: fixed; inset: 0";
+  document.body.replaceChildren(body);
+  createTimeline(body, { key });
+  return body;
+}
+
+/** Unfolds every composition layer, as editing in place does. */
+function unfoldAll(): void {
+  let chain: readonly string[] = [];
+  App.Inplace = {
+    st: null,
+    MAXD: 4,
+    isHost: (layer: { type: string }) => layer.type === "comp",
+    isOpen: (layer: { type: string }) => layer.type === "comp",
+    ctxKey: () => chain.join(),
+    off: () => chain.length * 2,
+    inChild(_host: string, inner: readonly string[], _time: number, work: () => void) {
+      const before = chain;
+      chain = inner;
+      App.Project.withComp(`C${inner.length}`, work);
+      chain = before;
+    },
+  } as never;
+}
+
+beforeEach(() => {
+  App.Inplace = undefined;
+  App.Project.newProject();
+});
+
+test("nested compositions unfold four levels deep, each with its own place in time", () => {
+  nest(6);
+  unfoldAll();
+  const rows = [...open("C0").querySelectorAll<HTMLElement>(".tl-row")];
+  expect(rows.map(({ dataset }) => [dataset.ipd, dataset.ipctx, dataset.iphost])).toEqual([
+    [undefined, "", undefined],
+    ["1", "L0", "C0"],
+    ["2", "L0,L1", "C0"],
+    ["3", "L0,L1,L2", "C0"],
+    ["4", "L0,L1,L2,L3", "C0"],
+  ]);
+  const bars = rows.map((row) => row.querySelector(".tl-bar")!.getBoundingClientRect().left);
+  expect(bars.map((x) => Math.round(x - bars[0]!))).toEqual([0, 160, 320, 480, 640]);
+  expect(tl.api.rowEls()).toEqual([rows[0]]);
+});
+
+test("an unfolded composition without layers says so", () => {
+  nest(1);
+  unfoldAll();
+  expect(open("C0").querySelector(".ipempty")?.textContent).toBe("(bố cục con trống)");
+});
+
+test("work in a composition that is not open leaves no trace, not even after an error", () => {
+  nest(2);
+  App.state.selection = ["L0"];
+  App.state.time = 5;
+  open("C1");
+  const emit = vi.spyOn(App, "emit");
+  const seen: unknown[] = [];
+  const work = () => {
+    seen.push(App.project.openId, App.state.time, App.state.selection.length);
+    throw new Error("hỏng");
+  };
+  expect(() => tl.inComp(work)).toThrow("hỏng");
+  expect(seen).toEqual(["C1", 3, 0]);
+  expect([App.project.openId, App.state.time, App.state.selection]).toEqual(["C0", 5, ["L0"]]);
+  expect(emit).not.toHaveBeenCalled();
+  emit.mockRestore();
+});
+
+test("many changes cost one render, and a hidden tab none", async () => {
+  nest(1);
+  const body = open("C0");
+  const { renders } = tl;
+  for (let i = 0; i < 5; i++) App.emit("project:changed", {});
+  await nextFrame();
+  expect(tl.renders).toBe(renders + 1);
+  body.hidden = true;
+  App.emit("project:changed", {});
+  await nextFrame();
+  expect([tl.renders, tl.inst.stale, tl.rows.childElementCount]).toEqual([renders + 1, true, 0]);
+});
+
+test("rows outside the view have their bars, and get the rest when they come into view", () => {
+  const layers = Array.from({ length: 300 }, (_, i) =>
+    Object.assign(newLayer(`L${i}`, "solid", `Lớp ${i}`, [0, 0]), { row: `R${i}` }),
+  );
+  App.project.replace([{ comp: { ...defaultComp(), id: "C0" }, layers }], "C0");
+  open("C0");
+  const last = tl.rows.querySelector<HTMLElement>('[data-id="L299"].tl-bar')!;
+  expect([last.getBoundingClientRect().width, last.childElementCount]).toEqual([400, 0]);
+  expect(tl.api.renameClip("L299")).toBe(true);
+  expect(document.activeElement).toBe(last.querySelector("input"));
+});
