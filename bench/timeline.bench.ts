@@ -53,8 +53,20 @@ const laidOut = (work: () => void) => () => {
 
 let n = 0;
 
+function pointer(type: string, clientX: number): void {
+  const bar = body.querySelectorAll(".tl-bar")[2]!;
+  bar.dispatchEvent(new PointerEvent(type, { bubbles: true, pointerId: 1, clientX, clientY: 600 }));
+}
+
+function beginDrag(): void {
+  pointer("pointerdown", 800);
+  pointer("pointermove", 810);
+  timeline.render();
+}
+
+/** One motion of the pointer, and the picture that follows it. */
 function drag(): void {
-  App.project.layers[2]!.start += 0.1;
+  pointer("pointermove", 800 + (n++ % 50));
   timeline.render();
 }
 
@@ -68,6 +80,12 @@ export default [
       body.hidden = false;
     },
     run: laidOut(() => timeline.render()),
+  },
+  {
+    name: "… a drag of a clip begins",
+    goal: 50,
+    prepare: () => pointer("pointerup", 800),
+    run: laidOut(beginDrag),
   },
   { name: "… one step of dragging a clip", goal: 8, run: laidOut(drag) },
   { name: "… one step of zooming", goal: 16, run: laidOut(() => timeline.setPps(40 + (n++ % 50), 700)) },
@@ -88,10 +106,11 @@ export default [
     name: "1000 clips on one row: one step of dragging a clip",
     goal: 8,
     prepare: () => {
-      if (App.project.layers[0]!.row !== App.project.layers[999]!.row) {
-        open(1);
-        timeline.render();
-      }
+      if (App.project.layers[0]!.row === App.project.layers[999]!.row) return;
+      pointer("pointerup", 800);
+      open(1);
+      timeline.render();
+      beginDrag();
     },
     run: laidOut(drag),
   },
