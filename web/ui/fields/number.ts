@@ -23,7 +23,9 @@ export function number(def: SchemaItem): Field {
   const display = util.h("span", { class: "scrub", tabindex: 0, role: "button", title: HINT });
   const el = util.h("span", { class: "f-number" }, display);
   const show = (v: number) => {
-    display.textContent = rounded(v).toFixed(digits) + suffix;
+    const text = rounded(v).toFixed(digits) + suffix;
+    // While a film plays this runs for every frame, mostly with the text that stands there.
+    if (display.textContent !== text) display.textContent = text;
   };
   const refresh = () => show(read());
 
