@@ -45,6 +45,8 @@ export default defineConfig({
           hookTimeout: 60_000,
           fileParallelism: true,
           maxWorkers: 3,
+          // After the others, which use as many workers as there are cores.
+          sequence: { groupOrder: 1 },
         },
       },
     ],

@@ -152,4 +152,16 @@ describe("the dialog", () => {
     ]);
     expect(ask).not.toHaveBeenCalled();
   });
+
+  test("asks for notices only after the first video is done", async () => {
+    const requestPermission = vi.fn(async () => "granted");
+    vi.stubGlobal("Notification", { permission: "default", requestPermission });
+    run.mockImplementation(() => {
+      expect(requestPermission).not.toHaveBeenCalled();
+      return { blob };
+    });
+    start(UI.exportDialog("video"));
+    await vi.waitFor(() => expect(requestPermission).toHaveBeenCalledOnce());
+    vi.unstubAllGlobals();
+  });
 });
