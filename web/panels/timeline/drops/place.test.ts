@@ -44,10 +44,11 @@ test("films follow each other on one row, from frame to frame", () => {
 
 test("sounds begin together, each on a row above the one before", () => {
   const sounds = ["a", "b"].map((id) => item(id, "audio", 3));
-  placeMedia(sounds, { t: 2, snap: null, kind: "new", above: "__bottom" });
-  expect(placed().map(([name, , start]) => [name, start])).toEqual([
-    ["t", 0],
-    ["b", 60],
-    ["a", 60],
-  ]);
+  const target = { t: 2, snap: null, kind: "new", above: "__bottom" } as const;
+  const starts = () => placed().map(([name, , start]) => `${name} ${start}`);
+  placeMedia(sounds, target);
+  expect(starts()).toEqual(["t 0", "b 60", "a 60"]);
+  App.project.layers.length = 0;
+  placeMedia(sounds, target);
+  expect(starts()).toEqual(["b 0", "a 0"]);
 });

@@ -18,7 +18,8 @@ export function placeMedia(items: readonly DropItem[], target: MediaDropTarget):
     const layer = Project.addMedia(item, start, row ? { row, aboveRow: row } : { aboveRow: target.above });
     if (!layer) continue;
     added.push(layer);
-    if (item.kind !== "audio") start = frameAfter(Project.layerEnd(layer));
+    // The first clip of an empty composition begins at 0, wherever it was dropped.
+    start = item.kind === "audio" ? layer.start : frameAfter(Project.layerEnd(layer));
     row = layer.row;
   }
   if (added.length) App.setSelection(added.map(({ id }) => id));
