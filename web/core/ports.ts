@@ -26,8 +26,8 @@ export interface ViewerApi {
 
 /** Saving and opening project files. */
 export interface ProjectFileApi {
-  /** True when written; false when cancelled or failed, which it reports itself. */
-  save(asNew?: boolean): Promise<boolean>;
+  /** True when written; false when cancelled or failed, which it reports itself. `retry`: give up after this one. */
+  save(asNew?: boolean, retry?: boolean): Promise<boolean>;
   open(): Promise<unknown>;
 }
 
@@ -184,6 +184,7 @@ export interface LayerMenuApi {
 /** The mode for fingers and pens on small devices. */
 export interface TouchApi {
   on: boolean;
+  penDown?: boolean;
   /** Makes a button act on a short tap of a finger or pen and on a click of the mouse. */
   _tapBtn(button: HTMLElement, action: () => void): void;
 }
