@@ -128,6 +128,7 @@ export interface LayerTypeDef {
   getSize?(layer: Layer, time: number): LayerSize | null | undefined;
   draw?(ctx: CanvasRenderingContext2D, layer: Layer, time: number, size: LayerSize): void;
   hit?(layer: Layer, time: number, x: number, y: number): boolean;
+  /** Saves what the runtime part holds, which then is the original and is never made anew. */
   serialize?(layer: Layer): LayerData;
   onDuplicate?(source: Layer, copy: Layer): void;
   whenReady?(layer: Layer): Promise<unknown> | null | void;

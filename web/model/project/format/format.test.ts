@@ -96,7 +96,11 @@ test("what older files lack is filled in", () => {
     { ...bare, id: "L40", volume: "loud" },
     { ...bare, id: "L7", volume: 30, muted: 1, anchor: [5, 6] },
   ];
-  const comps = [{ comp: { id: "C9", autoFit: true } }, { comp: { id: "C9", name: "Trùng" } }];
+  const comps = [
+    { comp: { id: "C9", autoFit: true } },
+    { comp: { id: "C9", name: "Trùng" } },
+    { comp: { id: "C1" } },
+  ];
   Project.loadJSON(document({ format: "Kivrel", version: 2, rootId: "C4", comp: {}, layers, comps }));
   const [first, second] = App.project.layers;
   expect(first).toMatchObject({ volume: 100, muted: false, anchor: [0, 0], keys: { pos: [], opacity: [] } });
@@ -106,6 +110,7 @@ test("what older files lack is filled in", () => {
   expect([...App.project.comps.values()].map(({ comp }) => [comp.id, comp.autoFit])).toEqual([
     ["C4", false],
     ["C9", true],
+    ["C2", false],
     ["C1", false],
   ]);
 });

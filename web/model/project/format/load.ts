@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import { OrderedList } from "../../../core/ordered";
-import type { CompData, Layer, MediaItem } from "../../../core/records";
+import type { CompData, Composition, Layer, MediaItem } from "../../../core/records";
 import { adoptLayer } from "../../layer";
 import {
   type DocumentUpgrade,
@@ -19,17 +19,25 @@ const FOREIGN = "Tệp không phải dự án Kivrel (.kivrel / .svl)";
 
 /** The compositions of the document, the root first; nothing of the open project is touched. */
 function read(json: ProjectJSON): CompData[] {
-  const met = new Set<string>();
-  const adopt = ({ comp: raw, layers }: SavedComp, fallback: string): CompData => {
-    const comp = Project.adoptComp(raw);
-    comp.id ||= fallback;
-    // A second composition of one id would take the place of the first.
-    for (let n = 1; met.has(comp.id); n++) comp.id = `C${n}`;
+  const all = [json, ...(json.comps ?? [])].map(({ comp, layers }: SavedComp) => ({
+    comp: Project.adoptComp(comp),
+    layers: Project.adoptLayers(layers),
+  }));
+  const root = all[0] as CompData;
+  root.comp.id ||= json.rootId || "C1";
+  separateCompIds(all.map(({ comp }) => comp));
+  return all;
+}
+
+/** A second composition of one id would take the place of the first, and one without any could not be found. */
+function separateCompIds(comps: readonly Composition[]): void {
+  const taken = new Set(comps.map(({ id }) => id).filter(Boolean));
+  const met = new Set<string>([""]);
+  for (const comp of comps) {
+    for (let n = 1; met.has(comp.id); n++) if (!taken.has(`C${n}`)) comp.id = `C${n}`;
     met.add(comp.id);
-    return { comp, layers: Project.adoptLayers(layers) };
-  };
-  const root = adopt(json, json.rootId || "C1");
-  return [root, ...(json.comps ?? []).map((data) => adopt(data, "C1"))];
+    taken.add(comp.id);
+  }
 }
 
 function countLayers(json: ProjectJSON): number {
