@@ -45,7 +45,7 @@ function place(popup: HTMLElement, x: number, y: number): void {
   popup.style.top = `${inside(y, popup.offsetHeight, innerHeight)}px`;
 }
 
-/** The label colours beside the pointer. Returns what closes them. */
+/** Offers the label colours at a point of the window; one palette at a time. */
 export function openPalette(
   tl: Timeline,
   ids: readonly string[],
