@@ -10,6 +10,7 @@ export interface Browser {
   /** Resolves when the browser's process has ended. */
   ended: Promise<void>;
   stop(): Promise<void>;
+  kill(): void;
 }
 
 /** Hardware for video and drawing; pages that are covered or in the background run at full speed. */
@@ -87,6 +88,7 @@ export function startBrowser(program: string, profile: string, port: number, kin
   return {
     pipe,
     ended,
+    kill: () => void child.kill(),
     stop: async () => {
       // The reply may be lost when the browser goes first.
       await Promise.race([pipe.send("Browser.close").catch(() => {}), ended]);

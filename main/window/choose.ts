@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { findBrowsers } from "../../scripts/lib/browser.mjs";
 import { type Browser, type Route, startBrowser } from "./browser";
 import type { EditorServer } from "./server";
@@ -10,7 +11,11 @@ export interface Started {
   session: Session;
 }
 
-const BOOT_LIMIT = 5000;
+/** A browser that shows nothing for this long will not; a cold start from a slow disk takes its time. */
+const PATIENCE = 60_000;
+
+/** The first page is there, be it ours or what another proxy had to say. */
+const SETTLED = `location.protocol !== "about:" && document.readyState === "complete"`;
 
 /** Exports need it; whether it is there depends on how the browser was built, not on its name. */
 const CAN_ENCODE = `VideoEncoder.isConfigSupported({codec: "avc1.640028", width: 1920, height: 1080})
@@ -30,15 +35,20 @@ async function tryStart(
   server: EditorServer,
   kind: Route,
 ): Promise<Started | null> {
-  const boot = server.nextBoot().then(() => true);
+  server.booted = false;
   const browser = startBrowser(program, profile, server.port, kind);
-  const limit = new Promise<false>((done) => setTimeout(done, BOOT_LIMIT, false).unref());
-  const booted = await Promise.race([boot, limit, browser.ended.then(() => false)]);
-  if (!booted) {
-    await browser.stop();
-    return null;
+  const late = setTimeout(() => browser.kill(), PATIENCE);
+  try {
+    const session = await attach(browser.pipe);
+    while (!server.booted && !(await session.evaluate<boolean>(SETTLED))) await pause(20);
+    if (server.booted) return { browser, session };
+  } catch {
+    // It has ended, by itself or by our patience.
+  } finally {
+    clearTimeout(late);
   }
-  return { browser, session: await attach(browser.pipe) };
+  await browser.stop();
+  return null;
 }
 
 async function start(program: string, profile: string, server: EditorServer): Promise<Started | null> {

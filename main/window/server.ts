@@ -29,9 +29,8 @@ export class EditorServer {
   readonly cookie = { name: COOKIE, value: this.secret };
   port = 0;
   private readonly expected = new Map<string, Take>();
-  private bootAsked: () => void = () => {};
-  /** Resolves when the browser has asked for the first page through this server. */
-  booted = this.nextBoot();
+  /** The browser has asked for its first page through this server. */
+  booted = false;
 
   private readonly server = createServer((request, response) => this.answer(request, response));
 
@@ -54,13 +53,6 @@ export class EditorServer {
     this.server.closeAllConnections();
   }
 
-  nextBoot(): Promise<void> {
-    this.booted = new Promise((done) => {
-      this.bootAsked = done;
-    });
-    return this.booted;
-  }
-
   /** A one-time address; whoever sends bytes there feeds `take`. */
   expect(take: Take): string {
     const ticket = randomBytes(16).toString("hex");
@@ -73,7 +65,7 @@ export class EditorServer {
     const ours = (url.startsWith("/") || url.startsWith(`${ORIGIN}/`)) && request.headers.host === HOST;
     const path = url.replace(ORIGIN, "");
     if (ours && path === "/boot") {
-      this.bootAsked();
+      this.booted = true;
       response.writeHead(200, { "Content-Type": "text/html; charset=utf-8" }).end(BLANK);
     } else if (!ours || !this.knows(request)) refuse(response);
     else if (request.method === "POST") void this.take(path, request, response);

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type { Pipe } from "./pipe";
 
 interface RemoteValue {
@@ -54,16 +55,19 @@ function value({ result, exceptionDetails }: RemoteValue): RemoteValue["result"]
 interface TargetInfo {
   targetId: string;
   type: string;
-  url: string;
 }
 
-/** Takes hold of the window that the browser has just opened on the blank page. */
+/** Takes hold of the window that the browser opens at its start. */
 export async function attach(pipe: Pipe): Promise<Session> {
-  const { targetInfos } = await pipe.send<{ targetInfos: TargetInfo[] }>("Target.getTargets");
-  const page = targetInfos.find(({ type, url }) => type === "page" && url.endsWith("/boot"));
-  if (!page) throw new Error("The browser has opened no window");
-  const { targetId } = page;
-  const options = { targetId, flatten: true };
-  const { sessionId } = await pipe.send<{ sessionId: string }>("Target.attachToTarget", options);
-  return new Session(pipe, targetId, sessionId);
+  for (;;) {
+    const { targetInfos } = await pipe.send<{ targetInfos: TargetInfo[] }>("Target.getTargets");
+    const page = targetInfos.find(({ type }) => type === "page");
+    if (page) {
+      const { targetId } = page;
+      const options = { targetId, flatten: true };
+      const { sessionId } = await pipe.send<{ sessionId: string }>("Target.attachToTarget", options);
+      return new Session(pipe, targetId, sessionId);
+    }
+    await pause(20);
+  }
 }

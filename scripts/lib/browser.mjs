@@ -32,8 +32,14 @@ function candidates() {
     return WINDOWS.flatMap((tail) => folders.map((dir) => join(dir, tail)));
   }
   const path = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
-  return LINUX.flatMap((name) => path.map((dir) => join(dir, name)));
+  return snapLast(LINUX.flatMap((name) => path.map((dir) => join(dir, name))));
 }
+
+/** Snap packages come last: they may not reach the folders that the desktop window keeps its data in. */
+const snapLast = (files) => [
+  ...files.filter((file) => !file.startsWith("/snap/")),
+  ...files.filter((file) => file.startsWith("/snap/")),
+];
 
 function runnable(file) {
   try {
@@ -73,5 +79,21 @@ export function needBrowser() {
   console.error(
     "Please install a Chromium-family browser (for example Chromium, Chrome or Edge) and try again.",
   );
+  process.exit(1);
+}
+
+/** The screen on which the desktop window is tested, on the one system where it can be had without a monitor. */
+const SCREEN = { Xvfb: "xvfb", openbox: "openbox", xdotool: "xdotool" };
+
+/** Installs what the virtual screen needs where that is possible; otherwise stops with one sentence. */
+export function needScreen() {
+  if (process.platform !== "linux") return;
+  const path = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
+  const missing = () =>
+    Object.keys(SCREEN).filter((program) => !path.some((dir) => runnable(join(dir, program))));
+  if (missing().length === 0) return;
+  installDebianPackages(...missing().map((program) => SCREEN[program]));
+  if (missing().length === 0) return;
+  console.error(`Please install ${missing().join(", ")} and try again.`);
   process.exit(1);
 }

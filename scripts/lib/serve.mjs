@@ -1,6 +1,7 @@
-import { createReadStream, realpathSync, statSync } from "node:fs";
+import { closeSync, createReadStream, fstatSync, openSync, realpathSync } from "node:fs";
 import { createServer } from "node:http";
 import { extname, join, resolve, sep } from "node:path";
+import { pipeline } from "node:stream";
 
 const TYPES = {
   ".html": "text/html; charset=utf-8",
@@ -14,10 +15,6 @@ const TYPES = {
   ".webmanifest": "application/manifest+json",
 };
 
-function refuse(response, status, text) {
-  response.writeHead(status, { "Content-Type": "text/plain" }).end(text);
-}
-
 /** First and last byte asked for; null for the whole file, undefined when nothing of it is meant. */
 function range(header, size) {
   const match = /^bytes=(\d*)-(\d*)$/.exec(header ?? "");
@@ -27,8 +24,8 @@ function range(header, size) {
   return first <= last ? { first, last } : undefined;
 }
 
-/** The file behind the address of a request: its real path, or a status that says why not. */
-function find(root, url) {
+/** Opens the file behind the address of a request, or gives a status that says why not. */
+function open(root, url) {
   let path;
   try {
     // Not parsed as an address: that would quietly resolve the ".." that must be refused.
@@ -43,36 +40,45 @@ function find(root, url) {
   try {
     const file = realpathSync(asked);
     if (!inside(file)) return 403;
-    return statSync(file).isFile() ? file : 404;
+    // One descriptor for size and content: the file may be replaced at any moment.
+    const fd = openSync(file, "r");
+    const stat = fstatSync(fd);
+    if (stat.isFile()) return { file, fd, size: stat.size };
+    closeSync(fd);
+    return 404;
   } catch {
     return 404;
   }
 }
 
+const REFUSALS = { 400: "Bad request", 403: "Forbidden", 404: "Not found" };
+
 /** Answers a request with a file of the folder, byte ranges included. */
 export function sendFile(folder, request, response) {
-  const file = find(realpathSync(folder), request.url);
-  if (file === 400) return refuse(response, 400, "Bad request");
-  if (file === 403) return refuse(response, 403, "Forbidden");
-  if (file === 404) return refuse(response, 404, "Not found");
-  const { size } = statSync(file);
-  const part = range(request.headers.range, size);
-  if (part === undefined) {
-    response.writeHead(416, { "Content-Range": `bytes */${size}` }).end();
+  const found = open(realpathSync(folder), request.url);
+  if (typeof found === "number") {
+    response.writeHead(found, { "Content-Type": "text/plain" }).end(REFUSALS[found]);
     return;
   }
+  const { file, fd, size } = found;
+  const part = range(request.headers.range, size);
   const { first, last } = part ?? { first: 0, last: size - 1 };
-  response.writeHead(part ? 206 : 200, {
-    "Content-Type": TYPES[extname(file).toLowerCase()] ?? "application/octet-stream",
-    "Content-Length": last - first + 1,
-    "Accept-Ranges": "bytes",
-    "Cache-Control": "no-cache",
-    ...(part && { "Content-Range": `bytes ${first}-${last}/${size}` }),
-  });
-  if (request.method === "HEAD" || size === 0) return response.end();
-  createReadStream(file, { start: first, end: last })
-    .on("error", () => response.destroy())
-    .pipe(response);
+  if (part === undefined) response.writeHead(416, { "Content-Range": `bytes */${size}` });
+  else
+    response.writeHead(part ? 206 : 200, {
+      "Content-Type": TYPES[extname(file).toLowerCase()] ?? "application/octet-stream",
+      "Content-Length": last - first + 1,
+      "Accept-Ranges": "bytes",
+      "Cache-Control": "no-cache",
+      ...(part && { "Content-Range": `bytes ${first}-${last}/${size}` }),
+    });
+  if (part === undefined || request.method === "HEAD" || size === 0) {
+    closeSync(fd);
+    response.end();
+    return;
+  }
+  // A reader that goes away in the middle is no fault.
+  pipeline(createReadStream(file, { fd, start: first, end: last }), response, () => {});
 }
 
 /** Serves a folder on the loopback address; resolves with the server and its address. */

@@ -5,7 +5,7 @@
 import { makeBridge } from "./bridge";
 import type { PageConfig, Receiver } from "./config";
 import { call, connect, receive } from "./link";
-import { ask } from "./question";
+import { ask, keepKeys } from "./question";
 import { watchBrowserHabits, watchKeys, watchLinks, watchNavigation, watchTitle } from "./window";
 
 declare const hostConfig: PageConfig;
@@ -35,6 +35,7 @@ if (connect(hostConfig)) {
   });
   watchTitle(hostConfig.titlePrefix);
   watchKeys();
+  keepKeys();
   watchBrowserHabits();
   watchNavigation(hostConfig.origin, openLink);
   watchLinks(openLink);

@@ -14,8 +14,8 @@ button:hover { background: #3b404a; }
 button:active { background: #2a2e36; }
 button:focus-visible { outline: 2px solid #6ea8ff; outline-offset: 1px; }`;
 
-const KEYS = ["keydown", "keyup", "keypress"] as const;
-let open: Promise<boolean> | undefined;
+/** The question on show: its answer, and a way to the other one of its two buttons. */
+let open: { answer: Promise<boolean>; other(): void } | undefined;
 
 function element(tag: string, text: string): HTMLElement {
   const made = document.createElement(tag);
@@ -23,7 +23,7 @@ function element(tag: string, text: string): HTMLElement {
   return made;
 }
 
-function build(question: Question): { host: HTMLElement; dialog: HTMLDialogElement } {
+function build(question: Question) {
   const host = document.createElement("div");
   const root = host.attachShadow({ mode: "closed" });
   const dialog = document.createElement("dialog");
@@ -31,34 +31,42 @@ function build(question: Question): { host: HTMLElement; dialog: HTMLDialogEleme
   form.method = "dialog";
   const button = (text: string, value: string) =>
     Object.assign(element("button", text) as HTMLButtonElement, { value });
+  const yes = button(question.yes, "yes");
   const no = button(question.no, "no");
   no.autofocus = true;
-  form.append(button(question.yes, "yes"), no);
+  form.append(yes, no);
   dialog.append(element("h1", question.title), element("p", question.message));
   dialog.append(element("p", question.detail), form);
   root.append(element("style", STYLE), dialog);
-  return { host, dialog };
+  return { host, dialog, other: () => (root.activeElement === no ? yes : no).focus() };
 }
 
-/** Asks on top of everything the page shows; keys meanwhile belong to the question alone. */
-function show(question: Question): Promise<boolean> {
-  const { host, dialog } = build(question);
-  const keep = (event: Event) => event.stopImmediatePropagation();
-  for (const type of KEYS) window.addEventListener(type, keep, true);
+/** True when the user chose `yes`. Asked again while it is open, it stays the same question. */
+export function ask(question: Question): Promise<boolean> {
+  if (open) return open.answer;
+  const { host, dialog, other } = build(question);
   document.documentElement.append(host);
   dialog.showModal();
-  return new Promise((done) => {
+  const answer = new Promise<boolean>((done) => {
     dialog.addEventListener("close", () => {
-      for (const type of KEYS) window.removeEventListener(type, keep, true);
       host.remove();
       open = undefined;
       done(dialog.returnValue === "yes");
     });
   });
+  open = { answer, other };
+  return answer;
 }
 
-/** True when the user chose `yes`. Asked again while it is open, it stays the same question. */
-export function ask(question: Question): Promise<boolean> {
-  open ??= show(question);
-  return open;
+/** While a question is open, keys belong to it alone. Has to listen before the page does. */
+export function keepKeys(): void {
+  const keep = (event: KeyboardEvent) => {
+    if (!open) return;
+    event.stopImmediatePropagation();
+    if (event.type !== "keydown" || !/^(Tab|ArrowLeft|ArrowRight)$/.test(event.key)) return;
+    // Left to the browser, Tab would wander off into its own controls.
+    event.preventDefault();
+    open.other();
+  };
+  for (const type of ["keydown", "keypress", "keyup"] as const) window.addEventListener(type, keep, true);
 }

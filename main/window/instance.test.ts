@@ -1,0 +1,40 @@
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import type { Server } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { becomeOnly } from "./instance";
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "kivrel-instance-"));
+});
+
+afterEach(() => rmSync(folder, { recursive: true }));
+
+it("leaves one owner of many starts at once, over what a dead one left, and loses no file", async () => {
+  writeFileSync(join(folder, "instance.sock"), "");
+  const taken: string[][] = [];
+  const starts = Array.from({ length: 8 }, (_, i) =>
+    becomeOnly(folder, [`/${i}.kivrel`], (files) => {
+      taken.push(files);
+      return true;
+    }),
+  );
+  const owners = (await Promise.all(starts)).filter((server): server is Server => server !== null);
+  expect(owners).toHaveLength(1);
+  expect(taken).toHaveLength(7);
+  owners[0]?.close();
+  expect(readdirSync(folder)).not.toContain("instance.lock");
+});
+
+it("waits for an instance that is ending instead of losing the files to it", async () => {
+  const ending = await becomeOnly(folder, [], () => {
+    setTimeout(() => ending?.close(), 50);
+    return false;
+  });
+  const next = await becomeOnly(folder, ["/a.kivrel"], () => true);
+  expect(next).not.toBeNull();
+  next?.close();
+});

@@ -1,0 +1,72 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { request } from "node:http";
+import { connect } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { EditorServer, HOST, ORIGIN } from "./server";
+
+const folder = mkdtempSync(join(tmpdir(), "kivrel-editor-"));
+const server = new EditorServer(folder);
+const cookie = `${server.cookie.name}=${server.cookie.value}`;
+
+beforeAll(async () => {
+  writeFileSync(join(folder, "index.html"), "editor");
+  await server.listen();
+});
+
+afterAll(() => {
+  server.close();
+  rmSync(folder, { recursive: true });
+});
+
+async function ask(path: string, headers: Record<string, string>, body?: string): Promise<[number, string]> {
+  const options = { port: server.port, host: "127.0.0.1", path, headers, method: body ? "POST" : "GET" };
+  return new Promise((done, fail) => {
+    const asked = request(options, async (answer) => done([answer.statusCode ?? 0, await text(answer)]));
+    asked.on("error", fail).end(body);
+  });
+}
+
+const REFUSED = [403, "Forbidden"];
+
+it("shows the editor only to the browser with this run's secret, at the editor's own address", async () => {
+  const page = `${ORIGIN}/index.html`;
+  expect(await ask(page, { host: HOST, cookie })).toEqual([200, "editor"]);
+  expect(await ask("/index.html", { host: HOST, cookie: `a=b; ${cookie}` })).toEqual([200, "editor"]);
+  expect((await ask(`${ORIGIN}/boot`, { host: HOST }))[0]).toBe(200);
+
+  expect(await ask(page, { host: HOST })).toEqual(REFUSED);
+  expect(await ask(page, { host: HOST, cookie: cookie.replace(/.$/, "x") })).toEqual(REFUSED);
+  expect(await ask("/index.html", { host: `127.0.0.1:${server.port}`, cookie })).toEqual(REFUSED);
+  expect(await ask("http://example.com/index.html", { host: "example.com", cookie })).toEqual(REFUSED);
+  expect(await ask("http://example.com/index.html", { host: HOST, cookie })).toEqual(REFUSED);
+  expect(await ask(`${ORIGIN}.example.com/`, { host: HOST, cookie })).toEqual(REFUSED);
+  expect(await ask("/boot", { host: "example.com" })).toEqual(REFUSED);
+});
+
+it("opens no tunnels", async () => {
+  const socket = connect(server.port, "127.0.0.1");
+  socket.write("CONNECT example.com:443 HTTP/1.1\r\nHost: example.com:443\r\n\r\n");
+  expect(await text(socket)).toContain("403 Forbidden");
+});
+
+it("takes bytes once for each ticket, and only from the editor's page", async () => {
+  const got: string[] = [];
+  const ticket = server.expect(async (bytes) => {
+    got.push(await text(bytes));
+  });
+  const headers = { host: HOST, cookie, origin: ORIGIN };
+  expect(await ask(ticket, { ...headers, origin: "http://example.com" }, "a")).toEqual(REFUSED);
+  expect(await ask(ticket, { host: HOST, cookie }, "b")).toEqual(REFUSED);
+  expect(await ask(ticket, { host: HOST, origin: ORIGIN }, "c")).toEqual(REFUSED);
+  expect(await ask("/file/none", headers, "d")).toEqual(REFUSED);
+  expect(await ask(ticket, headers, "e")).toEqual([204, ""]);
+  expect(await ask(ticket, headers, "f")).toEqual(REFUSED);
+  expect(got).toEqual(["e"]);
+
+  const full = server.expect(() => Promise.reject(Object.assign(new Error("ENOSPC"), { code: "ENOSPC" })));
+  const [status, body] = await ask(full, headers, "g");
+  expect([status, JSON.parse(body).message]).toEqual([500, "Ổ đĩa đã đầy"]);
+});

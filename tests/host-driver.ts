@@ -1,0 +1,186 @@
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { delimiter, dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+
+const BUILT = join(dirname(fileURLToPath(import.meta.url)), "../dist/main");
+
+/**
+ * The page in place of the editor: it runs the pieces of code that the test lays beside it, one after another,
+ * and leaves each result in the host's settings.
+ */
+const PAGE = `<!doctype html><meta charset="utf-8"><meta name="google" content="notranslate"><title>Kivrel</title>
+<body style="background:#223;color:#fff"><h1>Trang thử</h1><script type="module">
+document.title = "Phim";
+const run = Object.getPrototypeOf(async () => {}).constructor;
+for (;;) {
+  const task = await (await fetch("task.json")).json();
+  if (task.id === sessionStorage.done) { await new Promise((done) => setTimeout(done, 30)); continue; }
+  sessionStorage.done = task.id;
+  let result;
+  try { result = { value: await run(task.code)() }; } catch (e) { result = { error: e.name + ": " + e.message }; }
+  await svlNative.setSetting("result", { id: task.id, ...result });
+}
+</script>`;
+
+/** Stands in for the system's dialog program: notes its arguments and answers what the test has laid down. */
+const DIALOG = `#!/bin/sh
+for value in "$@"; do printf '%s\\n' "$value"; done > "$HOME/dialog-arguments"
+cat "$HOME/dialog-answer" 2>/dev/null || exit 1
+`;
+const OPENER = `#!/bin/sh
+printf '%s\\n' "$@" >> "$HOME/opened-links"
+`;
+
+const PATIENCE = 30_000;
+
+/** Waits until the value is there. */
+export async function until<T>(read: () => T | Promise<T>): Promise<Exclude<T, false | null | undefined>> {
+  for (const start = Date.now(); Date.now() - start < PATIENCE; await pause(40)) {
+    const value = await read();
+    if (value) return value as Exclude<T, false | null | undefined>;
+  }
+  throw new Error(`Waited in vain for ${read}`);
+}
+
+/** A screen of its own with a small window manager. */
+export async function startScreen(): Promise<{ display: string; close(): void }> {
+  const args = ["-displayfd", "3", "-screen", "0", "1400x900x24", "-nolisten", "tcp"];
+  const screen = spawn("Xvfb", args, { stdio: ["ignore", "ignore", "ignore", "pipe"] });
+  const number = await new Promise<string>((done) =>
+    screen.stdio[3]?.once("data", (text) => done(`${text}`)),
+  );
+  const display = `:${number.trim()}`;
+  const manager = spawn("openbox", { env: { ...process.env, DISPLAY: display }, stdio: "ignore" });
+  return {
+    display,
+    close: () => {
+      manager.kill();
+      screen.kill();
+    },
+  };
+}
+
+/** The built host as a user of its own runs it: own home folder, own screen, real keys. */
+export class HostDriver {
+  readonly home = mkdtempSync(join(tmpdir(), "kivrel-host-"));
+  readonly data = join(this.home, ".config/Kivrel");
+  private readonly program = join(this.home, "program");
+  private readonly env: NodeJS.ProcessEnv;
+  private tasks = 0;
+  host!: ChildProcess;
+
+  constructor(display: string) {
+    const bin = join(this.home, "bin");
+    mkdirSync(bin);
+    writeFileSync(join(bin, "zenity"), DIALOG, { mode: 0o755 });
+    writeFileSync(join(bin, "xdg-open"), OPENER, { mode: 0o755 });
+    cpSync(BUILT, this.program, { recursive: true });
+    mkdirSync(join(this.program, "web"));
+    writeFileSync(join(this.program, "package.json"), `{ "type": "module" }`);
+    writeFileSync(join(this.program, "web/index.html"), PAGE);
+    this.lay("");
+    this.env = {
+      ...process.env,
+      HOME: this.home,
+      XDG_CONFIG_HOME: join(this.home, ".config"),
+      PATH: bin + delimiter + process.env.PATH,
+      DISPLAY: display,
+    };
+  }
+
+  /** Starts the program; the first start is the host, a later one hands over to it. */
+  start(args: string[] = [], cwd = this.home): ChildProcess {
+    const host = spawn(process.execPath, [join(this.program, "index.js"), ...args], {
+      cwd,
+      env: this.env,
+      stdio: "inherit",
+    });
+    if (!this.host || this.host.exitCode !== null || this.host.signalCode) this.host = host;
+    return host;
+  }
+
+  /** Runs code in the page and gives what it returns. */
+  async run<T = unknown>(code: string): Promise<T> {
+    const id = this.lay(code);
+    const result = await until(() => {
+      const found = this.settings().result as { id: string; value?: T; error?: string } | undefined;
+      return found?.id === id && found;
+    });
+    if (result.error) throw new Error(result.error);
+    return result.value as T;
+  }
+
+  /** Code that takes the page away or waits for the test leaves no result. */
+  lay(code: string): string {
+    const id = `${++this.tasks}`;
+    const file = join(this.program, "web/task.json");
+    writeFileSync(`${file}.new`, JSON.stringify({ id, code }));
+    renameSync(`${file}.new`, file);
+    return id;
+  }
+
+  settings(): Record<string, unknown> {
+    const file = join(this.data, "settings.json");
+    return existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {};
+  }
+
+  /** What the next dialog answers; null stands for the user's cancel. */
+  answerDialog(path: string | null): void {
+    const file = join(this.home, "dialog-answer");
+    if (path === null) rmSync(file, { force: true });
+    else writeFileSync(file, `${path}\n`);
+  }
+
+  read(name: string): string {
+    const file = join(this.home, name);
+    return existsSync(file) ? readFileSync(file, "utf8") : "";
+  }
+
+  /** Real keys, mouse and questions to the window manager. */
+  x(...args: string[]): string {
+    try {
+      return execFileSync("xdotool", args, { env: this.env, encoding: "utf8", stdio: "pipe" }).trim();
+    } catch {
+      return "";
+    }
+  }
+
+  window(title: string): Promise<string> {
+    return until(() => this.x("search", "--onlyvisible", "--name", title).split("\n")[0]);
+  }
+
+  async key(keys: string): Promise<void> {
+    await until(() => this.x("getactivewindow", "getwindowname").startsWith("Kivrel — "));
+    await until(() => this.run("return document.hasFocus()"));
+    this.x("key", keys);
+  }
+
+  async ended(process = this.host): Promise<number | null> {
+    await until(() => process.exitCode !== null || process.signalCode);
+    return process.exitCode;
+  }
+
+  async close(): Promise<void> {
+    this.host.kill("SIGKILL");
+    await this.ended();
+    await until(() => this.browserGone());
+    rmSync(this.home, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+  }
+
+  browserGone(): boolean {
+    const all = execFileSync("ps", ["-eo", "args"], { encoding: "utf8" });
+    return !all.includes(`--user-data-dir=${this.data}`);
+  }
+}

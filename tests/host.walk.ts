@@ -1,0 +1,213 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { HostDriver, startScreen, until } from "./host-driver";
+
+const MIB = 1 << 20;
+
+describe.runIf(process.platform === "linux")("the desktop window", () => {
+  let screen: Awaited<ReturnType<typeof startScreen>>;
+  let app: HostDriver;
+
+  beforeAll(async () => {
+    screen = await startScreen();
+    app = new HostDriver(screen.display);
+    writeFileSync(join(app.home, "đầu.KIVREL"), "1");
+    writeFileSync(join(app.home, "ghi chú.txt"), "");
+    app.start(["đầu.KIVREL", "ghi chú.txt", "không có.kivrel"]);
+    await app.window("^Kivrel — Phim$");
+  });
+
+  afterAll(async () => {
+    await app?.close();
+    screen?.close();
+  });
+
+  /** Lets the user choose a path in the Save dialog. */
+  async function choose(path: string, options: object = {}): Promise<unknown> {
+    app.answerDialog(path);
+    return app.run(`return svlNative.saveDialog(${JSON.stringify(options)})`);
+  }
+
+  it("gives the page its bridge and nothing else of the host", async () => {
+    const seen = await app.run(`return {
+      title: document.title, driven: navigator.webdriver, secure: isSecureContext,
+      post: typeof kivrelHost, frame: await new Promise((done) => {
+        const frame = Object.assign(document.createElement("iframe"), { srcdoc: "x" });
+        frame.onload = () => done([typeof frame.contentWindow.svlNative, typeof frame.contentWindow.kivrelHost]);
+        document.body.append(frame);
+      }) }`);
+    expect(seen).toEqual({
+      title: "Phim",
+      driven: false,
+      secure: true,
+      post: "undefined",
+      frame: ["undefined", "undefined"],
+    });
+  });
+
+  it("keeps files until the page asks, then sends them as they come", async () => {
+    const folder = join(app.home, "dự án");
+    mkdirSync(folder);
+    for (const name of ["một.kivrel", "hai.json"]) writeFileSync(join(folder, name), name);
+    const first = join(app.home, "đầu.KIVREL");
+    await app.ended(app.start(["một.kivrel"], folder));
+    expect(await app.run("return svlNative.pendingFiles()")).toEqual([first, join(folder, "một.kivrel")]);
+    expect(await app.run("return svlNative.pendingFiles()")).toEqual([]);
+
+    await app.run("globalThis.come = []; svlNative.onOpenFile((path) => come.push(path))");
+    expect(await app.ended(app.start(["hai.json", "một.kivrel"], folder))).toBe(0);
+    const come = await until(() => app.run<string[]>("return come.length > 1 && come"));
+    expect(come).toEqual([join(folder, "hai.json"), join(folder, "một.kivrel")]);
+    expect(await app.run(`return (await svlNative.fileAt(come[1])).text()`)).toBe("một.kivrel");
+  });
+
+  it("asks the system where to save, with names that no shell ever reads", async () => {
+    const name = `a "b" $(touch x); c.png`;
+    const path = join(app.home, "Ảnh ra", name);
+    mkdirSync(join(app.home, "Ảnh ra"));
+    const filters = [{ name: "PNG", extensions: ["png"] }];
+    expect(await choose(path, { defaultPath: name, filters })).toEqual({ canceled: false, filePath: path });
+    expect(app.read("dialog-arguments").split("\n")).toContain(`--filename=${join(app.home, name)}`);
+
+    app.answerDialog(null);
+    const reply = await app.run(`return svlNative.saveDialog({ defaultPath: "phim.mp4" })`);
+    expect(reply).toEqual({ canceled: true, filePath: null });
+    expect(app.read("dialog-arguments")).toContain(`--filename=${join(app.home, "Ảnh ra", "phim.mp4")}\n`);
+  });
+
+  it("reads and writes only what the user has chosen", async () => {
+    const secret = join(app.home, "bí mật.txt");
+    writeFileSync(secret, "x");
+    for (const path of [
+      secret,
+      `${app.data}/settings.json`,
+      "bí mật.txt",
+      `${app.home}/đầu.KIVREL/../bí mật.txt`,
+    ]) {
+      const text = JSON.stringify(path);
+      await expect(app.run(`return svlNative.readFile(${text})`), path).rejects.toThrow("NotAllowedError");
+      await expect(app.run(`return svlNative.writeFile(${text}, new Blob())`)).rejects.toThrow(
+        "NotAllowedError",
+      );
+    }
+    const gone = join(app.home, "mất.kivrel");
+    await choose(gone);
+    await expect(app.run(`return svlNative.readFile(${JSON.stringify(gone)})`)).rejects.toThrow(
+      "NotFoundError",
+    );
+  });
+
+  it("replaces a file only with its last chunk", async () => {
+    const path = join(app.home, "phim.kivrel");
+    writeFileSync(path, "cũ");
+    await choose(path);
+    const write = (text: string, options: object) =>
+      app.run(
+        `return svlNative.writeFile(${JSON.stringify(path)}, new Blob(["${text}"]), ${JSON.stringify(options)})`,
+      );
+    await write("một ", { append: false, last: false });
+    await write("hai ", { append: true, last: false });
+    expect(readFileSync(path, "utf8")).toBe("cũ");
+    await write("ba", { append: true, last: true });
+    expect(readFileSync(path, "utf8")).toBe("một hai ba");
+    await write("thẳng", {});
+    await write(" tiếp", { append: true });
+    expect(readFileSync(path, "utf8")).toBe("thẳng tiếp");
+    expect(
+      await app.run(`return new TextDecoder().decode(await svlNative.readFile(${JSON.stringify(path)}))`),
+    ).toBe("thẳng tiếp");
+  });
+
+  it("keeps F11 for the window and leaves F12 to the page", async () => {
+    await app.run(
+      `globalThis.keys = []; addEventListener("keydown", (e) => { keys.push(e.key); e.preventDefault(); }, true)`,
+    );
+    await app.key("F12");
+    const height = await app.run<number>("return innerHeight");
+    await app.key("F11");
+    await until(() => app.run(`return innerHeight > ${height}`));
+    await app.key("F11");
+    await until(() => app.run(`return innerHeight === ${height}`));
+    expect(await app.run("return keys")).toEqual(["F12"]);
+  });
+
+  it("opens web addresses in the user's own browser and stays on the editor", async () => {
+    await app.run(`
+      open("https://mot.example/");
+      const link = Object.assign(document.createElement("a"), { href: "https://hai.example/", target: "_blank" });
+      document.body.append(link); link.click();
+      link.target = ""; link.href = "http://ba.example/"; link.click();
+      location.href = "https://bon.example/"; location.href = "file:///etc/passwd";`);
+    await until(() => app.read("opened-links").includes("bon"));
+    const links = [
+      "http://ba.example/",
+      "https://bon.example/",
+      "https://hai.example/",
+      "https://mot.example/",
+    ];
+    expect(app.read("opened-links").trim().split("\n").sort()).toEqual(links);
+    expect(await app.run("return location.href")).toBe("http://app.kivrel.localhost/index.html");
+    expect(await app.run(`return svlNative.openExternal("file:///etc/passwd")`)).toEqual({
+      ok: false,
+      error: "URL không hợp lệ",
+    });
+  });
+
+  it("asks before unsaved work is left, and only goes when told to", async () => {
+    const asked = () => app.run<boolean>("return document.activeElement !== document.body");
+    const stays = async (key: string) => {
+      await until(asked);
+      await app.key(key);
+      await until(async () => !(await asked()));
+      expect(await app.run("return globalThis.mark")).toBe(1);
+    };
+    const leaves = async () => {
+      await until(asked);
+      await app.key("Tab");
+      await app.key("Return");
+    };
+    const work = async () => {
+      await app.run(`addEventListener("beforeunload", (e) => e.preventDefault()); globalThis.mark = 1`);
+      // Browsers ask only about pages that the user has touched.
+      await app.key("a");
+    };
+
+    await work();
+    await app.run("void svlNative.reload()");
+    await stays("Escape");
+    await app.run("location.reload()");
+    await leaves();
+    await until(() => app.run("return !globalThis.mark"));
+
+    await work();
+    await app.key("alt+F4");
+    await stays("Return");
+    await app.key("alt+F4");
+    await leaves();
+    expect(await app.ended()).toBe(0);
+    expect(app.browserGone()).toBe(true);
+  });
+
+  it("leaves the old file whole when it dies in the middle of a save, and starts again", async () => {
+    const path = join(app.home, "phim.kivrel");
+    const before = readFileSync(path, "utf8");
+    const chunk = `svlNative.writeFile(${JSON.stringify(path)}, new Blob([new Uint8Array(${8 * MIB})])`;
+    app.start();
+    // Chosen in an earlier run: no dialog is needed.
+    await app.run(`return ${chunk}, { last: false })`);
+    app.lay(`for (;;) await ${chunk}, { append: true, last: false })`);
+    const parts = () => readdirSync(app.home).filter((name) => name.endsWith(".part"));
+    expect(parts()).toHaveLength(1);
+    app.host.kill("SIGKILL");
+    await until(() => app.browserGone());
+    expect(readFileSync(path, "utf8")).toBe(before);
+
+    app.lay("");
+    app.start();
+    await app.run(`return svlNative.writeFile(${JSON.stringify(path)}, new Blob(["mới"]), { last: true })`);
+    expect(readFileSync(path, "utf8")).toBe("mới");
+    expect(parts()).toEqual([]);
+    expect(existsSync(join(app.home, "x"))).toBe(false);
+  });
+});
