@@ -13,7 +13,6 @@ export interface Follower {
 }
 
 let finishRunning: ((how: Ending) => void) | null = null;
-let runningPointer = 0;
 
 /** Tells later whether undo, a new project or loading has exchanged the composition's layers. */
 function watchDocument(): () => boolean {
@@ -35,9 +34,9 @@ function hold(holder: HTMLElement, press: PointerEvent): void {
  * Only one gesture runs at a time: a second finger starts none.
  */
 export function followPointer(holder: HTMLElement, press: PointerEvent, follower: Follower): void {
-  // A press of the same pointer means that its last release went to another window.
-  if (finishRunning && runningPointer === press.pointerId) finishRunning("release");
-  if (finishRunning) return;
+  if (finishRunning && !press.isPrimary) return;
+  // A new first finger, or the mouse pressed again: the last release went to another window.
+  finishRunning?.("release");
 
   const listening = new AbortController();
   const replaced = watchDocument();
@@ -92,7 +91,6 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
     App.on("project:changed", () => replaced() && finish("replaced")),
   ];
   finishRunning = finish;
-  runningPointer = press.pointerId;
   // A mouse is held only once it drags, so that its clicks reach what was pressed.
   if (press.pointerType !== "mouse") hold(holder, press);
 }
