@@ -35,6 +35,8 @@ export interface ProjectFileApi {
 export interface ProjectsApi {
   /** Stores the open project and shows the home screen. */
   back(): Promise<unknown>;
+  /** Gives media whose files can't be read any more the library's copies; answers the ids that it could help. */
+  recoverMedia(ids: readonly string[]): Promise<string[]>;
 }
 
 /** What an edit at one point of time moves along. */

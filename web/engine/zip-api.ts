@@ -47,6 +47,8 @@ export interface ZipReader {
 }
 
 export interface ZipApi {
+  /** Fails with the reason when contents of these sizes don't fit into an archive. */
+  check(contents: readonly { name: string; size: number }[]): void;
   build(items: readonly ZipItem[], options?: ZipBuildOptions): Promise<ZipBuildResult>;
   read(source: Blob): Promise<ZipReader>;
   /** CRC-32 of the bytes, continued from that of the bytes before them. */

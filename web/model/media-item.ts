@@ -22,6 +22,8 @@ export interface MediaMeta {
   asset?: string;
   mime?: string;
   fileName?: string;
+  /** The package lacks the medium. */
+  missing?: boolean;
 }
 
 declare module "../core/records" {

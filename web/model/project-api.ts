@@ -78,6 +78,8 @@ export interface DocumentSection<T = unknown> extends Ordered {
   save(): T | undefined;
   /** Called for each new and loaded project, also when the document has no such key. */
   load(value: T | undefined): void;
+  /** Takes what an imported project brings, beside what the open one has. */
+  merge?(value: T | undefined): void;
   /** Load only after everyone has heard of the new document. */
   late?: boolean;
 }

@@ -1,6 +1,6 @@
 import { App } from "../core/app";
 import { type Ordered, OrderedList } from "../core/ordered";
-import type { Layer } from "../core/records";
+import type { Composition, Layer } from "../core/records";
 
 /** What an id stands for: "layer", "comp", "media", "block" or a kind that a feature adds. */
 export type RefKind = "layer" | "comp" | "media" | "block" | (string & {});
@@ -12,6 +12,8 @@ export type RefVisitor = (kind: RefKind, id: string) => string | null;
 export interface RefDef extends Ordered {
   /** Passes every id that the layer's record names to `ref` and stores the answer. */
   visit(layer: Layer, ref: RefVisitor): void;
+  /** The same for the settings of a composition. */
+  visitComp?(comp: Composition, ref: RefVisitor): void;
   /**
    * Passes every id that the record itself defines and that must be unique to `renew`, which answers a
    * fresh one made of the prefix. References to it are then carried over by `visit`.
@@ -25,13 +27,22 @@ export const refs = new OrderedList<RefDef>("Tham chiếu");
 /** What becomes of the ids of each kind; kinds that are not named stay. */
 export type RefMaps = Partial<Record<RefKind, (id: string) => string | null>>;
 
-/** Points the references inside the layers at new targets. */
-export function remapRefs(layers: readonly Layer[], maps: RefMaps): void {
-  const ref: RefVisitor = (kind, id) => {
+const visitorOf =
+  (maps: RefMaps): RefVisitor =>
+  (kind, id) => {
     const map = maps[kind];
     return map ? map(id) : id;
   };
+
+/** Points the references inside the layers at new targets. */
+export function remapRefs(layers: readonly Layer[], maps: RefMaps): void {
+  const ref = visitorOf(maps);
   for (const layer of layers) refs.each((def) => def.visit(layer, ref));
+}
+
+/** Points the references in a composition's settings at new targets. */
+export function remapCompRefs(comp: Composition, maps: RefMaps): void {
+  refs.each((def) => def.visitComp?.(comp, visitorOf(maps)));
 }
 
 /** Gives the layers' own ids (keyframes, for one) fresh values, so that copies don't act on their originals. */
@@ -113,5 +124,13 @@ refs.add({
   visit({ data }, ref) {
     if (data.mediaId) data.mediaId = ref("media", data.mediaId) ?? undefined;
     if (data.compId) data.compId = ref("comp", data.compId) ?? undefined;
+  },
+});
+
+refs.add({
+  id: "switch-owner",
+  visit() {},
+  visitComp(comp, ref) {
+    if (comp.swOf) comp.swOf = ref("layer", comp.swOf) ?? undefined;
   },
 });

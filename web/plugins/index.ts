@@ -2,3 +2,4 @@
 import "./layer-menu";
 import "./composition";
 import "./clip-attributes";
+import "./project-file";

@@ -5,6 +5,7 @@ const RANGE = 4 * 1024 * 1024;
 const MAX_ITEMS = 65_000;
 /** A little under 4 GB, where the 32-bit fields end. */
 const MAX_SIZE = 4_294_966_271;
+const TOO_LARGE = "Gói .svl lớn hơn 4 GB, không hỗ trợ";
 const UTF8_NAMES = 0x0800;
 const VERSION = 20;
 
@@ -55,12 +56,20 @@ async function crcOf(content: Blob, onRange: (read: number) => void): Promise<nu
   return crc;
 }
 
+export function check(contents: readonly { name: string; size: number }[]): void {
+  if (contents.length > MAX_ITEMS) throw new Error(`Quá nhiều mục trong gói (${contents.length})`);
+  const large = contents.find(({ size }) => size > MAX_SIZE);
+  if (large) throw new Error(`Tệp "${large.name}" lớn hơn 4 GB, gói .svl không hỗ trợ`);
+  if (contents.reduce((sum, { size }) => sum + size, 0) > MAX_SIZE) throw new Error(TOO_LARGE);
+}
+
 export async function build(
   items: readonly ZipItem[],
   { onProgress }: ZipBuildOptions = {},
 ): Promise<ZipBuildResult> {
-  if (items.length > MAX_ITEMS) throw new Error(`Quá nhiều mục trong gói (${items.length})`);
   const contents = items.map(contentOf);
+  // Before anything is read, which takes minutes for what is too large.
+  Zip.check(contents.map(({ size }, i) => ({ name: items[i].name, size })));
   const total = contents.reduce((sum, content) => sum + content.size, 0) || 1;
   const stamp = dosStamp(new Date());
   const parts: BlobPart[] = [];
@@ -72,7 +81,6 @@ export async function build(
   for (const [i, content] of contents.entries()) {
     const { name } = items[i];
     const { size } = content;
-    if (size > MAX_SIZE) throw new Error(`Tệp "${name}" lớn hơn 4 GB, gói .svl không hỗ trợ`);
     const crc = await crcOf(content, (read) => onProgress?.((done + read) / total, name));
     done += size;
     const nameBytes = new TextEncoder().encode(name);
@@ -108,7 +116,7 @@ export async function build(
   }
 
   const centralSize = central.reduce((sum, part) => sum + part.length, 0);
-  if (offset + centralSize > MAX_SIZE) throw new Error("Gói .svl lớn hơn 4 GB, không hỗ trợ");
+  if (offset + centralSize > MAX_SIZE) throw new Error(TOO_LARGE);
   const count = items.length;
   const end = record(
     [4, 0x06054b50],

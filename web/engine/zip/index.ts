@@ -1,6 +1,6 @@
 import { Zip, type ZipApi } from "../zip-api";
-import { build } from "./build";
+import { build, check } from "./build";
 import { crcUpdate } from "./crc";
 import { read } from "./read";
 
-Object.assign(Zip, { build, read, crcUpdate } satisfies ZipApi);
+Object.assign(Zip, { build, check, read, crcUpdate } satisfies ZipApi);

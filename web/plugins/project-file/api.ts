@@ -73,8 +73,14 @@ declare module "../../core/ports" {
      * a drawing painted on while its old picture loads would be saved without it. `buildPackage` does.
      */
     settled(): Promise<void>;
-    /** The open project as one file; changes nothing in it. */
-    buildPackage(onProgress?: (fraction: number, name: string) => void): Promise<BuiltPackage>;
+    /**
+     * The open project as one file; changes nothing in it. The media of the ids in `without` are written as
+     * missing: one that can't be read would make the whole package fail.
+     */
+    buildPackage(
+      onProgress?: (fraction: number, name: string) => void,
+      options?: { without?: ReadonlySet<string> },
+    ): Promise<BuiltPackage>;
     /** Media of a package are copied into memory: some tablets play slices of files without sound. */
     materializeMedia(): boolean;
     /**
@@ -93,7 +99,8 @@ declare module "../../core/ports" {
       media: ReadonlyMap<string, string>,
       options?: { name?: string },
     ): MergeResult;
-    remapBoneRefs(layer: Layer, layers: ReadonlyMap<string, string>): void;
+    /** Points a layer's ties to skeletons at other layers; one that the map lacks stays. */
+    remapBoneRefs(layer: Layer, layers: Pick<ReadonlyMap<string, string>, "get">): void;
   }
 }
 

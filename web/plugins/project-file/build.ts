@@ -1,0 +1,81 @@
+import { App } from "../../core/app";
+import { Media } from "../../engine/media-api";
+import { Zip, type ZipItem } from "../../engine/zip-api";
+import type { MediaMeta } from "../../model/media-item";
+import { Project, type ProjectJSON } from "../../model/project-api";
+import type { PackageInfo, PackageMediaEntry, ProjectFile } from "./api";
+import { mediaEntry } from "./media-entry";
+
+export const DOCUMENT = "project.json";
+export const ASSET = "@asset:";
+
+type Entry = Omit<PackageMediaEntry, "offset" | "size">;
+
+const info = (): PackageInfo => ({ format: "svl", version: 1, app: App.version });
+
+/** The media list as saved; the files of those that are there become entries. */
+function packMedia(items: ZipItem[], entries: Entry[], without: ReadonlySet<string>): MediaMeta[] {
+  return Media.toJSON(true).map((meta) => {
+    const item = Media.get(meta.id);
+    const entry = without.has(meta.id) ? null : mediaEntry(item);
+    if (!entry) return { ...meta, missing: true };
+    items.push({ name: entry.asset, blob: item?.file });
+    entries.push({ id: meta.id, name: entry.asset, mime: entry.mime });
+    return { ...meta, ...entry };
+  });
+}
+
+function bytesOf(address: string): Uint8Array<ArrayBuffer> | null {
+  try {
+    return Uint8Array.from(atob(address.slice(address.indexOf(",") + 1)), (char) => char.charCodeAt(0));
+  } catch {
+    return null;
+  }
+}
+
+/** Every layer of the document, the root's first. */
+export function savedLayers(json: ProjectJSON) {
+  return [json, ...(json.comps ?? [])].flatMap(({ layers }) => layers ?? []);
+}
+
+/** Pictures inside the document become entries; as text they would be a third larger and slow to parse. */
+function packDrawings(json: ProjectJSON, items: ZipItem[]): void {
+  const used = new Set<string>();
+  for (const { id, data } of savedLayers(json)) {
+    const { png } = data;
+    const bytes = typeof png === "string" && png.startsWith("data:") ? bytesOf(png) : null;
+    if (!bytes) continue;
+    let name = `drawings/${id}.png`;
+    // Older files may hold two layers of one id.
+    for (let n = 2; used.has(name); n++) name = `drawings/${id}-${n}.png`;
+    used.add(name);
+    items.push({ name, bytes });
+    data.png = ASSET + name;
+  }
+}
+
+export const building = {
+  async settled() {
+    const restored = Project.allLayers().filter((layer) => App.layerType(layer)?.serialize);
+    await Promise.allSettled(restored.map((layer) => App.layerType(layer)?.whenReady?.(layer)));
+  },
+
+  async buildPackage(onProgress, { without = new Set<string>() } = {}) {
+    await App.ProjectFile.settled();
+    const { revision } = App.state;
+    const items: ZipItem[] = [];
+    const entries: Entry[] = [];
+    const json = Project.toJSON();
+    json.package = info();
+    json.media = packMedia(items, entries, without);
+    packDrawings(json, items);
+    items.unshift({ name: DOCUMENT, text: JSON.stringify(json) });
+    const built = await Zip.build(items, { onProgress });
+    const places = new Map(built.entries.map((entry) => [entry.name, entry]));
+    const mediaEntries = entries.map((entry) => {
+      const { offset, size } = places.get(entry.name)!;
+      return { ...entry, offset, size };
+    });
+    return { ...built, mediaEntries, revision };
+  },
+} satisfies Partial<typeof ProjectFile>;

@@ -1,0 +1,54 @@
+/** Projects as files: saving, opening, relinking their media, and importing one into another. */
+import { App } from "../../core/app";
+import type { ProjectFileApi } from "../../core/ports";
+import { ProjectFile } from "./api";
+import { building } from "./build";
+import { bones } from "./carried-refs";
+import { merging } from "./merge";
+import { opening } from "./open";
+import { progress } from "./progress";
+import { reading } from "./read";
+import { anyMissing, relinking } from "./relink";
+import { saving } from "./save";
+import { sources } from "./sources";
+import { state } from "./work";
+
+const members: ProjectFileApi = {
+  ...state,
+  ...building,
+  ...reading,
+  ...sources,
+  ...saving,
+  ...opening,
+  ...relinking,
+  ...merging,
+  ...bones,
+  ...progress,
+};
+Object.assign(ProjectFile, members);
+
+const category = "Tệp";
+
+App.registerCommand({
+  id: "project.saveAs",
+  label: "Lưu thành...",
+  shortcut: "Ctrl+Shift+S",
+  category,
+  run: () => ProjectFile.save(true),
+});
+App.registerCommand({
+  id: "project.relink",
+  label: "Liên kết lại media thiếu...",
+  category,
+  enabled: anyMissing,
+  run: () => ProjectFile.relink(),
+});
+App.registerMenuItem({ menu: "file", order: 31, command: "project.saveAs" });
+App.registerMenuItem({ menu: "file", order: 32, command: "project.relink" });
+
+App.registerFileHandler({
+  id: "svl",
+  accept: ".kivrel,.svl",
+  test: (file) => App.Formats.isProjectName(file.name),
+  handle: (file, options) => ProjectFile.handleSvl(file, options),
+});

@@ -1,0 +1,125 @@
+import { App, messageOf } from "../../core/app";
+import { Media } from "../../engine/media-api";
+import type { ZipReader } from "../../engine/zip-api";
+import { Project, type ProjectJSON } from "../../model/project-api";
+import { isCancel } from "../../shell/files/allowed";
+import { LastDir, type PickerOptions } from "../../shell/files/api";
+import { type ProgressBox, ProjectFile } from "./api";
+import { bindDrawings, inMemory, isPackage, openZip, parseDocument, readDocument } from "./read";
+import { reasonOf } from "./reasons";
+import { offerRelink } from "./relink";
+import { KIND, PACKAGES, PICKER } from "./target";
+import { during } from "./work";
+
+const QUESTION = "Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?";
+const ACCEPT = ".kivrel,.svl,.json,application/json,application/zip";
+/** Long enough for every drawing to have begun loading its picture. */
+const KEEP_ADDRESSES = 60_000;
+
+async function openPlain(file: File, box: ProgressBox): Promise<void> {
+  const json = parseDocument(await file.text());
+  box.set(0.6, "Dựng dự án...");
+  Project.loadJSON(json, { quiet: true });
+  ProjectFile.handle = null;
+}
+
+async function copies(json: ProjectJSON, zip: ZipReader): Promise<Map<string, Uint8Array<ArrayBuffer>>> {
+  const found = new Map<string, Uint8Array<ArrayBuffer>>();
+  const copy = async (meta: NonNullable<ProjectJSON["media"]>[number]) => {
+    const bytes = await inMemory(zip, meta);
+    if (bytes) found.set(meta.asset!, bytes);
+  };
+  await Promise.all((json.media ?? []).map(copy));
+  return found;
+}
+
+function releaseLater(addresses: string[]): void {
+  setTimeout(async () => {
+    await ProjectFile.settled();
+    addresses.forEach(URL.revokeObjectURL);
+  }, KEEP_ADDRESSES);
+}
+
+async function openPackage(file: File, box: ProgressBox): Promise<void> {
+  const zip = await openZip(file);
+  box.set(0.3, "Đọc project.json");
+  const json = await readDocument(zip);
+  const count = json.media?.length ?? 0;
+  box.set(0.55, `Nạp ${count} media + bitmap lớp vẽ`);
+  const addresses = bindDrawings(json, zip);
+  const memory = await copies(json, zip);
+  Project.loadJSON(json, { quiet: true, restoreMedia: (list) => Media.fromPackage(list, zip, memory) });
+  releaseLater(addresses);
+  box.set(1, "Xong");
+  App.UI.toast(`Đã mở ${file.name} (${count} media)`);
+}
+
+/** How the file was opened; null when it could not be. */
+async function read(
+  file: File,
+  handle: typeof ProjectFile.handle,
+  box: ProgressBox,
+): Promise<"package" | "plain" | null> {
+  box.set(0.05, `Đọc ${file.name}`);
+  try {
+    if (!(await isPackage(file))) {
+      await openPlain(file, box);
+      return "plain";
+    }
+    await openPackage(file, box);
+    ProjectFile.handle = handle;
+    return "package";
+  } catch (error) {
+    console.warn("[Mở dự án]", error);
+    App.UI.toast(`Không mở được dự án: ${reasonOf(error)}`, "error");
+    return null;
+  }
+}
+
+async function pickAndOpen(): Promise<void> {
+  if (!LastDir.usable()) {
+    const [file] = await App.pickFiles("file-open", ACCEPT, false);
+    if (file) await ProjectFile.openFile(file);
+    return;
+  }
+  const options: PickerOptions = {
+    id: PICKER,
+    multiple: false,
+    types: [
+      {
+        description: "Dự án Kivrel (.kivrel / .svl)",
+        accept: { ...PACKAGES, "application/json": [".json"] },
+      },
+    ],
+  };
+  const picker = (given: PickerOptions) => window.showOpenFilePicker!(given);
+  const [handle] = await LastDir.call(picker, LastDir.opts(KIND, options));
+  LastDir.set(KIND, handle);
+  const file = await handle.getFile();
+  await ProjectFile.openFile(file, App.Formats.isProjectName(handle.name) ? handle : null);
+}
+
+export const opening = {
+  async open() {
+    if (App.state.dirty && !(await App.UI.confirm(QUESTION, "Mở"))) return;
+    try {
+      await pickAndOpen();
+    } catch (error) {
+      if (!isCancel(error)) App.UI.toast(`Không mở được: ${messageOf(error)}`, "error");
+    }
+  },
+
+  async openFile(file, handle = null) {
+    if (ProjectFile.busy()) return false;
+    if (!file.size) {
+      const advice =
+        "lần lưu trước bị lỗi nên tệp không có dữ liệu. Hãy mở bản lưu khác hoặc dự án trong màn hình dự án " +
+        "(Ctrl+Shift+H).";
+      App.UI.toast(`Tệp "${file.name}" rỗng (0 byte): ${advice}`, "error");
+      return false;
+    }
+    const opened = await during("open", "Đang mở dự án...", (box) => read(file, handle, box));
+    if (opened === "plain") offerRelink();
+    return opened !== null;
+  },
+} satisfies Partial<typeof ProjectFile>;

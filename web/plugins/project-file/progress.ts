@@ -1,0 +1,31 @@
+import { util } from "../../core/util";
+import { pushModal } from "../../ui/modal";
+import type { ProgressBox } from "./api";
+import "./progress.css";
+
+export const progress = {
+  progress(title: string): ProgressBox {
+    const filled = util.h("div", { class: "svl-bar-in" });
+    const text = util.h("div", { class: "svl-prog-txt" });
+    const box = util.h(
+      "div",
+      { class: "svl-prog", role: "status" },
+      util.h("div", { class: "svl-prog-title", text: title }),
+      util.h("div", { class: "svl-bar" }, filled),
+      text,
+    );
+    const overlay = util.h("div", { id: "svl-progress", class: "dlg-overlay svl-prog-ov" }, box);
+    document.body.append(overlay);
+    const pop = pushModal({ el: overlay });
+    return {
+      set(fraction, label) {
+        filled.style.width = `${Math.round(util.clamp(fraction, 0, 1) * 100)}%`;
+        if (label !== undefined) text.textContent = label;
+      },
+      close() {
+        overlay.remove();
+        pop();
+      },
+    };
+  },
+};

@@ -1,0 +1,65 @@
+import { App } from "../../core/app";
+import { Media } from "../../engine/media-api";
+import { Zip, type ZipReader } from "../../engine/zip-api";
+import type { MediaMeta } from "../../model/media-item";
+import type { ProjectJSON } from "../../model/project-api";
+import type { ProjectFile } from "./api";
+import { ASSET, DOCUMENT, savedLayers } from "./build";
+
+/** Larger media stay in the file even where copies would sound better. */
+const MEMORY_LIMIT = 1200 * 1_048_576;
+
+const isPicture = (address: unknown) => typeof address === "string" && /^data:image\//i.test(address);
+
+export async function isPackage(file: Blob): Promise<boolean> {
+  const [p, k] = new Uint8Array(await file.slice(0, 2).arrayBuffer());
+  return p === 0x50 && k === 0x4b;
+}
+
+/**
+ * Documents come from strangers. A picture that lies elsewhere would call a foreign server as soon as the file
+ * is opened, so only pictures inside the file stay.
+ */
+function withOwnPictures(json: ProjectJSON): ProjectJSON {
+  for (const meta of json?.media ?? []) if (!isPicture(meta.thumb)) delete meta.thumb;
+  for (const { data } of savedLayers(json ?? {})) {
+    const png = data?.png;
+    if (typeof png === "string" && !png.startsWith(ASSET) && !isPicture(png)) delete data.png;
+  }
+  return json;
+}
+
+export const parseDocument = (text: string): ProjectJSON => withOwnPictures(JSON.parse(text));
+
+export async function readDocument(zip: ZipReader): Promise<ProjectJSON> {
+  return parseDocument(await zip.text(DOCUMENT));
+}
+
+export const openZip = (file: Blob): Promise<ZipReader> => Zip.read(file);
+
+/** Lets the drawings load their pictures from the package; answers the addresses made for it. */
+export function bindDrawings(json: ProjectJSON, zip: ZipReader): string[] {
+  const addresses: string[] = [];
+  for (const { data } of savedLayers(json)) {
+    const png = data?.png;
+    if (typeof png !== "string" || !png.startsWith(ASSET)) continue;
+    const name = png.slice(ASSET.length);
+    delete data.png;
+    if (!zip.has(name)) continue;
+    data.png = URL.createObjectURL(zip.blob(name, "image/png"));
+    addresses.push(data.png as string);
+  }
+  return addresses;
+}
+
+/** The medium's content in memory, where it must be; null when it stays in the file or can't be read. */
+export async function inMemory(zip: ZipReader, meta: MediaMeta): Promise<Uint8Array<ArrayBuffer> | null> {
+  const size = zip.entries.get(meta.asset ?? "")?.size;
+  const copy = size !== undefined && size <= MEMORY_LIMIT && /^(video|audio)$/.test(meta.kind);
+  if (!copy || !App.ProjectFile.materializeMedia()) return null;
+  return zip.bytes(meta.asset!).catch(() => null);
+}
+
+export const reading = {
+  materializeMedia: () => Media._isIOS() || Boolean(App.Touch?.on),
+} satisfies Partial<typeof ProjectFile>;

@@ -1,0 +1,19 @@
+import { messageOf } from "../../core/app";
+
+/** The browser's own messages are English; each kind of failure by name or by a part of its message. */
+const REASONS: [names: string[], part: string | null, reason: string][] = [
+  [["NotFoundError"], "could not be found", "tệp hoặc thư mục đã bị xoá / di chuyển"],
+  [["NotReadableError"], "could not be read", "không đọc được tệp (tệp đã bị đổi hoặc bị khoá)"],
+  [["NotAllowedError", "SecurityError"], null, "trình duyệt không cho ghi vào tệp / thư mục này"],
+  [["InvalidStateError"], null, "tệp đã bị thay đổi bên ngoài ứng dụng"],
+  [["QuotaExceededError"], null, "ổ đĩa đã đầy"],
+];
+
+/** Why a file could not be read or written, in the user's language. */
+export function reasonOf(error: unknown): string {
+  const message = messageOf(error);
+  const { name = "" } = (error ?? {}) as Partial<Error>;
+  const fits = ([names, part]: (typeof REASONS)[number]) =>
+    names.includes(name) || (part !== null && message.toLowerCase().includes(part));
+  return REASONS.find(fits)?.[2] ?? message;
+}

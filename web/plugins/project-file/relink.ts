@@ -1,0 +1,77 @@
+import { App } from "../../core/app";
+import { util } from "../../core/util";
+import { Media } from "../../engine/media-api";
+import { ProjectFile } from "./api";
+
+const SHOWN = 12;
+const HINT =
+  "Lớp PSD: nhập lại tệp .psd (nhóm PSD sẽ tự liên kết). Sau khi liên kết xong, hãy " +
+  '"Lưu" để tạo gói .kivrel đầy đủ (không mất media nữa).';
+
+const missing = () => Media.list().filter((item) => item.missing);
+
+export const anyMissing = (): boolean => missing().length > 0;
+
+/** After an old document, which names its media but does not hold them. */
+export function offerRelink(): void {
+  const lost = missing();
+  if (!lost.length) return;
+  const names = lost.slice(0, SHOWN).map(({ name }) => name);
+  if (lost.length > SHOWN) names.push(`... và ${lost.length - SHOWN} tệp khác`);
+  const text =
+    "Tệp .json cũ không chứa nội dung media. Hãy chọn lại các tệp gốc (khớp theo TÊN TỆP) để liên kết lại " +
+    `${lost.length} media:`;
+  App.UI.dialog({
+    title: "Dự án cũ (.json): thiếu media",
+    width: 480,
+    content: [
+      util.h("p", { text }),
+      util.h(
+        "ul",
+        { class: "relink-list" },
+        names.map((name) => util.h("li", { text: name })),
+      ),
+      util.h("p", { class: "hint", text: HINT }),
+    ],
+    buttons: [
+      { label: "Để sau" },
+      {
+        label: "Liên kết lại...",
+        primary: true,
+        run(close) {
+          close();
+          void ProjectFile.relink();
+        },
+      },
+    ],
+  });
+}
+
+/** Whether the file took the place of a missing medium; null when none has its name. */
+async function relinkOne(file: File): Promise<boolean | null> {
+  const name = file.name.toLowerCase();
+  const item = missing().find((one) => one.name.toLowerCase() === name);
+  return item ? Media.relinkWith(item.id, file) : null;
+}
+
+export const relinking = {
+  async relink() {
+    const files = await App.pickFiles("file-relink", App.importAccept(), true);
+    if (!files.length) return;
+    let linked = 0;
+    let skipped = 0;
+    for (const file of files) {
+      if (/\.ps[db]$/i.test(file.name)) {
+        await App.importFiles([file], { add: false });
+        continue;
+      }
+      const done = await relinkOne(file);
+      if (done === null) skipped++;
+      else if (done) linked++;
+    }
+    const rest = skipped ? `; bỏ qua ${skipped} tệp không khớp tên` : "";
+    const text = `Đã liên kết ${linked} media${rest}.`;
+    if (linked) App.UI.toast(text);
+    else App.UI.toast(text, "warn");
+  },
+} satisfies Partial<typeof ProjectFile>;

@@ -1,0 +1,119 @@
+import { App } from "../../core/app";
+import { Media } from "../../engine/media-api";
+import { Zip } from "../../engine/zip-api";
+import { type BuiltPackage, type ProgressBox, ProjectFile, type ProjectTarget } from "./api";
+import { reasonOf } from "./reasons";
+import { isMediaError, mediaError, readFrom, recover } from "./sources";
+import { allowWriting, askTarget, stillThere, suggestedName } from "./target";
+import { during } from "./work";
+import { removeEmpty, writeTo } from "./write";
+
+/** The share of building in the whole progress. */
+const BUILDING = 0.9;
+
+/** The chosen file is what failed, so that another one may do. */
+class TargetError extends Error {
+  constructor(override readonly cause: unknown) {
+    super(reasonOf(cause));
+  }
+}
+
+function blameTarget(error: unknown): never {
+  throw new TargetError(error);
+}
+
+/**
+ * Before any dialog: the browser creates or empties the chosen file at once, so a save that can't succeed must
+ * not get that far.
+ */
+async function requireMedia(): Promise<void> {
+  const lost = await recover(await ProjectFile.checkMedia());
+  if (lost.length) throw mediaError(lost);
+  Zip.check(Media.list().map(({ name, file }) => ({ name, size: file?.size ?? 0 })));
+}
+
+/** The file used last, unless it is gone: then the user is told and asked. */
+async function lastTarget(asNew: boolean): Promise<ProjectTarget | null> {
+  const { handle } = ProjectFile;
+  if (asNew || !handle) return null;
+  if (await stillThere(handle)) return handle;
+  ProjectFile.handle = null;
+  const text = `Tệp "${handle.name || "dự án"}" đã bị xoá hoặc di chuyển — hãy chọn nơi lưu mới.`;
+  App.UI.toast(text, "warn");
+  return null;
+}
+
+async function build(box: ProgressBox): Promise<BuiltPackage> {
+  box.set(0, "Chuẩn bị gói...");
+  return ProjectFile.buildPackage((fraction, name) => box.set(BUILDING * fraction, name));
+}
+
+/** A medium that vanished on the way is the cause to name, whatever failed because of it. */
+async function causeOf(error: unknown): Promise<unknown> {
+  const lost = await ProjectFile.checkMedia();
+  return lost.length ? mediaError(lost) : error;
+}
+
+async function write(target: ProjectTarget, built: BuiltPackage, box: ProgressBox): Promise<File> {
+  const { size } = built.blob;
+  const show = (fraction: number) => box.set(BUILDING + (1 - BUILDING) * fraction, "Ghi tệp...");
+  const file = await writeTo(target, built.blob, show);
+  if (file.size !== size) throw new Error(`tệp chỉ có ${file.size} trong ${size} byte`);
+  return file;
+}
+
+/** Building and writing. Answers false when the user turned the download down. */
+async function put(target: ProjectTarget | null, suggested: string, box: ProgressBox): Promise<boolean> {
+  const read = new Map(Media.list().map(({ id, file }) => [id, file]));
+  const built = await build(box);
+  if (target) {
+    const file = await write(target, built, box).catch(blameTarget);
+    ProjectFile.handle = target;
+    readFrom(file, built, read);
+  } else if (!(await App.util.download(built.blob, suggested))) return false;
+  succeed(built, target, target?.name || suggested);
+  return true;
+}
+
+function succeed(built: BuiltPackage, target: ProjectTarget | null, name: string): void {
+  const { revision } = built;
+  // What was edited while the file was being written is not in it.
+  if (App.state.revision === revision) App.markDirty(false);
+  const content = `${App.util.fmtBytes(built.blob.size)}, ${built.mediaEntries.length} media`;
+  const place = target ? "" : " — tệp nằm trong thư mục Tải xuống";
+  App.UI.toast(`Đã lưu ${name} (${content})${place}`);
+  App.emit("project:saved", { target, name, revision });
+}
+
+/** "again": the old file can't be written, and the user is to choose another one. */
+async function attempt(asNew: boolean, retry: boolean, box: ProgressBox): Promise<boolean | "again"> {
+  let old: ProjectTarget | null = null;
+  let target: ProjectTarget | "cancel" | null = null;
+  try {
+    box.set(0, "Kiểm tra media...");
+    await requireMedia();
+    const suggested = suggestedName();
+    old = await lastTarget(asNew);
+    if (old) await allowWriting(old).catch(blameTarget);
+    target = old ?? (await askTarget(suggested));
+    return target !== "cancel" && (await put(target, suggested, box));
+  } catch (error) {
+    const cause = isMediaError(error) ? error : await causeOf(error);
+    if (target && target !== "cancel" && !old) await removeEmpty(target).catch(() => {});
+    if (old && !retry && cause instanceof TargetError) {
+      ProjectFile.handle = null;
+      App.UI.toast(`Không ghi được vào tệp cũ (${cause.message}) — hãy chọn nơi lưu mới.`, "warn");
+      return "again";
+    }
+    App.UI.toast(`Không lưu được dự án: ${reasonOf(cause)}`, "error");
+    return false;
+  }
+}
+
+export const saving = {
+  async save(asNew = false, retry = false) {
+    if (ProjectFile.busy()) return false;
+    const saved = await during("save", "Đang lưu dự án...", (box) => attempt(asNew, retry, box));
+    return saved === "again" ? ProjectFile.save(true, true) : saved;
+  },
+} satisfies Partial<typeof ProjectFile>;

@@ -1,0 +1,97 @@
+import { App } from "../../core/app";
+import type { MediaItem } from "../../core/records";
+import { Media } from "../../engine/media-api";
+import { Project } from "../../model/project-api";
+import type { BuiltPackage, ProjectFile } from "./api";
+
+const NAMED = 6;
+
+/**
+ * After a save the media are read from the package. When that file is moved or deleted, the files that they were
+ * read from before may still be there.
+ */
+const earlier = new WeakMap<MediaItem, { now: Blob; before: Blob }>();
+
+/** A medium's file cannot be read, so another place for the project would not help. */
+export interface MediaError extends Error {
+  svlBadMedia: true;
+}
+
+export const isMediaError = (error: unknown): error is MediaError =>
+  Boolean((error as Partial<MediaError> | null)?.svlBadMedia);
+
+function readable(file: Blob): Promise<boolean> {
+  const byte = file.slice(0, 1).arrayBuffer();
+  return byte.then(
+    () => true,
+    () => false,
+  );
+}
+
+export const sources = {
+  async checkMedia() {
+    const present = Media.list().filter((item) => item.file?.size && !item.missing);
+    const answers = await Promise.all(present.map((item) => readable(item.file!)));
+    return present.filter((_, i) => !answers[i]);
+  },
+} satisfies Partial<typeof ProjectFile>;
+
+async function recoverFromDisk(item: MediaItem): Promise<boolean> {
+  const known = earlier.get(item);
+  if (!known || known.now !== item.file || !(await readable(known.before))) return false;
+  Media.rebind(item.id, known.before, known.before.type);
+  return true;
+}
+
+async function recoverFromLibrary(items: readonly MediaItem[]): Promise<readonly string[]> {
+  const ids = items.map(({ id }) => id);
+  try {
+    return (ids.length && (await App.Projects?.recoverMedia?.(ids))) || [];
+  } catch (error) {
+    console.warn("[Lưu] Thư viện không trả lại được media:", error);
+    return [];
+  }
+}
+
+/** Gives unreadable media another copy of their files, where there is one; answers those without. */
+export async function recover(lost: readonly MediaItem[]): Promise<MediaItem[]> {
+  if (!lost.length) return [];
+  const found = await Promise.all(lost.map(recoverFromDisk));
+  const still = lost.filter((_, i) => !found[i]);
+  const given = await recoverFromLibrary(still);
+  if (given.length || still.length < lost.length) {
+    Project.reinitAllMedia();
+    App.emit("media:changed");
+  }
+  return still.filter(({ id }) => !given.includes(id));
+}
+
+export function mediaError(lost: readonly MediaItem[]): MediaError {
+  const names = lost.slice(0, NAMED).map(({ name }) => `"${name}"`);
+  const others = lost.length > NAMED ? ` và ${lost.length - NAMED} tệp khác` : "";
+  const message =
+    `Tệp gốc của ${lost.length} media (${names.join(", ")}${others}) đã bị xoá hoặc di chuyển nên không đọc ` +
+    "được. Hãy chép tệp đó về lại chỗ cũ, hoặc xoá media đó khỏi dự án rồi Lưu lại.";
+  return Object.assign(new Error(message), { svlBadMedia: true as const });
+}
+
+/**
+ * From now on the media lie in the written file: what was read from its former content would give other bytes.
+ * `read` holds the files as they went into the package; a medium that was given another one since keeps it.
+ */
+export function readFrom(file: Blob, built: BuiltPackage, read: ReadonlyMap<string, Blob | undefined>): void {
+  for (const { id, offset, size, mime } of built.mediaEntries) {
+    const item = Media.get(id);
+    const before = item?.file;
+    if (!before || before !== read.get(id)) continue;
+    Media.rebind(id, file.slice(offset, offset + size, mime), mime);
+    earlier.set(item, { now: item.file!, before: originalOf(item, before) });
+  }
+  if (built.mediaEntries.length) Project.reinitAllMedia();
+}
+
+/** Saved once more, a medium still came from where it was before the first save. */
+function originalOf(item: MediaItem, file: Blob): Blob {
+  const known = earlier.get(item);
+  return known?.now === file ? known.before : file;
+}
