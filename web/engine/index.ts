@@ -5,3 +5,4 @@ import "./mp4-probe";
 import "./media";
 import "./decode";
 import "./playback";
+import "./reverse";

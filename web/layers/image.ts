@@ -1,17 +1,11 @@
 import { App } from "../core/app";
-import { importedItem } from "./source";
+import { fillPicture, importedItem, mediaSize } from "./source";
 
 declare module "../core/records" {
   interface LayerRuntime {
     /** The picture of an image layer. */
     img?: HTMLImageElement;
   }
-}
-
-/** The share of its own size at which a picture just fits inside the open composition, in percent. */
-function fittingScale(w: number, h: number): number {
-  const { comp } = App.project;
-  return 100 * Math.min(comp.width / (w || comp.width), comp.height / (h || comp.height));
 }
 
 App.registerLayerType({
@@ -21,14 +15,7 @@ App.registerLayerType({
   color: "#5aa07a",
   mediaKind: "image",
 
-  create(layer, options) {
-    const item = importedItem(options);
-    const scale = fittingScale(item.width, item.height);
-    layer.name = item.name;
-    layer.data = { mediaId: item.id };
-    layer.dur = 5;
-    layer.scale = [scale, scale];
-  },
+  create: (layer, options) => fillPicture(layer, importedItem(options), 5),
 
   init(layer) {
     const item = App.Media.get(layer.data.mediaId);
@@ -41,10 +28,7 @@ App.registerLayerType({
 
   whenReady: (layer) => App.imgReady?.(layer.rt.img) ?? null,
 
-  getSize(layer) {
-    const item = App.Media.get(layer.data.mediaId);
-    return item?.width && item.height ? { w: item.width, h: item.height } : { w: 800, h: 600 };
-  },
+  getSize: (layer) => mediaSize(layer, { w: 800, h: 600 }),
 
   picture({ rt: { img } }) {
     return img?.complete && img.naturalWidth ? img : null;

@@ -1,4 +1,5 @@
 /** The layer types, in the order in which menus list them. */
+import "./video";
 import "./image";
 import "./audio";
 import "./text";

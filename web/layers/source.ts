@@ -1,9 +1,26 @@
 import { App } from "../core/app";
-import type { MediaItem } from "../core/records";
+import type { Layer, LayerSize, MediaItem } from "../core/records";
 
 /** The media item that a new clip is made from. */
 export function importedItem(options: Record<string, unknown>): MediaItem {
   const item = App.Media.get(options.mediaId as string | undefined);
   if (!item) throw new Error("Không tìm thấy tệp media");
   return item;
+}
+
+/** Fills a new layer with the picture of an item, as large as fits inside the open composition. */
+export function fillPicture(layer: Layer, item: MediaItem, seconds: number): void {
+  const { comp } = App.project;
+  const scale =
+    100 * Math.min(comp.width / (item.width || comp.width), comp.height / (item.height || comp.height));
+  layer.name = item.name;
+  layer.data = { mediaId: item.id };
+  layer.dur = seconds;
+  layer.scale = [scale, scale];
+}
+
+/** The size of the layer's medium, or `unknown` when it gives none. */
+export function mediaSize(layer: Layer, unknown: LayerSize): LayerSize {
+  const item = App.Media.get(layer.data.mediaId);
+  return item?.width && item.height ? { w: item.width, h: item.height } : unknown;
 }

@@ -193,7 +193,8 @@ describe("media follow the playhead", () => {
       9.3,
       false,
     ],
-    ["before its start", { start: 6 }, true, { currentTime: 3, paused: false }, 3, true],
+    ["long before its start", { start: 7 }, true, { currentTime: 3, paused: false }, 3, true],
+    ["about to start: on its first picture", { start: 5.5, srcOffset: 20 }, true, {}, 20, true],
   ])("%s", (_, fields, playing, was, currentTime, paused) => {
     const element = steer(clip("a", fields), 5, playing, was);
     expect(element.currentTime).toBeCloseTo(currentTime, 2);

@@ -1,21 +1,22 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { Engine, type EngineApi } from "../engine-api";
+import { INTO_PICTURE } from "../exact-picture";
 import { heardGain } from "./layer-gain";
 import { type MediaVisit, mediaVisits } from "./walk";
 
 /** How far an element may be off before it is sent to its place: parked, about to start, playing. */
-const PARKED = 0.001;
+const PARKED = INTO_PICTURE / 2;
 const STARTING = 0.05;
 const DRIFT = 0.4;
-/** Less than the tolerance of a parked element, more than the rounding of files that count milliseconds. */
-const INTO_PICTURE = 0.0008;
 const MIN_SPEED = 0.0625;
 const MAX_SPEED = 16;
 /** Elements need a moment to start, each its own. A later one than this runs faster until it has caught up. */
 const LATE = 0.04;
 const CAUGHT_UP = 0.01;
 const CATCH_UP_SPEED = 0.05;
+/** Seconds before its start in which a clip gets its first picture ready, so that a cut shows no other. */
+const AHEAD = 1;
 
 /** Media elements refuse many things for a moment; the next frame asks again. */
 function attempt(act: () => unknown): void {
@@ -38,21 +39,28 @@ function sendTo(element: HTMLMediaElement, target: number, tolerance: number): v
   });
 }
 
-/**
- * Stands on the picture of that time. Files round the times of their pictures, so that exactly at its
- * beginning a picture may not be there yet.
- */
+/** Shows exactly the picture of that time, beyond the file's end its last one. */
 function park(element: HTMLMediaElement, target: number, tolerance = PARKED): void {
-  if (Math.abs(element.currentTime - target) > tolerance) sendTo(element, target + INTO_PICTURE, 0);
+  if (element.readyState < 1) return;
+  sendTo(element, Math.min(target + INTO_PICTURE, element.duration || target), tolerance);
 }
-
-const hasMetadata = (element: HTMLMediaElement): boolean => element.readyState >= 1;
 
 /** The picture comes from the prepared frames; until they exist the parked element stands in. */
 function parkReversed(layer: Layer, element: HTMLMediaElement, target: number, playing: boolean): void {
   stop(element);
-  if (layer.rt.revReady?.() || !hasMetadata(element) || (playing && element.seeking)) return;
+  if (layer.rt.revReady?.() || (playing && element.seeking)) return;
   park(element, target, playing ? 0.5 / (App.project.comp.fps || 30) : PARKED);
+}
+
+/** A clip that plays soon waits on its first picture. */
+function standBy(layer: Layer, { element, context, above }: MediaVisit): void {
+  let wait = layer.start - context.t;
+  for (let outer = above; outer; outer = outer.above) wait = Math.max(wait, outer.layer.start - outer.t);
+  const first = context.t + wait;
+  if (wait <= 0 || wait > AHEAD * Engine.rate || first >= layer.start + layer.dur) return;
+  const target = App.mediaTimeAt(layer, first);
+  if (layer.reverse && layer.rt.revReady?.()) App.VideoReverse.frame(layer, target);
+  else park(element, target);
 }
 
 /** A clip that the graph cannot take is heard through its element alone, at the same gain up to full volume. */
@@ -92,18 +100,21 @@ function run(layer: Layer, element: HTMLMediaElement, target: number): void {
   } else sendTo(element, target, DRIFT * Math.max(1, speed));
 }
 
-function steer(layer: Layer, { element, context }: MediaVisit, playing: boolean): void {
+function steer(layer: Layer, visit: MediaVisit, playing: boolean): void {
+  const { element, context } = visit;
   const target = App.mediaTimeAt(layer, context.t);
   const sounds = context.active && playing && !layer.reverse;
   if (sounds) hear(layer, element, heardGain(layer, context));
   else if (layer.rt.gain) Engine.applyGain(layer.rt.gain, heardGain(layer, context), playing);
 
-  if (!context.active) stop(element);
-  else if (layer.reverse) parkReversed(layer, element, target, playing);
+  if (!context.active) {
+    stop(element);
+    if (playing) standBy(layer, visit);
+  } else if (layer.reverse) parkReversed(layer, element, target, playing);
   else if (playing) run(layer, element, target);
   else {
     stop(element);
-    if (hasMetadata(element)) park(element, target);
+    park(element, target);
   }
 }
 

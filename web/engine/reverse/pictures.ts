@@ -1,0 +1,71 @@
+import { App } from "../../core/app";
+import { Engine } from "../engine-api";
+import type { ReverseFrameCache, VideoReverseApi } from "../reverse-api";
+import { cacheOf, frameAt, isCurrent } from "./caches";
+
+/** Decoded pictures are large: no more than this many are held for each medium. */
+const MOST = 40;
+/** What is decoded ahead of need. While playing, the clip walks its file backwards. */
+const PLAYING = Array.from({ length: 8 }, (_, i) => -1 - i);
+const SCRUBBING = [-1, 1, -2, 2];
+/** Which pictures may stand in for one that is not decoded yet, the nearest first. */
+const NEAR = [1, -1, 2, -2, 3, -3, 4, -4];
+
+/** Makes the bitmap the most recently used one, and closes the oldest beyond the limit. */
+function keep(cache: ReverseFrameCache, frame: number, bitmap: ImageBitmap): ImageBitmap {
+  const before = cache.bmp.get(frame);
+  if (before !== bitmap) before?.close();
+  cache.bmp.delete(frame);
+  cache.bmp.set(frame, bitmap);
+  for (const [old, oldest] of cache.bmp) {
+    if (cache.bmp.size <= MOST) break;
+    oldest.close();
+    cache.bmp.delete(old);
+  }
+  return bitmap;
+}
+
+/** Null when there is nothing to decode, or when the medium was exchanged meanwhile. */
+async function decode(cache: ReverseFrameCache, frame: number): Promise<ImageBitmap | null> {
+  const blob = cache.blobs.get(frame);
+  if (!blob) return null;
+  const bitmap = await createImageBitmap(blob).catch(() => null);
+  if (!bitmap || isCurrent(cache)) return bitmap && keep(cache, frame, bitmap);
+  bitmap.close();
+  return null;
+}
+
+async function decodeSoon(cache: ReverseFrameCache, frame: number): Promise<void> {
+  if (cache.bmp.has(frame) || cache.pending.has(frame)) return;
+  cache.pending.add(frame);
+  const bitmap = await decode(cache, frame);
+  cache.pending.delete(frame);
+  if (bitmap) App.Renderer.request();
+}
+
+export const pictures = {
+  frame(layer, fileTime) {
+    const cache = cacheOf(layer);
+    if (!cache) return null;
+    const wanted = frameAt(cache, fileTime);
+    const exact = cache.bmp.get(wanted);
+    // An export asked for its frame before. Where it could not have it, it brought the element to the place.
+    const stepping = Engine.exporting && !Engine.playing;
+    if (stepping) return exact ?? null;
+    for (const step of [0, ...(App.state.playing ? PLAYING : SCRUBBING)]) decodeSoon(cache, wanted + step);
+    if (exact) return keep(cache, wanted, exact);
+    const near = NEAR.find((step) => cache.bmp.has(wanted + step));
+    return near === undefined ? null : cache.bmp.get(wanted + near)!;
+  },
+
+  async frameExact(layer, fileTime) {
+    const cache = cacheOf(layer);
+    if (!cache) return null;
+    const wanted = frameAt(cache, fileTime);
+    const known = cache.bmp.get(wanted);
+    if (known) return keep(cache, wanted, known);
+    const work = decode(cache, wanted);
+    const { FrameStep } = App;
+    return FrameStep?.guard ? FrameStep.guard(work, FrameStep.TIMEOUT.frameAt).catch(() => null) : work;
+  },
+} satisfies Partial<VideoReverseApi>;

@@ -1,0 +1,73 @@
+import { App } from "../../core/app";
+import type { Layer, LayerSize } from "../../core/records";
+import { fillPicture, importedItem, mediaSize } from "../source";
+import { decorateBar } from "./bar";
+import { initFreeze, whenFrozen } from "./freeze";
+import { initPlayer } from "./player";
+
+declare module "../../core/records" {
+  interface LayerRuntime {
+    /** What an export decoded for the frame that it draws now. */
+    exportFrame?: VideoFrame | ImageBitmap | HTMLCanvasElement | null;
+  }
+}
+
+/** False for a frame that its decoder has taken back. */
+const usable = (frame: VideoFrame | ImageBitmap | HTMLCanvasElement): boolean =>
+  ("displayWidth" in frame ? frame.displayWidth : frame.width) > 0;
+
+function pictureAt(layer: Layer, t: number): CanvasImageSource | null {
+  const { rt, data } = layer;
+  if (data.freeze && rt.freezeCanvas) return rt.freezeCanvas;
+  if (rt.exportFrame && App.Engine.exporting && usable(rt.exportFrame)) return rt.exportFrame;
+  const reversed = layer.reverse && !data.freeze;
+  const prepared = reversed ? App.VideoReverse.frame(layer, App.mediaTimeAt(layer, t)) : null;
+  if (prepared) return prepared;
+  return rt.video && (rt.pictured || rt.video.readyState >= 2) ? rt.video : null;
+}
+
+function drawNotice(ctx: CanvasRenderingContext2D, layer: Layer, { w, h }: LayerSize): void {
+  ctx.fillStyle = "#2a2a2a";
+  ctx.fillRect(-w / 2, -h / 2, w, h);
+  ctx.fillStyle = "#aaa";
+  ctx.font = `${Math.round(h / 14)}px sans-serif`;
+  ctx.textAlign = "center";
+  ctx.textBaseline = "middle";
+  const text = layer.rt.video ? "Đang tải video..." : `Thiếu tệp: ${layer.name} (hãy nhập lại)`;
+  ctx.fillText(text, 0, 0, w);
+}
+
+App.registerLayerType({
+  id: "video",
+  label: "Video",
+  icon: "film",
+  color: "#4f86c6",
+  mediaKind: "video",
+  hasAudio: true,
+
+  create(layer, options) {
+    const item = importedItem(options);
+    fillPicture(layer, item, item.duration || 5);
+  },
+
+  init(layer) {
+    const { url } = App.Media.get(layer.data.mediaId) ?? {};
+    if (!url) return;
+    if (layer.data.freeze) initFreeze(layer, url);
+    else initPlayer(layer, url);
+  },
+
+  mediaEl: ({ data, rt }) => (data.freeze ? null : (rt.video ?? null)),
+  whenReady: (layer) => (layer.data.freeze && layer.rt.freezeReady ? whenFrozen(layer) : null),
+  mediaDuration: ({ data }) => (data.freeze ? 0 : App.Media.get(data.mediaId)?.duration || 0),
+  getSize: (layer) => mediaSize(layer, { w: 1280, h: 720 }),
+  decorateBar,
+  picture: pictureAt,
+
+  draw(ctx, layer, t, size) {
+    const { w, h } = size;
+    const picture = App.layerType(layer)?.picture?.(layer, t);
+    if (picture) ctx.drawImage(picture, -w / 2, -h / 2, w, h);
+    else drawNotice(ctx, layer, size);
+  },
+});
