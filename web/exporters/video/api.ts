@@ -56,7 +56,10 @@ export const VideoExporter = {} as VideoExporterDef;
 
 /** Where encoded sound goes: the sound track of the film being written. */
 export interface SoundTrackWriter {
-  /** Chunks come in order; the first one stands at the film's start and brings the decoder's configuration. */
+  /**
+   * Chunks come in order; the first one brings the decoder's configuration and stands at the film's start, or
+   * before it where its timestamp is negative: an encoder's lead-in, which players skip.
+   */
   add(
     data: Uint8Array,
     chunk: Pick<EncodedAudioChunk, "type" | "timestamp" | "duration">,
@@ -135,6 +138,11 @@ export interface SoundReport {
 }
 
 export interface ExportSoundApi {
+  /**
+   * The program's own AAC encoder, for browsers without one, takes these settings. Loads it; ask last, before
+   * Opus. `open` uses it by itself where the browser refuses the settings.
+   */
+  ownAac(config: AudioEncoderConfig): Promise<{ supported: boolean }>;
   open(options: SoundtrackOptions): Soundtrack;
 }
 
