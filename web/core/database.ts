@@ -1,3 +1,10 @@
+export function answerOf<T>(request: IDBRequest<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+}
+
 /** One of the page's databases, opened at first use. Each access is a transaction of its own. */
 export class Database {
   #opening: Promise<IDBDatabase> | null = null;
@@ -10,18 +17,44 @@ export class Database {
   ) {}
 
   /** Runs `work` on a store and answers its request once everything is written. */
-  async run<T>(
+  run<T>(
     store: string,
     mode: "readonly" | "readwrite",
     work: (store: IDBObjectStore) => IDBRequest<T>,
   ): Promise<T> {
+    return this.transact([store], mode, (transaction) => answerOf(work(transaction.objectStore(store))));
+  }
+
+  /**
+   * Does all of `work` or, when anything fails, nothing of it. It may wait for requests of the transaction
+   * (`answerOf`) but for nothing else. What is written is on the disk when this answers.
+   */
+  async transact<T>(
+    stores: string[],
+    mode: "readonly" | "readwrite",
+    work: (transaction: IDBTransaction) => T | Promise<T>,
+  ): Promise<T> {
     const database = await this.#open();
-    return new Promise((resolve, reject) => {
-      const transaction = database.transaction(store, mode);
-      const request = work(transaction.objectStore(store));
-      transaction.oncomplete = () => resolve(request.result);
-      transaction.onabort = () => reject(transaction.error ?? request.error);
+    const transaction = database.transaction(stores, mode, { durability: "strict" });
+    const written = new Promise<void>((resolve, reject) => {
+      transaction.oncomplete = () => resolve();
+      transaction.onabort = () => reject(transaction.error ?? new Error("Huỷ ghi"));
     });
+    try {
+      const result = await work(transaction);
+      // Said aloud, because a page that is being closed does not live to see its requests answered.
+      transaction.commit();
+      await written;
+      return result;
+    } catch (error) {
+      written.catch(() => {});
+      try {
+        transaction.abort();
+      } catch {
+        // It has ended by itself.
+      }
+      throw error;
+    }
   }
 
   #open(): Promise<IDBDatabase> {

@@ -33,10 +33,21 @@ export interface ProjectFileApi {
 
 /** The library of stored projects. Absent where the program runs without it. */
 export interface ProjectsApi {
+  /** False where the page has no database, the user switched the library off, or a machine drives the page. */
+  enabled(): boolean;
+  /** Stores the open project and starts a new one. False when the user kept the open one. */
+  create(): Promise<boolean>;
   /** Stores the open project and shows the home screen. */
   back(): Promise<unknown>;
   /** Gives media whose files can't be read any more the library's copies; answers the ids that it could help. */
   recoverMedia(ids: readonly string[]): Promise<string[]>;
+}
+
+/** The offline app for tablets. */
+export interface PwaApi {
+  db: { get(key: string): Promise<unknown> };
+  /** The project library has taken over from the app's own copy of the open project. */
+  disableLegacyAutosave?: boolean;
 }
 
 /** What an edit at one point of time moves along. */
@@ -187,6 +198,10 @@ export interface LayerMenuApi {
 export interface TouchApi {
   on: boolean;
   penDown?: boolean;
+  /** Writes into the status field of the touch bar. */
+  status?(text: string): void;
+  /** The status field keeps its text; the memory read-out stays away. */
+  _statusText?: boolean;
   /** Makes a button act on a short tap of a finger or pen and on a click of the mouse. */
   _tapBtn(button: HTMLElement, action: () => void): void;
 }
@@ -208,6 +223,7 @@ declare module "./app" {
     Volume?: VolumeApi;
     AutoFit?: AutoFitApi;
     Support?: SupportApi;
+    PWA?: PwaApi;
     Masks?: MasksApi;
     DistortWarp?: DistortWarpApi;
   }

@@ -2,6 +2,7 @@
 import "./keyboard";
 import "./docks";
 import "./build";
+import "./start";
 import "./files";
 import "./export";
 import "./commands";
