@@ -53,6 +53,8 @@ export const time = {
   fmtTime(t: number, fps?: number): string {
     const rate = nominal(fps);
     const frames = round(t * rate);
+    // Before the start of a nested clip, its own composition shows a time below 0.
+    if (frames < 0) return `-${time.fmtTime(-frames / rate, fps)}`;
     const seconds = Math.floor(frames / rate);
     const minutes = Math.floor(seconds / 60) % 60;
     return `${Math.floor(seconds / 3600)}:${pad2(minutes)}:${pad2(seconds % 60)}:${pad2(frames % rate)}`;

@@ -21,6 +21,7 @@ test("frames round halves upwards and times snap to them", () => {
 test.each([
   [1.5, 30, "tc", "0:00:01:15"],
   [3661, 25, "tc", "1:01:01:00"],
+  [-1.5, 30, "tc", "-0:00:01:15"],
   [1.5, 30, "sf", "1s 15f"],
   [2, 30, "sf", "2s"],
   [1.5, 30, "frames", "45"],

@@ -26,20 +26,24 @@ function open(id: string): void {
   Project.openComp(id, id === rootId ? {} : { path: [rootId, id] });
 }
 
-function compRow({ id, comp, layers }: CompData & { id: string }, uses: number): HTMLElement {
+function facts({ comp, layers }: CompData, uses = 0): string {
+  return `${compFacts(comp)} • ${layers.length} lớp${uses ? ` • dùng ${uses}×` : ""}`;
+}
+
+function compRow(data: CompData & { id: string }, uses?: number): HTMLElement {
+  const { id, comp } = data;
   const isRoot = id === App.project.rootId;
   const isOpen = id === App.project.openId;
   const name = `${comp.name}${isRoot ? "  (gốc)" : ""}${isOpen ? "  • đang mở" : ""}`;
-  const used = uses ? ` • dùng ${uses}×` : "";
   const title = isOpen
     ? "Bố cục đang mở"
     : "Kéo thả vào timeline / khung xem hoặc bấm ＋ để thêm • nhấp đúp để MỞ bố cục này";
   const remove = () => void App.edit("Xóa bố cục", () => Project.removeComp(id));
   const row = h(
     "div",
-    { class: isOpen ? "media-item comp-item open" : "media-item comp-item", title },
+    { class: isOpen ? "media-item comp-item open" : "media-item comp-item", title, dataset: { comp: id } },
     h("div", { class: "mi-thumb", html: App.icon("layers", 20) }),
-    texts(name, `${compFacts(comp)} • ${layers.length} lớp${used}`),
+    texts(name, facts(data, uses)),
     !isRoot && !isOpen && deleteButton("Xóa bố cục (nếu không được dùng)", remove),
     !isOpen && addToTimeline(id),
   );
@@ -50,6 +54,17 @@ function compRow({ id, comp, layers }: CompData & { id: string }, uses: number):
     if (util.isDouble(`pj${id}`, event.clientX, event.clientY)) open(id);
   });
   return row;
+}
+
+/** Layers come and go without the list being built anew: only their counts are written again. */
+export function refreshFacts(list: HTMLElement): void {
+  const uses = countUses();
+  for (const row of list.querySelectorAll<HTMLElement>(".comp-item")) {
+    const id = row.dataset.comp ?? "";
+    const data = Project.getCompData(id);
+    const hint = row.querySelector(".hint");
+    if (data && hint) hint.textContent = facts(data, uses.get(id));
+  }
 }
 
 export function compList(): HTMLElement[] {
@@ -63,5 +78,5 @@ export function compList(): HTMLElement[] {
     h("span", { text: `Bố cục (${listed.length})` }),
     smallButton("＋ Bố cục", "Tạo bố cục rỗng", create),
   );
-  return [head, ...listed.map((data) => compRow(data, uses.get(data.id) ?? 0))];
+  return [head, ...listed.map((data) => compRow(data, uses.get(data.id)))];
 }

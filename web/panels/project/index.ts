@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { iconEl } from "../../ui/icons";
-import { compList } from "./comps";
+import { compList, refreshFacts } from "./comps";
 import { mediaList } from "./media";
 import { compFacts, smallButton } from "./parts";
 import type { ListState } from "./state";
@@ -64,8 +64,9 @@ function create(body: HTMLElement): void {
   });
   for (const event of ["media:changed", "comps:changed", "nav:changed", "comp:changed"])
     App.on(event, render);
-  App.on("project:changed", ({ comp }) => {
+  App.on("project:changed", ({ comp, structure, restored }) => {
     if (comp) render();
+    else if (structure || restored) refreshFacts(list);
   });
   render();
 }
