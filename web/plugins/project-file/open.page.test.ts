@@ -1,0 +1,80 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../core/app";
+import type { ProjectJSON } from "../../model/project-api";
+import { choose, clipFile, fresh, pictureFile, said } from "./test-kit";
+
+const { Project, Media, ProjectFile } = App;
+
+beforeEach(fresh);
+
+test.each([
+  ["nothing", "", /^Tệp "phim\.kivrel" rỗng \(0 byte\): lần lưu trước bị lỗi/],
+  ["a cut-off package", `PK${"x".repeat(50)}`, /^Không mở được dự án: Không tìm thấy mục lục ZIP/],
+  ["a text that is no document", "{ hỏng", /^Không mở được dự án: /],
+  ["another program's document", '{"format":"Khác"}', /^Không mở được dự án: Tệp không phải dự án Kivrel/],
+])(
+  "a file with %s changes nothing, and the next save still goes to the old file",
+  async (_, text, notice) => {
+    App.edit("Thêm", () => Project.addLayer("solid", { name: "Nền" }));
+    choose("cũ.kivrel");
+    await ProjectFile.save();
+    said();
+    expect(await ProjectFile.openFile(new File([text], "phim.kivrel"))).toBe(false);
+    expect(said()).toEqual([expect.stringMatching(notice)]);
+    expect([App.project.layers[0]?.name, ProjectFile.handle?.name]).toEqual(["Nền", "cũ.kivrel"]);
+    expect([ProjectFile.busy(), document.getElementById("svl-progress")]).toEqual([false, null]);
+  },
+);
+
+test("an old document asks for its media, which come back by name whatever its case", async () => {
+  const saved = (id: string, name: string) => ({ id, name, kind: "image", size: 1 });
+  const media = [
+    saved("m1", "Ảnh.PNG"),
+    saved("m2", "clip.mp4"),
+    ...Array(12)
+      .fill(0)
+      .map((_, i) => saved(`m${i + 3}`, `t${i}.png`)),
+  ];
+  const json = { ...Project.toJSON(), media } as ProjectJSON;
+  choose("cũ.kivrel");
+  await ProjectFile.save();
+  said();
+  expect(await ProjectFile.openFile(new File([JSON.stringify(json)], "cũ.json"))).toBe(true);
+  expect(ProjectFile.handle).toBeNull();
+  const dialog = document.querySelector(".dlg") as HTMLElement;
+  expect(dialog.textContent).toContain("liên kết lại 14 media:");
+  expect([...dialog.querySelectorAll(".relink-list li")].at(-1)?.textContent).toBe("... và 2 tệp khác");
+
+  const picked = [
+    new File([await pictureFile()], "ảnh.png"),
+    // A video can't stand in for the picture that once had its name.
+    new File([await clipFile()], "clip.mp4"),
+    new File(["?"], "lạ.png"),
+  ];
+  App.pickFiles = vi.fn(async () => picked);
+  dialog.querySelector<HTMLElement>(".primary")!.click();
+  await vi.waitFor(() => expect(Media.get("m1")?.missing).toBe(false));
+  await vi.waitFor(() =>
+    expect(said()).toEqual([
+      'Tệp "clip.mp4" không cùng loại (image)',
+      "Đã liên kết 1 media; bỏ qua 1 tệp không khớp tên.",
+    ]),
+  );
+  expect(App.pickFiles).toHaveBeenCalledWith("file-relink", App.importAccept(), true);
+});
+
+test("picking a file asks first when work would be lost, and saves go back into a package", async () => {
+  const { blob } = await ProjectFile.buildPackage();
+  App.LastDir.usable = () => true;
+  const getFile = async () => new File([blob], "a.kivrel");
+  const handle = { kind: "file", name: "a.kivrel", getFile } as never;
+  window.showOpenFilePicker = vi.fn(async () => [handle]);
+  const confirm = vi.spyOn(App.UI, "confirm").mockResolvedValueOnce(false).mockResolvedValueOnce(true);
+  App.markDirty();
+  await ProjectFile.open();
+  expect(window.showOpenFilePicker).not.toHaveBeenCalled();
+  await ProjectFile.open();
+  expect([ProjectFile.handle === handle, App.state.dirty]).toEqual([true, false]);
+  await ProjectFile.open();
+  expect(confirm).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,191 @@
+import { beforeEach, describe, expect, test, vi } from "vitest";
+import { App } from "../../core/app";
+import { addMedium, choose, clipFile, files, folder, fresh, onDisk, picker, said, textOf } from "./test-kit";
+
+const { Project, Media, ProjectFile } = App;
+
+beforeEach(fresh);
+
+const readable = (id: string) =>
+  Media.get(id)!
+    .file!.slice(4, 8)
+    .text()
+    .catch(() => "không đọc được");
+
+test("the first save asks, the next ones write the same file, and the media go on playing from it", async () => {
+  await addMedium(await onDisk("clip.mp4", await clipFile()));
+  choose("phim.kivrel");
+  const saved = vi.fn();
+  const stop = App.on("project:saved", saved);
+  for (let i = 0; i < 3; i++) {
+    App.markDirty();
+    expect(await ProjectFile.save()).toBe(true);
+    expect(await readable("m1")).toBe("ftyp");
+  }
+  stop();
+  expect([picker.mock.calls.length, App.state.dirty, saved.mock.calls.length]).toEqual([1, false, 3]);
+  expect(picker.mock.calls[0]?.[0]).toMatchObject({ id: "kivrel-project", suggestedName: "Bố cục 1.kivrel" });
+  expect(said()[0]).toMatch(/^Đã lưu phim\.kivrel \(\d+ KB, 1 media\)$/);
+  await folder.removeEntry("clip.mp4");
+  expect(await ProjectFile.openFile(await (await folder.getFileHandle("phim.kivrel")).getFile())).toBe(true);
+  expect(await readable("m1")).toBe("ftyp");
+});
+
+test("a source that is gone is named before any dialog, and no file is created", async () => {
+  for (let i = 1; i <= 7; i++) {
+    await addMedium(await onDisk(`c${i}.mp4`, await clipFile()));
+    await folder.removeEntry(`c${i}.mp4`);
+  }
+  expect([await ProjectFile.save(), picker.mock.calls, await files()]).toEqual([false, [], []]);
+  const names = [1, 2, 3, 4, 5, 6].map((i) => `"c${i}.mp4"`).join(", ");
+  expect(said()).toEqual([
+    `Không lưu được dự án: Tệp gốc của 7 media (${names} và 1 tệp khác) đã bị xoá hoặc di chuyển nên không đọc được. ` +
+      "Hãy chép tệp đó về lại chỗ cũ, hoặc xoá media đó khỏi dự án rồi Lưu lại.",
+  ]);
+  expect(App.state.dirty).toBe(true);
+});
+
+test("media that the library kept are taken from there", async () => {
+  const clip = await clipFile();
+  await addMedium(await onDisk("clip.mp4", clip));
+  await folder.removeEntry("clip.mp4");
+  const recoverMedia = vi.fn(async ([id]: readonly string[]) => {
+    Media.rebind(id!, clip);
+    return [id!];
+  });
+  App.Projects = { recoverMedia } as never;
+  choose("phim.kivrel");
+  expect([await ProjectFile.save(), recoverMedia.mock.calls]).toEqual([true, [[["m1"]]]]);
+  App.Projects = undefined as never;
+});
+
+test("a file that was moved away: a warning, then the dialog; the media are found where they came from", async () => {
+  await addMedium(await onDisk("clip.mp4", await clipFile()));
+  choose("phim.kivrel");
+  await ProjectFile.save();
+  await folder.removeEntry("phim.kivrel");
+  choose("mới.kivrel");
+  said();
+  expect(await ProjectFile.save()).toBe(true);
+  expect(said()[0]).toBe('Tệp "phim.kivrel" đã bị xoá hoặc di chuyển — hãy chọn nơi lưu mới.');
+  expect([await readable("m1"), ProjectFile.handle?.name]).toEqual(["ftyp", "mới.kivrel"]);
+});
+
+describe("a save that fails half way", () => {
+  /** Lets so many chunks through. */
+  function breakWriting(error: Error): void {
+    const { createWritable } = FileSystemFileHandle.prototype;
+    vi.spyOn(FileSystemFileHandle.prototype, "createWritable").mockImplementationOnce(async function (
+      this: FileSystemFileHandle,
+    ) {
+      const writer = await createWritable.call(this);
+      const write = writer.write.bind(writer);
+      writer.write = async (chunk) => {
+        await write((chunk as Blob).slice(0, 100));
+        throw error;
+      };
+      return writer;
+    });
+  }
+  const full = () => new DOMException("exceeded", "QuotaExceededError");
+
+  test("leaves the old file whole and the project modified, and asks for another place once", async () => {
+    await addMedium(await onDisk("clip.mp4", await clipFile()));
+    choose("phim.kivrel");
+    await ProjectFile.save();
+    const old = await textOf("phim.kivrel");
+    said();
+    App.markDirty();
+    breakWriting(full());
+    picker.mockRejectedValue(new DOMException("", "AbortError"));
+    expect(await ProjectFile.save()).toBe(false);
+    expect(said()).toEqual(["Không ghi được vào tệp cũ (ổ đĩa đã đầy) — hãy chọn nơi lưu mới."]);
+    expect([(await textOf("phim.kivrel")) === old, App.state.dirty, ProjectFile.handle]).toEqual([
+      true,
+      true,
+      null,
+    ]);
+    expect([await readable("m1"), ProjectFile.busy()]).toEqual(["ftyp", false]);
+  });
+
+  test("leaves no empty file where there was none", async () => {
+    choose("phim.kivrel");
+    breakWriting(full());
+    expect([await ProjectFile.save(), await files()]).toEqual([false, []]);
+    expect(said()).toEqual(["Không lưu được dự án: ổ đĩa đã đầy"]);
+  });
+
+  test("because a medium vanished: it is named, and the file stays the target", async () => {
+    await addMedium(await onDisk("clip.mp4", await clipFile()));
+    Project.addLayer("solid");
+    choose("phim.kivrel");
+    await ProjectFile.save();
+    await addMedium(await onDisk("mới.mp4", await clipFile()));
+    said();
+    const build = ProjectFile.buildPackage;
+    vi.spyOn(ProjectFile, "buildPackage").mockImplementationOnce(async (...args) => {
+      await folder.removeEntry("mới.mp4");
+      return build(...args);
+    });
+    const old = await textOf("phim.kivrel");
+    expect([await ProjectFile.save(), (await textOf("phim.kivrel")) === old]).toEqual([false, true]);
+    expect(said()[0]).toMatch(/^Không lưu được dự án: Tệp gốc của 1 media \("mới\.mp4"\)/);
+    expect([ProjectFile.handle?.name, App.state.dirty]).toEqual(["phim.kivrel", true]);
+  });
+});
+
+test("changes made while the file is being written stay unsaved; another save does nothing meanwhile", async () => {
+  choose("phim.kivrel");
+  App.markDirty();
+  const { getFile } = FileSystemFileHandle.prototype;
+  const during: unknown[] = [];
+  vi.spyOn(FileSystemFileHandle.prototype, "getFile").mockImplementationOnce(async function (
+    this: FileSystemFileHandle,
+  ) {
+    App.edit("Thêm", () => Project.addLayer("solid"));
+    during.push(
+      await ProjectFile.save(),
+      ProjectFile.turn(),
+      await ProjectFile.openFile(new File(["{}"], "a")),
+    );
+    return getFile.call(this);
+  });
+  expect([await ProjectFile.save(), during, App.state.dirty]).toEqual([true, [false, "no", false], true]);
+  expect([ProjectFile.turn(), document.getElementById("svl-progress")]).toEqual(["yes", null]);
+});
+
+test("cancelling writes nothing, says nothing and asks again; a new project forgets the file", async () => {
+  picker.mockRejectedValueOnce(new DOMException("", "AbortError"));
+  expect([await ProjectFile.save(), said()]).toEqual([false, []]);
+  choose("phim.kivrel");
+  expect(await ProjectFile.save()).toBe(true);
+  Project.newProject();
+  expect(ProjectFile.handle).toBeNull();
+});
+
+test("without a dialog the package is downloaded, which counts only when the user takes it", async () => {
+  picker.mockRejectedValue(new DOMException("", "SecurityError"));
+  App.markDirty();
+  const download = vi.spyOn(App.util, "download").mockResolvedValueOnce(null);
+  expect([await ProjectFile.save(), App.state.dirty, said()]).toEqual([false, true, []]);
+  download.mockResolvedValueOnce({ via: "download", name: "" });
+  expect([await ProjectFile.save(), App.state.dirty]).toEqual([true, false]);
+  expect(said()[0]).toMatch(/^Đã lưu Bố cục 1\.kivrel \(.*0 media\) — tệp nằm trong thư mục Tải xuống$/);
+  vi.restoreAllMocks();
+});
+
+test("the desktop host writes to the path, and the media are then read from the new file", async () => {
+  await addMedium(await onDisk("clip.mp4", await clipFile()));
+  const chunks: Blob[] = [];
+  const svlNative = {
+    saveDialog: async () => ({ canceled: false, filePath: "/nhà/phim.kivrel" }),
+    writeFile: async (_path: string, chunk: Blob) => chunks.push(chunk),
+    fileAt: async () => onDisk("trên đĩa", new Blob(chunks.splice(0))),
+  };
+  vi.stubGlobal("svlNative", svlNative);
+  for (let i = 0; i < 2; i++) {
+    expect([await ProjectFile.save(), await readable("m1")]).toEqual([true, "ftyp"]);
+  }
+  expect(ProjectFile.handle).toMatchObject({ native: true, path: "/nhà/phim.kivrel" });
+  vi.unstubAllGlobals();
+});
