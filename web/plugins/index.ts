@@ -1,5 +1,6 @@
 /** The features, in load order. One line each. */
 import "./layer-menu";
 import "./composition";
+import "./clip-commands";
 import "./clip-attributes";
 import "./project-file";

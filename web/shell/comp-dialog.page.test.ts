@@ -38,12 +38,12 @@ test("a quick size fills the fields and the list offers sizes again; cancelling 
 
 test("applying is one step with the fitted duration, and keeps a rate that the list does not offer", () => {
   App.AutoFit = {
-    apply(options) {
+    apply(options: unknown) {
       expect(options).toEqual({ inTx: true });
       App.project.comp.duration = 6;
       return true;
     },
-  };
+  } as never;
   App.UI.compDialog();
   expect(controls()[2].value).toBe("");
   choose(1, "1080x1920");

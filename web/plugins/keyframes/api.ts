@@ -1,0 +1,39 @@
+import { App } from "../../core/app";
+import type { KeySelApi } from "../../core/ports";
+import type { Keyframe, Layer, PropValue } from "../../core/records";
+import type { Interpolation } from "../../model/layer";
+
+/** Where a keyframe of the open composition stands. */
+export interface KeyRef {
+  layer: Layer;
+  prop: string;
+  key: Keyframe;
+}
+
+/** Copied keyframes. */
+export interface KeyClipboard {
+  items: { layerId: string; prop: string; t: number; v: PropValue; interp: Interpolation }[];
+  /** The time of the earliest one. */
+  t0: number;
+}
+
+declare module "../../core/ports" {
+  interface KeySelApi {
+    findKey(id: string): KeyRef | null;
+    /** Selects keyframes with a rectangle that begins at the press, on the rows of the timeline under it. */
+    startMarquee(press: PointerEvent): void;
+    /** The menu of a property row's empty track. */
+    emptyMenu(x: number, y: number): void;
+    hasClip(): boolean;
+    clip(): KeyClipboard | null;
+  }
+}
+
+declare module "../../core/events" {
+  interface Events {
+    "keys:selected": { ids: string[] };
+  }
+}
+
+export const KeySel = {} as KeySelApi;
+App.KeySel = KeySel;
