@@ -26,8 +26,8 @@ const done = (work: Promise<void>) => work.then(() => true as const);
 export function channels(parts: HostParts): Record<string, Channel> {
   const { desktop, settings, paths, pending, writer, about } = parts;
   return {
-    "svl:save-dialog": (window, options?: SaveDialogOptions) => saveDialog(parts, window, options),
-    "svl:open-dialog": (window, options?: OpenDialogOptions) => openDialog(parts, window, options),
+    "svl:save-dialog": (window, options: SaveDialogOptions) => saveDialog(parts, window, options),
+    "svl:open-dialog": (window, options: OpenDialogOptions) => openDialog(parts, window, options),
     "svl:get-settings": () => settings.all(),
     "svl:set-setting": (_window, key: string, value: unknown) => settings.set(String(key), value),
     "svl:write-file": (_window, path: string, options: WriteFileOptions = {}) => {

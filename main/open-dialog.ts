@@ -8,20 +8,18 @@ async function choose(
   window: HostWindow,
   { properties = ["openFile"], filters = [], defaultPath }: OpenDialogOptions,
 ): Promise<string[]> {
-  if (properties.includes("openDirectory")) {
-    if (!desktop.chooseFolder) throw new DOMException("Không có hộp thoại chọn thư mục", "NotSupportedError");
-    const start = defaultPath ?? settings.folder("import") ?? homedir();
-    const folder = await desktop.chooseFolder(window, { start, filters: [] });
-    return folder ? [folder] : [];
-  }
-  const extensions = filters.flatMap((filter) => filter.extensions).filter((ext) => ext !== "*");
-  return window.chooseFiles(extensions, properties.includes("multiSelections"));
+  const choice = { start: defaultPath || settings.folder("import") || homedir(), filters };
+  if (!properties.includes("openDirectory"))
+    return desktop.chooseFiles(window, choice, properties.includes("multiSelections"));
+  if (!desktop.chooseFolder) throw new DOMException("Không có hộp thoại chọn thư mục", "NotSupportedError");
+  const folder = await desktop.chooseFolder(window, choice);
+  return folder ? [folder] : [];
 }
 
 export async function openDialog(
   parts: HostParts,
   window: HostWindow,
-  options: OpenDialogOptions = {},
+  options: OpenDialogOptions,
 ): Promise<OpenDialogReply> {
   const filePaths = await choose(parts, window, options);
   if (filePaths[0]) parts.settings.rememberFolder("import", filePaths[0]);

@@ -17,11 +17,10 @@ export function savePath(name: string, lastFolder: string | undefined): string {
 export async function saveDialog(
   { desktop, settings, paths }: HostParts,
   window: HostWindow,
-  options: SaveDialogOptions = {},
+  { filters = [], defaultPath }: SaveDialogOptions,
 ): Promise<SaveDialogReply> {
-  const filters = options.filters ?? [];
   const ext = filters[0]?.extensions[0];
-  let start = savePath(options.defaultPath || "tep", settings.folder("export"));
+  let start = savePath(defaultPath || "tep", settings.folder("export"));
   for (;;) {
     const chosen = await desktop.chooseSavePath?.(window, { start, filters });
     if (!chosen) return { canceled: true, filePath: null };

@@ -76,6 +76,29 @@ describe.runIf(process.platform === "linux")("the desktop window", () => {
     expect(app.read("dialog-arguments")).toContain(`--filename=${join(app.home, "Ảnh ra", "phim.mp4")}\n`);
   });
 
+  it("opens the chosen files and starts in their folder the next time", async () => {
+    const folder = join(app.home, "nguồn");
+    const paths = ["a.mp4", "b c.png"].map((name) => join(folder, name));
+    mkdirSync(folder);
+    for (const path of paths) writeFileSync(path, "x");
+    app.answerDialog(paths.join("\u001f"));
+    const options = {
+      properties: ["openFile", "multiSelections"],
+      filters: [{ name: "Phim", extensions: ["mp4"] }],
+    };
+    const open = () => app.run(`return svlNative.openDialog(${JSON.stringify(options)})`);
+    expect(await open()).toEqual({ canceled: false, filePaths: paths });
+    expect(await app.run(`return (await svlNative.fileAt(${JSON.stringify(paths[1])})).name`)).toBe(
+      "b c.png",
+    );
+    app.answerDialog(null);
+    expect(await open()).toEqual({ canceled: true, filePaths: [] });
+    const given = app.read("dialog-arguments").split("\n");
+    expect(given).toEqual(
+      expect.arrayContaining([`--filename=${folder}/`, "--file-filter=Phim | *.mp4 *.MP4"]),
+    );
+  });
+
   it("reads and writes only what the user has chosen", async () => {
     const secret = join(app.home, "bí mật.txt");
     writeFileSync(secret, "x");

@@ -11,6 +11,8 @@ export interface Desktop {
   /** Absent where no program of the system can ask for it. */
   chooseSavePath?(window: HostWindow, choice: PathChoice): Promise<string | null>;
   chooseFolder?(window: HostWindow, choice: PathChoice): Promise<string | null>;
+  /** Files to open; an empty list when the user cancels. */
+  chooseFiles(window: HostWindow, choice: PathChoice, multiple: boolean): Promise<string[]>;
   /** Opens a web address in the user's own browser. */
   openLink(url: string): Promise<void>;
   /** A one-time address to which the page sends bytes; `take` gets them as they come. */
@@ -36,8 +38,6 @@ export interface HostWindow {
   reload(): Promise<void>;
   toggleFullscreen(): Promise<void>;
   toggleDevtools(): Promise<void>;
-  /** The system's Open dialog; an empty list when the user cancels. */
-  chooseFiles(accept: string[], multiple: boolean): Promise<string[]>;
 }
 
 /** A reply that reaches the page as a file object reading from the disk. */

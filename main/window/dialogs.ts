@@ -3,8 +3,11 @@ import type { DialogFilter } from "../bridge-types";
 import type { PathChoice } from "./api";
 import { installed, run } from "./system";
 
-/** The system's own dialogs for a place to write to, which a browser cannot give with its path. */
+/** The system's own dialogs. A browser cannot ask for a place to write to and tell its path. */
 export interface PathDialogs {
+  /** Absent where the browser's own dialog serves as well. On Linux that one takes a double click on a file,
+   *  or Enter, for a cancel. */
+  open?(choice: PathChoice, multiple: boolean): Promise<string[]>;
   save(choice: PathChoice): Promise<string | null>;
   folder(choice: PathChoice): Promise<string | null>;
 }
@@ -18,7 +21,25 @@ function patterns({ extensions }: DialogFilter, anyCase: boolean): string[] {
   });
 }
 
+/** Between the paths in an answer: no file name holds it in practice, unlike spaces or bars. */
+const SEPARATOR = "\u001f";
+
+const zenityFilters = (filters: DialogFilter[]) =>
+  named(filters).map(
+    (filter) => `--file-filter=${filter.name.replaceAll("|", " ")} | ${patterns(filter, false).join(" ")}`,
+  );
+
 const zenity: PathDialogs = {
+  open: async ({ start, filters }, multiple) => {
+    const answer = await run("zenity", [
+      "--file-selection",
+      "--title=Mở tệp",
+      ...(multiple ? ["--multiple", `--separator=${SEPARATOR}`] : []),
+      `--filename=${join(start, "/")}`,
+      ...zenityFilters(filters),
+    ]);
+    return answer?.split(SEPARATOR) ?? [];
+  },
   save: ({ start, filters }) =>
     run("zenity", [
       "--file-selection",
@@ -26,10 +47,7 @@ const zenity: PathDialogs = {
       "--confirm-overwrite",
       "--title=Lưu thành",
       `--filename=${start}`,
-      ...named(filters).map(
-        (filter) =>
-          `--file-filter=${filter.name.replaceAll("|", " ")} | ${patterns(filter, false).join(" ")}`,
-      ),
+      ...zenityFilters(filters),
     ]),
   folder: ({ start }) =>
     run("zenity", [
@@ -40,11 +58,19 @@ const zenity: PathDialogs = {
     ]),
 };
 
+const kdeFilters = (filters: DialogFilter[]) =>
+  named(filters)
+    .map((filter) => `${patterns(filter, false).join(" ")}|${filter.name}`)
+    .join("\n");
+
 const kdialog: PathDialogs = {
-  save: ({ start, filters }) => {
-    const lines = named(filters).map((filter) => `${patterns(filter, false).join(" ")}|${filter.name}`);
-    return run("kdialog", ["--title", "Lưu thành", "--getsavefilename", start, lines.join("\n")]);
+  open: async ({ start, filters }, multiple) => {
+    const several = multiple ? ["--multiple", "--separate-output"] : [];
+    const args = ["--title", "Mở tệp", ...several, "--getopenfilename", start, kdeFilters(filters)];
+    return (await run("kdialog", args))?.split("\n") ?? [];
   },
+  save: ({ start, filters }) =>
+    run("kdialog", ["--title", "Lưu thành", "--getsavefilename", start, kdeFilters(filters)]),
   folder: ({ start }) => run("kdialog", ["--title", "Chọn thư mục", "--getexistingdirectory", start]),
 };
 

@@ -13,15 +13,14 @@ interface TargetInfo {
   url: string;
 }
 
-/** Opening the developer tools came late to browsers; asked about a window that does not exist, the command
- *  tells whether it is known. */
+/** Older browsers cannot open their developer tools by command. Asked for a window that does not exist, the
+ *  others complain about the window. */
 async function hasDevtools(pipe: Pipe): Promise<boolean> {
-  const answer = await pipe.send("Target.openDevTools", { targetId: "none" }).catch((error: Error) => error);
-  return !(
-    answer instanceof Error &&
-    /wasn't found/.test(answer.message) &&
-    /method|openDevTools/i.test(answer.message)
+  const reason = await pipe.send("Target.openDevTools", { targetId: "none" }).then(
+    () => "",
+    (error: Error) => error.message,
   );
+  return !reason.includes("wasn't found");
 }
 
 /** Only the editor has windows here: whatever the browser opens beside it is closed again. */
@@ -65,6 +64,11 @@ export async function startDesktop(dataFolder: string, editorFolder: string): Pr
   };
   return {
     ...(dialogs && { chooseSavePath: block(dialogs.save), chooseFolder: block(dialogs.folder) }),
+    chooseFiles: async (asking, choice, multiple) => {
+      const window = asking as BrowserWindow;
+      if (!dialogs?.open) return window.chooseFiles(choice, multiple);
+      return window.blocked(dialogs.open(choice, multiple));
+    },
     open: (page) => new BrowserWindow(session, page, absent).open(server),
     openLink,
     expectBytes: (take) => server.expect(take),

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
-import { DiskFile, type HostWindow, type PageHandlers } from "./api";
+import { DiskFile, type HostWindow, type PageHandlers, type PathChoice } from "./api";
 import { LeaveGuard } from "./leave";
 import type { Call, PageConfig, Reply } from "./page/config";
 import { type EditorServer, failure, ORIGIN } from "./server";
@@ -112,13 +112,16 @@ export class BrowserWindow implements HostWindow {
     else await pipe.send("Target.openDevTools", { targetId });
   }
 
-  async chooseFiles(accept: string[], multiple: boolean): Promise<string[]> {
+  /** The browser's own Open dialog. It is tied to this window, but starts where the browser likes. */
+  async chooseFiles({ filters }: PathChoice, multiple: boolean): Promise<string[]> {
     const { session } = this;
+    const extensions = filters.flatMap((filter) => filter.extensions).filter((ext) => ext !== "*");
+    const accept = extensions.map((ext) => `.${ext}`).join(",");
     const input = await session.handle(`Object.assign(document.createElement("input"), {type: "file"})`);
-    const count = await session.apply(input, CHOOSE, [accept.join(","), multiple], true);
+    const files = await session.apply(input, CHOOSE, [accept, multiple], true);
     const paths: string[] = [];
     for (let i = 0; ; i++) {
-      const file = await session.apply(count, "function (i) { return this[i] }", [i]);
+      const file = await session.apply(files, "function (i) { return this[i] }", [i]);
       if (!file) return paths;
       paths.push((await session.send<{ path: string }>("DOM.getFileInfo", { objectId: file })).path);
     }

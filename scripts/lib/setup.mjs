@@ -48,7 +48,14 @@ export function build() {
 
 /** Builds when a source is newer than the build. */
 export function needBuild() {
-  const sources = ["web", "main", "package-lock.json", "vite.config.ts", "vite.main.config.ts"];
+  const sources = [
+    "web",
+    "main",
+    "scripts/lib",
+    "package-lock.json",
+    "vite.config.ts",
+    "vite.main.config.ts",
+  ];
   const built = Math.min(
     time("dist/web/index.html"),
     existsSync(join(ROOT, "main/index.ts")) ? time("dist/main/index.js") : Infinity,

@@ -20,8 +20,8 @@ const fileAt = (path: string) => call<File>("svl:read-file", path);
 export function makeBridge(absent: readonly (keyof SvlNative)[]): SvlNative {
   const bridge: SvlNative = {
     isDesktopHost: true,
-    saveDialog: (options) => call("svl:save-dialog", options),
-    openDialog: (options) => call("svl:open-dialog", options),
+    saveDialog: (options) => call("svl:save-dialog", options ?? {}),
+    openDialog: (options) => call("svl:open-dialog", options ?? {}),
     writeFile,
     readFile: async (path) => new Uint8Array(await (await fileAt(path)).arrayBuffer()),
     fileAt,
