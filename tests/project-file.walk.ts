@@ -1,0 +1,147 @@
+import { copyFile, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Driver, media } from "./driver";
+
+let app: Driver;
+let folder: string;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "kivrel-"));
+  app = await Driver.open({ width: 1440, height: 900 });
+});
+
+afterAll(async () => {
+  await app.close();
+  await rm(folder, { recursive: true });
+});
+
+/** Waits for a notice that begins so, and clears all notices. */
+async function told(start: string): Promise<void> {
+  await app.page.locator(".toast", { hasText: start }).first().waitFor();
+  await app.eval(() => document.querySelectorAll(".toast").forEach((toast) => void toast.remove()));
+}
+
+const asked = () => app.eval(() => (window as { pickerCalls?: object[] }).pickerCalls?.length ?? 0);
+
+/** The files in the folder that the page's pickers answer from. */
+const files = () =>
+  app.eval(async () => {
+    const names: string[] = [];
+    const root = (await navigator.storage.getDirectory()) as unknown as AsyncIterable<[string, unknown]>;
+    for await (const [name] of root) names.push(name);
+    return names.sort();
+  });
+
+const types = () => app.eval(() => window.App.project.layers.map((layer) => layer.type).join(" "));
+
+async function openFile(name: string): Promise<void> {
+  await app.eval((next) => void Object.assign(window, { openNext: next }), name);
+  await app.keys("Control+o");
+}
+
+/** The colour in the middle of the picture. */
+const middle = () =>
+  app.eval(() => {
+    const { canvas, ctx } = window.App.Engine;
+    return [...ctx.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data].join();
+  });
+
+test("a source deleted before the first save is named, and no file is created", async () => {
+  const source = join(folder, "tạm.mp4");
+  await copyFile(media("clip.mp4"), source);
+  await app.drop(".project-panel", source);
+  await app.page.waitForSelector('.media-item:has-text("tạm.mp4")');
+  await rm(source);
+  await app.keys("Control+s");
+  await told('Không lưu được dự án: Tệp gốc của 1 media ("tạm.mp4") đã bị xoá hoặc di chuyển');
+  expect([await asked(), await files()]).toEqual([0, []]);
+  await app.load();
+});
+
+test("Ctrl+S asks once, then writes the same file", async () => {
+  await app.drop(".project-panel", media("clip.mp4"));
+  await app.doubleClick('.media-item:has-text("clip.mp4")');
+  await app.eval(() => {
+    const { canvas } = window.App.Project.addLayer("drawing").rt;
+    const ctx = canvas!.getContext("2d")!;
+    ctx.fillStyle = "#0f0";
+    ctx.fillRect(canvas!.width / 2 - 4, canvas!.height / 2 - 4, 8, 8);
+    window.App.Renderer.request();
+  });
+  await app.keys("Control+s");
+  await told("Đã lưu Bố cục 1.kivrel");
+  await app.keys("Control+s");
+  await told("Đã lưu Bố cục 1.kivrel");
+  expect([await asked(), await files()]).toEqual([1, ["Bố cục 1.kivrel"]]);
+});
+
+test("a file renamed on disk: a warning, then the dialog", async () => {
+  await app.eval(async () => {
+    const root = await navigator.storage.getDirectory();
+    const handle = await root.getFileHandle("Bố cục 1.kivrel");
+    await (handle as FileSystemFileHandle & { move(name: string): Promise<void> }).move("khác.kivrel");
+  });
+  await app.keys("Control+s");
+  await told('Tệp "Bố cục 1.kivrel" đã bị xoá hoặc di chuyển — hãy chọn nơi lưu mới.');
+  await told("Đã lưu Bố cục 1.kivrel");
+  expect([await asked(), await files()]).toEqual([2, ["Bố cục 1.kivrel", "khác.kivrel"]]);
+});
+
+test("the opened file plays and has its drawing", async () => {
+  await app.load();
+  await openFile("Bố cục 1.kivrel");
+  await told("Đã mở Bố cục 1.kivrel (1 media)");
+  expect(await types()).toBe("drawing video");
+  await expect.poll(middle).toBe("0,255,0,255");
+  await app.keys("Space");
+  const playing = () =>
+    app.eval(() => window.App.project.layers.some(({ rt }) => (rt.video?.currentTime ?? 0) > 0.2));
+  await expect.poll(playing).toBe(true);
+  await app.keys("Space");
+});
+
+test("a project file imported twice: two compositions, the media once", async () => {
+  const bytes = await app.eval(async () => {
+    const root = await navigator.storage.getDirectory();
+    const file = await (await root.getFileHandle("Bố cục 1.kivrel")).getFile();
+    return [...new Uint8Array(await file.arrayBuffer())];
+  });
+  const path = join(folder, "Phim.kivrel");
+  await writeFile(path, new Uint8Array(bytes));
+  await app.drop(".project-panel", path);
+  await told('Đã nhập "Phim.kivrel" thành bố cục "Phim"');
+  await app.drop(".project-panel", path);
+  await told('Đã nhập "Phim.kivrel" thành bố cục "Phim"');
+  const found = await app.eval(() => [
+    window.App.Project.allComps().map(({ comp }) => comp.name),
+    window.App.Media.list().length,
+  ]);
+  expect(found).toEqual([["Bố cục 1", "Phim", "Phim"], 1]);
+  await app.check();
+});
+
+test("an old document asks for its media and takes them by name", async () => {
+  await app.eval(async () => {
+    const root = await navigator.storage.getDirectory();
+    const writer = await (await root.getFileHandle("cũ.json", { create: true })).createWritable();
+    await writer.write(JSON.stringify(window.App.Project.toJSON()));
+    await writer.close();
+  });
+  await app.load();
+  await openFile("cũ.json");
+  await app.page.waitForSelector('.dlg:has-text("Dự án cũ (.json): thiếu media")');
+  await app.screenshot("relink");
+  await app.eval(async () => {
+    const root = await navigator.storage.getDirectory();
+    const writer = await (await root.getFileHandle("CLIP.MP4", { create: true })).createWritable();
+    const bytes = await window.App.Zip.read(await (await root.getFileHandle("khác.kivrel")).getFile());
+    await writer.write(bytes.blob("media/m1.mp4"));
+    await writer.close();
+    Object.assign(window, { openNext: "CLIP.MP4" });
+  });
+  await app.click(".dlg .primary");
+  await told("Đã liên kết 1 media.");
+  expect(await app.eval(() => window.App.Media.get("m1")?.missing)).toBe(false);
+});
