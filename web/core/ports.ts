@@ -194,6 +194,12 @@ export interface LayerMenuApi {
   build(): PopupMenuItem[];
 }
 
+/** Bending layers by pins. */
+export interface PuppetApi {
+  /** Builds what drawing the layer at a time needs, before anything waits for the picture. */
+  warm(layer: Layer, t: number): void;
+}
+
 /** The mode for fingers and pens on small devices. */
 export interface TouchApi {
   on: boolean;
@@ -208,6 +214,7 @@ export interface TouchApi {
 
 declare module "./app" {
   interface Namespaces {
+    Puppet?: PuppetApi;
     Touch?: TouchApi;
     Ripple?: RippleApi;
     KeySel?: KeySelApi;

@@ -1,2 +1,3 @@
 /** The exporters, in load order. */
-export {};
+import "./video";
+import "./png";

@@ -4,8 +4,8 @@ import type { FrameSource } from "../../engine/decode-api";
 
 /** A decoder of a medium, lent to one clip at a time. */
 export interface PooledDecoder {
-  /** The preparation that has borrowed it; 0 while it is free. */
-  busy: number;
+  /** Lent out for the frame being prepared. */
+  busy: boolean;
   /** Absent while it opens and after a failure. */
   src: FrameSource | null;
   /** Never lent again. */

@@ -1,0 +1,25 @@
+import { App } from "../core/app";
+import { Engine } from "../engine/engine-api";
+
+App.registerExporter({
+  id: "png",
+  label: "Khung hình hiện tại (PNG)",
+  description: "Lưu khung hình tại vị trí đầu phát thành ảnh PNG đúng độ phân giải bố cục.",
+  instant: true,
+  order: 20,
+  ext: "png",
+
+  async run() {
+    const { comp } = App.project;
+    const release = Engine.holdExport();
+    try {
+      Engine.render();
+    } finally {
+      release();
+    }
+    const blob = await new Promise<Blob | null>((resolve) => Engine.canvas.toBlob(resolve, "image/png"));
+    if (!blob) throw new Error("Không tạo được ảnh");
+    const time = App.util.fmtTime(App.state.time, comp.fps).replaceAll(":", "-");
+    return { blob, filename: `${App.util.safeName(comp.name)}-${time}.png` };
+  },
+});

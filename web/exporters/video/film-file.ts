@@ -1,0 +1,115 @@
+import type {
+  EncodedAudioPacketSource,
+  EncodedVideoPacketSource,
+  Output,
+  StreamTargetChunk,
+} from "mediabunny";
+import type { EncoderConfig, SoundTrackWriter } from "./api";
+
+/** The fewest sound samples that a packet holds, and room for those of the encoder's lead-in. */
+const PACKET = { aac: 1024, opus: 480 };
+const MORE_PACKETS = 100;
+
+/** The bytes of a file as they come. The browser keeps blobs outside the page's memory. */
+class GrowingFile {
+  readonly #parts: Blob[] = [];
+  readonly #changes: { data: Uint8Array; position: number }[] = [];
+  #size = 0;
+
+  write({ data, position }: StreamTargetChunk): void {
+    if (position < this.#size) {
+      this.#changes.push({ data, position });
+      return;
+    }
+    this.#parts.push(new Blob([data as Uint8Array<ArrayBuffer>]));
+    this.#size += data.length;
+  }
+
+  /** Only the beginning was written more than once: the index, for which room was left there. */
+  async finish(type: string): Promise<Blob> {
+    const whole = new Blob(this.#parts);
+    const length = Math.max(0, ...this.#changes.map(({ data, position }) => position + data.length));
+    const start = new Uint8Array(await whole.slice(0, length).arrayBuffer());
+    for (const { data, position } of this.#changes) start.set(data, position);
+    return new Blob([start, whole.slice(length)], { type });
+  }
+}
+
+export const soundCodec = ({ codec }: AudioEncoderConfig): "aac" | "opus" =>
+  codec.includes("opus") ? "opus" : "aac";
+
+/** The MP4 being written, with its index at the front. Every track begins at zero. */
+export class FilmFile {
+  /** The first failure to write. */
+  error: unknown = null;
+  readonly sound: SoundTrackWriter | null;
+  /** Pictures written so far. */
+  pictures = 0;
+  #queue: Promise<void> = Promise.resolve();
+
+  private constructor(
+    private readonly bunny: typeof import("mediabunny"),
+    private readonly output: Output,
+    private readonly file: GrowingFile,
+    private readonly video: EncodedVideoPacketSource,
+    sounds: EncodedAudioPacketSource | null,
+  ) {
+    this.sound = sounds && this.#soundTrack(sounds);
+  }
+
+  static async open({ audio }: EncoderConfig, fps: number, frames: number): Promise<FilmFile> {
+    const bunny = await import("mediabunny");
+    const file = new GrowingFile();
+    const output = new bunny.Output({
+      format: new bunny.Mp4OutputFormat({ fastStart: "reserve" }),
+      target: new bunny.StreamTarget(new WritableStream({ write: (chunk) => file.write(chunk) })),
+    });
+    const video = new bunny.EncodedVideoPacketSource("avc");
+    output.addVideoTrack(video, { frameRate: fps, maximumPacketCount: frames });
+    const sounds = audio && new bunny.EncodedAudioPacketSource(soundCodec(audio));
+    if (sounds) {
+      const samples = (frames / fps) * audio.sampleRate;
+      const maximumPacketCount = Math.ceil(samples / PACKET[soundCodec(audio)]) + MORE_PACKETS;
+      output.addAudioTrack(sounds, { maximumPacketCount });
+    }
+    await output.start();
+    return new FilmFile(bunny, output, file, video, sounds);
+  }
+
+  addPicture(chunk: EncodedVideoChunk, meta?: EncodedVideoChunkMetadata): void {
+    const packet = this.bunny.EncodedPacket.fromEncodedChunk(chunk);
+    this.pictures++;
+    this.#add(() => this.video.add(packet, meta));
+  }
+
+  async finish(): Promise<Blob> {
+    await this.#queue;
+    if (this.error) throw this.error;
+    await this.output.finalize();
+    return this.file.finish("video/mp4");
+  }
+
+  /** Lets go of a film that was not finished. */
+  cancel(): void {
+    if (this.output.state === "started") this.output.cancel().catch(() => {});
+  }
+
+  #soundTrack(sounds: EncodedAudioPacketSource): SoundTrackWriter {
+    let first: number | null = null;
+    return {
+      add: (data, { type, timestamp, duration }, meta) => {
+        first ??= timestamp;
+        const seconds = [(timestamp - first) / 1e6, (duration ?? 0) / 1e6] as const;
+        const packet = new this.bunny.EncodedPacket(data, type, ...seconds);
+        this.#add(() => sounds.add(packet, meta));
+      },
+    };
+  }
+
+  /** One after another: the tracks' packets must keep their order. */
+  #add(write: () => Promise<void>): void {
+    this.#queue = this.#queue.then(write).catch((error) => {
+      this.error ??= error;
+    });
+  }
+}

@@ -1,0 +1,104 @@
+import "./config";
+import "./keep-alive";
+import "./recorder-types";
+import "./step";
+import { App } from "../../core/app";
+import type { ExportContext } from "../../core/defs";
+import { Engine } from "../../engine/engine-api";
+import { VideoReverse } from "../../engine/reverse-api";
+import { ExportSound, VideoExporter, type VideoExporterDef, VideoExportMime, VideoExportWC } from "./api";
+import { exportFrames } from "./run";
+import { FrameStep } from "./step-api";
+
+const NO_ENCODER = "Trình duyệt không hỗ trợ mã hóa H.264 + AAC (WebCodecs).";
+const DESCRIPTION =
+  "Xuất cả bố cục kèm âm thanh. v1.14.1: dựng TỪNG KHUNG (chờ mọi video / ảnh / nét vẽ sẵn sàng rồi mới ghi) => đúng fps bố cục, không mất hình, lần nào cũng có tiếng. Máy chậm chỉ xuất lâu hơn, video vẫn mượt. Giữ tab này ở phía trước để xuất nhanh nhất (xong sẽ có thông báo).";
+
+const formats: [string, string, boolean][] = [
+  ["auto", "Tự chọn — MP4 dựng từng khung (mượt, đủ hình, đủ tiếng)", true],
+  ["mp4aac", "MP4 H.264 + AAC, dựng từng khung (WebCodecs)", VideoExportWC.basic()],
+  ["mp4", "MP4 ghi thời gian thực (MediaRecorder — cách cũ)", VideoExportMime.pick("mp4") !== null],
+  ["webm", "WebM ghi thời gian thực (VP9/VP8 + Opus)", VideoExportMime.pick("webm") !== null],
+];
+
+const qualities: [string, string][] = [
+  ["low", "Thấp (nhẹ, gửi nhanh)"],
+  ["medium", "Vừa"],
+  ["high", "Cao (khuyên dùng)"],
+  ["veryhigh", "Rất cao (tệp lớn)"],
+];
+
+/** Clips that play backwards need their frames captured first; an abort ends only the wait for them. */
+async function prepareReversed({ onProgress, signal }: ExportContext): Promise<void> {
+  const report = (fraction: number) => {
+    if (!signal?.aborted) onProgress(0, `Chuẩn bị video phát ngược... ${Math.round(fraction * 100)}%`);
+  };
+  await FrameStep.guard(VideoReverse.prepareAll(report), 0, "", signal).catch((error) => {
+    if (!signal?.aborted) throw error;
+  });
+}
+
+const members: VideoExporterDef = {
+  id: "video",
+  label: "Video (MP4 / WebM)",
+  order: 10,
+  ext: "mp4",
+  description: DESCRIPTION,
+  options: [
+    {
+      key: "format",
+      type: "select",
+      label: "Định dạng",
+      options: formats.filter(([, , offered]) => offered).map(([id, label]) => [id, label] as const),
+      default: "auto",
+    },
+    { key: "quality", type: "select", label: "Chất lượng", options: qualities, default: "high" },
+    {
+      key: "bitrate",
+      type: "number",
+      label: "Bitrate tự đặt (Mbps, 0 = theo Chất lượng)",
+      min: 0,
+      max: 80,
+      step: 1,
+      default: 0,
+    },
+    { key: "noAudio", type: "checkbox", label: "Xuất không có tiếng", default: false },
+  ],
+
+  extFor({ format }) {
+    const recorded =
+      format === "auto" && !("VideoEncoder" in globalThis) && !VideoExportMime.mp4List().length;
+    return format === "webm" || recorded ? "webm" : "mp4";
+  },
+
+  async run(context) {
+    const { options, onProgress, signal } = context;
+    const format = String(options.format || "auto");
+    await prepareReversed(context);
+    if (signal?.aborted) return { cancelled: true };
+    if (options.noAudio) return VideoExporter._run2(context, format, false);
+    onProgress(0, "Kiểm tra rãnh tiếng...");
+    await FrameStep.probeAudioTracks?.(signal);
+    if (signal?.aborted) return { cancelled: true };
+    return VideoExporter._run2(context, format, Engine.hasAudioLayers());
+  },
+
+  async _run2(context, format, hasAudio) {
+    if (format === "webm" || VideoExportWC.disabled) return VideoExporter._runMR(context);
+    const { comp } = App.project;
+    const bitrate = App.VideoExportBitrate(context.options, comp);
+    const { width, height, fps } = comp;
+    const sound = hasAudio && Boolean(ExportSound.open);
+    const config = await VideoExportWC.config(width, height, fps || 30, bitrate, sound, 48_000);
+    if (config) return exportFrames(context, config, hasAudio);
+    if (format === "mp4aac") throw new Error(NO_ENCODER);
+    return VideoExporter._runMR(context);
+  },
+
+  async _runMR() {
+    throw new Error("Trình duyệt không hỗ trợ ghi video (MediaRecorder).");
+  },
+};
+
+Object.assign(VideoExporter, members);
+App.registerExporter(VideoExporter);

@@ -1,0 +1,67 @@
+import { App } from "../../core/app";
+import type { Composition } from "../../core/records";
+import type { AudioFinish, EncoderConfig, SoundReport, VideoExportResult } from "./api";
+import { soundCodec } from "./film-file";
+import type { DecodeStats } from "./step-api";
+
+/** What a finished run knows. */
+export interface FinishedRun {
+  comp: Composition;
+  config: EncoderConfig;
+  frames: number;
+  fps: number;
+  /** Pictures that could not be made certain. */
+  missed: number;
+  decoded: DecodeStats;
+  seconds: number;
+  sound: AudioFinish;
+  soundReport: SoundReport;
+}
+
+const processor = (hw: boolean | null): string => (hw ? "GPU" : "CPU");
+
+function coding({ audio, pcm }: EncoderConfig): string {
+  if (audio) return soundCodec(audio) === "opus" ? "H.264 + Opus" : "H.264 + AAC";
+  return pcm ? "H.264 + PCM (.mov)" : "H.264";
+}
+
+function summary(run: FinishedRun): string {
+  const { config, decoded, sound, frames, fps } = run;
+  const hw = config.video.hardwareAcceleration === "prefer-hardware";
+  const mbps = Math.round((config.video.bitrate ?? 0) / 100_000) / 10;
+  const parts = [
+    sound.mode === "pcm" ? "MOV H.264 + PCM" : `MP4 ${coding(config)}`,
+    sound.fallback && ` [đổi sang PCM: ${sound.reason}]`,
+    `, ${frames} khung @ ${fps} fps, ~${mbps} Mbps, ${App.util.fmtBytes(sound.blob.size)}`,
+    ` • mã hóa: ${hw ? "GPU (phần cứng)" : "CPU"}`,
+    decoded.dec > 0 && ` • giải mã video: tuần tự ${processor(decoded.hw)}`,
+    decoded.seek > 0 && ` • tua: ${decoded.seek} khung`,
+    ` • tiếng: ${run.soundReport.info}`,
+    ` • ${run.seconds} giây`,
+  ];
+  return `(${parts.filter(Boolean).join("")})`;
+}
+
+export function resultOf(run: FinishedRun): VideoExportResult {
+  const { comp, config, decoded, sound, soundReport } = run;
+  const mov = sound.mode === "pcm";
+  const codecs = [config.video.codec, config.audio?.codec].filter(Boolean).join(",");
+  return {
+    blob: sound.blob,
+    filename: `${App.util.safeName(comp.name)}${mov ? ".mov" : ".mp4"}`,
+    mime: mov ? "video/quicktime" : `video/mp4;codecs=${codecs}`,
+    engine: "webcodecs",
+    mode: "frames",
+    frames: run.frames,
+    fps: run.fps,
+    seekTimeouts: run.missed,
+    encHw: config.video.hardwareAcceleration === "prefer-hardware",
+    decFrames: decoded.dec,
+    seekFrames: decoded.seek,
+    decHw: decoded.hw,
+    seconds: run.seconds,
+    ...soundReport.fields,
+    bitrate: config.video.bitrate ?? 0,
+    info: summary(run),
+  };
+}

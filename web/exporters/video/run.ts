@@ -1,0 +1,242 @@
+import { App, messageOf } from "../../core/app";
+import type { ExportContext, ExportResult } from "../../core/defs";
+import { Engine } from "../../engine/engine-api";
+import type { LimitError } from "../../engine/time-limit";
+import {
+  type EncoderConfig,
+  ExportKeepAlive,
+  ExportSound,
+  type KeepAliveHandle,
+  type Soundtrack,
+} from "./api";
+import { FilmFile } from "./film-file";
+import { yieldUI } from "./keep-alive";
+import { PictureEncoder } from "./pictures";
+import { ExportProgress } from "./progress";
+import { resultOf } from "./result";
+import { silence } from "./silence";
+import { renewPool } from "./step/pool";
+import { type DecodeStats, FrameStep } from "./step-api";
+
+const YIELD_EVERY = 4;
+/** Frames that take long leave the page less often. */
+const LONGEST_TASK = 50;
+
+const isAbort = (error: unknown): boolean => (error as LimitError | null)?.aborted === true;
+
+/** One film made frame by frame: nothing depends on how fast the machine is. */
+class FilmExport {
+  readonly #fps: number;
+  readonly #total: number;
+  readonly #progress: ExportProgress;
+  readonly #signal: AbortSignal | null;
+  #film!: FilmFile;
+  #pictures: PictureEncoder | null = null;
+  #sound: Soundtrack;
+  #error: unknown = null;
+  #missed = 0;
+  #decoded: DecodeStats = { dec: 0, seek: 0, hw: null };
+  #yielded = performance.now();
+
+  constructor(
+    private readonly context: ExportContext,
+    private readonly config: EncoderConfig,
+    private readonly hasAudio: boolean,
+    private readonly keepAlive: KeepAliveHandle,
+  ) {
+    const { fps, duration } = App.project.comp;
+    this.#fps = fps || 30;
+    this.#total = Math.max(1, Math.round(duration * this.#fps));
+    this.#progress = new ExportProgress(context.onProgress, this.#total, this.#fps);
+    this.#signal = context.signal;
+    this.#sound = silence(hasAudio);
+  }
+
+  get #stopped(): boolean {
+    return Boolean(this.#signal?.aborted || this.#error || this.#film.error);
+  }
+
+  /** Completes with null when the export was cancelled. */
+  async run(): Promise<ReturnType<typeof resultOf> | null> {
+    const { comp } = App.project;
+    try {
+      const film = await this.#makeFilm();
+      const sound = film && (await this.#sound.finish(film));
+      if (!sound || this.#signal?.aborted) return null;
+      const soundReport = this.#sound.report(sound);
+      const seconds = Math.round(this.#progress.seconds * 10) / 10;
+      this.#warn(soundReport.fileWarnings, soundReport.soundWarnings);
+      return resultOf({
+        comp,
+        config: this.config,
+        frames: this.#total,
+        fps: this.#fps,
+        missed: this.#missed,
+        decoded: this.#decoded,
+        seconds,
+        sound,
+        soundReport,
+      });
+    } finally {
+      this.#sound.close();
+    }
+  }
+
+  /** The whole MP4, or null when cancelled. The editor is as before on every way out. */
+  async #makeFilm(): Promise<Blob | null> {
+    const { time } = App.state;
+    Engine.pause();
+    const release = Engine.holdExport();
+    FrameStep.decStats = { dec: 0, seek: 0, hw: null };
+    if (!App.VideoExportWC.noDecode) FrameStep.openDecoders();
+    try {
+      this.#film = await FilmFile.open(this.config, this.#fps, this.#total);
+      if (await this.#makeSound()) await this.#makePictures();
+      if (this.#error ?? this.#film.error) throw this.#error ?? this.#film.error;
+      if (this.#signal?.aborted) return null;
+      this.context.onProgress(0.995, "Hoàn tất tệp MP4...");
+      await this.#pictures?.flush();
+      await this.#sound.flush();
+      if (this.#error) throw this.#error;
+      const { pictures } = this.#film;
+      if (pictures !== this.#total) {
+        throw new Error(`Bộ mã hóa video chỉ trả ${pictures}/${this.#total} khung hình`);
+      }
+      return await this.#film.finish();
+    } finally {
+      this.#decoded = FrameStep.decStats;
+      FrameStep.closeDecoders();
+      release();
+      Engine.seek(time);
+      this.#pictures?.close();
+      this.#film?.cancel();
+    }
+  }
+
+  /** Everything that the pictures need, and the sound of the whole film; false when cancelled. */
+  async #makeSound(): Promise<boolean> {
+    this.context.onProgress(0, "Chuẩn bị ảnh, nét vẽ, video...");
+    // Only a cancelled export ends this wait early.
+    await FrameStep.guard(FrameStep.prepareAll(), 0, "", this.#signal).catch(() => {});
+    if (this.#signal?.aborted) return false;
+    const { config, hasAudio } = this;
+    if (!config.audio && !config.pcm) return true;
+    this.#sound = ExportSound.open({
+      config,
+      hasAudio,
+      duration: App.project.comp.duration,
+      signal: this.#signal,
+      track: this.#film.sound,
+      fail: (error) => {
+        this.#error ??= error;
+      },
+    });
+    this.context.onProgress(0, "Trộn âm thanh...");
+    if (!(await this.#sound.mix((fraction, text) => this.#progress.mixing(fraction, text)))) return false;
+    await this.#sound.encode();
+    return true;
+  }
+
+  async #makePictures(): Promise<void> {
+    // Browsers take encoders away that wait for long, so it comes after the sound.
+    this.#pictures = new PictureEncoder(
+      this.config,
+      this.#fps,
+      (chunk, meta) => this.#film.addPicture(chunk, meta),
+      (error) => {
+        this.#error ??= error;
+      },
+    );
+    for (let i = 0; i < this.#total && !this.#stopped; i++) {
+      App.state.time = i / this.#fps;
+      this.#progress.at(i);
+      const ready = await this.#prepare();
+      if (this.#stopped) return;
+      this.#encode(i, ready);
+      this.keepAlive.progress((i + 1) / this.#total);
+      await this.#giveWay(i + 1);
+    }
+  }
+
+  /** Brings every source to the frame; false when the previous picture has to stand in. */
+  async #prepare(): Promise<boolean> {
+    this.#progress.step("tua video...");
+    try {
+      this.#missed += await this.#bring(this.#progress.label());
+      return true;
+    } catch (error) {
+      if (isAbort(error)) throw error;
+      return this.#prepareAgain(error);
+    }
+  }
+
+  async #prepareAgain(error: unknown): Promise<boolean> {
+    const time = this.#progress.time();
+    const step = FrameStep.stepText;
+    console.warn(`[Xuất] khung ${time}:`, error);
+    this.#progress.step(`quá giờ tại ${time}${step && ` — ${step}`}, chuyển sang tua dự phòng...`);
+    if (FrameStep.dec) renewPool(FrameStep.dec);
+    try {
+      this.#missed += 1 + (await this.#bring(`tua dự phòng ${time}`, true));
+      return true;
+    } catch (second) {
+      if (isAbort(second)) throw second;
+      this.#missed++;
+      const reason = step || messageOf(error) || "quá giờ";
+      App.UI.toast(`Khung ${time} bị kẹt (${reason}) — dùng khung trước.`, "warn");
+      this.#progress.step(`dùng khung trước (kẹt tại ${time})...`);
+      return false;
+    }
+  }
+
+  #bring(what: string, forceSeek = false): Promise<number> {
+    const work = FrameStep.prepareFrame({
+      signal: this.#signal,
+      forceSeek,
+      onStep: (text) => this.#progress.step(text),
+    });
+    return FrameStep.guard(work, FrameStep.TIMEOUT.frame, what, this.#signal);
+  }
+
+  #encode(i: number, ready: boolean): void {
+    this.#progress.step("vẽ lớp...");
+    try {
+      if (ready) Engine.render();
+    } catch (error) {
+      throw new Error(`Lỗi vẽ ${this.#progress.label()} — ${FrameStep.stepText}: ${messageOf(error)}`);
+    }
+    this.#progress.step("mã hóa...");
+    this.#pictures?.encode(i, Engine.canvas, !ready);
+  }
+
+  async #giveWay(done: number): Promise<void> {
+    const waited = await this.#pictures?.room();
+    const long = performance.now() - this.#yielded > LONGEST_TASK;
+    if (!waited && !long && done % YIELD_EVERY !== 0) return;
+    await yieldUI();
+    this.#yielded = performance.now();
+  }
+
+  #warn(before: string[], after: string[]): void {
+    const slow = `Có ${this.#missed} lần video tua quá lâu (tệp lỗi / quá nặng) — khung đó dùng hình gần nhất.`;
+    for (const text of [...before, ...(this.#missed ? [slow] : []), ...after]) App.UI.toast(text, "warn");
+  }
+}
+
+/** Exports the open composition; every frame is prepared, drawn and encoded by itself. */
+export async function exportFrames(
+  context: ExportContext,
+  config: EncoderConfig,
+  hasAudio: boolean,
+): Promise<ExportResult> {
+  const keepAlive = ExportKeepAlive.start();
+  let done: string | null = null;
+  try {
+    const result = await new FilmExport(context, config, hasAudio, keepAlive).run();
+    if (!result) return { cancelled: true };
+    done = `Xuất video xong: ${result.filename}`;
+    return result;
+  } finally {
+    keepAlive.stop(done);
+  }
+}

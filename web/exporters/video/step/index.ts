@@ -1,0 +1,10 @@
+import { FrameStep, type FrameStepApi } from "../step-api";
+import { limits } from "./limits";
+import { pool } from "./pool";
+import { prepare } from "./prepare";
+import { ready } from "./ready";
+import { seek } from "./seek";
+
+const members: Omit<FrameStepApi, "probeAudioTracks"> = { ...limits, ...ready, ...pool, ...seek, ...prepare };
+
+Object.assign(FrameStep, members);

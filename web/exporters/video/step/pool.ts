@@ -1,0 +1,146 @@
+import { App } from "../../../core/app";
+import { type FrameSource, VideoDecodeSource } from "../../../engine/decode-api";
+import type { LimitError } from "../../../engine/time-limit";
+import { type DecoderPool, FrameStep, type FrameStepApi, type PooledDecoder } from "../step-api";
+
+/** Half a picture at a thousand a second: rounding must not make a decoder seem to stand behind its frame. */
+const SAME_PLACE = 0.0008;
+/** Decoders hold pictures. Of those that no clip needs now, only this many stay. */
+const MAX_IDLE = 6;
+
+const entriesOf = ({ pool }: DecoderPool): PooledDecoder[] => [...pool.values()].flat();
+
+function retire(dec: DecoderPool, entry: PooledDecoder): void {
+  entry.dropped = true;
+  entry.src = null;
+  for (const list of dec.pool.values()) {
+    const at = list.indexOf(entry);
+    if (at >= 0) list.splice(at, 1);
+  }
+}
+
+/** Closes every decoder, also those that are still opening. */
+export function emptyPool(dec: DecoderPool): void {
+  for (const entry of entriesOf(dec)) {
+    entry.dropped = true;
+    entry.p.then((source) => source?.close()).catch(() => {});
+  }
+  dec.pool.clear();
+}
+
+/** After a time-out files may open that did not before; one that hung would hold up every frame. */
+export function renewPool(dec: DecoderPool): void {
+  const hung = [...dec.pool].filter(([, list]) => list.some(({ src, dropped }) => !src && !dropped));
+  emptyPool(dec);
+  dec.refused = new Set(hung.map(([key]) => key));
+}
+
+export function clearFrames(): void {
+  for (const { rt } of App.Project.allLayers()) if (rt?.exportFrame) rt.exportFrame = null;
+}
+
+/** The free decoder that stands nearest before a time. */
+function nearest(list: readonly PooledDecoder[], mediaTime: number): PooledDecoder | null {
+  let best: PooledDecoder | null = null;
+  let least = Number.POSITIVE_INFINITY;
+  for (const entry of list) {
+    if (entry.busy || entry.dropped || !entry.src) continue;
+    const { _lastUs } = entry.src;
+    const last = _lastUs === undefined ? -1 : _lastUs / 1e6;
+    if (last > mediaTime + SAME_PLACE || mediaTime - last >= least) continue;
+    least = mediaTime - last;
+    best = entry;
+  }
+  return best;
+}
+
+async function open(
+  dec: DecoderPool,
+  key: string,
+  entry: PooledDecoder,
+  opening: Promise<FrameSource | null>,
+): Promise<FrameSource | null> {
+  try {
+    const source = await opening;
+    if (entry.dropped) return source;
+    if (source) {
+      entry.src = source;
+      FrameStep.decStats.opens = (FrameStep.decStats.opens ?? 0) + 1;
+    } else {
+      retire(dec, entry);
+      dec.refused.add(key);
+    }
+    return source;
+  } catch (error) {
+    retire(dec, entry);
+    if ((error as LimitError).aborted) throw error;
+    return null;
+  }
+}
+
+export const pool = {
+  dec: null,
+  decStats: { dec: 0, seek: 0, hw: null },
+
+  openDecoders() {
+    FrameStep.dec = { pool: new Map(), noWc: new Set(), refused: new Set() };
+    FrameStep.decStats = { dec: 0, seek: 0, hw: null, opens: 0, reuse: 0, resets: 0 };
+  },
+
+  closeDecoders() {
+    const { dec } = FrameStep;
+    FrameStep.dec = null;
+    if (dec) emptyPool(dec);
+    clearFrames();
+  },
+
+  _decMediaKey: ({ id, data }) => (data.mediaId ? String(data.mediaId) : `layer:${id}`),
+
+  async _borrowDecoder(layer, mediaTime, who, signal) {
+    const { dec, decStats, TIMEOUT } = FrameStep;
+    const key = FrameStep._decMediaKey(layer);
+    if (!dec || dec.noWc.has(layer.id) || dec.refused.has(key)) return null;
+    const list = dec.pool.get(key) ?? [];
+    dec.pool.set(key, list);
+    const free = nearest(list, mediaTime);
+    if (free) {
+      free.busy = true;
+      decStats.reuse = (decStats.reuse ?? 0) + 1;
+      return free.p;
+    }
+    const source = VideoDecodeSource.open(App.Media.get(layer.data.mediaId)?.url);
+    const opening = FrameStep.guard(source, TIMEOUT.decodeOpen, `mở giải mã «${who}»`, signal);
+    // One that comes after its time has nobody to close it.
+    opening.catch(() => source.then((late) => late?.close())).catch(() => {});
+    const entry: PooledDecoder = { busy: true, src: null, dropped: false, p: Promise.resolve(null) };
+    list.push(entry);
+    entry.p = open(dec, key, entry, opening);
+    return entry.p;
+  },
+
+  _releaseDecoders() {
+    const { dec } = FrameStep;
+    if (!dec) return;
+    const entries = entriesOf(dec);
+    const idle = entries.filter(({ busy, src }) => !busy && src);
+    for (const entry of idle.slice(0, Math.max(0, idle.length - MAX_IDLE))) {
+      entry.src?.close();
+      retire(dec, entry);
+    }
+    for (const entry of entries) entry.busy = false;
+  },
+
+  _tallyResets() {
+    const { dec, decStats } = FrameStep;
+    decStats.resets = dec ? entriesOf(dec).reduce((sum, { src }) => sum + (src?._resets ?? 0), 0) : 0;
+    return decStats.resets;
+  },
+
+  dropDecoder(layerId, source) {
+    source.close();
+    const { dec } = FrameStep;
+    if (!dec) return;
+    dec.noWc.add(layerId);
+    for (const entry of entriesOf(dec)) if (entry.src === source) retire(dec, entry);
+  },
+} satisfies Partial<FrameStepApi>;

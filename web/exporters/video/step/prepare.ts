@@ -1,0 +1,118 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { type FrameSource, VideoDecodeSource } from "../../../engine/decode-api";
+import { Engine } from "../../../engine/engine-api";
+import { INTO_PICTURE } from "../../../engine/exact-picture";
+import { VideoReverse } from "../../../engine/reverse-api";
+import type { LimitError } from "../../../engine/time-limit";
+import { FrameStep, type FrameStepApi, type PrepareOptions } from "../step-api";
+import { clearFrames } from "./pool";
+
+/** What decoders add by themselves. */
+const DECODER_NUDGE = 0.0002;
+
+/** One frame being prepared. */
+interface Preparation extends PrepareOptions {
+  /** False once another preparation has begun: what comes now belongs to no frame any more. */
+  current(): boolean;
+  step(text: string): void;
+}
+
+/** One clip of the frame. */
+interface Clip {
+  layer: Layer;
+  mediaTime: number;
+  who: string;
+}
+
+let latest = 0;
+
+function begin(options: PrepareOptions): Preparation {
+  const number = ++latest;
+  const current = () => number === latest;
+  const step = (text: string) => {
+    if (!current()) return;
+    FrameStep.stepText = text;
+    options.onStep?.(text);
+  };
+  return { ...options, current, step };
+}
+
+/** The video clips that the frame shows, each at the place that steers its media element. */
+function shownClips(): Clip[] {
+  const clips = new Map<Layer, Clip>();
+  Engine.walkMedia((layer, { t, active }) => {
+    if (!active || layer.type !== "video" || !layer.rt || layer.data.freeze || clips.has(layer)) return;
+    clips.set(layer, { layer, mediaTime: App.mediaTimeAt(layer, t), who: layer.name || layer.id });
+  });
+  return [...clips.values()];
+}
+
+async function reversed({ layer, mediaTime, who }: Clip, { signal, step }: Preparation): Promise<boolean> {
+  step(`tua video «${who}» (phát ngược)...`);
+  const picture = VideoReverse.frameExact(layer, mediaTime);
+  try {
+    return Boolean(await FrameStep.guard(picture, FrameStep.TIMEOUT.frameAt, `tua đảo «${who}»`, signal));
+  } catch (error) {
+    if ((error as LimitError).aborted) throw error;
+    return false;
+  }
+}
+
+function sought({ layer, mediaTime, who }: Clip, { step }: Preparation, how = "tua video"): Promise<boolean> {
+  FrameStep.decStats.seek++;
+  step(`${how} «${who}»...`);
+  return FrameStep.seekEl(layer.rt.video, mediaTime + INTO_PICTURE);
+}
+
+async function decoded(clip: Clip, source: FrameSource, preparation: Preparation): Promise<boolean> {
+  const { layer, mediaTime, who } = clip;
+  const { signal, step, current } = preparation;
+  const { decStats, TIMEOUT } = FrameStep;
+  decStats.hw ??= source.info.hw;
+  step(`tua video «${who}»...`);
+  try {
+    const picture = source.frameAt(mediaTime + INTO_PICTURE - DECODER_NUDGE);
+    const frame = await FrameStep.guard(picture, TIMEOUT.frameAt, `lấy khung «${who}»`, signal);
+    if (!current()) return false;
+    decStats.dec++;
+    layer.rt.exportFrame = frame;
+    return frame !== null;
+  } catch (error) {
+    if ((error as LimitError).aborted) throw error;
+    if (!current()) return false;
+    console.warn(`[Xuất] «${who}» tiếp tục bằng cách tua:`, error);
+    FrameStep.dropDecoder(layer.id, source);
+    return sought(clip, preparation, "tua dự phòng");
+  }
+}
+
+async function bring(clip: Clip, preparation: Preparation): Promise<boolean> {
+  const { layer, mediaTime, who } = clip;
+  if (preparation.forceSeek) return sought(clip, preparation);
+  if (layer.reverse) {
+    return VideoReverse.ready(layer) ? reversed(clip, preparation) : sought(clip, preparation);
+  }
+  if (!FrameStep.dec || !VideoDecodeSource.supported()) return sought(clip, preparation);
+  const source = await FrameStep._borrowDecoder(layer, mediaTime, who, preparation.signal);
+  if (!preparation.current()) return false;
+  return source ? decoded(clip, source, preparation) : sought(clip, preparation);
+}
+
+export const prepare = {
+  stepText: "",
+
+  async prepareFrame(options = {}) {
+    const preparation = begin(options);
+    if (FrameStep.dec) clearFrames();
+    try {
+      const certain = await Promise.all(shownClips().map((clip) => bring(clip, preparation)));
+      return certain.filter((ok) => !ok).length;
+    } finally {
+      if (preparation.current()) {
+        FrameStep._tallyResets();
+        FrameStep._releaseDecoders();
+      }
+    }
+  },
+} satisfies Partial<FrameStepApi>;

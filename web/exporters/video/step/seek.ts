@@ -1,0 +1,12 @@
+import { showPicture } from "../../../engine/exact-picture";
+import type { FrameStepApi } from "../step-api";
+
+const SEEK_LIMIT = 8000;
+
+export const seek = {
+  async seekEl(element, fileTime, limit = SEEK_LIMIT) {
+    if (!(element instanceof HTMLVideoElement) || !(element.src || element.currentSrc)) return false;
+    if (!element.paused) element.pause();
+    return (await showPicture(element, fileTime, limit)) !== null;
+  },
+} satisfies Partial<FrameStepApi>;
