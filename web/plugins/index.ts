@@ -2,5 +2,6 @@
 import "./layer-menu";
 import "./composition";
 import "./clip-commands";
+import "./freeze";
 import "./clip-attributes";
 import "./project-file";
