@@ -1,3 +1,4 @@
 /** The exporters, in load order. */
 import "./video";
+import "./sound";
 import "./png";

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import "../../model/anim-api";
 import { Engine, type EngineApi, type MediaWalkParent } from "../engine-api";
-import { finite, heardGain, layerGain, silent } from "./layer-gain";
+import { finite, heardGain, layerGain, silent, steadyGain } from "./layer-gain";
 import { type MediaVisit, mediaVisits } from "./walk";
 
 /** A change of gain takes this long while sound plays: at once, it would click. */
@@ -11,12 +11,9 @@ const CURVE_STEP = 0.01;
 /** The next frame's sync replaces the curve; it only has to outlast a late frame. */
 const CURVE_LENGTH = 0.25;
 
-const steady = ({ keys, expr, fadeIn, fadeOut }: Layer): boolean =>
-  !keys.volume?.length && !expr?.volume?.on && !fadeIn && !fadeOut;
-
 /** Most clips keep their gain: the sync of each frame is enough for them. */
 function gainChanges(layer: Layer, above: MediaWalkParent | null): boolean {
-  return !steady(layer) || (above !== null && gainChanges(above.layer, above.above));
+  return !steadyGain(layer) || (above !== null && gainChanges(above.layer, above.above));
 }
 
 /** The gain with which a clip is heard a little later. */

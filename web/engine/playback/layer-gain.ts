@@ -13,6 +13,10 @@ export function layerGain(layer: Layer, t: number, active = true): number {
   return (volume / 100) * (active ? Renderer.layerState(layer, t).fade : 1);
 }
 
+/** The layer's own gain is the same at all times. */
+export const steadyGain = ({ keys, expr, fadeIn, fadeOut }: Layer): boolean =>
+  !keys.volume?.length && !expr?.volume?.on && !fadeIn && !fadeOut;
+
 export const silent = (layer: Layer, context: MediaWalkContext): boolean =>
   layer.muted || context.muted || Boolean(layer.reverse);
 

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import { Media } from "../../engine/media-api";
-import { type EncoderConfig, VideoExportWC, type VideoExportWCApi } from "./api";
+import { type EncoderConfig, ExportSound, VideoExportWC, type VideoExportWCApi } from "./api";
 
 /** Pixels of the largest picture that the usual level takes. */
 const FULL_HD = 1920 * 1080;
@@ -66,6 +66,8 @@ async function audioConfig(preferredRate: number): Promise<AudioEncoderConfig | 
       if (await accepted(() => AudioEncoder.isConfigSupported(config))) return config;
     }
   }
+  const own = { codec: "mp4a.40.2", numberOfChannels: 2, bitrate: 192_000, sampleRate: [...rates][0] };
+  if (await accepted(() => ExportSound.ownAac(own))) return own;
   if (appleBrowser() || VideoExportWC.noOpus) return null;
   return (await accepted(() => AudioEncoder.isConfigSupported(OPUS))) ? OPUS : null;
 }

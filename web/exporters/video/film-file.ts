@@ -98,7 +98,7 @@ export class FilmFile {
     let first: number | null = null;
     return {
       add: (data, { type, timestamp, duration }, meta) => {
-        first ??= timestamp;
+        first ??= Math.max(0, timestamp);
         const seconds = [(timestamp - first) / 1e6, (duration ?? 0) / 1e6] as const;
         const packet = new this.bunny.EncodedPacket(data, type, ...seconds);
         this.#add(() => sounds.add(packet, meta));

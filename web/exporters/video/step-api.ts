@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import type { FrameSource } from "../../engine/decode-api";
+import type { SoundStepApi } from "../sound/api";
 
 /** A decoder of a medium, lent to one clip at a time. */
 export interface PooledDecoder {
@@ -51,11 +52,8 @@ export type StepTimeouts = Record<
   number
 >;
 
-/**
- * Brings every source to exactly the picture of the frame at the playhead. The sound of exports adds its own
- * members.
- */
-export interface FrameStepApi {
+/** Brings every source to exactly the picture of the frame at the playhead, and mixes the sound of exports. */
+export interface FrameStepApi extends SoundStepApi {
   /** Time limits in milliseconds. */
   TIMEOUT: StepTimeouts;
   dec: DecoderPool | null;
@@ -82,8 +80,6 @@ export interface FrameStepApi {
   ): Promise<FrameSource | null>;
   _releaseDecoders(): void;
   _tallyResets(): number;
-  /** Finds out which videos have sound, so that silent ones no longer count. Never fails. */
-  probeAudioTracks(signal?: AbortSignal | null): Promise<void>;
 }
 
 declare module "../../core/app" {

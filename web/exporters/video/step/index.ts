@@ -1,3 +1,4 @@
+import type { SoundStepApi } from "../../sound/api";
 import { FrameStep, type FrameStepApi } from "../step-api";
 import { limits } from "./limits";
 import { pool } from "./pool";
@@ -5,6 +6,6 @@ import { prepare } from "./prepare";
 import { ready } from "./ready";
 import { seek } from "./seek";
 
-const members: Omit<FrameStepApi, "probeAudioTracks"> = { ...limits, ...ready, ...pool, ...seek, ...prepare };
+const members: Omit<FrameStepApi, keyof SoundStepApi> = { ...limits, ...ready, ...pool, ...seek, ...prepare };
 
 Object.assign(FrameStep, members);

@@ -1,0 +1,61 @@
+import type { SoundStepApi } from "./api";
+
+type Bytes = Uint8Array<ArrayBuffer>;
+
+const RATES = [
+  96_000, 88_200, 64_000, 48_000, 44_100, 32_000, 24_000, 22_050, 16_000, 12_000, 11_025, 8000, 7350,
+];
+const DEFAULT_RATE = 3;
+const LOW_COMPLEXITY = 2;
+const OBJECT_TYPES = [1, LOW_COMPLEXITY, 4, 5, 29];
+const LONGEST = 16;
+/** Marks the decoder's configuration among the descriptors around it. */
+const CONFIG_TAG = 5;
+
+function valid(config: Uint8Array): boolean {
+  if (config.length < 2) return false;
+  const frequency = ((config[0] & 7) << 1) | (config[1] >> 7);
+  const channels = (config[1] >> 3) & 15;
+  return OBJECT_TYPES.includes(config[0] >> 3) && frequency < RATES.length && channels >= 1 && channels <= 7;
+}
+
+function make(rate: number, channels: number): Bytes {
+  const known = RATES.indexOf(rate);
+  const frequency = known < 0 ? DEFAULT_RATE : known;
+  return Uint8Array.of(
+    (LOW_COMPLEXITY << 3) | (frequency >> 1),
+    ((frequency & 1) << 7) | ((channels || 2) << 3),
+  );
+}
+
+/** The configuration whose tag stands before `at`, if there is one. */
+function configAt(data: Uint8Array, at: number): Bytes | null {
+  let length = 0;
+  let next = at;
+  for (let i = 0; i < 4 && next < data.length; i++) {
+    const byte = data[next++];
+    length = (length << 7) | (byte & 0x7f);
+    if (!(byte & 0x80)) break;
+  }
+  const config = data.slice(next, next + length);
+  return length >= 2 && length <= LONGEST && config.length === length && valid(config) ? config : null;
+}
+
+export const aacConfig = {
+  /** Some encoders wrap the configuration in descriptors; written as it is, the film would be silent. */
+  normalizeAsc(description, rate, channels) {
+    if (!description?.length) return make(rate, channels);
+    if (description.length <= LONGEST && valid(description)) return description.slice();
+    for (let i = 0; i < description.length - 2; i++) {
+      const config = description[i] === CONFIG_TAG && configAt(description, i + 1);
+      if (config) return config;
+    }
+    return make(rate, channels);
+  },
+} satisfies Partial<SoundStepApi>;
+
+/** The length of the header that some encoders put before every piece of sound; 0 without one. */
+export function adtsHeader(data: Uint8Array): number {
+  if (data.length <= 7 || data[0] !== 0xff || (data[1] & 0xf6) !== 0xf0) return 0;
+  return data[1] & 1 ? 7 : 9;
+}

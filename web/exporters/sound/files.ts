@@ -1,0 +1,98 @@
+import { App } from "../../core/app";
+import type { Layer, MediaItem } from "../../core/records";
+import { fileAt } from "../../engine/decode/movie";
+import { type DecodedSound, VideoDecodeSource } from "../../engine/decode-api";
+import { Media } from "../../engine/media-api";
+import type { LimitError } from "../../engine/time-limit";
+import { FrameStep } from "../video/step-api";
+import type { MixResult, SoundStepApi } from "./api";
+
+/** Files above this size are not taken into memory whole; their sound is read piece by piece. */
+const LARGE = 512 * 1024 * 1024;
+
+export const decoding = {
+  decode(context, url, limit, signal) {
+    const decoded = fileAt(url).then(async (file) => {
+      if (file.size > LARGE) throw new Error("Tệp quá lớn");
+      return context.decodeAudioData(await file.arrayBuffer());
+    });
+    return FrameStep.guard(decoded, limit, "giải mã tiếng", signal);
+  },
+} satisfies Partial<SoundStepApi>;
+
+/** Seconds in few letters. */
+export const seconds = (ms: number): string =>
+  ms < 10_000 ? String(Math.round(ms / 100) / 10).replace(".", ",") : String(Math.round(ms / 1000));
+
+export function labelOf(layer: Layer): string {
+  const file = Media.get(layer.data.mediaId)?.name;
+  return `"${layer.name}"${file && file !== layer.name ? ` (tệp ${file})` : ""}`;
+}
+
+const failed = (error: unknown, how: "timeout" | "aborted"): boolean =>
+  (error as LimitError | null)?.[how] === true;
+
+type Notes = Pick<MixResult, "fails" | "viaWebCodecs" | "skipped">;
+
+/** The decoded sound of media: each is decoded once, and what goes wrong is told once. */
+export class SoundFiles {
+  readonly notes: Notes = { fails: [], viaWebCodecs: [], skipped: [] };
+  readonly #known = new Map<string, AudioBuffer | null>();
+
+  constructor(
+    private readonly context: BaseAudioContext,
+    private readonly signal: AbortSignal | null,
+  ) {}
+
+  /** Null for a medium without readable sound; fails only when the export is cancelled. */
+  async of(layer: Layer, slow: (text: string) => void): Promise<AudioBuffer | null> {
+    const item = Media.get(layer.data.mediaId);
+    if (!item?.url) return null;
+    const known = this.#known.get(item.id);
+    if (known !== undefined) return known;
+    const buffer = await this.#read(layer, item, item.url, slow);
+    this.#known.set(item.id, buffer);
+    return buffer;
+  }
+
+  async #read(
+    layer: Layer,
+    item: MediaItem,
+    url: string,
+    slow: (text: string) => void,
+  ): Promise<AudioBuffer | null> {
+    const limit = FrameStep.TIMEOUT.decode;
+    let late = false;
+    const note = (error: unknown) => {
+      if (failed(error, "aborted")) throw error;
+      late ||= failed(error, "timeout");
+    };
+    const first = FrameStep.decode(this.context, url, limit, this.signal);
+    const buffer = await first.catch(note);
+    if (buffer) return buffer;
+    if (late) slow(`lớp ${labelOf(layer)} giải mã quá ${seconds(limit)} giây — thử cách đọc khác...`);
+    const second = VideoDecodeSource.decodeAudio(url, this.context);
+    const result = await FrameStep.guard(second, limit, "đọc rãnh tiếng", this.signal).catch(
+      (error): DecodedSound => {
+        note(error);
+        return { hasTrack: true };
+      },
+    );
+    if (result?.buffer) {
+      this.notes.viaWebCodecs.push(item.name);
+      return result.buffer;
+    }
+    if (result?.noTrack && layer.type === "video") item.audioTrack = false;
+    if (late) this.#skip(layer);
+    else if (layer.type === "audio" || result?.hasTrack) this.notes.fails.push(item.name);
+    return null;
+  }
+
+  #skip(layer: Layer): void {
+    const label = labelOf(layer);
+    this.notes.skipped.push(label);
+    const time = `${seconds(FrameStep.TIMEOUT.decode)} giây (tệp lỗi hoặc trình duyệt không đọc được)`;
+    const result = "video vẫn xuất, thiếu phần tiếng này.";
+    App.UI.toast(`Bỏ qua tiếng của lớp ${label}: đọc tiếng quá ${time} — ${result}`, "warn");
+  }
+}

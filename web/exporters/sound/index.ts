@@ -1,0 +1,18 @@
+import { ExportSound, type ExportSoundApi } from "../video/api";
+import { FrameStep } from "../video/step-api";
+import { MovPcm, type SoundStepApi } from "./api";
+import { aacConfig } from "./asc";
+import { encoderChoice } from "./encoders";
+import { decoding } from "./files";
+import { levels } from "./levels";
+import { mixing } from "./mix";
+import { mov } from "./mov";
+import { soundtracks } from "./soundtrack";
+import { sources } from "./sources";
+
+const steps: SoundStepApi = { ...sources, ...levels, ...decoding, ...mixing, ...aacConfig };
+const sound: ExportSoundApi = { ...encoderChoice, ...soundtracks };
+
+Object.assign(FrameStep, steps);
+Object.assign(ExportSound, sound);
+Object.assign(MovPcm, mov);

@@ -1,0 +1,181 @@
+import { App } from "../../core/app";
+import { steadyGain } from "../../engine/playback/layer-gain";
+import type { LimitError } from "../../engine/time-limit";
+import { yieldUI } from "../video/keep-alive";
+import { FrameStep } from "../video/step-api";
+import type { AudioSource, MixProgress, MixResult, SoundStepApi } from "./api";
+import { labelOf, SoundFiles, seconds } from "./files";
+import { SHORTEST } from "./sources";
+import { stretchSound } from "./stretch";
+
+/** Gains are taken this often and run straight in between. */
+const GAIN_STEP = 0.01;
+const SAME_GAIN = 0.00001;
+const BEFORE_END = 0.000001;
+const LONGEST_TASK = 40;
+
+/** Waits only when the page has had to wait for long. */
+function breather(): () => Promise<void> | undefined {
+  let since = performance.now();
+  return () => {
+    if (performance.now() - since < LONGEST_TASK) return undefined;
+    return yieldUI().then(() => {
+      since = performance.now();
+    });
+  };
+}
+
+/** The gain from `a` on, one value for each step; a single value where it never changes. */
+function gainCurve(source: AudioSource, a: number, b: number): Float32Array<ArrayBuffer> {
+  const at = (t: number) => FrameStep.gainAt(source, Math.min(t, b - BEFORE_END));
+  if (steadyGain(source.l) && source.chain.every(({ l }) => steadyGain(l))) return Float32Array.of(at(a));
+  const steps = Math.ceil((b - a) / GAIN_STEP);
+  const curve = Float32Array.from({ length: steps + 1 }, (_, i) => at(a + i * GAIN_STEP));
+  return curve.every((gain) => Math.abs(gain - curve[0]) <= SAME_GAIN) ? curve.subarray(0, 1) : curve;
+}
+
+/** Where a source lies in the film and in its file. All positions are whole samples of one clock. */
+interface Place {
+  /** Samples of the film. */
+  from: number;
+  to: number;
+  /** Seconds of the file. */
+  m0: number;
+}
+
+function placeOf({ l, off, a, b }: AudioSource, rate: number): Place {
+  const speed = App.clipSpeed(l);
+  let from = Math.round(a * rate);
+  // Pieces cut from one clip get the same distance to the file, so that they join without a gap.
+  let m0 = App.mediaTimeAt(l, a - off) + (from / rate - a) * speed;
+  if (m0 < 0) {
+    from += Math.round((-m0 / speed) * rate);
+    m0 = 0;
+  }
+  return { from, to: Math.round(b * rate), m0 };
+}
+
+class Mixer {
+  readonly files: SoundFiles;
+
+  constructor(
+    readonly context: OfflineAudioContext,
+    signal: AbortSignal | null,
+  ) {
+    this.files = new SoundFiles(context, signal);
+  }
+
+  async add(source: AudioSource, report: (text: string) => void): Promise<void> {
+    const sound = await this.files.of(source.l, report);
+    const rate = this.context.sampleRate;
+    const place = placeOf(source, rate);
+    const length = place.to - place.from;
+    if (!sound || length < SHORTEST * rate || place.m0 >= sound.duration) return;
+    const speed = App.clipSpeed(source.l);
+    if (Math.abs(speed - 1) < 0.000001) {
+      const first = Math.round(place.m0 * sound.sampleRate) / sound.sampleRate;
+      this.#play(source, place, sound, first);
+      return;
+    }
+    report(`đổi tốc độ tiếng lớp ${labelOf(source.l)}...`);
+    const samples = Math.round((length / rate) * sound.sampleRate);
+    this.#play(source, place, await FrameStep.stretch(this.context, sound, place.m0, speed, samples), 0);
+  }
+
+  #play(source: AudioSource, { from, to }: Place, buffer: AudioBuffer, first: number): void {
+    const rate = this.context.sampleRate;
+    const [a, b] = [from / rate, to / rate];
+    const volume = new GainNode(this.context);
+    const curve = gainCurve(source, a, b);
+    if (curve.length === 1) volume.gain.value = curve[0];
+    else volume.gain.setValueCurveAtTime(curve, a, (curve.length - 1) * GAIN_STEP);
+    const player = new AudioBufferSourceNode(this.context, { buffer });
+    player.connect(volume).connect(this.context.destination);
+    player.start(a, first, b - a);
+  }
+}
+
+function tooLong(limit: number): void {
+  const time = limit >= 60_000 ? `${Math.round(limit / 60_000)} phút` : `${seconds(limit)} giây`;
+  const advice = 'thử "Xuất không có tiếng" hoặc kiểm tra tệp tiếng';
+  App.UI.toast(`Trộn âm thanh quá ${time} — video xuất KHÔNG có tiếng (${advice}).`, "warn");
+}
+
+/** Null when it takes too long. */
+async function render(
+  context: OfflineAudioContext,
+  signal: AbortSignal | null,
+  onProgress: (text: string) => void,
+): Promise<AudioBuffer | null> {
+  const limit = FrameStep.TIMEOUT.render;
+  const begin = performance.now();
+  const clock = setInterval(() => onProgress(`${seconds(performance.now() - begin)} giây...`), 1000);
+  try {
+    return await FrameStep.guard(context.startRendering(), limit, "trộn âm thanh", signal);
+  } catch (error) {
+    if (!(error as LimitError).timeout) throw error;
+    tooLong(limit);
+    return null;
+  } finally {
+    clearInterval(clock);
+  }
+}
+
+async function mix(
+  rate: number,
+  duration: number,
+  onProgress: MixProgress,
+  signal: AbortSignal | null,
+  result: MixResult,
+): Promise<void> {
+  const report = (fraction: number, text: string) => onProgress(fraction, `Trộn âm thanh: ${text}`);
+  const context = new OfflineAudioContext(2, Math.max(1, Math.ceil(duration * rate)), rate);
+  const mixer = new Mixer(context, signal);
+  Object.assign(result, mixer.files.notes);
+  const found = FrameStep.audioSources(duration);
+  const n = found.length;
+  result.sources = n;
+  for (const [i, source] of found.entries()) {
+    report(i / n, `đọc tiếng lớp ${labelOf(source.l)} — nguồn ${i + 1} / ${n}...`);
+    await mixer.add(source, (text) => report(i / n, text));
+    signal?.throwIfAborted();
+  }
+  report(1, `đang dựng tiếng (${n} nguồn, ${App.util.fmtShort(duration)})...`);
+  const progress = (text: string) => report(1, `đang dựng tiếng (${n} nguồn) — ${text}`);
+  result.buffer = await render(context, signal, progress);
+  result.renderTimeout = !result.buffer;
+  result.peak = FrameStep.peak(result.buffer);
+}
+
+export const mixing = {
+  async stretch(context, buffer, m0, speed, n) {
+    const { numberOfChannels, sampleRate: rate } = buffer;
+    const channels = Array.from({ length: numberOfChannels }, (_, i) => buffer.getChannelData(i));
+    const length = Math.max(1, n);
+    const job = { channels, rate, start: Math.round(m0 * rate), speed, length };
+    const stretched = context.createBuffer(numberOfChannels, length, rate);
+    const output = await stretchSound(job, breather());
+    for (const [channel, samples] of output.entries()) stretched.copyToChannel(samples, channel);
+    return stretched;
+  },
+
+  async mixAudio(rate, duration, onProgress, { signal = null } = {}) {
+    const result: MixResult = {
+      buffer: null,
+      sources: 0,
+      fails: [],
+      viaWebCodecs: [],
+      skipped: [],
+      renderTimeout: false,
+      peak: 0,
+    };
+    if (!("OfflineAudioContext" in globalThis)) return result;
+    try {
+      await mix(rate, duration, onProgress, signal, result);
+      return result;
+    } catch (error) {
+      if (!signal?.aborted) throw error;
+      return { ...result, buffer: null, peak: 0, cancelled: true };
+    }
+  },
+} satisfies Partial<SoundStepApi>;

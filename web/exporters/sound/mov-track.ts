@@ -1,0 +1,106 @@
+type Bytes = Uint8Array<ArrayBuffer>;
+
+const CHANNELS = 2;
+export const FRAME_BYTES = CHANNELS * 2;
+/** Enabled, and part of the film. */
+const IN_FILM = 3;
+const MATRIX = [0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000];
+const UNDETERMINED_LANGUAGE = 0x55c4;
+
+const u16 = (n: number): number[] => [(n >>> 8) & 255, n & 255];
+const u32 = (n: number): number[] => [...u16(n >>> 16), ...u16(n)];
+const ascii = (text: string): number[] => Array.from(text, (letter) => letter.charCodeAt(0));
+const zeros = (n: number): number[] => Array(n).fill(0);
+
+function box(type: string, ...parts: (readonly number[] | Bytes)[]): Bytes {
+  const size = parts.reduce((sum, { length }) => sum + length, 8);
+  const data = new Uint8Array(size);
+  data.set([...u32(size), ...ascii(type)]);
+  let at = 8;
+  for (const part of parts) {
+    data.set(part, at);
+    at += part.length;
+  }
+  return data;
+}
+
+const full = (type: string, flags: number, ...parts: (readonly number[] | Bytes)[]): Bytes =>
+  box(type, u32(flags), ...parts);
+
+export interface SoundTrackSettings {
+  id: number;
+  rate: number;
+  frames: number;
+  /** In units of the film. */
+  duration: number;
+  /** Where the samples begin in the file. */
+  dataStart: number;
+}
+
+/** Chunks hold one second each, the last one the rest. */
+function sampleTables({ rate, frames, dataStart }: SoundTrackSettings): Bytes[] {
+  const whole = Math.floor(frames / rate);
+  const rest = frames % rate;
+  const runs = [...(whole ? [[1, rate, 1]] : []), ...(rest ? [[whole + 1, rest, 1]] : [])];
+  const offsets = Array.from(
+    { length: Math.ceil(frames / rate) },
+    (_, i) => dataStart + i * rate * FRAME_BYTES,
+  );
+  const entry = box(
+    "sowt",
+    zeros(6),
+    u16(1),
+    zeros(8),
+    u16(CHANNELS),
+    u16(16),
+    zeros(4),
+    u16(rate),
+    zeros(2),
+  );
+  return [
+    full("stsd", 0, u32(1), entry),
+    full("stts", 0, u32(1), u32(frames), u32(1)),
+    full("stsc", 0, u32(runs.length), runs.flat().flatMap(u32)),
+    full("stsz", 0, u32(FRAME_BYTES), u32(frames)),
+    full("stco", 0, u32(offsets.length), offsets.flatMap(u32)),
+  ];
+}
+
+/** The description of uncompressed 16-bit stereo sound. */
+export function soundTrack(settings: SoundTrackSettings): Bytes {
+  const { id, rate, frames, duration } = settings;
+  const place = [...zeros(8), ...u16(0), ...u16(1), ...u16(0x100), ...u16(0)];
+  return box(
+    "trak",
+    full("tkhd", IN_FILM, zeros(8), u32(id), u32(0), u32(duration), place, MATRIX.flatMap(u32), zeros(8)),
+    box(
+      "mdia",
+      full("mdhd", 0, zeros(8), u32(rate), u32(frames), u16(UNDETERMINED_LANGUAGE), u16(0)),
+      full("hdlr", 0, u32(0), ascii("soun"), zeros(12), ascii("SoundHandler\0")),
+      box(
+        "minf",
+        full("smhd", 0, zeros(4)),
+        box("dinf", full("dref", 0, u32(1), full("url ", 1))),
+        box("stbl", ...sampleTables(settings)),
+      ),
+    ),
+  );
+}
+
+const PIECE = 2 ** 20;
+
+/** The samples in pieces, so that the browser can keep long sounds outside the page's memory. */
+export function* pcmOf(sound: AudioBuffer): Generator<Bytes> {
+  const channels = [0, Math.min(1, sound.numberOfChannels - 1)].map((i) => sound.getChannelData(i));
+  for (let first = 0; first < sound.length; first += PIECE) {
+    const frames = Math.min(PIECE, sound.length - first);
+    const view = new DataView(new ArrayBuffer(frames * FRAME_BYTES));
+    for (const [channel, samples] of channels.entries()) {
+      for (let i = 0; i < frames; i++) {
+        const value = Math.max(-1, Math.min(1, samples[first + i]));
+        view.setInt16(i * FRAME_BYTES + channel * 2, value * (value < 0 ? 32_768 : 32_767), true);
+      }
+    }
+    yield new Uint8Array(view.buffer);
+  }
+}

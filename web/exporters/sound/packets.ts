@@ -1,0 +1,98 @@
+import type { SoundTrackWriter } from "../video/api";
+import { FrameStep } from "../video/step-api";
+import { adtsHeader } from "./asc";
+
+export type Codec = "aac" | "opus";
+
+/** What an encoder gave out. */
+export interface AudioEncodeStats {
+  chunks: number;
+  bytes: number;
+  /** Length of all chunks in seconds. */
+  length: number;
+  /** Chunks from which a header was removed. */
+  adts: number;
+  /** The encoder's own description of its sound, and the one written into the film, in hexadecimal. */
+  desc: string | null;
+  descFixed: string | null;
+  outRate: number | null;
+  outCh: number | null;
+  firstTs: number | null;
+  rateMismatch: boolean;
+}
+
+const SHOWN_BYTES = 24;
+/** The length of a chunk, for encoders that don't tell. */
+const AAC_FRAME = 1024;
+const OPUS_SECONDS = 0.02;
+
+const hex = (data: Uint8Array): string =>
+  Array.from(data, (byte) => byte.toString(16).padStart(2, "0")).join("");
+
+function shown(description: Uint8Array | null): string {
+  if (!description?.length) return "không có";
+  const more = description.length > SHOWN_BYTES ? "…" : "";
+  return `${hex(description.subarray(0, SHOWN_BYTES))}${more} (${description.length}B)`;
+}
+
+function bytesOf(source: AllowSharedBufferSource | undefined): Uint8Array | null {
+  if (!source) return null;
+  return ArrayBuffer.isView(source)
+    ? new Uint8Array(source.buffer, source.byteOffset, source.byteLength)
+    : new Uint8Array(source);
+}
+
+/** Brings what encoders give out into the form that films need. */
+export class SoundPackets {
+  readonly stats: AudioEncodeStats = {
+    chunks: 0,
+    bytes: 0,
+    length: 0,
+    adts: 0,
+    desc: null,
+    descFixed: null,
+    outRate: null,
+    outCh: null,
+    firstTs: null,
+    rateMismatch: false,
+  };
+
+  constructor(
+    private readonly codec: Codec,
+    private readonly rate: number,
+    private readonly track: SoundTrackWriter,
+  ) {}
+
+  readonly add: SoundTrackWriter["add"] = (data, chunk, meta) => {
+    const { stats } = this;
+    const first = stats.chunks === 0;
+    stats.chunks++;
+    stats.bytes += data.length;
+    stats.firstTs ??= chunk.timestamp;
+    const usual = this.codec === "aac" ? AAC_FRAME / this.rate : OPUS_SECONDS;
+    stats.length += chunk.duration ? chunk.duration / 1e6 : usual;
+    if (this.codec === "opus") {
+      this.track.add(data, chunk, meta);
+      return;
+    }
+    const header = adtsHeader(data);
+    if (header) stats.adts++;
+    this.track.add(data.subarray(header), chunk, first ? this.#describe(meta?.decoderConfig) : undefined);
+  };
+
+  #describe(given?: AudioDecoderConfig): EncodedAudioChunkMetadata {
+    const { stats } = this;
+    const sampleRate = given?.sampleRate || this.rate;
+    const numberOfChannels = given?.numberOfChannels || 2;
+    const own = bytesOf(given?.description);
+    const description = FrameStep.normalizeAsc(own, sampleRate, numberOfChannels);
+    Object.assign(stats, {
+      outRate: sampleRate,
+      outCh: numberOfChannels,
+      rateMismatch: sampleRate !== this.rate,
+      desc: shown(own),
+      descFixed: hex(description),
+    });
+    return { decoderConfig: { codec: "mp4a.40.2", sampleRate, numberOfChannels, description } };
+  }
+}

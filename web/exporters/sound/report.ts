@@ -1,0 +1,89 @@
+import type { AudioFinish, EncoderConfig, SoundFields, SoundReport } from "../video/api";
+import type { MixResult } from "./api";
+import type { AudioEncodeStats } from "./packets";
+
+/** Below this the mix is as good as silent. */
+const SILENT = 0.0005;
+
+export interface FinishedSound {
+  config: EncoderConfig;
+  hasAudio: boolean;
+  mix: MixResult | null;
+  stats: AudioEncodeStats | null;
+  finished: AudioFinish;
+}
+
+function fieldsOf({ config, mix, stats, finished }: FinishedSound): SoundFields {
+  const { mode, reason, verify, outPeak } = finished;
+  return {
+    audioSources: mix?.sources ?? 0,
+    audioCodec: mode === "pcm" ? "pcm-s16" : (config.audio?.codec ?? null),
+    iosAudioOk: mode !== "opus",
+    audioMode: mode,
+    audioReason: reason || null,
+    audioVerify: verify || null,
+    audioChunks: stats?.chunks ?? 0,
+    audioAdts: stats?.adts ?? 0,
+    audioDesc: stats?.desc ?? null,
+    audioAsc: stats?.descFixed ?? null,
+    audioOutRate: stats?.outRate ?? null,
+    audioFirstTs: stats?.firstTs ?? null,
+    mixPeak: mix?.peak ?? 0,
+    audioFails: mix?.fails ?? [],
+    audioSkipped: mix?.skipped ?? [],
+    audioRenderTimeout: mix?.renderTimeout ?? false,
+    audioMixed: Boolean(mix),
+    audioViaWebCodecs: mix?.viaWebCodecs ?? [],
+    ...(outPeak === undefined ? {} : { audioOutPeak: outPeak }),
+  };
+}
+
+function infoOf({ hasAudio, mix, stats, finished: { mode, verify } }: FinishedSound): string {
+  if (mode === "none") return hasAudio ? "KHÔNG CÓ" : "không có lớp tiếng";
+  const level = mix?.peak ? `${Math.round(20 * Math.log10(mix.peak))} dB` : "im lặng";
+  const repaired = mode === "aac" && stats?.descFixed && !stats.desc?.startsWith(stats.descFixed);
+  const parts = [
+    mode === "pcm" ? "PCM 16-bit (.mov)" : mode.toUpperCase(),
+    mix && `${mix.sources} nguồn, đỉnh ${level}`,
+    repaired && "đã sửa cấu hình AAC",
+    mode === "aac" && stats?.adts && "bỏ đầu ADTS",
+    verify && verify !== "skip" && `kiểm tra: ${verify}`,
+  ];
+  return parts.filter(Boolean).join(", ");
+}
+
+function fileWarnings({ mode, reason }: AudioFinish): string[] {
+  if (mode === "opus") {
+    return [
+      "Trình duyệt này không có bộ mã hóa AAC: tiếng trong video là Opus — máy tính phát được, iPad / iPhone có thể KHÔNG có tiếng. Xuất trên Chrome / Edge Windows hoặc Safari để có AAC.",
+    ];
+  }
+  if (mode !== "pcm") return [];
+  return [
+    `Tiếng được ghi dạng PCM trong tệp .MOV (${reason}) — iPad / iPhone / máy tính phát được bình thường, tệp lớn hơn một chút.`,
+  ];
+}
+
+function soundWarnings({ hasAudio, mix, finished: { mode, reason } }: FinishedSound): string[] {
+  const fails = mix?.fails ?? [];
+  const texts = [
+    fails.length && `Không đọc được tiếng của: ${fails.join(", ")} — phần tiếng đó sẽ bị thiếu.`,
+    hasAudio &&
+      mix?.sources &&
+      !fails.length &&
+      mix.peak < SILENT &&
+      "Tiếng trộn ra gần như IM LẶNG (âm lượng = 0, lớp bị tắt tiếng hoặc tệp tiếng trống?).",
+    hasAudio &&
+      mix?.sources === 0 &&
+      "Có lớp tiếng nhưng không lớp nào nằm trong thời lượng xuất / đang bật tiếng — video sẽ không có tiếng.",
+    hasAudio && mode === "none" && `Video sẽ KHÔNG có tiếng: ${reason || "trình duyệt không hỗ trợ"}`,
+  ];
+  return texts.filter((text) => typeof text === "string");
+}
+
+export const reportOf = (sound: FinishedSound): SoundReport => ({
+  fields: fieldsOf(sound),
+  info: infoOf(sound),
+  fileWarnings: sound.hasAudio ? fileWarnings(sound.finished) : [],
+  soundWarnings: soundWarnings(sound),
+});

@@ -1,0 +1,112 @@
+import { messageOf } from "../../core/app";
+import type { AudioFinish, ExportSoundApi, SoundReport, Soundtrack, SoundtrackOptions } from "../video/api";
+import { FrameStep } from "../video/step-api";
+import { type MixResult, MovPcm } from "./api";
+import { checkSound } from "./check";
+import { encoderFor, type SoundEncoder } from "./encoders";
+import { type Codec, SoundPackets } from "./packets";
+import { reportOf } from "./report";
+
+const DEFAULT_RATE = 48_000;
+/** Samples handed to the encoder at once. */
+const PIECE = 4096;
+
+/** The sound of one film, from the mix to the check of the finished file. */
+class FilmSound implements Soundtrack {
+  readonly #rate: number;
+  readonly #codec: Codec | null;
+  readonly #packets: SoundPackets | null;
+  #mix: MixResult | null = null;
+  #encoder: SoundEncoder | null = null;
+  #feeding: Promise<void> = Promise.resolve();
+  #closed = false;
+
+  constructor(private readonly options: SoundtrackOptions) {
+    const { config, track } = options;
+    this.#rate = config.audio?.sampleRate ?? config.sampleRate ?? DEFAULT_RATE;
+    this.#codec = config.audio && (config.audio.codec.includes("opus") ? "opus" : "aac");
+    this.#packets = this.#codec && track && new SoundPackets(this.#codec, this.#rate, track);
+  }
+
+  async mix(onProgress: (fraction: number, text?: string) => void): Promise<boolean> {
+    const { duration, signal } = this.options;
+    const mix = await FrameStep.mixAudio(this.#rate, duration, onProgress, { signal });
+    if (mix.cancelled) return false;
+    this.#mix = mix;
+    return true;
+  }
+
+  async encode(): Promise<void> {
+    const { audio } = this.options.config;
+    if (!audio || !this.#packets) return;
+    const { fail } = this.options;
+    this.#encoder = await encoderFor(audio, { output: this.#packets.add, fail });
+    if (this.#closed) this.#encoder.close();
+    else this.#feeding = this.#feed(this.#encoder).catch(fail);
+  }
+
+  async flush(): Promise<void> {
+    await this.#feeding;
+    await this.#encoder?.flush();
+  }
+
+  async finish(film: Blob): Promise<AudioFinish> {
+    const { config, hasAudio, duration } = this.options;
+    const mix = this.#mix;
+    const reason = config.reason ?? null;
+    const asMade: AudioFinish = {
+      mode: this.#codec ?? "none",
+      reason,
+      verify: null,
+      blob: film,
+      fallback: false,
+    };
+    if (config.pcm) return mix?.buffer ? this.#uncompressed(asMade, mix.buffer, reason) : asMade;
+    if (!this.#codec || !this.#packets || !hasAudio || !mix?.buffer) return asMade;
+    const { stats } = this.#packets;
+    const encoded = { film, codec: this.#codec, stats, mix, rate: this.#rate, duration };
+    const { fault, ...found } = await checkSound(encoded);
+    const checked = { ...asMade, ...found };
+    return fault ? this.#uncompressed({ ...checked, fallback: true }, mix.buffer, fault) : checked;
+  }
+
+  report(finished: AudioFinish): SoundReport {
+    const { config, hasAudio } = this.options;
+    return reportOf({ config, hasAudio, mix: this.#mix, stats: this.#packets?.stats ?? null, finished });
+  }
+
+  close(): void {
+    this.#closed = true;
+    this.#encoder?.close();
+  }
+
+  /** The film with its sound as it was mixed; the film as it is where that fails. */
+  async #uncompressed(made: AudioFinish, sound: AudioBuffer, reason: string | null): Promise<AudioFinish> {
+    try {
+      const blob = await MovPcm.build(made.blob, sound, { replace: true });
+      return { ...made, mode: "pcm", reason, blob };
+    } catch (error) {
+      console.warn("[Xuất] ghép PCM lỗi:", error);
+      return { ...made, reason: `ghép PCM lỗi: ${messageOf(error)}`, fallback: false };
+    }
+  }
+
+  /** The whole duration, also where the mix is shorter or missing: then it is silent. */
+  async #feed(encoder: SoundEncoder): Promise<void> {
+    const buffer = this.#mix?.buffer;
+    const total = Math.round(this.options.duration * this.#rate);
+    const last = (buffer?.numberOfChannels ?? 1) - 1;
+    for (let first = 0; first < total && !this.#closed; first += PIECE) {
+      const planes = [0, 1].map((channel) => {
+        const plane = new Float32Array(Math.min(PIECE, total - first));
+        if (buffer && first < buffer.length) buffer.copyFromChannel(plane, Math.min(channel, last), first);
+        return plane;
+      });
+      await encoder.add(planes, first);
+    }
+  }
+}
+
+export const soundtracks = {
+  open: (options) => new FilmSound(options),
+} satisfies Partial<ExportSoundApi>;
