@@ -2,6 +2,8 @@
 import "./layer-menu";
 import "./composition";
 import "./clip-commands";
+import "./keyframes";
+import "./key-tools";
 import "./freeze";
 import "./clip-attributes";
 import "./project-file";

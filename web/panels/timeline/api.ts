@@ -156,6 +156,15 @@ export interface PressStep extends Ordered {
 }
 export const pressSteps = new OrderedList<PressStep>("Timeline");
 
+/**
+ * Opens the menu of what was hit by a right press on the rows; true when there was such a thing.
+ * Keyframe 10, empty property track 20, gap, clip and row head 50.
+ */
+export interface RowMenu extends Ordered {
+  open(tl: TimelineView, event: MouseEvent): boolean;
+}
+export const rowMenus = new OrderedList<RowMenu>("Timeline");
+
 /** A layer row on screen. `row` and `clip` follow each render: read them when something happens, don't keep them. */
 export interface RowView {
   readonly tl: TimelineView;

@@ -59,6 +59,10 @@ export function focus(tl: Timeline, press?: PointerEvent): boolean {
 
 pressSteps.add({ id: "focus", order: 10, press: (tl, event) => focus(tl as Timeline, event) });
 
+/** The timeline in which the element stands. */
+export const timelineAt = (element: Element): Timeline | undefined =>
+  timelines.find((tl) => tl.body.contains(element));
+
 export const TimelineSync: TimelineSyncApi = {
   mapTime,
   focus(compId) {

@@ -1,12 +1,19 @@
 import { App } from "../../core/app";
 import type { PanelApi, PanelInstance } from "../../core/defs";
-import { Gestures, pressSteps, type TimelineApi, type TimelineInstance, timelineParts } from "./api";
+import {
+  Gestures,
+  pressSteps,
+  rowMenus,
+  type TimelineApi,
+  type TimelineInstance,
+  timelineParts,
+} from "./api";
 import { focus, timelines } from "./focus";
 import { followPlayhead, refreshPlayhead, refreshView } from "./playhead";
 import { drawRows } from "./rows/draw";
 import { activeClip } from "./rows/paint";
 import { openPalette, setLabelColor } from "./rows/palette";
-import { menuOfRows, pressRows } from "./rows/press";
+import { pressRows } from "./rows/press";
 import { renameClip, renameRow, rowEls } from "./rows/rename";
 import { reorderByDrag } from "./rows/reorder";
 import { frameSnap, headW, timeToClientX, timeToX, xToTime } from "./scale";
@@ -83,7 +90,11 @@ function listenToPointer(tl: Timeline): void {
   };
   tl.body.addEventListener("pointerdown", onPress, true);
   tl.rows.addEventListener("pointerdown", (event) => pressRows(tl, event));
-  tl.rows.addEventListener("contextmenu", (event) => menuOfRows(tl, event));
+  tl.rows.addEventListener("contextmenu", (event) => {
+    if (!rowMenus.first((menu) => menu.open(tl, event))) return;
+    event.preventDefault();
+    event.stopPropagation();
+  });
   tl.ruler.addEventListener("pointerdown", (event) => Gestures.startScrub?.(tl, event));
   reorderByDrag(tl);
   zoomByWheel(tl);

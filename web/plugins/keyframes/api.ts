@@ -29,6 +29,18 @@ declare module "../../core/ports" {
   }
 }
 
+/** Sliders that follow a sound. */
+export interface AmplitudeApi {
+  /** Pastes copied slider keyframes onto the selected property; false when that is not what is wanted. */
+  pasteFromKeyClip(clip: KeyClipboard): boolean;
+}
+
+declare module "../../core/app" {
+  interface Namespaces {
+    Amplitude?: AmplitudeApi;
+  }
+}
+
 declare module "../../core/events" {
   interface Events {
     "keys:selected": { ids: string[] };

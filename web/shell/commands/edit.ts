@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import { History } from "../../model/history-api";
 import { Project } from "../../model/project-api";
-import { deleteSelected, deselectSteps, needSelection } from "./targets";
+import { deleteSelected, deselectSteps, needSelection, selectAllSteps } from "./targets";
 
 const category = "Chỉnh sửa";
 const contexts = ["layer"];
@@ -55,7 +55,7 @@ App.registerCommand({
   label: "Chọn tất cả lớp",
   shortcut: "Ctrl+A",
   category,
-  run: () => App.setSelection(App.project.layers.map((layer) => layer.id)),
+  run: () => void selectAllSteps.first((step) => step.run()),
 });
 App.registerCommand({
   id: "edit.deselectEverything",
@@ -72,10 +72,12 @@ App.registerCommand({
   toolbar: "main",
   order: 22,
   icon: "deselect",
-  enabled: () => App.state.selection.length > 0,
+  // Keyframes can be selected while no layer is.
+  enabled: () => App.state.selection.length > 0 || App.state.selectedKeys.length > 0,
   run: () => {
     App.state.selectedKeys = [];
     App.setSelection([]);
+    App.Timeline?.schedule();
   },
 });
 App.registerCommand({

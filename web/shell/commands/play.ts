@@ -8,19 +8,6 @@ function step(frames: number): void {
   Engine.seek(util.timeOfFrame(util.frameOf(App.state.time) + frames));
 }
 
-/** Jumps to the next keyframe of the selected layer in that direction. */
-function toKey(direction: 1 | -1): void {
-  const layer = App.getSelectedLayer();
-  if (!layer) return;
-  const half = 0.5 / App.project.comp.fps;
-  const now = App.state.time;
-  const ahead = Object.values(layer.keys)
-    .flat()
-    .map((key) => key.t)
-    .filter((t) => (t - now) * direction > half);
-  if (ahead.length) Engine.seek(direction > 0 ? Math.min(...ahead) : Math.max(...ahead));
-}
-
 function fitDuration(): void {
   const end = Math.max(0, ...App.project.layers.map((layer) => Project.layerEnd(layer)));
   if (end > 0) App.edit("Thời lượng bố cục", () => Project.setComp({ duration: end }));
@@ -50,5 +37,3 @@ play("time.next", "Tiến 1 khung hình", () => step(1), "Right");
 play("time.prev", "Lùi 1 khung hình", () => step(-1), "Left");
 play("time.next10", "Tiến 10 khung hình", () => step(10), "Shift+Right");
 play("time.prev10", "Lùi 10 khung hình", () => step(-10), "Shift+Left");
-play("key.next", "Tới keyframe kế tiếp", () => toKey(1), "K");
-play("key.prev", "Về keyframe trước", () => toKey(-1), "J");

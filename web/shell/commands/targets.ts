@@ -3,16 +3,19 @@ import { OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
 import { Project } from "../../model/project-api";
 
-/** One kind of thing that the Delete command removes. */
-export interface DeleteTarget {
+/** One kind of thing that a command such as Delete is for. */
+export interface CommandTarget {
   id: string;
   order: number;
-  /** Deletes what is selected of this kind in a step of its own; true ends the command. */
+  /** Acts on what there is of this kind, an edit as a step of its own; true ends the command. */
   run(): boolean;
 }
 
 /** Asked in order, the most special selection first; exactly one kind is deleted. */
-export const deleteTargets = new OrderedList<DeleteTarget>("Xóa");
+export const deleteTargets = new OrderedList<CommandTarget>("Xóa");
+
+/** What "select all" selects depends on where the user works: the first that answers true has done it. */
+export const selectAllSteps = new OrderedList<CommandTarget>("Chọn tất cả");
 
 /** Every kind of selection that "deselect everything" clears; a failing one does not stop the others. */
 export const deselectSteps = new OrderedList<{ id: string; order: number; run(): void }>("Bỏ chọn");
@@ -28,17 +31,18 @@ export function needSelection(): Layer[] {
   return layers;
 }
 
-function deleteKeys(): boolean {
+/** Removes the selected keyframes, whichever layers have them, as one step. */
+export function removeSelectedKeys(label: string): boolean {
   const ids = new Set(App.state.selectedKeys);
   if (!ids.size) return false;
-  App.edit("Xóa keyframe", () => {
+  App.edit(label, () => {
     for (const layer of App.project.layers) {
       for (const [prop, keys] of Object.entries(layer.keys)) {
         if (keys.some((key) => ids.has(key.id))) layer.keys[prop] = keys.filter((key) => !ids.has(key.id));
       }
     }
     App.state.selectedKeys = [];
-    App.emit("project:changed", {});
+    App.emit("project:changed", { source: "timeline" });
   });
   return true;
 }
@@ -56,8 +60,17 @@ function deleteLayers(): boolean {
   return true;
 }
 
-deleteTargets.add({ id: "keys", order: 30, run: deleteKeys });
+deleteTargets.add({ id: "keys", order: 30, run: () => removeSelectedKeys("Xóa keyframe") });
 deleteTargets.add({ id: "layers", order: 40, run: deleteLayers });
+
+selectAllSteps.add({
+  id: "layers",
+  order: 100,
+  run() {
+    App.setSelection(App.project.layers.map((layer) => layer.id));
+    return true;
+  },
+});
 
 deselectSteps.add({
   id: "keys",

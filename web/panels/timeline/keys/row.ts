@@ -1,14 +1,12 @@
 import { App } from "../../../core/app";
-import type { Keyframe, Layer } from "../../../core/records";
+import type { Layer } from "../../../core/records";
 import { Anim } from "../../../model/anim-api";
 import { type ClipLaneContext, clipLanes, type Lane, type TimelineView, timelineParts } from "../api";
 import { startKeyDrag } from "./drag";
 import { KEY_HERE, showHead } from "./head";
 import { showMarks } from "./marks";
+import { shownKeys } from "./places";
 import "./keys.css";
-
-/** The keyframes that a property row shows. */
-const shownKeys = (layer: Layer, prop: string): Keyframe[] => Anim.sorted(layer, prop);
 
 /** A property without keyframes has a row too; one whose keyframes are all hidden has none. */
 const propShown = (layer: Layer, prop: string): boolean =>

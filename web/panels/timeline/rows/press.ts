@@ -4,7 +4,7 @@ import { util } from "../../../core/util";
 import { Engine } from "../../../engine/engine-api";
 import { Project } from "../../../model/project-api";
 import { type Row, Tracks } from "../../../model/tracks-api";
-import { type DragMode, Gestures } from "../api";
+import { type DragMode, Gestures, rowMenus, type TimelineView } from "../api";
 import type { Timeline } from "../timeline";
 import { setClips, without } from "./select";
 
@@ -139,8 +139,7 @@ export function pressRows(tl: Timeline, event: PointerEvent): void {
   } else Gestures.startMarquee?.(tl, event);
 }
 
-function layerMenu(tl: Timeline, event: MouseEvent, clip: Layer): void {
-  event.preventDefault();
+function layerMenu(tl: TimelineView, event: MouseEvent, clip: Layer): void {
   if (!isSelected(clip.id)) setClips(tl, [clip.id]);
   const commands = App.reg.commands.registered().filter((command) => command.contexts?.includes("layer"));
   const items = App.LayerMenu?.build() ?? commands.map((command) => App.UI.commandItem(command.id));
@@ -148,20 +147,19 @@ function layerMenu(tl: Timeline, event: MouseEvent, clip: Layer): void {
 }
 
 /** The menu of what was hit: a clip, a row head, or the gap between two clips. */
-export function menuOfRows(tl: Timeline, event: MouseEvent): void {
+function menuOfRows(tl: TimelineView, event: MouseEvent): boolean {
   const target = event.target as Element;
   const el = target.closest<HTMLElement>(".tl-row.layer");
   const row = el && Tracks.rowById(el.dataset.row!);
-  if (!row || target.matches("input")) return;
+  if (!row || target.matches("input")) return false;
   const bar = target.closest<HTMLElement>(".tl-bar");
   const clip = bar ? App.getLayer(bar.dataset.id) : target.closest(".tl-head") && tl.api.activeClip(row);
   if (clip) {
     layerMenu(tl, event, clip);
-    return;
+    return true;
   }
   const { clientX, clientY } = event;
   const edited = el.dataset.ipctx === (App.Inplace?.ctxKey() ?? "");
-  if (!edited || !App.TimelineGaps?.menu(row.id, tl.api.xToTime(clientX), clientX, clientY)) return;
-  event.preventDefault();
-  event.stopPropagation();
+  return edited && !!App.TimelineGaps?.menu(row.id, tl.api.xToTime(clientX), clientX, clientY);
 }
+rowMenus.add({ id: "clips", order: 50, open: menuOfRows });

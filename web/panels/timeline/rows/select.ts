@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import { Tracks } from "../../../model/tracks-api";
-import type { SelectHow } from "../api";
+import type { SelectHow, TimelineView } from "../api";
 import type { Timeline } from "../timeline";
 
 /** The clips between two others, both included, row after row; empty when one of them is not shown. */
@@ -12,7 +12,7 @@ function between(a: string, b: string): string[] {
 }
 
 /** Makes these clips the selection; keyframes are not selected any more. */
-export function setClips(tl: Timeline, ids: readonly string[], anchor = tl.anchor): void {
+export function setClips(tl: TimelineView, ids: readonly string[], anchor = tl.anchor): void {
   tl.anchor = anchor;
   App.state.selectedKeys = [];
   App.setSelection(ids);

@@ -1,0 +1,37 @@
+import { App } from "../../../core/app";
+import type { Keyframe, Layer } from "../../../core/records";
+import { Anim } from "../../../model/anim-api";
+import type { TimelineView } from "../api";
+
+/** The keyframes that a property row shows. */
+export const shownKeys = (layer: Layer, prop: string): Keyframe[] => Anim.sorted(layer, prop);
+
+/** Where the mark of a keyframe stands in the timeline's content, in pixels from the content's corner. */
+export interface PlacedKey {
+  id: string;
+  layerId: string;
+  x: number;
+  y: number;
+}
+
+/** The keyframes of all property rows of the edited composition, also of those out of sight, which have no marks. */
+export function placedKeys(tl: TimelineView): PlacedKey[] {
+  const { top: contentTop } = tl.inner.getBoundingClientRect();
+  const context = App.Inplace?.ctxKey() ?? "";
+  return [...tl.rows.querySelectorAll<HTMLElement>(".tl-row.prop")].flatMap((row) => {
+    const { layer: layerId = "", prop = "", ipctx = "" } = row.dataset;
+    const layer = ipctx === context && App.getLayer(layerId);
+    if (!layer) return [];
+    const { top, height } = row.getBoundingClientRect();
+    const y = top + height / 2 - contentTop;
+    return shownKeys(layer, prop).map((key) => ({ id: key.id, layerId, x: tl.api.timeToX(key.t), y }));
+  });
+}
+
+/** Brings the look of all marks in line with the key selection, without a render. */
+export function showSelectedKeys(tl: TimelineView): void {
+  const selected = new Set(App.state.selectedKeys);
+  for (const mark of tl.rows.querySelectorAll<HTMLElement>(".kf")) {
+    mark.classList.toggle("sel", selected.has(mark.dataset["kid"]!));
+  }
+}

@@ -1,0 +1,100 @@
+import { App } from "../../core/app";
+import type { CommandDef } from "../../core/defs";
+import type { KeySelApi } from "../../core/ports";
+import { timelineAt, timelines } from "../../panels/timeline/focus";
+import { placedKeys } from "../../panels/timeline/keys/places";
+import { selectAllSteps } from "../../shell/commands/targets";
+import { KeySel } from "./api";
+import { clip, copyKeys, cutKeys, duplicateKeys, hasClip, pasteKeys } from "./clipboard";
+import { findKey, findKeys, refresh } from "./find";
+import { marquee } from "./marquee";
+import { emptyMenu } from "./menus";
+import { MODES, setMode } from "./modes";
+
+const members: KeySelApi = { ...marquee, findKey, emptyMenu, hasClip, clip };
+Object.assign(KeySel, members);
+
+const anySelected = () => App.state.selectedKeys.length > 0;
+
+function selectAll(): void {
+  const tl = timelines.find(({ api }) => api === App.Timeline);
+  App.state.selectedKeys = tl ? placedKeys(tl).map(({ id }) => id) : [];
+  refresh();
+}
+
+const command = (def: CommandDef) => App.registerCommand({ category: "Keyframe", ...def });
+
+for (const { mode, label, shortcut } of MODES) {
+  command({
+    id: `keys.${mode}`,
+    label: `Keyframe: ${label}`,
+    shortcut,
+    enabled: anySelected,
+    run: () => setMode(mode),
+  });
+}
+command({
+  id: "keys.copy",
+  label: "Sao chép keyframe",
+  shortcut: "Ctrl+C",
+  when: anySelected,
+  enabled: anySelected,
+  run: copyKeys,
+});
+command({
+  id: "keys.paste",
+  label: "Dán keyframe tại đầu phát",
+  shortcut: "Ctrl+V",
+  when: () => hasClip() && App.clipKind === "keys",
+  enabled: hasClip,
+  run: pasteKeys,
+});
+command({
+  id: "keys.cut",
+  label: "Cắt keyframe",
+  shortcut: "Ctrl+X",
+  priority: 5,
+  when: anySelected,
+  enabled: anySelected,
+  run: cutKeys,
+});
+command({
+  id: "keys.duplicate",
+  label: "Nhân đôi keyframe (đặt ngay sau nhóm đang chọn)",
+  enabled: anySelected,
+  run: duplicateKeys,
+});
+command({ id: "keys.selectAll", label: "Chọn tất cả keyframe đang hiện", run: selectAll });
+
+/** The last press on the page was on a property row: "select all" then means keyframes. */
+let onKeys = false;
+
+selectAllSteps.add({
+  id: "keys",
+  order: 10,
+  run() {
+    if (onKeys) App.runCommand("keys.selectAll");
+    return onKeys;
+  },
+});
+
+function dropVanished(): void {
+  const { selectedKeys } = App.state;
+  if (!selectedKeys.length) return;
+  const kept = findKeys(selectedKeys);
+  if (kept.length < selectedKeys.length) App.state.selectedKeys = kept.map(({ key }) => key.id);
+}
+
+App.registerPlugin({
+  id: "keyframe-tools",
+  name: "Chọn nhiều keyframe",
+  description: "Quét chọn, dời/co giãn nhóm, sao chép/dán, kiểu nội suy (F9).",
+  init() {
+    const onPress = ({ target }: PointerEvent) => {
+      const row = (target as Element | null)?.closest?.(".tl-row.prop");
+      onKeys = !!row && !!timelineAt(row);
+    };
+    window.addEventListener("pointerdown", onPress, true);
+    App.on("project:changed", dropVanished);
+  },
+});
