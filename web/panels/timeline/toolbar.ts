@@ -131,8 +131,7 @@ export function buildToolbar(tl: Timeline): HTMLElement {
     h("span", { class: "tl-sep" }),
     addLayerButton(),
     spacer,
-    fitButton(tl),
-    slider,
+    h("span", { class: "tl-scale" }, fitButton(tl), slider),
   );
   commandButtons(tl, spacer);
   return bar;
