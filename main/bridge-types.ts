@@ -88,6 +88,11 @@ export interface SvlNative {
   /** The project files waiting for the page; the list is emptied. From then on files arrive by `onOpenFile`. */
   pendingFiles(): Promise<string[]>;
   onOpenFile(callback: (path: string) => void): void;
+  /**
+   * Asked when the page held back its leaving, before the user is. The page stores what it can; answering true
+   * lets it go without a question. The user is asked when the answer takes longer than a few seconds.
+   */
+  onLeave?(ready: () => Promise<boolean>): void;
   getSettings(): Promise<HostSettings>;
   setSetting(key: string, value: unknown): Promise<HostSettings>;
   info(): Promise<HostInfo>;

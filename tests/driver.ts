@@ -16,6 +16,12 @@ export interface DriverOptions {
   height?: number;
   /** Also check after each action that the document survives saving and loading. */
   roundTrip?: boolean;
+  /** Folder of a browser profile that outlives the browser; by default nothing does. */
+  profile?: string;
+  /** An address that already serves the program; stored projects belong to it. */
+  url?: string;
+  /** Begin with what the program shows by itself, not in a new project. */
+  home?: boolean;
 }
 
 type Where = string | { x: number; y: number };
@@ -44,30 +50,48 @@ export class Driver {
   }
 
   static async open(options: DriverOptions = {}): Promise<Driver> {
-    const { server, url } = await serve(join(here, "../dist/web"));
-    const browser = await chromium.launch({
+    const served = options.url ? undefined : await serve(join(here, "../dist/web"));
+    const url = options.url ?? served!.url;
+    const launch = {
       executablePath: findBrowser(),
       args: ["--autoplay-policy=no-user-gesture-required", "--mute-audio"],
-    });
+    };
     const viewport = { width: options.width ?? 1280, height: options.height ?? 720 };
-    const context = await browser.newContext({ viewport, acceptDownloads: true, locale: "vi-VN" });
+    const window = { viewport, acceptDownloads: true, locale: "vi-VN" };
+    const context = options.profile
+      ? await chromium.launchPersistentContext(options.profile, { ...launch, ...window })
+      : await (await chromium.launch(launch)).newContext(window);
+    const browser = context.browser()!;
     // Some TypeScript runners wrap functions in a helper that the page does not have.
     await context.addInitScript("globalThis.__name ??= (fn) => fn");
     await context.addInitScript(usePrivateFolderForPickers);
-    const page = await context.newPage();
+    const page = context.pages()[0] ?? (await context.newPage());
     const close = async () => {
       await browser.close();
-      server.close();
+      served?.server.close();
     };
     const driver = new Driver(browser, context, page, await context.newCDPSession(page), url, close, options);
-    await driver.load();
+    await driver.load({ home: options.home });
     return driver;
   }
 
-  /** Opens the program, or opens it again. */
-  async load(): Promise<void> {
+  /** Opens the program, or opens it again, with a new project; `home`: with what it shows by itself. */
+  async load({ home = false } = {}): Promise<void> {
     await this.page.goto(this.url);
-    await this.page.waitForFunction(() => window.App?.ready);
+    await this.page.waitForFunction(() => {
+      const { ready, Projects } = window.App ?? {};
+      return ready && (Projects.homeOpen() || Projects.current);
+    });
+    if (!home) await this.eval(() => window.App.Projects.create());
+  }
+
+  /** Ends the browser's process as a power cut would. */
+  async kill(): Promise<void> {
+    const session = await this.browser.newBrowserCDPSession();
+    const { processInfo } = await session.send("SystemInfo.getProcessInfo");
+    const gone = new Promise((resolve) => this.browser.once("disconnected", resolve));
+    process.kill(processInfo.find(({ type }) => type === "browser")!.id, "SIGKILL");
+    await gone;
   }
 
   /** Runs code in the page, for what no user can see. */
@@ -160,6 +184,10 @@ export class Driver {
     const saved = await this.page.evaluate(savedText);
     if (!this.#mirror) {
       this.#mirror = await this.context.newPage();
+      // What is loaded there only for comparison is no project of the user's.
+      await this.#mirror.addInitScript(() =>
+        Object.defineProperty(navigator, "webdriver", { get: () => true }),
+      );
       await this.#mirror.goto(this.url);
       await this.#mirror.waitForFunction(() => window.App?.ready);
       await this.page.bringToFront();

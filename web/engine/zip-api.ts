@@ -6,6 +6,8 @@ export interface ZipItem {
   blob?: Blob | null;
   bytes?: Uint8Array<ArrayBuffer> | null;
   text?: string | null;
+  /** The checksum, where it is known or nobody will look at it: the content is then not read. */
+  crc?: number;
 }
 
 export interface ZipEntryInfo {

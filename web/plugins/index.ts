@@ -7,3 +7,7 @@ import "./key-tools";
 import "./freeze";
 import "./clip-attributes";
 import "./project-file";
+import "./project-library";
+import "./home-screen";
+import "./recovery";
+import "./desktop";

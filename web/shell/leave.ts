@@ -21,6 +21,15 @@ leaveSteps.add({
   },
 });
 
+const takeSteps = (event: BeforeUnloadEvent) => leaveSteps.first((step) => step.run(event));
+
+/** Whether a step would keep the user from leaving now. */
+export function holdsBack(): boolean {
+  const event = new Event("beforeunload", { cancelable: true }) as BeforeUnloadEvent;
+  takeSteps(event);
+  return event.defaultPrevented;
+}
+
 export function followLeaving(): void {
-  window.addEventListener("beforeunload", (event) => leaveSteps.first((step) => step.run(event)));
+  window.addEventListener("beforeunload", takeSteps);
 }

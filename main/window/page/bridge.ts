@@ -1,4 +1,5 @@
 import type { SvlNative, WriteFileOptions } from "../../bridge-types";
+import { onLeave } from "./leave";
 import { call, listen } from "./link";
 
 async function writeFile(
@@ -27,6 +28,7 @@ export function makeBridge(absent: readonly (keyof SvlNative)[]): SvlNative {
     fileAt,
     pendingFiles: () => call("svl:pending"),
     onOpenFile: (callback) => listen("svl:open-file", callback),
+    onLeave,
     getSettings: () => call("svl:get-settings"),
     setSetting: (key, value) => call("svl:set-setting", key, value),
     info: () => call("svl:info"),

@@ -4,8 +4,9 @@
  */
 import { makeBridge } from "./bridge";
 import type { PageConfig, Receiver } from "./config";
+import { mayLeave } from "./leave";
 import { call, connect, receive } from "./link";
-import { ask, keepKeys } from "./question";
+import { keepKeys } from "./question";
 import { watchBrowserHabits, watchKeys, watchLinks, watchNavigation, watchTitle } from "./window";
 
 declare const hostConfig: PageConfig;
@@ -27,7 +28,7 @@ function openLinkFromFrame(url: string): void {
 }
 
 if (connect(hostConfig)) {
-  const receiver: Receiver = { receive, ask };
+  const receiver: Receiver = { receive, ask: mayLeave };
   Object.defineProperty(globalThis, Symbol.for(hostConfig.receiver), { value: receiver });
   Object.defineProperty(globalThis, "svlNative", {
     value: makeBridge(hostConfig.absent),

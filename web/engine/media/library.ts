@@ -73,6 +73,7 @@ export const library = {
     }
     forget(item);
     Media.items.delete(id);
+    App.markDirty(true);
     App.emit("media:changed");
   },
 

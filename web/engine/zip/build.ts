@@ -81,7 +81,7 @@ export async function build(
   for (const [i, content] of contents.entries()) {
     const { name } = items[i];
     const { size } = content;
-    const crc = await crcOf(content, (read) => onProgress?.((done + read) / total, name));
+    const crc = items[i].crc ?? (await crcOf(content, (read) => onProgress?.((done + read) / total, name)));
     done += size;
     const nameBytes = new TextEncoder().encode(name);
     /** The fields that both headers of an entry share, up to the length of the extra field. */

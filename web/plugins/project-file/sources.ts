@@ -20,7 +20,7 @@ export interface MediaError extends Error {
 export const isMediaError = (error: unknown): error is MediaError =>
   Boolean((error as Partial<MediaError> | null)?.svlBadMedia);
 
-function readable(file: Blob): Promise<boolean> {
+export function readable(file: Blob): Promise<boolean> {
   const byte = file.slice(0, 1).arrayBuffer();
   return byte.then(
     () => true,

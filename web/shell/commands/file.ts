@@ -8,6 +8,10 @@ const PLACED =
   "Đã thêm bố cục vào timeline. Lần sau: kéo dòng bố cục trong bảng Dự án (mục Bố cục) hoặc bấm ＋.";
 
 async function newProject(): Promise<void> {
+  if (App.Projects?.enabled()) {
+    await App.Projects.create();
+    return;
+  }
   const question = "Dự án hiện tại có thay đổi chưa lưu. Tạo dự án mới?";
   if (App.state.dirty && !(await App.UI.confirm(question, "Tạo mới"))) return;
   Project.newProject();

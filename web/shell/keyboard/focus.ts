@@ -1,3 +1,5 @@
+import { topModal } from "../../ui/modal";
+
 const TYPED = new Set(
   "text search email url password tel number date time datetime-local month week".split(" "),
 );
@@ -37,5 +39,6 @@ export function leaveTextOnPress(target: EventTarget | null): void {
   if (!active.contains(target) && !editable(target) && !target.closest(KEEPS_FOCUS)) active.blur();
 }
 
-/** Dialogs, and overlays that block the window like one. */
-export const dialogOpen = (): boolean => document.getElementsByClassName("dlg-overlay").length > 0;
+/** Dialogs, and whatever else covers the window. */
+export const dialogOpen = (): boolean =>
+  topModal() !== undefined || document.getElementsByClassName("dlg-overlay").length > 0;

@@ -1,0 +1,28 @@
+import type { Question } from "../api";
+import { ask } from "./question";
+
+/** What the page gets for storing its work before the user is asked. */
+const PATIENCE = 5000;
+
+let ready: (() => Promise<boolean>) | undefined;
+let asking: Promise<boolean> | undefined;
+
+export function onLeave(callback: () => Promise<boolean>): void {
+  ready = callback;
+}
+
+/** True when the page has nothing left that could be lost. */
+async function settled(): Promise<boolean> {
+  const late = new Promise<false>((done) => setTimeout(done, PATIENCE, false));
+  return Promise.race([ready?.() ?? false, late]).catch(() => false);
+}
+
+/** Whether the page may go after it held back its leaving: everything is stored by now, or the user says so. */
+export function mayLeave(question: Question): Promise<boolean> {
+  asking ??= settled()
+    .then((leave) => leave || ask(question))
+    .finally(() => {
+      asking = undefined;
+    });
+  return asking;
+}

@@ -1,0 +1,66 @@
+import { App } from "../../core/app";
+import { util } from "../../core/util";
+import { leaveSteps } from "../../shell/leave";
+import { Projects } from "./api";
+import { resume } from "./keys";
+import { canSave } from "./save";
+import { isEmpty, isStored, session } from "./session";
+
+/** After the last of several changes. */
+const QUIET = 1500;
+/** So long at most: somebody may draw for an hour without such a pause. */
+const LONGEST = 30_000;
+const SOON = 250;
+
+let timer: ReturnType<typeof setTimeout> | undefined;
+let waitingSince: number | null = null;
+
+function schedule(): void {
+  if (!Projects.enabled() || session.exchanging) return;
+  clearTimeout(timer);
+  waitingSince ??= Date.now();
+  const left = waitingSince + LONGEST - Date.now();
+  timer = setTimeout(run, util.clamp(left, SOON, QUIET));
+}
+
+function run(): void {
+  if (App.ProjectFile.turn() !== "yes") schedule();
+  else saveNow();
+}
+
+function saveNow(): void {
+  clearTimeout(timer);
+  waitingSince = null;
+  void Projects.save();
+}
+
+App.on("dirty:changed", ({ dirty }) => {
+  if (dirty) schedule();
+});
+App.on("project:loaded", schedule);
+
+document.addEventListener("visibilitychange", () => {
+  // Otherwise the timer stays, for when the export or the file is finished.
+  if (document.hidden && canSave()) saveNow();
+});
+
+window.addEventListener("pagehide", () => {
+  resume.keep(Projects.current);
+  void Projects.save();
+});
+
+leaveSteps.add({
+  id: "project-library",
+  order: 10,
+  run(event) {
+    if (!Projects.enabled()) return false;
+    if (isStored()) return true;
+    const trusted = canSave() && !session.failing && (Projects.current !== null || !isEmpty());
+    void Projects.save();
+    if (!trusted || !App.state.dirty) return false;
+    // It is being stored: the page has to live on until that is done, and needs no other copy.
+    event.preventDefault();
+    event.returnValue = "";
+    return true;
+  },
+});

@@ -1,0 +1,28 @@
+/** Every project the user works on, kept in a database of the page and stored after each change. */
+import type { ProjectsApi } from "../../core/ports";
+import { Projects } from "./api";
+import { browser } from "./browser";
+import { exchanging } from "./exchange";
+import { managing } from "./manage";
+import { media } from "./media";
+import { migrating } from "./migrate";
+import { reading } from "./package";
+import { saving } from "./save";
+import { thumb } from "./thumb";
+import "./autosave";
+
+type Home = "showHome" | "hideHome" | "homeOpen" | "refresh" | "back";
+
+const members: Omit<ProjectsApi, Home> = {
+  current: null,
+  _warned: false,
+  thumb,
+  ...browser,
+  ...reading,
+  ...saving,
+  ...exchanging,
+  ...managing,
+  ...media,
+  ...migrating,
+};
+Object.assign(Projects, members);

@@ -1,0 +1,30 @@
+/** Small notes of the library beside the database. Where they cannot be kept, the defaults count. */
+type Name = "off" | "persist" | "last" | "migrated";
+
+const PREFIX = "svl-pm-";
+const RESUME = `${PREFIX}resume`;
+
+function quietly<T>(work: () => T): T | null {
+  try {
+    return work();
+  } catch {
+    return null;
+  }
+}
+
+export const keys = {
+  get: (name: Name): string | null => quietly(() => localStorage.getItem(PREFIX + name)),
+  set: (name: Name, value: string) => quietly(() => localStorage.setItem(PREFIX + name, value)),
+  remove: (name: Name) => quietly(() => localStorage.removeItem(PREFIX + name)),
+};
+
+/** The project that this tab goes on with when it is loaded again. */
+export const resume = {
+  keep: (id: string | null) => quietly(() => sessionStorage.setItem(RESUME, id ?? "")),
+  take: (): string | null =>
+    quietly(() => {
+      const id = sessionStorage.getItem(RESUME);
+      sessionStorage.removeItem(RESUME);
+      return id;
+    }),
+};

@@ -1,0 +1,52 @@
+import { App } from "../../core/app";
+import type { ProjectsApi } from "../../core/ports";
+import type { LibraryProjectMeta } from "./api";
+import { keys } from "./keys";
+import { change, newProjectId } from "./store";
+
+/** The one project that the tablet version used to keep by itself. */
+interface TabletAutosave {
+  blob?: Blob;
+  name?: string;
+  time?: number;
+  ver?: string;
+  layers?: number;
+}
+
+async function takeOver({ time, ver, layers, name = "" }: TabletAutosave, blob: Blob): Promise<void> {
+  const id = newProjectId();
+  const at = time || Date.now();
+  const meta: LibraryProjectMeta = {
+    id,
+    name: `${name.replace(/\.svl$/i, "")} (tự lưu trước 1.15)`,
+    created: at,
+    modified: at,
+    duration: 0,
+    layers: layers ?? 0,
+    size: blob.size,
+    media: [],
+    thumb: null,
+    ver: ver ?? "",
+    kind: "pkg",
+  };
+  await change((stores) => {
+    stores.pkg.put(blob, id);
+    stores.meta.put(meta, id);
+  });
+}
+
+export const migrating = {
+  async migrate() {
+    if (keys.get("migrated") === "1") return 0;
+    const read = App.PWA?.db.get("autosave") as Promise<TabletAutosave | undefined> | undefined;
+    const found = await read?.catch(() => undefined);
+    try {
+      if (found?.blob?.size) await takeOver(found, found.blob);
+    } catch (error) {
+      console.warn("[Thư viện dự án]", error);
+      return 0;
+    }
+    keys.set("migrated", "1");
+    return found?.blob?.size ? 1 : 0;
+  },
+} satisfies Partial<ProjectsApi>;

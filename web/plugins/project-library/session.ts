@@ -1,0 +1,60 @@
+import { App } from "../../core/app";
+import { Project } from "../../model/project-api";
+import { type LibraryProjectMeta, Projects } from "./api";
+import { keys } from "./keys";
+
+/** How the open project stands to its record. */
+export const session = {
+  /** `App.state.revision` of what is stored; -1: nothing of it. */
+  savedRevision: -1,
+  /** The record as this page last read or wrote it. */
+  known: undefined as LibraryProjectMeta | undefined,
+  /** The library itself is exchanging the open project. */
+  exchanging: false,
+  /** The last attempt to store it failed. */
+  failing: false,
+  /** Media that stand for another file since the record was written. */
+  replaced: new Set<string>(),
+};
+
+/** The library holds every change of the open project. */
+export const isStored = (): boolean => session.savedRevision === App.state.revision;
+
+export const isEmpty = (): boolean => !Project.allLayers().length && !App.Media.list().length;
+
+/** From now on the open project is the one of this record, or of none. */
+export function attach(meta: LibraryProjectMeta | null, stored: boolean): void {
+  Projects.current = meta?.id ?? null;
+  session.known = meta ?? undefined;
+  session.savedRevision = stored ? App.state.revision : -1;
+  session.replaced.clear();
+  if (meta) keys.set("last", meta.id);
+}
+
+/** Runs work that exchanges the open project; what it emits is no change by the user. */
+export async function exchange<T>(work: () => T | Promise<T>): Promise<T> {
+  session.exchanging = true;
+  try {
+    return await work();
+  } finally {
+    session.exchanging = false;
+  }
+}
+
+let last: Promise<unknown> = Promise.resolve();
+
+/** Opening, creating, copying and removing wait for each other: two clicks must not cross. */
+export function inTurn<T>(work: () => Promise<T>): Promise<T> {
+  const run = last.then(work);
+  last = run.catch(() => {});
+  return run;
+}
+
+App.on("media:replaced", ({ id }) => {
+  if (id) session.replaced.add(id);
+});
+
+App.on("project:changed", ({ reset }) => {
+  // Another document has come by some other way: it must never be written over this record.
+  if (reset && !session.exchanging) attach(null, false);
+});

@@ -1,0 +1,24 @@
+import { App } from "../../core/app";
+import { util } from "../../core/util";
+
+const WIDTH = 240;
+const HEIGHT = 320;
+
+/** As wide as a card, unless that makes it too high. */
+function scaled(w: number, h: number): [width: number, height: number] {
+  const height = Math.max(1, Math.round((WIDTH * h) / w));
+  return height > HEIGHT ? [Math.max(1, Math.round((HEIGHT * w) / h)), HEIGHT] : [WIDTH, height];
+}
+
+export function thumb(): string | null {
+  try {
+    const { canvas } = App.Engine;
+    if (!canvas?.width || !canvas.height) return null;
+    const [width, height] = scaled(canvas.width, canvas.height);
+    const small = util.h("canvas", { width, height });
+    small.getContext("2d")!.drawImage(canvas, 0, 0, width, height);
+    return small.toDataURL("image/jpeg", 0.72);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,72 @@
+import { App } from "../../core/app";
+import { Database } from "../../core/database";
+import type { AutoSaveApi, RecoverySnapshot } from "./api";
+
+const STORE = "snap";
+const KEY = "current";
+
+const database = new Database("kivrel-autosave", 1, (db) => {
+  if (!db.objectStoreNames.contains(STORE)) db.createObjectStore(STORE);
+});
+
+let writing = false;
+/** `App.state.revision` of the project in this page's copy; null while there is none. */
+let copied: number | null = null;
+
+/** The copy holds the project as it is now. */
+export const isCopied = (): boolean => copied === App.state.revision;
+
+/** The copy that was found is that of the open project from now on. */
+export function adoptCopy(): void {
+  copied = App.state.revision;
+}
+
+/** Deletes this page's copy once all that is in it has been stored elsewhere. */
+export function dropCopy(storedRevision: number): void {
+  if (copied !== null && copied <= storedRevision) void App.AutoSave.clear();
+}
+
+/** One lost file must not cost the whole copy: it is written as missing. */
+async function build() {
+  const lost = await App.ProjectFile.checkMedia();
+  return App.ProjectFile.buildPackage(undefined, { without: new Set(lost.map(({ id }) => id)) });
+}
+
+export const copy = {
+  async write(force = false) {
+    if (writing || (!force && !App.state.dirty)) return false;
+    writing = true;
+    try {
+      const { blob, revision } = await build();
+      const name = App.project.comp.name || "Dự án";
+      const record: RecoverySnapshot = { at: Date.now(), name, size: blob.size, blob, version: App.version };
+      await database.run(STORE, "readwrite", (store) => store.put(record, KEY));
+      copied = revision;
+      return true;
+    } catch (error) {
+      console.warn("[Tự lưu dự phòng]", error);
+      return false;
+    } finally {
+      writing = false;
+    }
+  },
+
+  async clear() {
+    try {
+      await database.run(STORE, "readwrite", (store) => store.delete(KEY));
+      copied = null;
+      return true;
+    } catch {
+      return false;
+    }
+  },
+
+  async get() {
+    try {
+      const found = await database.run<RecoverySnapshot>(STORE, "readonly", (store) => store.get(KEY));
+      return found ?? null;
+    } catch {
+      return null;
+    }
+  },
+} satisfies Partial<AutoSaveApi>;
