@@ -104,6 +104,8 @@ function commandButtons(tl: Timeline, spacer: HTMLElement): void {
   rebuild();
   tl.on("keymap:changed", rebuild);
   tl.on("timeline:snap", rebuild);
+  // Some are switches of the open composition.
+  tl.on("comp:changed", rebuild);
   tl.on("registry:changed", ({ kind }) => {
     if (kind === "command") rebuild();
   });
