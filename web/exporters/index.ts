@@ -1,4 +1,5 @@
 /** The exporters, in load order. */
 import "./video";
 import "./sound";
+import "./recorder";
 import "./png";

@@ -7,6 +7,7 @@ import {
   type VideoDecodeSourceApi,
 } from "../decode-api";
 import { fileAt, movieOf } from "./movie";
+import { SampleReader } from "./source";
 
 /** Decoded stretches of sound, each as one list of samples for every channel. */
 interface Decoded {
@@ -28,9 +29,7 @@ function take(data: AudioData, into: Decoded): void {
 }
 
 async function decode(file: Blob, samples: TrackSample[], config: AudioDecoderConfig): Promise<Decoded> {
-  const first = samples.reduce((least, { off }) => Math.min(least, off), Number.POSITIVE_INFINITY);
-  const end = samples.reduce((most, { off, size }) => Math.max(most, off + size), 0);
-  const bytes = new Uint8Array(await file.slice(first, end).arrayBuffer());
+  const reader = new SampleReader(file);
   const decoded: Decoded = { parts: [], rate: 0 };
   const decoder = new AudioDecoder({
     output: (data) => take(data, decoded),
@@ -39,10 +38,11 @@ async function decode(file: Blob, samples: TrackSample[], config: AudioDecoderCo
     },
   });
   decoder.configure(config);
-  for (const { off, size, pts, us } of samples) {
+  for (const sample of samples) {
+    const data = await reader.read(sample);
     if (decoded.error) break;
-    const data = bytes.subarray(off - first, off - first + size);
-    decoder.decode(new EncodedAudioChunk({ type: "key", timestamp: Math.max(0, pts), duration: us, data }));
+    const timestamp = Math.max(0, sample.pts);
+    decoder.decode(new EncodedAudioChunk({ type: "key", timestamp, duration: sample.us, data }));
   }
   await decoder.flush().catch((error) => {
     decoded.error ??= error;
@@ -51,14 +51,16 @@ async function decode(file: Blob, samples: TrackSample[], config: AudioDecoderCo
   return decoded;
 }
 
-function join({ parts, rate }: Decoded, context: BaseAudioContext): AudioBuffer {
+/** `begin`: seconds of the file at which the sound begins. An encoder's lead-in lies before 0 and is left out. */
+function join({ parts, rate }: Decoded, context: BaseAudioContext, begin: number): AudioBuffer {
   const channels = parts.at(-1)!.length;
-  const length = parts.reduce((sum, [plane]) => sum + plane.length, 0);
-  const buffer = context.createBuffer(channels, length, rate);
-  let at = 0;
+  let at = Math.round(begin * rate);
+  const length = parts.reduce((sum, [plane]) => sum + plane.length, at);
+  const buffer = context.createBuffer(channels, Math.max(1, length), rate);
   for (const planes of parts) {
     for (let channel = 0; channel < channels; channel++) {
-      buffer.copyToChannel(planes[channel] ?? planes[0], channel, at);
+      const plane = planes[channel] ?? planes[0];
+      buffer.copyToChannel(plane.subarray(Math.max(0, -at)), channel, Math.max(0, at));
     }
     at += planes[0].length;
   }
@@ -79,7 +81,7 @@ async function decodeTrack(
   const decoded = await decode(file, wanted.length ? wanted : samples.slice(0, 1), config);
   if (decoded.error) return { hasTrack: true, error: messageOf(decoded.error) };
   return decoded.parts.length
-    ? { buffer: join(decoded, context) }
+    ? { buffer: join(decoded, context, samples[0].pts / 1e6) }
     : { hasTrack: true, error: "không ra mẫu" };
 }
 

@@ -11,7 +11,7 @@ const NUDGE = 200;
 const STEP_BACK = 500;
 
 /** Reads samples through a window, so that the file never lies in memory whole. */
-class SampleReader {
+export class SampleReader {
   #start = 0;
   #bytes = new Uint8Array();
 

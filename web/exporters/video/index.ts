@@ -38,7 +38,7 @@ async function prepareReversed({ onProgress, signal }: ExportContext): Promise<v
   });
 }
 
-const members: VideoExporterDef = {
+const members: Omit<VideoExporterDef, "_runMR"> = {
   id: "video",
   label: "Video (MP4 / WebM)",
   order: 10,
@@ -93,10 +93,6 @@ const members: VideoExporterDef = {
     if (config) return exportFrames(context, config, hasAudio);
     if (format === "mp4aac") throw new Error(NO_ENCODER);
     return VideoExporter._runMR(context);
-  },
-
-  async _runMR() {
-    throw new Error("Trình duyệt không hỗ trợ ghi video (MediaRecorder).");
   },
 };
 

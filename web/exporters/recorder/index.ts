@@ -1,0 +1,140 @@
+import { App } from "../../core/app";
+import type { ExportContext, ExportResult } from "../../core/defs";
+import { Engine } from "../../engine/engine-api";
+import { Mp4Info } from "../../engine/mp4-api";
+import { VideoExporter, type VideoExporterDef, VideoExportMime } from "../video/api";
+import { FrameStep } from "../video/step-api";
+import { recordedStream, recorderFor } from "./stream";
+
+const DATA_INTERVAL = 500;
+/** The first picture needs a moment to reach the canvas. */
+const SETTLE = 300;
+const LAST_FRAMES = 4;
+const FRAME_PAUSE = 40;
+
+const pause = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms));
+
+const isMp4 = (type: string): boolean => type.includes("mp4");
+
+/** Plays the composition from its start to its end; completes early when the signal fires. */
+function playOnce({ onProgress, signal }: ExportContext, recorder: MediaRecorder): Promise<void> {
+  const { duration } = App.project.comp;
+  const { fmtShort } = App.util;
+  const report = ({ t }: { t: number }) => {
+    const fraction = Math.min(0.99, t / duration);
+    onProgress(fraction, `Đang ghi... ${fmtShort(t)} / ${fmtShort(duration)}`);
+  };
+  let end = () => {};
+  const played = new Promise<void>((resolve, reject) => {
+    end = resolve;
+    recorder.onerror = (event) => reject((event as ErrorEvent).error ?? new Error("MediaRecorder"));
+  });
+  App.on("play:end", end);
+  App.on("time:changed", report);
+  signal?.addEventListener("abort", end);
+  Engine.play();
+  return played.finally(() => {
+    App.off("play:end", end);
+    App.off("time:changed", report);
+    signal?.removeEventListener("abort", end);
+  });
+}
+
+/** Everything recorded, or nothing when the export was cancelled. */
+async function record(context: ExportContext, recorder: MediaRecorder): Promise<Blob[] | null> {
+  const pieces: Blob[] = [];
+  recorder.ondataavailable = ({ data }) => {
+    if (data.size) pieces.push(data);
+  };
+  const stopped = new Promise((resolve) => recorder.addEventListener("stop", resolve, { once: true }));
+  recorder.start(DATA_INTERVAL);
+  try {
+    await playOnce(context, recorder);
+    for (let i = 0; i < LAST_FRAMES && !context.signal?.aborted; i++) {
+      Engine._dirty = true;
+      await pause(FRAME_PAUSE);
+    }
+  } finally {
+    Engine.pause();
+    if (recorder.state !== "inactive") recorder.stop();
+  }
+  await stopped;
+  return context.signal?.aborted ? null : pieces;
+}
+
+/** False when the export was cancelled meanwhile. */
+async function prepare({ onProgress, signal }: ExportContext): Promise<boolean> {
+  onProgress(0, "Chuẩn bị...");
+  const ready = FrameStep.prepareAll().then(() => FrameStep.prepareFrame({ signal }));
+  await FrameStep.guard(ready, 0, "", signal).catch((error) => {
+    if (!signal?.aborted) throw error;
+  });
+  Engine._dirty = true;
+  if (!signal?.aborted) await pause(SETTLE);
+  return !signal?.aborted;
+}
+
+interface RecordedFilm extends ExportResult {
+  mime: string;
+  audioCodec?: string;
+  iosAudioOk?: boolean;
+}
+
+/** What is known of the sound of a recorded MP4; warns where some devices won't play it. */
+async function soundOf(blob: Blob): Promise<{ audioCodec?: string; iosAudioOk: boolean }> {
+  const { audio, codec, iosOk } = await Mp4Info.audioInfo(blob);
+  if (audio && !iosOk) {
+    const advice = "Hãy xuất lại bằng Safari / Chrome mới, hoặc chọn định dạng khác.";
+    const effect = "iPad / iPhone sẽ KHÔNG phát được tiếng (máy tính vẫn được).";
+    App.UI.toast(`Cảnh báo: tiếng trong video đã xuất là "${codec}" — ${effect} ${advice}`, "warn");
+  }
+  return { audioCodec: codec, iosAudioOk: iosOk };
+}
+
+async function resultOf(pieces: Blob[], mime: string, hasAudio: boolean): Promise<RecordedFilm> {
+  const mp4 = isMp4(mime);
+  const blob = new Blob(pieces, { type: mime.split(";")[0] });
+  const sound = mp4 && hasAudio ? await soundOf(blob) : null;
+  const codec = sound?.audioCodec ? `, tiếng ${sound.audioCodec}` : "";
+  return {
+    blob,
+    filename: `${App.util.safeName(App.project.comp.name)}${mp4 ? ".mp4" : ".webm"}`,
+    mime,
+    info: `(${mp4 ? "MP4" : "WEBM"}${codec}, ${App.util.fmtBytes(blob.size)})`,
+    ...sound,
+  };
+}
+
+const members: Pick<VideoExporterDef, "_runMR"> = {
+  async _runMR(context) {
+    const { format, noAudio } = context.options;
+    const type = VideoExportMime.pick(format === "mp4aac" ? "mp4" : String(format || "auto"));
+    const hasAudio = !noAudio && Engine.hasAudioLayers();
+    if (type === null) throw new Error("Trình duyệt không hỗ trợ ghi video (MediaRecorder).");
+    if (!Engine.canvas.captureStream) {
+      throw new Error("Trình duyệt không hỗ trợ canvas.captureStream (cần Safari 15+ / Chrome / Edge).");
+    }
+    const { time } = App.state;
+    let release = () => {};
+    let stream: MediaStream | null = null;
+    try {
+      Engine.pause();
+      Engine.seek(0);
+      if (!(await prepare(context))) return { cancelled: true };
+      release = Engine.holdExport();
+      stream = await recordedStream(hasAudio);
+      const bits = App.VideoExportBitrate(context.options, App.project.comp);
+      const recorder = recorderFor(stream, type, bits, hasAudio);
+      const pieces = await record(context, recorder);
+      if (!pieces) return { cancelled: true };
+      return await resultOf(pieces, recorder.mimeType || type || "video/mp4", hasAudio);
+    } finally {
+      release();
+      if (hasAudio) Engine.setMonitor(true);
+      for (const track of stream?.getTracks() ?? []) track.stop();
+      Engine.seek(time);
+    }
+  },
+};
+
+Object.assign(VideoExporter, members);
