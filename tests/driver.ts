@@ -80,7 +80,7 @@ export class Driver {
     await this.page.goto(this.url);
     await this.page.waitForFunction(() => {
       const { ready, Projects } = window.App ?? {};
-      return ready && (Projects.homeOpen() || Projects.current);
+      return ready && (!Projects.enabled() || Projects.homeOpen() || Projects.current);
     });
     if (!home) await this.eval(() => window.App.Projects.create());
   }

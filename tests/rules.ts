@@ -22,6 +22,9 @@ export function documentFaults(): string[] {
         if (!Number.isFinite(n)) faults.push(`${where} holds a number that is none`);
       }
       if (!(layer.dur > 0)) faults.push(`${where} has no length`);
+      const { canvas, encoded } = layer.rt;
+      if (encoded?.text && encoded.text !== canvas?.toDataURL())
+        faults.push(`${where} would be saved as it was`);
       if (layer.parent && !ids.has(layer.parent)) faults.push(`${where} follows a parent that is gone`);
       const before = lastOfRow.get(layer.row ?? "");
       if (before && before.index !== index - 1) faults.push(`${where} stands apart from its row`);

@@ -7,6 +7,11 @@ declare module "../core/records" {
     loading?: Promise<void> | null;
     /** The saved picture's address while the bitmap lacks it: pending, or failed to load. */
     savedPicture?: string;
+    /**
+     * The bitmap as a text. Making one takes long and a project may have hundreds of drawings, so it is kept until
+     * the pixels change: whoever paints has to emit "layer:pixels".
+     */
+    encoded?: { text: string };
     /** What a layer with puppet pins derives from its picture. */
     puppetMesh?: unknown;
     puppetTex?: { dirty: boolean } | null;
@@ -48,6 +53,23 @@ function asDataAddress(address: string): string {
   }
 }
 
+/** The picture as it was loaded, where that is what saving it would give. */
+async function loadedText(address: string): Promise<string> {
+  if (!address.startsWith("blob:")) return address.startsWith("data:image/png") ? address : "";
+  const reader = new FileReader();
+  reader.readAsDataURL(await (await fetch(address)).blob());
+  await new Promise((resolve) => {
+    reader.onloadend = resolve;
+  });
+  const text = String(reader.result ?? "");
+  return text.startsWith("data:image/png") ? text : "";
+}
+
+App.on("layer:pixels", ({ id }) => {
+  const rt = App.findLayer(id)?.rt;
+  if (rt) rt.encoded = undefined;
+});
+
 let unread: string[] = [];
 const tellUnread = App.util.debounce(() => {
   const names = unread.map((name) => `"${name}"`).join(", ");
@@ -62,12 +84,19 @@ function pixelsArrived(id: string, rt: LayerRuntime): void {
   App.emit("layer:pixels", { id });
 }
 
+async function keepText(encoded: { text: string }, address: string): Promise<void> {
+  // Without it the picture is encoded at the next save.
+  encoded.text ||= await loadedText(address).catch(() => "");
+}
+
 /**
  * Brings a saved picture into the layer's bitmap, beneath whatever was painted meanwhile. Works on the runtime
- * part, which outlives the layer object when an edit is undone.
+ * part, which outlives the layer object when an edit is undone. `blank`: the bitmap is still empty.
  */
-export function restorePicture({ id, name, rt }: Layer, address: string): void {
+export function restorePicture({ id, name, rt }: Layer, address: string, blank = true): void {
+  const encoded = { text: "" };
   rt.savedPicture = address;
+  rt.encoded = encoded;
   rt.loading = loadPicture(address).then(
     (img) => {
       const ctx = rt.canvas!.getContext("2d")!;
@@ -77,7 +106,10 @@ export function restorePicture({ id, name, rt }: Layer, address: string): void {
       ctx.restore();
       rt.savedPicture = undefined;
       rt.loading = null;
+      const unchanged = blank && rt.encoded === encoded;
       pixelsArrived(id, rt);
+      rt.encoded = unchanged ? encoded : undefined;
+      if (unchanged) void keepText(encoded, address);
     },
     () => {
       rt.savedPicture = asDataAddress(address);
@@ -94,7 +126,9 @@ function isBlank(canvas: HTMLCanvasElement): boolean {
 }
 
 /** The picture to save. A bitmap still waiting for its saved picture must not replace it by nothing. */
-export function pictureToSave({ canvas, savedPicture }: LayerRuntime): string {
-  if (savedPicture && isBlank(canvas!)) return asDataAddress(savedPicture);
-  return canvas!.toDataURL("image/png");
+export function pictureToSave(rt: LayerRuntime): string {
+  const { canvas, savedPicture } = rt;
+  if (savedPicture) return isBlank(canvas!) ? asDataAddress(savedPicture) : canvas!.toDataURL("image/png");
+  if (!rt.encoded?.text) rt.encoded = { text: canvas!.toDataURL("image/png") };
+  return rt.encoded.text;
 }

@@ -130,3 +130,20 @@ test("a live stroke draws the layer until it is done", () => {
   App.Renderer.render(ctx, 0);
   expect(stroke.preview).toHaveBeenCalledTimes(1);
 });
+
+test("a picture is encoded again only after a change, and never when it was just loaded", async () => {
+  const layer = load(await objectAddress(picture()));
+  App.project.layers.push(layer);
+  await layer.rt.loading;
+  await vi.waitFor(() => expect(layer.rt.encoded?.text).toBe(picture()));
+  const encode = vi.spyOn(HTMLCanvasElement.prototype, "toDataURL");
+  expect([save(layer).png, save(layer).png]).toEqual([picture(), picture()]);
+  expect(encode).toHaveBeenCalledTimes(2);
+  pen(layer).fillRect(4, 0, 1, 4);
+  App.emit("layer:pixels", { id: layer.id });
+  encode.mockClear();
+  const changed = save(layer).png;
+  expect(save(layer).png).toBe(changed);
+  expect(encode).toHaveBeenCalledTimes(1);
+  expect(changed).toBe(layer.rt.canvas!.toDataURL());
+});

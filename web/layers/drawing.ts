@@ -81,7 +81,7 @@ App.registerLayerType({
     target.height = canvas!.height;
     target.getContext("2d")!.drawImage(canvas!, 0, 0);
     if (strokeLog) copy.rt.strokeLog = App.util.clone(strokeLog);
-    if (savedPicture) restorePicture(copy, savedPicture);
+    if (savedPicture) restorePicture(copy, savedPicture, false);
   },
 
   whenReady: (layer) => layer.rt.loading ?? null,

@@ -212,6 +212,7 @@ declare module "../core/events" {
     "nav:changed": undefined;
     "project:loaded": { missing: number };
     "history:changed": undefined;
+    /** Somebody has changed a drawing's bitmap. Without it the change would not be saved. */
     "layer:pixels": { id: string };
   }
 }

@@ -76,10 +76,16 @@ async function read(
   }
 }
 
+/** The user has agreed to the exchange; all the same the library gets the last state of the open project. */
+async function openPicked(file: File, handle: typeof ProjectFile.handle = null): Promise<void> {
+  await App.Projects?.save();
+  await ProjectFile.openFile(file, handle);
+}
+
 async function pickAndOpen(): Promise<void> {
   if (!LastDir.usable()) {
     const [file] = await App.pickFiles("file-open", ACCEPT, false);
-    if (file) await ProjectFile.openFile(file);
+    if (file) await openPicked(file);
     return;
   }
   const options: PickerOptions = {
@@ -96,7 +102,7 @@ async function pickAndOpen(): Promise<void> {
   const [handle] = await LastDir.call(picker, LastDir.opts(KIND, options));
   LastDir.set(KIND, handle);
   const file = await handle.getFile();
-  await ProjectFile.openFile(file, App.Formats.isProjectName(handle.name) ? handle : null);
+  await openPicked(file, App.Formats.isProjectName(handle.name) ? handle : null);
 }
 
 export const opening = {

@@ -18,6 +18,18 @@ async function protect(): Promise<void> {
   if (!(await App.Projects?.save())) await AutoSave.write(true);
 }
 
+/** After the first change the wait for the next period would be long. */
+const SOON = 3000;
+let next = 0;
+
+function protectSoon(): void {
+  if (Date.now() < next) return;
+  next = Date.now() + AutoSave.interval;
+  setTimeout(() => {
+    if (App.ProjectFile.turn() === "yes") void protect();
+  }, SOON);
+}
+
 async function offer(): Promise<void> {
   if (navigator.webdriver) return;
   const { action, ok } = await AutoSave.checkRecovery();
@@ -31,6 +43,7 @@ App.registerPlugin({
     "Tự lưu ngầm mỗi 45 giây; khi mở lại hỏi Khôi phục / Bỏ qua nếu còn bản chưa lưu ra tệp .kivrel.",
   init() {
     setInterval(protect, AutoSave.interval);
+    App.on("dirty:changed", ({ dirty }) => dirty && protectSoon());
     document.addEventListener("visibilitychange", () => {
       if (document.hidden) void protect();
     });
