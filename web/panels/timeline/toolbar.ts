@@ -75,6 +75,12 @@ function commandButton(command: CommandDef, rebuild: () => void): HTMLElement {
   const key = Keyboard.label(command.id);
   const title = (command.title?.() ?? command.label) + (key ? ` (${key})` : "");
   const mode = command.id === "timeline.snap" ? { mode: String(Snap.state()) } : {};
+  // A narrow bar shows mere actions by their icon; the name of a state stays readable.
+  const short = h(
+    "span",
+    { class: command.icon && !command.checked && "tl-short" },
+    command.short ?? command.label,
+  );
   const button = h(
     "button",
     {
@@ -84,7 +90,7 @@ function commandButton(command: CommandDef, rebuild: () => void): HTMLElement {
       dataset: { tlcmd: command.id, ...mode },
     },
     iconEl(command.icon, 14),
-    ` ${command.short ?? command.label}`,
+    short,
   );
   button.addEventListener("click", () => {
     App.runCommand(command.id);

@@ -94,8 +94,11 @@ function shyMaster(tl: Timeline, hidden: number): void {
 
 /** Gives the content its width at the present scale, which it returns for the tracks. */
 export function sizeContent(tl: Timeline): number {
-  const { duration } = App.project.comp;
-  const width = Math.max(MIN_TRACK, duration * tl.pps + TAIL);
+  const { comp, layers } = App.project;
+  const { duration } = comp;
+  // Clips may reach past the end of the composition; heads only stick as far as the content goes.
+  const end = layers.reduce((last, layer) => Math.max(last, layer.start + layer.dur), duration);
+  const width = Math.max(MIN_TRACK, end * tl.pps + TAIL);
   tl.inner.style.width = `calc(var(--tl-head-w) + ${width}px)`;
   tl.endShade.style.left = `${timeToX(tl, duration)}px`;
   return width;
