@@ -16,13 +16,10 @@ import { fileURLToPath } from "node:url";
 
 const BUILT = join(dirname(fileURLToPath(import.meta.url)), "../dist/main");
 
-/**
- * The page in place of the editor: it runs the pieces of code that the test lays beside it, one after another,
- * and leaves each result in the host's settings.
- */
-const PAGE = `<!doctype html><meta charset="utf-8"><meta name="google" content="notranslate"><title>Kivrel</title>
-<body style="background:#223;color:#fff"><h1>Trang thử</h1><script type="module">
-document.title = "Phim";
+const EDITOR = join(BUILT, "../web");
+
+/** Runs the pieces of code that the test lays beside the page, and leaves each result in the host's settings. */
+const RUNNER = `<script type="module">
 const run = Object.getPrototypeOf(async () => {}).constructor;
 for (;;) {
   const task = await (await fetch("task.json")).json();
@@ -33,6 +30,10 @@ for (;;) {
   await svlNative.setSetting("result", { id: task.id, ...result });
 }
 </script>`;
+
+/** The page in place of the editor. */
+const PAGE = `<!doctype html><meta charset="utf-8"><meta name="google" content="notranslate"><title>Kivrel</title>
+<body style="background:#223;color:#fff"><h1>Trang thử</h1><script>document.title = "Phim"</script>${RUNNER}`;
 
 /** Stands in for the system's dialog program: notes its arguments and answers what the test has laid down. */
 const DIALOG = `#!/bin/sh
@@ -81,15 +82,18 @@ export class HostDriver {
   private tasks = 0;
   host!: ChildProcess;
 
-  constructor(display: string) {
+  /** `editor`: with the editor itself and not a small page in its place. */
+  constructor(display: string, { editor = false } = {}) {
     const bin = join(this.home, "bin");
     mkdirSync(bin);
     writeFileSync(join(bin, "zenity"), DIALOG, { mode: 0o755 });
     writeFileSync(join(bin, "xdg-open"), OPENER, { mode: 0o755 });
     cpSync(BUILT, this.program, { recursive: true });
-    mkdirSync(join(this.program, "web"));
+    if (editor) cpSync(EDITOR, join(this.program, "web"), { recursive: true });
+    else mkdirSync(join(this.program, "web"));
     writeFileSync(join(this.program, "package.json"), `{ "type": "module" }`);
-    writeFileSync(join(this.program, "web/index.html"), PAGE);
+    const page = join(this.program, "web/index.html");
+    writeFileSync(page, editor ? readFileSync(page, "utf8") + RUNNER : PAGE);
     this.lay("");
     this.env = {
       ...process.env,

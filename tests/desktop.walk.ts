@@ -1,0 +1,66 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { HostDriver, startScreen, until } from "./host-driver";
+
+/** A plain project document with one text. */
+const film = (name: string) =>
+  JSON.stringify({
+    format: "Selvaro",
+    version: 3,
+    comp: { id: "C1", name, width: 640, height: 360, fps: 25, duration: 5 },
+    layers: [{ id: "L1", type: "text", name: "Chữ", start: 0, dur: 2 }],
+  });
+
+describe.runIf(process.platform === "linux")("the editor in its own window", () => {
+  let screen: Awaited<ReturnType<typeof startScreen>>;
+  let app: HostDriver;
+
+  beforeAll(async () => {
+    screen = await startScreen();
+    app = new HostDriver(screen.display, { editor: true });
+    for (const name of ["Một", "Hai", "Ba"]) writeFileSync(join(app.home, `${name}.json`), film(name));
+    writeFileSync(join(app.home, "Hỏng.kivrel"), "PK hỏng");
+  });
+
+  afterAll(async () => {
+    await app?.close();
+    screen?.close();
+  });
+
+  const open = () => app.run<string>("return App.Projects.homeOpen() ? '' : App.project.comp.name");
+  const stored = () => app.run<string[]>("return (await App.Projects.list()).map(({ name }) => name).sort()");
+
+  it("opens the files given at the start in turn, also after one that can't be read", async () => {
+    app.start(["Một.json", "Hỏng.kivrel", "Hai.json"]);
+    await until(async () => (await open()) === "Hai");
+    await until(async () => (await stored()).join() === "Hai,Một");
+  });
+
+  it("closes without a question right after a change, and keeps it", async () => {
+    // Browsers ask only about pages that the user has touched.
+    await app.key("shift");
+    await app.run(`App.edit("Tên", () => { App.project.layers[0].name = "Vừa đổi" })`);
+    await app.key("alt+F4");
+    expect(await app.ended()).toBe(0);
+
+    app.start();
+    await until(() => app.run("return App.Projects.homeOpen()"));
+    await app.run(`const [{ id }] = await App.Projects.list(); await App.Projects.open(id)`);
+    expect(await app.run("return App.project.layers[0].name")).toBe("Vừa đổi");
+  });
+
+  it("asks before a file takes the place of work that can't be stored", async () => {
+    await app.run(
+      `IDBObjectStore.prototype.put = () => { throw new DOMException("Đầy", "QuotaExceededError") }`,
+    );
+    await app.run(`App.edit("Tên", () => { App.project.layers[0].name = "Chỉ ở đây" })`);
+    await app.ended(app.start(["Ba.json"]));
+    const question = await until(() =>
+      app.run<string>(`return document.querySelector(".dlg-body")?.innerText`),
+    );
+    expect(question).toContain("Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?");
+    await app.run(`document.querySelector(".dlg-foot .btn").click()`);
+    expect(await app.run("return App.project.layers[0].name")).toBe("Chỉ ở đây");
+  });
+});
