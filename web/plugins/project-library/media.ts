@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
+import { readable } from "../project-file/sources";
 import { Projects } from "./api";
 import { session } from "./session";
 import { readMedium } from "./store";
@@ -9,7 +10,8 @@ async function giveBack(projectId: string, mediaId: string): Promise<boolean> {
   if (session.replaced.has(mediaId)) return false;
   const record = await readMedium(projectId, mediaId).catch(() => undefined);
   const item = App.Media.get(mediaId);
-  if (!record?.blob?.size || !item || Projects.current !== projectId) return false;
+  if (!record?.blob?.size || !(await readable(record.blob))) return false;
+  if (!item || Projects.current !== projectId) return false;
   App.Media.rebind(mediaId, record.blob, record.mime || item.file?.type);
   return true;
 }

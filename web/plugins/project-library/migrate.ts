@@ -37,16 +37,17 @@ async function takeOver({ time, ver, layers, name = "" }: TabletAutosave, blob: 
 
 export const migrating = {
   async migrate() {
-    if (keys.get("migrated") === "1") return 0;
-    const read = App.PWA?.db.get("autosave") as Promise<TabletAutosave | undefined> | undefined;
-    const found = await read?.catch(() => undefined);
+    // Only who has looked can say that there is nothing.
+    if (!App.PWA || keys.get("migrated") === "1") return 0;
     try {
-      if (found?.blob?.size) await takeOver(found, found.blob);
+      const found = (await App.PWA.db.get("autosave")) as TabletAutosave | undefined;
+      const blob = found?.blob?.size ? found.blob : undefined;
+      if (found && blob) await takeOver(found, blob);
+      keys.set("migrated", "1");
+      return blob ? 1 : 0;
     } catch (error) {
       console.warn("[Thư viện dự án]", error);
       return 0;
     }
-    keys.set("migrated", "1");
-    return found?.blob?.size ? 1 : 0;
   },
 } satisfies Partial<ProjectsApi>;
