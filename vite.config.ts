@@ -1,8 +1,12 @@
 import { defineConfig } from "vite";
 
+/** Packages that load when they are first needed. Found out only then, each would reload the page. */
+export const optimizeDeps = { include: ["mediabunny", "@mediabunny/aac-encoder"] };
+
 export default defineConfig({
   root: "web",
   base: "./",
   build: { outDir: "../dist/web", emptyOutDir: true, target: "chrome120", sourcemap: true },
+  optimizeDeps,
   server: { host: "127.0.0.1" },
 });

@@ -1,6 +1,7 @@
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
 import { findBrowser } from "./scripts/lib/browser.mjs";
+import { optimizeDeps } from "./vite.config.ts";
 
 const executablePath = findBrowser();
 
@@ -18,6 +19,7 @@ export default defineConfig({
         },
       },
       {
+        optimizeDeps,
         test: {
           name: "page",
           include: ["web/**/*.page.test.ts"],

@@ -17,8 +17,6 @@ async function startOf(file: Blob): Promise<number> {
   try {
     const track = await input.getPrimaryAudioTrack();
     return Math.max(0, (await track?.getFirstTimestamp()) ?? 0);
-  } catch {
-    return 0;
   } finally {
     input.dispose();
   }
@@ -37,7 +35,7 @@ async function decodeFile(context: BaseAudioContext, url: string): Promise<Audio
   const file = await fileAt(url);
   if (file.size > LARGE) throw new Error("Tệp quá lớn");
   const sound = await context.decodeAudioData(await file.arrayBuffer());
-  return delayed(context, sound, await startOf(file));
+  return delayed(context, sound, await startOf(file).catch(() => 0));
 }
 
 export const decoding = {

@@ -12,8 +12,8 @@ export interface StretchJob {
   length: number;
 }
 
-/** So many pieces lie over each other that none of a short sound, such as a drum's, is skipped. */
-const OVERLAP = 4;
+/** So many pieces lie over each other that no short sound, such as a drum's, is skipped. */
+const overlapAt = (speed: number): number => 4 * 2 ** Math.max(0, Math.ceil(Math.log2(speed / 2)));
 /** Pieces move at most by this many seconds: half a wave of the lowest notes. */
 const REACH = 0.01;
 const COARSE_STEP = 8;
@@ -85,12 +85,13 @@ export async function stretchSound(
   rest?: () => Promise<void> | undefined,
 ): Promise<Float32Array<ArrayBuffer>[]> {
   const size = rate >= 32_000 ? 2048 : 1024;
-  const hop = size / OVERLAP;
+  const overlap = Math.min(size / 4, overlapAt(speed));
+  const hop = size / overlap;
   const half = size / 2;
   const reach = Math.round(rate * REACH);
   const fade = Float32Array.from(
     { length: size },
-    (_, i) => (1 - Math.cos((2 * Math.PI * i) / size)) / OVERLAP,
+    (_, i) => (1 - Math.cos((2 * Math.PI * i) / size)) / overlap,
   );
   // Middles lie on middles; otherwise everything would come late when fast and early when slow.
   const ideal = (at: number) => Math.round(start + (at + half) * speed) - half;

@@ -1,0 +1,99 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Driver } from "./driver";
+
+const RATE = 48_000;
+const SECONDS = 4;
+
+/** A short tone at the beginning of every second. */
+function clicks(): Buffer {
+  const data = Buffer.alloc(44 + SECONDS * RATE * 2);
+  data.write("RIFF");
+  data.writeUInt32LE(data.length - 8, 4);
+  data.write("WAVEfmt ", 8);
+  data.writeUInt32LE(16, 16);
+  data.writeUInt32LE(0x10001, 20);
+  data.writeUInt32LE(RATE, 24);
+  data.writeUInt32LE(RATE * 2, 28);
+  data.writeUInt32LE(0x100002, 32);
+  data.write("data", 36);
+  data.writeUInt32LE(data.length - 44, 40);
+  for (let second = 0; second < SECONDS; second++) {
+    for (let i = 0; i < 480; i++) data.writeInt16LE(24_000 * Math.sin(i / 4), 44 + (second * RATE + i) * 2);
+  }
+  return data;
+}
+
+const folder = mkdtempSync(join(tmpdir(), "kivrel-sound-"));
+let app: Driver;
+
+beforeAll(async () => {
+  writeFileSync(join(folder, "nhịp.wav"), clicks());
+  app = await Driver.open({ roundTrip: false });
+  await app.drop(".tl-rows", join(folder, "nhịp.wav"));
+  await app.page.waitForFunction(() => window.App.project.layers.length === 1);
+  // Heard: the file's seconds 1 and 2 at half and one and a half, then 3 at 2.25, at double pace.
+  await app.eval(() =>
+    window.App.edit("Cắt", () => {
+      const { Project, project } = window.App;
+      Project.setComp({ width: 64, height: 36, duration: 3 });
+      const [first] = project.layers;
+      Object.assign(first, { start: 0, dur: 2, srcOffset: 0.5 });
+      const second = Project.duplicate(first);
+      Object.assign(second, { start: 2, dur: 0.75, srcOffset: 2.5, speed: 2 });
+    }),
+  );
+});
+afterAll(async () => {
+  await app?.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** Exports as a user does; answers what the dialog says and when the file's tones begin. */
+async function exported(format: string): Promise<{ status: string; onsets: number[] }> {
+  await app.keys("Control+M");
+  await app.page.locator(".dlg select").nth(1).selectOption(format);
+  await app.click("text=Bắt đầu xuất");
+  await app.page.getByText("Xong!").waitFor({ timeout: 60_000 });
+  const status = await app.text(".export-status");
+  await app.click(".dlg-foot .btn:not(.primary)");
+  const name = /"(.+?)"/.exec(status)![1];
+  const onsets = await app.eval(async (file) => {
+    const directory = await navigator.storage.getDirectory();
+    const saved = await (await directory.getFileHandle(file)).getFile();
+    const context = new OfflineAudioContext(1, 1, 48_000);
+    const sound = await context.decodeAudioData(await saved.arrayBuffer());
+    const samples = sound.getChannelData(0);
+    const found: number[] = [];
+    for (let i = 0; i < samples.length; i++) {
+      if (Math.abs(samples[i]) < 0.15) continue;
+      found.push(i / 48_000);
+      i += 12_000;
+    }
+    return found;
+  }, name);
+  return { status, onsets };
+}
+
+test("a film's sound is where the timeline has it, after cuts and at another pace", async () => {
+  const { status, onsets } = await exported("auto");
+  expect(status).toMatch(/tiếng: AAC, 2 nguồn, đỉnh -\d+ dB, kiểm tra: ok/);
+  expect(onsets).toHaveLength(3);
+  for (const [i, expected] of [0.5, 1.5, 2.25].entries()) {
+    expect(Math.abs(onsets[i] - expected)).toBeLessThan(1 / 60);
+  }
+});
+
+test("films recorded while they play have sound, also the second one", async () => {
+  for (let i = 0; i < 2; i++) {
+    const { status, onsets } = await exported("webm");
+    expect(status).toContain("WEBM");
+    expect(onsets.length).toBeGreaterThanOrEqual(2);
+  }
+  expect(await app.eval(() => [window.App.Engine.exporting, window.App.Engine.master?.gain.value])).toEqual([
+    false,
+    1,
+  ]);
+});

@@ -1,0 +1,166 @@
+import "../../model";
+import "../../engine";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { App } from "../../core/app";
+import { Media } from "../../engine/media-api";
+import { type EncoderConfig, ExportSound, type SoundtrackOptions, VideoExportWC } from "../video/api";
+import "../video/config";
+import "../video/step";
+import { FrameStep } from "../video/step-api";
+import { type MixResult, MovPcm } from "./api";
+import ".";
+
+const RATE = 48_000;
+App.UI = { toast: vi.fn() } as never;
+const AAC = { codec: "mp4a.40.2", numberOfChannels: 2, sampleRate: RATE, bitrate: 192_000 };
+const picture = { W: 2, H: 2, video: {} as VideoEncoderConfig };
+
+const tone = (level: number, seconds = 1): AudioBuffer => {
+  const buffer = new AudioBuffer({ length: seconds * RATE, sampleRate: RATE, numberOfChannels: 2 });
+  for (const channel of [0, 1]) {
+    buffer.copyToChannel(
+      buffer.getChannelData(channel).map((_, i) => Math.sin(i / 20) * level),
+      channel,
+    );
+  }
+  return buffer;
+};
+/** Stands for a film with this sound: browsers decode it just the same. */
+const film = (level: number) => new Blob([Media._wav(tone(level))]);
+
+interface Run {
+  mix?: Partial<MixResult>;
+  config?: Partial<EncoderConfig>;
+  hasAudio?: boolean;
+  /** What becomes of the encoded packets. */
+  level?: number;
+  blob?: Blob;
+}
+
+async function run({ mix = {}, config = {}, hasAudio = true, level = 0.5, blob }: Run = {}) {
+  const buffer = tone(level);
+  const full = {
+    buffer,
+    sources: 1,
+    fails: [],
+    skipped: [],
+    viaWebCodecs: [],
+    renderTimeout: false,
+    peak: level,
+  };
+  vi.spyOn(FrameStep, "mixAudio").mockResolvedValue({ ...full, ...mix });
+  const packets: { timestamp: number; duration: number | null; size: number }[] = [];
+  const add: NonNullable<SoundtrackOptions["track"]>["add"] = (data, { timestamp, duration }) =>
+    packets.push({ timestamp, duration, size: data.length });
+  const settings: EncoderConfig = { ...picture, audio: AAC, ...config };
+  const sound = ExportSound.open({
+    config: settings,
+    hasAudio,
+    duration: 1,
+    signal: null,
+    track: settings.audio && { add },
+    fail: (error) => {
+      throw error;
+    },
+  });
+  await sound.mix(() => {});
+  await sound.encode();
+  await sound.flush();
+  const finished = await sound.finish(blob ?? film(level));
+  sound.close();
+  return { packets, finished, report: sound.report(finished) };
+}
+
+beforeEach(() => {
+  vi.spyOn(MovPcm, "build").mockImplementation(async () => new Blob(["mov"]));
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  Object.assign(VideoExportWC, { forceVerifyFail: false, noVerify: false, verifyWindow: null });
+});
+
+it("AAC is made on every system, and covers the film to its end", async () => {
+  const { packets, finished, report } = await run();
+  const end = packets.at(-1)!;
+  expect(packets[0].timestamp).toBeLessThanOrEqual(0);
+  expect(end.timestamp + (end.duration ?? 0)).toBeGreaterThanOrEqual(1e6);
+  expect(finished).toMatchObject({ mode: "aac", verify: "ok", fallback: false });
+  expect(report.info).toBe("AAC, 1 nguồn, đỉnh -6 dB, kiểm tra: ok");
+  expect([...report.fileWarnings, ...report.soundWarnings]).toEqual([]);
+});
+
+describe("the finished film is read again", () => {
+  const apple = () => vi.spyOn(navigator, "userAgent", "get").mockReturnValue("iPhone");
+  const pcm = (reason: string) => ({ mode: "pcm", fallback: true, reason });
+  it.each<[string, Run, object, (() => unknown)?]>([
+    ["silent", { blob: film(0.01) }, pcm("tiếng AAC xuất ra bị im lặng")],
+    ["too quiet to judge", { level: 0.002, blob: film(0) }, { mode: "aac", verify: "skip" }],
+    [
+      "unreadable",
+      { blob: new Blob(["?"]) },
+      { mode: "aac", verify: expect.stringContaining("không đọc lại được (") },
+    ],
+    ["unreadable for Apple", { blob: new Blob(["?"]) }, pcm("không đọc lại được tiếng AAC vừa xuất"), apple],
+    ["as a test", {}, pcm("thử nghiệm"), () => Object.assign(VideoExportWC, { forceVerifyFail: true })],
+    [
+      "not at all",
+      { blob: film(0) },
+      { verify: "skip" },
+      () => Object.assign(VideoExportWC, { noVerify: true }),
+    ],
+  ])("%s", async (_, given, expected, before) => {
+    before?.();
+    expect((await run(given)).finished).toMatchObject(expected);
+  });
+
+  it("an encoder that gives out too little is found, whatever the packets weigh", async () => {
+    vi.spyOn(AudioEncoder, "isConfigSupported").mockResolvedValue({ supported: true });
+    vi.stubGlobal(
+      "AudioEncoder",
+      class extends EventTarget {
+        static isConfigSupported = async () => ({ supported: true });
+        state = "configured";
+        encodeQueueSize = 0;
+        configure() {}
+        encode() {}
+        async flush() {}
+        close() {}
+      },
+    );
+    const { finished } = await run();
+    vi.unstubAllGlobals();
+    expect(finished).toMatchObject(pcm("bộ mã hóa AAC không trả dữ liệu"));
+  });
+});
+
+describe("uncompressed sound", () => {
+  const config = { audio: null, pcm: true, sampleRate: RATE, reason: "thử nghiệm" } as const;
+
+  it("is told, with its reason", async () => {
+    const { finished, report } = await run({ config });
+    expect(finished).toMatchObject({ mode: "pcm", fallback: false, reason: "thử nghiệm" });
+    expect(report.info).toBe("PCM 16-bit (.mov), 1 nguồn, đỉnh -6 dB");
+    expect(report.fileWarnings).toEqual([expect.stringContaining("PCM trong tệp .MOV (thử nghiệm)")]);
+  });
+
+  it.each<[string, Run, string]>([
+    ["not mixed", { config, mix: { buffer: null, peak: 0, renderTimeout: true } }, "thử nghiệm"],
+    ["not written", { config }, "ghép PCM lỗi: quá lớn"],
+  ])("%s: the film stays, without sound", async (_, given, reason) => {
+    vi.spyOn(MovPcm, "build").mockRejectedValue(new Error("quá lớn"));
+    const { finished, report } = await run(given);
+    expect(finished).toMatchObject({ mode: "none", reason });
+    expect(report.info).toBe("KHÔNG CÓ");
+    expect(report.soundWarnings.at(-1)).toBe(`Video sẽ KHÔNG có tiếng: ${reason}`);
+  });
+});
+
+it.each<[string, Partial<MixResult>, string[]]>([
+  ["unreadable files", { fails: ["a.mp3", "b.mp3"], peak: 0 }, ["Không đọc được tiếng của: a.mp3, b.mp3"]],
+  ["near silence", { peak: 0.0001 }, ["Tiếng trộn ra gần như IM LẶNG"]],
+  ["nothing in range", { sources: 0, peak: 0 }, ["Có lớp tiếng nhưng không lớp nào"]],
+])("warns of %s", async (_, mix, texts) => {
+  const { report } = await run({ mix });
+  expect(report.soundWarnings).toEqual(texts.map((text) => expect.stringContaining(text)));
+});
