@@ -4,7 +4,7 @@ import { Zip, type ZipItem } from "../../engine/zip-api";
 import type { MediaMeta } from "../../model/media-item";
 import { Project, type ProjectJSON } from "../../model/project-api";
 import type { PackageInfo, PackageMediaEntry, ProjectFile } from "./api";
-import { mediaEntry } from "./media-entry";
+import { checksums, mediaEntry } from "./media-entry";
 
 export const DOCUMENT = "project.json";
 export const ASSET = "@asset:";
@@ -19,7 +19,8 @@ function packMedia(items: ZipItem[], entries: Entry[], without: ReadonlySet<stri
     const item = Media.get(meta.id);
     const entry = without.has(meta.id) ? null : mediaEntry(item);
     if (!entry) return { ...meta, missing: true };
-    items.push({ name: entry.asset, blob: item?.file });
+    const blob = item?.file as Blob;
+    items.push({ name: entry.asset, blob, crc: checksums.get(blob) });
     entries.push({ id: meta.id, name: entry.asset, mime: entry.mime });
     return { ...meta, ...entry };
   });
@@ -72,6 +73,7 @@ export const building = {
     items.unshift({ name: DOCUMENT, text: JSON.stringify(json) });
     const built = await Zip.build(items, { onProgress });
     const places = new Map(built.entries.map((entry) => [entry.name, entry]));
+    for (const { name, blob } of items) if (blob) checksums.set(blob, places.get(name)!.crc);
     const mediaEntries = entries.map((entry) => {
       const { offset, size } = places.get(entry.name)!;
       return { ...entry, offset, size };

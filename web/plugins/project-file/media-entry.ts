@@ -2,6 +2,9 @@ import type { MediaItem } from "../../core/records";
 import { Media } from "../../engine/media-api";
 import type { MediaMeta } from "../../model/media-item";
 
+/** What each file was found to contain; saving a project again then need not read its media a second time. */
+export const checksums = new WeakMap<Blob, number>();
+
 /** The fields by which a saved medium names its file in a package; null when its file is not there. */
 export function mediaEntry(
   item: MediaItem | undefined,

@@ -26,6 +26,9 @@ test("the first save asks, the next ones write the same file, and the media go o
   expect([picker.mock.calls.length, App.state.dirty, saved.mock.calls.length]).toEqual([1, false, 3]);
   expect(picker.mock.calls[0]?.[0]).toMatchObject({ id: "kivrel-project", suggestedName: "Bố cục 1.kivrel" });
   expect(said()[0]).toMatch(/^Đã lưu phim\.kivrel \(\d+ KB, 1 media\)$/);
+  const zip = await App.Zip.read(await (await folder.getFileHandle("phim.kivrel")).getFile());
+  const clip = await zip.bytes("media/m1.mp4");
+  expect(App.Zip.crcUpdate(0, clip)).toBe(zip.entries.get("media/m1.mp4")?.crc);
   await folder.removeEntry("clip.mp4");
   expect(await ProjectFile.openFile(await (await folder.getFileHandle("phim.kivrel")).getFile())).toBe(true);
   expect(await readable("m1")).toBe("ftyp");

@@ -3,6 +3,7 @@ import type { MediaItem } from "../../core/records";
 import { Media } from "../../engine/media-api";
 import { Project } from "../../model/project-api";
 import type { BuiltPackage, ProjectFile } from "./api";
+import { checksums } from "./media-entry";
 
 const NAMED = 6;
 
@@ -80,11 +81,13 @@ export function mediaError(lost: readonly MediaItem[]): MediaError {
  * `read` holds the files as they went into the package; a medium that was given another one since keeps it.
  */
 export function readFrom(file: Blob, built: BuiltPackage, read: ReadonlyMap<string, Blob | undefined>): void {
-  for (const { id, offset, size, mime } of built.mediaEntries) {
+  const crcs = new Map(built.entries.map(({ name, crc }) => [name, crc]));
+  for (const { id, name, offset, size, mime } of built.mediaEntries) {
     const item = Media.get(id);
     const before = item?.file;
     if (!before || before !== read.get(id)) continue;
     Media.rebind(id, file.slice(offset, offset + size, mime), mime);
+    checksums.set(item.file!, crcs.get(name)!);
     earlier.set(item, { now: item.file!, before: originalOf(item, before) });
   }
   if (built.mediaEntries.length) Project.reinitAllMedia();
