@@ -47,7 +47,7 @@ beforeAll(async () => {
   app = await Driver.open({ width: 1600, height: 900 });
   await app.eval(() => {
     const { App } = window;
-    App.Project.setComp({ duration: 20 });
+    App.Project.setComp({ duration: 20, autoFit: false });
     App.edit("Cảnh", () => {
       const add = (type: string, name: string, start: number, dur: number) =>
         App.Project.addLayer(type, { name, start, dur, aboveRow: "__bottom" });

@@ -29,6 +29,7 @@ beforeEach(async () => {
   await app.eval((names) => {
     const { App } = window;
     App.Project.newProject();
+    App.project.comp.autoFit = false;
     App.edit("Bắt đầu", () => {
       for (const name of names) {
         const first = App.Project.addLayer("solid", { name, start: 0, dur: 1 });
