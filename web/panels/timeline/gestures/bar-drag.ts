@@ -45,6 +45,8 @@ Gestures.startBarDrag = (tl, press, layerId, mode, isolateId, click) => {
     click() {
       if (isolateId) {
         tl.anchor = isolateId;
+        // Delete and copy mean the clip now.
+        App.state.selectedKeys = [];
         App.setSelection([isolateId]);
       }
       click?.();

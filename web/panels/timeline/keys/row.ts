@@ -50,10 +50,6 @@ function pressRow(tl: TimelineView, row: HTMLElement, press: PointerEvent): void
     press.stopPropagation();
     if (press.button === 0) pressKey(tl, press, mark);
   } else if (target.closest(".tl-head")) pressHead(tl, row.dataset);
-  else if (!App.Timeline?.marquee) {
-    App.state.selectedKeys = [];
-    tl.api.schedule();
-  }
 }
 
 function lane({ tl, layer, pps, hint }: ClipLaneContext, prop: string): Lane {
