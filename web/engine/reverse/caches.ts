@@ -95,3 +95,7 @@ export const caches = {
 App.on("media:replaced", ({ id }) => {
   for (const [key, cache] of VideoReverse.caches) if (!id || cache.mediaId === id) drop(key, cache);
 });
+
+App.on("media:changed", () => {
+  for (const [key, cache] of VideoReverse.caches) if (!Media.get(cache.mediaId)) drop(key, cache);
+});

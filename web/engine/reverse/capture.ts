@@ -2,27 +2,29 @@ import { App } from "../../core/app";
 import { Media } from "../media-api";
 import { type OnProgress, type ReverseFrameCache, VideoReverse, type VideoReverseApi } from "../reverse-api";
 import { framesToCapture, isCurrent } from "./caches";
-import { type Film, openFilm, type Picture } from "./film";
+import { type Film, openFilm } from "./film";
+import { JpegLane, type Picture } from "./jpeg";
 
 const TOUCH_MAX_W = 1280;
-const QUALITY = 0.9;
+/** One picture is encoded while the next one is decoded and the one before is still on its way. */
+const LANES = 2;
 
 /** The first picture fixes the size of all others. */
-function fixSize(cache: ReverseFrameCache, { w, h }: Picture): void {
+function fixSize(cache: ReverseFrameCache, picture: Picture): void {
+  const [w, h] =
+    "displayWidth" in picture
+      ? [picture.displayWidth, picture.displayHeight]
+      : [picture.width, picture.height];
   const most = App.Touch?.on ? TOUCH_MAX_W : VideoReverse.maxW;
-  const scale = Math.min(1, most / (w || most));
-  cache.w = Math.max(2, Math.round((w || 640) * scale));
-  cache.h = Math.max(2, Math.round((h || 360) * scale));
+  const scale = Math.min(1, most / w);
+  cache.w = Math.max(2, Math.round(w * scale));
+  cache.h = Math.max(2, Math.round(h * scale));
 }
 
-async function store(cache: ReverseFrameCache, frame: number, picture: Picture): Promise<void> {
-  if (!cache.w) fixSize(cache, picture);
-  const canvas = new OffscreenCanvas(cache.w, cache.h);
-  canvas.getContext("2d")!.drawImage(picture.source, 0, 0, cache.w, cache.h);
-  const blob = await canvas.convertToBlob({ type: "image/jpeg", quality: QUALITY }).catch(() => null);
-  if (!blob) return;
-  cache.blobs.set(frame, blob);
-  cache.bytes += blob.size;
+function store(cache: ReverseFrameCache, frame: number, data: Blob | null): void {
+  if (!data) return;
+  cache.blobs.set(frame, data);
+  cache.bytes += data.size;
 }
 
 /** Captures frame by frame; what was captured before a failure stays. */
@@ -32,13 +34,25 @@ async function capture(
   film: Film,
   onProgress?: OnProgress,
 ): Promise<boolean> {
-  for (const [done, frame] of frames.entries()) {
-    const picture = await film.at((frame + 0.5) / cache.fps);
-    if (!picture || !isCurrent(cache)) return false;
-    await store(cache, frame, picture);
-    onProgress?.((done + 1) / frames.length);
+  const lanes = Array.from({ length: LANES }, () => new JpegLane());
+  let done = 0;
+  try {
+    for (const [i, frame] of frames.entries()) {
+      const picture = await film.at((frame + 0.5) / cache.fps);
+      if (!picture || !isCurrent(cache)) return false;
+      if (!cache.w) fixSize(cache, picture);
+      const lane = lanes[i % LANES]!;
+      await lane.free;
+      lane.encode({ picture, w: cache.w, h: cache.h }, (data) => {
+        store(cache, frame, data);
+        onProgress?.(++done / frames.length);
+      });
+    }
+    return true;
+  } finally {
+    await Promise.all(lanes.map((lane) => lane.free));
+    for (const lane of lanes) lane.close();
   }
-  return true;
 }
 
 async function run(

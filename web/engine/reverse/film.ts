@@ -1,26 +1,18 @@
 import { VideoDecodeSource } from "../decode-api";
 import { pictureElement, showPicture } from "../exact-picture";
+import type { Picture } from "./jpeg";
 
-/** Gives the pictures of a file at rising times, each valid until the next is asked for; null when it can't. */
+/** Gives the pictures of a file at rising times, each to keep and close; null when it can't. */
 export interface Film {
   at(fileTime: number): Promise<Picture | null>;
   close(): void;
-}
-
-export interface Picture {
-  source: CanvasImageSource;
-  w: number;
-  h: number;
 }
 
 async function decoded(url: string): Promise<Film | null> {
   const decoder = await VideoDecodeSource.open(url);
   if (!decoder) return null;
   return {
-    async at(fileTime) {
-      const frame = await decoder.frameAt(fileTime);
-      return frame ? { source: frame, w: frame.displayWidth, h: frame.displayHeight } : null;
-    },
+    at: async (fileTime) => (await decoder.frameAt(fileTime))?.clone() ?? null,
     close: () => decoder.close(),
   };
 }
@@ -34,7 +26,7 @@ function sought(url: string): Film {
       const shown = await showPicture(video, Math.min(fileTime, last));
       if (!shown) return null;
       if (shown.to < fileTime) last = Math.min(last, (shown.from + shown.to) / 2);
-      return { source: video, w: video.videoWidth, h: video.videoHeight };
+      return createImageBitmap(video);
     },
     close() {
       video.removeAttribute("src");
@@ -48,21 +40,16 @@ function sought(url: string): Film {
  * Where it stops, seeking goes on.
  */
 export async function openFilm(url: string): Promise<Film> {
-  let film = await decoded(url).catch(() => null);
-  const fallBack = (): Film => {
-    film?.close();
-    film = sought(url);
-    return film;
-  };
-  let seeking = !film;
-  film ??= sought(url);
+  const decoder = await decoded(url).catch(() => null);
+  let film = decoder ?? sought(url);
   return {
     async at(fileTime) {
-      const picture = await film!.at(fileTime).catch(() => null);
-      if (picture || seeking) return picture;
-      seeking = true;
-      return fallBack().at(fileTime);
+      const picture = await film.at(fileTime).catch(() => null);
+      if (picture || film !== decoder) return picture;
+      decoder.close();
+      film = sought(url);
+      return film.at(fileTime);
     },
-    close: () => film!.close(),
+    close: () => film.close(),
   };
 }

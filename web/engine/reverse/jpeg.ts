@@ -1,0 +1,34 @@
+import JpegWorker from "./jpeg-worker?worker&inline";
+
+/** A picture that can be handed to a worker. */
+export type Picture = VideoFrame | ImageBitmap;
+
+export interface EncodeOrder {
+  picture: Picture;
+  w: number;
+  h: number;
+}
+
+/** Encodes one picture after another, away from the page, which stays fluid meanwhile. */
+export class JpegLane {
+  #worker = new JpegWorker();
+  #last: Promise<unknown> = Promise.resolve();
+
+  /** Completes when the next picture can be handed over. */
+  get free(): Promise<unknown> {
+    return this.#last;
+  }
+
+  /** Takes the picture over. `done` gets null when it could not be encoded. */
+  encode(order: EncodeOrder, done: (data: Blob | null) => void): void {
+    this.#last = new Promise<Blob | null>((resolve) => {
+      this.#worker.onmessage = ({ data }: MessageEvent<Blob | null>) => resolve(data);
+      this.#worker.onerror = () => resolve(null);
+      this.#worker.postMessage(order, [order.picture]);
+    }).then(done);
+  }
+
+  close(): void {
+    this.#worker.terminate();
+  }
+}

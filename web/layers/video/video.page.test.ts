@@ -1,0 +1,99 @@
+import "../../model";
+import "../../engine";
+import "..";
+import { beforeEach, describe, expect, test, vi } from "vitest";
+import { COUNTER, numberIn } from "../../../tests/counter-film";
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { defaultComp } from "../../model/comp";
+
+const SIZE = { width: 96, height: 32 };
+
+beforeEach(async () => {
+  const comp = { ...defaultComp(), ...SIZE, id: "C1", fps: 30 };
+  App.project.replace([{ comp, layers: [] }], "C1");
+  App.Media.reset();
+  await App.Media.importFiles([new File([await (await fetch(COUNTER.url)).blob()], "a.mp4")]);
+});
+
+function frame(t = 0): OffscreenCanvas {
+  const canvas = new OffscreenCanvas(SIZE.width, SIZE.height);
+  const ctx = canvas.getContext("2d") as unknown as CanvasRenderingContext2D;
+  App.Renderer.render(ctx, t);
+  return canvas;
+}
+
+const add = (): Layer => App.Project.addLayer("video", { mediaId: "m1", start: 0 });
+
+function freeze(freezeAt: unknown): Layer {
+  const layer = add();
+  Object.assign(layer.data, { freeze: true, freezeAt });
+  App.Project.reinitMedia("m1");
+  return layer;
+}
+
+describe("a freeze frame", () => {
+  test.each([
+    [undefined, 0],
+    [0.5, 15],
+    [41 / 30, 41],
+    [2.2, 59],
+    [99, 59],
+  ])("at %s holds picture %s for any length, without sound or limit", async (at, expected) => {
+    const layer = freeze(at);
+    layer.dur = 30;
+    await App.layerType(layer)?.whenReady?.(layer);
+    expect([frame(0), frame(29)].map(numberIn)).toEqual([expected, expected]);
+    expect([App.layerMedia(layer), App.layerType(layer)?.mediaDuration?.(layer)]).toEqual([null, 0]);
+  });
+});
+
+test("a clip keeps its picture while it seeks, and shows an export's own frame as long as it lasts", async () => {
+  const layer = add();
+  expect(layer.dur).toBeCloseTo(COUNTER.seconds, 1);
+  await vi.waitFor(() => expect(layer.rt.pictured).toBe(true), 5000);
+  App.state.time = 0.5;
+  App.Engine.syncMedia(false);
+  expect(layer.rt.video?.seeking).toBe(true);
+  expect(numberIn(frame())).toBe(0);
+  await vi.waitFor(() => expect(numberIn(frame())).toBe(15), 5000);
+
+  const black = new OffscreenCanvas(2, 2);
+  black.getContext("2d")?.fillRect(0, 0, 2, 2);
+  const decoded = new VideoFrame(black, { timestamp: 0 });
+  layer.rt.exportFrame = decoded;
+  const release = App.Engine.holdExport();
+  expect(numberIn(frame())).toBe(0);
+  decoded.close();
+  expect(numberIn(frame())).toBe(15);
+  release();
+});
+
+test("a missing film leaves a box of its size", () => {
+  const layer = add();
+  App.Media.get("m1")!.url = undefined;
+  App.Project.reinitMedia("m1");
+  expect(App.layerMedia(layer)).toBeNull();
+  const ctx = frame().getContext("2d")!;
+  expect([...ctx.getImageData(1, 1, 1, 1).data]).toEqual([42, 42, 42, 255]);
+  App.Media.reset();
+  expect(App.Renderer.layerSize(layer, 0)).toEqual({ w: 1280, h: 720 });
+});
+
+test.each([
+  [{}, undefined, "A"],
+  [{ speed: 0.25 }, "0.25x", "Tốc độ 0.25x • A"],
+  [{ reverse: true }, "◀ ngược", "◀ Phát ngược • Tốc độ 1x • A"],
+  [{ reverse: true, speed: 1.999 }, "◀ 2x", "◀ Phát ngược • Tốc độ 2x • A"],
+  [
+    { data: { freeze: true, freezeAt: 1.5 } },
+    undefined,
+    "❄ Dừng hình (khung 1.50s của tệp) — kéo mép để đổi độ dài • A",
+  ],
+])("the bar of a clip with %o", (fields, speed, title) => {
+  const bar = App.util.h("div", { title: "A" }, App.util.h("span", { class: "tl-bar-label" }));
+  const layer = Object.assign(add(), fields);
+  App.layerType(layer)?.decorateBar?.(bar, layer, 50);
+  const { dataset } = bar.firstElementChild as HTMLElement;
+  expect([dataset.speed, bar.title]).toEqual([speed, title]);
+});
