@@ -9,7 +9,9 @@ let folder: string;
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "kivrel-"));
-  app = await Driver.open({ width: 1440, height: 900 });
+  // Without a profile the browser stores no copies of files.
+  app = await Driver.open({ width: 1440, height: 900, profile: join(folder, "profile") });
+  await listen();
 });
 
 afterAll(async () => {
@@ -17,10 +19,31 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** Waits for a notice that begins so, and clears all notices. */
+/** Keeps the notices: they are gone from the screen before a busy machine has looked. */
+const listen = () =>
+  app.eval(() => {
+    const { toast } = window.App.UI;
+    const notices: string[] = [];
+    Object.assign(window, { notices });
+    window.App.UI.toast = (message, kind) => {
+      notices.push(message);
+      toast(message, kind);
+    };
+  });
+
+async function reload(): Promise<void> {
+  await app.load();
+  await listen();
+}
+
+/** Waits for the notice that begins so, and forgets it and those before. */
 async function told(start: string): Promise<void> {
-  await app.page.locator(".toast", { hasText: start }).first().waitFor();
-  await app.eval(() => document.querySelectorAll(".toast").forEach((toast) => void toast.remove()));
+  const heard = (text: string) => {
+    const { notices } = window as unknown as { notices: string[] };
+    const at = notices.findIndex((notice) => notice.startsWith(text));
+    return at >= 0 && notices.splice(0, at + 1).length > 0;
+  };
+  await app.page.waitForFunction(heard, start);
 }
 
 const asked = () => app.eval(() => (window as { pickerCalls?: object[] }).pickerCalls?.length ?? 0);
@@ -48,16 +71,17 @@ const middle = () =>
     return [...ctx.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data].join();
   });
 
-test("a source deleted before the first save is named, and no file is created", async () => {
+test("a source deleted before the first save comes back from the library", async () => {
   const source = join(folder, "tạm.mp4");
   await copyFile(media("clip.mp4"), source);
   await app.drop(".project-panel", source);
   await app.page.waitForSelector('.media-item:has-text("tạm.mp4")');
+  await app.eval(() => window.App.Projects.save());
   await rm(source);
   await app.keys("Control+s");
-  await told('Không lưu được dự án: Tệp gốc của 1 media ("tạm.mp4") đã bị xoá hoặc di chuyển');
-  expect([await asked(), await files()]).toEqual([0, []]);
-  await app.load();
+  await told("Tệp gốc đã bị xoá / di chuyển — đã lấy lại 1 media");
+  await told("Đã lưu Bố cục 1.kivrel");
+  await reload();
 });
 
 test("Ctrl+S asks once, then writes the same file", async () => {
@@ -77,20 +101,8 @@ test("Ctrl+S asks once, then writes the same file", async () => {
   expect([await asked(), await files()]).toEqual([1, ["Bố cục 1.kivrel"]]);
 });
 
-test("a file renamed on disk: a warning, then the dialog", async () => {
-  await app.eval(async () => {
-    const root = await navigator.storage.getDirectory();
-    const handle = await root.getFileHandle("Bố cục 1.kivrel");
-    await (handle as FileSystemFileHandle & { move(name: string): Promise<void> }).move("khác.kivrel");
-  });
-  await app.keys("Control+s");
-  await told('Tệp "Bố cục 1.kivrel" đã bị xoá hoặc di chuyển — hãy chọn nơi lưu mới.');
-  await told("Đã lưu Bố cục 1.kivrel");
-  expect([await asked(), await files()]).toEqual([2, ["Bố cục 1.kivrel", "khác.kivrel"]]);
-});
-
 test("the opened file plays and has its drawing", async () => {
-  await app.load();
+  await reload();
   await openFile("Bố cục 1.kivrel");
   await told("Đã mở Bố cục 1.kivrel (1 media)");
   expect(await types()).toBe("drawing video");
@@ -100,6 +112,20 @@ test("the opened file plays and has its drawing", async () => {
     app.eval(() => window.App.project.layers.some(({ rt }) => (rt.video?.currentTime ?? 0) > 0.2));
   await expect.poll(playing).toBe(true);
   await app.keys("Space");
+});
+
+test("the opened file is renamed on disk: its media come from the library, and the dialog follows", async () => {
+  await app.eval(async () => {
+    await window.App.Projects.save();
+    const root = await navigator.storage.getDirectory();
+    const handle = await root.getFileHandle("Bố cục 1.kivrel");
+    await (handle as FileSystemFileHandle & { move(name: string): Promise<void> }).move("khác.kivrel");
+  });
+  await app.keys("Control+s");
+  await told("Tệp gốc đã bị xoá / di chuyển — đã lấy lại 1 media");
+  await told('Tệp "Bố cục 1.kivrel" đã bị xoá hoặc di chuyển — hãy chọn nơi lưu mới.');
+  await told("Đã lưu Bố cục 1.kivrel");
+  expect([await asked(), await files()]).toEqual([2, ["Bố cục 1.kivrel", "khác.kivrel"]]);
 });
 
 test("a project file imported twice: two compositions, the media once", async () => {
@@ -129,7 +155,7 @@ test("an old document asks for its media and takes them by name", async () => {
     await writer.write(JSON.stringify(window.App.Project.toJSON()));
     await writer.close();
   });
-  await app.load();
+  await reload();
   await openFile("cũ.json");
   await app.page.waitForSelector('.dlg:has-text("Dự án cũ (.json): thiếu media")');
   await app.screenshot("relink");
