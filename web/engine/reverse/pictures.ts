@@ -8,6 +8,8 @@ const MOST = 40;
 /** What is decoded ahead of need. While playing, the clip walks its file backwards. */
 const PLAYING = Array.from({ length: 8 }, (_, i) => -1 - i);
 const SCRUBBING = [-1, 1, -2, 2];
+/** A computer that falls behind would spend its time on pictures whose moment has passed. */
+const MOST_PENDING = 8;
 /** Which pictures may stand in for one that is not decoded yet, the nearest first. */
 const NEAR = [1, -1, 2, -2, 3, -3, 4, -4];
 
@@ -52,7 +54,10 @@ export const pictures = {
     // An export asked for its frame before. Where it could not have it, it brought the element to the place.
     const stepping = Engine.exporting && !Engine.playing;
     if (stepping) return exact ?? null;
-    for (const step of [0, ...(App.state.playing ? PLAYING : SCRUBBING)]) decodeSoon(cache, wanted + step);
+    decodeSoon(cache, wanted);
+    for (const step of App.state.playing ? PLAYING : SCRUBBING) {
+      if (cache.pending.size <= MOST_PENDING) decodeSoon(cache, wanted + step);
+    }
     if (exact) return keep(cache, wanted, exact);
     const near = NEAR.find((step) => cache.bmp.has(wanted + step));
     return near === undefined ? null : cache.bmp.get(wanted + near)!;

@@ -9,6 +9,8 @@ declare module "../../core/records" {
   interface LayerRuntime {
     /** What an export decoded for the frame that it draws now. */
     exportFrame?: VideoFrame | ImageBitmap | HTMLCanvasElement | null;
+    /** The picture that a reversed clip showed last. */
+    lastReversed?: ImageBitmap;
   }
 }
 
@@ -16,12 +18,26 @@ declare module "../../core/records" {
 const usable = (frame: VideoFrame | ImageBitmap | HTMLCanvasElement): boolean =>
   ("displayWidth" in frame ? frame.displayWidth : frame.width) > 0;
 
+function reversedPicture(layer: Layer, t: number): ImageBitmap | null {
+  const { Engine, VideoReverse } = App;
+  const { rt } = layer;
+  const picture = VideoReverse.frame(layer, App.mediaTimeAt(layer, t));
+  if (picture) {
+    rt.lastReversed = picture;
+    return picture;
+  }
+  // Where decoding falls behind, the last picture is nearer than that of the element, which stands anywhere.
+  const stepping = Engine.exporting && !Engine.playing;
+  const last = stepping || !rt.revReady?.() ? null : rt.lastReversed;
+  return last && usable(last) ? last : null;
+}
+
 function pictureAt(layer: Layer, t: number): CanvasImageSource | null {
   const { rt, data } = layer;
   if (data.freeze && rt.freezeCanvas) return rt.freezeCanvas;
   if (rt.exportFrame && App.Engine.exporting && usable(rt.exportFrame)) return rt.exportFrame;
   const reversed = layer.reverse && !data.freeze;
-  const prepared = reversed ? App.VideoReverse.frame(layer, App.mediaTimeAt(layer, t)) : null;
+  const prepared = reversed ? reversedPicture(layer, t) : null;
   if (prepared) return prepared;
   return rt.video && (rt.pictured || rt.video.readyState >= 2) ? rt.video : null;
 }
