@@ -166,6 +166,28 @@ test("select all means keyframes after a press on their rows; menus belong to wh
   expect([await selected(), await keys("Trên")]).toEqual([["Trên", "Dưới"], "0 30 60"]);
 });
 
+test("Delete removes what was chosen last: the keyframe, or the layer pressed in the picture or on the timeline", async () => {
+  await keyedTexts();
+  await app.eval(() => Object.assign(window.App.project.layers[1]!, { pos: [400, 200] }));
+  await app.click(await onTrack("Trên", "rotation", 30));
+  await app.keys("Delete");
+  expect(await keys("Trên")).toBe("0 60");
+  await app.click(await onTrack("Trên", "rotation", 60));
+  const text = await app.eval(() => {
+    const { Viewer } = window.App;
+    const { left, top } = Viewer.overlay!.getBoundingClientRect();
+    const { x, y } = Viewer.compToScreen(400, 200);
+    return { x: left + x, y: top + y };
+  });
+  await app.click(text);
+  await app.keys("Delete");
+  expect(await clips()).toEqual(["Trên 0-120"]);
+  await app.click(await onTrack("Trên", "rotation", 60));
+  await app.click(bar("Trên"));
+  await app.keys("Delete");
+  expect(await clips()).toEqual([]);
+});
+
 test("with automatic keyframes a dragged layer is animated; J and K visit the keyframes", async () => {
   await keyedTexts();
   await app.click(bar("Trên"));

@@ -148,10 +148,10 @@ export interface IKApi {
 export interface KeySelApi {
   /**
    * Selects the keyframes of the scope's property rows in a rectangle of client pixels; null when there are
-   * none. `add` adds them to `base`, the keys selected before.
+   * none. `add` adds them to `base`, the keys selected before. Without a scope: the edited composition's rows.
    */
   boxKeys(
-    scope: HTMLElement,
+    scope: HTMLElement | null | undefined,
     left: number,
     top: number,
     right: number,

@@ -59,9 +59,9 @@ export function focus(tl: Timeline, press?: PointerEvent): boolean {
 
 pressSteps.add({ id: "focus", order: 10, press: (tl, event) => focus(tl as Timeline, event) });
 
-/** The timeline in which the element stands. */
-export const timelineAt = (element: Element): Timeline | undefined =>
-  timelines.find((tl) => tl.body.contains(element));
+/** The timeline in which the element stands; without one, that of the composition being edited. */
+export const timelineAt = (element?: Element | null): Timeline | undefined =>
+  timelines.find((tl) => (element ? tl.body.contains(element) : tl.api === App.Timeline));
 
 export const TimelineSync: TimelineSyncApi = {
   mapTime,

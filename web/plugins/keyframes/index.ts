@@ -1,10 +1,11 @@
 import { App } from "../../core/app";
 import type { CommandDef } from "../../core/defs";
 import type { KeySelApi } from "../../core/ports";
-import { timelineAt, timelines } from "../../panels/timeline/focus";
+import { timelineAt } from "../../panels/timeline/focus";
 import { placedKeys } from "../../panels/timeline/keys/places";
+import { Viewer } from "../../panels/viewer/api";
 import { selectAllSteps } from "../../shell/commands/targets";
-import { KeySel } from "./api";
+import { type KeyRef, KeySel } from "./api";
 import { clip, copyKeys, cutKeys, duplicateKeys, hasClip, pasteKeys } from "./clipboard";
 import { findKey, findKeys, refresh } from "./find";
 import { marquee } from "./marquee";
@@ -17,7 +18,7 @@ Object.assign(KeySel, members);
 const anySelected = () => App.state.selectedKeys.length > 0;
 
 function selectAll(): void {
-  const tl = timelines.find(({ api }) => api === App.Timeline);
+  const tl = timelineAt();
   App.state.selectedKeys = tl ? placedKeys(tl).map(({ id }) => id) : [];
   refresh();
 }
@@ -66,23 +67,29 @@ command({
 });
 command({ id: "keys.selectAll", label: "Chọn tất cả keyframe đang hiện", run: selectAll });
 
-/** The last press on the page was on a property row: "select all" then means keyframes. */
-let onKeys = false;
+/** Where the user pressed last. On property rows "select all" means keyframes. */
+let pressed: "keys" | "viewer" | null = null;
 
 selectAllSteps.add({
   id: "keys",
   order: 10,
   run() {
-    if (onKeys) App.runCommand("keys.selectAll");
-    return onKeys;
+    if (pressed === "keys") App.runCommand("keys.selectAll");
+    return pressed === "keys";
   },
 });
 
-function dropVanished(): void {
+function keep(stays: (ref: KeyRef) => boolean): void {
   const { selectedKeys } = App.state;
   if (!selectedKeys.length) return;
-  const kept = findKeys(selectedKeys);
+  const kept = findKeys(selectedKeys).filter(stays);
   if (kept.length < selectedKeys.length) App.state.selectedKeys = kept.map(({ key }) => key.id);
+}
+
+function notePress({ target }: PointerEvent): void {
+  const row = (target as Element | null)?.closest?.(".tl-row.prop");
+  if (row && timelineAt(row)) pressed = "keys";
+  else pressed = Viewer.stage?.contains(target as Node) ? "viewer" : null;
 }
 
 App.registerPlugin({
@@ -90,11 +97,11 @@ App.registerPlugin({
   name: "Chọn nhiều keyframe",
   description: "Quét chọn, dời/co giãn nhóm, sao chép/dán, kiểu nội suy (F9).",
   init() {
-    const onPress = ({ target }: PointerEvent) => {
-      const row = (target as Element | null)?.closest?.(".tl-row.prop");
-      onKeys = !!row && !!timelineAt(row);
-    };
-    window.addEventListener("pointerdown", onPress, true);
-    App.on("project:changed", dropVanished);
+    window.addEventListener("pointerdown", notePress, true);
+    App.on("project:changed", () => keep(() => true));
+    // Who picks another layer in the picture means that one with Delete, not keyframes of the one before.
+    App.on("selection:changed", ({ ids }) => {
+      if (pressed === "viewer") keep(({ layer }) => ids.includes(layer.id));
+    });
   },
 });
