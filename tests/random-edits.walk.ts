@@ -41,6 +41,7 @@ function randomEdit(seed: number): string {
     const ctx = canvas.getContext("2d")!;
     ctx.fillStyle = `rgb(${below(256)} 90 40)`;
     ctx.fillRect(rect.x + 5, rect.y + 5, 30, 20);
+    App.emit("layer:pixels", { id: drawing.id });
     History.pushPixel(drawing.id, rect, before, crop());
   };
   const edits: Record<string, () => unknown> = {
