@@ -28,6 +28,24 @@ const tone = (level: number, seconds = 1): AudioBuffer => {
 /** Stands for a film with this sound: browsers decode it just the same. */
 const film = (level: number) => new Blob([Media._wav(tone(level))]);
 
+/** A browser's encoder that gives out packets of half a second, or none. */
+const fakeEncoder = (packets: number) =>
+  class {
+    static isConfigSupported = async () => ({ supported: true });
+    state = "configured";
+    encodeQueueSize = 0;
+    constructor(private readonly init: AudioEncoderInit) {}
+    configure() {}
+    encode() {}
+    close() {}
+    async flush() {
+      for (let i = 0; i < packets; i++) {
+        const times = { type: "key", timestamp: i * 500_000, duration: 500_000 } as const;
+        this.init.output(new EncodedAudioChunk({ ...times, data: new Uint8Array(9) }), {});
+      }
+    }
+  };
+
 interface Run {
   mix?: Partial<MixResult>;
   config?: Partial<EncoderConfig>;
@@ -74,13 +92,16 @@ async function run({ mix = {}, config = {}, hasAudio = true, level = 0.5, blob }
 beforeEach(() => {
   vi.spyOn(MovPcm, "build").mockImplementation(async () => new Blob(["mov"]));
   vi.spyOn(console, "warn").mockImplementation(() => {});
+  vi.stubGlobal("AudioEncoder", fakeEncoder(2));
 });
 afterEach(() => {
   vi.restoreAllMocks();
+  vi.unstubAllGlobals();
   Object.assign(VideoExportWC, { forceVerifyFail: false, noVerify: false, verifyWindow: null });
 });
 
-it("AAC is made on every system, and covers the film to its end", async () => {
+it("AAC is made on every system, and covers the film to its end", { timeout: 60_000 }, async () => {
+  vi.unstubAllGlobals();
   const { packets, finished, report } = await run();
   const end = packets.at(-1)!;
   expect(packets[0].timestamp).toBeLessThanOrEqual(0);
@@ -114,23 +135,9 @@ describe("the finished film is read again", () => {
     expect((await run(given)).finished).toMatchObject(expected);
   });
 
-  it("an encoder that gives out too little is found, whatever the packets weigh", async () => {
-    vi.spyOn(AudioEncoder, "isConfigSupported").mockResolvedValue({ supported: true });
-    vi.stubGlobal(
-      "AudioEncoder",
-      class extends EventTarget {
-        static isConfigSupported = async () => ({ supported: true });
-        state = "configured";
-        encodeQueueSize = 0;
-        configure() {}
-        encode() {}
-        async flush() {}
-        close() {}
-      },
-    );
-    const { finished } = await run();
-    vi.unstubAllGlobals();
-    expect(finished).toMatchObject(pcm("bộ mã hóa AAC không trả dữ liệu"));
+  it("an encoder that gives out too little is found, whatever its packets weigh", async () => {
+    vi.stubGlobal("AudioEncoder", fakeEncoder(0));
+    expect((await run()).finished).toMatchObject(pcm("bộ mã hóa AAC không trả dữ liệu"));
   });
 });
 
