@@ -5,8 +5,12 @@
 export const INTO_PICTURE = 0.0008;
 /** The middle of the last picture at 120 per second, and inside it at any lower rate. */
 const BEFORE_END = 0.004;
-/** The browser reports a seek before the new picture is there; it comes within this time. */
-const PICTURE_LIMIT = 300;
+/**
+ * The browser reports a seek before the new picture is there. A busy computer needs long for it; once a new one
+ * has come, another would follow soon.
+ */
+const NO_PICTURE_LIMIT = 2000;
+const NEXT_PICTURE_LIMIT = 300;
 const SEEK_LIMIT = 8000;
 
 /** From when to when in the file the picture lasts that an element shows. */
@@ -56,6 +60,24 @@ function nextPicture(video: HTMLVideoElement): Promise<void> {
   });
 }
 
+/** Where the last picture of an element begins, known once something after it was sought. */
+const lastPictures = new WeakMap<HTMLVideoElement, number>();
+
+/** Waits for the picture of that time; `before` is the beginning of the one shown before the seek. */
+async function awaitPicture(video: HTMLVideoElement, t: number, before?: number): Promise<PictureSpan> {
+  const start = performance.now();
+  for (;;) {
+    const shown = shownPicture(video);
+    if (shown && (lasts(shown, t) || (shown.to <= t && shown.from === lastPictures.get(video)))) return shown;
+    const limit = shown && shown.from !== before ? NEXT_PICTURE_LIMIT : NO_PICTURE_LIMIT;
+    if (performance.now() - start > limit) {
+      if (shown && shown.to <= t) lastPictures.set(video, shown.from);
+      return shown ?? { from: t, to: t };
+    }
+    await nextPicture(video);
+  }
+}
+
 /**
  * Brings the picture at a file time into a paused element, past the end the last one. Completes with the span
  * of the picture shown, which ends before `t` where the pictures end before the sound; null when that failed.
@@ -68,17 +90,11 @@ export async function showPicture(
   if (video.error || (video.readyState < 1 && !(await event(video, "loadedmetadata", limit)))) return null;
   const end = Number.isFinite(video.duration) ? video.duration : Number.POSITIVE_INFINITY;
   const target = Math.min(t, Math.max(0, end - BEFORE_END));
-  if (video.readyState < 2 || video.seeking || !lasts(shownPicture(video), target)) {
-    video.currentTime = target;
-    if (!(await event(video, "seeked", limit))) return null;
-  }
-  const waitUntil = performance.now() + PICTURE_LIMIT;
-  let shown = shownPicture(video);
-  while (!lasts(shown, target) && performance.now() < waitUntil) {
-    await nextPicture(video);
-    shown = shownPicture(video);
-  }
-  return shown ?? { from: target, to: target };
+  const before = shownPicture(video);
+  if (video.readyState >= 2 && !video.seeking && lasts(before, target)) return before;
+  video.currentTime = target;
+  if (!(await event(video, "seeked", limit))) return null;
+  return awaitPicture(video, target, before?.from);
 }
 
 /** An element that only serves to take pictures from; it makes no sound. */

@@ -19,15 +19,8 @@ async function decoded(url: string): Promise<Film | null> {
 
 function sought(url: string): Film {
   const video = pictureElement(url);
-  /** A moment inside the last picture, once it is known that the pictures end before the sound. */
-  let last = Number.POSITIVE_INFINITY;
   return {
-    async at(fileTime) {
-      const shown = await showPicture(video, Math.min(fileTime, last));
-      if (!shown) return null;
-      if (shown.to < fileTime) last = Math.min(last, (shown.from + shown.to) / 2);
-      return createImageBitmap(video);
-    },
+    at: async (fileTime) => ((await showPicture(video, fileTime)) ? createImageBitmap(video) : null),
     close() {
       video.removeAttribute("src");
       video.load();

@@ -1,7 +1,7 @@
 import "../../model";
 import "..";
 import { beforeEach, expect, test, vi } from "vitest";
-import { COUNTER, numberIn } from "../../../tests/counter-film";
+import { COUNTER_WITH_SOUND as COUNTER, numberIn } from "../../../tests/counter";
 import clipUrl from "../../../tests/media/clip.mp4?url";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
@@ -67,7 +67,7 @@ test.each([
   }
   expect(await shown(clip, 0)).toBe(COUNTER.pictures - 1);
   expect(cache().bmp.size).toBeLessThanOrEqual(40);
-  expect(VideoReverse.memory()).toBe(cache().bytes + cache().bmp.size * 96 * 32 * 4);
+  expect(VideoReverse.memory()).toBe(cache().bytes + cache().bmp.size * 160 * 32 * 4);
 });
 
 test("clips of one film share its pictures, and capture one after another", async () => {

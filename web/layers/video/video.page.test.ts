@@ -2,12 +2,12 @@ import "../../model";
 import "../../engine";
 import "..";
 import { beforeEach, describe, expect, test, vi } from "vitest";
-import { COUNTER, numberIn } from "../../../tests/counter-film";
+import { COUNTER_WITH_SOUND as COUNTER, numberIn } from "../../../tests/counter";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { defaultComp } from "../../model/comp";
 
-const SIZE = { width: 96, height: 32 };
+const SIZE = { width: 160, height: 32 };
 
 beforeEach(async () => {
   const comp = { ...defaultComp(), ...SIZE, id: "C1", fps: 30 };
@@ -51,12 +51,21 @@ describe("a freeze frame", () => {
 test("a clip keeps its picture while it seeks, and shows an export's own frame as long as it lasts", async () => {
   const layer = add();
   expect(layer.dur).toBeCloseTo(COUNTER.seconds, 1);
-  await vi.waitFor(() => expect(layer.rt.pictured).toBe(true), 5000);
-  App.state.time = 0.5;
-  App.Engine.syncMedia(false);
+  const goTo = (t: number) => {
+    App.state.time = t;
+    App.Engine.syncMedia(false);
+  };
+  const shows = (picture: number) =>
+    vi.waitFor(() => {
+      goTo(picture / 30);
+      expect(numberIn(frame())).toBe(picture);
+    }, 5000);
+  await shows(31);
+  goTo(0.5);
   expect(layer.rt.video?.seeking).toBe(true);
-  expect(numberIn(frame())).toBe(0);
-  await vi.waitFor(() => expect(numberIn(frame())).toBe(15), 5000);
+  // The old picture or already the new one; a box without a picture would be dark all over.
+  expect(numberIn(frame()) & 15).toBe(15);
+  await shows(15);
 
   const black = new OffscreenCanvas(2, 2);
   black.getContext("2d")?.fillRect(0, 0, 2, 2);
