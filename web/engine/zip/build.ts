@@ -56,8 +56,12 @@ async function crcOf(content: Blob, onRange: (read: number) => void): Promise<nu
   return crc;
 }
 
+function checkCount({ length }: readonly unknown[]): void {
+  if (length > MAX_ITEMS) throw new Error(`Quá nhiều mục trong gói (${length})`);
+}
+
 export function check(contents: readonly { name: string; size: number }[]): void {
-  if (contents.length > MAX_ITEMS) throw new Error(`Quá nhiều mục trong gói (${contents.length})`);
+  checkCount(contents);
   const large = contents.find(({ size }) => size > MAX_SIZE);
   if (large) throw new Error(`Tệp "${large.name}" lớn hơn 4 GB, gói .svl không hỗ trợ`);
   if (contents.reduce((sum, { size }) => sum + size, 0) > MAX_SIZE) throw new Error(TOO_LARGE);
@@ -67,6 +71,7 @@ export async function build(
   items: readonly ZipItem[],
   { onProgress }: ZipBuildOptions = {},
 ): Promise<ZipBuildResult> {
+  checkCount(items);
   const contents = items.map(contentOf);
   // Before anything is read, which takes minutes for what is too large.
   Zip.check(contents.map(({ size }, i) => ({ name: items[i].name, size })));
