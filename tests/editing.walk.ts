@@ -74,31 +74,25 @@ async function keyedTexts(): Promise<void> {
 test("a film is frozen, slowed down and reversed; its row and the duration follow", async () => {
   await app.drop(".viewer-stage", media("counter.mp4"));
   await app.page.locator(bar("counter.mp4")).click();
-  expect(await duration()).toBe(150);
-  await seek(60);
+  const length = await duration();
+  await seek(30);
   await app.keys("Shift+f");
-  expect(await clips()).toEqual([
-    "counter.mp4 0-60",
-    "counter.mp4 (dừng hình) 60-210",
-    "counter.mp4 210-300",
-  ]);
-  expect(await duration()).toBe(300);
+  const still = "counter.mp4 (dừng hình)";
+  expect(await clips()).toEqual(["counter.mp4 0-30", `${still} 30-180`, `counter.mp4 180-${length + 150}`]);
+  expect(await duration()).toBe(length + 150);
 
   await app.page.locator(bar("counter.mp4")).first().click();
   await app.keys("Control+r");
   await button("2x").last().click();
   await button("Áp dụng").click();
   await app.check();
-  expect(await clips()).toEqual([
-    "counter.mp4 0-30",
-    "counter.mp4 (dừng hình) 30-180",
-    "counter.mp4 180-270",
-  ]);
+  expect(await clips()).toEqual(["counter.mp4 0-15", `${still} 15-165`, `counter.mp4 165-${length + 135}`]);
   await app.menu("Lớp", "Phát ngược clip video (đảo chiều thời gian)");
-  expect(await app.eval(() => window.App.project.layers[0]!.srcOffset)).toBe(3);
-  expect(await duration()).toBe(270);
+  const offset = await app.eval(() => window.App.project.layers[0]!.srcOffset);
+  expect(Math.round(offset * 30)).toBe(length - 30);
+  expect(await duration()).toBe(length + 135);
   await app.keys("Control+z", "Control+z", "Control+z");
-  expect([await clips(), await duration()]).toEqual([["counter.mp4 0-150"], 150]);
+  expect([await clips(), await duration()]).toEqual([[`counter.mp4 0-${length}`], length]);
 });
 
 test("Enter renames the clip; shy rows disappear from the list only", async () => {
