@@ -48,12 +48,14 @@ const home = {
   async refresh() {
     if (!screen) return;
     const { el, grid, count, foot } = screen;
-    const [list, figures] = await Promise.all([Projects.list(), Projects.storage()]);
+    const figures = Projects.storage();
+    const list = await Projects.list();
     el.classList.toggle("empty", !list.length);
     grid.replaceChildren(newCard(), ...list.map(projectCard));
     count.textContent = countText(list.length);
-    foot.textContent = storageText(figures, Boolean(App.Touch?.on));
-    foot.classList.toggle("warn", nearlyFull(figures));
+    const storage = await figures;
+    foot.textContent = storageText(storage, Boolean(App.Touch?.on));
+    foot.classList.toggle("warn", nearlyFull(storage));
   },
 
   async back() {

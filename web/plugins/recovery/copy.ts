@@ -13,6 +13,11 @@ let writing = false;
 /** `App.state.revision` of the project in this page's copy; null while there is none. */
 let copied: number | null = null;
 
+let writtenAt = 0;
+
+/** When this page wrote its last copy. */
+export const lastCopy = (): number => writtenAt;
+
 /** The copy holds the project as it is now. */
 export const isCopied = (): boolean => copied === App.state.revision;
 
@@ -20,6 +25,11 @@ export const isCopied = (): boolean => copied === App.state.revision;
 export function adoptCopy(): void {
   copied = App.state.revision;
 }
+
+App.on("project:changed", ({ reset }) => {
+  // The copy is that of the project before; what is stored from now on doesn't stand for it.
+  if (reset) copied = null;
+});
 
 /** Deletes this page's copy once all that is in it has been stored elsewhere. */
 export function dropCopy(storedRevision: number): void {
@@ -42,6 +52,7 @@ export const copy = {
       const record: RecoverySnapshot = { at: Date.now(), name, size: blob.size, blob, version: App.version };
       await database.run(STORE, "readwrite", (store) => store.put(record, KEY));
       copied = revision;
+      writtenAt = record.at;
       return true;
     } catch (error) {
       console.warn("[Tự lưu dự phòng]", error);

@@ -5,8 +5,9 @@
 import { App } from "../../core/app";
 import { leaveSteps } from "../../shell/leave";
 import { startSteps } from "../../shell/start";
+import { session } from "../project-library/session";
 import { AutoSave, type AutoSaveApi } from "./api";
-import { copy, dropCopy, isCopied } from "./copy";
+import { copy, dropCopy, isCopied, lastCopy } from "./copy";
 import { question } from "./question";
 
 const members: AutoSaveApi = { interval: 45_000, ...copy, ...question };
@@ -20,13 +21,17 @@ async function protect(): Promise<void> {
 
 /** After the first change the wait for the next period would be long. */
 const SOON = 3000;
-let next = 0;
+let waiting = false;
 
+/** Where the library doesn't help, a change is copied soon, but never twice in a period. */
 function protectSoon(): void {
-  if (Date.now() < next) return;
-  next = Date.now() + AutoSave.interval;
-  setTimeout(() => {
-    if (App.ProjectFile.turn() === "yes") void protect();
+  if (waiting) return;
+  waiting = true;
+  setTimeout(async () => {
+    waiting = false;
+    const alone = !App.Projects?.enabled() || session.failing;
+    const due = Date.now() - lastCopy() >= AutoSave.interval;
+    if (alone && due && App.ProjectFile.turn() === "yes") await protect();
   }, SOON);
 }
 
