@@ -123,6 +123,19 @@ test("what could not be stored is neither replaced nor left without a question",
   ]);
 });
 
+test("a film for which there is no room costs nothing else", async () => {
+  await addMedium(new File([await clipFile()], "a.mp4", { type: "video/mp4" }));
+  text();
+  edit("Còn đây");
+  const room = vi.spyOn(Projects, "storage").mockResolvedValue({ usage: 9, quota: 10, persisted: true });
+  expect([await Projects.save(), App.state.dirty]).toEqual([false, true]);
+  const { document, names } = await storedText(Projects.current!);
+  expect([document.layers[0].name, names]).toEqual(["Còn đây", ["project.json"]]);
+  room.mockRestore();
+  expect([await Projects.save(), App.state.dirty]).toEqual([true, false]);
+  expect((await storedText(Projects.current!)).names).toEqual(["project.json", "media/m1.mp4"]);
+});
+
 test("two windows that change one project end up with one each", async () => {
   text();
   App.markDirty();

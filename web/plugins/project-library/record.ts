@@ -53,12 +53,13 @@ function outdated(known: LibraryProjectMeta | undefined, key: string, size: numb
 
 /**
  * Unchanged files stay as they are stored. One that can't be read must not keep the rest from being stored: its
- * earlier copy stands for it, or it is missing until it can be read again.
+ * earlier copy stands for it, or it is missing until it can be read again. Without `room` that goes for all.
  */
 async function arrangeFiles(
   id: string,
   known: LibraryProjectMeta | undefined,
   shot: Snapshot,
+  room: boolean,
 ): Promise<Files> {
   const files: Files = { list: [], sizes: new Map(), assets: {}, writes: new Map() };
   const keep = (meta: MediaMeta, asset: string, key: string, size: number) => {
@@ -75,7 +76,7 @@ async function arrangeFiles(
         keep({ ...meta, ...entry }, stored ?? entry.asset, key, file.size);
         continue;
       }
-      if (await readable(file)) {
+      if (room && (await readable(file))) {
         keep({ ...meta, ...entry }, entry.asset, key, file.size);
         files.writes.set(key, { blob: file, asset: entry.asset, mime: entry.mime, size: file.size });
         continue;
@@ -120,13 +121,26 @@ function describe(
   return meta;
 }
 
-/** Writes everything that belongs to the project at once. `known`: the record as this page last saw it. */
+/** Asked before: copying a film until nothing more fits takes long, and would begin anew with each change. */
+async function requireRoom({ writes }: Files): Promise<void> {
+  if (!writes.size) return;
+  const { usage, quota } = await Projects.storage();
+  const need = [...writes.values()].reduce((sum, { size }) => sum + size, 0);
+  if (quota && need > quota - usage) throw new DOMException("hết bộ nhớ trình duyệt", "QuotaExceededError");
+}
+
+/**
+ * Writes everything that belongs to the project at once. `known`: the record as this page last saw it; `room`:
+ * there is storage for new files.
+ */
 export async function writeRecord(
   id: string,
   known: LibraryProjectMeta | undefined,
   shot: Snapshot,
+  room: boolean,
 ): Promise<LibraryProjectMeta> {
-  const files = await arrangeFiles(id, known, shot);
+  const files = await arrangeFiles(id, known, shot, room);
+  await requireRoom(files);
   const info: PackageInfo = { format: "svl", version: 1, app: App.version, library: true };
   const text = JSON.stringify({ ...shot.json, media: files.list, package: info });
   const meta = describe(id, known, shot, files, text.length);

@@ -1,7 +1,7 @@
 import { App, messageOf } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { Project } from "../../model/project-api";
-import { Projects } from "./api";
+import { type LibraryProjectMeta, Projects } from "./api";
 import { keys } from "./keys";
 import { RecordChanged, type Snapshot, takeSnapshot, writeRecord } from "./record";
 import { isEmpty, isStored, session } from "./session";
@@ -36,30 +36,33 @@ function becomeCopy(id: string, shot: Snapshot): string {
   return copy;
 }
 
-async function write(id: string, shot: Snapshot): Promise<void> {
-  let { known } = session;
-  const isNew = !known;
+/** Where a snapshot goes. Settled when it is taken: the open project may be another one by the time of writing. */
+interface Target {
+  id: string;
+  known: LibraryProjectMeta | undefined;
+}
+
+/** When two windows have changed the project, the target becomes a record of its own. */
+async function write(shot: Snapshot, target: Target, room = true): Promise<LibraryProjectMeta> {
   for (;;) {
     try {
-      const meta = await writeRecord(id, known, shot);
-      finish(id, shot, meta);
-      if (isNew) void Projects.askPersist();
-      return;
+      return await writeRecord(target.id, target.known, shot, room);
     } catch (error) {
       if (!(error instanceof RecordChanged)) throw error;
-      if (error.found) id = becomeCopy(id, shot);
+      if (error.found) target.id = becomeCopy(target.id, shot);
       // Nothing of it is stored under this id: all files have to be written.
-      known = undefined;
+      target.known = undefined;
     }
   }
 }
 
-function finish(id: string, shot: Snapshot, meta: NonNullable<typeof session.known>): void {
+function finish(shot: Snapshot, meta: LibraryProjectMeta): void {
+  if (!session.known) void Projects.askPersist();
   // Meanwhile another project may have been opened.
-  if (Projects.current === id) {
+  if (Projects.current === meta.id) {
     session.known = meta;
     session.savedRevision = shot.revision;
-    keys.set("last", id);
+    keys.set("last", meta.id);
     if (isStored()) App.markDirty(false);
   }
   App.emit("projects:saved", meta);
@@ -69,10 +72,19 @@ function finish(id: string, shot: Snapshot, meta: NonNullable<typeof session.kno
   App.Touch.status?.(`Đã tự lưu ${time}`);
 }
 
-function fail(error: unknown, shot: Snapshot): void {
+/** A film that no longer fits must not cost the work done with it: the document alone nearly always does. */
+async function saveDocument(shot: Snapshot, target: Target): Promise<void> {
+  if (!shot.media.length) return;
+  try {
+    const meta = await write(shot, target, false);
+    if (Projects.current === meta.id) session.known = meta;
+  } catch {
+    // The first failure is the one to tell about.
+  }
+}
+
+function tell(error: unknown): void {
   console.warn("[Thư viện dự án]", error);
-  for (const id of shot.replaced) session.replaced.add(id);
-  if (!session.known) Projects.current = null;
   if (Projects._warned) return;
   Projects._warned = true;
   const text = `Không tự lưu được dự án: ${messageOf(error)} — hãy Lưu (Ctrl+S) ra tệp .svl.`;
@@ -84,13 +96,17 @@ async function store(): Promise<boolean> {
   if (!canSave()) return false;
   const shot = takeSnapshot();
   Projects.current ??= newProjectId();
+  const target: Target = { id: Projects.current, known: session.known };
   try {
-    await write(Projects.current, shot);
+    finish(shot, await write(shot, target));
     session.failing = false;
     return true;
   } catch (error) {
     session.failing = true;
-    fail(error, shot);
+    await saveDocument(shot, target);
+    for (const id of shot.replaced) session.replaced.add(id);
+    if (!session.known) Projects.current = null;
+    tell(error);
     return false;
   }
 }

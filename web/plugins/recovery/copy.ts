@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { Database } from "../../core/database";
+import type { MediaItem } from "../../core/records";
 import type { AutoSaveApi, RecoverySnapshot } from "./api";
 
 const STORE = "snap";
@@ -36,10 +37,25 @@ export function dropCopy(storedRevision: number): void {
   if (copied !== null && copied <= storedRevision) void App.AutoSave.clear();
 }
 
-/** One lost file must not cost the whole copy: it is written as missing. */
-async function build() {
-  const lost = await App.ProjectFile.checkMedia();
-  return App.ProjectFile.buildPackage(undefined, { without: new Set(lost.map(({ id }) => id)) });
+async function store(without: readonly MediaItem[]): Promise<void> {
+  const left = new Set(without.map(({ id }) => id));
+  const { blob, revision } = await App.ProjectFile.buildPackage(undefined, { without: left });
+  const name = App.project.comp.name || "Dự án";
+  const record: RecoverySnapshot = { at: Date.now(), name, size: blob.size, blob, version: App.version };
+  await database.run(STORE, "readwrite", (store) => store.put(record, KEY));
+  copied = revision;
+  writtenAt = record.at;
+}
+
+/** One lost file must not cost the whole copy, nor media for which there is no room: they are left out. */
+async function storeWhatFits(): Promise<void> {
+  try {
+    await store(await App.ProjectFile.checkMedia());
+  } catch (error) {
+    const media = App.Media.list();
+    if (!media.length) throw error;
+    await store(media);
+  }
 }
 
 export const copy = {
@@ -47,12 +63,7 @@ export const copy = {
     if (writing || (!force && !App.state.dirty)) return false;
     writing = true;
     try {
-      const { blob, revision } = await build();
-      const name = App.project.comp.name || "Dự án";
-      const record: RecoverySnapshot = { at: Date.now(), name, size: blob.size, blob, version: App.version };
-      await database.run(STORE, "readwrite", (store) => store.put(record, KEY));
-      copied = revision;
-      writtenAt = record.at;
+      await storeWhatFits();
       return true;
     } catch (error) {
       console.warn("[Tự lưu dự phòng]", error);
