@@ -65,9 +65,16 @@ async function loadedText(address: string): Promise<string> {
   return text.startsWith("data:image/png") ? text : "";
 }
 
-App.on("layer:pixels", ({ id }) => {
-  const rt = App.findLayer(id)?.rt;
+function forgetText(layerId: string): void {
+  const rt = App.findLayer(layerId)?.rt;
   if (rt) rt.encoded = undefined;
+}
+
+App.on("layer:pixels", ({ id }) => forgetText(id));
+App.on("history:changed", () => {
+  // Painting that can be undone has changed pixels, whether it says so or not.
+  const painted = App.History.undoStack.at(-1)?.pixLayer;
+  if (painted) forgetText(painted);
 });
 
 let unread: string[] = [];
