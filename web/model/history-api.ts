@@ -63,6 +63,8 @@ export interface HistoryApi {
   /** Forgets all steps and ends the open transactions. */
   clear(): void;
   push(entry: HistoryEntry): HistoryEntry;
+  /** Ends the open transactions, each with the step that it has made so far. */
+  interrupt(): void;
   begin(label: string): HistoryTx;
   commit<T>(label: string, fn: () => T, options?: EditOptions): T;
   pushPixel(

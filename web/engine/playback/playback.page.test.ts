@@ -141,6 +141,25 @@ describe("the playhead", () => {
   });
 });
 
+test("clips end in time and playback stops also while the page is hidden and gets no frames", async () => {
+  const layer = clip("a", { dur: 2 });
+  open([layer]);
+  const hidden = vi.spyOn(document, "hidden", "get");
+  const turn = (value: boolean) => {
+    hidden.mockReturnValue(value);
+    document.dispatchEvent(new Event("visibilitychange"));
+  };
+  Engine.play();
+  turn(true);
+  expect(layer.player.paused).toBe(false);
+  clock += 3000;
+  await vi.waitFor(() => expect([layer.player.paused, Engine.playing]).toEqual([true, true]));
+  clock += 9000;
+  await vi.waitFor(() => expect(Engine.playing).toBe(false));
+  turn(false);
+  hidden.mockRestore();
+});
+
 test("the preview draws smaller while its hook asks for it, an export never", () => {
   const { comp } = App.project;
   Engine.proxyScale = () => 0.25;

@@ -51,6 +51,18 @@ function onFrame(): void {
   if (Engine._dirty) Engine.render();
 }
 
+/** Milliseconds between two looks at the clock while the page is hidden. */
+const HIDDEN_STEP = 50;
+
+/** A hidden page gets no frames, but its sound goes on: clips must still begin and end in time. */
+function watchHiding(): void {
+  let timer: ReturnType<typeof setInterval> | undefined;
+  document.addEventListener("visibilitychange", () => {
+    clearInterval(timer);
+    if (document.hidden) timer = setInterval(() => Engine.playing && advance(), HIDDEN_STEP);
+  });
+}
+
 let leases = 0;
 
 export const transport = {
@@ -66,6 +78,7 @@ export const transport = {
     App.on("project:changed", () => {
       Engine._dirty = true;
     });
+    watchHiding();
     requestAnimationFrame(onFrame);
   },
 

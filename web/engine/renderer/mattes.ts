@@ -23,26 +23,36 @@ function sourceOf(comp: Composition, layers: Layer[], layer: Layer, t: number): 
   return clip || layers.find((one) => one.id === layer.matte?.src);
 }
 
-/** Turns the brightness of the picture over black into its alpha. */
-export function lumaToAlpha(data: Uint8ClampedArray, inverted: boolean): void {
-  for (let i = 0; i < data.length; i += 4) {
-    const alpha = data[i + 3]!;
-    const sum = alpha && 0.2126 * data[i]! + 0.7152 * data[i + 1]! + 0.0722 * data[i + 2]!;
-    const luma = (sum * alpha + 127.5) / 255;
-    data[i + 3] = inverted ? 255 - Math.floor(luma) : Math.floor(luma);
+/** Leaves the alpha that takes away what the picture's brightness over black doesn't let through. */
+function lumaToHole(image: ImageData, inverted: boolean): void {
+  const pixels = new Uint32Array(image.data.buffer);
+  for (let i = 0; i < pixels.length; i++) {
+    const color = pixels[i]!;
+    const alpha = color >>> 24;
+    const sum = 0.2126 * (color & 255) + 0.7152 * ((color >>> 8) & 255) + 0.0722 * ((color >>> 16) & 255);
+    const luma = alpha && Math.floor((sum * alpha + 127.5) / 255);
+    pixels[i] = (inverted ? luma : 255 - luma) << 24;
   }
 }
 
-/** Leaves of the picture what the matte lets through. */
+/**
+ * Leaves of the picture what the matte lets through. The picture is cut by taking away: to keep what another
+ * canvas covers takes browsers many times longer.
+ */
 function cut(picture: Ctx, matte: Ctx, mode: string): void {
   const { width, height } = matte.canvas;
+  matte.setTransform(1, 0, 0, 1, 0, 0);
   if (readsPixels(mode)) {
     const image = matte.getImageData(0, 0, width, height);
-    lumaToAlpha(image.data, mode === "lumaInv");
+    lumaToHole(image, mode === "lumaInv");
     matte.putImageData(image, 0, 0);
+  } else if (mode === "alpha") {
+    matte.globalCompositeOperation = "xor";
+    matte.fillStyle = "#000";
+    matte.fillRect(0, 0, width, height);
   }
   picture.setTransform(1, 0, 0, 1, 0, 0);
-  picture.globalCompositeOperation = mode === "alphaInv" ? "destination-out" : "destination-in";
+  picture.globalCompositeOperation = "destination-out";
   picture.drawImage(matte.canvas, 0, 0);
 }
 

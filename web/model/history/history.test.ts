@@ -109,6 +109,28 @@ test("a transaction that outlives its project records nothing", () => {
   expect([second.commit(), History.open, App.state.dirty]).toEqual([false, 0, false]);
 });
 
+test("undo in the middle of a drag takes back the drag, and letting go records nothing", () => {
+  move("Trước", 1);
+  const drag = History.begin("Kéo");
+  const [dragged] = App.project.layers;
+  dragged!.pos[0] = 5;
+  History.redo();
+  History.undo();
+  expect([x(), labels()]).toEqual([1, ["Trước"]]);
+  dragged!.pos[0] = 6;
+  expect([drag.commit(), x(), labels()]).toEqual([false, 1, ["Trước"]]);
+  History.redo();
+  expect([x(), labels()]).toEqual([5, ["Trước", "Kéo"]]);
+});
+
+test("undo does not take back the edits that others made during a transaction", () => {
+  History.begin("Quên");
+  move("Một", 1);
+  move("Hai", 2);
+  History.undo();
+  expect([x(), labels(), History.open]).toEqual([1, ["Một"], 0]);
+});
+
 test("the stack keeps the newest steps, and steps of one group merge also when it is full", () => {
   for (let i = 0; i < 121; i++) History.push(step(`${i}`));
   expect([History.undoStack.length, labels()[0]]).toEqual([120, "1"]);

@@ -83,12 +83,15 @@ export const steps = {
     return entry;
   },
 
+  /** In the middle of a drag it takes the drag back; the rest of the drag then finds its layers gone. */
   undo(): void {
+    History.interrupt();
     play("undo", "Hoàn tác: ");
   },
 
+  /** An edit under way follows on the present state: there is nothing to redo after it. */
   redo(): void {
-    play("redo", "Làm lại: ");
+    if (!History.open) play("redo", "Làm lại: ");
   },
 
   chain(step: HistoryEntry, actions: StepActions): void {

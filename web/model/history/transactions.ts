@@ -14,6 +14,7 @@ const open = new Set<Transaction>();
 class Transaction implements HistoryTx {
   readonly #before = Project.snapshot();
   readonly #noted = new Map<string, unknown>();
+  readonly #top = History.undoStack.at(-1);
 
   constructor(readonly label: string) {
     works.each((work) => this.#noted.set(work.id, work.begin?.()));
@@ -42,6 +43,12 @@ class Transaction implements HistoryTx {
   cancel = (): void => {
     if (open.delete(this) && !Project.snapshot().equals(this.#before)) App.markDirty(true);
   };
+
+  /** With steps of others on top, a step of its own would take those back as well. */
+  interrupt(): void {
+    if (History.undoStack.at(-1) === this.#top) this.commit();
+    else this.cancel();
+  }
 }
 
 export const transactions = {
@@ -55,6 +62,10 @@ export const transactions = {
     History.undoStack = [];
     History.redoStack = [];
     App.emit("history:changed");
+  },
+
+  interrupt(): void {
+    for (const transaction of [...open].reverse()) transaction.interrupt();
   },
 
   begin(label: string): HistoryTx {

@@ -53,7 +53,7 @@ export function dragEdit(tl: TimelineView, press: PointerEvent, options: DragOpt
   const close = (how: Ending) => {
     try {
       if (how === "cancel") plan?.revert();
-      if (how === "release") plan?.drop?.();
+      if (how === "release" && plan && App.project.layers.includes(plan.layer)) plan.drop?.();
     } finally {
       plan?.done?.();
       if (how === "release") edit?.commit();
