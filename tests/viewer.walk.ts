@@ -57,8 +57,36 @@ test("zooming keeps the point under the mouse, panning follows it, and nothing i
   const panned = await at(1920, 1080);
   expect([panned.x - zoomed.x, panned.y - zoomed.y].map(Math.round)).toEqual([40, 25]);
   expect(await app.eval(() => (window as { drawn?: number }).drawn)).toBe(0);
-  await app.keys("f");
-  expect(await app.text(".zlabel")).not.toBe("100%");
+  const level = () => app.page.locator(".zsel").inputValue();
+  await app.keys("Alt+1");
+  expect([await app.text(".zlabel"), await level()]).toEqual(["100%", "1"]);
+  await app.keys("=");
+  expect([await app.text(".zlabel"), await level()]).toEqual(["125%", ""]);
+  await app.page.locator(".zsel").selectOption("fit");
+  expect(await app.eval(() => window.App.Viewer.fitMode)).toBe(true);
+});
+
+test("a hand on the screen disturbs no drag, and undoing in the middle of one takes back the drag only", async () => {
+  const from = await at(500, 500);
+  await app.click(from);
+  await app.page.mouse.move(from.x, from.y);
+  await app.page.mouse.down();
+  await app.page.mouse.move(from.x + 20, from.y, { steps: 2 });
+  const touch = (type: "touchStart" | "touchEnd", touchPoints: { x: number; y: number }[]) =>
+    app.cdp.send("Input.dispatchTouchEvent", { type, touchPoints });
+  await touch("touchStart", [await at(1400, 500)]);
+  await touch("touchEnd", []);
+  await app.page.mouse.move(from.x + 40, from.y, { steps: 2 });
+  const x = async () => (await layers()).find(({ name }) => name === "trái")!.pos[0];
+  const scale = await app.eval(() => window.App.Viewer.zoom);
+  expect(await x()).toBeCloseTo(500 + 40 / scale, 0);
+  await app.page.keyboard.press("Control+z");
+  await app.page.mouse.move(from.x + 60, from.y);
+  await app.page.mouse.up();
+  expect([await x(), (await layers()).length]).toEqual([500, 2]);
+  await app.keys("Control+y");
+  expect(await x()).toBeCloseTo(500 + 40 / scale, 0);
+  await app.keys("Control+z");
 });
 
 test("a tap selects, a drag moves what is selected, a corner scales all about their own anchors", async () => {

@@ -28,6 +28,14 @@ function iconButton(icon: string, title: string, onclick: () => void, size = 16)
   return h("button", { class: "icon-btn", type: "button", title, onclick }, iconEl(icon, size));
 }
 
+let levels: HTMLSelectElement | undefined;
+
+/** Keeps the bar in step with the view, whoever changed it. Between its levels the list shows none. */
+export function showZoom(): void {
+  if (Viewer.zoomLabel) Viewer.zoomLabel.textContent = `${Math.round(Viewer.zoom * 100)}%`;
+  if (levels) levels.value = Viewer.fitMode ? "fit" : String(Viewer.zoom);
+}
+
 function zoomSelector(): HTMLSelectElement {
   const select = h(
     "select",
@@ -39,6 +47,7 @@ function zoomSelector(): HTMLSelectElement {
     else Viewer.setZoom(Number(select.value));
     select.blur();
   });
+  levels = select;
   return select;
 }
 
@@ -98,11 +107,7 @@ export function toggleGrid(): void {
   Viewer.drawOverlay();
 }
 
-export function buildBar(): { el: HTMLElement; refreshZoom(): void } {
-  const select = zoomSelector();
-  const refreshZoom = () => {
-    select.value = Viewer.fitMode ? "fit" : "";
-  };
+export function buildBar(): HTMLElement {
   Viewer.zoomLabel = h("span", { class: "zlabel" }, "100%");
   const grid = h(
     "button",
@@ -110,15 +115,12 @@ export function buildBar(): { el: HTMLElement; refreshZoom(): void } {
     "#",
   );
   grid.addEventListener("click", toggleGrid);
-  const el = h(
+  return h(
     "div",
     { class: "viewer-bar" },
-    select,
+    zoomSelector(),
     Viewer.zoomLabel,
-    iconButton("fit", "Vừa khung (F)", () => {
-      Viewer.fit();
-      refreshZoom();
-    }),
+    iconButton("fit", "Vừa khung (F)", () => Viewer.fit()),
     grid,
     lockButton(),
     recordButtons(),
@@ -128,5 +130,4 @@ export function buildBar(): { el: HTMLElement; refreshZoom(): void } {
     h("span", { class: "spacer" }),
     iconButton("camera", "Chụp khung hình hiện tại (PNG)", () => App.runCommand("export.png")),
   );
-  return { el, refreshZoom };
 }

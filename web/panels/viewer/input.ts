@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { ToolDef, ToolEvent } from "../../core/defs";
 import type { ViewerApi } from "../../core/ports";
 import { Renderer } from "../../engine/renderer-api";
-import { toolCursor, Viewer } from "./api";
+import { type InputKind, toolCursor, Viewer } from "./api";
 
 /** Displaced samples further away than this are moved under the pointer. */
 const DISPLACED = 0.75;
@@ -122,6 +122,7 @@ export const input: InputPart = {
 
 function openMenu(event: MouseEvent): void {
   event.preventDefault();
+  if (active || panning) return;
   const { x, y } = Viewer._mkEvent(event);
   const layer = Renderer.hitTest(x, y, App.state.time);
   if (!layer) return;
@@ -138,19 +139,30 @@ function wheel(event: WheelEvent): void {
   else Viewer.panBy(-event.deltaX, -event.deltaY);
 }
 
-/** Listens on the overlay; the input hook is offered every event first. */
+/**
+ * Listens on the overlay; the input hook is offered every event first. One drag belongs to one pointer: the hand
+ * that lies down beside the pen neither ends it nor begins another.
+ */
 export function listen(overlay: HTMLCanvasElement): void {
-  const routes = {
-    pointerdown: ["down", "_down"],
-    pointermove: ["move", "_move"],
-    pointerup: ["up", "_up"],
-    pointercancel: ["cancel", "_up"],
-  } as const;
-  for (const [name, [kind, member]] of Object.entries(routes)) {
-    overlay.addEventListener(name, (event) => {
-      if (!Viewer.inputHook?.(kind, event as PointerEvent)) Viewer[member](event as PointerEvent);
+  let owner: number | null = null;
+  const follow = (name: string, kind: InputKind, route: "_down" | "_move" | "_up") => {
+    overlay.addEventListener(name, (given) => {
+      const event = given as PointerEvent;
+      if (Viewer.inputHook?.(kind, event) || (owner !== null && owner !== event.pointerId)) return;
+      Viewer[route](event);
+      owner = active || panning ? event.pointerId : null;
     });
-  }
+  };
+  follow("pointerdown", "down", "_down");
+  follow("pointermove", "move", "_move");
+  follow("pointerup", "up", "_up");
+  follow("pointercancel", "cancel", "_up");
+  overlay.addEventListener("lostpointercapture", (event) => {
+    // The release went elsewhere, for example because the panel was moved.
+    if (event.pointerId !== owner) return;
+    owner = null;
+    Viewer._up(event);
+  });
   overlay.addEventListener("pointerleave", () => {
     Viewer.mouse = null;
     Viewer.drawOverlay();

@@ -56,13 +56,12 @@ function acceptDrops(stage: HTMLElement): void {
   });
 }
 
-function follow(refreshZoom: () => void): void {
+function follow(): void {
   App.on("comp:changed", () => {
     if (!Viewer.switchComp()) {
       if (Viewer.fitMode) Viewer.fit();
       else Viewer.applyView();
     }
-    refreshZoom();
     App.UI.refreshTabs();
   });
   App.on("project:changed", (change) => {
@@ -81,11 +80,9 @@ function create(body: HTMLElement) {
   Viewer.overlay = h("canvas", { class: "viewer-overlay" });
   Viewer.octx = Viewer.overlay.getContext("2d")!;
   Viewer.stage = h("div", { class: "viewer-stage" }, Viewer.wrap, Viewer.overlay);
-  const bar = buildBar();
   body.classList.add("viewer");
-  body.append(Viewer.stage, bar.el);
-  follow(bar.refreshZoom);
-  Viewer.overlay.addEventListener("wheel", () => bar.refreshZoom());
+  body.append(Viewer.stage, buildBar());
+  follow();
   listen(Viewer.overlay);
   acceptDrops(Viewer.stage);
   keepInPlace(Viewer.stage);

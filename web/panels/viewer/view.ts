@@ -4,6 +4,7 @@ import type { Composition, Matrix } from "../../core/records";
 import { util } from "../../core/util";
 import { type Point, Renderer } from "../../engine/renderer-api";
 import { Viewer } from "./api";
+import { showZoom } from "./bar";
 
 const MIN_ZOOM = 0.02;
 const MAX_ZOOM = 16;
@@ -179,7 +180,7 @@ export const view: ViewPart = {
     Viewer.wrap.style.transform = `translate(${Viewer.panX}px, ${Viewer.panY}px)${rotation} scale(${Viewer.zoom})`;
     Viewer.curComp ??= Viewer.dispComp()?.id ?? null;
     Viewer.saveView();
-    if (Viewer.zoomLabel) Viewer.zoomLabel.textContent = `${Math.round(Viewer.zoom * 100)}%`;
+    showZoom();
     Viewer.drawOverlay();
   },
 };

@@ -86,6 +86,7 @@ App.registerCommand({
 App.registerMenuItem({ menu: "layer", order: 53, command: "layer.extractAudio" });
 App.registerPlugin({
   id: "layer-menu",
+  name: "Menu lớp",
   description:
     "Gom lệnh lớp thành nhóm sổ. Tách âm thanh từ clip / media video thành lớp audio, tắt tiếng clip gốc.",
 });

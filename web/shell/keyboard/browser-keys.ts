@@ -6,6 +6,7 @@ import { names } from "./names";
  * them: also while a dialog is open, in a text field, or when the command declines.
  */
 const SUPPRESSED = new Set([
+  "F1", // opens the browser's help
   "Ctrl+S", // saves the page
   "Ctrl+O", // opens a file in place of the editor
   "Ctrl+P", // prints the page
