@@ -4,13 +4,21 @@ import type { EncoderConfig } from "./api";
 const FULL = 6;
 const READY = 3;
 const LONGEST_WAIT = 1000;
+/** Every picture that the encoder may still hold, and the one being made. */
+const PLATES = FULL + 2;
+
+function newPlate(width: number, height: number): CanvasRenderingContext2D {
+  const canvas = document.createElement("canvas");
+  Object.assign(canvas, { width, height });
+  return canvas.getContext("2d", { alpha: false })!;
+}
 
 /** Encodes canvases as the pictures of a film. */
 export class PictureEncoder {
   readonly #encoder: VideoEncoder;
   readonly #keyInterval: number;
   #last: VideoFrame | null = null;
-  #scaled: OffscreenCanvas | null = null;
+  readonly #plates: CanvasRenderingContext2D[] = [];
   #wake: (() => void) | null = null;
 
   constructor(
@@ -33,7 +41,7 @@ export class PictureEncoder {
       timestamp: Math.round((i * 1e6) / this.fps),
       duration: Math.round(1e6 / this.fps),
     };
-    const frame = new VideoFrame((repeat && this.#last) || this.#sized(canvas), times);
+    const frame = new VideoFrame((repeat && this.#last) || this.#copy(canvas, i), times);
     this.#last?.close();
     this.#last = frame;
     this.#encoder.encode(frame, { keyFrame: i % this.#keyInterval === 0 });
@@ -63,14 +71,15 @@ export class PictureEncoder {
     if (this.#encoder.state !== "closed") this.#encoder.close();
   }
 
-  /** Odd sizes are stretched by a pixel, as encoders take only even ones. */
-  #sized(canvas: HTMLCanvasElement): HTMLCanvasElement | OffscreenCanvas {
+  /**
+   * A canvas whose picture is still held elsewhere moves into new memory when it is drawn on, which costs more
+   * than all the rest. So the pictures go round through canvases that are free again. Odd sizes are stretched by
+   * a pixel, as encoders take only even ones.
+   */
+  #copy(canvas: HTMLCanvasElement, i: number): HTMLCanvasElement {
     const { W, H } = this.config;
-    if (canvas.width === W && canvas.height === H) return canvas;
-    this.#scaled ??= new OffscreenCanvas(W, H);
-    const ctx = this.#scaled.getContext("2d", { alpha: false })!;
-    ctx.fillRect(0, 0, W, H);
-    ctx.drawImage(canvas, 0, 0, W, H);
-    return this.#scaled;
+    const plate = (this.#plates[i % PLATES] ??= newPlate(W, H));
+    plate.drawImage(canvas, 0, 0, W, H);
+    return plate.canvas;
   }
 }

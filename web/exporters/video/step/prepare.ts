@@ -6,6 +6,7 @@ import { INTO_PICTURE } from "../../../engine/exact-picture";
 import { VideoReverse } from "../../../engine/reverse-api";
 import type { LimitError } from "../../../engine/time-limit";
 import { FrameStep, type FrameStepApi, type PrepareOptions } from "../step-api";
+import { drawable } from "./plate";
 import { clearFrames } from "./pool";
 
 /** What decoders add by themselves. */
@@ -72,12 +73,13 @@ async function decoded(clip: Clip, source: FrameSource, preparation: Preparation
   decStats.hw ??= source.info.hw;
   step(`tua video «${who}»...`);
   try {
-    const picture = source.frameAt(mediaTime + INTO_PICTURE - DECODER_NUDGE);
-    const frame = await FrameStep.guard(picture, TIMEOUT.frameAt, `lấy khung «${who}»`, signal);
+    const frame = source.frameAt(mediaTime + INTO_PICTURE - DECODER_NUDGE);
+    const picture = frame.then((one) => drawable(source, one));
+    const ready = await FrameStep.guard(picture, TIMEOUT.frameAt, `lấy khung «${who}»`, signal);
     if (!current()) return false;
     decStats.dec++;
-    layer.rt.exportFrame = frame;
-    return frame !== null;
+    layer.rt.exportFrame = ready;
+    return ready !== null;
   } catch (error) {
     if ((error as LimitError).aborted) throw error;
     if (!current()) return false;
