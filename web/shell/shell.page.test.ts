@@ -166,6 +166,11 @@ test("dropped files are imported, and placed unless they fall on the project pan
   expect(imported).toHaveBeenLastCalledWith([expect.any(File)], { add: true });
   drag("drop", '.panel-body[data-panel="project"]');
   expect(imported).toHaveBeenLastCalledWith([expect.any(File)], { add: false });
+
+  const { close } = UI.dialog({});
+  expect([drag("dragover", ".dlg"), drag("drop", ".dlg"), root.className]).toEqual([true, true, ""]);
+  expect(imported).toHaveBeenCalledTimes(2);
+  close();
 });
 
 const { Workspace } = UI;
