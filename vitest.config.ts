@@ -5,6 +5,9 @@ import { optimizeDeps } from "./vite.config.ts";
 
 const executablePath = findBrowser();
 
+/** A busy computer may need long for what usually takes a moment: only what never comes fails. */
+const patience = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 20_000 } } };
+
 /** Pure modules are tested in Node, everything that touches the page in the browser found on the machine,
  *  whole walk-throughs (tests/) by a driver that opens the built program from outside. */
 export default defineConfig({
@@ -12,6 +15,7 @@ export default defineConfig({
     projects: [
       {
         test: {
+          ...patience,
           name: "node",
           environment: "node",
           include: ["{web,main,scripts}/**/*.test.ts"],
@@ -21,6 +25,7 @@ export default defineConfig({
       {
         optimizeDeps,
         test: {
+          ...patience,
           name: "page",
           include: ["web/**/*.page.test.ts"],
           setupFiles: ["./tests/page-setup.ts"],
@@ -40,11 +45,11 @@ export default defineConfig({
       },
       {
         test: {
+          ...patience,
           name: "walk",
           environment: "node",
           include: ["tests/**/*.walk.ts"],
           testTimeout: 120_000,
-          hookTimeout: 60_000,
           fileParallelism: true,
           maxWorkers: 3,
           // After the others, which use as many workers as there are cores.

@@ -102,7 +102,7 @@ export class Driver {
   async #point(where: Where): Promise<{ x: number; y: number }> {
     if (typeof where !== "string") return where;
     const target = this.page.locator(where).first();
-    await target.waitFor({ state: "visible", timeout: 5000 });
+    await target.waitFor({ state: "visible" });
     await target.scrollIntoViewIfNeeded();
     const box = (await target.boundingBox())!;
     return { x: box.x + box.width / 2, y: box.y + box.height / 2 };

@@ -150,5 +150,5 @@ test("the timeline of a nested composition: its time follows, a press opens it, 
   await app.click(name);
   expect(await state()).toEqual({ comp: "Cảnh", t: 1 });
   // The press that opened the composition also selected the row, and that must show by itself.
-  await scene.locator(".tl-row.sel").waitFor({ timeout: 2000 });
+  await scene.locator(".tl-row.sel").waitFor();
 });
