@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { drawRuler } from "./ruler";
-import { seenWidth, timeToX } from "./scale";
+import { trackX } from "./scale";
 import type { Timeline } from "./timeline";
 
 /** How near the playhead comes to the right edge before the view moves on, and where it stands then. */
@@ -11,10 +11,10 @@ const LEAD = 40;
 /** Shows the current time of the composition that is open now. */
 export function movePlayhead(tl: Timeline): void {
   const { time } = App.state;
-  const x = timeToX(tl, time);
+  const x = trackX(tl, time);
   tl.playhead.style.transform = `translateX(${x}px)`;
   // It lies above the row heads, and must not run across them.
-  tl.playhead.classList.toggle("off", x < tl.corner.offsetWidth + tl.scroll.scrollLeft - 1);
+  tl.playhead.classList.toggle("off", x < tl.seen.left - 1);
   tl.timeText.data = util.fmtT(time, App.project.comp.fps);
 }
 
@@ -34,8 +34,7 @@ export function refreshView(tl: Timeline): void {
 
 /** Keeps the playhead in view while playing. */
 export function followPlayhead(tl: Timeline): void {
-  const { scroll } = tl;
+  const { left, width } = tl.seen;
   const x = (tl.inComp(() => App.state.time) ?? 0) * tl.pps;
-  if (x > scroll.scrollLeft + seenWidth(tl) - EDGE) scroll.scrollLeft = x - LEAD;
-  else if (x < scroll.scrollLeft) scroll.scrollLeft = Math.max(0, x - LEAD);
+  if (x > left + width - EDGE || x < left) tl.scroll.scrollLeft = Math.max(0, x - LEAD);
 }

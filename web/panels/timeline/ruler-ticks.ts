@@ -32,7 +32,6 @@ export function ticksIn(from: number, to: number, pf: number, step: number): num
 }
 
 /** To the nearest pixel of the screen. */
-export function snapPx(x: number): number {
-  const ratio = globalThis.devicePixelRatio || 1;
+export function snapPx(x: number, ratio = globalThis.devicePixelRatio || 1): number {
   return Math.round(x * ratio) / ratio;
 }

@@ -1,7 +1,6 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { SAMPLE, snapPx, tickSteps, ticksIn } from "./ruler-ticks";
-import { seenWidth } from "./scale";
 import type { Timeline } from "./timeline";
 
 export const RULER_HEIGHT = 28;
@@ -61,12 +60,12 @@ function liner(ctx: CanvasRenderingContext2D, hair: number) {
 export function drawRuler(tl: Timeline): void {
   const { duration, fps = 30 } = App.project.comp;
   const { canvas, pps } = tl;
+  const { left } = tl.seen;
   look ??= readLook(canvas);
   const colors = look;
-  const { ctx, width } = size(canvas, Math.max(MIN_WIDTH, seenWidth(tl)));
+  const { ctx, width } = size(canvas, Math.max(MIN_WIDTH, tl.seen.width));
   ctx.font = colors.font;
   ctx.textBaseline = "top";
-  const left = tl.scroll.scrollLeft;
   const mode = util.timeMode();
   const nom = Math.max(1, Math.round(fps));
   const pf = pps / fps;

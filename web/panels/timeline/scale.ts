@@ -12,7 +12,7 @@ export function headW(tl: Timeline): number {
   return Number.parseFloat(getComputedStyle(tl.scroll).getPropertyValue("--tl-head-w")) || HEAD_WIDTH;
 }
 
-/** The visible width of the tracks. */
+/** The visible width of the tracks, as the page is laid out now. */
 export const seenWidth = (tl: Timeline): number => tl.scroll.clientWidth - headW(tl);
 
 /** From the times of a composition edited in place to those of the ruler. */
@@ -25,6 +25,9 @@ function offset(tl: Timeline): number {
 const rulerLeft = (tl: Timeline): number => tl.ruler.getBoundingClientRect().left;
 
 export const frameSnap = (t: number): number => util.snapTime(t);
+
+/** From the left end of the tracks. */
+export const trackX = (tl: Timeline, t: number): number => snapPx((frameSnap(t) + offset(tl)) * tl.pps);
 
 export const timeToX = (tl: Timeline, t: number): number =>
   snapPx(headW(tl) + (frameSnap(t) + offset(tl)) * tl.pps);

@@ -9,6 +9,9 @@ import { select } from "./rows/select";
 
 const { h } = util;
 
+/** Pixels beyond the visible part in which content is made, so that scrolling finds it there. */
+const MARGIN = 200;
+
 /** One open timeline: its elements, its scale and the composition it shows. */
 export class Timeline implements TimelineView {
   readonly canvas = h("canvas", { class: "tl-rcanvas" });
@@ -42,6 +45,11 @@ export class Timeline implements TimelineView {
   anchor: string | null = null;
   renders = 0;
   rulerInfo: RulerInfo | null = null;
+  /**
+   * The visible stretch of the tracks, in pixels from their left end. Measured where the rows are drawn: what
+   * follows the playhead reads it here, since asking the page would lay it out again at each step.
+   */
+  seen = { left: 0, width: 0 };
   /** How far the view was scrolled when it was last seen. */
   place = { left: 0, top: 0 };
   /** Set while the label colours are open. */
@@ -103,8 +111,8 @@ export class Timeline implements TimelineView {
   }
 
   near(left: number, width: number): boolean {
-    const { from, to } = this.list.span;
-    return left < to && left + width > from;
+    const { seen } = this;
+    return left < seen.left + seen.width + MARGIN && left + width > seen.left - MARGIN;
   }
 }
 

@@ -71,14 +71,17 @@ function addLayerButton(): HTMLElement {
   return button;
 }
 
+/** The text names a state that the look of the button does not tell. */
+const namesState = (command: CommandDef) => !!Object.getOwnPropertyDescriptor(command, "short")?.get;
+
 function commandButton(command: CommandDef, rebuild: () => void): HTMLElement {
   const key = Keyboard.label(command.id);
   const title = (command.title?.() ?? command.label) + (key ? ` (${key})` : "");
   const mode = command.id === "timeline.snap" ? { mode: String(Snap.state()) } : {};
-  // A narrow bar shows mere actions by their icon; the name of a state stays readable.
+  // A narrow bar shows the icons alone.
   const short = h(
     "span",
-    { class: command.icon && !command.checked && "tl-short" },
+    { class: command.icon && !namesState(command) && "tl-short" },
     command.short ?? command.label,
   );
   const button = h(
@@ -159,6 +162,7 @@ export function fillCorner(tl: Timeline): void {
     h("span", { class: "tl-c-name" }, "Tên hàng / clip"),
   );
   if (headCells.has("parent")) {
+    tl.scroll.classList.add("linked");
     const title = "Lớp cha: con thừa hưởng vị trí/xoay/tỉ lệ/điểm neo";
     tl.corner.append(h("span", { class: "tl-c-parent", title }, "Cha (Parent)"));
   }

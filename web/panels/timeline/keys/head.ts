@@ -83,9 +83,10 @@ export function showHead(head: HTMLElement, layer: Layer, prop: string, hint: Cl
   const look = JSON.stringify([label, layer.name, hint, Anim.hasKeys(layer, prop), expr]);
   if (looks.get(head) !== look) {
     looks.set(head, look);
+    const name = App.util.h("span", { class: "tl-proplabel" }, label);
     const title = hint ? `${layer.name} › ${label}` : label;
     head.replaceChildren(
-      App.util.h("span", { class: "tl-name", title }, clipMark(layer, hint), label),
+      App.util.h("span", { class: "tl-name", title }, clipMark(layer, hint), name),
       stopwatch(layer, prop),
       Anim.hasKeys(layer, prop) ? keyHere(layer, prop, here) : App.util.h("span", { class: "tl-ib ph" }),
       expression(layer, prop) ?? "",

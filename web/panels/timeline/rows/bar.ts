@@ -27,11 +27,11 @@ function states(layer: Layer, paint: Paint, dragged: boolean): string[] {
 }
 
 /** Where the keyframes of a clip stand on its bar, one for each pixel that has any. */
-function marks(layer: Layer, { fps, pps }: Paint): number[] {
+function marks(layer: Layer, { fps, pps, ratio }: Paint): number[] {
   const start = util.snapTime(layer.start, fps);
   const places = new Set<number>();
   for (const keys of Object.values(layer.keys)) {
-    for (const key of keys) places.add(snapPx((util.snapTime(key.t, fps) - start) * pps));
+    for (const key of keys) places.add(snapPx((util.snapTime(key.t, fps) - start) * pps, ratio));
   }
   return [...places];
 }
@@ -61,11 +61,11 @@ export class Bar {
   update(layer: Layer, paint: Paint): void {
     this.#layer = layer;
     this.#paint = paint;
-    const { fps, pps } = paint;
+    const { fps, pps, ratio } = paint;
     const { ids, dy } = paint.tl.dragUI;
     const dragged = dy !== 0 && ids.includes(layer.id);
-    const left = snapPx(util.snapTime(layer.start, fps) * pps);
-    const width = Math.max(MIN_WIDTH, snapPx(util.snapTime(layer.dur, fps) * pps));
+    const left = snapPx(util.snapTime(layer.start, fps) * pps, ratio);
+    const width = Math.max(MIN_WIDTH, snapPx(util.snapTime(layer.dur, fps) * pps, ratio));
     const shifted = dragged ? `;transform:translateY(${dy}px)` : "";
     const place = `left:${left}px;width:${width}px;--c:${Tracks.clipColor(layer)}${shifted}`;
     if (place !== this.#place) this.el.style.cssText = this.#place = place;

@@ -4,7 +4,7 @@ import { type Row, Tracks } from "../../../model/tracks-api";
 import { type ClipHint, clipLanes, type Lane, type LaneContext, rowLanes } from "../api";
 import { movePlayhead } from "../playhead";
 import { drawRuler } from "../ruler";
-import { timeToX } from "../scale";
+import { trackX } from "../scale";
 import type { Timeline } from "../timeline";
 import { LaneLine } from "./lane";
 import { emptyChild } from "./nested";
@@ -100,7 +100,7 @@ export function sizeContent(tl: Timeline): number {
   const end = layers.reduce((last, layer) => Math.max(last, layer.start + layer.dur), duration);
   const width = Math.max(MIN_TRACK, end * tl.pps + TAIL);
   tl.inner.style.width = `calc(var(--tl-head-w) + ${width}px)`;
-  tl.endShade.style.left = `${timeToX(tl, duration)}px`;
+  tl.endShade.style.left = `calc(var(--tl-head-w) + ${trackX(tl, duration)}px)`;
   return width;
 }
 

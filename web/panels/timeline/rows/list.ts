@@ -1,3 +1,4 @@
+import { seenWidth } from "../scale";
 import type { Timeline } from "../timeline";
 import { setChildren } from "./children";
 
@@ -9,8 +10,7 @@ export interface Line {
 }
 
 /** How far beyond the visible part content is made, so that scrolling finds it there. */
-const MARGIN_Y = 112;
-const MARGIN_X = 200;
+const MARGIN = 112;
 
 /** Lines with this class keep their place and their elements, but cost the browser nothing. */
 const FAR = "far";
@@ -20,8 +20,6 @@ export class RowList {
   #lines = new Map<string, Line>();
   #next = new Map<string, Line>();
   #near = new Set<Line>();
-  /** The part of the tracks, in pixels from their left end, in which content is made. */
-  span = { from: 0, to: 0 };
 
   constructor(readonly tl: Timeline) {}
 
@@ -51,8 +49,7 @@ export class RowList {
 
   /** Fills the lines that are in or near the visible part. */
   drawSeen(): void {
-    const { scrollLeft, clientWidth } = this.tl.scroll;
-    this.span = { from: scrollLeft - MARGIN_X, to: scrollLeft + clientWidth + MARGIN_X };
+    this.tl.seen = { left: this.tl.scroll.scrollLeft, width: seenWidth(this.tl) };
     // All are measured before the first is filled: measuring in between would lay out the page again each time.
     const seen = new Set(this.#seen());
     for (const line of this.#near) if (!seen.has(line)) line.el.classList.add(FAR);
@@ -66,8 +63,8 @@ export class RowList {
   #seen(): Line[] {
     const lines = [...this.#lines.values()];
     const { scrollTop, clientHeight } = this.tl.scroll;
-    const first = firstBelow(lines, scrollTop - MARGIN_Y);
-    const end = firstBelow(lines, scrollTop + clientHeight + MARGIN_Y);
+    const first = firstBelow(lines, scrollTop - MARGIN);
+    const end = firstBelow(lines, scrollTop + clientHeight + MARGIN);
     return lines.slice(Math.max(0, first - 1), end);
   }
 }

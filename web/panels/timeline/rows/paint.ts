@@ -15,6 +15,8 @@ export interface Paint {
   host: { id: string; time: number };
   fps: number;
   pps: number;
+  /** Pixels of the screen for one of the page; asking the browser for each clip would be felt. */
+  ratio: number;
   /** Pixels by which the tracks of an unfolded composition start later. */
   shift: number;
   selected: ReadonlySet<string>;
@@ -33,6 +35,7 @@ export function newPaint(tl: Timeline, host: Paint["host"], chain: readonly stri
     host,
     fps: util.fpsOf(comp.fps),
     pps: tl.pps,
+    ratio: devicePixelRatio || 1,
     shift: chain.length ? (App.Inplace?.off() ?? 0) * tl.pps : 0,
     selected: new Set(App.state.selection),
     sources: new Set(layers.map((layer) => layer.matte?.src).filter((id) => id !== undefined)),
