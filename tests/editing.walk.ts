@@ -160,12 +160,15 @@ test("select all means keyframes after a press on their rows; menus belong to wh
   expect([await selected(), await keys("Trên")]).toEqual([["Trên", "Dưới"], "0 30 60"]);
 });
 
-test("Delete removes what was chosen last: the keyframe, or the layer pressed in the picture or on the timeline", async () => {
+test("Delete removes what was chosen last: the keyframe, a new layer, or the one pressed in picture or timeline", async () => {
   await keyedTexts();
   await app.eval(() => Object.assign(window.App.project.layers[1]!, { pos: [400, 200] }));
   await app.click(await onTrack("Trên", "rotation", 30));
   await app.keys("Delete");
   expect(await keys("Trên")).toBe("0 60");
+  await app.click(await onTrack("Trên", "rotation", 60));
+  await app.keys("Control+d", "Delete");
+  expect([await clips(), await keys("Trên")]).toEqual([["Trên 0-120", "Dưới 0-120"], "0 60"]);
   await app.click(await onTrack("Trên", "rotation", 60));
   const text = await app.eval(() => {
     const { Viewer } = window.App;

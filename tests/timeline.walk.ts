@@ -149,6 +149,12 @@ test("the timeline of a nested composition: its time follows, a press opens it, 
   await app.eval(() => void (window.App.state.viewerLock = false));
   await app.click(name);
   expect(await state()).toEqual({ comp: "Cảnh", t: 1 });
+  expect((await scene.locator(".tl-name").first().boundingBox())!).toEqual(name);
   // The press that opened the composition also selected the row, and that must show by itself.
   await scene.locator(".tl-row.sel").waitFor();
+
+  // A press on a button opens the composition, and still ends as a click.
+  await app.page.locator(".timeline").first().locator("[data-tlcmd='timeline.snap']").click();
+  expect((await state()).comp).toBe("Bố cục 1");
+  expect(await app.eval(() => window.App.Snap.state())).toBe(2);
 });

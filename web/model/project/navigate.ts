@@ -1,9 +1,9 @@
 import { App } from "../../core/app";
 import { type OpenOptions, Project, type ProjectApi } from "../project-api";
 
-function pathTo(id: string, given?: string[]): string[] {
+/** The compositions from the root down to one that is opened from where the user is. */
+export function pathTo(id: string): string[] {
   const { nav, rootId } = App.project;
-  if (given) return [...given];
   if (id === rootId) return [rootId];
   const index = nav.indexOf(id);
   return index >= 0 ? nav.slice(0, index + 1) : [...nav, id];
@@ -59,7 +59,7 @@ export const navigate = {
     App.Engine.pause();
     const { project, state } = App;
     project._timeStack[project.openId] = state.time;
-    const nav = pathTo(id, options.path);
+    const nav = options.path ? [...options.path] : pathTo(id);
     const time = entryTime(id, options);
     Project._activate(id);
     project.nav = nav;

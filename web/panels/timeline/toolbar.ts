@@ -6,6 +6,7 @@ import { Engine } from "../../engine/engine-api";
 import { Keyboard } from "../../shell/keyboard/api";
 import { iconEl } from "../../ui/icons";
 import { headCells } from "./api";
+import { setChildren } from "./rows/children";
 import { Snap } from "./snap-state";
 import type { Timeline } from "./timeline";
 import { fromSlider, toSlider } from "./zoom";
@@ -74,50 +75,53 @@ function addLayerButton(): HTMLElement {
 /** The text names a state that the look of the button does not tell. */
 const namesState = (command: CommandDef) => !!Object.getOwnPropertyDescriptor(command, "short")?.get;
 
-function commandButton(command: CommandDef, rebuild: () => void): HTMLElement {
+/** Brings a command's button up to date. */
+function dress(button: HTMLButtonElement, command: CommandDef): void {
   const key = Keyboard.label(command.id);
-  const title = (command.title?.() ?? command.label) + (key ? ` (${key})` : "");
-  const mode = command.id === "timeline.snap" ? { mode: String(Snap.state()) } : {};
+  button.className = command.checked?.() ? "btn small on" : "btn small";
+  button.title = (command.title?.() ?? command.label) + (key ? ` (${key})` : "");
+  if (command.id === "timeline.snap") button.dataset.mode = String(Snap.state());
+  const text = command.short ?? command.label;
+  if (button.textContent === text) return;
   // A narrow bar shows the icons alone.
-  const short = h(
-    "span",
-    { class: command.icon && !namesState(command) && "tl-short" },
-    command.short ?? command.label,
-  );
-  const button = h(
-    "button",
-    {
-      class: command.checked?.() ? "btn small on" : "btn small",
-      type: "button",
-      title,
-      dataset: { tlcmd: command.id, ...mode },
-    },
-    iconEl(command.icon, 14),
-    short,
-  );
-  button.addEventListener("click", () => {
-    App.runCommand(command.id);
-    rebuild();
-  });
-  return button;
+  const short = h("span", { class: command.icon && !namesState(command) && "tl-short" }, text);
+  button.replaceChildren(iconEl(command.icon, 14) ?? "", short);
 }
 
-/** The buttons of the commands that other modules register for the timeline, kept up to date before `spacer`. */
-function commandButtons(tl: Timeline, spacer: HTMLElement): void {
-  const rebuild = () => {
-    const bar = spacer.parentElement!;
-    for (const button of bar.querySelectorAll("[data-tlcmd]")) button.remove();
-    const commands = App.reg.commands.sorted().filter((command) => command.toolbar === "timeline");
-    spacer.before(...commands.map((command) => commandButton(command, rebuild)));
+/**
+ * The buttons of the commands that other modules register for the timeline. They stay the same elements: the
+ * press on one of them may open the timeline's composition, and must still end as a click.
+ */
+function commandButtons(tl: Timeline): HTMLElement {
+  const bar = h("span", { class: "tl-commands" });
+  const buttons = new Map<string, HTMLButtonElement>();
+  const make = ({ id }: CommandDef) => {
+    const button = h("button", { type: "button", dataset: { tlcmd: id } });
+    button.addEventListener("click", () => {
+      App.runCommand(id);
+      refresh();
+    });
+    buttons.set(id, button);
+    return button;
   };
-  rebuild();
-  tl.on("keymap:changed", rebuild);
-  tl.on("timeline:snap", rebuild);
+  const refresh = () => {
+    const commands = App.reg.commands.sorted().filter((command) => command.toolbar === "timeline");
+    const shown = commands.map((command) => {
+      const button = buttons.get(command.id) ?? make(command);
+      dress(button, command);
+      return button;
+    });
+    setChildren(bar, shown);
+  };
+  refresh();
+  tl.on("keymap:changed", refresh);
+  tl.on("timeline:snap", refresh);
   // Some are switches of the open composition.
-  tl.on("comp:changed", rebuild);
+  tl.on("comp:changed", refresh);
   tl.on("registry:changed", ({ kind }) => {
-    if (kind === "command") rebuild();
+    if (kind === "command") refresh();
   });
+  return bar;
 }
 
 function fitButton(tl: Timeline): HTMLElement {
@@ -133,19 +137,17 @@ export function buildToolbar(tl: Timeline): HTMLElement {
   const { slider } = tl;
   slider.value = String(toSlider(tl.pps));
   slider.addEventListener("input", () => tl.api.setPps(fromSlider(Number(slider.value))));
-  const spacer = h("span", { class: "spacer" });
-  const bar = h(
+  return h(
     "div",
     { class: "tl-toolbar" },
     timeDisplay(tl),
     transport(tl),
     h("span", { class: "tl-sep" }),
     addLayerButton(),
-    spacer,
+    commandButtons(tl),
+    h("span", { class: "spacer" }),
     h("span", { class: "tl-scale" }, fitButton(tl), slider),
   );
-  commandButtons(tl, spacer);
-  return bar;
 }
 
 /** The cells above the row heads, each over its column. */

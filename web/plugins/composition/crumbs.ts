@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
+import { pathTo } from "../../model/project/navigate";
 import { Project } from "../../model/project-api";
 import { timelineParts } from "../../panels/timeline/api";
 import { Viewer } from "../../panels/viewer/api";
@@ -8,10 +9,11 @@ import "./crumbs.css";
 
 const { h } = util;
 
-function crumb(id: string, index: number, name: string): HTMLElement {
-  const current = index === App.project.nav.length - 1;
+function crumb(path: readonly string[], index: number, name: string): HTMLElement {
+  const id = path[index]!;
+  const current = index === path.length - 1;
   const open = () => {
-    if (id !== App.project.openId) Project.openComp(id, { path: App.project.nav.slice(0, index + 1) });
+    if (id !== App.project.openId) Project.openComp(id, { path: path.slice(0, index + 1) });
   };
   const button = h("button", {
     class: current ? "crumb current" : "crumb",
@@ -25,19 +27,26 @@ function crumb(id: string, index: number, name: string): HTMLElement {
   return button;
 }
 
-/** The way from the root to the open composition; each of its entries leads back. */
-function fill(strip: HTMLElement): void {
-  const entries = App.project.nav.flatMap((id, index) => {
-    const name = Project.getCompData(id)?.comp.name;
-    if (name === undefined) return [];
-    const entry = crumb(id, index, name);
-    return index ? [h("span", { class: "crumb-sep", text: "›" }), entry] : [entry];
-  });
-  strip.replaceChildren(...entries);
-}
+/**
+ * The way from the root to a composition; each of its entries leads back. While it stays the same, so do the
+ * elements: the press on one in another timeline opens that one's composition, and must still end as a click.
+ */
+class Strip {
+  readonly el = h("div", { class: "crumbs" });
+  #shown = "";
 
-function newStrip(): HTMLElement {
-  return h("div", { class: "crumbs" });
+  fill(path: readonly string[]): void {
+    const names = path.map((id) => Project.getCompData(id)?.comp.name);
+    const text = JSON.stringify([path, names]);
+    if (text === this.#shown) return;
+    this.#shown = text;
+    const entries = names.flatMap((name, index) => {
+      if (name === undefined) return [];
+      const entry = crumb(path, index, name);
+      return index ? [h("span", { class: "crumb-sep", text: "›" }), entry] : [entry];
+    });
+    this.el.replaceChildren(...entries);
+  }
 }
 
 const CHANGES = ["nav:changed", "comp:changed", "comps:changed"] as const;
@@ -45,10 +54,11 @@ const CHANGES = ["nav:changed", "comp:changed", "comps:changed"] as const;
 /** Puts the strip on top of the viewer, once the panels are there. */
 export function addToViewer(): void {
   if (!Viewer.stage) return;
-  const strip = newStrip();
-  Viewer.stage.before(strip);
-  fill(strip);
-  for (const event of CHANGES) App.on(event, () => fill(strip));
+  const strip = new Strip();
+  const refresh = () => strip.fill(App.project.nav);
+  Viewer.stage.before(strip.el);
+  refresh();
+  for (const event of CHANGES) App.on(event, refresh);
 }
 
 /** Every timeline has one: a nested composition opens in a timeline of its own. */
@@ -56,13 +66,10 @@ timelineParts.add({
   id: "crumbs",
   order: 40,
   attach(tl) {
-    const strip = newStrip();
-    const refresh = () => {
-      // Beside the open timeline, one of another composition stands elsewhere on the way, or not on it.
-      strip.hidden = !!tl.inst.compId && tl.inst.compId !== App.project.openId;
-      if (!strip.hidden) fill(strip);
-    };
-    tl.body.querySelector(".tl-toolbar")?.prepend(strip);
+    const strip = new Strip();
+    // The way that a press in the timeline makes the present one, so that nothing moves under the pointer.
+    const refresh = () => strip.fill(pathTo(tl.inst.compId ?? App.project.openId));
+    tl.body.querySelector(".tl-toolbar")?.prepend(strip.el);
     refresh();
     for (const event of CHANGES) tl.on(event, refresh);
   },

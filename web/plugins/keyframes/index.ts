@@ -3,9 +3,8 @@ import type { CommandDef } from "../../core/defs";
 import type { KeySelApi } from "../../core/ports";
 import { timelineAt } from "../../panels/timeline/focus";
 import { placedKeys } from "../../panels/timeline/keys/places";
-import { Viewer } from "../../panels/viewer/api";
 import { selectAllSteps } from "../../shell/commands/targets";
-import { type KeyRef, KeySel } from "./api";
+import { KeySel } from "./api";
 import { clip, copyKeys, cutKeys, duplicateKeys, hasClip, pasteKeys } from "./clipboard";
 import { findKey, findKeys, refresh } from "./find";
 import { marquee } from "./marquee";
@@ -67,29 +66,28 @@ command({
 });
 command({ id: "keys.selectAll", label: "Chọn tất cả keyframe đang hiện", run: selectAll });
 
-/** Where the user pressed last. On property rows "select all" means keyframes. */
-let pressed: "keys" | "viewer" | null = null;
+/** The user pressed a property row last: there "select all" means keyframes. */
+let onKeys = false;
 
 selectAllSteps.add({
   id: "keys",
   order: 10,
   run() {
-    if (pressed === "keys") App.runCommand("keys.selectAll");
-    return pressed === "keys";
+    if (onKeys) App.runCommand("keys.selectAll");
+    return onKeys;
   },
 });
 
-function keep(stays: (ref: KeyRef) => boolean): void {
+function dropLostKeys(): void {
   const { selectedKeys } = App.state;
   if (!selectedKeys.length) return;
-  const kept = findKeys(selectedKeys).filter(stays);
+  const kept = findKeys(selectedKeys);
   if (kept.length < selectedKeys.length) App.state.selectedKeys = kept.map(({ key }) => key.id);
 }
 
 function notePress({ target }: PointerEvent): void {
   const row = (target as Element | null)?.closest?.(".tl-row.prop");
-  if (row && timelineAt(row)) pressed = "keys";
-  else pressed = Viewer.stage?.contains(target as Node) ? "viewer" : null;
+  onKeys = !!row && !!timelineAt(row);
 }
 
 App.registerPlugin({
@@ -98,10 +96,10 @@ App.registerPlugin({
   description: "Quét chọn, dời/co giãn nhóm, sao chép/dán, kiểu nội suy (F9).",
   init() {
     window.addEventListener("pointerdown", notePress, true);
-    App.on("project:changed", () => keep(() => true));
-    // Who picks another layer in the picture means that one with Delete, not keyframes of the one before.
-    App.on("selection:changed", ({ ids }) => {
-      if (pressed === "viewer") keep(({ layer }) => ids.includes(layer.id));
+    App.on("project:changed", dropLostKeys);
+    // Delete, copy and cut mean what was selected last: other layers, and not the keyframes from before.
+    App.on("selection:changed", () => {
+      App.state.selectedKeys = [];
     });
   },
 });

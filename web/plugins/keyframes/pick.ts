@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { TimelineView } from "../../panels/timeline/api";
 import type { Box } from "../../panels/timeline/gestures/box";
 import { type PlacedKey, showSelectedKeys } from "../../panels/timeline/keys/places";
+import { selectKeys } from "../../panels/timeline/keys/select";
 
 /** Pixels by which a keyframe may lie outside a rectangle. */
 const NEAR = 4;
@@ -49,7 +50,7 @@ export function selectKeyLayers(keys: readonly PlacedKey[]): void {
   const selected = new Set(App.state.selectedKeys);
   const layers = new Set(keys.filter(({ id }) => selected.has(id)).map(({ layerId }) => layerId));
   const ids = [...layers].filter((id) => App.getLayer(id));
-  if (ids.length) App.setSelection(ids);
+  if (ids.length) selectKeys(App.state.selectedKeys, ids);
 }
 
 export function announce(): void {

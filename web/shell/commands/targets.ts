@@ -67,7 +67,9 @@ selectAllSteps.add({
   id: "layers",
   order: 100,
   run() {
+    App.state.selectedKeys = [];
     App.setSelection(App.project.layers.map((layer) => layer.id));
+    App.Timeline?.schedule();
     return true;
   },
 });

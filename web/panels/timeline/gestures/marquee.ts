@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import { Gestures, type TimelineView } from "../api";
+import { selectKeys } from "../keys/select";
 import { type Box, dragBox } from "./box";
 
 /** Pixels from the press before a rectangle opens. */
@@ -31,16 +32,16 @@ function selectWithBox(tl: TimelineView, press: PointerEvent): void {
       const { left, top, right, bottom } = box;
       const keys = App.KeySel?.boxKeys(tl.rows, left, top, right, bottom, adds, before.keys);
       finishKeys = keys?.finish;
-      if (!keys && App.state.selectedKeys.length) {
-        App.state.selectedKeys = [];
-        tl.api.schedule();
+      if (keys) {
+        selectKeys(keys.ids, base);
+        return;
       }
-      App.setSelection(keys ? base : [...new Set([...base, ...clipsIn(tl, box)])]);
+      if (App.state.selectedKeys.length) tl.api.schedule();
+      selectKeys([], [...new Set([...base, ...clipsIn(tl, box)])]);
     },
     end(how, moved) {
       if (how === "cancel" && moved) {
-        App.state.selectedKeys = before.keys;
-        App.setSelection(before.layers);
+        selectKeys(before.keys, before.layers);
       } else if (how === "release" && moved) finishKeys?.();
       else if (how === "release" && !adds) App.setSelection([]);
       tl.api.schedule();

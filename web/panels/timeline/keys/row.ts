@@ -6,6 +6,7 @@ import { startKeyDrag } from "./drag";
 import { KEY_HERE, showHead } from "./head";
 import { showMarks } from "./marks";
 import { shownKeys } from "./places";
+import { selectKeys } from "./select";
 import "./keys.css";
 
 /** A property without keyframes has a row too; one whose keyframes are all hidden has none. */
@@ -20,10 +21,10 @@ function toggleEase(keyId: string, layerId: string, prop: string): void {
 }
 
 /** The key selection after a press: Shift adds and removes, a selected key keeps its group. */
-function selectKey(id: string, toggles: boolean): void {
+function keysAfter(id: string, toggles: boolean): string[] {
   const { selectedKeys: keys } = App.state;
-  if (!keys.includes(id)) App.state.selectedKeys = toggles ? [...keys, id] : [id];
-  else if (toggles) App.state.selectedKeys = keys.filter((one) => one !== id);
+  if (!keys.includes(id)) return toggles ? [...keys, id] : [id];
+  return toggles ? keys.filter((one) => one !== id) : keys;
 }
 
 function pressKey(tl: TimelineView, press: PointerEvent, mark: HTMLElement): void {
@@ -31,8 +32,7 @@ function pressKey(tl: TimelineView, press: PointerEvent, mark: HTMLElement): voi
   // The first press redraws the marks, so the browser's own double click would miss the second one.
   const twice = !press.shiftKey && App.util.isDouble(`key${kid}`, press.clientX, press.clientY);
   App.state.selBlock = null;
-  selectKey(kid, press.shiftKey);
-  if (App.state.selection.length !== 1 || App.state.selection[0] !== layer) App.setSelection([layer]);
+  selectKeys(keysAfter(kid, press.shiftKey), [layer]);
   if (!App.state.selectedKeys.includes(kid)) tl.api.schedule();
   else startKeyDrag(tl, press, kid, press.altKey, () => twice && toggleEase(kid, layer, prop));
 }
