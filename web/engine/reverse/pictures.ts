@@ -6,12 +6,14 @@ import { cacheOf, frameAt, isCurrent } from "./caches";
 /** Decoded pictures are large: no more than this many are held for each medium. */
 const MOST = 40;
 /** What is decoded ahead of need. While playing, the clip walks its file backwards. */
-const PLAYING = Array.from({ length: 8 }, (_, i) => -1 - i);
-const SCRUBBING = [-1, 1, -2, 2];
-/** A computer that falls behind would spend its time on pictures whose moment has passed. */
+const PLAYING = Array.from({ length: 9 }, (_, i) => -i);
+const SCRUBBING = [0, -1, 1, -2, 2];
 const MOST_PENDING = 8;
 /** Which pictures may stand in for one that is not decoded yet, the nearest first. */
 const NEAR = [1, -1, 2, -2, 3, -3, 4, -4];
+
+/** How long a picture took to decode lately, in seconds. */
+let decodeTime = 0;
 
 /** Makes the bitmap the most recently used one, and closes the oldest beyond the limit. */
 function keep(cache: ReverseFrameCache, frame: number, bitmap: ImageBitmap): ImageBitmap {
@@ -40,8 +42,10 @@ async function decode(cache: ReverseFrameCache, frame: number): Promise<ImageBit
 async function decodeSoon(cache: ReverseFrameCache, frame: number): Promise<void> {
   if (cache.bmp.has(frame) || cache.pending.has(frame)) return;
   cache.pending.add(frame);
+  const start = performance.now();
   const bitmap = await decode(cache, frame);
   cache.pending.delete(frame);
+  decodeTime += ((performance.now() - start) / 1000 - decodeTime) / 4;
   if (bitmap) App.Renderer.request();
 }
 
@@ -54,9 +58,11 @@ export const pictures = {
     // An export asked for its frame before. Where it could not have it, it brought the element to the place.
     const stepping = Engine.exporting && !Engine.playing;
     if (stepping) return exact ?? null;
-    decodeSoon(cache, wanted);
-    for (const step of App.state.playing ? PLAYING : SCRUBBING) {
-      if (cache.pending.size <= MOST_PENDING) decodeSoon(cache, wanted + step);
+    const { playing } = App.state;
+    // What cannot be there in time is left out: a slow computer shows fewer pictures instead of late ones.
+    const next = playing ? wanted - Math.floor(decodeTime * cache.fps * App.clipSpeed(layer)) : wanted;
+    for (const step of playing ? PLAYING : SCRUBBING) {
+      if (cache.pending.size <= MOST_PENDING) decodeSoon(cache, next + step);
     }
     if (exact) return keep(cache, wanted, exact);
     const near = NEAR.find((step) => cache.bmp.has(wanted + step));
