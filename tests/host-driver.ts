@@ -47,8 +47,11 @@ printf '%s\\n' "$@" >> "$HOME/opened-links"
 const PATIENCE = 30_000;
 
 /** Waits until the value is there. */
-export async function until<T>(read: () => T | Promise<T>): Promise<Exclude<T, false | null | undefined>> {
-  for (const start = Date.now(); Date.now() - start < PATIENCE; await pause(40)) {
+export async function until<T>(
+  read: () => T | Promise<T>,
+  patience = PATIENCE,
+): Promise<Exclude<T, false | null | undefined>> {
+  for (const start = Date.now(); Date.now() - start < patience; await pause(40)) {
     const value = await read();
     if (value) return value as Exclude<T, false | null | undefined>;
   }
@@ -115,13 +118,13 @@ export class HostDriver {
     return host;
   }
 
-  /** Runs code in the page and gives what it returns. */
-  async run<T = unknown>(code: string): Promise<T> {
+  /** Runs code in the page and gives what it returns. A page that is being left may take the code with it. */
+  async run<T = unknown>(code: string, patience?: number): Promise<T> {
     const id = this.lay(code);
     const result = await until(() => {
       const found = this.settings().result as { id: string; value?: T; error?: string } | undefined;
       return found?.id === id && found;
-    });
+    }, patience);
     if (result.error) throw new Error(result.error);
     return result.value as T;
   }

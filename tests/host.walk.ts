@@ -201,7 +201,7 @@ describe.runIf(process.platform === "linux")("the desktop window", () => {
     await stays("Escape");
     await app.run("location.reload()");
     await leaves();
-    await until(() => app.run("return !globalThis.mark"));
+    await until(() => app.run("return !globalThis.mark", 2000).catch(() => false));
 
     await work();
     await app.key("alt+F4");
