@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { History } from "../../model/history-api";
 import { isTyping } from "../../shell/keyboard/focus";
 import { UI } from "../../ui/api";
 import type { Refreshable } from "./api";
@@ -20,6 +21,7 @@ function create(body: HTMLElement): void {
   const port = sectionPort(state, controls);
   let type: string | undefined;
   let outdated = false;
+  let due = false;
 
   const typedIn = () => {
     const focused = document.activeElement;
@@ -30,7 +32,7 @@ function create(body: HTMLElement): void {
     // What is being typed still belongs to the layer that was on show.
     typedIn()?.blur();
     const layer = App.getSelectedLayer();
-    outdated = false;
+    outdated = due = false;
     controls.length = 0;
     root.replaceChildren();
     state.layerId = layer?.id ?? null;
@@ -40,7 +42,18 @@ function create(body: HTMLElement): void {
     for (const control of controls) control.refresh();
   };
 
+  /** One edit may select and change many layers in turn: then the panel is built once, for the last of them. */
+  const follow = () => {
+    if (!History.open) {
+      rebuild();
+      return;
+    }
+    if (!due) queueMicrotask(() => due && rebuild());
+    due = true;
+  };
+
   const refresh = () => {
+    if (due) return;
     if (port.getLayer()?.type !== type) rebuild();
     else for (const control of controls) control.refresh();
   };
@@ -51,14 +64,14 @@ function create(body: HTMLElement): void {
     if (outdated) queueMicrotask(() => outdated && !typedIn() && rebuild());
   });
 
-  App.on("selection:changed", rebuild);
+  App.on("selection:changed", follow);
   App.on("comp:changed", () => {
     if (!state.layerId) rebuild();
   });
   App.on("project:changed", ({ restored, reset, structure }) => {
     // Someone who is typing keeps the field; the panel is built anew when they leave it.
     outdated ||= !!structure && !!typedIn() && App.getSelectedLayer()?.id === state.layerId;
-    if (restored || reset || (structure && !outdated)) rebuild();
+    if (restored || reset || (structure && !outdated)) follow();
     else refresh();
   });
   App.on("time:changed", () => {
@@ -66,6 +79,7 @@ function create(body: HTMLElement): void {
     if (layer && isAnimated(layer)) refresh();
   });
   App.on("ui:focus-text", () => {
+    if (due) rebuild();
     const area = root.querySelector("textarea");
     if (!area) return;
     UI.activatePanel("properties");

@@ -224,9 +224,10 @@ test("a new text is ready to be typed, also where its section was folded", async
   area.blur();
 });
 
-test("without a layer the composition is summed up; an undo that takes the layer away leads there", () => {
+test("without a layer the composition is summed up; an undo that takes the layer away leads there", async () => {
   expect(body.textContent).toContain("1920 × 1080");
   App.edit("Thêm", () => add("solid"));
+  await Promise.resolve();
   expect(titles()).toContain("Màu nền");
   App.History.undo();
   expect(titles()).toEqual(["Bố cục"]);
