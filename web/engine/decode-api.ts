@@ -22,6 +22,8 @@ export interface TrackTable {
   description: Uint8Array<ArrayBuffer>;
   samples: TrackSample[];
   timescale: number;
+  /** Rows of a picture; 0 for sound. */
+  height: number;
   /** Sound only. */
   channels: number;
   rate: number;

@@ -4,6 +4,7 @@ import { type Box, boxes, bytesOf, readEsds, text4 } from "../mp4-boxes";
 export interface TrackCoding {
   codec: string;
   description: Uint8Array<ArrayBuffer>;
+  height: number;
   channels: number;
   rate: number;
 }
@@ -49,7 +50,7 @@ function videoCoding(view: View, entry: Box): TrackCoding | null {
   if (!known || !config) return null;
   const description = bytesOf(view, config.body, config.end);
   const codec = known === "avcC" ? h264Codec(description) : h265Codec(description);
-  return { codec, description, channels: 0, rate: 0 };
+  return { codec, description, height: view.getUint16(entry.start + 34), channels: 0, rate: 0 };
 }
 
 function soundCoding(view: View, entry: Box): TrackCoding | null {
@@ -64,6 +65,7 @@ function soundCoding(view: View, entry: Box): TrackCoding | null {
   return {
     codec: `mp4a.40.${description[0] >> 3}`,
     description,
+    height: 0,
     channels: version === 2 ? view.getUint32(at + 48) : view.getUint16(at + 24),
     rate: version === 2 ? Math.round(view.getFloat64(at + 40)) : view.getUint32(at + 32) >>> 16,
   };

@@ -4,6 +4,14 @@ import { fileAt, movieOf } from "./movie";
 import { Source } from "./source";
 
 const OPEN_LIMIT = 20_000;
+/** Media elements take this for small pictures that do not name their colours, decoders take that of large ones. */
+const SMALL = 720;
+const SMALL_COLOURS: VideoColorSpaceInit = {
+  matrix: "smpte170m",
+  primaries: "smpte170m",
+  transfer: "smpte170m",
+  fullRange: false,
+};
 
 async function acceptedConfig(wanted: VideoDecoderConfig): Promise<VideoDecoderConfig | null> {
   for (const hardwareAcceleration of ["prefer-hardware", "no-preference"] as const) {
@@ -18,8 +26,9 @@ async function openSource(url: string): Promise<Source | null> {
   const movie = await movieOf(file);
   const track = movie && VideoDecodeSource.parse(movie, "vide");
   if (!track || "err" in track || !track.samples.length) return null;
-  const { codec, description } = track;
-  const config = await acceptedConfig({ codec, description, optimizeForLatency: false });
+  const { codec, description, height } = track;
+  const colorSpace = height < SMALL ? SMALL_COLOURS : undefined;
+  const config = await acceptedConfig({ codec, description, colorSpace, optimizeForLatency: false });
   return config && new Source(file, track, config);
 }
 

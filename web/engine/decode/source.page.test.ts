@@ -49,6 +49,17 @@ it("holds the wanted frame until it moves on, and none after closing", async () 
   await expect(source.frameAt(0.2)).rejects.toThrow("bộ giải mã đã đóng");
 });
 
+it("shows the colours of the media element, also where the file does not name them", async () => {
+  const video = document.createElement("video");
+  video.src = counterUrl;
+  await new Promise((resolve) => {
+    video.requestVideoFrameCallback(resolve);
+  });
+  const shown = new VideoFrame(video);
+  expect((await source.frameAt(0))!.colorSpace.toJSON()).toEqual(shown.colorSpace.toJSON());
+  shown.close();
+});
+
 it("opens nothing that only a media element can play", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const film = new Uint8Array(await (await fetch(counterUrl)).arrayBuffer());

@@ -55,7 +55,11 @@ type Release = () => unknown;
 
 /** While it is held, the browser does not put the page to sleep. */
 function holdLock(until: AbortSignal): void {
-  const held = () => new Promise<void>((resolve) => until.addEventListener("abort", () => resolve()));
+  const held = () =>
+    new Promise<void>((resolve) => {
+      if (until.aborted) resolve();
+      until.addEventListener("abort", () => resolve());
+    });
   navigator.locks?.request("svl-xuat-video", { signal: until }, held).catch(() => {});
 }
 

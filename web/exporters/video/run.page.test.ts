@@ -1,0 +1,192 @@
+import "../../model";
+import "../../engine";
+import "../../layers";
+import "..";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { numberIn } from "../../../tests/counter";
+import counterUrl from "../../../tests/media/counter.mp4?url";
+import { App } from "../../core/app";
+import type { ExportResult } from "../../core/defs";
+import type { Layer } from "../../core/records";
+import { type FrameSource, VideoDecodeSource } from "../../engine/decode-api";
+import { defaultComp } from "../../model/comp";
+import { FrameStep } from "./step-api";
+
+const { Engine, Project } = App;
+const TIMEOUT = { ...FrameStep.TIMEOUT };
+const toast = vi.fn();
+let mediaId = "";
+
+App.UI = { toast } as unknown as typeof App.UI;
+
+/** A film of so many frames, as small as the counter's pictures. */
+function open(frames: number, fields: object = {}): void {
+  const comp = {
+    ...defaultComp(),
+    id: "C1",
+    width: 160,
+    height: 32,
+    fps: 30,
+    duration: frames / 30,
+    ...fields,
+  };
+  App.project.replace([{ comp, layers: [] }], "C1");
+  Engine.start();
+  App.emit("comp:changed");
+}
+
+function clip(fields: Partial<Layer> = {}): Layer {
+  return Object.assign(Project.addLayer("video", { mediaId, select: false }), { start: 0 }, fields);
+}
+
+const run = (signal: AbortSignal | null = null, onProgress = (_: number, __?: string) => {}) => {
+  const { comp } = App.project;
+  return App.reg.exporters.get("video")!.run({ comp, options: { noAudio: true }, onProgress, signal });
+};
+
+/** The numbers in a film's pictures. */
+async function numbers({ blob }: ExportResult): Promise<number[]> {
+  const url = URL.createObjectURL(blob!);
+  const source = (await VideoDecodeSource.open(url))!;
+  const found: number[] = [];
+  for (let i = 0; i < source.info.samples; i++) found.push(numberIn((await source.frameAt(i / 30))!));
+  source.close();
+  URL.revokeObjectURL(url);
+  return found;
+}
+
+beforeEach(async () => {
+  const file = new File([await (await fetch(counterUrl)).blob()], "đếm.mp4", { type: "video/mp4" });
+  mediaId ||= (await App.Media.importFiles([file]))[0].id;
+  toast.mockClear();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+});
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  Object.assign(FrameStep.TIMEOUT, TIMEOUT);
+  // Every way out leaves the editor as it was.
+  expect([Engine.exporting, FrameStep.dec]).toEqual([false, null]);
+  expect(Project.allLayers().filter(({ rt }) => rt.exportFrame)).toEqual([]);
+});
+
+describe("a film", () => {
+  it("goes through cuts with one decoder", async () => {
+    open(9);
+    clip({ dur: 0.1, srcOffset: 1 });
+    clip({ start: 0.1, dur: 0.1, srcOffset: 2 });
+    clip({ start: 0.2, dur: 0.1, srcOffset: 3, speed: 2 });
+    Engine.seek(0.1);
+    const result = await run();
+    expect(await numbers(result)).toEqual([30, 31, 32, 60, 61, 62, 90, 92, 94]);
+    expect(result).toMatchObject({ frames: 9, decFrames: 9, seekFrames: 0, seekTimeouts: 0 });
+    expect(FrameStep.decStats).toMatchObject({ opens: 1, reuse: 8 });
+    expect([App.state.time, App.state.playing]).toEqual([0.1, false]);
+  });
+
+  it("of an odd size and shorter than a frame has one frame of even size", async () => {
+    open(0.1, { width: 161, height: 33 });
+    const { blob } = await run();
+    const url = URL.createObjectURL(blob!);
+    const source = (await VideoDecodeSource.open(url))!;
+    const { displayWidth, displayHeight } = (await source.frameAt(0))!;
+    expect([source.info.samples, displayWidth, displayHeight]).toEqual([1, 162, 34]);
+    source.close();
+  });
+
+  it("asks only once whether a file can be decoded, and seeks instead", async () => {
+    open(6);
+    clip({ srcOffset: 1 });
+    const asked = vi.spyOn(VideoDecodeSource, "open").mockResolvedValue(null);
+    const result = await run();
+    expect(asked).toHaveBeenCalledOnce();
+    asked.mockRestore();
+    expect(await numbers(result)).toEqual([30, 31, 32, 33, 34, 35]);
+    expect(result).toMatchObject({ decFrames: 0, seekFrames: 6 });
+  });
+});
+
+describe("trouble with a frame", () => {
+  /** The real decoder, held up at its third frame. */
+  async function slowDecoder(): Promise<() => void> {
+    const { open: openReal } = VideoDecodeSource;
+    let go = () => {};
+    const held = new Promise<void>((resolve) => {
+      go = resolve;
+    });
+    let asked = 0;
+    vi.spyOn(VideoDecodeSource, "open").mockImplementation(async (url) => {
+      const source = (await openReal(url))!;
+      const late = await openReal(url);
+      return {
+        info: source.info,
+        _resets: 0,
+        get _lastUs() {
+          return source._lastUs;
+        },
+        close: () => source.close(),
+        async frameAt(t: number) {
+          if (++asked !== 3) return source.frameAt(t);
+          await held;
+          return late!.frameAt(4);
+        },
+      } satisfies FrameSource;
+    });
+    return () => go();
+  }
+
+  it("that comes too late reaches no later frame", async () => {
+    open(12);
+    clip({ srcOffset: 1 });
+    const release = await slowDecoder();
+    FrameStep.TIMEOUT.frame = 300;
+    const result = await run(null, (_, text) => {
+      if (text?.startsWith("Khung 6/")) release();
+    });
+    vi.restoreAllMocks();
+    expect(await numbers(result)).toEqual(Array.from({ length: 12 }, (_, i) => 30 + i));
+    expect(result).toMatchObject({ seekTimeouts: 1 });
+  });
+
+  it("that never comes shows the picture before it, and says so", async () => {
+    open(6);
+    clip({ srcOffset: 1 });
+    vi.spyOn(VideoDecodeSource, "supported").mockReturnValue(false);
+    const { seekEl } = FrameStep;
+    vi.spyOn(FrameStep, "seekEl").mockImplementation((element, t) =>
+      Math.floor(t * 30) === 33 ? new Promise(() => {}) : seekEl(element, t),
+    );
+    FrameStep.TIMEOUT.frame = 300;
+    const result = await run();
+    vi.restoreAllMocks();
+    expect(await numbers(result)).toEqual([30, 31, 32, 32, 34, 35]);
+    expect(result).toMatchObject({ seekTimeouts: 1, frames: 6 });
+    expect(toast.mock.calls.map(([text]) => text)).toEqual([
+      "Khung 0:00.1 bị kẹt (tua video «đếm.mp4»...) — dùng khung trước.",
+      "Có 1 lần video tua quá lâu (tệp lỗi / quá nặng) — khung đó dùng hình gần nhất.",
+    ]);
+  });
+
+  it("while drawing stops the export and names it", async () => {
+    open(6);
+    const render = Engine.render;
+    vi.spyOn(Engine, "render").mockImplementation(() => {
+      if (Engine.exporting && App.state.time > 0.05) throw new Error("hỏng");
+      render();
+    });
+    await expect(run()).rejects.toThrow("Lỗi vẽ Khung 3/6 (0:00.1) — vẽ lớp...: hỏng");
+  });
+});
+
+describe("cancelling", () => {
+  it.each(["Chuẩn bị ảnh", "Khung 2/"])("at «%s» ends the export", async (moment) => {
+    open(300);
+    clip();
+    const stop = new AbortController();
+    const ended = run(stop.signal, (_, text) => {
+      if (text?.startsWith(moment)) stop.abort();
+    }) as Promise<ExportResult>;
+    const outcome = await ended.catch((error: Error) => error.message);
+    expect([{ cancelled: true }, "Đã hủy"]).toContainEqual(outcome);
+  });
+});
