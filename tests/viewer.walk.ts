@@ -154,13 +154,15 @@ test("the anchor moves without the picture", async () => {
   await app.keys("v");
 });
 
-test("every composition has its own view, also after loading", async () => {
+test("a double click opens a nested composition; each has its own view, also after loading", async () => {
   await app.eval(() => {
     const { App } = window;
     App.Viewer.setZoom(0.5);
-    App.Project.openComp(App.edit("Bố cục", () => App.Project.createComp({ name: "Trong" })));
+    const inner = App.edit("Bố cục", () => App.Project.createComp({ name: "Trong" }));
+    App.Project.addMedia(App.Media.dragItem(`comp:${inner}`)!, 0);
   });
-  expect(await app.text(".dock-tab.active .tab-title")).toBeTruthy();
+  await app.doubleClick(await at(960, 540));
+  expect(await app.text('.dock-tab[data-panel="viewer"] .tab-title')).toBe("Bố cục: Trong");
   expect(await app.eval(() => window.App.Viewer.fitMode)).toBe(true);
   await app.eval(() => window.App.Project.closeComp() || window.App.Project.openComp("C1"));
   expect(await app.eval(() => window.App.Viewer.zoom)).toBe(0.5);

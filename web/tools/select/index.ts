@@ -32,12 +32,7 @@ function onPointerDown(event: ToolEvent): void {
     return;
   }
   const hit = Renderer.hitTest(event.x, event.y, now());
-  if (
-    hit &&
-    App.layerType(hit)?.hostsComp &&
-    !event.shift &&
-    util.isDouble(`vw${hit.id}`, event.sx, event.sy)
-  ) {
+  if (hit?.type === "comp" && !event.shift && util.isDouble(`vw${hit.id}`, event.sx, event.sy)) {
     Project.openComp(hit.data.compId ?? "", { fromLayer: hit });
     return;
   }
