@@ -45,7 +45,9 @@ test("applying is one step with the fitted duration, and keeps a rate that the l
     },
   } as never;
   App.UI.compDialog();
-  expect(controls()[2].value).toBe("");
+  expect([controls()[2].value, controls()[2].textContent]).toEqual(["", "1224253060"]);
+  choose(2, "24");
+  choose(2, "");
   choose(1, "1080x1920");
   press("Áp dụng");
   expect(document.querySelector(".dlg")).toBeNull();

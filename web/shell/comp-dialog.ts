@@ -23,6 +23,8 @@ function form(copy: Settings): HTMLElement {
     // A list that has the focus keeps its choice on a refresh; this one only offers sizes.
     (fields[1].input as HTMLSelectElement).value = "";
   };
+  // A rate of its own, for example from an older file, can be kept and gone back to.
+  const ownRate = FPS.includes(copy.fps) ? undefined : copy.fps;
   const element = util.h("div", { style: { "--label-w": "120px" } });
   const fields = UI.buildSchema(
     element,
@@ -40,10 +42,10 @@ function form(copy: Settings): HTMLElement {
       {
         type: "select",
         label: "FPS",
-        options: FPS,
-        get: () => copy.fps,
+        options: ownRate ? [["", String(ownRate)], ...FPS] : FPS,
+        get: () => (copy.fps === ownRate ? "" : copy.fps),
         set: (value) => {
-          copy.fps = Number(value);
+          copy.fps = Number(value || ownRate);
         },
       },
       {

@@ -117,22 +117,30 @@ function drawProtractor(ctx: CanvasRenderingContext2D, viewer: ViewerApi, state:
   ctx.fillStyle = "rgba(255, 212, 92, 0.18)";
   ctx.fill();
   ctx.stroke();
-  drawLabel(ctx, p, state);
+  drawLabel(ctx, viewer, p, state);
 }
 
-function drawLabel(ctx: CanvasRenderingContext2D, p: Point, { delta, items }: Rotation): void {
+/** Beside the pointer, and never out of the picture's stage. */
+function drawLabel(
+  ctx: CanvasRenderingContext2D,
+  viewer: ViewerApi,
+  p: Point,
+  { delta, items }: Rotation,
+): void {
   const sign = delta >= 0 ? "+" : "";
   const many = items.length > 1 ? ` • ${items.length} lớp` : "";
   const rotation = number(items[0].layer, "rotation").toFixed(1);
   const text = `${sign}${delta.toFixed(1)}°   (Xoay: ${rotation}°${many})`;
   ctx.font = "bold 12px sans-serif";
   const width = ctx.measureText(text).width + 14;
+  const x = Math.max(0, Math.min(p.x + 16, viewer.stageW - width));
+  const y = Math.max(0, Math.min(p.y + 18, viewer.stageH - 20));
   ctx.lineWidth = 1;
   ctx.fillStyle = "rgba(20, 21, 24, 0.9)";
-  ctx.fillRect(p.x + 16, p.y + 18, width, 20);
-  ctx.strokeRect(p.x + 16.5, p.y + 18.5, width - 1, 19);
+  ctx.fillRect(x, y, width, 20);
+  ctx.strokeRect(x + 0.5, y + 0.5, width - 1, 19);
   ctx.fillStyle = YELLOW;
-  ctx.fillText(text, p.x + 23, p.y + 32);
+  ctx.fillText(text, x + 7, y + 14);
 }
 
 App.registerIcon("rotate", '<path d="M18 6.7A8 8 0 1 0 20 12"/><path d="M18.5 2.5v4.6h-4.6"/>');

@@ -30,16 +30,18 @@ function iconButton(icon: string, title: string, onclick: () => void, size = 16)
 
 let levels: HTMLSelectElement | undefined;
 
-/** Keeps the bar in step with the view, whoever changed it. Between its levels the list shows none. */
+/** Keeps the bar in step with the view, whoever changed it. Between its levels the list shows a dash. */
 export function showZoom(): void {
   if (Viewer.zoomLabel) Viewer.zoomLabel.textContent = `${Math.round(Viewer.zoom * 100)}%`;
-  if (levels) levels.value = Viewer.fitMode ? "fit" : String(Viewer.zoom);
+  const level = Viewer.fitMode ? "fit" : String(Viewer.zoom);
+  if (levels) levels.value = ZOOMS.some(([value]) => value === level) ? level : "";
 }
 
 function zoomSelector(): HTMLSelectElement {
   const select = h(
     "select",
     { class: "f-input zsel", title: "Mức phóng to" },
+    h("option", { value: "", hidden: true }, "—"),
     ZOOMS.map(([value, label]) => h("option", { value }, label)),
   );
   select.addEventListener("change", () => {
