@@ -114,8 +114,26 @@ export class Driver {
     await this.check();
   }
 
-  async doubleClick(where: Where): Promise<void> {
-    await this.click(where, { clickCount: 2 });
+  doubleClick(where: Where): Promise<void> {
+    return this.quickClicks(where, where);
+  }
+
+  /** Clicks one after another as fast as a hand can, however long the program takes for each. */
+  async quickClicks(...places: Where[]): Promise<void> {
+    const points: { x: number; y: number }[] = [];
+    for (const place of places) points.push(await this.#point(place));
+    const events = points.flatMap((point, i) => {
+      const again = i > 0 && places[i] === places[i - 1];
+      return (["mouseMoved", "mousePressed", "mouseReleased"] as const).map((type) =>
+        this.cdp.send("Input.dispatchMouseEvent", {
+          type,
+          ...point,
+          ...(type !== "mouseMoved" && { button: "left", clickCount: again ? 2 : 1 }),
+        }),
+      );
+    });
+    await Promise.all(events);
+    await this.check();
   }
 
   async drag(from: Where, to: Where | { dx: number; dy: number }, steps = 8): Promise<void> {

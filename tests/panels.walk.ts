@@ -45,8 +45,7 @@ test("files dropped on the panel wait there; a double click adds one once, also 
   await app.doubleClick(row("song.mp3"));
   await app.doubleClick(row("picture.png"));
   expect((await layers()).map((layer) => layer.name)).toEqual(["picture.png", "song.mp3"]);
-  await app.click(`${row("picture.png")} .mi-add`);
-  await app.doubleClick(row("picture.png"));
+  await app.quickClicks(`${row("picture.png")} .mi-add`, row("picture.png"), row("picture.png"));
   expect(await layers()).toHaveLength(3);
   await app.page.hover(row("picture.png"));
   await app.click(`${row("picture.png")} .mi-del`);

@@ -71,11 +71,17 @@ export const dom = {
   },
 
   /**
+   * When the user did what is being handled now. A busy page may only come to it much later, and still has to
+   * know two quick presses from two slow ones.
+   */
+  inputTime: (): number => globalThis.event?.timeStamp || performance.now(),
+
+  /**
    * Whether this press is the second one on the same target. Works on presses because the first one
    * may rebuild the element, which hides the browser's own double click.
    */
   isDouble(key: string, x = 0, y = 0): boolean {
-    const time = performance.now();
+    const time = dom.inputTime();
     const pair = last?.key === key && time - last.time < 450 && Math.hypot(x - last.x, y - last.y) < 8;
     last = pair ? null : { key, x, y, time };
     return pair;

@@ -34,16 +34,19 @@ function compRow(data: CompData & { id: string }, uses?: number): HTMLElement {
   const { id, comp } = data;
   const isRoot = id === App.project.rootId;
   const isOpen = id === App.project.openId;
-  const name = `${comp.name}${isRoot ? "  (gốc)" : ""}${isOpen ? "  • đang mở" : ""}`;
+  const state = `${isRoot ? "  (gốc)" : ""}${isOpen ? "  • đang mở" : ""}`;
   const title = isOpen
     ? "Bố cục đang mở"
     : "Kéo thả vào timeline / khung xem hoặc bấm ＋ để thêm • nhấp đúp để MỞ bố cục này";
   const remove = () => void App.edit("Xóa bố cục", () => Project.removeComp(id));
+  const described = texts(comp.name, facts(data, uses));
+  // Long names are cut short, what follows them is not.
+  if (state) described.querySelector(".mi-name")!.replaceChildren(h("span", { text: comp.name }), state);
   const row = h(
     "div",
     { class: isOpen ? "media-item comp-item open" : "media-item comp-item", title, dataset: { comp: id } },
     h("div", { class: "mi-thumb", html: App.icon("layers", 20) }),
-    texts(name, facts(data, uses)),
+    described,
     !isRoot && !isOpen && deleteButton("Xóa bố cục (nếu không được dùng)", remove),
     !isOpen && addToTimeline(id),
   );

@@ -51,7 +51,7 @@ async function relink(id: string): Promise<void> {
 function addByButton(item: MediaItem, state: ListState): HTMLElement {
   const button = addButton("Thêm vào bố cục tại đầu phát");
   const add = () => {
-    state.added = performance.now();
+    state.added = util.inputTime();
     addAtPlayhead(item);
   };
   if (App.Touch) App.Touch._tapBtn(button, add);
@@ -66,12 +66,12 @@ function addByButton(item: MediaItem, state: ListState): HTMLElement {
 function addByDouble(row: HTMLElement, item: MediaItem, state: ListState): void {
   const onButton = (event: Event) => !!(event.target as Element).closest("button");
   row.addEventListener("dblclick", (event) => {
-    if (!onButton(event) && performance.now() - state.added >= AFTER_ADD) addAtPlayhead(item);
+    if (!onButton(event) && util.inputTime() - state.added >= AFTER_ADD) addAtPlayhead(item);
   });
   row.addEventListener("pointerdown", (event) => {
     if (event.pointerType === "mouse" || onButton(event)) return;
     const { clientX: x, clientY: y } = event;
-    const time = performance.now();
+    const time = util.inputTime();
     const { tap } = state;
     state.tap = { id: item.id, time, x, y };
     if (tap?.id !== item.id || time - tap.time >= DOUBLE_TAP.ms) return;

@@ -61,12 +61,16 @@ export function drawRuler(tl: Timeline): void {
   const { duration, fps = 30 } = App.project.comp;
   const { canvas, pps } = tl;
   const { left } = tl.seen;
+  const mode = util.timeMode();
+  // Most renders change only the rows.
+  const shows = [tl.seen.width, left, pps, fps, duration, mode, devicePixelRatio].join();
+  if (shows === tl.rulerShows) return;
+  tl.rulerShows = shows;
   look ??= readLook(canvas);
   const colors = look;
   const { ctx, width } = size(canvas, Math.max(MIN_WIDTH, tl.seen.width));
   ctx.font = colors.font;
   ctx.textBaseline = "top";
-  const mode = util.timeMode();
   const nom = Math.max(1, Math.round(fps));
   const pf = pps / fps;
   const { label, minor } = tickSteps(nom, pf, ctx.measureText(SAMPLE[mode]).width + LABEL_GAP);

@@ -45,6 +45,8 @@ export class Timeline implements TimelineView {
   anchor: string | null = null;
   renders = 0;
   rulerInfo: RulerInfo | null = null;
+  /** What the ruler was drawn from. */
+  rulerShows = "";
   /**
    * The visible stretch of the tracks, in pixels from their left end. Measured where the rows are drawn: what
    * follows the playhead reads it here, since asking the page would lay it out again at each step.

@@ -39,20 +39,27 @@ function playButton(tl: Timeline): HTMLElement {
   return button;
 }
 
+/** All timelines play alike, so the buttons of all show it. */
+function loopButton(): HTMLElement {
+  const show = (button: Element) => void button.classList.toggle("on", Engine.loop);
+  const button = iconButton("loop", "Lặp lại khi phát", () => {
+    Engine.loop = !Engine.loop;
+    document.querySelectorAll(".tl-loop").forEach(show);
+  });
+  button.classList.add("tl-loop");
+  show(button);
+  return button;
+}
+
 function transport(tl: Timeline): HTMLElement[] {
   const run = (id: string) => () => void App.runCommand(id);
-  const loop = iconButton("loop", "Lặp lại khi phát", () => {
-    Engine.loop = !Engine.loop;
-    loop.classList.toggle("on", Engine.loop);
-  });
-  loop.classList.toggle("on", Engine.loop);
   return [
     iconButton("start", "Về đầu (Home)", run("time.start")),
     iconButton("prev", "Lùi 1 khung (←)", run("time.prev")),
     playButton(tl),
     iconButton("next", "Tiến 1 khung (→)", run("time.next")),
     iconButton("end", "Tới cuối (End)", run("time.end")),
-    loop,
+    loopButton(),
   ];
 }
 

@@ -36,7 +36,7 @@ export function pasteDialog(clip: AttributeClip): void {
     content: [
       h("div", { class: "hint", text: `Nguồn: "${clip.srcName}" • đích: ${targets} clip đang chọn` }),
       h("div", { class: "attr-rows" }, GROUPS.map(row)),
-      UI.row("Kiểu dán", mode.el),
+      h("div", { class: "attr-mode" }, UI.row("Kiểu dán", mode.el)),
     ],
     buttons: [
       { label: "Hủy" },
