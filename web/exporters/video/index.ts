@@ -6,7 +6,7 @@ import { App } from "../../core/app";
 import type { ExportContext } from "../../core/defs";
 import { Engine } from "../../engine/engine-api";
 import { VideoReverse } from "../../engine/reverse-api";
-import { ExportSound, VideoExporter, type VideoExporterDef, VideoExportMime, VideoExportWC } from "./api";
+import { VideoExporter, type VideoExporterDef, VideoExportMime, VideoExportWC } from "./api";
 import { exportFrames } from "./run";
 import { FrameStep } from "./step-api";
 
@@ -78,7 +78,7 @@ const members: Omit<VideoExporterDef, "_runMR"> = {
     if (signal?.aborted) return { cancelled: true };
     if (options.noAudio) return VideoExporter._run2(context, format, false);
     onProgress(0, "Kiểm tra rãnh tiếng...");
-    await FrameStep.probeAudioTracks?.(signal);
+    await FrameStep.probeAudioTracks(signal);
     if (signal?.aborted) return { cancelled: true };
     return VideoExporter._run2(context, format, Engine.hasAudioLayers());
   },
@@ -88,8 +88,7 @@ const members: Omit<VideoExporterDef, "_runMR"> = {
     const { comp } = App.project;
     const bitrate = App.VideoExportBitrate(context.options, comp);
     const { width, height, fps } = comp;
-    const sound = hasAudio && Boolean(ExportSound.open);
-    const config = await VideoExportWC.config(width, height, fps || 30, bitrate, sound, 48_000);
+    const config = await VideoExportWC.config(width, height, fps || 30, bitrate, hasAudio, 48_000);
     if (config) return exportFrames(context, config, hasAudio);
     if (format === "mp4aac") throw new Error(NO_ENCODER);
     return VideoExporter._runMR(context);

@@ -14,7 +14,6 @@ import { yieldUI } from "./keep-alive";
 import { PictureEncoder } from "./pictures";
 import { ExportProgress } from "./progress";
 import { resultOf } from "./result";
-import { silence } from "./silence";
 import { renewPool } from "./step/pool";
 import { type DecodeStats, FrameStep } from "./step-api";
 
@@ -32,7 +31,7 @@ class FilmExport {
   readonly #signal: AbortSignal | null;
   #film!: FilmFile;
   #pictures: PictureEncoder | null = null;
-  #sound: Soundtrack;
+  #sound!: Soundtrack;
   #error: unknown = null;
   #missed = 0;
   #decoded: DecodeStats = { dec: 0, seek: 0, hw: null };
@@ -49,7 +48,6 @@ class FilmExport {
     this.#total = Math.max(1, Math.round(duration * this.#fps));
     this.#progress = new ExportProgress(context.onProgress, this.#total, this.#fps);
     this.#signal = context.signal;
-    this.#sound = silence(hasAudio);
   }
 
   get #stopped(): boolean {
@@ -78,7 +76,7 @@ class FilmExport {
         soundReport,
       });
     } finally {
-      this.#sound.close();
+      this.#sound?.close();
     }
   }
 
@@ -120,7 +118,6 @@ class FilmExport {
     await FrameStep.guard(FrameStep.prepareAll(), 0, "", this.#signal).catch(() => {});
     if (this.#signal?.aborted) return false;
     const { config, hasAudio } = this;
-    if (!config.audio && !config.pcm) return true;
     this.#sound = ExportSound.open({
       config,
       hasAudio,
@@ -131,6 +128,7 @@ class FilmExport {
         this.#error ??= error;
       },
     });
+    if (!config.audio && !config.pcm) return true;
     this.context.onProgress(0, "Trộn âm thanh...");
     if (!(await this.#sound.mix((fraction, text) => this.#progress.mixing(fraction, text)))) return false;
     await this.#sound.encode();

@@ -1,0 +1,87 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Composition } from "../web/core/records";
+import { numberIn } from "./counter";
+import { Driver, media } from "./driver";
+
+let app: Driver;
+const status = ".export-status";
+
+/** The film that was written last: its length, and the number in each of its pictures. */
+const written = (name: string) =>
+  app.eval(
+    async ([file, read]) => {
+      const folder = await navigator.storage.getDirectory();
+      const film = await (await folder.getFileHandle(file)).getFile();
+      const numberOf = new Function(`return ${read}`)() as (picture: CanvasImageSource) => number;
+      const video = document.createElement("video");
+      video.src = URL.createObjectURL(film);
+      await new Promise((resolve) => {
+        video.onloadedmetadata = resolve;
+      });
+      const source = (await window.App.VideoDecodeSource.open(video.src))!;
+      const numbers: number[] = [];
+      for (let i = 0; i < source.info.samples; i++) numbers.push(numberOf((await source.frameAt(i / 30))!));
+      source.close();
+      return { seconds: video.duration, numbers };
+    },
+    [name, numberIn.toString()],
+  );
+
+/** Opens the dialog, starts the export and waits for a text in its status line. */
+async function exportUntil(text: string): Promise<void> {
+  await app.keys("Control+M");
+  await app.click("text=Bắt đầu xuất");
+  await app.page.locator(status, { hasText: text }).waitFor();
+}
+
+beforeAll(async () => {
+  app = await Driver.open();
+  await app.drop(".viewer-stage", media("counter.mp4"));
+  await app.page.waitForFunction(() => window.App.project.layers.length > 0);
+  await app.eval(() => {
+    const { App } = window;
+    App.edit("Cắt", () => {
+      const [first] = App.project.layers;
+      first.dur = 1;
+      const second = App.Project.addLayer("video", { mediaId: first.data.mediaId as string });
+      Object.assign(second, { start: 1, dur: 1, srcOffset: 3 });
+      App.project.comp.duration = 2;
+    });
+    App.emit("comp:changed");
+    App.Engine.seek(0.5);
+  });
+});
+
+afterAll(() => app.close());
+
+test("a film is made from the menu's key to the written file, and the editor is as before", async () => {
+  await exportUntil("Xong!");
+  expect(await app.text(status)).toContain("60 khung @ 30 fps");
+  const { seconds, numbers } = await written("Bố cục 1.mp4");
+  expect(seconds).toBeCloseTo(2, 1);
+  expect(numbers).toEqual(Array.from({ length: 60 }, (_, i) => (i < 30 ? i : i + 60)));
+  expect(await app.eval(() => [window.App.state.time, window.App.Engine.exporting])).toEqual([0.5, false]);
+});
+
+test("a cancelled export writes nothing and leaves the editor as it was; the next one works", async () => {
+  await app.click("text=Đóng");
+  const change = (fields: Partial<Composition>) =>
+    app.eval((comp) => {
+      Object.assign(window.App.project.comp, comp);
+      window.App.emit("comp:changed");
+    }, fields);
+  await change({ width: 1920, height: 1080, name: "Phim", duration: 60 });
+  await exportUntil("/1800");
+  await app.click("text=Hủy xuất");
+  await app.page.waitForFunction(() => !window.App.Engine.exporting);
+  expect(await app.eval(() => [window.App.state.time, document.title.includes("%")])).toEqual([0.5, false]);
+  const size = () =>
+    app.eval(async () => {
+      const folder = await navigator.storage.getDirectory();
+      return (await (await folder.getFileHandle("Phim.mp4")).getFile()).size;
+    });
+  expect(await size()).toBe(0);
+  await change({ width: 160, height: 32, duration: 2 });
+  await exportUntil("Xong!");
+  expect((await written("Phim.mp4")).numbers).toHaveLength(60);
+});
