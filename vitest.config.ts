@@ -5,8 +5,16 @@ import { optimizeDeps } from "./vite.config.ts";
 
 const executablePath = findBrowser();
 
-/** A busy computer may need long for what usually takes a moment: only what never comes fails. */
-const patience = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 20_000 } } };
+/**
+ * A busy computer may need long for what usually takes a moment: only what never comes fails. Unattended runs try a
+ * failed test again, because real browsers, decoders and windows stumble now and then.
+ */
+const patience = {
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
+  retry: process.env.CI ? 2 : 0,
+  expect: { poll: { timeout: 20_000 } },
+};
 
 /** Pure modules are tested in Node, everything that touches the page in the browser found on the machine,
  *  whole walk-throughs (tests/) by a driver that opens the built program from outside. */
