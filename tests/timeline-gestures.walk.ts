@@ -104,12 +104,15 @@ test("Escape and undo in the middle of a drag leave no trace of it", async () =>
   expect([await clips(), await steps()]).toEqual([start, before]);
 
   await drag("đất", 30);
+  const moved = await clips();
   await app.page.mouse.move(x + 100, y + 10);
   await app.page.mouse.down();
   await app.page.mouse.move(x + 200, y + 10, { steps: 4 });
   await app.keys("Control+z");
   await app.page.mouse.move(x + 300, y + 10);
   await app.page.mouse.up();
+  expect([await clips(), await steps()]).toEqual([moved, before + 1]);
+  await app.keys("Control+z");
   expect([await clips(), await steps()]).toEqual([start, before]);
 });
 

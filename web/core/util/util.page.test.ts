@@ -1,4 +1,4 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { util } from ".";
 
 function spot(): HTMLCanvasElement {
@@ -64,4 +64,16 @@ test("colours the canvas rejects are black", () => {
   expect(util.toRGBA("#0a84ff")).toEqual([10, 132, 255, 255]);
   expect(util.toRGBA("nonsense")).toEqual([0, 0, 0, 255]);
   expect(util.toHex(10, 132, 254.6)).toBe("#0a84ff");
+});
+
+test("two quick presses are a pair, however late the second is handled", () => {
+  const presses = [new PointerEvent("pointerdown"), new PointerEvent("pointerdown")];
+  const pairs: boolean[] = [];
+  document.body.addEventListener("pointerdown", () => pairs.push(util.isDouble("late")));
+  for (const press of presses) {
+    document.body.dispatchEvent(press);
+    vi.spyOn(performance, "now").mockReturnValue(performance.now() + 1000);
+  }
+  vi.restoreAllMocks();
+  expect(pairs).toEqual([false, true]);
 });

@@ -136,7 +136,7 @@ test("a hold that was dragged or cancelled is no tap", () => {
 
 test("a hold that lasted is no tap, and a failing one still ends", () => {
   const log = vi.spyOn(console, "error").mockImplementation(() => {});
-  const now = vi.spyOn(performance, "now").mockReturnValue(1000);
+  const now = vi.spyOn(util, "inputTime").mockReturnValue(1000);
   fire("keydown", " ");
   now.mockReturnValue(1000 + Keyboard.TAP_MS);
   fire("keyup", " ");

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { reg } from "../../core/registry";
+import { util } from "../../core/util";
 import { Keyboard, type KeyboardApi } from "./api";
 
 const DRAG_PX = 3;
@@ -15,7 +16,7 @@ function guarded(id: string, run: () => void): void {
 export function startHold(id: string, event: KeyboardEvent): void {
   const { x, y } = Keyboard.mouse;
   const key = event.key.toLowerCase();
-  Keyboard.held = { id, key, code: event.code, t0: performance.now(), moved: false, x0: x, y0: y };
+  Keyboard.held = { id, key, code: event.code, t0: util.inputTime(), moved: false, x0: x, y0: y };
   guarded(id, () => reg.commands.get(id)?.hold?.down?.(event));
 }
 
@@ -48,7 +49,7 @@ export const hold = {
     Keyboard.held = null;
     const command = reg.commands.get(held.id);
     const { moved } = held;
-    const dur = performance.now() - held.t0;
+    const dur = util.inputTime() - held.t0;
     guarded(held.id, () => command?.hold?.up?.(undefined, { dur, moved, cancel }));
     if (!cancel && !moved && dur < Keyboard.TAP_MS && command?.tap) App.runCommand(command.tap);
   },
