@@ -136,8 +136,13 @@ export interface TimelineView {
   inComp<T>(work: () => T): T | null;
   /** Selects a clip as a press on it does. */
   select(layerId: string, how: SelectHow): void;
-  /** Whether a stretch of the tracks (pixels from their left end) is in or near the visible part. */
-  near(left: number, width: number): boolean;
+  /**
+   * The stretch of the tracks, in pixels from their left end, that is in or near the visible part. Only there
+   * content is made. It moves on in steps, so that a little scrolling changes nothing.
+   */
+  readonly span: { from: number; to: number };
+  /** Whether something on the tracks lies there, in part at least. */
+  near(left: number, width?: number): boolean;
 }
 
 /** Something that belongs to every timeline: guides, drop targets, listeners on its elements. */
@@ -206,6 +211,8 @@ export interface LaneContext {
   /** In pixels. */
   trackWidth: number;
   pps: number;
+  /** Pixels by which the tracks of an unfolded composition start later. */
+  shift: number;
 }
 
 /** Lanes of a whole row, right below it: waveform 10. */

@@ -3,7 +3,7 @@ import { util } from "../../core/util";
 import { SAMPLE, snapPx, tickSteps, ticksIn } from "./ruler-ticks";
 import type { Timeline } from "./timeline";
 
-export const RULER_HEIGHT = 28;
+const RULER_HEIGHT = 28;
 const LABEL_GAP = 14;
 const MIN_WIDTH = 50;
 

@@ -1,19 +1,12 @@
 import { App } from "../../core/app";
+import { stored } from "../../core/stored";
 import { util } from "../../core/util";
 import type { SnapApi, SnapState } from "./api";
 
 const KEY = "svl.snap";
 
-function stored(): SnapState {
-  try {
-    const text = localStorage.getItem(KEY);
-    return text === "0" ? 0 : text === "2" ? 2 : 1;
-  } catch {
-    return 1;
-  }
-}
-
-let state = stored();
+const before = stored.read(KEY);
+let state: SnapState = before === 0 || before === 2 ? before : 1;
 
 /** The snapping state: one for all timelines. */
 export const Snap: SnapApi = {
@@ -23,11 +16,7 @@ export const Snap: SnapApi = {
 
   set(value) {
     state = util.clamp(Math.trunc(Number(value)) || 0, 0, 2) as SnapState;
-    try {
-      localStorage.setItem(KEY, String(state));
-    } catch {
-      // Without a store the choice lasts until the page is left.
-    }
+    stored.write(KEY, state);
     App.emit("timeline:snap", { on: state > 0, state });
     // Toolbars and menus show the state on the command.
     App.emit("registry:changed", { kind: "command", id: "timeline.snap" });

@@ -10,7 +10,7 @@ export interface SnapHit {
 }
 
 /** Screen pixels within which a clip edge, and a keyframe, is drawn to a target. */
-export const EDGE_REACH = 8;
+const EDGE_REACH = 8;
 export const KEY_REACH = 7;
 
 type Visit = (t: number, kind: SnapTarget["k"]) => void;

@@ -123,3 +123,21 @@ test("rows outside the view have their bars, and get the rest when they come int
   expect(tl.api.renameClip("L299")).toBe(true);
   expect(document.activeElement).toBe(last.querySelector("input"));
 });
+
+test("a long row of keyframes has marks where it is in view, also after scrolling", async () => {
+  const layer = Object.assign(newLayer("L0", "solid", "Lớp", [0, 0]), {
+    row: "R1",
+    dur: 600,
+    expanded: true,
+  });
+  layer.keys.opacity = Array.from({ length: 6000 }, (_, i) => ({ id: `k${i}`, t: i / 10, v: i % 100 }));
+  App.project.replace([{ comp: { ...defaultComp(), id: "C0", duration: 600 }, layers: [layer] }], "C0");
+  open("C0");
+  const times = () =>
+    [...tl.rows.querySelectorAll<HTMLElement>(".kf")].map((mark) => Number(mark.dataset.kid!.slice(1)) / 10);
+  expect(times().length).toBeLessThan(500);
+  tl.scroll.scrollLeft = 300 * tl.pps;
+  await vi.waitFor(() => expect(times()[0]).toBeGreaterThan(200));
+  const [from, to] = [tl.api.xToTime(innerWidth / 2), tl.api.xToTime(innerWidth)];
+  expect([times()[0]! <= from, times().at(-1)! >= to]).toEqual([true, true]);
+});

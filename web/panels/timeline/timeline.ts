@@ -9,8 +9,8 @@ import { select } from "./rows/select";
 
 const { h } = util;
 
-/** Pixels beyond the visible part in which content is made, so that scrolling finds it there. */
-const MARGIN = 200;
+/** Content is made in steps of so many pixels, one step beyond the visible part: scrolling finds it there. */
+const STEP = 200;
 
 /** One open timeline: its elements, its scale and the composition it shows. */
 export class Timeline implements TimelineView {
@@ -52,6 +52,8 @@ export class Timeline implements TimelineView {
    * follows the playhead reads it here, since asking the page would lay it out again at each step.
    */
   seen = { left: 0, width: 0 };
+  /** Where the next render scrolls to, once the content has its new width: the view could not go there before. */
+  goTo: number | null = null;
   /** How far the view was scrolled when it was last seen. */
   place = { left: 0, top: 0 };
   /** Set while the label colours are open. */
@@ -112,9 +114,14 @@ export class Timeline implements TimelineView {
     select(this, layerId, how);
   }
 
-  near(left: number, width: number): boolean {
-    const { seen } = this;
-    return left < seen.left + seen.width + MARGIN && left + width > seen.left - MARGIN;
+  get span(): { from: number; to: number } {
+    const { left, width } = this.seen;
+    return { from: Math.floor(left / STEP - 1) * STEP, to: Math.ceil((left + width) / STEP + 1) * STEP };
+  }
+
+  near(left: number, width = 0): boolean {
+    const { from, to } = this.span;
+    return left <= to && left + width >= from;
   }
 }
 

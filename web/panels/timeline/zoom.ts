@@ -2,7 +2,6 @@ import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { Keyboard } from "../../shell/keyboard/api";
 import { pressSteps } from "./api";
-import { sizeContent } from "./rows/draw";
 import { headW, seenWidth } from "./scale";
 import type { Timeline } from "./timeline";
 
@@ -25,9 +24,7 @@ export function setPps(tl: Timeline, value: number, anchorX?: number | null): vo
   const t = (anchor - ruler.getBoundingClientRect().left) / tl.pps;
   tl.pps = util.clamp(value, MIN, MAX) || tl.pps;
   tl.slider.value = String(toSlider(tl.pps));
-  // The content gets its new width first: the view could not scroll there otherwise.
-  tl.inComp(() => sizeContent(tl));
-  scroll.scrollLeft = left + headW(tl) + t * tl.pps - anchor;
+  tl.goTo = left + headW(tl) + t * tl.pps - anchor;
   tl.api.render();
 }
 

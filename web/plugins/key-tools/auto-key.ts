@@ -1,24 +1,13 @@
 import { App } from "../../core/app";
+import { stored } from "../../core/stored";
 
 const KEY = "svl.autokey";
 
-function stored(): boolean {
-  try {
-    return localStorage.getItem(KEY) === "1";
-  } catch {
-    return false;
-  }
-}
-
-App.state.autoKey = stored();
+App.state.autoKey = stored.read(KEY) === 1;
 
 export function setAutoKey(on: boolean): void {
   App.state.autoKey = Boolean(on);
-  try {
-    localStorage.setItem(KEY, on ? "1" : "0");
-  } catch {
-    // Without a store the choice lasts until the page is left.
-  }
+  stored.write(KEY, on ? 1 : 0);
   App.emit("autokey:changed", { on: App.state.autoKey });
   // Toolbars show the state on the command.
   App.emit("registry:changed", { kind: "command", id: "anim.autoKey" });

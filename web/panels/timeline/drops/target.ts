@@ -4,7 +4,7 @@ import type { DropItem, MediaDropTarget, TimelineView } from "../api";
 import { type RowBox, rowAt, rowBoxes } from "../gestures/rows-at";
 import { snapper } from "../snap";
 
-export const BOTTOM = "__bottom";
+const BOTTOM = "__bottom";
 
 /** So far above the end of the last row a drop opens a new one below it. */
 const BOTTOM_MARGIN = 4;

@@ -31,7 +31,7 @@ const LEFT_REACH = 400;
 const pace = (beyond: number): number => Math.min(FASTEST, beyond / 2 + 3);
 
 /** How far the view scrolls in one step with the pointer there. */
-export function scrollStep(
+function scrollStep(
   { left, top, right, bottom }: Box,
   { clientX: x, clientY: y }: { clientX: number; clientY: number },
   scrolled: boolean,

@@ -6,7 +6,7 @@ import "./guides.css";
 export type DropPlace = { kind: "new"; y: number } | { kind: "join"; row: string };
 
 /** What a gesture shows over the rows of one timeline. */
-export class Guides {
+class Guides {
   readonly #line = App.util.h("div", { class: "tl-snapline", hidden: true });
   readonly #box = App.util.h("div", { class: "tl-dropbox", hidden: true });
   readonly #gap = App.util.h("div", { class: "tl-dropline", hidden: true });

@@ -30,7 +30,7 @@ function dress(mark: HTMLElement, key: Keyframe, left: number, selected: boolean
   mark.title = `Keyframe @${key.t.toFixed(2)}s (${NAMES[mode]}) • ${HOW}`;
 }
 
-/** Shows one mark for each keyframe. Marks stay the same elements, so that a long row costs only what changed. */
+/** Shows one mark for each of these keyframes. Marks stay the same elements, so that a long row costs only what changed. */
 export function showMarks(
   track: HTMLElement,
   layer: Layer,

@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
+import type { Keyframe, Layer } from "../../../core/records";
 import { Anim } from "../../../model/anim-api";
 import { type ClipLaneContext, clipLanes, type Lane, type TimelineView, timelineParts } from "../api";
 import { startKeyDrag } from "./drag";
@@ -52,8 +52,9 @@ function pressRow(tl: TimelineView, row: HTMLElement, press: PointerEvent): void
   } else if (target.closest(".tl-head")) pressHead(tl, row.dataset);
 }
 
-function lane({ tl, layer, pps, hint }: ClipLaneContext, prop: string): Lane {
+function lane({ tl, layer, pps, shift, hint }: ClipLaneContext, prop: string): Lane {
   const { h } = App.util;
+  const near = ({ t }: Keyframe) => tl.near(t * pps + shift);
   return {
     key: `prop ${layer.id} ${prop}`,
     make() {
@@ -62,6 +63,7 @@ function lane({ tl, layer, pps, hint }: ClipLaneContext, prop: string): Lane {
       row.addEventListener("pointerdown", (event) => pressRow(tl, row, event));
       return row;
     },
+    shows: () => `${tl.renders} ${tl.span.from} ${tl.span.to}`,
     fill(row) {
       if (!row.firstChild) row.append(h("div", { class: "tl-head" }), h("div", { class: "tl-track" }));
       const [head, track] = row.children as unknown as [HTMLElement, HTMLElement];
@@ -69,7 +71,7 @@ function lane({ tl, layer, pps, hint }: ClipLaneContext, prop: string): Lane {
       row.classList.toggle("prop-sel", selectedProp?.layerId === layer.id && selectedProp.prop === prop);
       row.classList.toggle("has-expr", Boolean(App.Expr?.isOn(layer, prop)));
       showHead(head, layer, prop, hint);
-      showMarks(track, layer, prop, shownKeys(layer, prop), pps);
+      showMarks(track, layer, prop, shownKeys(layer, prop).filter(near), pps);
     },
   };
 }

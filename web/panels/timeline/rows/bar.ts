@@ -26,12 +26,16 @@ function states(layer: Layer, paint: Paint, dragged: boolean): string[] {
   return STATES.filter((_, i) => on[i]);
 }
 
-/** Where the keyframes of a clip stand on its bar, one for each pixel that has any. */
-function marks(layer: Layer, { fps, pps, ratio }: Paint): number[] {
+/** Where the keyframes of a clip stand on the near part of its bar, one for each pixel that has any. */
+function marks(layer: Layer, { fps, pps, ratio, shift, tl }: Paint): number[] {
   const start = util.snapTime(layer.start, fps);
+  const { from, to } = tl.span;
+  const [first, last] = [from - shift, to - shift].map((x) => x / pps) as [number, number];
   const places = new Set<number>();
   for (const keys of Object.values(layer.keys)) {
-    for (const key of keys) places.add(snapPx((util.snapTime(key.t, fps) - start) * pps, ratio));
+    for (const { t } of keys) {
+      if (t >= first && t <= last) places.add(snapPx((util.snapTime(t, fps) - start) * pps, ratio));
+    }
   }
   return [...places];
 }

@@ -32,7 +32,7 @@ function flip(rowId: string, field: Field, label: string): void {
 }
 
 /** A small button in a row head. */
-export function headButton(icon: string, title: string, cls: string, run: () => void): HTMLElement {
+function headButton(icon: string, title: string, cls: string, run: () => void): HTMLElement {
   const button = h("button", { class: `tl-ib ${cls}`.trim(), type: "button", tabindex: -1, title });
   button.append(iconEl(icon, 13));
   button.addEventListener("click", run);

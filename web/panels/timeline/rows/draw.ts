@@ -40,7 +40,7 @@ class Listing {
     const { tl, trackWidth } = this;
     const key = `${paint.ctx}/${row.id}`;
     tl.list.take(key, () => new LayerRow(tl)).update(row, paint);
-    const context: LaneContext = { tl, row, trackWidth, pps: tl.pps };
+    const context: LaneContext = { tl, row, trackWidth, pps: tl.pps, shift: paint.shift };
     rowLanes.each((source) => {
       this.#lanes(source.lanes(context), `${key}/${source.id}`, paint);
     });
@@ -93,7 +93,7 @@ function shyMaster(tl: Timeline, hidden: number): void {
 }
 
 /** Gives the content its width at the present scale, which it returns for the tracks. */
-export function sizeContent(tl: Timeline): number {
+function sizeContent(tl: Timeline): number {
   const { comp, layers } = App.project;
   const { duration } = comp;
   // Clips may reach past the end of the composition; heads only stick as far as the content goes.

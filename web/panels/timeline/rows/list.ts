@@ -39,6 +39,9 @@ export class RowList {
     this.#lines = this.#next;
     this.#next = new Map();
     setChildren(this.tl.rows, [...[...this.#lines.values()].map((line) => line.el), ...rest]);
+    const { goTo, scroll } = this.tl;
+    if (goTo !== null) scroll.scrollLeft = goTo;
+    this.tl.goTo = null;
     this.drawSeen();
   }
 
