@@ -6,7 +6,14 @@ export const optimizeDeps = { include: ["mediabunny", "@mediabunny/aac-encoder"]
 export default defineConfig({
   root: "web",
   base: "./",
-  build: { outDir: "../dist/web", emptyOutDir: true, target: "chrome120", sourcemap: true },
+  build: {
+    outDir: "../dist/web",
+    emptyOutDir: true,
+    target: "chrome120",
+    sourcemap: true,
+    // The packages for films come whole, and from this machine.
+    chunkSizeWarningLimit: 1100,
+  },
   optimizeDeps,
   server: { host: "127.0.0.1" },
 });
