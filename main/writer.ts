@@ -9,7 +9,7 @@ import type { WriteFileOptions } from "./bridge-types";
 
 /** Where the chunks of a file gather: hidden, beside it, and the same each time, so that what a crash has left
  *  is swept away by the next save. */
-export function partName(target: string): string {
+function partName(target: string): string {
   const name = basename(target);
   return join(dirname(target), `.kivrel-${createHash("sha1").update(name).digest("hex").slice(0, 16)}.part`);
 }

@@ -19,7 +19,7 @@ export interface PictureSpan {
   to: number;
 }
 
-export function shownPicture(video: HTMLVideoElement): PictureSpan | null {
+function shownPicture(video: HTMLVideoElement): PictureSpan | null {
   try {
     const frame = new VideoFrame(video);
     const from = frame.timestamp / 1e6;

@@ -25,6 +25,9 @@ interface DrawingData extends LayerData {
   strokes?: unknown[];
 }
 
+/** Browsers hold no larger canvas. */
+const MAX_SIDE = 16_384;
+
 /** The bitmap decides; the saved size stands in while there is none. */
 function sizeOf(layer: Layer): LayerSize {
   const { canvas } = layer.rt;
@@ -56,8 +59,10 @@ App.registerLayerType({
     if (layer.rt.canvas) return;
     const { w, h, png, strokes } = layer.data as DrawingData;
     const canvas = document.createElement("canvas");
-    canvas.width = w;
-    canvas.height = h;
+    const { width, height } = App.project.comp;
+    // A bitmap without pixels, or with too many, could neither be drawn nor saved.
+    canvas.width = App.util.clamp(w || width, 1, MAX_SIDE);
+    canvas.height = App.util.clamp(h || height, 1, MAX_SIDE);
     layer.rt.canvas = canvas;
     if (strokes) layer.rt.strokeLog = strokes;
     delete layer.data.strokes;

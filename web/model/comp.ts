@@ -1,4 +1,5 @@
 import type { Composition } from "../core/records";
+import { mend } from "./mend";
 
 /** The record of a composition: its fields, their defaults and how older files are read stand here. */
 export interface RowMatte {
@@ -49,5 +50,10 @@ export function defaultComp(): Composition {
 
 /** A composition read from a file. Files without `autoFit` are older than it and keep their duration. */
 export function adoptComp(raw?: Partial<Composition> | null): Composition {
-  return { ...defaultComp(), ...raw, autoFit: Boolean(raw?.autoFit) };
+  const { id: _, ...defaults } = defaultComp();
+  const comp = mend({ ...defaultComp(), ...raw, autoFit: Boolean(raw?.autoFit) }, defaults);
+  for (const field of ["width", "height", "fps", "duration"] as const) {
+    if (comp[field] <= 0) comp[field] = defaults[field];
+  }
+  return comp;
 }

@@ -1,4 +1,5 @@
 import type { Keyframe, Layer } from "../core/records";
+import { mend } from "./mend";
 
 /** The record of a layer: its fields, their defaults and how older files are read stand here. */
 export type Interpolation = "linear" | "ease" | "easeIn" | "easeOut" | "hold";
@@ -77,7 +78,7 @@ declare module "../core/records" {
 }
 
 /** The keyframe table of a layer without animation. */
-export function emptyKeys(): Record<string, Keyframe[]> {
+function emptyKeys(): Record<string, Keyframe[]> {
   return { anchor: [], pos: [], scale: [], rotation: [], opacity: [] };
 }
 
@@ -108,13 +109,27 @@ export function newLayer(id: string, type: string, name: string, pos: [number, n
   };
 }
 
+/** The record's lists of keyframes, without what is no keyframe. */
+function adoptKeys(raw: Layer): Record<string, Keyframe[]> {
+  const isKey = (key: Partial<Keyframe> | null) => Number.isFinite(key?.t) && (key?.v ?? null) !== null;
+  const lists = Object.entries(raw.keys ?? emptyKeys());
+  return Object.fromEntries(
+    lists.map(([prop, keys]) => [prop, Array.isArray(keys) ? keys.filter(isKey) : []]),
+  );
+}
+
 /** A layer read from a file: fills in what older files lack. All other fields stay as they are. */
 export function adoptLayer(raw: Layer): Layer {
+  const { anchor, pos, scale, start, dur, srcOffset, volume, rotation, opacity } = newLayer(
+    "",
+    "",
+    "",
+    [0, 0],
+  );
+  mend(raw, { anchor, pos, scale, start, dur, srcOffset, volume, rotation, opacity });
   raw.rt = {};
   raw.data ??= {};
-  raw.keys ??= emptyKeys();
-  raw.anchor ??= [0, 0];
-  if (typeof raw.volume !== "number" || !Number.isFinite(raw.volume)) raw.volume = 100;
+  raw.keys = adoptKeys(raw);
   raw.muted = Boolean(raw.muted);
   return raw;
 }

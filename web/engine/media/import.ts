@@ -26,7 +26,7 @@ function withType(file: File, kind: MediaKind): File {
  * The item as it would be with that file, if the file can be read. What was found out about an earlier
  * file does not count any more.
  */
-export async function tryFile(item: MediaItem, file: File): Promise<MediaItem | null> {
+async function tryFile(item: MediaItem, file: File): Promise<MediaItem | null> {
   const url = URL.createObjectURL(file);
   const known = { thumb: undefined, audioTrack: undefined, peaks: undefined, audioFix: undefined };
   const tried: MediaItem = { ...item, ...known, file, url, size: file.size, missing: false };
@@ -36,7 +36,7 @@ export async function tryFile(item: MediaItem, file: File): Promise<MediaItem | 
 }
 
 /** Gives a library item its new file, and everything made from the old one up. */
-export function takeFile(item: MediaItem, tried: MediaItem): void {
+function takeFile(item: MediaItem, tried: MediaItem): void {
   if (item.url) URL.revokeObjectURL(item.url);
   Object.assign(item, tried);
   App.emit("media:replaced", { id: item.id });

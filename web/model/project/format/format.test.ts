@@ -165,3 +165,23 @@ test("a file that cannot be loaded leaves the open project as it was", () => {
   expect(saved()).toEqual(before);
   expect([App.History.undoStack.length, App.state.dirty]).toEqual([1, true]);
 });
+
+test("damaged values of a file take their defaults, and the rest of it stays", () => {
+  const key = { id: "k1", t: 0, v: 5 };
+  const layer = {
+    ...clip({ name: "Chữ", rotation: 30 }),
+    scale: -1,
+    pos: [1, null],
+    keys: { rotation: [null, key, { id: "k2" }], opacity: 7 },
+  };
+  const comp = { id: "C1", width: "x", height: 500, fps: 0, duration: null };
+  Project.loadJSON(document({ comp, layers: [layer] }));
+  expect(App.project.comp).toMatchObject({ width: 1920, height: 500, fps: 30, duration: 10 });
+  expect(App.project.layers[0]).toMatchObject({
+    name: "Chữ",
+    rotation: 30,
+    scale: [100, 100],
+    pos: [0, 0],
+    keys: { rotation: [key], opacity: [] },
+  });
+});
