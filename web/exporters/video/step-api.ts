@@ -41,12 +41,6 @@ export interface PrepareOptions {
   forceSeek?: boolean;
 }
 
-/** Errors of `guard`. */
-export interface GuardError extends Error {
-  timeout?: true;
-  aborted?: true;
-}
-
 export type StepTimeouts = Record<
   "decode" | "render" | "probe" | "frame" | "frameAt" | "decodeOpen" | "img",
   number

@@ -171,6 +171,16 @@ test("clicking tabs builds nothing and keeps every scroll offset", async () => {
   expect(scroller("project").scrollTop).toBe(120);
 });
 
+test("Enter on a focused tab brings its panel forward; a pressed tab does not keep the focus", async () => {
+  const focused = () => document.activeElement?.getAttribute("data-panel");
+  await mouse.click(tab("library"));
+  expect(focused()).toBeFalsy();
+  await userEvent.tab();
+  while (focused() !== "project") await userEvent.tab();
+  await userEvent.keyboard("{Enter}");
+  expect([shown(), focused()]).toEqual([START, "project"]);
+});
+
 test("a splitter stops at the neighbour's least size and leaves the others alone", async () => {
   const splitter = ".dock-split.row .dock-split.row > .splitter";
   const width = (slot: string) => document.getElementById(`dock-${slot}`)!.getBoundingClientRect().width;

@@ -1,4 +1,5 @@
 import { UI } from "../../ui/api";
+import { setActive } from "./layout";
 import { dragSplitter } from "./splitter";
 import { pressTab } from "./tab-drag";
 
@@ -6,8 +7,23 @@ const MIDDLE = 1;
 
 const tabId = (target: Element) => target.closest<HTMLElement>(".dock-tab")?.dataset["panel"];
 
+/** Enter brings the panel of a focused tab forward. After a press with the pointer the keys belong to the shortcuts. */
+function followKeys(area: HTMLElement): void {
+  area.addEventListener("focusin", ({ target }) => {
+    if (target instanceof HTMLElement && target.matches(".dock-tab:not(:focus-visible)")) target.blur();
+  });
+  area.addEventListener("keydown", (event) => {
+    const { target, key } = event;
+    if (key !== "Enter" || !(target instanceof HTMLElement) || !target.matches(".dock-tab")) return;
+    event.preventDefault();
+    event.stopPropagation();
+    setActive(target.dataset["panel"] ?? "", true);
+  });
+}
+
 /** Presses on tabs and splitters. The frame is rebuilt often, so the dock area listens for all of it. */
 export function followPointer(area: HTMLElement): void {
+  followKeys(area);
   area.addEventListener("pointerdown", (event) => {
     const target = event.target as Element;
     if (event.button !== 0 || target.closest(".tab-x")) return;

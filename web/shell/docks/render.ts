@@ -36,7 +36,7 @@ function splitElement(split: DockSplit): HTMLElement {
 function tabElement(record: PanelRecord): HTMLElement {
   return util.h(
     "div",
-    { class: "dock-tab", dataset: { panel: record.id }, title: TAB_TIP },
+    { class: "dock-tab", tabindex: 0, role: "tab", dataset: { panel: record.id }, title: TAB_TIP },
     util.h("span", { class: "tab-title" }, panelTitle(record)),
     util.h("span", { class: "tab-x", title: CLOSE_TIP }, "×"),
   );
