@@ -57,6 +57,14 @@ test("loads its picture, tells about it and saves everything again", async () =>
   expect(save(layer)).not.toHaveProperty("strokes");
 });
 
+test.each([0, "x", null])(
+  "with the damaged size %s it is as large as the composition, and can be saved",
+  (size) => {
+    const layer = load("", { w: size, h: size });
+    expect(save(layer)).toMatchObject({ w: 8, h: 4, png: expect.stringMatching(/^data:image.png;base64/) });
+  },
+);
+
 test("saving while the picture is on its way keeps it", async () => {
   const layer = load(picture());
   expect(save(layer).png).toBe(picture());

@@ -61,8 +61,8 @@ App.registerLayerType({
     const canvas = document.createElement("canvas");
     const { width, height } = App.project.comp;
     // A bitmap without pixels, or with too many, could neither be drawn nor saved.
-    canvas.width = App.util.clamp(w || width, 1, MAX_SIDE);
-    canvas.height = App.util.clamp(h || height, 1, MAX_SIDE);
+    canvas.width = App.util.clamp(Number(w) || width, 1, MAX_SIDE);
+    canvas.height = App.util.clamp(Number(h) || height, 1, MAX_SIDE);
     layer.rt.canvas = canvas;
     if (strokes) layer.rt.strokeLog = strokes;
     delete layer.data.strokes;

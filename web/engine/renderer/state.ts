@@ -16,10 +16,10 @@ function fadeAt({ start, dur, fadeIn, fadeOut }: Layer, t: number): number {
   return clamp01(fade);
 }
 
-/** A list of its own, because modifiers change the state in place. */
+/** A list of its own, because modifiers change the state in place. Damaged keyframes may hold anything. */
 function pair(layer: Layer, prop: string, t: number): [number, number] {
-  const [x, y] = (App.Anim.value(layer, prop, t) ?? [0, 0]) as number[];
-  return [x!, y!];
+  const value = App.Anim.value(layer, prop, t);
+  return Array.isArray(value) ? [value[0]!, value[1]!] : [0, 0];
 }
 
 /** What a layer is at a time, before any drawing. */
