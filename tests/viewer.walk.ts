@@ -154,6 +154,19 @@ test("the anchor moves without the picture", async () => {
   await app.keys("v");
 });
 
+test("the corner on which the anchor lies moves the layer", async () => {
+  const corner = await app.eval(() => {
+    const { App } = window;
+    const layer = App.getSelectedLayer()!;
+    App.edit("Điểm neo", () => App.PanBehind.setAnchor(layer, [-960, -540], 0));
+    return layer.pos;
+  });
+  await app.drag(await at(corner[0], corner[1]), { dx: 20, dy: 0 });
+  const { scale, pos } = await app.eval(() => window.App.getSelectedLayer()!);
+  expect([scale, pos[0] > corner[0], pos[1]]).toEqual([[10, 10], true, corner[1]]);
+  await app.keys("Control+z", "Control+z");
+});
+
 test("a double click opens a nested composition; each has its own view, also after loading", async () => {
   await app.eval(() => {
     const { App } = window;

@@ -13,7 +13,7 @@ export interface HandleHit {
 }
 
 const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 });
-const near = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y) <= REACH;
+const near = (a: Point, b: Point, reach = REACH) => Math.hypot(a.x - b.x, a.y - b.y) <= reach;
 
 function screenCorners(layer: Layer): Point[] {
   return Renderer.corners(layer, now()).map(({ x, y }) => App.Viewer.compToScreen(x, y));
@@ -34,7 +34,11 @@ export function handleAt(point: Point): HandleHit | null {
     if (!editable(layer) || !Renderer.isActive(layer, now())) continue;
     const corners = screenCorners(layer);
     if (near(knob(corners), point)) return { layer, mode: "rot" };
-    if (corners.some((corner) => near(corner, point))) return { layer, mode: "scale" };
+    const { x, y } = Renderer.anchorWorld(layer, now());
+    const anchor = App.Viewer.compToScreen(x, y);
+    // A corner on the anchor stays where it is: pulling it would scale without measure.
+    const scales = (corner: Point) => near(corner, point) && !near(corner, anchor, 2);
+    if (corners.some(scales)) return { layer, mode: "scale" };
   }
   return null;
 }
