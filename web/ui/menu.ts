@@ -65,6 +65,10 @@ function menuRow(item: PopupMenuItem, level: number): HTMLElement {
 function place(menu: HTMLElement, x: number, y: number, flipLeft?: number): void {
   const W = window.innerWidth;
   const H = window.innerHeight;
+  if (flipLeft !== undefined) {
+    // Beside its row and not over it, where the next click would hit an entry that nobody aimed at.
+    menu.style.setProperty("--room", `${Math.max(W - EDGE - x, flipLeft + 2 - EDGE)}px`);
+  }
   let box = menu.getBoundingClientRect();
   if (box.height > H - 60) {
     y = Math.max(EDGE, Math.min(y, 32));

@@ -136,6 +136,18 @@ test("a menu stays inside the window and its submenu opens to the other side", (
   expect(all(".menu-popup")).toHaveLength(1);
 });
 
+test("a submenu with long names stays beside its row", () => {
+  const submenu = [{ label: "Đoạn phim phỏng vấn ".repeat(20) }];
+  for (const x of [5, innerWidth / 2]) {
+    UI.popupMenu([{ label: "Hai", submenu }], x, 5);
+    const row = all(".has-sub")[0];
+    point("pointerenter", row);
+    const [a, b] = [row, all(".menu-sub")[0]].map((el) => el.getBoundingClientRect());
+    expect(b.left >= a.right - 2 || b.right <= a.left + 2).toBe(true);
+  }
+  UI.closeMenus();
+});
+
 test("a menu closes before its action runs, and on a press outside unless that is on the menubar", () => {
   const run = vi.fn(() => expect(all(".menu-popup")).toHaveLength(0));
   document.body.innerHTML = `<div class="mb-item open">Tệp</div><p>`;
