@@ -40,7 +40,6 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
 
   const listening = new AbortController();
   const replaced = watchDocument();
-  const cursor = getComputedStyle(press.target as Element).cursor;
   let moved = false;
 
   const finish = (how: Ending) => {
@@ -57,7 +56,8 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
     // A press that became a drag is no first half of a double press.
     App.util.isDouble("drag");
     hold(holder, press);
-    holder.style.cursor = cursor;
+    // Asked only now: right after a press the page would have to be styled anew for it.
+    holder.style.cursor = getComputedStyle(press.target as Element).cursor;
   };
   const move = (event: PointerEvent) => {
     const far = () => follower.begins(event.clientX - press.clientX, event.clientY - press.clientY);
