@@ -65,6 +65,14 @@ test("a key within half a frame is updated, one further away is new; keys put ou
   expect(Anim.value(layer, "rotation", 5)).toBe(20);
 });
 
+test("a key set while the film plays stands on a frame", () => {
+  const layer = clip();
+  Object.assign(App.state, { playing: true, time: 1.01 });
+  Anim.setKey(layer, "rotation", 1.01, 5);
+  Object.assign(App.state, { playing: false, time: 0 });
+  expect(layer.keys.rotation!.map(({ t }) => t)).toEqual([1]);
+});
+
 test("values are copies", () => {
   const given = [1, 2];
   const layer = clip();

@@ -39,7 +39,10 @@ export const keys = {
       here.v = Anim._copy(v);
       return here;
     }
-    const key: Keyframe = { id: newId("k"), t, v: Anim._copy(v), smooth: true };
+    // While the film plays, the playhead lies between two frames; a key belongs to one of them.
+    const atPlayhead = App.state.playing && t === App.state.time;
+    const time = atPlayhead ? App.util.snapTime(t) : t;
+    const key: Keyframe = { id: newId("k"), t: time, v: Anim._copy(v), smooth: true };
     layer.keys ??= {};
     layer.keys[prop] ??= [];
     layer.keys[prop].push(key);
