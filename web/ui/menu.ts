@@ -23,6 +23,14 @@ function onPress(event: PointerEvent): void {
   if (!(event.target as Element).closest?.(".menu-popup, .mb-item")) UI.closeMenus();
 }
 
+/** Escape means the menu, and not what else it does in the editor. */
+function onKey(event: KeyboardEvent): void {
+  if (event.key !== "Escape") return;
+  event.preventDefault();
+  event.stopPropagation();
+  UI.closeMenus();
+}
+
 function openSubmenu(row: HTMLElement, submenu: NonNullable<PopupMenuItem["submenu"]>, level: number): void {
   if (row.classList.contains("open")) return;
   const { left, right, top } = row.getBoundingClientRect();
@@ -99,13 +107,17 @@ export const menus = {
     document.body.append(menu);
     place(menu, x, y, options.flipLeft);
     open.push(menu);
-    if (level === 0) document.addEventListener("pointerdown", onPress, true);
+    if (level === 0) {
+      document.addEventListener("pointerdown", onPress, true);
+      window.addEventListener("keydown", onKey, true);
+    }
     return menu;
   },
 
   closeMenus(): void {
     closeFrom(0);
     document.removeEventListener("pointerdown", onPress, true);
+    window.removeEventListener("keydown", onKey, true);
     for (const item of document.querySelectorAll(".mb-item.open")) item.classList.remove("open");
   },
 

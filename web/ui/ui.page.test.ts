@@ -109,6 +109,17 @@ test("keys do not press what lies behind the top modal thing, and Tab stays insi
   expect(press("Enter", behind).defaultPrevented).toBe(false);
 });
 
+test("Escape closes the menus, and does nothing else", () => {
+  const elsewhere = vi.fn();
+  document.addEventListener("keydown", elsewhere);
+  UI.popupMenu([{ label: "Một" }], 10, 10);
+  press("Escape");
+  expect([all(".menu-popup").length, elsewhere.mock.calls.length]).toEqual([0, 0]);
+  press("Escape");
+  expect(elsewhere).toHaveBeenCalledOnce();
+  document.removeEventListener("keydown", elsewhere);
+});
+
 test("a menu stays inside the window and its submenu opens to the other side", () => {
   const entry = (label: string) => ({ label });
   const items = [entry("Một"), { label: "Hai", submenu: () => [entry("Ba")] }];

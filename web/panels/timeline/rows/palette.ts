@@ -78,10 +78,18 @@ export function openPalette(
   const onPress = (event: Event) => {
     if (!popup.contains(event.target as Node)) close();
   };
+  const onKey = (event: KeyboardEvent) => {
+    if (event.key !== "Escape") return;
+    event.preventDefault();
+    event.stopPropagation();
+    close();
+  };
+  window.addEventListener("keydown", onKey, true);
   const listening = setTimeout(() => window.addEventListener("pointerdown", onPress, true));
   const close = () => {
     clearTimeout(listening);
     window.removeEventListener("pointerdown", onPress, true);
+    window.removeEventListener("keydown", onKey, true);
     popup.remove();
     tl.closePalette = null;
   };
