@@ -1,5 +1,6 @@
 import { App } from "../core/app";
 import type { Layer, LayerRuntime } from "../core/records";
+import { Project } from "../model/project-api";
 
 declare module "../core/records" {
   interface LayerRuntime {
@@ -24,14 +25,29 @@ declare module "../core/records" {
  */
 const OWN_ADDRESS = /^(data:image\/|blob:)/;
 
-function loadPicture(address: string): Promise<HTMLImageElement> {
-  return new Promise((resolve, reject) => {
-    if (!OWN_ADDRESS.test(address)) throw new Error("Địa chỉ hình không hợp lệ");
-    const img = new Image();
-    img.onload = () => resolve(img);
-    img.onerror = reject;
-    img.src = address;
+interface SavedPicture {
+  picture: ImageBitmap;
+  /** The picture as a text where saving it would give the same, else empty. */
+  text: string;
+}
+
+function textOf(blob: Blob): Promise<string> {
+  const reader = new FileReader();
+  reader.readAsDataURL(blob);
+  return new Promise((resolve) => {
+    reader.onloadend = () => resolve(String(reader.result ?? ""));
   });
+}
+
+/** Decoded beside the page's own work: a project may open with hundreds of drawings. */
+async function loadPicture(address: string): Promise<SavedPicture> {
+  if (!OWN_ADDRESS.test(address)) throw new Error("Địa chỉ hình không hợp lệ");
+  const blob = await (await fetch(address)).blob();
+  const [picture, text] = await Promise.all([
+    createImageBitmap(blob),
+    address.startsWith("data:") ? address : textOf(blob),
+  ]);
+  return { picture, text: text.startsWith("data:image/png") ? text : "" };
 }
 
 /**
@@ -53,21 +69,9 @@ function asDataAddress(address: string): string {
   }
 }
 
-/** The picture as it was loaded, where that is what saving it would give. */
-async function loadedText(address: string): Promise<string> {
-  if (!address.startsWith("blob:")) return address.startsWith("data:image/png") ? address : "";
-  const reader = new FileReader();
-  reader.readAsDataURL(await (await fetch(address)).blob());
-  await new Promise((resolve) => {
-    reader.onloadend = resolve;
-  });
-  const text = String(reader.result ?? "");
-  return text.startsWith("data:image/png") ? text : "";
-}
-
+/** In all compositions: layers of two of them may have the same id. */
 function forgetText(layerId: string): void {
-  const rt = App.findLayer(layerId)?.rt;
-  if (rt) rt.encoded = undefined;
+  for (const { id, rt } of Project.allLayers()) if (id === layerId) rt.encoded = undefined;
 }
 
 App.on("layer:pixels", ({ id }) => forgetText(id));
@@ -91,11 +95,6 @@ function pixelsArrived(id: string, rt: LayerRuntime): void {
   App.emit("layer:pixels", { id });
 }
 
-async function keepText(encoded: { text: string }, address: string): Promise<void> {
-  // Without it the picture is encoded at the next save.
-  encoded.text ||= await loadedText(address).catch(() => "");
-}
-
 /**
  * Brings a saved picture into the layer's bitmap, beneath whatever was painted meanwhile. Works on the runtime
  * part, which outlives the layer object when an edit is undone. `blank`: the bitmap is still empty.
@@ -105,18 +104,18 @@ export function restorePicture({ id, name, rt }: Layer, address: string, blank =
   rt.savedPicture = address;
   rt.encoded = encoded;
   rt.loading = loadPicture(address).then(
-    (img) => {
+    ({ picture, text }) => {
       const ctx = rt.canvas!.getContext("2d")!;
       ctx.save();
       ctx.globalCompositeOperation = "destination-over";
-      ctx.drawImage(img, 0, 0);
+      ctx.drawImage(picture, 0, 0);
       ctx.restore();
+      picture.close();
       rt.savedPicture = undefined;
       rt.loading = null;
       const unchanged = blank && rt.encoded === encoded;
       pixelsArrived(id, rt);
-      rt.encoded = unchanged ? encoded : undefined;
-      if (unchanged) void keepText(encoded, address);
+      rt.encoded = unchanged ? { text } : undefined;
     },
     () => {
       rt.savedPicture = asDataAddress(address);

@@ -99,7 +99,7 @@ test("a picture that can't be read is kept and reported once for all layers", as
 });
 
 test("a document can't make the editor call an address", async () => {
-  const request = vi.spyOn(window, "Image");
+  const request = vi.spyOn(window, "fetch");
   const layer = load("https://example.invalid/p.png");
   await layer.rt.loading;
   expect(request).not.toHaveBeenCalled();
@@ -143,7 +143,7 @@ test("a picture is encoded again only after a change, and never when it was just
   const layer = load(await objectAddress(picture()));
   App.project.layers.push(layer);
   await layer.rt.loading;
-  await vi.waitFor(() => expect(layer.rt.encoded?.text).toBe(picture()));
+  expect(layer.rt.encoded?.text).toBe(picture());
   const encode = vi.spyOn(HTMLCanvasElement.prototype, "toDataURL");
   expect([save(layer).png, save(layer).png]).toEqual([picture(), picture()]);
   expect(encode).toHaveBeenCalledTimes(2);

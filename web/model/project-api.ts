@@ -132,7 +132,7 @@ export interface ProjectApi {
   allLayers(): Layer[];
   getCompData(id: string | null | undefined): CompData | null;
   allComps(): (CompData & { id: string })[];
-  idNum(id: string): number;
+  idNum(id: string | number): number;
   usedCompIds(): Set<string>;
   usedLayerIds(): Set<string>;
   allocCompId(): string;

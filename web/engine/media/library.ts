@@ -15,7 +15,7 @@ function forget(item: MediaItem): void {
 /** Exchanges the whole library. A new map tells imports under way that their project is gone. */
 function replaceAll(items: readonly MediaItem[]): void {
   Media.items = new Map(items.map((item) => [item.id, item]));
-  Media._n = items.reduce((highest, { id }) => Math.max(highest, Number(id.replace(/\D/g, ""))), 0);
+  Media._n = items.reduce((highest, { id }) => Math.max(highest, Project.idNum(id)), 0);
   App.emit("media:replaced", {});
 }
 

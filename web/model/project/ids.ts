@@ -2,6 +2,9 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { Project, type ProjectApi } from "../project-api";
 
+/** Far above it, adding one gives the same number again, and the search for a free id would never end. */
+const LARGEST = 1e15;
+
 function nextFree(prefix: string, from: number, used: Set<string>): number {
   let number = from || 1;
   while (used.has(prefix + number)) number++;
@@ -16,8 +19,9 @@ function highest(ids: Iterable<string>): number {
 
 /** Ids of compositions ("C" and a number) and layers ("L" and a number). */
 export const ids = {
-  idNum(id: string): number {
-    return Number(String(id).replace(/\D/g, "")) || 0;
+  idNum(id: string | number): number {
+    const number = Number(String(id).replace(/\D/g, ""));
+    return number < LARGEST ? number : 0;
   },
 
   usedCompIds(): Set<string> {
@@ -44,8 +48,8 @@ export const ids = {
     const { project } = App;
     const maxC = highest([project.rootId, ...Project.usedCompIds()]);
     const maxL = highest(Project.usedLayerIds());
-    project.nextCompId = Math.max(project.nextCompId || 2, maxC + 1);
-    project.nextLayerId = Math.max(project.nextLayerId || 1, maxL + 1);
+    project.nextCompId = Math.max(Project.idNum(project.nextCompId) || 2, maxC + 1);
+    project.nextLayerId = Math.max(Project.idNum(project.nextLayerId) || 1, maxL + 1);
     return { maxC, maxL, nextCompId: project.nextCompId, nextLayerId: project.nextLayerId };
   },
 

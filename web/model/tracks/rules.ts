@@ -9,16 +9,16 @@ const MAX_SWEEPS = 500;
 
 /** Keeps the counter above every row in use. Writes nothing on a healthy document. */
 function raiseCounter(layers: readonly Layer[], comp: Composition): void {
-  let next = comp.nextRow || 1;
+  let next = Project.idNum(comp.nextRow ?? 1) || 1;
   // Asked at each render, and clips of one row mostly stand together.
   let last: string | undefined;
   for (const { row } of layers) {
     if (row === last) continue;
     last = row;
-    const number = row && /^R\d+$/.test(row) ? Number(row.slice(1)) : 0;
+    const number = row && /^R\d+$/.test(row) ? Project.idNum(row) : 0;
     if (number >= next) next = number + 1;
   }
-  if (next > (comp.nextRow || 1)) comp.nextRow = next;
+  if (next !== (comp.nextRow || 1)) comp.nextRow = next;
 }
 
 function rowsForAll(layers: readonly Layer[], comp: Composition): boolean {

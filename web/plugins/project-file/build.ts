@@ -26,9 +26,13 @@ function packMedia(items: ZipItem[], entries: Entry[], without: ReadonlySet<stri
   });
 }
 
+/** Null when the text is no sound Base64. A plain loop: projects hold hundreds of millions of these characters. */
 function bytesOf(address: string): Uint8Array<ArrayBuffer> | null {
   try {
-    return Uint8Array.from(atob(address.slice(address.indexOf(",") + 1)), (char) => char.charCodeAt(0));
+    const text = atob(address.slice(address.indexOf(",") + 1));
+    const bytes = new Uint8Array(text.length);
+    for (let i = 0; i < text.length; i++) bytes[i] = text.charCodeAt(i);
+    return bytes;
   } catch {
     return null;
   }
@@ -39,20 +43,35 @@ export function savedLayers(json: ProjectJSON) {
   return [json, ...(json.comps ?? [])].flatMap(({ layers }) => layers ?? []);
 }
 
-/** Pictures inside the document become entries; as text they would be a third larger and slow to parse. */
-function packDrawings(json: ProjectJSON, items: ZipItem[]): void {
+/** The picture of a drawing on its way out of the document. */
+export interface TakenPicture {
+  /** Entry name. */
+  name: string;
+  address: string;
+  /** Its content; null when there is none to be had, and the document then keeps the text. */
+  bytes(): Uint8Array<ArrayBuffer> | null;
+}
+
+/** Puts references in place of the pictures: as text they are a third larger, and slow to write and to parse. */
+export function takePictures(json: ProjectJSON): TakenPicture[] {
   const used = new Set<string>();
+  const taken: TakenPicture[] = [];
   for (const { id, data } of savedLayers(json)) {
     const { png } = data;
-    const bytes = typeof png === "string" && png.startsWith("data:") ? bytesOf(png) : null;
-    if (!bytes) continue;
+    if (typeof png !== "string" || !png.startsWith("data:")) continue;
     let name = `drawings/${id}.png`;
     // Older files may hold two layers of one id.
     for (let n = 2; used.has(name); n++) name = `drawings/${id}-${n}.png`;
     used.add(name);
-    items.push({ name, bytes });
     data.png = ASSET + name;
+    const bytes = () => {
+      const found = bytesOf(png);
+      if (!found) data.png = png;
+      return found;
+    };
+    taken.push({ name, address: png, bytes });
   }
+  return taken;
 }
 
 export const building = {
@@ -69,7 +88,10 @@ export const building = {
     const json = Project.toJSON();
     json.package = info();
     json.media = packMedia(items, entries, without);
-    packDrawings(json, items);
+    for (const { name, bytes } of takePictures(json)) {
+      const content = bytes();
+      if (content) items.push({ name, bytes: content });
+    }
     items.unshift({ name: DOCUMENT, text: JSON.stringify(json) });
     const built = await Zip.build(items, { onProgress });
     const places = new Map(built.entries.map((entry) => [entry.name, entry]));

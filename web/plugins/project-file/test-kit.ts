@@ -61,6 +61,7 @@ export function paint(layer: Layer, x: number, color = "#f00"): void {
   const ctx = layer.rt.canvas!.getContext("2d")!;
   ctx.fillStyle = color;
   ctx.fillRect(x, 0, 1, 1);
+  App.emit("layer:pixels", { id: layer.id });
 }
 
 export const painted = (layer: Layer, x: number) =>

@@ -13,10 +13,12 @@ export interface LibraryProjectMeta {
   fps?: number;
   layers: number;
   size: number;
-  /** Keys of its media records, in the order of the media list. */
+  /** Keys of its media records, in the order of the media list; those of the drawings' pictures follow. */
   media: string[];
   /** Bytes of the stored file by media key. */
   msize?: Record<string, number>;
+  /** What tells one picture of a drawing from another, by media key. */
+  msig?: Record<string, string>;
   /** Entry name by media id. */
   assets?: Record<string, string>;
   thumb: string | null;

@@ -15,12 +15,12 @@ const SOON = 250;
 let timer: ReturnType<typeof setTimeout> | undefined;
 let waitingSince: number | null = null;
 
-function schedule(): void {
+function schedule(quiet = QUIET): void {
   if (!Projects.enabled() || session.exchanging) return;
   clearTimeout(timer);
   waitingSince ??= Date.now();
   const left = waitingSince + LONGEST - Date.now();
-  timer = setTimeout(run, util.clamp(left, SOON, QUIET));
+  timer = setTimeout(run, util.clamp(left, SOON, quiet));
 }
 
 function run(): void {
@@ -37,7 +37,9 @@ function saveNow(): void {
 App.on("dirty:changed", ({ dirty }) => {
   if (dirty) schedule();
 });
-App.on("project:loaded", schedule);
+App.on("project:loaded", () => schedule());
+// Whoever has saved to a file often leaves right away: the library must not be left with less than the file.
+App.on("project:saved", () => schedule(SOON));
 
 document.addEventListener("visibilitychange", () => {
   // Otherwise the timer stays, for when the export or the file is finished.
@@ -57,7 +59,9 @@ leaveSteps.add({
     if (isStored()) return true;
     const trusted = canSave() && !session.failing && (Projects.current !== null || !isEmpty());
     void Projects.save();
-    if (!trusted || !App.state.dirty) return false;
+    // A browser would ask the user, who has all of it in a file; the desktop window just waits.
+    const waits = App.state.dirty || App.env.kind === "desktop";
+    if (!trusted || !waits) return false;
     // It is being stored: the page has to live on until that is done, and needs no other copy.
     event.preventDefault();
     event.returnValue = "";

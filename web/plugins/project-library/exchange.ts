@@ -1,9 +1,9 @@
 import { App, messageOf } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { Project } from "../../model/project-api";
-import { type LibraryProjectMeta, Projects } from "./api";
+import { Projects } from "./api";
 import { keys } from "./keys";
-import { packageFor } from "./package";
+import { giveMedia, packageFor } from "./package";
 import { attach, exchange, inTurn, isEmpty } from "./session";
 
 const UNSAVED = "Dự án hiện tại có thay đổi chưa lưu.";
@@ -14,10 +14,13 @@ export async function startEmpty(): Promise<void> {
   keys.remove("last");
 }
 
-async function load(meta: LibraryProjectMeta, blob: Blob): Promise<boolean> {
+type Stored = Awaited<ReturnType<typeof packageFor>>;
+
+async function load({ meta, blob, apart }: Stored): Promise<boolean> {
   const file = new File([blob], `${App.util.safeName(meta.name)}.svl`, { type: "application/x-svl" });
   return exchange(async () => {
     if (!(await App.ProjectFile.openFile(file))) return false;
+    giveMedia(apart);
     attach(meta, true);
     return true;
   });
@@ -26,12 +29,12 @@ async function load(meta: LibraryProjectMeta, blob: Blob): Promise<boolean> {
 async function open(id: string): Promise<boolean> {
   if (id !== Projects.current || isEmpty()) {
     await Projects.save();
-    const { blob, meta } = await packageFor(id, true);
+    const stored = await packageFor(id, true);
     // Right before it is replaced, the open project is stored once more: reading the other one took its time.
     if (!(await Projects.putAway(`${UNSAVED} Vẫn mở dự án khác?`, "Mở"))) return false;
-    if (!(await load(meta, blob))) return false;
+    if (!(await load(stored))) return false;
     App.markDirty(false);
-    if (meta.kind === "pkg") await Projects.save(true);
+    if (stored.meta.kind === "pkg") await Projects.save(true);
   }
   Projects.hideHome();
   return true;

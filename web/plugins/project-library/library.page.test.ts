@@ -1,6 +1,16 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
-import { addMedium, clipFile, files, folder, fresh, onDisk, said } from "../project-file/test-kit";
+import {
+  addMedium,
+  clipFile,
+  files,
+  folder,
+  fresh,
+  onDisk,
+  paint,
+  painted,
+  said,
+} from "../project-file/test-kit";
 import "../../shell/leave";
 import { Projects } from "./api";
 import ".";
@@ -68,6 +78,53 @@ test("a save writes the document, and a medium only when it is new or another fi
   Media.remove("m1");
   expect(await Projects.save()).toBe(true);
   expect(await database.run("media", "readonly", (store) => store.count())).toBe(0);
+});
+
+test("a project whose media are too many for a package opens all the same", async () => {
+  await addMedium(new File([await clipFile()], "phim.mp4", { type: "video/mp4" }));
+  Project.addMedia(Media.get("m1")!, 0);
+  App.markDirty();
+  await Projects.save();
+  const id = Projects.current!;
+  await Projects.create();
+  const check = vi.spyOn(App.Zip, "check").mockImplementation((contents) => {
+    if (contents.some(({ name }) => name.startsWith("media/"))) throw new Error("lớn hơn 4 GB");
+  });
+  expect(await Projects.open(id)).toBe(true);
+  const { file, missing } = Media.get("m1")!;
+  expect([file!.size, missing]).toEqual([(await clipFile()).size, false]);
+  expect(App.project.layers[0]!.rt.video!.src).toBe(Media.get("m1")!.url);
+  written();
+  App.markDirty();
+  expect([await Projects.save(), written()]).toEqual([true, "json:p meta:p"]);
+  check.mockRestore();
+});
+
+test("of many drawings a save writes the one that was painted on; opened again, none", async () => {
+  const [first, second] = [Project.addLayer("drawing"), Project.addLayer("drawing")];
+  for (const layer of [first, second]) paint(layer, 1);
+  App.markDirty();
+  written();
+  const picture = (layer: { id: string }) => `media:p|drawings/${layer.id}.png`;
+  expect([await Projects.save(), written()]).toEqual([
+    true,
+    `json:p ${picture(first)} ${picture(second)} meta:p`,
+  ]);
+  paint(second, 2);
+  App.markDirty();
+  expect([await Projects.save(), written()]).toEqual([true, `json:p ${picture(second)} meta:p`]);
+
+  const copy = (await Projects.duplicate(Projects.current!))!;
+  expect(await Projects.open(copy)).toBe(true);
+  await App.ProjectFile.settled();
+  const seen = App.project.layers.map((layer) => [painted(layer, 1), painted(layer, 2)]);
+  expect(seen).toEqual([
+    ["255,0,0,255", "255,0,0,255"],
+    ["255,0,0,255", "0,0,0,0"],
+  ]);
+  written();
+  App.markDirty();
+  expect([await Projects.save(), written()]).toEqual([true, "json:p meta:p"]);
 });
 
 test("a source that is gone keeps nothing else from being stored; a stored copy is given back", async () => {

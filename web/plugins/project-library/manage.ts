@@ -53,6 +53,8 @@ async function copy(id: string, to: string): Promise<string | null> {
     const now = Date.now();
     const keys = new Map(meta.media.map((key) => [key, `${to}|${key.slice(key.indexOf("|") + 1)}`]));
     const msize = Object.fromEntries([...keys].map(([old, key]) => [key, meta.msize?.[old] ?? 0]));
+    const signed = [...keys].filter(([old]) => meta.msig?.[old] !== undefined);
+    const msig = Object.fromEntries(signed.map(([old, key]) => [key, meta.msig![old]]));
     const own = {
       id: to,
       name,
@@ -60,6 +62,7 @@ async function copy(id: string, to: string): Promise<string | null> {
       modified: now,
       media: [...keys.values()],
       msize,
+      msig,
       stamp: newStamp(),
     };
     const text = withName(await answerOf(stores.json.get(id)), name);

@@ -3,6 +3,7 @@ import type { MediaItem } from "../../core/records";
 import type { MediaMeta } from "../../model/media-item";
 import { Project, type ProjectJSON } from "../../model/project-api";
 import type { PackageInfo } from "../project-file/api";
+import { type TakenPicture, takePictures } from "../project-file/build";
 import { mediaEntry } from "../project-file/media-entry";
 import { readable } from "../project-file/sources";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
@@ -14,6 +15,7 @@ export interface Snapshot {
   revision: number;
   json: ProjectJSON;
   media: { meta: MediaMeta; file?: Blob; entry: ReturnType<typeof mediaEntry> }[];
+  pictures: TakenPicture[];
   replaced: Set<string>;
   layers: number;
   thumb: string | null;
@@ -28,7 +30,8 @@ export function takeSnapshot(): Snapshot {
   });
   const layers = Project.allLayers().length;
   const { revision } = App.state;
-  return { revision, json: Project.toJSON(), media, replaced, layers, thumb: Projects.thumb() };
+  const json = Project.toJSON();
+  return { revision, json, media, pictures: takePictures(json), replaced, layers, thumb: Projects.thumb() };
 }
 
 /** Another window has changed or removed the record since this one read it. */
@@ -43,6 +46,7 @@ interface Files {
   /** Key and size of each medium that the library holds from now on. */
   sizes: Map<string, number>;
   assets: Record<string, string>;
+  signatures: Record<string, string>;
   writes: Map<string, LibraryMediaRecord>;
 }
 
@@ -61,7 +65,7 @@ async function arrangeFiles(
   shot: Snapshot,
   room: boolean,
 ): Promise<Files> {
-  const files: Files = { list: [], sizes: new Map(), assets: {}, writes: new Map() };
+  const files: Files = { list: [], sizes: new Map(), assets: {}, signatures: {}, writes: new Map() };
   const keep = (meta: MediaMeta, asset: string, key: string, size: number) => {
     files.list.push({ ...meta, asset });
     files.sizes.set(key, size);
@@ -89,6 +93,33 @@ async function arrangeFiles(
   return files;
 }
 
+/** A PNG ends in checksums of its pixels. */
+const signatureOf = (address: string): string => `${address.length}:${address.slice(-48)}`;
+
+/**
+ * Pictures are kept like media: hundreds of drawings in the document would be written anew with every change of a
+ * single number.
+ */
+function arrangePictures(
+  id: string,
+  known: LibraryProjectMeta | undefined,
+  { pictures }: Snapshot,
+  { sizes, signatures, writes }: Files,
+): void {
+  for (const { name, address, bytes } of pictures) {
+    const key = mediaKey(id, name);
+    const signature = signatureOf(address);
+    const stored = known?.msig?.[key] === signature ? known.msize?.[key] : undefined;
+    const content = stored === undefined ? bytes() : null;
+    if (content) {
+      const blob = new Blob([content], { type: "image/png" });
+      writes.set(key, { blob, asset: name, mime: blob.type, size: blob.size });
+    } else if (stored === undefined) continue;
+    sizes.set(key, content?.length ?? stored ?? 0);
+    signatures[key] = signature;
+  }
+}
+
 function describe(
   id: string,
   known: LibraryProjectMeta | undefined,
@@ -98,7 +129,9 @@ function describe(
 ) {
   const { name, duration, width, height, fps } = shot.json.comp;
   const now = Date.now();
-  const bytes = shot.media.reduce((sum, { file, entry }) => sum + (entry ? (file?.size ?? 0) : 0), 0);
+  const present = shot.media.map(({ file, entry }) => (entry ? (file?.size ?? 0) : 0));
+  const pictures = Object.keys(files.signatures).map((key) => files.sizes.get(key) ?? 0);
+  const bytes = [...present, ...pictures].reduce((sum, size) => sum + size, 0);
   const meta: LibraryProjectMeta = {
     id,
     name: name || "Dự án",
@@ -112,6 +145,7 @@ function describe(
     size: length + bytes,
     media: [...files.sizes.keys()],
     msize: Object.fromEntries(files.sizes),
+    msig: files.signatures,
     assets: files.assets,
     thumb: shot.thumb ?? known?.thumb ?? null,
     ver: App.version,
@@ -141,6 +175,7 @@ export async function writeRecord(
 ): Promise<LibraryProjectMeta> {
   const files = await arrangeFiles(id, known, shot, room);
   await requireRoom(files);
+  arrangePictures(id, known, shot, files);
   const info: PackageInfo = { format: "svl", version: 1, app: App.version, library: true };
   const text = JSON.stringify({ ...shot.json, media: files.list, package: info });
   const meta = describe(id, known, shot, files, text.length);

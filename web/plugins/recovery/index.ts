@@ -32,6 +32,8 @@ function protectSoon(): void {
     const alone = !App.Projects?.enabled() || session.failing;
     const due = Date.now() - lastCopy() >= AutoSave.interval;
     if (alone && due && App.ProjectFile.turn() === "yes") await protect();
+    // The library may still be trying.
+    if (App.state.dirty && !isCopied()) protectSoon();
   }, SOON);
 }
 

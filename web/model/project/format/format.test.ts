@@ -115,6 +115,30 @@ test("what older files lack is filled in", () => {
   ]);
 });
 
+test("layers that share an id keep a runtime part each, also after an undo", () => {
+  const twin = { type: "canvas", id: "L3", start: 0, dur: 1 };
+  Project.loadJSON(document({ layers: [twin, twin], comps: [{ comp: { id: "C2" }, layers: [twin] }] }));
+  const parts = () => Project.allLayers().map(({ rt }) => rt);
+  expect(Project.allLayers().map(({ id }) => id)).toEqual(["L3", "L4", "L3"]);
+  const before = parts();
+  expect(new Set(before).size).toBe(3);
+  Project.restore(Project.snapshot());
+  expect(parts().map((rt) => before.indexOf(rt))).toEqual([0, 1, 2]);
+});
+
+test("absurd numbers in a file don't keep new layers, rows and compositions from getting ids of their own", () => {
+  const layers = [
+    { type: "text", id: "L99999999999999999999", start: 0, dur: 1, row: "R99999999999999999999" },
+  ];
+  Project.loadJSON(
+    document({ layers, nextLayerId: 1e300, nextCompId: 1e21, comp: { id: "C1", nextRow: 1e300 } }),
+  );
+  const added = [Project.addLayer("text"), Project.addLayer("text")];
+  expect(new Set(added.map(({ id }) => id)).size).toBe(2);
+  expect(new Set(added.map(({ row }) => row)).size).toBe(2);
+  expect(Project.createComp()).not.toBe(Project.createComp());
+});
+
 test("layers of unknown types are left out, and the user hears of it", () => {
   const log = vi.spyOn(console, "warn").mockImplementation(() => {});
   const layers = [{ type: "x" }, { type: "text", id: "L1", start: 0, dur: 1 }, { type: "y" }];

@@ -40,6 +40,15 @@ function separateCompIds(comps: readonly Composition[]): void {
   }
 }
 
+/** References find the first layer of an id; the runtime part of a second one would be lost with the next undo. */
+function separateLayerIds(layers: readonly Layer[]): void {
+  const met = new Set<string>();
+  for (const layer of layers) {
+    if (!layer.id || met.has(layer.id)) layer.id = Project.allocLayerId();
+    met.add(layer.id);
+  }
+}
+
 function countLayers(json: ProjectJSON): number {
   return [json, ...(json.comps ?? [])].reduce((sum, { layers }) => sum + (layers?.length ?? 0), 0);
 }
@@ -70,6 +79,7 @@ function replaceDocument(json: ProjectJSON, comps: CompData[], restoreMedia: () 
   project.nextLayerId = json.nextLayerId ?? 1;
   project.nextCompId = json.nextCompId ?? 2;
   Project.syncIdCounters();
+  for (const { layers } of comps) separateLayerIds(layers);
   startLayers(Project.allLayers());
   App.Tracks.normalizeAll({ soft: true });
   Project.snapAllTiming();

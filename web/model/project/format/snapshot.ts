@@ -81,6 +81,12 @@ class Snapshot implements ProjectSnapshot {
   }
 }
 
+/**
+ * Ids are unique within a composition only. Two drawings that came back with one runtime part would share one
+ * bitmap, and the picture of the second would be lost.
+ */
+const twinKey = (comp: Composition, layer: Layer): string => `${comp.id}/${layer.id}`;
+
 /** One layer that cannot be shown must not keep the others from coming back. */
 export function startLayers(layers: readonly Layer[]): void {
   for (const layer of layers) {
@@ -98,15 +104,17 @@ export const snapshots = {
     const head: Head = { openId, rootId, nav, nextLayerId, nextCompId };
     const rts = new Map<string, LayerRuntime>();
     const texts = new Map<string, LayerText>();
-    const write = (layer: Layer): LayerText => {
-      const text = textOf(layer);
-      texts.set(layer.id, text);
-      rts.set(layer.id, layer.rt);
-      return text;
-    };
+    const write =
+      (comp: Composition) =>
+      (layer: Layer): LayerText => {
+        const text = textOf(layer);
+        texts.set(layer.id, text);
+        rts.set(rts.has(layer.id) ? twinKey(comp, layer) : layer.id, layer.rt);
+        return text;
+      };
     const written = [...comps.values()].map(({ comp, layers }) => ({
       comp: JSON.stringify(comp),
-      layers: layers.map(write),
+      layers: layers.map(write(comp)),
     }));
     known = texts;
     return new Snapshot(JSON.stringify(head), written, rts, [...App.state.selection]);
@@ -115,7 +123,10 @@ export const snapshots = {
   restore(snapshot: ProjectSnapshot): void {
     if (!(snapshot instanceof Snapshot)) throw new TypeError("Không phải ảnh chụp của dự án");
     const { openId, comps, ...head } = snapshot.read();
-    for (const layer of comps.flatMap(({ layers }) => layers)) layer.rt = snapshot.rts.get(layer.id) ?? {};
+    const { rts } = snapshot;
+    for (const { comp, layers } of comps) {
+      for (const layer of layers) layer.rt = rts.get(twinKey(comp, layer)) ?? rts.get(layer.id) ?? {};
+    }
     Project._disposeAll();
     App.project.replace(comps, openId);
     Object.assign(App.project, head);
