@@ -25,7 +25,7 @@ function facts(item: MediaItem): string {
   if (item.missing) return "⚠ Thiếu tệp - hãy nhập lại cùng tên";
   const { kind, width, height, duration, size } = item;
   const known = [
-    KINDS[kind].label,
+    (KINDS[kind] ?? KINDS.image).label,
     width && `${width}×${height}`,
     duration && util.fmtShort(duration),
     size && util.fmtBytes(size),
@@ -88,7 +88,7 @@ function mediaRow(item: MediaItem, state: ListState): HTMLElement {
   const short = group && name.startsWith(`${group}/`) ? name.slice(group.length + 1) : name;
   const picture = thumb
     ? h("img", { class: "mi-thumb", src: thumb, draggable: "false" })
-    : h("div", { class: "mi-thumb", html: App.icon(KINDS[item.kind].icon, 20) });
+    : h("div", { class: "mi-thumb", html: App.icon((KINDS[item.kind] ?? KINDS.image).icon, 20) });
   const classes = ["media-item", group && "grouped", missing && "missing"];
   const row = h(
     "div",

@@ -24,7 +24,8 @@ function read(json: ProjectJSON): CompData[] {
     layers: Project.adoptLayers(layers),
   }));
   const root = all[0] as CompData;
-  root.comp.id ||= json.rootId || "C1";
+  for (const { comp } of all) if (typeof comp.id !== "string") comp.id = "";
+  root.comp.id ||= String(json.rootId || "C1");
   separateCompIds(all.map(({ comp }) => comp));
   return all;
 }
@@ -44,7 +45,7 @@ function separateCompIds(comps: readonly Composition[]): void {
 function separateLayerIds(layers: readonly Layer[]): void {
   const met = new Set<string>();
   for (const layer of layers) {
-    if (!layer.id || met.has(layer.id)) layer.id = Project.allocLayerId();
+    if (!layer.id || typeof layer.id !== "string" || met.has(layer.id)) layer.id = Project.allocLayerId();
     met.add(layer.id);
   }
 }
