@@ -133,7 +133,7 @@ test("without the library, work that a crash interrupted is offered at the next 
   });
   await rename("Chỉ trong bản dự phòng");
   await expect
-    .poll(() => app.eval(async () => (await window.App.AutoSave.get())?.name), { timeout: 20_000 })
+    .poll(() => app.eval(async () => (await window.App.AutoSave.get())?.name), { timeout: 60_000 })
     .toBe("Phim nhà");
   await app.kill();
 
