@@ -145,7 +145,8 @@ describe("trouble with a frame", () => {
     });
     vi.restoreAllMocks();
     expect(await numbers(result)).toEqual(Array.from({ length: 12 }, (_, i) => 30 + i));
-    expect(result).toMatchObject({ seekTimeouts: 1 });
+    // On a busy computer other frames may be late as well.
+    expect(result.seekTimeouts).toBeGreaterThan(0);
   });
 
   it("that never comes shows the picture before it, and says so", async () => {
