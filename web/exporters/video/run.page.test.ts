@@ -146,7 +146,7 @@ describe("trouble with a frame", () => {
     vi.restoreAllMocks();
     expect(await numbers(result)).toEqual(Array.from({ length: 12 }, (_, i) => 30 + i));
     // On a busy computer other frames may be late as well.
-    expect(result.seekTimeouts).toBeGreaterThan(0);
+    expect(result).toMatchObject({ seekTimeouts: expect.toSatisfy((count: number) => count > 0) });
   });
 
   it("that never comes shows the picture before it, and says so", async () => {
