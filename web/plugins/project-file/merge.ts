@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData } from "../../core/records";
 import { Media } from "../../engine/media-api";
+import type { ZipReader } from "../../engine/zip-api";
 import type { CompItem } from "../../model/media-item";
 import { startLayers } from "../../model/project/format/snapshot";
 import { Project, type ProjectJSON, type SavedComp } from "../../model/project-api";
@@ -8,6 +9,7 @@ import { remapCompRefs, remapRefs, renewIds } from "../../model/refs";
 import { type MergeResult, ProjectFile } from "./api";
 import { type MergedMedia, mergeMedia } from "./merge-media";
 import { bindDrawings, isPackage, openZip, readDocument } from "./read";
+import { faultOf } from "./reasons";
 
 const FORMATS = ["Selvaro", "Kivrel"];
 
@@ -76,6 +78,15 @@ function report(file: File, { comp, count }: MergeResult, { added, reused }: Mer
   App.UI.toast(`Đã nhập "${file.name}" thành bố cục "${comp.name}"${others}${media}`, "ok");
 }
 
+async function readPackage(file: File): Promise<{ zip: ZipReader; json: ProjectJSON }> {
+  try {
+    const zip = await openZip(file);
+    return { zip, json: await readDocument(zip) };
+  } catch (error) {
+    throw new Error(faultOf(error), { cause: error });
+  }
+}
+
 export const merging = {
   async handleSvl(file, options = {}) {
     const asProject = options.choice ? options.choice === "open" : options.openAsProject === true;
@@ -84,8 +95,7 @@ export const merging = {
 
   async importAsComp(file) {
     if (!(await isPackage(file))) throw new Error("Tệp không phải gói .kivrel / .svl");
-    const zip = await openZip(file);
-    const json = await readDocument(zip);
+    const { zip, json } = await readPackage(file);
     if (!FORMATS.includes(json?.format)) throw new Error("Tệp không phải dự án Selvaro");
     const name = (file.name || "Dự án").replace(/\.(svl|kivrel)$/i, "");
     const group = `${name}.${App.Formats.projectExt}`;

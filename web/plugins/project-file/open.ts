@@ -6,7 +6,7 @@ import { isCancel } from "../../shell/files/allowed";
 import { LastDir, type PickerOptions } from "../../shell/files/api";
 import { type ProgressBox, ProjectFile } from "./api";
 import { bindDrawings, inMemory, isPackage, openZip, parseDocument, readDocument } from "./read";
-import { reasonOf } from "./reasons";
+import { faultOf } from "./reasons";
 import { offerRelink } from "./relink";
 import { KIND, PACKAGES, PICKER } from "./target";
 import { during } from "./work";
@@ -71,7 +71,7 @@ async function read(
     return "package";
   } catch (error) {
     console.warn("[Mở dự án]", error);
-    App.UI.toast(`Không mở được dự án: ${reasonOf(error)}`, "error");
+    App.UI.toast(`Không mở được dự án: ${faultOf(error)}`, "error");
     return null;
   }
 }

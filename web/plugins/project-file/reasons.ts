@@ -9,6 +9,16 @@ const REASONS: [names: string[], part: string | null, reason: string][] = [
   [["QuotaExceededError"], null, "ổ đĩa đã đầy"],
 ];
 
+/** What reading a damaged file comes upon: numbers and texts that make no sense. */
+const DAMAGE = ["SyntaxError", "RangeError", "TypeError"];
+
+/** Why a project file could not be read, in the user's language. */
+export function faultOf(error: unknown): string {
+  return DAMAGE.includes((error as Partial<Error> | null)?.name ?? "")
+    ? "nội dung tệp bị hỏng"
+    : reasonOf(error);
+}
+
 /** Why a file could not be read or written, in the user's language. */
 export function reasonOf(error: unknown): string {
   const message = messageOf(error);

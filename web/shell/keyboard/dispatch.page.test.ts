@@ -83,6 +83,13 @@ test("Alt shortcuts reach commands even from fields that keep all their keys", (
   expect(typed).not.toHaveBeenCalled();
 });
 
+test("saving works from every field, and the typing can go on", () => {
+  add("project.saveAs", "Ctrl+Shift+S");
+  const box = focused(util.h("textarea", { onkeydown: (event: Event) => event.stopPropagation() }));
+  expect(press("S", { ctrlKey: true, shiftKey: true }).defaultPrevented).toBe(true);
+  expect([ran, document.activeElement]).toEqual([["project.saveAs"], box]);
+});
+
 test.each([
   ["button", () => util.h("button")],
   ["slider", () => util.h("input", { type: "range" })],

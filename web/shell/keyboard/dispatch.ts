@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { OrderedList } from "../../core/ordered";
 import { reg } from "../../core/registry";
+import { OWN_ESCAPE } from "../../ui/modal";
 import { type EscapeHandler, Keyboard, type KeyboardApi } from "./api";
 import { suppressBrowserKeys } from "./browser-keys";
 import { dialogOpen, isField, isTyping, leaveButton, leaveTextOnPress, unfocus } from "./focus";
@@ -30,6 +31,24 @@ function pressAltInField(event: KeyboardEvent): boolean {
   if (!isAltShortcut(event, Keyboard.combo(event))) return false;
   Keyboard.onKey(event);
   event.stopPropagation();
+  return true;
+}
+
+const SAVING = ["project.save", "project.saveAs"];
+
+/**
+ * Fields keep their keys to themselves, but who saves while typing must not be left believing that it worked. The
+ * field keeps the focus, so that typing can go on; only a number that is still being written has to be finished.
+ */
+function pressSaveInField(event: KeyboardEvent): boolean {
+  if (Keyboard.recorder || dialogOpen() || !isField(event.target)) return false;
+  const id = Keyboard.resolve(Keyboard.combo(event));
+  if (id === undefined || !SAVING.includes(id) || (!event.ctrlKey && !event.metaKey)) return false;
+  event.preventDefault();
+  event.stopPropagation();
+  const field = event.target as HTMLElement;
+  if (field.matches(`[${OWN_ESCAPE}]`)) field.blur();
+  if (!event.repeat) App.runCommand(id);
   return true;
 }
 
@@ -77,7 +96,11 @@ function listen(): void {
   window.addEventListener("keydown", suppressBrowserKeys, capture);
   window.addEventListener("keyup", suppressBrowserKeys, capture);
   window.addEventListener("keydown", record, capture);
-  document.addEventListener("keydown", (event) => pressAltInField(event) || pressHold(event), capture);
+  document.addEventListener(
+    "keydown",
+    (event) => pressAltInField(event) || pressSaveInField(event) || pressHold(event),
+    capture,
+  );
   document.addEventListener("keyup", releaseHold, capture);
   document.addEventListener("keydown", (event) => Keyboard.onKey(event));
   document.addEventListener("keyup", (event) => Keyboard.onKeyUp(event));
