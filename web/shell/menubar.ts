@@ -14,7 +14,7 @@ function menuItem(def: MenuItemDef): PopupMenuItem {
 }
 
 /** What a menu offers at this moment. */
-export function menuItemsFor(menuId: string): PopupMenuItem[] {
+function menuItemsFor(menuId: string): PopupMenuItem[] {
   const rows: PopupMenuItem[] = [];
   for (const def of App.reg.menuItems.sorted()) {
     if (def.menu !== menuId) continue;

@@ -18,7 +18,7 @@ function button(data: Record<string, string>, icon: string | undefined, tip: str
 const separator = () => util.h("div", { class: "tb-sep" });
 
 /** The tools with a button: groups by their smallest order, inside a group by the tools' own. */
-export function toolGroups(): ToolDef[][] {
+function toolGroups(): ToolDef[][] {
   const groups = new Map<string, ToolDef[]>();
   for (const tool of App.reg.tools.registered()) {
     if (!tool.hidden) groups.set(tool.group, [...(groups.get(tool.group) ?? []), tool]);

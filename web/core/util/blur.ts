@@ -59,7 +59,7 @@ function blurChannel(
 }
 
 /** Blurs RGBA pixels in place, on premultiplied values so that transparent edges keep their colour. */
-export function blurPixels(data: Uint8ClampedArray, w: number, h: number, sigma: number): void {
+function blurPixels(data: Uint8ClampedArray, w: number, h: number, sigma: number): void {
   const count = w * h;
   const radii = boxRadii(sigma);
   const spare = new Float32Array(count);

@@ -9,7 +9,7 @@ let mode: TimeMode | null = null;
 /** Nearest whole number, halves upwards. */
 const round = Math.round;
 
-export function pad2(n: number): string {
+function pad2(n: number): string {
   return n < 10 ? `0${n}` : String(n);
 }
 

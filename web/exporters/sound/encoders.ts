@@ -25,7 +25,7 @@ function planar(planes: readonly Float32Array[]): Float32Array<ArrayBuffer> {
 const describe = (planes: readonly Float32Array[], sampleRate: number) =>
   ({ format: "f32-planar", sampleRate, numberOfChannels: planes.length, data: planar(planes) }) as const;
 
-export function browserEncoder(config: AudioEncoderConfig, { output, fail }: EncoderPort): SoundEncoder {
+function browserEncoder(config: AudioEncoderConfig, { output, fail }: EncoderPort): SoundEncoder {
   const encoder = new AudioEncoder({
     output(chunk, meta) {
       const data = new Uint8Array(chunk.byteLength);
@@ -54,7 +54,7 @@ export function browserEncoder(config: AudioEncoderConfig, { output, fail }: Enc
 }
 
 /** The program's own AAC encoder. Its first packet stands before the beginning, by its lead-in. */
-export async function ownEncoder(
+async function ownEncoder(
   { sampleRate, bitrate }: AudioEncoderConfig,
   { output }: EncoderPort,
 ): Promise<SoundEncoder> {

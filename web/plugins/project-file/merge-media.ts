@@ -20,7 +20,7 @@ async function sameRange(a: Blob, b: Blob, from: number, to: number): Promise<bo
   return new Uint8Array(x).every((byte, i) => byte === other[i]);
 }
 
-export async function sameBytes(a: Blob, b: Blob): Promise<boolean> {
+async function sameBytes(a: Blob, b: Blob): Promise<boolean> {
   const { size } = a;
   if (size !== b.size) return false;
   try {

@@ -38,7 +38,7 @@ function windowSide(area: DOMRect, x: number, y: number): DockSide | null {
 }
 
 /** The side that a point is nearest to, by fractions of the box; the middle joins the group. */
-export function groupSide(fx: number, fy: number): "center" | DockSide {
+function groupSide(fx: number, fy: number): "center" | DockSide {
   const inner = (fraction: number) => fraction > 0.28 && fraction < 0.72;
   if (inner(fx) && inner(fy)) return "center";
   const distances: [DockSide, number][] = [

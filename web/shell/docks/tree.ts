@@ -21,9 +21,9 @@ export interface DockSplit {
 
 export type DockNode = DockGroup | DockSplit;
 
-export const GMIN_W = 150;
-export const GMIN_H = 90;
-export const SPL = 5;
+const GMIN_W = 150;
+const GMIN_H = 90;
+const SPL = 5;
 
 /** Share of the window that a panel docked at one of its sides takes. */
 const SIDE_SHARE = 0.3;
@@ -38,7 +38,7 @@ export function newSplit(dir: "row" | "col", kids: DockNode[], w = 1): DockSplit
   return { t: "s", dir, kids, w };
 }
 
-export function groupsIn(node: DockNode | null): DockGroup[] {
+function groupsIn(node: DockNode | null): DockGroup[] {
   if (!node) return [];
   return node.t === "g" ? [node] : node.kids.flatMap(groupsIn);
 }

@@ -45,7 +45,7 @@ test.each([
   ["+", "Plus"],
   ["Meta+K", "K"],
   ["alt+Delete", "Alt+Delete"],
-])("the spec %s means %s", (spec, combo) => {
+])("the key text %s means %s", (spec, combo) => {
   expect(names.norm(spec)).toBe(combo);
 });
 

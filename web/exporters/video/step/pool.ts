@@ -20,7 +20,7 @@ function retire(dec: DecoderPool, entry: PooledDecoder): void {
 }
 
 /** Closes every decoder, also those that are still opening. */
-export function emptyPool(dec: DecoderPool): void {
+function emptyPool(dec: DecoderPool): void {
   for (const entry of entriesOf(dec)) {
     entry.dropped = true;
     entry.p.then((source) => source?.close()).catch(() => {});
