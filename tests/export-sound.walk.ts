@@ -51,8 +51,8 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-/** Exports as a user does; answers what the dialog says and when the file's tones begin. */
-async function exported(format: string): Promise<{ status: string; onsets: number[] }> {
+/** Exports as a user does; answers what the dialog says, the film's length and when its tones begin. */
+async function exported(format: string): Promise<{ status: string; onsets: number[]; seconds: number }> {
   await app.keys("Control+M");
   await app.page.locator(".dlg select").nth(1).selectOption(format);
   await app.click("text=Bắt đầu xuất");
@@ -60,9 +60,12 @@ async function exported(format: string): Promise<{ status: string; onsets: numbe
   const status = await app.text(".export-status");
   await app.click(".dlg-foot .btn:not(.primary)");
   const name = /"(.+?)"/.exec(status)![1];
-  const onsets = await app.eval(async (file) => {
+  const heard = await app.eval(async (file) => {
     const directory = await navigator.storage.getDirectory();
     const saved = await (await directory.getFileHandle(file)).getFile();
+    const video = document.createElement("video");
+    video.src = URL.createObjectURL(saved);
+    await new Promise((resolve) => video.addEventListener("loadedmetadata", resolve));
     const context = new OfflineAudioContext(1, 1, 48_000);
     const sound = await context.decodeAudioData(await saved.arrayBuffer());
     const samples = sound.getChannelData(0);
@@ -72,9 +75,9 @@ async function exported(format: string): Promise<{ status: string; onsets: numbe
       found.push(i / 48_000);
       i += 12_000;
     }
-    return found;
+    return { onsets: found, seconds: video.duration };
   }, name);
-  return { status, onsets };
+  return { status, ...heard };
 }
 
 test("a film's sound is where the timeline has it, after cuts and at another pace", async () => {
@@ -86,11 +89,32 @@ test("a film's sound is where the timeline has it, after cuts and at another pac
   }
 });
 
-test("films recorded while they play have sound, also the second one", async () => {
+/** Hides the page for three seconds once a recording has begun. */
+const hideOnce = () =>
+  app.eval(() => {
+    const { App } = window;
+    const hide = (hidden: boolean) => {
+      Object.defineProperty(document, "hidden", { value: hidden, configurable: true });
+      document.dispatchEvent(new Event("visibilitychange"));
+    };
+    const begun = ({ t }: { t: number }) => {
+      if (!App.Engine.exporting || t < 1) return;
+      App.off("time:changed", begun);
+      hide(true);
+      setTimeout(hide, 3000, false);
+    };
+    App.on("time:changed", begun);
+  });
+
+test("films recorded while they play have sound, also the second one, and wait for a hidden page", async () => {
   for (let i = 0; i < 2; i++) {
-    const { status, onsets } = await exported("webm");
+    if (i) await hideOnce();
+    const { status, onsets, seconds } = await exported("webm");
     expect(status).toContain("WEBM");
     expect(onsets.length).toBeGreaterThanOrEqual(2);
+    // Without a length players cannot move in a film.
+    expect(seconds).toBeGreaterThan(2);
+    expect(seconds).toBeLessThan(5);
   }
   expect(await app.eval(() => [window.App.Engine.exporting, window.App.Engine.master?.gain.value])).toEqual([
     false,

@@ -63,7 +63,7 @@ test("a film is made from the menu's key to the written file, and the editor is 
   expect(await app.eval(() => [window.App.state.time, window.App.Engine.exporting])).toEqual([0.5, false]);
 });
 
-test("a cancelled export writes nothing and leaves the editor as it was; the next one works", async () => {
+test("a cancelled export leaves no file and leaves the editor as it was; the next one works", async () => {
   await app.click("text=Đóng");
   const change = (fields: Partial<Composition>) =>
     app.eval((comp) => {
@@ -75,12 +75,13 @@ test("a cancelled export writes nothing and leaves the editor as it was; the nex
   await app.click("text=Hủy xuất");
   await app.page.waitForFunction(() => !window.App.Engine.exporting);
   expect(await app.eval(() => [window.App.state.time, document.title.includes("%")])).toEqual([0.5, false]);
-  const size = () =>
+  const files = () =>
     app.eval(async () => {
-      const folder = await navigator.storage.getDirectory();
-      return (await (await folder.getFileHandle("Phim.mp4")).getFile()).size;
+      const names: string[] = [];
+      for await (const name of (await navigator.storage.getDirectory()).keys()) names.push(name);
+      return names;
     });
-  expect(await size()).toBe(0);
+  await expect.poll(files).not.toContain("Phim.mp4");
   await change({ width: 160, height: 32, duration: 2 });
   await exportUntil("Xong!");
   expect((await written("Phim.mp4")).numbers).toHaveLength(60);

@@ -4,6 +4,7 @@ import { Engine } from "../../engine/engine-api";
 import { Mp4Info } from "../../engine/mp4-api";
 import { VideoExporter, type VideoExporterDef, VideoExportMime } from "../video/api";
 import { FrameStep } from "../video/step-api";
+import { indexed } from "./indexed";
 import { recordedStream, recorderFor } from "./stream";
 
 const DATA_INTERVAL = 500;
@@ -15,6 +16,26 @@ const FRAME_PAUSE = 40;
 const pause = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms));
 
 const isMp4 = (type: string): boolean => type.includes("mp4");
+
+/** A hidden page draws nothing: playing and recording wait until it is seen again. Answers how to stop this. */
+function playWhileSeen(recorder: MediaRecorder, end: () => void): () => void {
+  const follow = () => {
+    if (document.hidden) {
+      Engine.pause();
+      recorder.pause();
+      return;
+    }
+    if (recorder.state === "paused") {
+      App.UI.toast("Đã tạm dừng ghi khi cửa sổ bị ẩn; đang ghi tiếp.");
+      recorder.resume();
+      if (App.state.time >= Engine.maxTime()) return end();
+    }
+    Engine.play();
+  };
+  document.addEventListener("visibilitychange", follow);
+  follow();
+  return () => document.removeEventListener("visibilitychange", follow);
+}
 
 /** Plays the composition from its start to its end; completes early when the signal fires. */
 function playOnce({ onProgress, signal }: ExportContext, recorder: MediaRecorder): Promise<void> {
@@ -32,11 +53,12 @@ function playOnce({ onProgress, signal }: ExportContext, recorder: MediaRecorder
   App.on("play:end", end);
   App.on("time:changed", report);
   signal?.addEventListener("abort", end);
-  Engine.play();
+  const leavePage = playWhileSeen(recorder, end);
   return played.finally(() => {
     App.off("play:end", end);
     App.off("time:changed", report);
     signal?.removeEventListener("abort", end);
+    leavePage();
   });
 }
 
@@ -93,7 +115,12 @@ async function soundOf(blob: Blob): Promise<{ audioCodec?: string; iosAudioOk: b
 
 async function resultOf(pieces: Blob[], mime: string, hasAudio: boolean): Promise<RecordedFilm> {
   const mp4 = isMp4(mime);
-  const blob = new Blob(pieces, { type: mime.split(";")[0] });
+  const recorded = new Blob(pieces, { type: mime.split(";")[0] });
+  if (!recorded.size) throw new Error("Trình ghi không trả dữ liệu nào.");
+  const blob = await indexed(recorded, mp4).catch((error) => {
+    console.warn("[Xuất] giữ tệp như đã ghi:", error);
+    return recorded;
+  });
   const sound = mp4 && hasAudio ? await soundOf(blob) : null;
   const codec = sound?.audioCodec ? `, tiếng ${sound.audioCodec}` : "";
   return {

@@ -1,39 +1,10 @@
-import type {
-  EncodedAudioPacketSource,
-  EncodedVideoPacketSource,
-  Output,
-  StreamTargetChunk,
-} from "mediabunny";
+import type { EncodedAudioPacketSource, EncodedVideoPacketSource, Output } from "mediabunny";
 import type { EncoderConfig, SoundTrackWriter } from "./api";
+import { GrowingFile } from "./growing-file";
 
 /** The fewest sound samples that a packet holds, and room for those of the encoder's lead-in. */
 const PACKET = { aac: 1024, opus: 480 };
 const MORE_PACKETS = 100;
-
-/** The bytes of a file as they come. The browser keeps blobs outside the page's memory. */
-class GrowingFile {
-  readonly #parts: Blob[] = [];
-  readonly #changes: { data: Uint8Array; position: number }[] = [];
-  #size = 0;
-
-  write({ data, position }: StreamTargetChunk): void {
-    if (position < this.#size) {
-      this.#changes.push({ data, position });
-      return;
-    }
-    this.#parts.push(new Blob([data as Uint8Array<ArrayBuffer>]));
-    this.#size += data.length;
-  }
-
-  /** Only the beginning was written more than once: the index, for which room was left there. */
-  async finish(type: string): Promise<Blob> {
-    const whole = new Blob(this.#parts);
-    const length = Math.max(0, ...this.#changes.map(({ data, position }) => position + data.length));
-    const start = new Uint8Array(await whole.slice(0, length).arrayBuffer());
-    for (const { data, position } of this.#changes) start.set(data, position);
-    return new Blob([start, whole.slice(length)], { type });
-  }
-}
 
 export const soundCodec = ({ codec }: AudioEncoderConfig): "aac" | "opus" =>
   codec.includes("opus") ? "opus" : "aac";
@@ -62,7 +33,7 @@ export class FilmFile {
     const file = new GrowingFile();
     const output = new bunny.Output({
       format: new bunny.Mp4OutputFormat({ fastStart: "reserve" }),
-      target: new bunny.StreamTarget(new WritableStream({ write: (chunk) => file.write(chunk) })),
+      target: new bunny.StreamTarget(file.stream),
     });
     const video = new bunny.EncodedVideoPacketSource("avc");
     output.addVideoTrack(video, { frameRate: fps, maximumPacketCount: frames });

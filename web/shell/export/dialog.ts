@@ -2,7 +2,7 @@ import { App, messageOf } from "../../core/app";
 import type { ExporterDef } from "../../core/defs";
 import { util } from "../../core/util";
 import { type DialogHandle, UI } from "../../ui/api";
-import type { SaveTargetChoice } from "../files/api";
+import { SaveTarget, type SaveTargetChoice } from "../files/api";
 import { ExportForm } from "./form";
 import { askTarget, outcome } from "./run";
 import "./dialog.css";
@@ -55,6 +55,7 @@ class ExportDialog {
       const target = await askTarget(exporter, this.#form.values);
       if (target === "cancel") this.#say("Đã hủy chọn nơi lưu — chưa xuất.");
       else if (!this.#closed) await this.#export(exporter, target);
+      else if (target) await SaveTarget.discard(target);
     } catch (error) {
       console.error(`[Xuất ${exporter.id}]`, error);
       this.#say(`Lỗi: ${messageOf(error)}`, true);

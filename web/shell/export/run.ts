@@ -3,6 +3,7 @@ import type { ExporterDef, ExportResult } from "../../core/defs";
 import { extensionOf } from "../../core/formats";
 import { util } from "../../core/util";
 import { SaveTarget, type SaveTargetChoice } from "../files/api";
+import type { ExportHooks } from "./api";
 
 export function defaultValues(exporter: ExporterDef): Record<string, unknown> {
   return Object.fromEntries(
@@ -49,7 +50,11 @@ async function download(result: ExportResult, blob: Blob, name: string): Promise
   return (await util.download(blob, name)) ? result : { ...result, cancelled: true };
 }
 
-App.runExporter = async (id, options, { onProgress = () => {}, signal = null, target, fileName } = {}) => {
+async function run(
+  id: string,
+  options: Record<string, unknown> | null | undefined,
+  { onProgress = () => {}, signal = null, target, fileName }: ExportHooks,
+): Promise<ExportResult> {
   const exporter = App.reg.exporters.get(id);
   if (!exporter) throw new Error(`Không có exporter ${id}`);
   const { comp } = App.project;
@@ -66,6 +71,17 @@ App.runExporter = async (id, options, { onProgress = () => {}, signal = null, ta
   } catch (error) {
     console.warn("[Lưu] ghi tệp lỗi, chuyển sang tải xuống:", error);
     return download({ ...result, saveError: messageOf(error) }, result.blob, name);
+  }
+}
+
+App.runExporter = async (id, options, hooks = {}) => {
+  let saved = false;
+  try {
+    const result = await run(id, options, hooks);
+    saved = Boolean(result?.savedTo);
+    return result;
+  } finally {
+    if (hooks.target && !saved) await SaveTarget.discard(hooks.target);
   }
 };
 

@@ -40,6 +40,8 @@ export interface SaveTargetApi {
   /** Writes chunk by chunk; until the last one is on the disk, and after any failure, the old file is whole. */
   nativeWrite(path: string, blob: Blob, onProgress?: (fraction: number) => void): Promise<void>;
   write(target: SaveTargetChoice, blob: Blob): Promise<void>;
+  /** Takes away the empty file that the browser's picker leaves where nothing was written. Never fails. */
+  discard(target: SaveTargetChoice): Promise<void>;
 }
 
 export interface PickerType {
@@ -126,6 +128,10 @@ declare module "../../core/app" {
 }
 
 declare global {
+  interface FileSystemFileHandle {
+    /** Not in every browser. */
+    remove?(): Promise<void>;
+  }
   interface Window {
     showOpenFilePicker?(options?: PickerOptions): Promise<FileSystemFileHandle[]>;
     showSaveFilePicker?(options?: PickerOptions): Promise<FileSystemFileHandle>;

@@ -35,4 +35,14 @@ export const writing = {
       throw error;
     }
   },
+
+  async discard(target) {
+    if (target.native) return;
+    try {
+      const { size } = await target.handle.getFile();
+      if (!size) await target.handle.remove?.();
+    } catch {
+      // An empty file is left, as the picker made it.
+    }
+  },
 } satisfies Partial<SaveTargetApi>;
