@@ -135,18 +135,22 @@ describe("trouble with a frame", () => {
     return () => go();
   }
 
+  /** On a busy computer any frame may need long: only the one that never comes gets little time. */
+  const limitOnly = (short: boolean) => {
+    FrameStep.TIMEOUT.frame = short ? 300 : TIMEOUT.frame;
+  };
+
   it("that comes too late reaches no later frame", async () => {
     open(12);
     clip({ srcOffset: 1 });
     const release = await slowDecoder();
-    FrameStep.TIMEOUT.frame = 300;
-    const result = await run(null, (_, text) => {
-      if (text?.startsWith("Khung 6/")) release();
+    const result = await run(null, (_, text = "") => {
+      limitOnly(text.startsWith("Khung 3/") && !text.includes("dự phòng"));
+      if (text.startsWith("Khung 6/")) release();
     });
     vi.restoreAllMocks();
     expect(await numbers(result)).toEqual(Array.from({ length: 12 }, (_, i) => 30 + i));
-    // On a busy computer other frames may be late as well.
-    expect(result).toMatchObject({ seekTimeouts: expect.toSatisfy((count: number) => count > 0) });
+    expect(result).toMatchObject({ seekTimeouts: 1 });
   });
 
   it("that never comes shows the picture before it, and says so", async () => {
@@ -157,8 +161,7 @@ describe("trouble with a frame", () => {
     vi.spyOn(FrameStep, "seekEl").mockImplementation((element, t) =>
       Math.floor(t * 30) === 33 ? new Promise(() => {}) : seekEl(element, t),
     );
-    FrameStep.TIMEOUT.frame = 300;
-    const result = await run();
+    const result = await run(null, (_, text = "") => limitOnly(text.startsWith("Khung 4/")));
     vi.restoreAllMocks();
     expect(await numbers(result)).toEqual([30, 31, 32, 32, 34, 35]);
     expect(result).toMatchObject({ seekTimeouts: 1, frames: 6 });
