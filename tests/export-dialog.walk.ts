@@ -54,6 +54,7 @@ beforeEach(async () => {
       run({ options, signal, onProgress }) {
         page.exports.push({ options, signal });
         onProgress(0.404, "Khung hình 2/5");
+        page.App.UI.toast("Thiếu tiếng của một lớp", "warn");
         return new Promise((resolve) => {
           page.finish = (text) =>
             resolve({ blob: new Blob([text]), filename: "kết quả.txt", info: "5 khung." });
@@ -77,6 +78,7 @@ test("asks for the place inside the click, shows the progress and survives Esc, 
   await finish("phim");
   await app.page.getByText("Xong!").waitFor();
   expect(await status()).toBe('Xong! Đã lưu vào tệp "Bố cục 1.txt". 5 khung.');
+  expect(await app.text(".export-notes")).toBe("Thiếu tiếng của một lớp");
   expect(await saved("Bố cục 1.txt")).toBe("phim");
   expect(await app.eval(() => (window as unknown as Left).exports[0].options)).toEqual({ quality: "low" });
   expect((await state()).on).toBe(false);

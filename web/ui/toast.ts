@@ -1,6 +1,14 @@
+import { App } from "../core/app";
 import { util } from "../core/util";
 import type { ToastKind, ToolkitApi } from "./api";
 import "./toast.css";
+
+declare module "../core/events" {
+  interface Events {
+    /** A message was shown for a moment. */
+    "ui:toast": { message: string; kind?: ToastKind };
+  }
+}
 
 const MOST = 4;
 const STAYS = 2200;
@@ -25,5 +33,6 @@ export const toasts = {
     const stays = kind === "error" ? ERROR_STAYS : STAYS;
     setTimeout(() => toast.classList.add("out"), stays);
     setTimeout(() => toast.remove(), stays + FADES);
+    App.emit("ui:toast", { message, kind });
   },
 } satisfies Partial<ToolkitApi>;

@@ -1,5 +1,6 @@
 import { App, messageOf } from "../../core/app";
 import type { ExporterDef } from "../../core/defs";
+import type { Events } from "../../core/events";
 import { util } from "../../core/util";
 import { type DialogHandle, UI } from "../../ui/api";
 import { SaveTarget, type SaveTargetChoice } from "../files/api";
@@ -22,6 +23,8 @@ class ExportDialog {
   readonly #fill = util.h("div", { class: "svl-bar-in" });
   readonly #bar = util.h("div", { class: "svl-bar", role: "progressbar", hidden: true }, this.#fill);
   readonly #status = util.h("div", { class: "export-status", role: "status" });
+  /** Warnings of the export: whoever comes back after it still finds them here. */
+  readonly #notes = util.h("ul", { class: "export-notes" });
   readonly #closeButton: HTMLButtonElement;
   readonly #startButton: HTMLButtonElement;
   #running = false;
@@ -33,7 +36,7 @@ class ExportDialog {
     this.handle = UI.dialog({
       title: "Xuất ra tệp",
       width: 460,
-      content: [this.#form.el, this.#bar, this.#status],
+      content: [this.#form.el, this.#bar, this.#status, this.#notes],
       buttons: [{ label: "Đóng" }, { label: "Bắt đầu xuất", primary: true, run: () => this.#start() }],
       // Someone who comes back to the window and presses somewhere does not want to lose the export.
       canClose: (reason) => !this.#abort || reason === "button",
@@ -71,6 +74,8 @@ class ExportDialog {
     this.#progress(0);
     this.#closeButton.textContent = "Hủy xuất";
     this.#say(STARTED);
+    this.#notes.replaceChildren();
+    App.on("ui:toast", this.#note);
     try {
       const result = await App.runExporter(exporter.id, this.#form.values, {
         signal,
@@ -89,11 +94,16 @@ class ExportDialog {
       // Whoever stops an export expects it to end, however the exporter reports it.
       if (!signal.aborted) throw error;
     } finally {
+      App.off("ui:toast", this.#note);
       this.#abort = null;
       App.state.exportingUI = false;
       this.#closeButton.textContent = "Đóng";
     }
   }
+
+  readonly #note = ({ message, kind }: Events["ui:toast"]): void => {
+    if (kind === "warn") this.#notes.append(util.h("li", { text: message }));
+  };
 
   #setRunning(on: boolean): void {
     this.#running = on;

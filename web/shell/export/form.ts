@@ -13,7 +13,7 @@ export class ExportForm {
   fileName = "";
   readonly el = util.h("div");
   readonly #description = util.h("p", { class: "hint export-about" });
-  readonly #options = util.h("div");
+  readonly #options = util.h("div", { class: "export-options" });
 
   constructor(exporterId?: string) {
     const exporters = App.reg.exporters.sorted();
