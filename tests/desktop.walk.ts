@@ -38,16 +38,21 @@ describe.runIf(process.platform === "linux")("the editor in its own window", () 
   });
 
   it("closes without a question right after a change, and keeps it", async () => {
-    // Browsers ask only about pages that the user has touched.
-    await app.key("shift");
-    await app.run(`App.edit("Tên", () => { App.project.layers[0].name = "Vừa đổi" })`);
-    await app.key("alt+F4");
-    expect(await app.ended()).toBe(0);
+    // As it stands after an edit, and after one that has just been saved to a file.
+    for (const name of ["Vừa đổi", "Đã có trong tệp"]) {
+      await app.touch();
+      await app.run(
+        `App.edit("Tên", () => { App.project.layers[0].name = "${name}" });
+        App.markDirty(${name === "Vừa đổi"})`,
+      );
+      await app.key("alt+F4");
+      expect(await app.ended()).toBe(0);
 
-    app.start();
-    await until(() => app.run("return App.Projects.homeOpen()"));
-    await app.run(`const [{ id }] = await App.Projects.list(); await App.Projects.open(id)`);
-    expect(await app.run("return App.project.layers[0].name")).toBe("Vừa đổi");
+      app.start();
+      await until(() => app.run("return App.Projects.homeOpen()"));
+      await app.run(`const [{ id }] = await App.Projects.list(); await App.Projects.open(id)`);
+      expect(await app.run("return App.project.layers[0].name")).toBe(name);
+    }
   });
 
   it("asks before a file takes the place of work that can't be stored", async () => {

@@ -174,6 +174,12 @@ export class HostDriver {
     this.x("key", keys);
   }
 
+  /** Browsers ask only about pages that the user has touched. The key takes its time to reach the page. */
+  async touch(): Promise<void> {
+    await this.key("a");
+    await until(() => this.run("return navigator.userActivation.hasBeenActive"));
+  }
+
   async ended(process = this.host): Promise<number | null> {
     await until(() => process.exitCode !== null || process.signalCode);
     return process.exitCode;

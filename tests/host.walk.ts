@@ -192,8 +192,7 @@ describe.runIf(process.platform === "linux")("the desktop window", () => {
     };
     const work = async () => {
       await app.run(`addEventListener("beforeunload", (e) => e.preventDefault()); globalThis.mark = 1`);
-      // Browsers ask only about pages that the user has touched.
-      await app.key("a");
+      await app.touch();
     };
 
     await work();
@@ -201,7 +200,7 @@ describe.runIf(process.platform === "linux")("the desktop window", () => {
     await stays("Escape");
     await app.run("location.reload()");
     await leaves();
-    await until(() => app.run("return !globalThis.mark", 2000).catch(() => false));
+    await until(() => app.run("return !globalThis.mark", 5000).catch(() => false));
 
     await work();
     await app.key("alt+F4");
