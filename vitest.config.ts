@@ -59,6 +59,7 @@ export default defineConfig({
           environment: "node",
           include: ["tests/**/*.walk.ts"],
           testTimeout: 120_000,
+          hookTimeout: 120_000,
           fileParallelism: true,
           maxWorkers: 3,
           // After the others, which use as many workers as there are cores.

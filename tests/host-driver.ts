@@ -44,7 +44,7 @@ const OPENER = `#!/bin/sh
 printf '%s\\n' "$@" >> "$HOME/opened-links"
 `;
 
-const PATIENCE = 30_000;
+const PATIENCE = 100_000;
 
 /** Waits until the value is there. */
 export async function until<T>(

@@ -39,7 +39,17 @@ function textOf(blob: Blob): Promise<string> {
   });
 }
 
-/** Decoded beside the page's own work: a project may open with hundreds of drawings. */
+/** A decoded picture takes megabytes, and a project may open with hundreds of them: so many are held at once. */
+const lanes: Promise<void>[] = Array(4).fill(Promise.resolve());
+let lane = 0;
+
+function inTurn(work: () => Promise<void>): Promise<void> {
+  lane = (lane + 1) % lanes.length;
+  lanes[lane] = lanes[lane]!.then(work);
+  return lanes[lane]!;
+}
+
+/** Decodes beside the page's own work. */
 async function loadPicture(address: string): Promise<SavedPicture> {
   if (!OWN_ADDRESS.test(address)) throw new Error("Địa chỉ hình không hợp lệ");
   const blob = await (await fetch(address)).blob();
@@ -103,27 +113,26 @@ export function restorePicture({ id, name, rt }: Layer, address: string, blank =
   const encoded = { text: "" };
   rt.savedPicture = address;
   rt.encoded = encoded;
-  rt.loading = loadPicture(address).then(
-    ({ picture, text }) => {
-      const ctx = rt.canvas!.getContext("2d")!;
-      ctx.save();
-      ctx.globalCompositeOperation = "destination-over";
-      ctx.drawImage(picture, 0, 0);
-      ctx.restore();
-      picture.close();
-      rt.savedPicture = undefined;
-      rt.loading = null;
-      const unchanged = blank && rt.encoded === encoded;
-      pixelsArrived(id, rt);
-      rt.encoded = unchanged ? { text } : undefined;
-    },
-    () => {
-      rt.savedPicture = asDataAddress(address);
-      rt.loading = null;
-      unread.push(name);
-      tellUnread();
-    },
-  );
+  const arrived = ({ picture, text }: SavedPicture) => {
+    const ctx = rt.canvas!.getContext("2d")!;
+    ctx.save();
+    ctx.globalCompositeOperation = "destination-over";
+    ctx.drawImage(picture, 0, 0);
+    ctx.restore();
+    picture.close();
+    rt.savedPicture = undefined;
+    rt.loading = null;
+    const unchanged = blank && rt.encoded === encoded;
+    pixelsArrived(id, rt);
+    rt.encoded = unchanged ? { text } : undefined;
+  };
+  const failed = () => {
+    rt.savedPicture = asDataAddress(address);
+    rt.loading = null;
+    unread.push(name);
+    tellUnread();
+  };
+  rt.loading = inTurn(() => loadPicture(address).then(arrived).catch(failed));
 }
 
 function isBlank(canvas: HTMLCanvasElement): boolean {
