@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { PopupMenuItem } from "../../core/defs";
 import { util } from "../../core/util";
 import { UI } from "../../ui/api";
+import { reasonOf } from "../project-file/reasons";
 import { type LibraryProjectMeta, Projects } from "../project-library/api";
 import { patiently } from "../project-library/patience";
 
@@ -38,9 +39,14 @@ async function duplicate({ id, name }: LibraryProjectMeta): Promise<void> {
   UI.toast(`Đã nhân bản "${name}"`);
 }
 
+/** Somebody may rely on this file as their backup: that there is none has to be said. */
 async function saveFile({ id, name }: LibraryProjectMeta): Promise<void> {
-  const { blob } = await patiently(SAVING, Projects.packageOf(id));
-  await util.download(blob, `${util.safeName(name)}.kivrel`);
+  try {
+    const { blob } = await patiently(SAVING, Projects.packageOf(id));
+    await util.download(blob, `${util.safeName(name)}.kivrel`);
+  } catch (error) {
+    UI.toast(`Không lưu được dự án: ${reasonOf(error)}`, "error");
+  }
 }
 
 async function remove({ id, name }: LibraryProjectMeta): Promise<void> {
