@@ -80,6 +80,11 @@ export class SoundFiles {
     return buffer;
   }
 
+  /** Lets go of a medium that no further clip needs. */
+  forget(layer: Layer): void {
+    this.#known.delete(String(layer.data.mediaId));
+  }
+
   async #read(
     layer: Layer,
     item: MediaItem,

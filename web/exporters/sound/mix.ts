@@ -55,6 +55,19 @@ function placeOf({ l, off, a, b }: AudioSource, rate: number): Place {
   return { from, to: Math.round(b * rate), m0 };
 }
 
+/** A piece of a sound, so that the rest of a long file need not stay in memory until everything is mixed. */
+function cut(context: BaseAudioContext, sound: AudioBuffer, m0: number, seconds: number): AudioBuffer {
+  const { numberOfChannels, sampleRate } = sound;
+  const from = Math.min(sound.length - 1, Math.round(m0 * sampleRate));
+  // One sample more than is heard, for sounds of another rate.
+  const samples = Math.min(sound.length - from, Math.ceil(seconds * sampleRate) + 1);
+  const piece = context.createBuffer(numberOfChannels, samples, sampleRate);
+  for (let i = 0; i < numberOfChannels; i++) {
+    piece.copyToChannel(sound.getChannelData(i).subarray(from, from + samples), i);
+  }
+  return piece;
+}
+
 class Mixer {
   readonly files: SoundFiles;
 
@@ -73,16 +86,15 @@ class Mixer {
     if (!sound || length < SHORTEST * rate || place.m0 >= sound.duration) return;
     const speed = App.clipSpeed(source.l);
     if (Math.abs(speed - 1) < 0.000001) {
-      const first = Math.round(place.m0 * sound.sampleRate) / sound.sampleRate;
-      this.#play(source, place, sound, first);
+      this.#play(source, place, cut(this.context, sound, place.m0, length / rate));
       return;
     }
     report(`đổi tốc độ tiếng lớp ${labelOf(source.l)}...`);
     const samples = Math.round((length / rate) * sound.sampleRate);
-    this.#play(source, place, await FrameStep.stretch(this.context, sound, place.m0, speed, samples), 0);
+    this.#play(source, place, await FrameStep.stretch(this.context, sound, place.m0, speed, samples));
   }
 
-  #play(source: AudioSource, { from, to }: Place, buffer: AudioBuffer, first: number): void {
+  #play(source: AudioSource, { from, to }: Place, buffer: AudioBuffer): void {
     const rate = this.context.sampleRate;
     const [a, b] = [from / rate, to / rate];
     const volume = new GainNode(this.context);
@@ -91,7 +103,7 @@ class Mixer {
     else volume.gain.setValueCurveAtTime(curve, a, (curve.length - 1) * GAIN_STEP);
     const player = new AudioBufferSourceNode(this.context, { buffer });
     player.connect(volume).connect(this.context.destination);
-    player.start(a, first, b - a);
+    player.start(a, 0, b - a);
   }
 }
 
@@ -134,10 +146,12 @@ async function mix(
   Object.assign(result, mixer.files.notes);
   const found = FrameStep.audioSources(duration);
   const n = found.length;
+  const lastUse = new Map(found.map(({ l }, i) => [l.data.mediaId, i]));
   result.sources = n;
   for (const [i, source] of found.entries()) {
     report(i / n, `đọc tiếng lớp ${labelOf(source.l)} — nguồn ${i + 1} / ${n}...`);
     await mixer.add(source, (text) => report(i / n, text));
+    if (lastUse.get(source.l.data.mediaId) === i) mixer.files.forget(source.l);
     signal?.throwIfAborted();
   }
   report(1, `đang dựng tiếng (${n} nguồn, ${App.util.fmtShort(duration)})...`);
