@@ -102,9 +102,10 @@ interface RecordedFilm extends ExportResult {
   iosAudioOk?: boolean;
 }
 
-/** What is known of the sound of a recorded MP4; warns where some devices won't play it. */
+/** What is known of the sound of a recorded MP4; warns where it has none or some devices won't play it. */
 async function soundOf(blob: Blob): Promise<{ audioCodec?: string; iosAudioOk: boolean }> {
-  const { audio, codec, iosOk } = await Mp4Info.audioInfo(blob);
+  const { ok, audio, codec, iosOk } = await Mp4Info.audioInfo(blob);
+  if (ok && !audio) App.UI.toast("Video sẽ KHÔNG có tiếng: trình duyệt không hỗ trợ", "warn");
   if (audio && !iosOk) {
     const advice = "Hãy xuất lại bằng Safari / Chrome mới, hoặc chọn định dạng khác.";
     const effect = "iPad / iPhone sẽ KHÔNG phát được tiếng (máy tính vẫn được).";
