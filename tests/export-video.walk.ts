@@ -86,3 +86,10 @@ test("a cancelled export leaves no file and leaves the editor as it was; the nex
   await exportUntil("Xong!");
   expect((await written("Phim.mp4")).numbers).toHaveLength(60);
 });
+
+test("a frame saved from the menu is suggested with its time in its name", async () => {
+  await app.click("text=Đóng");
+  await app.eval(() => window.App.Engine.seek(1.5));
+  await app.menu("Tệp", "Xuất ra...", "Khung hình hiện tại (PNG)");
+  await app.page.locator(".toast", { hasText: 'Đã lưu "Phim-0-00-01-15.png"' }).waitFor();
+});

@@ -245,6 +245,8 @@ export interface ExporterDef {
   order: number;
   ext?: string;
   extFor?(options: Record<string, unknown>): string;
+  /** The name to suggest, without extension; by default the composition's. */
+  baseName?(): string;
   instant?: boolean;
   run(context: ExportContext): ExportResult | Promise<ExportResult>;
 }

@@ -1,6 +1,13 @@
 import { App } from "../core/app";
 import { Engine } from "../engine/engine-api";
 
+/** Frames saved one after another keep apart by their times. */
+function baseName(): string {
+  const { comp } = App.project;
+  const time = App.util.fmtTime(App.state.time, comp.fps).replaceAll(":", "-");
+  return `${App.util.safeName(comp.name)}-${time}`;
+}
+
 App.registerExporter({
   id: "png",
   label: "Khung hình hiện tại (PNG)",
@@ -8,9 +15,10 @@ App.registerExporter({
   instant: true,
   order: 20,
   ext: "png",
+  baseName,
 
   async run() {
-    const { comp } = App.project;
+    const filename = `${baseName()}.png`;
     const release = Engine.holdExport();
     try {
       Engine.render();
@@ -19,7 +27,6 @@ App.registerExporter({
     }
     const blob = await new Promise<Blob | null>((resolve) => Engine.canvas.toBlob(resolve, "image/png"));
     if (!blob) throw new Error("Không tạo được ảnh");
-    const time = App.util.fmtTime(App.state.time, comp.fps).replaceAll(":", "-");
-    return { blob, filename: `${App.util.safeName(comp.name)}-${time}.png` };
+    return { blob, filename };
   },
 });

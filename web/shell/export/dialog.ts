@@ -102,7 +102,7 @@ class ExportDialog {
   }
 
   readonly #note = ({ message, kind }: Events["ui:toast"]): void => {
-    if (kind === "warn") this.#notes.append(util.h("li", { text: message }));
+    if (kind === "warn") this.#notes.prepend(util.h("li", { text: message }));
   };
 
   #setRunning(on: boolean): void {

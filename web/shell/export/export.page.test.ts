@@ -1,4 +1,5 @@
 import "../../model";
+import "../../engine";
 import "../../ui";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../../core/app";

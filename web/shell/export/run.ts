@@ -2,6 +2,7 @@ import { App, messageOf } from "../../core/app";
 import type { ExporterDef, ExportResult } from "../../core/defs";
 import { extensionOf } from "../../core/formats";
 import { util } from "../../core/util";
+import { Engine } from "../../engine/engine-api";
 import { SaveTarget, type SaveTargetChoice } from "../files/api";
 import type { ExportHooks } from "./api";
 
@@ -18,7 +19,8 @@ export async function askTarget(
 ): Promise<SaveTargetChoice | "cancel" | null> {
   if (!SaveTarget.enabled()) return null;
   const ext = exporter.extFor?.(values) ?? exporter.ext ?? "bin";
-  return SaveTarget.pick(`${util.safeName(App.project.comp.name)}.${ext}`, ext);
+  const name = exporter.baseName?.() ?? util.safeName(App.project.comp.name);
+  return SaveTarget.pick(`${name}.${ext}`, ext);
 }
 
 /** What became of an export, in words. */
@@ -88,6 +90,8 @@ App.runExporter = async (id, options, hooks = {}) => {
 App.quickExport = async (id) => {
   const exporter = App.reg.exporters.get(id);
   if (!exporter) return null;
+  // The frame that is seen now is meant, however long choosing a place takes.
+  Engine.pause();
   try {
     const target = await askTarget(exporter, {});
     if (target === "cancel") return null;
