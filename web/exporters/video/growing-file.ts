@@ -1,27 +1,30 @@
 import type { StreamTargetChunk } from "mediabunny";
 
-/** The bytes of a file as they come. The browser keeps blobs outside the page's memory. */
+/** The bytes of a file as they come, in any order. The browser keeps blobs outside the page's memory. */
 export class GrowingFile {
   readonly stream = new WritableStream<StreamTargetChunk>({ write: (chunk) => this.#write(chunk) });
-  readonly #parts: Blob[] = [];
+  readonly #parts: BlobPart[] = [];
   /** What was written again later: lengths and the index, for which room was left. */
-  readonly #changes: StreamTargetChunk[] = [];
+  readonly #changes: { position: number; piece: Blob }[] = [];
   #size = 0;
 
   finish(type: string): Blob {
     let whole = new Blob(this.#parts);
-    for (const { data, position } of this.#changes) {
-      whole = new Blob([whole.slice(0, position), data, whole.slice(position + data.length)]);
+    for (const { position, piece } of this.#changes) {
+      whole = new Blob([whole.slice(0, position), piece, whole.slice(position + piece.size)]);
     }
     return new Blob([whole], { type });
   }
 
-  #write(chunk: StreamTargetChunk): void {
-    if (chunk.position < this.#size) {
-      this.#changes.push(chunk);
-      return;
-    }
-    this.#parts.push(new Blob([chunk.data]));
-    this.#size += chunk.data.length;
+  #write({ data, position }: StreamTargetChunk): void {
+    if (position > this.#size) this.#append(new Uint8Array(position - this.#size));
+    const known = this.#size - position;
+    if (known > 0) this.#changes.push({ position, piece: new Blob([data.subarray(0, known)]) });
+    if (known < data.length) this.#append(data.subarray(known));
+  }
+
+  #append(data: Uint8Array<ArrayBuffer>): void {
+    this.#parts.push(new Blob([data]));
+    this.#size += data.length;
   }
 }
