@@ -3,6 +3,7 @@ import type { CompData } from "../../core/records";
 import { Media } from "../../engine/media-api";
 import type { ZipReader } from "../../engine/zip-api";
 import type { CompItem } from "../../model/media-item";
+import { isProject } from "../../model/project/format/load";
 import { startLayers } from "../../model/project/format/snapshot";
 import { Project, type ProjectJSON, type SavedComp } from "../../model/project-api";
 import { remapCompRefs, remapRefs, renewIds } from "../../model/refs";
@@ -10,8 +11,6 @@ import { type MergeResult, ProjectFile } from "./api";
 import { type MergedMedia, mergeMedia } from "./merge-media";
 import { bindDrawings, isPackage, openZip, readDocument } from "./read";
 import { faultOf } from "./reasons";
-
-const FORMATS = ["Selvaro", "Kivrel"];
 
 type Ids = Map<string, string>;
 
@@ -96,7 +95,7 @@ export const merging = {
   async importAsComp(file) {
     if (!(await isPackage(file))) throw new Error("Tệp không phải gói .kivrel / .svl");
     const { zip, json } = await readPackage(file);
-    if (!FORMATS.includes(json?.format)) throw new Error("Tệp không phải dự án Selvaro");
+    if (!isProject(json)) throw new Error("Tệp không phải dự án Selvaro");
     const name = (file.name || "Dự án").replace(/\.(svl|kivrel)$/i, "");
     const group = `${name}.${App.Formats.projectExt}`;
     const media = await mergeMedia(json.media ?? [], zip, group);

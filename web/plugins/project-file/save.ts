@@ -99,7 +99,7 @@ async function attempt(asNew: boolean, retry: boolean, box: ProgressBox): Promis
     return target !== "cancel" && (await put(target, suggested, box));
   } catch (error) {
     const cause = isMediaError(error) ? error : await causeOf(error);
-    if (target && target !== "cancel" && !old) await removeEmpty(target).catch(() => {});
+    if (target && target !== "cancel" && !old) await removeEmpty(target);
     if (old && !retry && cause instanceof TargetError) {
       ProjectFile.handle = null;
       App.UI.toast(`Không ghi được vào tệp cũ (${cause.message}) — hãy chọn nơi lưu mới.`, "warn");

@@ -39,7 +39,7 @@ export interface SaveTargetApi {
   pick(fileName: string, ext?: string): Promise<SaveTargetChoice | "cancel" | null>;
   /** Writes chunk by chunk; until the last one is on the disk, and after any failure, the old file is whole. */
   nativeWrite(path: string, blob: Blob, onProgress?: (fraction: number) => void): Promise<void>;
-  write(target: SaveTargetChoice, blob: Blob): Promise<void>;
+  write(target: SaveTargetChoice, blob: Blob, onProgress?: (fraction: number) => void): Promise<void>;
   /** Takes away the empty file that the browser's picker leaves where nothing was written. Never fails. */
   discard(target: SaveTargetChoice): Promise<void>;
 }

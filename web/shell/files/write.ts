@@ -24,11 +24,16 @@ export const writing = {
     } while (written < blob.size);
   },
 
-  async write(target, blob) {
-    if (target.native) return SaveTarget.nativeWrite(target.path, blob);
+  /** The browser gathers what is written beside the file; only closing puts it in the old one's place. */
+  async write(target, blob, onProgress) {
+    if (target.native) return SaveTarget.nativeWrite(target.path, blob, onProgress);
     const stream = await target.handle.createWritable();
     try {
-      await stream.write(blob);
+      for (let at = 0; at < blob.size; at += CHUNK) {
+        const end = Math.min(at + CHUNK, blob.size);
+        await stream.write(blob.slice(at, end));
+        onProgress?.(end / blob.size);
+      }
       await stream.close();
     } catch (error) {
       await stream.abort().catch(() => {});

@@ -14,8 +14,12 @@ import {
 import { separateKeyIds } from "../../refs";
 import { startLayers } from "./snapshot";
 
-const FORMATS = ["Selvaro", "Kivrel"];
+const FORMATS: unknown[] = ["Selvaro", "Kivrel"];
 const FOREIGN = "Tệp không phải dự án Kivrel (.kivrel / .svl)";
+
+/** Whether what was read from a file is a project of ours. */
+export const isProject = (json: Partial<ProjectJSON> | null | undefined): json is ProjectJSON =>
+  FORMATS.includes(json?.format);
 
 /** The compositions of the document, the root first; nothing of the open project is touched. */
 function read(json: ProjectJSON): CompData[] {
@@ -133,7 +137,7 @@ export const loading = {
   },
 
   loadJSON(json: ProjectJSON | null | undefined, options: LoadOptions = {}): void {
-    if (!json || !FORMATS.includes(json.format)) throw new Error(FOREIGN);
+    if (!isProject(json)) throw new Error(FOREIGN);
     const comps = read(json);
     const leftOut = countLayers(json) - comps.reduce((sum, { layers }) => sum + layers.length, 0);
     App.Engine.pause();
