@@ -67,6 +67,56 @@ export function check(contents: readonly { name: string; size: number }[]): void
   if (contents.reduce((sum, { size }) => sum + size, 0) > MAX_SIZE) throw new Error(TOO_LARGE);
 }
 
+interface EntryFacts {
+  crc: number;
+  size: number;
+  nameLength: number;
+  stamp: ReturnType<typeof dosStamp>;
+  /** Where the entry begins in the package. */
+  offset: number;
+}
+
+/** The header in front of an entry, and its twin in the list at the package's end. */
+function headers({ crc, size, nameLength, stamp: [time, date], offset }: EntryFacts) {
+  /** What both share, up to the length of the extra field. */
+  const common: [2 | 4, number][] = [
+    [2, VERSION],
+    [2, UTF8_NAMES],
+    [2, 0],
+    [2, time],
+    [2, date],
+    [4, crc],
+    [4, size],
+    [4, size],
+    [2, nameLength],
+    [2, 0],
+  ];
+  const rest: [2 | 4, number][] = [
+    [2, 0],
+    [2, 0],
+    [2, 0],
+    [4, 0],
+    [4, offset],
+  ];
+  return {
+    local: record([4, 0x04034b50], ...common),
+    listed: record([4, 0x02014b50], [2, VERSION], ...common, ...rest),
+  };
+}
+
+function endRecord(count: number, listSize: number, listStart: number): Uint8Array<ArrayBuffer> {
+  return record(
+    [4, 0x06054b50],
+    [2, 0],
+    [2, 0],
+    [2, count],
+    [2, count],
+    [4, listSize],
+    [4, listStart],
+    [2, 0],
+  );
+}
+
 export async function build(
   items: readonly ZipItem[],
   { onProgress }: ZipBuildOptions = {},
@@ -89,31 +139,9 @@ export async function build(
     const crc = items[i].crc ?? (await crcOf(content, (read) => onProgress?.((done + read) / total, name)));
     done += size;
     const nameBytes = new TextEncoder().encode(name);
-    /** The fields that both headers of an entry share, up to the length of the extra field. */
-    const common: [2 | 4, number][] = [
-      [2, VERSION],
-      [2, UTF8_NAMES],
-      [2, 0],
-      [2, stamp[0]],
-      [2, stamp[1]],
-      [4, crc],
-      [4, size],
-      [4, size],
-      [2, nameBytes.length],
-      [2, 0],
-    ];
-    parts.push(record([4, 0x04034b50], ...common), nameBytes, content);
-    const tail = record(
-      [4, 0x02014b50],
-      [2, VERSION],
-      ...common,
-      [2, 0],
-      [2, 0],
-      [2, 0],
-      [4, 0],
-      [4, offset],
-    );
-    central.push(tail, nameBytes);
+    const { local, listed } = headers({ crc, size, nameLength: nameBytes.length, stamp, offset });
+    parts.push(local, nameBytes, content);
+    central.push(listed, nameBytes);
     const start = offset + 30 + nameBytes.length;
     entries.push({ name, offset: start, size, crc });
     offset = start + size;
@@ -122,16 +150,6 @@ export async function build(
 
   const centralSize = central.reduce((sum, part) => sum + part.length, 0);
   if (offset + centralSize > MAX_SIZE) throw new Error(TOO_LARGE);
-  const count = items.length;
-  const end = record(
-    [4, 0x06054b50],
-    [2, 0],
-    [2, 0],
-    [2, count],
-    [2, count],
-    [4, centralSize],
-    [4, offset],
-    [2, 0],
-  );
+  const end = endRecord(items.length, centralSize, offset);
   return { blob: new Blob([...parts, ...central, end], { type: "application/octet-stream" }), entries };
 }
