@@ -28,8 +28,6 @@ export interface AppState {
   viewerLock?: boolean;
   /** Touching another layer in the viewer does not change the selection. */
   lockSel?: boolean;
-  recordMotion?: boolean;
-  shapeMode?: string;
 }
 
 export const state: AppState = {

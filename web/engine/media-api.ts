@@ -4,6 +4,9 @@ import type { CompItem, MediaKind, MediaMeta } from "../model/media-item";
 import type { Mp4AudioInfo } from "./mp4-api";
 import type { ZipReader } from "./zip-api";
 
+/** The type under which a drag carries the id that `Media.dragItem` knows. */
+export const DRAGGED_ITEM = "text/svl-media";
+
 /** A button on the header of every media group in the project panel. */
 export interface MediaGroupAction {
   id?: string;

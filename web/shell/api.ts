@@ -18,6 +18,5 @@ declare module "../core/events" {
     "panel:shown": { id: string };
     "viewerlock:changed": { on: boolean };
     "timefmt:changed": string;
-    "app:error": { message: string };
   }
 }

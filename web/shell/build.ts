@@ -5,7 +5,7 @@ import { UI, type UIApi } from "../ui/api";
 import { addPanelDef, LS_LAYOUT, restore } from "./docks/layout";
 import { syncMultiPanels } from "./docks/members";
 import { panels } from "./docks/panels";
-import { followPointer } from "./docks/pointer";
+import { listenToPointer } from "./docks/pointer";
 import { watchScrolls } from "./docks/scroll-memory";
 import { layout } from "./docks/state";
 import { followFileDrops } from "./file-drop";
@@ -52,7 +52,7 @@ const shell = {
 
     layout.area = main;
     watchScrolls(main);
-    followPointer(main);
+    listenToPointer(main);
     restore(stored.read(LS_LAYOUT));
 
     renderMenubar(menubar);

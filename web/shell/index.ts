@@ -6,7 +6,7 @@ import "./start";
 import "./files";
 import "./export";
 import "./commands";
-import "./workspaces";
+import "./workspace-menu";
 import "./keyboard/editor";
 import "./help";
 import "./comp-dialog";

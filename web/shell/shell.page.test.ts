@@ -7,7 +7,7 @@ import "../engine";
 import "../model";
 import "./docks";
 import "./build";
-import "./workspaces";
+import "./workspace-menu";
 import { UI } from "../ui/api";
 import { Keyboard } from "./keyboard/api";
 import { leaveSteps } from "./leave";

@@ -2,6 +2,7 @@ import { App } from "../core/app";
 import type { PopupMenuItem } from "../core/defs";
 import { util } from "../core/util";
 import { UI } from "../ui/api";
+import { typeFirst } from "../ui/dialog";
 
 const NO_PANELS = "Chưa có bảng nào để lưu: hãy mở ít nhất một bảng";
 const NOT_STORED = "Không lưu được: bộ nhớ của trình duyệt đã đầy hoặc bị chặn";
@@ -31,7 +32,7 @@ function saveDialog(): void {
     dataset: { role: "ws-name" },
     value: Workspace.current() === Workspace.DEFAULT ? "" : Workspace.current(),
   });
-  const { el } = UI.dialog({
+  const dialog = UI.dialog({
     title: "Lưu không gian làm việc",
     width: 380,
     content: [
@@ -43,11 +44,7 @@ function saveDialog(): void {
       { label: "Lưu", primary: true, run: (close) => void (saveAs(input.value) && close()) },
     ],
   });
-  input.addEventListener("keydown", (event) => {
-    event.stopPropagation();
-    if (event.key === "Enter" && !event.isComposing) el.querySelector<HTMLElement>(".btn.primary")?.click();
-  });
-  setTimeout(() => input.focus(), 30);
+  typeFirst(dialog, input);
 }
 
 function remove(name: string): void {

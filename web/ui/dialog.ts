@@ -40,6 +40,22 @@ function onBackdropPress(overlay: HTMLElement, close: () => void): void {
   });
 }
 
+/** For a dialog that asks for one text: it can be typed at once, and Enter presses the main button. */
+export function typeFirst({ el }: DialogHandle, input: HTMLInputElement): void {
+  input.addEventListener("keydown", (event) => {
+    // The Enter that ends a word being composed belongs to the keyboard.
+    if (event.key !== "Enter" || event.isComposing) return;
+    event.preventDefault();
+    event.stopPropagation();
+    el.querySelector<HTMLElement>(".btn.primary")?.click();
+  });
+  // The press that opened the dialog may still move the focus.
+  setTimeout(() => {
+    input.focus();
+    input.select();
+  }, 30);
+}
+
 export const dialogs = {
   dialog(options: DialogOptions): DialogHandle {
     const { title = "", content, buttons = [], width = WIDTH, modal = false } = options;

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { Renderer } from "../renderer-api";
-import { box, type Fields, layerOf, paint, scene } from "./scene";
+import { box, type Fields, layerOf, paint, scene } from "./test-kit";
 
 /** Eight pixels of each: white, black, middle grey, half transparent white, nothing. */
 const SWATCHES = ["#ffffff", "#000000", "#808080", "rgba(255, 255, 255, 0.5)"];

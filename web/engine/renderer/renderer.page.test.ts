@@ -3,7 +3,7 @@ import { App } from "../../core/app";
 import type { LayerState } from "../../core/defs";
 import type { Layer, Matrix } from "../../core/records";
 import { Renderer } from "../renderer-api";
-import { box, layerOf, paint, scene } from "./scene";
+import { box, layerOf, paint, scene } from "./test-kit";
 
 const RED = [255, 0, 0, 255];
 const BLUE = [0, 0, 255, 255];

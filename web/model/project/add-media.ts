@@ -3,8 +3,8 @@ import type { Composition, Layer, MediaItem } from "../../core/records";
 import type { CompItem } from "../media-item";
 import { type PlaceOptions, Project, type ProjectApi } from "../project-api";
 import { Tracks } from "../tracks-api";
+import { mayEnter } from "./nesting";
 
-const LOOP = "Không thể đặt bố cục vào chính nó (vòng lặp).";
 const MAX_SIDE = 3840;
 const MAX_DURATION = 3600;
 const DEFAULT_DURATION = 10;
@@ -55,11 +55,7 @@ export const addMedia = {
 
   addCompItem(item: Pick<CompItem, "compId">, time?: number, options: PlaceOptions = {}): Layer | null {
     const nested = Project.getCompData(item.compId)?.comp;
-    if (!nested) return null;
-    if (Project.compUses(nested.id, App.project.comp.id)) {
-      App.UI.toast(LOOP, "error");
-      return null;
-    }
+    if (!nested || !mayEnter(nested.id)) return null;
     const first = !App.project.layers.length;
     return App.edit(`Thêm bố cục "${nested.name}"`, () => {
       const { width, height, fps, duration, name } = nested;

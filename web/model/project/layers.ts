@@ -113,9 +113,7 @@ export const layers = {
     App.emit("project:changed", { source: "prop" });
   },
 
-  _byId(id: string): Layer | null {
-    return App.project.layers.find((layer) => layer.id === id) ?? null;
-  },
+  _byId: (id: string): Layer | null => App.getLayer(id),
 
   layerEnd(layer: Layer): number {
     return layer.start + layer.dur;

@@ -23,6 +23,13 @@ function hostedBy(compId: string): string[] {
   return layers.map(hostedComp).filter((id) => id !== null);
 }
 
+/** Whether the composition may stand in the open one; says so when it would come to contain itself. */
+export function mayEnter(compId: string): boolean {
+  if (!Project.compUses(compId, App.project.comp.id)) return true;
+  App.UI.toast("Không thể đặt bố cục vào chính nó (vòng lặp).", "error");
+  return false;
+}
+
 /** Which composition stands in which. */
 export const nesting = {
   compUses(id: string, target: string): boolean {

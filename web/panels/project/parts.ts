@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Composition } from "../../core/records";
 import { util } from "../../core/util";
+import { DRAGGED_ITEM } from "../../engine/media-api";
 
 const { h } = util;
 
@@ -28,7 +29,7 @@ export function dragAs(row: HTMLElement, id: string): void {
   row.draggable = true;
   row.addEventListener("dragstart", (event) => {
     App.state.dragMedia = id;
-    event.dataTransfer?.setData("text/svl-media", id);
+    event.dataTransfer?.setData(DRAGGED_ITEM, id);
     if (event.dataTransfer) event.dataTransfer.effectAllowed = "copy";
   });
   row.addEventListener("dragend", () => {

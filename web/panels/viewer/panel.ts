@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { Engine } from "../../engine/engine-api";
-import { Media } from "../../engine/media-api";
+import { DRAGGED_ITEM, Media } from "../../engine/media-api";
 import { Project } from "../../model/project-api";
 import { toolCursor, Viewer } from "./api";
 import { buildBar } from "./bar";
@@ -9,7 +9,6 @@ import { listen } from "./input";
 import { sizeOverlay } from "./overlay";
 
 const { h } = util;
-const MEDIA = "text/svl-media";
 
 /** Measures the stage and brings the view in line with it. */
 function resize(): void {
@@ -43,10 +42,10 @@ function keepInPlace(stage: HTMLElement): void {
 
 function acceptDrops(stage: HTMLElement): void {
   stage.addEventListener("dragover", (event) => {
-    if (event.dataTransfer?.types.includes(MEDIA)) event.preventDefault();
+    if (event.dataTransfer?.types.includes(DRAGGED_ITEM)) event.preventDefault();
   });
   stage.addEventListener("drop", (event) => {
-    const id = event.dataTransfer?.getData(MEDIA);
+    const id = event.dataTransfer?.getData(DRAGGED_ITEM);
     if (!id) return;
     event.preventDefault();
     event.stopPropagation();

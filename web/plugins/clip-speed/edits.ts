@@ -3,9 +3,8 @@ import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Engine } from "../../engine/engine-api";
 import { Renderer } from "../../engine/renderer-api";
-import { Anim } from "../../model/anim-api";
 import { Project } from "../../model/project-api";
-import { Tracks } from "../../model/tracks-api";
+import { shiftFrom } from "../../model/tracks/place";
 import { UI } from "../../ui/api";
 import { VideoSpeed, type VideoSpeedApi } from "./api";
 
@@ -37,12 +36,7 @@ export const edits: VideoSpeedApi = {
     if (speed === 1) delete layer.speed;
     else layer.speed = speed;
     const shift = Project.layerEnd(layer) - end;
-    if (Math.abs(shift) <= 0.000001) return;
-    for (const clip of Tracks.clipsOf(layer.row!)) {
-      if (clip === layer || clip.start < end - Tracks.EPS) continue;
-      clip.start += shift;
-      Anim.shiftKeys(clip, shift);
-    }
+    if (Math.abs(shift) > 0.000001) shiftFrom(layer.row!, end, shift);
   },
 
   setReverse(layer, on) {

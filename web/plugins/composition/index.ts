@@ -1,10 +1,9 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { mayEnter } from "../../model/project/nesting";
 import { Project } from "../../model/project-api";
 import { addToViewer } from "./crumbs";
 import { openPrecompose } from "./precompose";
-
-const LOOP = "Không thể đặt bố cục vào chính nó (vòng lặp).";
 
 declare module "../../core/app" {
   interface Namespaces {
@@ -15,11 +14,7 @@ declare module "../../core/app" {
 
 App.addCompLayer = (compId, start = App.state.time) => {
   const nested = Project.getCompData(compId)?.comp;
-  if (!nested) return null;
-  if (Project.compUses(compId, App.project.comp.id)) {
-    App.UI.toast(LOOP, "error");
-    return null;
-  }
+  if (!nested || !mayEnter(compId)) return null;
   return App.edit(`Thêm bố cục "${nested.name}"`, () =>
     Project.addLayer("comp", { compId, start, dur: nested.duration }),
   );

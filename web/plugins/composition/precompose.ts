@@ -2,11 +2,10 @@ import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { Project } from "../../model/project-api";
 import { UI } from "../../ui/api";
+import { typeFirst } from "../../ui/dialog";
 
 const NONE = "Hãy chọn một hoặc nhiều lớp trong timeline (Shift/Ctrl+bấm)";
 const DONE = "Đã tạo bố cục lồng. Nhấp đúp lớp comp để mở.";
-/** The dialog must be in the page before its field can take the focus. */
-const FOCUS_DELAY = 30;
 
 const hint = (count: number): string =>
   `Gom ${count} lớp vào một bố cục mới. Thời gian và biến đổi được giữ nguyên; lớp comp thay thế đặt tại đúng vị trí cũ.`;
@@ -38,11 +37,5 @@ export function openPrecompose(): void {
   });
   const input = field.input as HTMLInputElement;
   input.setAttribute("aria-label", "Tên bố cục mới");
-  input.addEventListener("keydown", (event) => {
-    if (event.key === "Enter" && !event.isComposing) create();
-  });
-  setTimeout(() => {
-    input.focus();
-    input.select();
-  }, FOCUS_DELAY);
+  typeFirst(dialog, input);
 }

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { Layer, PropValue } from "../../core/records";
 import { Anim } from "../../model/anim-api";
 import { Project } from "../../model/project-api";
+import { shiftFrom } from "../../model/tracks/place";
 import { Tracks } from "../../model/tracks-api";
 
 const SUFFIX = " (dừng hình)";
@@ -53,15 +54,8 @@ function stillOf(layer: Layer, { at, source }: Place, dur: number): Layer {
 /** Makes room on the row, or on all rows where edits reach that far. */
 function push(rowId: string, at: number, dur: number): void {
   const { Ripple } = App;
-  if (Ripple) {
-    Ripple.prepare(null, at, { mode: Ripple.mode() === 2 ? 2 : 1, rowId })?.apply(dur);
-    return;
-  }
-  for (const clip of Tracks.clipsOf(rowId)) {
-    if (clip.start < at - Tracks.EPS) continue;
-    clip.start += dur;
-    Anim.shiftKeys(clip, dur);
-  }
+  if (Ripple) Ripple.prepare(null, at, { mode: Ripple.mode() === 2 ? 2 : 1, rowId })?.apply(dur);
+  else shiftFrom(rowId, at, dur);
 }
 
 export function insertFreeze(layer: Layer, t: number, duration: number): Layer {

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { PopupMenuItem } from "../../core/defs";
 import { util } from "../../core/util";
 import { UI } from "../../ui/api";
+import { typeFirst } from "../../ui/dialog";
 import { reasonOf } from "../project-file/reasons";
 import { type LibraryProjectMeta, Projects } from "../project-library/api";
 import { patiently } from "../project-library/patience";
@@ -21,16 +22,7 @@ function renameDialog({ id, name }: LibraryProjectMeta): void {
     content: input,
     buttons: [{ label: "Hủy" }, { label: "Đổi tên", primary: true, run: (close) => void apply(close) }],
   });
-  input.addEventListener("keydown", (event) => {
-    // The Enter that ends a word being composed belongs to the keyboard.
-    if (event.key !== "Enter" || event.isComposing) return;
-    event.preventDefault();
-    void apply(dialog.close);
-  });
-  setTimeout(() => {
-    input.focus();
-    input.select();
-  }, 50);
+  typeFirst(dialog, input);
 }
 
 async function duplicate({ id, name }: LibraryProjectMeta): Promise<void> {

@@ -22,7 +22,7 @@ function followKeys(area: HTMLElement): void {
 }
 
 /** Presses on tabs and splitters. The frame is rebuilt often, so the dock area listens for all of it. */
-export function followPointer(area: HTMLElement): void {
+export function listenToPointer(area: HTMLElement): void {
   followKeys(area);
   area.addEventListener("pointerdown", (event) => {
     const target = event.target as Element;

@@ -1,11 +1,10 @@
 import { App } from "../../../core/app";
-import { Media } from "../../../engine/media-api";
+import { DRAGGED_ITEM, Media } from "../../../engine/media-api";
 import { type DropItem, type MediaDropTarget, type TimelineView, timelineParts } from "../api";
 import { guidesOf } from "../gestures/guides";
 import { placeMedia } from "./place";
 import { mediaDropTarget } from "./target";
 
-const ITEM = "text/svl-media";
 const ELSEWHERE = "Đã nhập tệp vào Dự án. Bố cục nhận tệp không còn mở nên chưa đặt lên timeline.";
 
 /** From the start of the marked place to the note about it. */
@@ -38,12 +37,12 @@ function targetAt(tl: TimelineView, event: DragEvent, item: DropItem | null): Me
 
 function dragOver(tl: TimelineView, event: DragEvent): void {
   const types = event.dataTransfer?.types ?? [];
-  if (!types.includes(ITEM) && !types.includes("Files")) return;
+  if (!types.includes(DRAGGED_ITEM) && !types.includes("Files")) return;
   if (!takesDrops(tl)) return;
   event.preventDefault();
   event.stopPropagation();
   event.dataTransfer!.dropEffect = "copy";
-  const id = types.includes(ITEM) ? App.state.dragMedia : null;
+  const id = types.includes(DRAGGED_ITEM) ? App.state.dragMedia : null;
   show(tl, targetAt(tl, event, (id && Media.dragItem(id)) || null));
 }
 
@@ -58,7 +57,7 @@ async function placeFiles(files: readonly File[], target: MediaDropTarget): Prom
 }
 
 function drop(tl: TimelineView, event: DragEvent): void {
-  const id = event.dataTransfer?.getData(ITEM);
+  const id = event.dataTransfer?.getData(DRAGGED_ITEM);
   const files = [...(event.dataTransfer?.files ?? [])];
   if ((!id && !files.length) || !takesDrops(tl)) return;
   event.preventDefault();
