@@ -23,8 +23,12 @@ function adaptTo(item: MediaItem): void {
   }
 }
 
-/** Puts a dropped clip on the row under the pointer when it may stand there; else it keeps its own row. */
-function dropInto(layer: Layer, rowId: string | null | undefined): void {
+/**
+ * Puts a new clip on the row under the pointer when it may stand there; else it keeps its own row. Few files
+ * last a whole number of frames: without one, the next clip could not begin right where this one ends.
+ */
+function settle(layer: Layer, rowId: string | null | undefined): void {
+  Project.snapLayerTiming(layer);
   const row = rowId ? Tracks.rowById(rowId) : null;
   if (!row || !Tracks.sameKind(row.type, layer) || row.clips.some((clip) => clip.locked)) return;
   if (Tracks.isFree(row.id, layer.start, layer.dur, [layer.id])) Project.placeInRow(layer, row.id);
@@ -48,7 +52,7 @@ export const addMedia = {
       const start = first ? 0 : time;
       const aboveRow = options.aboveRow ?? options.row;
       const layer = Project.addLayer(type.id, { mediaId: item.id, start, aboveRow });
-      dropInto(layer, options.row);
+      settle(layer, options.row);
       return layer;
     });
   },
@@ -64,7 +68,7 @@ export const addMedia = {
       const aboveRow = options.aboveRow ?? options.row;
       const layer = Project.addLayer("comp", { compId: nested.id, start, dur: duration, name, aboveRow });
       shrinkToFit(layer, nested);
-      dropInto(layer, options.row);
+      settle(layer, options.row);
       return layer;
     });
   },

@@ -39,7 +39,8 @@ export function extractFromMedia(
 ): Layer | null {
   if (!isVideoMedia(item)) return null;
   const start = options.start ?? App.state.time ?? 0;
-  return Project.addLayer("audio", { mediaId: item.id, start, name: audioName(item.name) });
+  const sound = Project.addLayer("audio", { mediaId: item.id, start, name: audioName(item.name) });
+  return Project.snapLayerTiming(sound);
 }
 
 export function extractSelected(): Layer[] {

@@ -35,8 +35,8 @@ test("films follow each other on one row, from frame to frame", () => {
   const added = placeMedia(films, { t: 2, snap: null, kind: "new", above: "R1" });
   expect(placed()).toEqual([
     ["a", "R2", 60],
-    ["b", "R2", 91],
-    ["c", "R2", 122],
+    ["b", "R2", 90],
+    ["c", "R2", 120],
     ["t", "R1", 0],
   ]);
   expect(App.state.selection).toEqual(added.map(({ id }) => id));

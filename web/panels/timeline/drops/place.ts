@@ -3,12 +3,6 @@ import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project-api";
 import type { DropItem, MediaDropTarget } from "../api";
 
-/** The first frame on which nothing of a clip that ends at `end` is left. */
-function frameAfter(end: number): number {
-  const fps = App.util.fpsOf();
-  return Math.ceil(end * fps - 1e-6) / fps;
-}
-
 /** Adds items one after another from the target on; sounds all begin there. */
 export function placeMedia(items: readonly DropItem[], target: MediaDropTarget): Layer[] {
   const added: Layer[] = [];
@@ -19,7 +13,7 @@ export function placeMedia(items: readonly DropItem[], target: MediaDropTarget):
     if (!layer) continue;
     added.push(layer);
     // The first clip of an empty composition begins at 0, wherever it was dropped.
-    start = item.kind === "audio" ? layer.start : frameAfter(Project.layerEnd(layer));
+    start = item.kind === "audio" ? layer.start : Project.layerEnd(layer);
     row = layer.row;
   }
   if (added.length) App.setSelection(added.map(({ id }) => id));

@@ -13,14 +13,16 @@ export const SHORTEST = 0.05;
 
 const { clamp } = App.util;
 
-/** The earliest start that the row and the medium allow. */
+/** The earliest start that the row and the medium allow: the first frame that shows something of the file. */
 export function earliestStart({ start, srcOffset, speed, length }: HeldClip, { lo }: Gap): number {
-  return Math.max(lo, length ? start - srcOffset / speed : 0, 0);
+  const fps = App.util.fpsOf();
+  const opened = Math.ceil((start - srcOffset / speed) * fps - 1e-6) / fps;
+  return Math.max(lo, length ? Math.min(start, opened) : 0, 0);
 }
 
-/** The latest end that the row and the medium allow. */
+/** The latest end that the row and the medium allow: the frame nearest to the end of the file. */
 export function latestEnd({ start, srcOffset, speed, length }: HeldClip, { hi }: Gap): number {
-  return length ? Math.min(hi, start + (length - srcOffset) / speed) : hi;
+  return length ? Math.min(hi, App.util.snapTime(start + (length - srcOffset) / speed)) : hi;
 }
 
 /** Where the source stands at the start once `cut` seconds of the head are gone. */
