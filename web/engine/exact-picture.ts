@@ -3,6 +3,8 @@
  * their pictures to milliseconds, and the browser would show the earlier one.
  */
 export const INTO_PICTURE = 0.0008;
+/** So long before the end of a file there still is a picture. */
+export const LAST_MOMENT = 0.001;
 /** The middle of the last picture at 120 per second, and inside it at any lower rate. */
 const BEFORE_END = 0.004;
 /**

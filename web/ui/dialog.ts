@@ -1,4 +1,3 @@
-import { App } from "../core/app";
 import { util } from "../core/util";
 import {
   type CloseReason,
@@ -8,6 +7,7 @@ import {
   type ToolkitApi,
   UI,
 } from "./api";
+import { iconButton } from "./icons";
 import { pushModal } from "./modal";
 import "./dialog.css";
 
@@ -19,8 +19,9 @@ function footButton(def: DialogButton, close: () => void): HTMLElement {
 }
 
 function closeButton(close: () => void): HTMLElement {
-  const props = { class: "icon-btn dlg-x", type: "button", title: "Đóng", "aria-label": "Đóng" };
-  return util.h("button", { ...props, html: App.icon("close", 14), onclick: close });
+  const button = iconButton("close", "Đóng", close, 14);
+  button.classList.add("dlg-x");
+  return button;
 }
 
 /**

@@ -1,4 +1,5 @@
 import { App } from "../core/app";
+import { util } from "../core/util";
 import "./api";
 import { icons } from "./icon-shapes";
 
@@ -26,4 +27,15 @@ export function iconEl(name: string | null | undefined, size?: number): Node | n
   const template = document.createElement("template");
   template.innerHTML = App.icon(name, size);
   return template.content.firstChild;
+}
+
+/** A button that shows an icon alone; what it does can be read in its tooltip. */
+export function iconButton(
+  icon: string,
+  title: string,
+  onclick?: (event: MouseEvent) => void,
+  size?: number,
+): HTMLButtonElement {
+  const props = { class: "icon-btn", type: "button", title, "aria-label": title, onclick };
+  return util.h("button", props, iconEl(icon, size));
 }

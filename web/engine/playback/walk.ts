@@ -8,12 +8,11 @@ import {
   type MediaWalkContext,
   type MediaWalkParent,
 } from "../engine-api";
+import { LAST_MOMENT } from "../exact-picture";
 import { Renderer } from "../renderer-api";
 import { layerGain } from "./layer-gain";
 
 const MAX_DEPTH = 6;
-/** The last moment of a file that still holds a picture. */
-const LAST_MOMENT = 0.001;
 
 App.clipSpeed = (layer) => {
   const speed = Number(layer?.speed);

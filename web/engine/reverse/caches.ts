@@ -1,13 +1,12 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { LAST_MOMENT } from "../exact-picture";
 import { Media } from "../media-api";
 import { type ReverseFrameCache, VideoReverse, type VideoReverseApi } from "../reverse-api";
 
 const MAX_FPS = 30;
 /** Captured at both ends beyond what a clip shows, so that small trims need nothing new. */
 const MARGIN = 0.1;
-/** The last moment of a file that still holds a picture. */
-const LAST_MOMENT = 0.001;
 
 /** The cache frame rate follows the open composition, which decides how many pictures can be seen. */
 const cacheFps = (): number => Math.min(MAX_FPS, App.project.comp.fps || MAX_FPS);

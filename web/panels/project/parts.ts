@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { Composition } from "../../core/records";
 import { util } from "../../core/util";
 import { DRAGGED_ITEM } from "../../engine/media-api";
+import { iconButton } from "../../ui/icons";
 
 const { h } = util;
 
@@ -14,14 +15,16 @@ export function smallButton(label: string, title: string | undefined, run: () =>
 
 /** Shown while the pointer is over the row. */
 export function deleteButton(title: string, onclick: () => void): HTMLButtonElement {
-  const props = { type: "button", class: "icon-btn mi-del", title, "aria-label": title, onclick };
-  return h("button", { ...props, html: App.icon("close", 12) });
+  const button = iconButton("close", title, onclick, 12);
+  button.classList.add("mi-del");
+  return button;
 }
 
 /** The ＋ at the end of a row. */
 export function addButton(title: string): HTMLButtonElement {
-  const props = { type: "button", class: "icon-btn mi-add", title, "aria-label": title };
-  return h("button", { ...props, html: App.icon("plus", 14) });
+  const button = iconButton("plus", title, undefined, 14);
+  button.classList.add("mi-add");
+  return button;
 }
 
 /** Lets the row be dragged onto the viewer and the timelines. */

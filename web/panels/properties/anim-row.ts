@@ -2,15 +2,12 @@ import { App } from "../../core/app";
 import type { SectionPort } from "../../core/defs";
 import { util } from "../../core/util";
 import { Anim } from "../../model/anim-api";
+import { iconButton } from "../../ui/icons";
 import type { Control } from "./api";
 
 const { h } = util;
 
-function iconButton(icon: string, title: string, onclick: (event: MouseEvent) => void): HTMLElement {
-  const props = { type: "button", class: "icon-btn", title, "aria-label": title, onclick };
-  return h("button", { ...props, html: App.icon(icon, 14) });
-}
-
+const ICON_SIZE = 14;
 const DIAMOND = '<path d="M12 4l8 8-8 8-8-8z" fill="currentColor"/>';
 App.registerIcon("keyframe", DIAMOND);
 
@@ -24,11 +21,13 @@ export function animRow(
   const layer = port.getLayer()!;
   const { id } = layer;
   const label = Anim.propLabel(layer, prop);
-  const watch = iconButton("stopwatch", `Bật/tắt keyframe cho "${label}"`, (event) => {
-    if (event.altKey && App.Expr) App.Expr.open(id, prop);
+  const toggle = ({ altKey }: MouseEvent) => {
+    if (altKey && App.Expr) App.Expr.open(id, prop);
     else Anim.toggleStopwatch(id, prop);
-  });
-  const key = iconButton("keyframe", "Thêm/xóa keyframe tại đầu phát", () => Anim.toggleKeyHere(id, prop));
+  };
+  const toggleHere = () => Anim.toggleKeyHere(id, prop);
+  const watch = iconButton("stopwatch", `Bật/tắt keyframe cho "${label}"`, toggle, ICON_SIZE);
+  const key = iconButton("keyframe", "Thêm/xóa keyframe tại đầu phát", toggleHere, ICON_SIZE);
   key.classList.add("key-btn");
   const elements = controls.map((control) =>
     control instanceof HTMLElement ? control : port.add(control).el,

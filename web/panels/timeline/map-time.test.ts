@@ -4,6 +4,8 @@ import "../../model/test-kit";
 import { defaultComp } from "../../model/comp";
 import { mapTime } from "./map-time";
 
+App.registerLayerType({ id: "switch", hostsComp: true });
+
 const shows = (compId: string, start: number, srcOffset = 0, type = "comp") =>
   Object.assign(App.Project.makeBase(type), { start, srcOffset, dur: 2, data: { compId } });
 

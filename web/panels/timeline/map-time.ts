@@ -1,3 +1,4 @@
+import { hostedComp } from "../../model/project/nesting";
 import { Project } from "../../model/project-api";
 
 interface Link {
@@ -16,8 +17,9 @@ interface Place {
 
 function links(): Link[] {
   return Project.allComps().flatMap(({ id: parent, layers }) =>
-    layers.flatMap(({ type, data, start, dur, srcOffset }) => {
-      const child = type === "comp" || type === "switch" ? data.compId : null;
+    layers.flatMap((layer) => {
+      const { start, dur, srcOffset } = layer;
+      const child = hostedComp(layer);
       if (!child || child === parent) return [];
       return { parent, child, start, end: start + dur, shift: (srcOffset || 0) - start };
     }),

@@ -4,7 +4,7 @@ import { util } from "../../core/util";
 import type { TimeMode } from "../../core/util/time";
 import { Engine } from "../../engine/engine-api";
 import { Keyboard } from "../../shell/keyboard/api";
-import { iconEl } from "../../ui/icons";
+import { iconButton, iconEl } from "../../ui/icons";
 import { headCells } from "./api";
 import { setChildren } from "./rows/children";
 import { Snap } from "./snap-state";
@@ -13,10 +13,6 @@ import { fromSlider, toSlider } from "./zoom";
 
 const { h } = util;
 const NEXT_MODE: Record<TimeMode, TimeMode> = { tc: "frames", frames: "sf", sf: "tc" };
-
-function iconButton(icon: string, title: string, onclick: () => void): HTMLButtonElement {
-  return h("button", { class: "icon-btn", type: "button", title, onclick }, iconEl(icon));
-}
 
 function timeDisplay(tl: Timeline): HTMLElement {
   const title =

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
-import { iconEl } from "../../ui/icons";
+import { iconButton, iconEl } from "../../ui/icons";
 import { Viewer } from "./api";
 
 const { h } = util;
@@ -19,13 +19,9 @@ const RECORD_TIP =
   "Ghi chuyển động: bật nút này rồi NHẤN GIỮ trong khi kéo clip hoặc ghim rối. Thời gian chạy thật trong lúc giữ, thả ra là dừng ghi.";
 
 /** A button that shows an icon and runs a command; a command that is not there leaves it out. */
-function commandButton(id: string, icon: string, title: string, size = 16): HTMLButtonElement | null {
+function commandButton(id: string, icon: string, title: string, size?: number): HTMLButtonElement | null {
   if (!App.reg.commands.has(id)) return null;
   return iconButton(icon, title, () => App.runCommand(id), size);
-}
-
-function iconButton(icon: string, title: string, onclick: () => void, size = 16): HTMLButtonElement {
-  return h("button", { class: "icon-btn", type: "button", title, onclick }, iconEl(icon, size));
 }
 
 let levels: HTMLSelectElement | undefined;
