@@ -31,7 +31,7 @@ export interface ProjectFileApi {
   open(): Promise<unknown>;
 }
 
-/** The library of stored projects. Absent where the program runs without it. */
+/** The library of stored projects. Earlier folders ask whether it is there: the editor also runs without it. */
 export interface ProjectsApi {
   /** False where the page has no database, the user switched the library off, or a machine drives the page. */
   enabled(): boolean;

@@ -95,8 +95,7 @@ export const overlayPainters = new OrderedList<OverlayPainter>("Overlay");
 /** The cursor that the current tool wants. */
 export const toolCursor = (tool: ToolDef | undefined = App.getTool()): string => tool?.cursor ?? "default";
 
-/** The view of the composition on screen; implemented by the files of this folder. */
-export const Viewer = {
+const start = {
   zoom: 1,
   panX: 0,
   panY: 0,
@@ -111,5 +110,11 @@ export const Viewer = {
   inputHook: null,
   mods: null,
   tempPan: false,
-} as unknown as ViewerApi;
+} satisfies Partial<ViewerApi>;
+
+/** What is there before the files of this folder have loaded. */
+export type ViewerStart = keyof typeof start;
+
+/** The view of the composition on screen; implemented by the files of this folder. */
+export const Viewer = { ...start } as Partial<ViewerApi> as ViewerApi;
 App.Viewer = Viewer;

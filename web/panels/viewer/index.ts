@@ -1,4 +1,5 @@
-import { Viewer } from "./api";
+import type { ViewerApi } from "../../core/ports";
+import { Viewer, type ViewerStart } from "./api";
 import { input } from "./input";
 import { drawOverlay } from "./overlay";
 import { view } from "./view";
@@ -6,9 +7,12 @@ import "./panel";
 import "./commands";
 import "./viewer.css";
 
-Object.assign(Viewer, view, input, {
+const members: Omit<ViewerApi, ViewerStart> = {
+  ...view,
+  ...input,
   drawOverlay,
   setCursor(cursor: string) {
     if (Viewer.overlay) Viewer.overlay.style.cursor = cursor;
   },
-});
+};
+Object.assign(Viewer, members);

@@ -37,9 +37,7 @@ function earlierSamples(event: PointerEvent): ToolEvent[] {
   return samples.slice(0, -1).map((sample) => Viewer._mkEvent(sample, dx, dy));
 }
 
-type InputPart = Pick<ViewerApi, "clientToStage" | "_mkEvent" | "_down" | "_move" | "_up" | "toolActive">;
-
-export const input: InputPart = {
+export const input = {
   toolActive: () => active,
 
   clientToStage(x, y) {
@@ -118,7 +116,7 @@ export const input: InputPart = {
     App.getTool()?.onPointerUp?.(Viewer._mkEvent(event));
     Viewer.drawOverlay();
   },
-};
+} satisfies Partial<ViewerApi>;
 
 function openMenu(event: MouseEvent): void {
   event.preventDefault();

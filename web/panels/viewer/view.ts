@@ -40,27 +40,7 @@ function readView(raw: unknown): SavedView | null {
   return { zoom: clampZoom(zoom), cx, cy, fit: !!view.fit };
 }
 
-type ViewPart = Pick<
-  ViewerApi,
-  | "dispComp"
-  | "saveView"
-  | "switchComp"
-  | "exportViews"
-  | "resetViews"
-  | "compToScreen"
-  | "screenToComp"
-  | "viewMatrix"
-  | "effZoom"
-  | "_c2s"
-  | "_s2c"
-  | "setViewAt"
-  | "setZoom"
-  | "fit"
-  | "panBy"
-  | "applyView"
->;
-
-export const view: ViewPart = {
+export const view = {
   dispComp: (): Composition => App.project.shown.comp,
 
   saveView() {
@@ -183,4 +163,4 @@ export const view: ViewPart = {
     showZoom();
     Viewer.drawOverlay();
   },
-};
+} satisfies Partial<ViewerApi>;
