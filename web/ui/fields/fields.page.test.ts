@@ -85,6 +85,19 @@ test("typing takes a decimal comma, drops what is no number, and keeps the value
   document.removeEventListener("keydown", keys);
 });
 
+test("Escape leaves a text, unless it only ends a composed letter", () => {
+  const { el } = UI.field.textarea({});
+  document.body.append(el);
+  el.focus();
+  const escape = (isComposing: boolean) =>
+    el.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", isComposing, bubbles: true }));
+  escape(true);
+  expect(document.activeElement).toBe(el);
+  escape(false);
+  expect(document.activeElement).toBe(document.body);
+  el.remove();
+});
+
 test("a form takes its own accessors first, leaves out what does not apply, and warns of unknown types", () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const values: Record<string, unknown> = { mode: 2, color: "red", on: 0, name: "<b>x" };

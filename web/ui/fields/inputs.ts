@@ -4,9 +4,12 @@ import type { Field } from "../api";
 
 const HEX = /^#[0-9a-f]{6}$/i;
 
-/** Keeps the key presses of a field from the shortcuts. */
+/** Keeps the key presses of a field from the shortcuts; Escape leaves the field, so that they work again. */
 function ownKeys<T extends HTMLElement>(input: T): T {
-  input.addEventListener("keydown", (event) => event.stopPropagation());
+  input.addEventListener("keydown", (event) => {
+    event.stopPropagation();
+    if (event.key === "Escape" && !event.isComposing) input.blur();
+  });
   return input;
 }
 
