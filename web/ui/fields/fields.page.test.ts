@@ -89,11 +89,11 @@ test("Escape leaves a text, unless it only ends a composed letter", () => {
   const { el } = UI.field.textarea({});
   document.body.append(el);
   el.focus();
-  const escape = (isComposing: boolean) =>
+  const press = (isComposing: boolean) =>
     el.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", isComposing, bubbles: true }));
-  escape(true);
+  press(true);
   expect(document.activeElement).toBe(el);
-  escape(false);
+  press(false);
   expect(document.activeElement).toBe(document.body);
   el.remove();
 });
