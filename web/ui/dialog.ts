@@ -50,11 +50,14 @@ export function typeFirst({ el }: DialogHandle, input: HTMLInputElement): void {
     event.stopPropagation();
     el.querySelector<HTMLElement>(".btn.primary")?.click();
   });
-  // The press that opened the dialog may still move the focus.
-  setTimeout(() => {
+  const take = () => {
+    if (document.activeElement === input) return;
     input.focus();
     input.select();
-  }, 30);
+  };
+  take();
+  // The press that opened the dialog may still move the focus.
+  setTimeout(take, 30);
 }
 
 export const dialogs = {

@@ -1,16 +1,20 @@
 import { App } from "../../core/app";
 import { History } from "../../model/history-api";
 import { Project } from "../../model/project-api";
+import { remapRefs } from "../../model/refs";
 import { deleteSelected, deselectSteps, needSelection, selectAllSteps } from "./targets";
 
 const category = "Chỉnh sửa";
 const contexts = ["layer"];
 
+/** Layers duplicated together belong together: a copied child follows the copy of its parent. */
 function duplicate(): void {
   const layers = needSelection();
   if (!layers.length) return;
   App.edit("Nhân đôi lớp", () => {
-    for (const layer of layers) Project.duplicate(layer);
+    const copies = new Map(layers.map((layer) => [layer.id, Project.duplicate(layer)]));
+    remapRefs([...copies.values()], { layer: (id) => copies.get(id)?.id ?? id });
+    App.setSelection([...copies.values()].map(({ id }) => id));
   });
 }
 

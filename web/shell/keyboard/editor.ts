@@ -35,7 +35,7 @@ class KeymapEditor implements ListActions {
       },
     });
     this.#render();
-    setTimeout(() => search.focus(), 30);
+    search.focus();
   }
 
   record(id: string, slot: number): void {
