@@ -126,6 +126,8 @@ export interface TimelineView {
   pps: number;
   /** Clips that a drag shows on their way to another row: moved down by `dy` pixels. */
   dragUI: { ids: readonly string[]; dy: number };
+  /** The pointer holds the playhead: the view stays still under it, also beyond its edges. */
+  scrubs: boolean;
   /** From where a range of clips is selected. */
   anchor: string | null;
   /** Rises with each render. */

@@ -27,8 +27,10 @@ function scrubFrom(tl: Timeline, press: PointerEvent): void {
     if (t !== null) Engine.seek(util.clamp(t, 0, Engine.maxTime()));
   };
   const end = () => {
+    tl.scrubs = false;
     tl.ruler.removeEventListener("pointermove", follow);
   };
+  tl.scrubs = true;
   tl.ruler.setPointerCapture(press.pointerId);
   tl.ruler.addEventListener("pointermove", follow);
   tl.ruler.addEventListener("lostpointercapture", end, { once: true });

@@ -110,7 +110,7 @@ function follow(tl: Timeline): void {
   });
   tl.on("time:changed", ({ playing }) => {
     refreshPlayhead(tl);
-    if (playing && !tl.hidden) followPlayhead(tl);
+    if (!tl.hidden && !tl.scrubs) followPlayhead(tl, playing);
   });
   tl.on("timefmt:changed", () => {
     refreshView(tl);

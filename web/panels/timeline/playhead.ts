@@ -32,9 +32,10 @@ export function refreshView(tl: Timeline): void {
   });
 }
 
-/** Keeps the playhead in view while playing. */
-export function followPlayhead(tl: Timeline): void {
+/** Keeps the playhead in view while playing, and brings it back when a command has sent it out of sight. */
+export function followPlayhead(tl: Timeline, playing: boolean): void {
   const { left, width } = tl.seen;
+  const edge = playing ? EDGE : 0;
   const x = (tl.inComp(() => App.state.time) ?? 0) * tl.pps;
-  if (x > left + width - EDGE || x < left) tl.scroll.scrollLeft = Math.max(0, x - LEAD);
+  if (x > left + width - edge || x < left) tl.scroll.scrollLeft = Math.max(0, x - LEAD);
 }

@@ -141,3 +141,18 @@ test("a long row of keyframes has marks where it is in view, also after scrollin
   const [from, to] = [tl.api.xToTime(innerWidth / 2), tl.api.xToTime(innerWidth)];
   expect([times()[0]! <= from, times().at(-1)! >= to]).toEqual([true, true]);
 });
+
+test("a playhead sent out of sight is shown again, but the view stands still under a pointer that holds it", async () => {
+  App.project.replace([{ comp: { ...defaultComp(), id: "C0", duration: 600 }, layers: [] }], "C0");
+  open("C0");
+  const firstSeen = async (t: number) => {
+    App.Engine.seek(t);
+    await nextFrame();
+    return tl.scroll.scrollLeft / tl.pps;
+  };
+  expect(await firstSeen(1)).toBe(0);
+  expect(await firstSeen(500)).toBeCloseTo(500 - 40 / tl.pps);
+  expect(await firstSeen(0)).toBe(0);
+  tl.scrubs = true;
+  expect(await firstSeen(500)).toBe(0);
+});

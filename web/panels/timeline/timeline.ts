@@ -42,6 +42,7 @@ export class Timeline implements TimelineView {
   api!: TimelineApi;
   pps = 80;
   dragUI: TimelineView["dragUI"] = { ids: [], dy: 0 };
+  scrubs = false;
   anchor: string | null = null;
   renders = 0;
   rulerInfo: RulerInfo | null = null;

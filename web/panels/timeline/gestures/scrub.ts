@@ -6,7 +6,11 @@ import { followPointer } from "./follow";
 Gestures.startScrub = (tl, press) => {
   if (press.button !== 0) return;
   const seek = (event: PointerEvent) => Engine.seek(tl.api.xToTime(event.clientX));
+  const end = () => {
+    tl.scrubs = false;
+  };
   press.preventDefault();
+  followPointer(tl.scroll, press, { begins: () => true, move: seek, end });
+  tl.scrubs = true;
   seek(press);
-  followPointer(tl.scroll, press, { begins: () => true, move: seek, end: () => {} });
 };
