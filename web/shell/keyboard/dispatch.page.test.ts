@@ -209,14 +209,25 @@ test("the recorder sees a key before dialogs, fields and commands", () => {
   expect(ran).toEqual(["split"]);
 });
 
-test("a press outside the text being written ends the writing", () => {
+const down = (target: Element) => target.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+
+test.each(["input", "select"] as const)("a press outside the %s in use ends its use", (tag) => {
   const keeps = document.body.appendChild(util.h("div", { "data-keepfocus": true }));
   const canvas = document.body.appendChild(util.h("canvas"));
-  const box = focused(util.h("input"));
-  const down = (target: Element) => target.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  const box = focused(util.h(tag));
   down(box);
   down(keeps);
   expect(document.activeElement).toBe(box);
   down(canvas);
   expect(document.activeElement).toBe(document.body);
+});
+
+test("shortcuts work again after a choice with the mouse; a choice by keyboard keeps the focus", () => {
+  const box = focused(util.h("input", { type: "checkbox" }));
+  box.click();
+  expect(document.activeElement).toBe(box);
+  down(box);
+  box.click();
+  press("k");
+  expect(ran).toEqual(["split"]);
 });

@@ -4,7 +4,7 @@ import { reg } from "../../core/registry";
 import { OWN_ESCAPE } from "../../ui/modal";
 import { type EscapeHandler, Keyboard, type KeyboardApi } from "./api";
 import { suppressBrowserKeys } from "./browser-keys";
-import { dialogOpen, isField, isTyping, leaveButton, leaveTextOnPress, unfocus } from "./focus";
+import { dialogOpen, isField, isTyping, leaveButton, leaveChosen, leaveFieldOnPress, unfocus } from "./focus";
 import { releasesHold, startHold, trackPointer } from "./hold";
 import { isModifier } from "./names";
 
@@ -74,7 +74,7 @@ function releaseHold(event: KeyboardEvent): void {
 
 function pressPointer(event: PointerEvent): void {
   if (Keyboard.held) Keyboard.held.moved = true;
-  leaveTextOnPress(event.target);
+  leaveFieldOnPress(event.target);
 }
 
 /** In a field most keys belong to the field. Answers whether the key may go on to the commands. */
@@ -106,6 +106,7 @@ function listen(): void {
   document.addEventListener("keyup", (event) => Keyboard.onKeyUp(event));
   document.addEventListener("pointermove", trackPointer, { capture: true, passive: true });
   document.addEventListener("pointerdown", pressPointer, capture);
+  document.addEventListener("change", leaveChosen);
   window.addEventListener("blur", () => Keyboard.endHold({ cancel: true }));
 }
 

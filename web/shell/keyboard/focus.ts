@@ -32,11 +32,20 @@ export function leaveButton(): void {
   if (document.activeElement instanceof HTMLButtonElement) document.activeElement.blur();
 }
 
-/** A press outside the text being written ends the writing, so that shortcuts work again at once. */
-export function leaveTextOnPress(target: EventTarget | null): void {
+let pressed: Element | null = null;
+
+/** A press outside the field in use ends its use, so that shortcuts work again at once. */
+export function leaveFieldOnPress(target: EventTarget | null): void {
+  pressed = target instanceof Element ? target : null;
   const active = document.activeElement;
-  if (!(active instanceof HTMLElement) || !isTyping(active) || !(target instanceof Element)) return;
-  if (!active.contains(target) && !editable(target) && !target.closest(KEEPS_FOCUS)) active.blur();
+  if (!(active instanceof HTMLElement) || !isField(active) || !pressed) return;
+  if (!active.contains(pressed) && !editable(target) && !pressed.closest(KEEPS_FOCUS)) active.blur();
+}
+
+/** What was chosen with the pointer is done; who came by keyboard may want the next value of the same field. */
+export function leaveChosen({ target }: Event): void {
+  if (!(target instanceof HTMLElement) || isTyping(target) || dialogOpen()) return;
+  if (pressed === target || pressed?.closest("label")?.control === target) target.blur();
 }
 
 /** Dialogs, and whatever else covers the window. */
