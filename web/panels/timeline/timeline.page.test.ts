@@ -124,6 +124,15 @@ test("rows outside the view have their bars, and get the rest when they come int
   expect(document.activeElement).toBe(last.querySelector("input"));
 });
 
+test("a bar shows the keyframes inside its clip, not those that a cut left outside", () => {
+  const layer = Object.assign(newLayer("L0", "solid", "Lớp", [0, 0]), { row: "R1", start: 2, dur: 3 });
+  layer.keys.opacity = [1, 2, 4, 5, 6].map((t) => ({ id: `k${t}`, t, v: t }));
+  App.project.replace([{ comp: { ...defaultComp(), id: "C0" }, layers: [layer] }], "C0");
+  open("C0");
+  const marks = [...tl.rows.querySelectorAll<HTMLElement>(".kfmark")];
+  expect(marks.map(({ style }) => style.left)).toEqual(["0px", "160px", "240px"]);
+});
+
 test("a long row of keyframes has marks where it is in view, also after scrolling", async () => {
   const layer = Object.assign(newLayer("L0", "solid", "Lớp", [0, 0]), {
     row: "R1",

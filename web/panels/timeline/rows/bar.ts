@@ -26,11 +26,15 @@ function states(layer: Layer, paint: Paint, dragged: boolean): string[] {
   return STATES.filter((_, i) => on[i]);
 }
 
-/** Where the keyframes of a clip stand on the near part of its bar, one for each pixel that has any. */
+/**
+ * Where the keyframes of a clip stand on the near part of its bar, one for each pixel that has any. Those that a cut
+ * left outside would look like keyframes of the neighbour.
+ */
 function marks(layer: Layer, { fps, pps, ratio, shift, tl }: Paint): number[] {
   const start = util.snapTime(layer.start, fps);
   const { from, to } = tl.span;
-  const [first, last] = [from - shift, to - shift].map((x) => x / pps) as [number, number];
+  const first = Math.max((from - shift) / pps, layer.start - Tracks.EPS);
+  const last = Math.min((to - shift) / pps, layer.start + layer.dur + Tracks.EPS);
   const places = new Set<number>();
   for (const keys of Object.values(layer.keys)) {
     for (const { t } of keys) {
