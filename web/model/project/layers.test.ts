@@ -174,3 +174,15 @@ test("a medium that came back reaches the runtime part that undo steps hold", ()
   expect([init.mock.calls.length, layer.rt === rt, rt.video]).toEqual([2, true, undefined]);
   expect(element.load).toHaveBeenCalled();
 });
+
+test("what a layer holds as the original survives new files of the media that it names", () => {
+  const init = vi.fn();
+  App.registerLayerType({ id: "painting", init, serialize: ({ data }) => data });
+  const layer = clip({ type: "painting", data: { mediaId: "m8" } });
+  Project.ensureRt(layer);
+  const canvas = {} as HTMLCanvasElement;
+  layer.rt.canvas = canvas;
+  Project.reinitMedia("m8");
+  Project.reinitAllMedia();
+  expect([init.mock.calls.length, layer.rt.canvas === canvas]).toEqual([1, true]);
+});

@@ -1,10 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { Project, type ProjectApi } from "../project-api";
-import { type RefVisitor, refs, usersOf } from "../refs";
-
-/** Layer types that show media without naming one in `data.mediaId`. */
-const MEDIA_TYPES = ["mouthswap", "switch"];
+import { type RefVisitor, refs } from "../refs";
 
 const element = (layer: Layer) => layer.rt?.video ?? layer.rt?.audio;
 
@@ -36,20 +33,28 @@ function release(layer: Layer): void {
 }
 
 /**
- * The addresses through which the layer reads its media now. A runtime part made for others is dead: saving and
- * relinking release the old ones, and undo brings back runtime parts from before. Types that save from their
- * runtime part, such as drawings, hold the original there and never depend on an address.
+ * The ids of the media that the layer's runtime part is made from. Types that save from their runtime part, such as
+ * drawings, hold the original there: it must never be made anew, whatever media the record names.
  */
-export function mediaAddresses(layer: Layer): string {
-  if (App.layerType(layer)?.serialize) return "";
+function mediaOf(layer: Layer): string[] {
+  if (App.layerType(layer)?.serialize) return [];
   const found: string[] = [];
   const look: RefVisitor = (kind, id) => {
-    if (kind === "media") found.push(App.Media.get(id)?.url ?? "");
+    if (kind === "media") found.push(id);
     return id;
   };
   refs.each((def) => def.visit(layer, look));
-  return found.join(" ");
+  return found;
 }
+
+/**
+ * The addresses through which the layer reads its media now. A runtime part made for others is dead: saving and
+ * relinking release the old ones, and undo brings back runtime parts from before.
+ */
+export const mediaAddresses = (layer: Layer): string =>
+  mediaOf(layer)
+    .map((id) => App.Media.get(id)?.url ?? "")
+    .join(" ");
 
 /** Empties the runtime part in place: undo steps hold the same one and must find the new medium in it. */
 export function emptyRt(layer: Layer): void {
@@ -79,15 +84,13 @@ export const media = {
   },
 
   reinitMedia(mediaId: string): void {
-    for (const layer of usersOf("media", mediaId)) rebuild(layer);
+    for (const layer of Project.allLayers()) if (mediaOf(layer).includes(mediaId)) rebuild(layer);
     App.emit("project:changed", { structure: true });
     App.Renderer.request();
   },
 
   reinitAllMedia(): void {
-    for (const layer of Project.allLayers()) {
-      if (layer.data && (layer.data.mediaId || MEDIA_TYPES.includes(layer.type))) rebuild(layer);
-    }
+    for (const layer of Project.allLayers()) if (mediaOf(layer).length) rebuild(layer);
     App.Renderer.request();
   },
 } satisfies Partial<ProjectApi>;
