@@ -2,55 +2,46 @@ import "../core/records";
 
 export type MediaKind = "video" | "image" | "audio";
 
-/** The saved form of a media item. */
-export interface MediaMeta {
-  id: string;
-  name: string;
+/** What is known of a medium, in the library as in files. */
+interface MediaFacts {
   kind: MediaKind;
-  duration: number;
+  size: number;
   width: number;
   height: number;
-  size: number;
+  duration: number;
+  /** A small JPEG picture as a data address. */
+  thumb?: string;
+  /** Its file is not there. */
+  missing?: boolean;
+  /** The name of its file, where that is another one. */
+  fileName?: string;
   group?: string;
   srcKind?: string;
   psd?: unknown;
+  /** The composition made from the project file whose media form this item's group. */
   svlComp?: string;
   aiSeed?: number;
   ai?: unknown;
-  thumb?: string;
-  /** Written by the package: entry name, MIME type and file name of the medium. */
+}
+
+/** The saved form of a media item. */
+export interface MediaMeta extends MediaFacts {
+  id: string;
+  name: string;
+  /** Where a package holds the medium: entry name and MIME type. */
   asset?: string;
   mime?: string;
-  fileName?: string;
-  /** The package lacks the medium. */
-  missing?: boolean;
 }
 
 declare module "../core/records" {
-  interface MediaItem {
-    kind: MediaKind;
+  interface MediaItem extends MediaFacts {
     file?: File | Blob;
-    size: number;
     /** Object address of `file`; absent while the file is missing. */
     url?: string;
-    missing?: boolean;
-    width: number;
-    height: number;
-    duration: number;
-    /** A small JPEG picture as a data address. */
-    thumb?: string;
-    group?: string;
-    srcKind?: string;
-    psd?: unknown;
-    /** The composition made from the project file whose media form this item's group. */
-    svlComp?: string;
-    aiSeed?: number;
-    ai?: unknown;
     /** The WAV item split from this video's sound. */
     audioFix?: string;
     /** Whether the video has a sound track; absent while unknown. */
     audioTrack?: boolean;
-    fileName?: string;
   }
 }
 

@@ -3,6 +3,7 @@ import { UI } from "../../ui/api";
 import { Engine } from "../engine-api";
 import { Media, type MediaApi } from "../media-api";
 import { Mp4Info } from "../mp4-api";
+import { writePcm } from "../pcm";
 
 const HEADER = 44;
 
@@ -59,11 +60,7 @@ export const deviceSound = {
     text(36, "data");
     view.setUint32(40, length * frame, true);
     for (let channel = 0; channel < channels; channel++) {
-      const samples = decoded.getChannelData(channel);
-      for (let i = 0, at = HEADER + channel * 2; i < length; i++, at += frame) {
-        const sample = Math.max(-1, Math.min(1, samples[i]));
-        view.setInt16(at, sample * (sample < 0 ? 32_768 : 32_767), true);
-      }
+      writePcm(view, HEADER + channel * 2, frame, decoded.getChannelData(channel));
     }
     return view.buffer;
   },

@@ -1,3 +1,5 @@
+import { writePcm } from "../../engine/pcm";
+
 type Bytes = Uint8Array<ArrayBuffer>;
 
 const CHANNELS = 2;
@@ -96,10 +98,7 @@ export function* pcmOf(sound: AudioBuffer): Generator<Bytes> {
     const frames = Math.min(PIECE, sound.length - first);
     const view = new DataView(new ArrayBuffer(frames * FRAME_BYTES));
     for (const [channel, samples] of channels.entries()) {
-      for (let i = 0; i < frames; i++) {
-        const value = Math.max(-1, Math.min(1, samples[first + i]));
-        view.setInt16(i * FRAME_BYTES + channel * 2, value * (value < 0 ? 32_768 : 32_767), true);
-      }
+      writePcm(view, channel * 2, FRAME_BYTES, samples.subarray(first, first + frames));
     }
     yield new Uint8Array(view.buffer);
   }

@@ -7,7 +7,7 @@ import type { PopupMenuItem, SchemaItem } from "../core/defs";
 import { util } from "../core/util";
 import { UI } from "./api";
 import { iconEl } from "./icons";
-import "./controls.css";
+import "./controls-page.css";
 
 const { h } = util;
 const LONG = "Ễ Ộ Ẵ Ữ: những lớp bị khóa sẽ không thể chỉnh sửa được nữa";
