@@ -113,6 +113,23 @@ test("a tap selects, a drag moves what is selected, a corner scales all about th
   expect(await app.text("#toasts")).toContain("Hoàn tác: Đổi tỉ lệ 2 lớp");
 });
 
+test("parent and child dragged together keep together under the pointer", async () => {
+  const anchors = () =>
+    app.eval(() => window.App.project.layers.map((layer) => window.App.Renderer.anchorWorld(layer, 0)));
+  await app.eval(() => {
+    const { App } = window;
+    const [child, parent] = App.project.layers;
+    App.edit("Lớp cha", () => void App.Project.setParent(child!, parent!));
+    App.setSelection([child!.id, parent!.id]);
+  });
+  await app.drag(await at(500, 500), await at(700, 600));
+  for (const [i, x] of [1600, 700].entries()) {
+    const { x: now, y } = (await anchors())[i]!;
+    expect([now, y].map((value) => Math.round(value))).toEqual([x, 600]);
+  }
+  await app.keys("Control+z", "Control+z");
+});
+
 test("a drag once round the knob is a full turn; leaving the tool in the middle keeps one undo step", async () => {
   await app.keys("Escape");
   await app.click(await at(500, 500));

@@ -36,17 +36,32 @@ function movable(layers: Layer[]): Layer[] {
   return [...new Set(layers.map((layer) => App.IK?.redirect(layer) ?? layer))];
 }
 
+/** Whether the layer comes along with another one: moved itself as well, it would run ahead of the pointer. */
+function isCarried(layer: Layer, moved: readonly Layer[]): boolean {
+  const met = new Set([layer]);
+  let parent = Renderer.parentOf(layer, now());
+  while (parent && !met.has(parent)) {
+    if (moved.includes(parent)) return true;
+    met.add(parent);
+    parent = Renderer.parentOf(parent, now());
+  }
+  return false;
+}
+
 /**
  * Moves layers with the pointer, each in its parent's space. `tap` is the selection to make when the
  * pointer never moved: a layer id, null for none, undefined to leave it.
  */
 export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null): Drag {
   const tx = History.begin("Di chuyển lớp");
-  const items: Moving[] = movable(layers).map((layer) => ({
-    layer,
-    pos0: [...pair(layer, "pos")],
-    inverse: Renderer.invMat(Renderer.parentMatrix(layer, now())),
-  }));
+  const all = movable(layers);
+  const items: Moving[] = all
+    .filter((layer) => !isCarried(layer, all))
+    .map((layer) => ({
+      layer,
+      pos0: [...pair(layer, "pos")],
+      inverse: Renderer.invMat(Renderer.parentMatrix(layer, now())),
+    }));
   let moved = false;
   return {
     move(event) {
