@@ -214,6 +214,7 @@ describe("media follow the playhead", () => {
     ],
     ["long before its start", { start: 7 }, true, { currentTime: 3, paused: false }, 3, true],
     ["about to start: on its first picture", { start: 5.5, srcOffset: 20 }, true, {}, 20, true],
+    ["soon to start, not loaded yet", { start: 8, srcOffset: 20 }, true, { readyState: 1 }, 20, true],
   ])("%s", (_, fields, playing, was, currentTime, paused) => {
     const element = steer(clip("a", fields), 5, playing, was);
     expect(element.currentTime).toBeCloseTo(currentTime, 2);

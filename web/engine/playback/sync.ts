@@ -17,6 +17,8 @@ const CAUGHT_UP = 0.01;
 const CATCH_UP_SPEED = 0.05;
 /** Seconds before its start in which a clip gets its first picture ready, so that a cut shows no other. */
 const AHEAD = 1;
+/** The same for an element without any picture yet: among many, the browser loads one only when it is asked to. */
+const AHEAD_UNLOADED = 5;
 
 /** Media elements refuse many things for a moment; the next frame asks again. */
 function attempt(act: () => unknown): void {
@@ -57,7 +59,8 @@ function standBy(layer: Layer, { element, context, above }: MediaVisit): void {
   let wait = layer.start - context.t;
   for (let outer = above; outer; outer = outer.above) wait = Math.max(wait, outer.layer.start - outer.t);
   const first = context.t + wait;
-  if (wait <= 0 || wait > AHEAD * Engine.rate || first >= layer.start + layer.dur) return;
+  const ahead = element.readyState < 2 ? AHEAD_UNLOADED : AHEAD;
+  if (wait <= 0 || wait > ahead * Engine.rate || first >= layer.start + layer.dur) return;
   const target = App.mediaTimeAt(layer, first);
   if (layer.reverse && layer.rt.revReady?.()) App.VideoReverse.frame(layer, target);
   else park(element, target);
