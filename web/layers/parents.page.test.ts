@@ -44,6 +44,18 @@ test.each<[Partial<Layer>, number[]]>([
   expect(placed(child)).toEqual([100, 100, 100, 100, 0]);
 });
 
+test.each<Partial<Layer>>([
+  {},
+  { pos: [7, -5], rotation: 75, scale: [50, 50] },
+  { pos: [50, 9], rotation: 20, scale: [-40, 40] },
+])("a mirrored layer fits the frame under a parent with %o", (look) => {
+  const parent = add(look);
+  const child = square(3, "red", { parent: parent.id, anchor: [4, 2], flipH: true, rotation: 10 });
+  Project.fit(child, "fit");
+  const corners = Renderer.corners(child, 0).map(({ x, y }) => `${x.toFixed()},${Math.abs(y).toFixed()}`);
+  expect(corners.sort()).toEqual(["10,0", "10,40", "50,0", "50,40"]);
+});
+
 test("nothing moves with any mirror, turn and anchor", () => {
   for (let i = 0; i < 64; i++) {
     const [flipH, flipV, left, down, turned] = [1, 2, 4, 8, 16].map((bit) => (i & bit) > 0) as boolean[];

@@ -58,6 +58,13 @@ function place(layer: Layer, t: number, local: Matrix): void {
   }
 }
 
+/** Puts a layer whose own values were chosen for the composition at that place under its parent. */
+export function settleInParent(layer: Layer, t: number): void {
+  const { parentOf, localMatrix } = App.Renderer;
+  const local = seenFrom(parentOf(layer, t), t, localMatrix(layer, t));
+  Object.assign(layer, local && placement(layer, t, local));
+}
+
 export const parenting = {
   canParent(child: Layer, parent: Layer | null): boolean {
     if (!parent) return true;

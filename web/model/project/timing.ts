@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { Project, type ProjectApi } from "../project-api";
+import { settleInParent } from "./parenting";
 
 const number = (value: unknown): number => Number(value) || 0;
 
@@ -70,8 +71,10 @@ export const timing = {
     const k = choose(width / size.w, height / size.h);
     layer.scale = [k * 100, k * 100];
     layer.rotation = 0;
-    layer.pos = [width / 2 + layer.anchor[0] * k, height / 2 + layer.anchor[1] * k];
+    const [ax, ay] = layer.anchor;
+    layer.pos = [width / 2 + (layer.flipH ? -ax : ax) * k, height / 2 + (layer.flipV ? -ay : ay) * k];
     layer.keys.pos = [];
     layer.keys.scale = [];
+    if (layer.parent) settleInParent(layer, App.state.time);
   },
 } satisfies Partial<ProjectApi>;
