@@ -1,3 +1,5 @@
+import { loadNow } from "./loading";
+
 /**
  * Times on the edge between two pictures are aimed this far into the later one. Many files round the times of
  * their pictures to milliseconds, and the browser would show the earlier one.
@@ -89,6 +91,7 @@ export async function showPicture(
   t: number,
   limit = SEEK_LIMIT,
 ): Promise<PictureSpan | null> {
+  loadNow(video);
   if (video.error || (video.readyState < 1 && !(await event(video, "loadedmetadata", limit)))) return null;
   const end = Number.isFinite(video.duration) ? video.duration : Number.POSITIVE_INFINITY;
   const target = Math.min(t, Math.max(0, end - BEFORE_END));

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { Engine, type EngineApi } from "../engine-api";
 import { INTO_PICTURE } from "../exact-picture";
+import { loadNow } from "../loading";
 import { heardGain } from "./layer-gain";
 import { type MediaVisit, mediaVisits } from "./walk";
 
@@ -61,6 +62,7 @@ function standBy(layer: Layer, { element, context, above }: MediaVisit): void {
   const first = context.t + wait;
   const ahead = element.readyState < 2 ? AHEAD_UNLOADED : AHEAD;
   if (wait <= 0 || wait > ahead * Engine.rate || first >= layer.start + layer.dur) return;
+  loadNow(element);
   const target = App.mediaTimeAt(layer, first);
   if (layer.reverse && layer.rt.revReady?.()) App.VideoReverse.frame(layer, target);
   else park(element, target);
@@ -110,6 +112,7 @@ function steer(layer: Layer, visit: MediaVisit, playing: boolean): void {
   if (sounds) hear(layer, element, heardGain(layer, context));
   else if (layer.rt.gain) Engine.applyGain(layer.rt.gain, heardGain(layer, context), playing);
 
+  if (context.active) loadNow(element);
   if (!context.active) {
     stop(element);
     if (playing) standBy(layer, visit);

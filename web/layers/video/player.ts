@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { loadInTurn } from "../../engine/loading";
 
 declare module "../../core/records" {
   interface LayerRuntime {
@@ -30,7 +31,7 @@ export function initPlayer({ id, rt }: Layer, url: string): void {
     if (App.Engine._started) App.Engine.syncMedia(App.Engine.playing);
   });
   followPictures(video);
-  video.src = url;
+  loadInTurn(video, url);
   rt.video = video;
   // Undo brings new layer objects to the same runtime part.
   rt.revReady = () => {

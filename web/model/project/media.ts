@@ -26,6 +26,7 @@ function release(layer: Layer): void {
     () => rt.src?.disconnect(),
     () => media?.pause(),
     () => media?.removeAttribute("src"),
+    () => media?.removeAttribute("data-src"),
     () => media?.load(),
   );
   delete rt.gain;

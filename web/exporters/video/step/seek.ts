@@ -1,11 +1,14 @@
 import { showPicture } from "../../../engine/exact-picture";
+import { loadNow } from "../../../engine/loading";
 import type { FrameStepApi } from "../step-api";
 
 const SEEK_LIMIT = 8000;
 
 export const seek = {
   async seekEl(element, fileTime, limit = SEEK_LIMIT) {
-    if (!(element instanceof HTMLVideoElement) || !(element.src || element.currentSrc)) return false;
+    if (!(element instanceof HTMLVideoElement)) return false;
+    loadNow(element);
+    if (!element.src && !element.currentSrc) return false;
     if (!element.paused) element.pause();
     return (await showPicture(element, fileTime, limit)) !== null;
   },
