@@ -1,8 +1,6 @@
-import { App } from "../core/app";
-
 /**
  * A browser needs its time to open each film, and hundreds opened at once keep the first picture waiting for seconds.
- * Elements therefore get their file one after another, and at once when they are seen, played soon or sought. Until
+ * Elements therefore get their file one after another, and at once when they are drawn, played soon or sought. Until
  * then the address stands in `data-src`, where releasing the element takes it away.
  */
 const waiting = new Set<HTMLMediaElement>();
@@ -23,12 +21,12 @@ function opened(element: HTMLMediaElement): Promise<void> {
 }
 
 async function openAll(): Promise<void> {
-  // What is on screen comes first.
-  if (App.Engine._started) App.Engine.syncMedia(App.Engine.playing);
   for (const element of waiting) {
     const done = opened(element);
     loadNow(element);
-    if (element.src) await done;
+    // Given back before its turn.
+    if (!element.src) continue;
+    await done;
     await new Promise((resolve) => setTimeout(resolve, PAUSE));
   }
   running = false;
@@ -39,7 +37,8 @@ export function loadInTurn(element: HTMLMediaElement, url: string): void {
   waiting.add(element);
   if (running) return;
   running = true;
-  setTimeout(openAll);
+  // The next frame first asks for what it shows.
+  setTimeout(openAll, PAUSE);
 }
 
 /** Gives an element its file when it still waits for it. */

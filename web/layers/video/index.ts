@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer, LayerSize } from "../../core/records";
+import { loadNow } from "../../engine/loading";
 import { fillPicture, importedItem, mediaSize } from "../source";
 import { decorateBar } from "./bar";
 import { initFreeze, whenFrozen } from "./freeze";
@@ -84,6 +85,9 @@ App.registerLayerType({
     const { w, h } = size;
     const picture = App.layerType(layer)?.picture?.(layer, t);
     if (picture) ctx.drawImage(picture, -w / 2, -h / 2, w, h);
-    else drawNotice(ctx, layer, size);
+    else {
+      if (layer.rt.video) loadNow(layer.rt.video);
+      drawNotice(ctx, layer, size);
+    }
   },
 });
