@@ -14,6 +14,7 @@ import "./layers";
 import "./tools";
 import "./panels";
 import "./exporters";
+import "./projects";
 import "./plugins";
 import { App, messageOf } from "./core/app";
 

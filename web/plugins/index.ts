@@ -1,15 +1,2 @@
-/** The features, in load order. One line each. */
-import "./layer-menu";
-import "./composition";
-import "./clip-commands";
-import "./keyframes";
-import "./key-tools";
-import "./auto-duration";
-import "./freeze";
-import "./clip-speed";
-import "./clip-attributes";
-import "./project-file";
-import "./project-library";
-import "./home-screen";
-import "./recovery";
-import "./desktop";
+/** Every folder of a group is a feature. They load by name; whatever needs an order says so where it registers. */
+import.meta.glob("./*/*/index.ts", { eager: true });

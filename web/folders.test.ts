@@ -1,0 +1,59 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { dirname, join, relative } from "node:path";
+import { expect, test } from "vitest";
+
+/** A folder imports only from itself and from folders before it; later ones are reached through `App`. */
+const ORDER = [
+  "core",
+  "ui",
+  "model",
+  "engine",
+  "shell",
+  "layers",
+  "tools",
+  "panels",
+  "exporters",
+  "projects",
+  "plugins",
+];
+const WEB = import.meta.dirname;
+const IMPORT = /^(import|export)( type)?\b[^"';]*?(?:from )?"(\.[^"]+)"/gm;
+
+interface Import {
+  file: string;
+  target: string;
+  type: boolean;
+}
+
+function importsOf(file: string): Import[] {
+  const text = readFileSync(join(WEB, file), "utf8");
+  return [...text.matchAll(IMPORT)].map(([, , type, path]) => ({
+    file,
+    target: relative(WEB, join(WEB, dirname(file), path)),
+    type: Boolean(type),
+  }));
+}
+
+const files = readdirSync(WEB, { recursive: true, encoding: "utf8" }).filter((name) => /\.ts$/.test(name));
+const imports = files.filter((name) => name.includes("/")).flatMap(importsOf);
+const place = (path: string) => ORDER.indexOf(path.split("/")[0]);
+const show = ({ file, target }: Import) => `${file} → ${target}`;
+
+test("folders import only from earlier ones", () => {
+  const test = (path: string) => /test/.test(path);
+  const wrong = imports.filter(
+    ({ file, target }) =>
+      !test(file) &&
+      (target.startsWith("..") ? !target.startsWith("../main/bridge-types") : place(target) > place(file)),
+  );
+  expect(wrong.map(show)).toEqual([]);
+});
+
+test("a feature's folder can be deleted: others take at most its types", () => {
+  const feature = (path: string) => path.split("/").slice(0, 3).join("/");
+  const wrong = imports.filter(
+    ({ file, target, type }) =>
+      target.startsWith("plugins/") && !target.includes("*") && !type && feature(target) !== feature(file),
+  );
+  expect(wrong.map(show)).toEqual([]);
+});

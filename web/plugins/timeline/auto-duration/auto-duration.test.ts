@@ -1,0 +1,67 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { Project } from "../../../model/project-api";
+import { clip, toast } from "../../../model/test-kit";
+import "../../../ui/icons";
+import { AutoFit } from "./api";
+import ".";
+
+App.Renderer.request = vi.fn();
+App.UI.toast = toast;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  Project.newProject();
+});
+
+const duration = () => App.project.comp.duration;
+const background = (fields: Partial<Layer> = {}) => clip({ type: "solid", start: 0, dur: 10, ...fields });
+
+test.each<[string, () => unknown, number]>([
+  ["content that ends later", () => clip({ start: 8, dur: 4 }), 12],
+  ["a background alone", () => background(), 10],
+  ["a background that starts late is content", () => background({ start: 1, dur: 5 }), 6],
+  ["a film from end to end is content", () => clip({ type: "video", start: 0, dur: 10.5 }), 10.5],
+  ["nearly nothing", () => clip({ start: 0, dur: 0.05 }), 0.1],
+])("%s", (_, add, expected) => {
+  App.edit("Thêm", add);
+  expect(duration()).toBeCloseTo(expected, 9);
+});
+
+test("the duration changes in the step of the edit, and backgrounds with it", () => {
+  App.edit("Thêm", () => [background(), clip({ start: 0, dur: 4 }), clip({ start: 5, dur: 5 })]);
+  const state = () => [duration(), App.project.layers[0]!.dur, App.History.undoStack.length];
+  App.edit("Xóa", () => Project.removeLayers([App.project.layers[2]!.id]));
+  expect(state()).toEqual([4, 4, 2]);
+  App.History.undo();
+  vi.runAllTimers();
+  expect(state()).toEqual([10, 10, 1]);
+  App.History.redo();
+  expect(state()).toEqual([4, 4, 2]);
+});
+
+test("changes outside of edits are followed a moment later, without a step; while an edit runs nothing happens", () => {
+  const layer = App.edit("Thêm", () => clip({ start: 0, dur: 10 }));
+  const drag = App.History.begin("Kéo");
+  layer.dur = 12;
+  App.emit("project:changed", {});
+  vi.runAllTimers();
+  expect(duration()).toBe(10);
+  drag.cancel();
+  App.emit("project:changed", {});
+  vi.runAllTimers();
+  expect([duration(), App.History.undoStack.length]).toEqual([12, 1]);
+});
+
+test("a nested composition follows its own content; switched off, a duration stays", () => {
+  const id = Project.createComp();
+  const inner = Project.getCompData(id)!;
+  App.edit("Trong", () => Project.withComp(id, () => clip({ start: 0, dur: 3 })));
+  expect([duration(), inner.comp.duration]).toEqual([10, 3]);
+  AutoFit.set(false);
+  App.edit("Thêm", () => clip({ start: 0, dur: 2 }));
+  expect(duration()).toBe(10);
+  AutoFit.set(true);
+  expect(duration()).toBe(2);
+});

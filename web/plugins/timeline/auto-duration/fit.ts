@@ -1,0 +1,44 @@
+import type { Composition, Layer } from "../../../core/records";
+import { Project } from "../../../model/project-api";
+
+/** Types that often stand behind everything: such a layer fills the film and never makes it longer. */
+const BACKGROUNDS = new Set(["solid", "adjustment", "skeleton"]);
+
+const DEFAULT_FPS = 30;
+
+const end = ({ start, dur }: Layer): number => (start || 0) + (dur || 0);
+
+interface Fit {
+  duration: number;
+  /** The layers that reach from the beginning to the end. */
+  backgrounds: Layer[];
+  hasContent: boolean;
+  /** Whether two times are less than half a frame apart. */
+  near(a: number, b: number): boolean;
+}
+
+/** How long the composition would be if it ended with its content. */
+export function fitOf(comp: Composition, layers: readonly Layer[]): Fit {
+  const half = 0.5 / Math.max(1, comp.fps || DEFAULT_FPS);
+  const near = (a: number, b: number) => Math.abs(a - b) <= half;
+  const now = comp.duration || 0;
+  const spans = (layer: Layer) => BACKGROUNDS.has(layer.type) && layer.start <= half && near(end(layer), now);
+  const backgrounds = layers.filter(spans);
+  const last = layers.reduce((latest, layer) => (spans(layer) ? latest : Math.max(latest, end(layer))), 0);
+  return {
+    duration: last > 0 ? Math.max(Project.minDuration(comp), last) : now,
+    backgrounds,
+    hasContent: backgrounds.length < layers.length,
+    near,
+  };
+}
+
+/** Brings the duration and the backgrounds in line with the content; true when anything changed. */
+export function fitDuration(comp: Composition, layers: readonly Layer[]): boolean {
+  const { duration, backgrounds, near } = fitOf(comp, layers);
+  const fits = near(duration, comp.duration || 0) && backgrounds.every(({ dur }) => near(dur, duration));
+  if (fits) return false;
+  comp.duration = duration;
+  for (const layer of backgrounds) Object.assign(layer, { start: 0, dur: duration });
+  return true;
+}

@@ -1,0 +1,113 @@
+import { App } from "../../../core/app";
+import type { AutoFitApi } from "../../../core/ports";
+import { Renderer } from "../../../engine/renderer-api";
+import { History } from "../../../model/history-api";
+import { Project } from "../../../model/project-api";
+import { AutoFit } from "./api";
+import { fitDuration, fitOf } from "./fit";
+
+declare module "../../../core/events" {
+  interface ProjectChange {
+    /** The durations have just been fitted. */
+    autoFit?: boolean;
+  }
+}
+
+/** Changes outside of edits come in bursts: one fit follows them. */
+const SETTLE_MS = 60;
+
+let running = false;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+const members: AutoFitApi = {
+  isOn: (comp = App.project.comp) => comp?.autoFit === true,
+
+  fitComp(comp = App.project.comp, layers = App.project.layers) {
+    return !!comp && !!layers && AutoFit.isOn(comp) && fitDuration(comp, layers);
+  },
+
+  apply({ inTx = false } = {}) {
+    if (running) return false;
+    running = true;
+    try {
+      let changed = false;
+      for (const { comp, layers } of Project.allComps()) changed = AutoFit.fitComp(comp, layers) || changed;
+      if (changed && !inTx) {
+        App.emit("comp:changed");
+        App.emit("project:changed", { autoFit: true, structure: true });
+        Renderer.request();
+      }
+      return changed;
+    } finally {
+      running = false;
+    }
+  },
+
+  set(on) {
+    App.edit(`Tự khớp thời lượng: ${on ? "Bật" : "Tắt"}`, () => {
+      App.project.comp.autoFit = on;
+      if (on) AutoFit.apply({ inTx: true });
+      App.emit("comp:changed");
+    });
+    App.emit("registry:changed", { kind: "command", id: "comp.autoFit" });
+  },
+};
+Object.assign(AutoFit, members);
+
+/** Edits report themselves before they are recorded, so whoever shows the duration has read the old one. */
+function announce(): void {
+  App.emit("comp:changed");
+  App.emit("project:changed", { autoFit: true });
+}
+
+/** The new duration belongs to the edit that made it necessary: one undo takes back both. */
+History.beforeCommit({
+  id: "auto-duration",
+  order: 20,
+  run() {
+    if (AutoFit.apply({ inTx: true })) queueMicrotask(announce);
+  },
+});
+
+function needsFit(): boolean {
+  return Project.allComps().some(({ comp, layers }) => {
+    if (!AutoFit.isOn(comp)) return false;
+    const { duration, hasContent, near } = fitOf(comp, layers);
+    return hasContent && !near(duration, comp.duration);
+  });
+}
+
+const busy = () => running || History.open > 0;
+
+App.on("project:changed", ({ restored, reset, autoFit }) => {
+  if (busy() || restored || reset || autoFit) return;
+  clearTimeout(timer);
+  timer = setTimeout(() => {
+    if (!busy() && App.project && needsFit()) AutoFit.apply();
+  }, SETTLE_MS);
+});
+
+App.registerIcon(
+  "autofit",
+  '<path d="M4 4.5v15M20 4.5v15M7.5 12h9M10 9.5L7.5 12l2.5 2.5M14 9.5l2.5 2.5-2.5 2.5"/>',
+);
+App.registerCommand({
+  id: "comp.autoFit",
+  label: "Tự khớp thời lượng",
+  category: "Bố cục",
+  toolbar: "timeline",
+  icon: "autofit",
+  short: "Tự khớp thời lượng",
+  order: 43,
+  checked: () => AutoFit.isOn(),
+  title: () =>
+    `Tự khớp thời lượng: ${AutoFit.isOn() ? "Bật" : "Tắt"} — thời lượng bố cục theo lớp cuối (tăng và giảm). Lớp nền / trải đủ khung tự co giãn.`,
+  run: () => AutoFit.set(!AutoFit.isOn()),
+});
+App.registerMenuItem({ menu: "comp", order: 21, command: "comp.autoFit" });
+App.registerPlugin({
+  id: "auto-fit-duration",
+  name: "Tự khớp thời lượng — v1.17.9",
+  description:
+    "Công tắc trên timeline và Cài đặt bố cục: thời lượng bố cục theo lớp cuối, lớp nền tự co giãn.",
+});

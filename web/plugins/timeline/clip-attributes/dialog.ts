@@ -1,0 +1,53 @@
+import { App } from "../../../core/app";
+import { util } from "../../../core/util";
+import { UI } from "../../../ui/api";
+import { type AttributeClip, Attrs, GROUPS, type GroupId } from "./api";
+import "./dialog.css";
+
+const { h } = util;
+
+/** Lets the user choose what to paste, and whether with its movement. */
+export function pasteDialog(clip: AttributeClip): void {
+  const chosen = new Set<GroupId>(clip.groups);
+  let keyframes = true;
+  const row = ({ id, label }: (typeof GROUPS)[number]) => {
+    const there = clip.groups.has(id);
+    const onchange = () => void (input.checked ? chosen.add(id) : chosen.delete(id));
+    const input = h("input", { type: "checkbox", checked: there, disabled: !there, onchange });
+    return h(
+      "label",
+      { class: there ? "attr-row" : "attr-row off" },
+      input,
+      there ? label : `${label} (không có)`,
+    );
+  };
+  const mode = UI.field.select({
+    options: [
+      ["keys", "Keyframe (dán tương đối theo đầu clip đích)"],
+      ["values", "Chỉ giá trị (tại đầu phát lúc sao chép)"],
+    ],
+    get: () => "keys",
+    set: (value: string) => void (keyframes = value === "keys"),
+  });
+  const targets = App.getSelectedLayers().filter((layer) => layer.id !== clip.srcId).length;
+  UI.dialog({
+    title: "Dán đặc biệt thuộc tính",
+    width: 440,
+    content: [
+      h("div", { class: "hint", text: `Nguồn: "${clip.srcName}" • đích: ${targets} clip đang chọn` }),
+      h("div", { class: "attr-rows" }, GROUPS.map(row)),
+      h("div", { class: "attr-mode" }, UI.row("Kiểu dán", mode.el)),
+    ],
+    buttons: [
+      { label: "Hủy" },
+      {
+        label: "Dán",
+        primary: true,
+        run(close) {
+          close();
+          Attrs.paste(undefined, { groups: chosen, keyframes });
+        },
+      },
+    ],
+  });
+}

@@ -1,0 +1,110 @@
+import { App } from "../../../core/app";
+import { Renderer } from "../../../engine/renderer-api";
+import { UI } from "../../../ui/api";
+import { type AttributeClip, Attrs, type AttrsApi, GROUPS } from "./api";
+import { pasteDialog } from "./dialog";
+import { putAttributes } from "./put";
+import { takeAttributes } from "./take";
+
+const NOTHING_COPIED = "Chưa sao chép thuộc tính nào (Ctrl+Alt+C)";
+
+let held: AttributeClip | null = null;
+
+function report(count: number, skipped: readonly string[]): void {
+  if (!count) {
+    UI.toast("Không có thuộc tính phù hợp để dán", "warn");
+    return;
+  }
+  const left = skipped.length ? ` (bỏ qua: ${skipped.join(", ")})` : "";
+  UI.toast(`Đã dán thuộc tính vào ${count} clip${left}`);
+}
+
+const members: AttrsApi = {
+  GROUPS,
+  hasClip: () => !!held,
+  clip: () => held,
+
+  copy(layer = App.getSelectedLayers()[0]) {
+    if (!layer) {
+      UI.toast("Hãy chọn một clip để sao chép thuộc tính", "warn");
+      return null;
+    }
+    held = takeAttributes(layer);
+    UI.toast(`Đã sao chép thuộc tính của "${layer.name}"`);
+    App.emit("attrs:changed");
+    return held;
+  },
+
+  paste(given = App.getSelectedLayers(), { groups, keyframes = true } = {}) {
+    const clip = held;
+    if (!clip) {
+      UI.toast(NOTHING_COPIED, "warn");
+      return 0;
+    }
+    const targets = given.filter((layer) => layer.id !== clip.srcId);
+    if (!targets.length) {
+      UI.toast("Hãy chọn (các) clip ĐÍCH khác clip nguồn rồi dán", "warn");
+      return 0;
+    }
+    const wants: Parameters<typeof putAttributes>[0]["wants"] = (group) =>
+      clip.groups.has(group) && (groups?.has(group) ?? true);
+    const results = App.edit("Dán thuộc tính", () => {
+      const all = targets.map((layer) => putAttributes({ layer, clip, keyframes, wants, ids: new Map() }));
+      App.emit("project:changed", { structure: true });
+      return all;
+    });
+    Renderer.request();
+    const count = results.filter(({ done }) => done).length;
+    report(
+      count,
+      results.flatMap(({ skipped }) => skipped ?? []),
+    );
+    return count;
+  },
+
+  pasteSpecial() {
+    if (held) pasteDialog(held);
+    else UI.toast(NOTHING_COPIED, "warn");
+  },
+};
+Object.assign(Attrs, members);
+
+// Another project numbers its layers anew: none of them is the source.
+App.on("project:changed", ({ reset }) => {
+  if (reset && held) held.srcId = "";
+});
+
+const shared = { category: "Chỉnh sửa", contexts: ["layer"] };
+App.registerCommand({
+  id: "attrs.copy",
+  label: "Sao chép thuộc tính clip",
+  shortcut: "Ctrl+Alt+C",
+  icon: "copyattr",
+  ...shared,
+  enabled: () => App.getSelectedLayers().length > 0,
+  run: () => Attrs.copy(),
+});
+App.registerCommand({
+  id: "attrs.paste",
+  label: "Dán thuộc tính vào clip đang chọn",
+  shortcut: "Ctrl+Alt+V",
+  ...shared,
+  enabled: () => Attrs.hasClip(),
+  run: () => Attrs.paste(),
+});
+App.registerCommand({
+  id: "attrs.pasteSpecial",
+  label: "Dán đặc biệt thuộc tính...",
+  shortcut: "Ctrl+Alt+Shift+V",
+  ...shared,
+  enabled: () => Attrs.hasClip(),
+  run: () => Attrs.pasteSpecial(),
+});
+App.registerMenuItem({ menu: "edit", order: 62, command: "attrs.copy", separatorBefore: true });
+App.registerMenuItem({ menu: "edit", order: 63, command: "attrs.paste" });
+App.registerMenuItem({ menu: "edit", order: 64, command: "attrs.pasteSpecial" });
+App.registerPlugin({
+  id: "attributes",
+  name: "Sao chép / dán thuộc tính",
+  description: "Ctrl+Alt+C / V / Ctrl+Alt+Shift+V giữa các clip.",
+});

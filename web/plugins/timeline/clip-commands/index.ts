@@ -1,0 +1,133 @@
+import { App } from "../../../core/app";
+import type { CommandDef } from "../../../core/defs";
+import type { SnapState } from "../../../panels/timeline/api";
+import { Keyboard } from "../../../shell/keyboard/api";
+
+const TIPS: Record<SnapState, string> = {
+  0: "Hút dính: TẮT — bấm để chuyển sang Dính",
+  1: "Hút dính: DÍNH — kéo clip lại gần thì mới dính; bấm để chuyển sang Hút dính",
+  2: "Hút dính: HÚT DÍNH — dính khi kéo + cắt / xóa clip xong các clip phía sau cùng hàng tự dồn sát lại; bấm để tắt",
+};
+const SHORT: Record<SnapState, string> = { 0: "Hút dính: Tắt", 1: "Dính", 2: "Hút dính" };
+
+const anySelected = () => App.state.selection.length > 0;
+const hidesShy = () => App.project.comp.shyHide === true;
+
+function openPalette(): void {
+  const layers = App.getSelectedLayers();
+  const { x, y } = Keyboard.mouse;
+  const ids = layers.map((layer) => layer.id);
+  App.Timeline?.openPalette(ids, x, y, layers[0]?.row);
+}
+
+/** Marks the rows of all selected clips; takes the marks away only when every one is marked already. */
+function toggleShy(): void {
+  const rows = new Set(App.getSelectedLayers().map((layer) => layer.row));
+  App.edit("Shy hàng", () => {
+    const clips = App.project.layers.filter((layer) => rows.has(layer.row));
+    const shy = !clips.every((clip) => clip.shy);
+    for (const clip of clips) clip.shy = shy;
+    App.emit("project:changed", { source: "timeline" });
+  });
+}
+
+function snapEffect(state: SnapState): string {
+  if (state === 0) return "";
+  if (state === 1) return " — kéo clip lại gần thì mới dính";
+  const all = App.Ripple?.mode() === 2 ? " (Ripple Tất cả hàng: mọi hàng cùng lùi)" : "";
+  return ` — cắt / xóa clip xong các clip phía sau CÙNG HÀNG tự dồn sát lại${all}`;
+}
+
+function cycleSnap(): void {
+  const state = App.Snap.cycle();
+  const name = App.Snap.NAMES[state]!.toUpperCase();
+  App.UI.toast(`Hút dính: ${name}${snapEffect(state)} (giữ Alt khi kéo = đảo tạm thời)`);
+}
+
+/** What the list shows is no edit of the film: it is saved, but undo does not go through it. */
+function toggleShyHide(): void {
+  App.project.comp.shyHide = !hidesShy();
+  App.markDirty();
+  App.emit("project:changed", { source: "timeline", shy: true });
+  App.Timeline?.render();
+  App.emit("registry:changed", { kind: "command", id: "timeline.shyHide" });
+}
+
+declare module "../../../core/events" {
+  interface ProjectChange {
+    /** Only which rows the timeline lists has changed. */
+    shy?: boolean;
+  }
+}
+
+const ofLayer = (def: Omit<CommandDef, "category" | "contexts" | "enabled">) =>
+  App.registerCommand({ category: "Lớp", contexts: ["layer"], enabled: anySelected, ...def });
+
+ofLayer({
+  id: "layer.rename",
+  label: "Đổi tên clip đang chọn",
+  shortcut: "Enter",
+  when: anySelected,
+  run: () => App.Timeline?.renameClip(App.getSelectedLayer()!.id),
+});
+ofLayer({
+  id: "layer.renameRow",
+  label: "Đổi tên hàng",
+  run: () => App.Timeline?.renameRow(App.getSelectedLayer()!.row!),
+});
+ofLayer({ id: "layer.labelColor", label: "Màu nhãn...", icon: "palette", run: openPalette });
+ofLayer({
+  id: "layer.toggleShy",
+  label: "Shy: giấu / hiện hàng của clip đang chọn",
+  icon: "shy",
+  run: toggleShy,
+});
+
+const category = "Timeline";
+App.registerCommand({
+  id: "timeline.snap",
+  label: "Hút dính: Tắt → Dính → Hút dính (tự dồn khi cắt / xóa)",
+  shortcut: "N",
+  category,
+  toolbar: "timeline",
+  icon: "magnet",
+  order: 40,
+  get short() {
+    return SHORT[App.Snap.state()];
+  },
+  title: () => `${TIPS[App.Snap.state()]} (giữ Alt khi kéo = đảo tạm thời dính / không dính)`,
+  checked: () => App.Snap.state() > 0,
+  run: cycleSnap,
+});
+App.registerCommand({
+  id: "timeline.shyHide",
+  label: "Giấu lớp: ẩn các hàng shy khỏi danh sách (vẫn hiển thị trong video)",
+  category,
+  toolbar: "timeline",
+  icon: "shy",
+  short: "Giấu lớp",
+  order: 41,
+  checked: hidesShy,
+  run: toggleShyHide,
+});
+App.registerCommand({
+  id: "timeline.fit",
+  label: "Timeline vừa cả thời lượng bố cục",
+  shortcut: "Shift+Z",
+  category,
+  enabled: () => !!App.Timeline,
+  run: () => App.Timeline?.fit(),
+});
+
+const MENU = [
+  "layer.rename",
+  "layer.renameRow",
+  "layer.labelColor",
+  "layer.toggleShy",
+  "timeline.snap",
+  "timeline.shyHide",
+];
+for (const [i, command] of MENU.entries()) {
+  App.registerMenuItem({ menu: "layer", order: 24 + i, command, separatorBefore: i === 0 });
+}
+App.registerMenuItem({ menu: "view", order: 40, command: "timeline.fit" });

@@ -1,0 +1,95 @@
+import { App } from "../../../core/app";
+import type { SchemaItem, SectionPort } from "../../../core/defs";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { UI } from "../../../ui/api";
+import { VideoSpeed } from "./api";
+import { FASTEST, SLOWEST, sameSpeed } from "./edits";
+import "./speed.css";
+
+const { h } = util;
+const PRESETS = [0.25, 0.5, 0.75, 1, 1.5, 2, 3, 4];
+const NOTE =
+  "< 1x = chậm (clip dài ra), > 1x = nhanh (clip ngắn lại). Clip phía sau cùng hàng tự dời theo. Phát ngược: không có tiếng.";
+
+const NUMBER: SchemaItem = { min: SLOWEST, max: FASTEST, step: 0.05, decimals: 2, suffix: "x" };
+
+/** One button for each common speed; the one in force stands out. */
+function presets(get: () => number, choose: (speed: number) => void) {
+  const buttons = PRESETS.map((speed) =>
+    h("button", { class: "btn small", type: "button", onclick: () => choose(speed) }, `${speed}x`),
+  );
+  const refresh = () => {
+    for (const [i, button] of buttons.entries()) {
+      button.classList.toggle("primary", sameSpeed(PRESETS[i]!, get()));
+    }
+  };
+  refresh();
+  return { el: h("div", { class: "speed-presets" }, buttons), refresh };
+}
+
+export function openSpeedDialog(clips: readonly Layer[]): void {
+  const [first] = clips;
+  if (!first) {
+    VideoSpeed.apply([]);
+    return;
+  }
+  const ids = clips.map(({ id }) => id);
+  const wasReversed = Boolean(first.reverse);
+  let speed = App.clipSpeed(first);
+  let reversed = wasReversed;
+  const set = (value: number) => {
+    speed = value;
+    field.refresh();
+    buttons.refresh();
+  };
+  const field = UI.field.number({ ...NUMBER, get: () => speed, set });
+  const buttons = presets(() => speed, set);
+  const direction = UI.field.checkbox({ get: () => reversed, set: (on: boolean) => void (reversed = on) });
+  const apply = (close: () => void) => {
+    close();
+    const layers = ids.map((id) => App.getLayer(id)).filter((layer) => layer !== null);
+    VideoSpeed.apply(layers, speed, reversed === wasReversed ? undefined : reversed);
+  };
+  UI.dialog({
+    title: "Tốc độ clip",
+    width: 380,
+    content: [
+      UI.row("Tốc độ", field.el),
+      buttons.el,
+      clips.some(({ type }) => type === "video") && UI.row("Phát ngược", direction.el),
+      h("p", { class: "hint", text: NOTE }),
+    ],
+    buttons: [{ label: "Hủy" }, { label: "Áp dụng", primary: true, run: apply }],
+  });
+}
+
+export function buildSection(container: HTMLElement, { type }: Layer, port: SectionPort): void {
+  const speed = () => App.clipSpeed(port.getLayer());
+  const apply = (value?: number, reverse?: boolean) => {
+    const layer = port.getLayer();
+    if (layer) VideoSpeed.apply([layer], value, reverse);
+  };
+  const field = port.add(
+    UI.field.number({
+      ...NUMBER,
+      get: speed,
+      set(value: number, info) {
+        if (info?.typed) apply(value);
+        // Every step of a drag would push the later clips about: only a typed value counts.
+        else queueMicrotask(field.refresh);
+      },
+    }),
+  );
+  container.append(UI.row("Tốc độ", field.el), port.add(presets(speed, apply)).el);
+  if (type !== "video") return;
+  const direction = port.add(
+    UI.field.checkbox({
+      get: () => port.getLayer()?.reverse,
+      set: (on: boolean) => apply(undefined, on),
+    }),
+  );
+  container.append(
+    UI.row("Phát ngược ◀", [direction.el, h("span", { class: "hint", text: "không có tiếng" })]),
+  );
+}

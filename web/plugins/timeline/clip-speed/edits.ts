@@ -1,0 +1,70 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Engine } from "../../../engine/engine-api";
+import { Renderer } from "../../../engine/renderer-api";
+import { Project } from "../../../model/project-api";
+import { shiftFrom } from "../../../model/tracks/place";
+import { UI } from "../../../ui/api";
+import { VideoSpeed, type VideoSpeedApi } from "./api";
+
+export const SLOWEST = 0.25;
+export const FASTEST = 4;
+/** A clip at the end of its file keeps at least this many seconds. */
+const SHORTEST = 0.05;
+
+export const sameSpeed = (a: number, b: number): boolean => Math.abs(a - b) <= 0.000001;
+
+const mediaLength = (layer: Layer): number => App.layerType(layer)?.mediaDuration?.(layer) || 0;
+
+/** How long the clip lasts at another speed: as long as its stretch of the file, never beyond the file's end. */
+function lengthAt(layer: Layer, speed: number): number {
+  const wanted = (layer.dur * App.clipSpeed(layer)) / speed;
+  const media = mediaLength(layer);
+  const most = media ? Math.max(SHORTEST, (media - layer.srcOffset) / speed) : Number.POSITIVE_INFINITY;
+  return util.timeOfFrame(Math.max(1, util.frameOf(Math.min(wanted, most))));
+}
+
+export const edits: VideoSpeedApi = {
+  setSpeed(layer, wanted) {
+    const speed = Math.round(util.clamp(Number(wanted) || 1, SLOWEST, FASTEST) * 100) / 100;
+    if (sameSpeed(speed, App.clipSpeed(layer))) return;
+    const end = Project.layerEnd(layer);
+    layer.dur = lengthAt(layer, speed);
+    layer.fadeIn = Math.min(layer.fadeIn, layer.dur);
+    layer.fadeOut = Math.min(layer.fadeOut, layer.dur);
+    if (speed === 1) delete layer.speed;
+    else layer.speed = speed;
+    const shift = Project.layerEnd(layer) - end;
+    if (Math.abs(shift) > 0.000001) shiftFrom(layer.row!, end, shift);
+  },
+
+  setReverse(layer, on) {
+    if (layer.type !== "video" || Boolean(layer.reverse) === on) return;
+    const media = mediaLength(layer);
+    if (media) {
+      // The offset counts from where playing begins, which is the other end of the file now.
+      const used = layer.srcOffset + layer.dur * App.clipSpeed(layer);
+      layer.srcOffset = util.clamp(media - used, 0, media);
+    }
+    if (on) layer.reverse = true;
+    else delete layer.reverse;
+  },
+
+  apply(layers, speed, reverse) {
+    if (!layers.length) {
+      UI.toast("Hãy chọn clip video / âm thanh", "warn");
+      return;
+    }
+    const labels = { none: `Tốc độ clip ${speed}x`, on: "Phát ngược clip", off: "Bỏ phát ngược" };
+    App.edit(labels[reverse === undefined ? "none" : reverse ? "on" : "off"], () => {
+      for (const layer of layers) {
+        if (speed) VideoSpeed.setSpeed(layer, speed);
+        if (reverse !== undefined) VideoSpeed.setReverse(layer, reverse);
+      }
+      App.emit("project:changed", { structure: true });
+    });
+    Engine.syncMedia(Engine.playing);
+    Renderer.request();
+  },
+};

@@ -1,0 +1,43 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { VideoSpeed } from "./api";
+import { buildSection, openSpeedDialog } from "./controls";
+import { edits } from "./edits";
+
+Object.assign(VideoSpeed, edits);
+
+const isMediaClip = ({ type, data }: Layer): boolean =>
+  (type === "video" || type === "audio") && !data.freeze;
+const selectedClips = () => App.getSelectedLayers().filter(isMediaClip);
+const selectedVideos = () => selectedClips().filter(({ type }) => type === "video");
+
+App.registerCommand({
+  id: "layer.speed",
+  label: "Tốc độ clip (tua nhanh / chậm)...",
+  shortcut: "Ctrl+R",
+  category: "Lớp",
+  contexts: ["layer"],
+  enabled: () => selectedClips().length > 0,
+  run: () => openSpeedDialog(selectedClips()),
+});
+App.registerCommand({
+  id: "layer.reverse",
+  label: "Phát ngược clip video (đảo chiều thời gian)",
+  category: "Lớp",
+  contexts: ["layer"],
+  enabled: () => selectedVideos().length > 0,
+  checked: () => Boolean(App.getSelectedLayer()?.reverse),
+  run() {
+    const clips = selectedVideos();
+    VideoSpeed.apply(clips, null, !clips[0]?.reverse);
+  },
+});
+App.registerMenuItem({ menu: "layer", order: 23.7, command: "layer.speed" });
+App.registerMenuItem({ menu: "layer", order: 23.8, command: "layer.reverse" });
+App.registerPropertySection({
+  id: "speed",
+  title: "Tốc độ & chiều phát",
+  order: 15,
+  appliesTo: isMediaClip,
+  build: buildSection,
+});

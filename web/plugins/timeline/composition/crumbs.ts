@@ -1,0 +1,76 @@
+import { App } from "../../../core/app";
+import { util } from "../../../core/util";
+import { pathTo } from "../../../model/project/navigate";
+import { Project } from "../../../model/project-api";
+import { timelineParts } from "../../../panels/timeline/api";
+import { Viewer } from "../../../panels/viewer/api";
+import { iconEl } from "../../../ui/icons";
+import "./crumbs.css";
+
+const { h } = util;
+
+function crumb(path: readonly string[], index: number, name: string): HTMLElement {
+  const id = path[index]!;
+  const current = index === path.length - 1;
+  const open = () => {
+    if (id !== App.project.openId) Project.openComp(id, { path: path.slice(0, index + 1) });
+  };
+  const button = h("button", {
+    class: current ? "crumb current" : "crumb",
+    type: "button",
+    title: current ? "Bố cục đang mở" : "Quay về bố cục này",
+    "aria-current": current && "page",
+    dataset: { comp: id },
+    onclick: open,
+  });
+  button.append(iconEl("layers", 12), " ", h("span", { text: name }));
+  return button;
+}
+
+/**
+ * The way from the root to a composition; each of its entries leads back. While it stays the same, so do the
+ * elements: the press on one in another timeline opens that one's composition, and must still end as a click.
+ */
+class Strip {
+  readonly el = h("div", { class: "crumbs" });
+  #shown = "";
+
+  fill(path: readonly string[]): void {
+    const names = path.map((id) => Project.getCompData(id)?.comp.name);
+    const text = JSON.stringify([path, names]);
+    if (text === this.#shown) return;
+    this.#shown = text;
+    const entries = names.flatMap((name, index) => {
+      if (name === undefined) return [];
+      const entry = crumb(path, index, name);
+      return index ? [h("span", { class: "crumb-sep", text: "›" }), entry] : [entry];
+    });
+    this.el.replaceChildren(...entries);
+  }
+}
+
+const CHANGES = ["nav:changed", "comp:changed", "comps:changed"] as const;
+
+/** Puts the strip on top of the viewer, once the panels are there. */
+export function addToViewer(): void {
+  if (!Viewer.stage) return;
+  const strip = new Strip();
+  const refresh = () => strip.fill(App.project.nav);
+  Viewer.stage.before(strip.el);
+  refresh();
+  for (const event of CHANGES) App.on(event, refresh);
+}
+
+/** Every timeline has one: a nested composition opens in a timeline of its own. */
+timelineParts.add({
+  id: "crumbs",
+  order: 40,
+  attach(tl) {
+    const strip = new Strip();
+    // The way that a press in the timeline makes the present one, so that nothing moves under the pointer.
+    const refresh = () => strip.fill(pathTo(tl.inst.compId ?? App.project.openId));
+    tl.body.querySelector(".tl-toolbar")?.prepend(strip.el);
+    refresh();
+    for (const event of CHANGES) tl.on(event, refresh);
+  },
+});

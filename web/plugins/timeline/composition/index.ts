@@ -1,0 +1,72 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { mayEnter } from "../../../model/project/nesting";
+import { Project } from "../../../model/project-api";
+import { addToViewer } from "./crumbs";
+import { openPrecompose } from "./precompose";
+
+declare module "../../../core/app" {
+  interface Namespaces {
+    /** Adds a composition to the open one as a layer, at the playhead unless a time is given. */
+    addCompLayer(compId: string, time?: number): Layer | null;
+  }
+}
+
+App.addCompLayer = (compId, start = App.state.time) => {
+  const nested = Project.getCompData(compId)?.comp;
+  if (!nested || !mayEnter(compId)) return null;
+  return App.edit(`Thêm bố cục "${nested.name}"`, () =>
+    Project.addLayer("comp", { compId, start, dur: nested.duration }),
+  );
+};
+
+const nestedClip = () => App.getSelectedLayers().find((layer) => layer.type === "comp");
+
+App.registerCommand({
+  id: "layer.precompose",
+  label: "Pre-compose (gom lớp thành bố cục)...",
+  shortcut: "Ctrl+Shift+C",
+  category: "Lớp",
+  contexts: ["layer"],
+  enabled: () => App.state.selection.length > 0,
+  run: openPrecompose,
+});
+App.registerCommand({
+  id: "comp.openSelected",
+  label: "Mở bố cục của lớp (nhấp đúp)",
+  category: "Lớp",
+  contexts: ["layer"],
+  enabled: () => !!nestedClip(),
+  run() {
+    const layer = nestedClip();
+    if (layer?.data.compId) Project.openComp(layer.data.compId, { fromLayer: layer });
+  },
+});
+App.registerCommand({
+  id: "comp.up",
+  label: "Quay về bố cục cha",
+  category: "Bố cục",
+  icon: "chevron",
+  enabled: () => App.project.nav.length > 1,
+  run: () => Project.closeComp(),
+});
+App.registerCommand({
+  id: "comp.new",
+  label: "Bố cục mới (rỗng)...",
+  category: "Bố cục",
+  run() {
+    App.edit("Tạo bố cục", () => Project.createComp());
+    App.UI.toast("Đã tạo bố cục mới trong bảng Dự án. Nhấp đúp để mở, nút ＋ để thêm vào timeline.", "ok");
+  },
+});
+
+App.registerMenuItem({ menu: "layer", order: 66, command: "layer.precompose", separatorBefore: true });
+App.registerMenuItem({ menu: "layer", order: 67, command: "comp.openSelected" });
+App.registerMenuItem({ menu: "comp", order: 5, command: "comp.new" });
+App.registerMenuItem({ menu: "comp", order: 6, command: "comp.up" });
+App.registerPlugin({
+  id: "composition",
+  name: "Bố cục lồng (Pre-compose)",
+  description: "Pre-compose, mở bố cục con, breadcrumb, danh sách bố cục.",
+  init: addToViewer,
+});

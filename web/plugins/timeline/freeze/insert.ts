@@ -1,0 +1,75 @@
+import { App } from "../../../core/app";
+import type { Layer, PropValue } from "../../../core/records";
+import { Anim } from "../../../model/anim-api";
+import { Project } from "../../../model/project-api";
+import { shiftFrom } from "../../../model/tracks/place";
+import { Tracks } from "../../../model/tracks-api";
+
+const SUFFIX = " (dừng hình)";
+const WITH_SUFFIX = /\s*\(dừng hình\)$/;
+
+/** Where a freeze frame goes and which moment of the file it holds. */
+interface Place {
+  at: number;
+  source: number;
+  /** The clip is cut there. */
+  inside: boolean;
+}
+
+function placeFor(layer: Layer, t: number): Place {
+  const half = 0.5 / App.util.fpsOf();
+  const end = Project.layerEnd(layer);
+  if (t <= layer.start + half) {
+    return { at: layer.start, source: App.mediaTimeAt(layer, layer.start), inside: false };
+  }
+  if (t < end - half) return { at: t, source: App.mediaTimeAt(layer, t), inside: true };
+  return { at: end, source: Math.max(0, App.mediaTimeAt(layer, end - 2 * half)), inside: false };
+}
+
+/** The value of each animated property at a moment; none where it can't be computed. */
+function valuesAt(layer: Layer, t: number): [prop: string, value: PropValue | undefined][] {
+  const animated = Object.keys(layer.keys).filter((prop) => Anim.hasKeys(layer, prop));
+  return animated.map((prop) => {
+    try {
+      return [prop, Anim.valueRaw(layer, prop, t)];
+    } catch {
+      return [prop, undefined];
+    }
+  });
+}
+
+/** A still copy of the clip that stands nowhere yet. It is copied as a still, so that no player is made for it. */
+function stillOf(layer: Layer, { at, source }: Place, dur: number): Layer {
+  const { speed: _, reverse: __, ...fields } = layer;
+  const data = { ...layer.data, freeze: true, freezeAt: source };
+  const still = Project._cloneLayer({ ...fields, data });
+  for (const [prop, value] of valuesAt(layer, Math.min(at, Project.layerEnd(layer) - 0.001))) {
+    if (value !== undefined) Anim.setStatic(still, prop, value);
+    still.keys[prop] = [];
+  }
+  const name = (layer.name || "Video").replace(WITH_SUFFIX, "") + SUFFIX;
+  return Object.assign(still, { start: at, dur, srcOffset: source, fadeIn: 0, fadeOut: 0, name });
+}
+
+/** Makes room on the row, or on all rows where edits reach that far. */
+function push(rowId: string, at: number, dur: number): void {
+  const { Ripple } = App;
+  if (Ripple) Ripple.prepare(null, at, { mode: Ripple.mode() === 2 ? 2 : 1, rowId })?.apply(dur);
+  else shiftFrom(rowId, at, dur);
+}
+
+export function insertFreeze(layer: Layer, t: number, duration: number): Layer {
+  const { snapTime, frameOf, timeOfFrame } = App.util;
+  const dur = timeOfFrame(Math.max(1, frameOf(duration)));
+  const place = placeFor(layer, snapTime(t));
+  const still = stillOf(layer, place, dur);
+  if (place.inside) Project.split(layer, place.at);
+  push(layer.row!, place.at, dur);
+  still.row = layer.row;
+  const all = App.project.layers;
+  all.splice(all.indexOf(layer), 0, still);
+  Tracks.normalize();
+  App.setSelection([still.id]);
+  App.emit("project:changed", { structure: true });
+  return still;
+}

@@ -1,0 +1,90 @@
+import { App } from "../../../core/app";
+import type { Layer, PropValue } from "../../../core/records";
+import { Anim } from "../../../model/anim-api";
+import type { Interpolation } from "../../../model/layer";
+import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
+import { UI } from "../../../ui/api";
+import { type KeyGroup, KeyTools, type KeyToolsApi } from "./api";
+
+/** Sets a keyframe with the value that the property has there already. */
+function keyAt(layer: Layer, prop: string, t: number): boolean {
+  const value = Anim.valueRaw(layer, prop, t);
+  if (value !== undefined) Anim.setKey(layer, prop, t, value);
+  return value !== undefined;
+}
+
+/** The keys exchange values and gaps; each keeps its id, and the first and last times stay. */
+function reverseGroup({ layer, prop, keys }: KeyGroup): void {
+  const before = keys.map((key) => ({ t: key.t, v: Anim._copy(key.v), mode: Anim.interpOf(key) }));
+  const last = keys.length - 1;
+  const ends = before[0]!.t + before[last]!.t;
+  for (const [i, key] of keys.entries()) {
+    const source = before[last - i]!;
+    key.t = ends - source.t;
+    key.v = source.v;
+    // A mode belongs to the way to the next key, which is the way from the one before now.
+    if (i < last) Anim.setInterp(key, mirror(before[last - i - 1]!.mode));
+  }
+  Anim.sorted(layer, prop);
+}
+
+const MIRRORED: Partial<Record<Interpolation, Interpolation>> = { easeIn: "easeOut", easeOut: "easeIn" };
+const mirror = (mode: Interpolation): Interpolation => MIRRORED[mode] ?? mode;
+
+export const edits = {
+  mirror,
+
+  keyNow(props, label, targets = App.getSelectedLayers()) {
+    if (!targets.length) {
+      UI.toast("Hãy chọn một clip trước", "warn");
+      return 0;
+    }
+    const count = App.edit(label, () => {
+      const wanted = targets.flatMap((layer) =>
+        (typeof props === "function" ? props(layer) : props).map((prop) => ({ layer, prop })),
+      );
+      const keyed = wanted.filter(({ layer, prop }) => keyAt(layer, prop, App.state.time));
+      App.emit("project:changed", { source: "prop" });
+      return keyed.length;
+    });
+    refresh();
+    return count;
+  },
+
+  groupsOfSelected() {
+    const groups = new Map<string, KeyGroup>();
+    for (const { layer, prop, key } of selectedKeys()) {
+      const id = `${layer.id} ${prop}`;
+      const group = groups.get(id) ?? { layer, prop, keys: [] };
+      groups.set(id, group);
+      group.keys.push(key);
+    }
+    for (const { keys } of groups.values()) keys.sort((a, b) => a.t - b.t);
+    return [...groups.values()];
+  },
+
+  reverse() {
+    const groups = KeyTools.groupsOfSelected().filter(({ keys }) => keys.length > 1);
+    if (!groups.length) {
+      UI.toast("Hãy chọn ít nhất 2 keyframe của cùng một thuộc tính", "warn");
+      return 0;
+    }
+    App.edit("Đảo ngược thời gian keyframe", () => {
+      groups.forEach(reverseGroup);
+      App.emit("project:changed", { source: "timeline" });
+    });
+    refresh();
+    return groups.length;
+  },
+} satisfies Partial<KeyToolsApi>;
+
+const TOLERANCE = 0.0001;
+
+/** Values that show no difference: numbers are compared within rounding, lists by their elements. */
+export function same(a: PropValue, b: PropValue): boolean {
+  if (Array.isArray(a) && Array.isArray(b)) {
+    return a.length === b.length && a.every((value, i) => same(value, b[i]!));
+  }
+  if (typeof a !== "number" || typeof b !== "number") return false;
+  return Math.abs(a - b) <= TOLERANCE * Math.max(1, Math.abs(a), Math.abs(b));
+}

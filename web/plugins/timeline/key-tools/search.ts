@@ -1,0 +1,74 @@
+import { App } from "../../../core/app";
+import type { Keyframe, Layer } from "../../../core/records";
+import { Engine } from "../../../engine/engine-api";
+import { Anim } from "../../../model/anim-api";
+import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
+import { UI } from "../../../ui/api";
+import type { KeyToolsApi } from "./api";
+import { same } from "./edits";
+
+interface ShownKey {
+  prop: string;
+  key: Keyframe;
+}
+
+/** The layers that navigation and searching go through: the selected ones, or all while none is. */
+function scope(): Layer[] {
+  const selected = new Set(App.getSelectedLayers());
+  return App.project.layers.filter((layer) => !selected.size || selected.has(layer));
+}
+
+/** The keyframes of the properties that the timeline lists for these layers. */
+function shownKeys(): ShownKey[] {
+  return scope().flatMap((layer) =>
+    Anim.listProps(layer).flatMap(({ prop }) => Anim.sorted(layer, prop).map((key) => ({ prop, key }))),
+  );
+}
+
+const halfFrame = () => 0.5 / (App.project.comp.fps || 30);
+const idsOf = (keys: readonly ShownKey[]) => keys.map(({ key }) => key.id);
+
+function select(ids: string[]): string[] {
+  const wanted = new Set(ids);
+  App.state.selectedKeys = [...ids];
+  for (const layer of App.project.layers) {
+    if (Object.values(layer.keys).some((keys) => keys.some(({ id }) => wanted.has(id))))
+      layer.expanded = true;
+  }
+  App.emit("keys:selected", { ids: [...ids] });
+  refresh();
+  return ids;
+}
+
+/** Finding keyframes by time and by value. */
+export const search = {
+  same,
+  selectKeys: (ids) => void select([...ids]),
+
+  selectSide(direction) {
+    const { time } = App.state;
+    return select(idsOf(shownKeys().filter(({ key }) => (key.t - time) * direction > halfFrame())));
+  },
+
+  selectSame() {
+    const references = selectedKeys();
+    if (!references.length) {
+      UI.toast("Hãy chọn một keyframe làm mẫu", "warn");
+      return [];
+    }
+    const matches = ({ prop, key }: ShownKey) =>
+      references.some((one) => one.prop === prop && same(one.key.v, key.v));
+    return select(idsOf(shownKeys().filter(matches)));
+  },
+
+  jump(direction) {
+    const { time } = App.state;
+    const ahead = shownKeys()
+      .map(({ key }) => key.t)
+      .filter((t) => (t - time) * direction > halfFrame());
+    if (!ahead.length) return null;
+    const to = ahead.reduce((a, b) => (direction > 0 === a < b ? a : b));
+    Engine.seek(to);
+    return to;
+  },
+} satisfies Partial<KeyToolsApi>;

@@ -1,0 +1,45 @@
+import { App } from "../../../core/app";
+import type { KeySelApi } from "../../../core/ports";
+import type { PropValue } from "../../../core/records";
+import type { Interpolation } from "../../../model/layer";
+import type { KeyRef } from "../../../panels/timeline/keys/find";
+
+/** Copied keyframes. */
+export interface KeyClipboard {
+  items: { layerId: string; prop: string; t: number; v: PropValue; interp: Interpolation }[];
+  /** The time of the earliest one. */
+  t0: number;
+}
+
+declare module "../../../core/ports" {
+  interface KeySelApi {
+    findKey(id: string): KeyRef | null;
+    /** Selects keyframes with a rectangle that begins at the press, on the rows of the timeline under it. */
+    startMarquee(press: PointerEvent): void;
+    /** The menu of a property row's empty track. */
+    emptyMenu(x: number, y: number): void;
+    hasClip(): boolean;
+    clip(): KeyClipboard | null;
+  }
+}
+
+/** Sliders that follow a sound. */
+export interface AmplitudeApi {
+  /** Pastes copied slider keyframes onto the selected property; false when that is not what is wanted. */
+  pasteFromKeyClip(clip: KeyClipboard): boolean;
+}
+
+declare module "../../../core/app" {
+  interface Namespaces {
+    Amplitude?: AmplitudeApi;
+  }
+}
+
+declare module "../../../core/events" {
+  interface Events {
+    "keys:selected": { ids: string[] };
+  }
+}
+
+export const KeySel = {} as KeySelApi;
+App.KeySel = KeySel;

@@ -1,0 +1,105 @@
+import { App } from "../../../core/app";
+import type { CommandDef } from "../../../core/defs";
+import type { KeySelApi } from "../../../core/ports";
+import { timelineAt } from "../../../panels/timeline/focus";
+import { findKey, findKeys, refresh } from "../../../panels/timeline/keys/find";
+import { placedKeys } from "../../../panels/timeline/keys/places";
+import { selectAllSteps } from "../../../shell/commands/targets";
+import { KeySel } from "./api";
+import { clip, copyKeys, cutKeys, duplicateKeys, hasClip, pasteKeys } from "./clipboard";
+import { marquee } from "./marquee";
+import { emptyMenu } from "./menus";
+import { MODES, setMode } from "./modes";
+
+const members: KeySelApi = { ...marquee, findKey, emptyMenu, hasClip, clip };
+Object.assign(KeySel, members);
+
+const anySelected = () => App.state.selectedKeys.length > 0;
+
+function selectAll(): void {
+  const tl = timelineAt();
+  App.state.selectedKeys = tl ? placedKeys(tl).map(({ id }) => id) : [];
+  refresh();
+}
+
+const command = (def: CommandDef) => App.registerCommand({ category: "Keyframe", ...def });
+
+for (const { mode, label, shortcut } of MODES) {
+  command({
+    id: `keys.${mode}`,
+    label: `Keyframe: ${label}`,
+    shortcut,
+    enabled: anySelected,
+    run: () => setMode(mode),
+  });
+}
+command({
+  id: "keys.copy",
+  label: "Sao chép keyframe",
+  shortcut: "Ctrl+C",
+  when: anySelected,
+  enabled: anySelected,
+  run: copyKeys,
+});
+command({
+  id: "keys.paste",
+  label: "Dán keyframe tại đầu phát",
+  shortcut: "Ctrl+V",
+  when: () => hasClip() && App.clipKind === "keys",
+  enabled: hasClip,
+  run: pasteKeys,
+});
+command({
+  id: "keys.cut",
+  label: "Cắt keyframe",
+  shortcut: "Ctrl+X",
+  priority: 5,
+  when: anySelected,
+  enabled: anySelected,
+  run: cutKeys,
+});
+command({
+  id: "keys.duplicate",
+  label: "Nhân đôi keyframe (đặt ngay sau nhóm đang chọn)",
+  enabled: anySelected,
+  run: duplicateKeys,
+});
+command({ id: "keys.selectAll", label: "Chọn tất cả keyframe đang hiện", run: selectAll });
+
+/** The user pressed a property row last: there "select all" means keyframes. */
+let onKeys = false;
+
+selectAllSteps.add({
+  id: "keys",
+  order: 10,
+  run() {
+    if (onKeys) App.runCommand("keys.selectAll");
+    return onKeys;
+  },
+});
+
+function dropLostKeys(): void {
+  const { selectedKeys } = App.state;
+  if (!selectedKeys.length) return;
+  const kept = findKeys(selectedKeys);
+  if (kept.length < selectedKeys.length) App.state.selectedKeys = kept.map(({ key }) => key.id);
+}
+
+function notePress({ target }: PointerEvent): void {
+  const row = (target as Element | null)?.closest?.(".tl-row.prop");
+  onKeys = !!row && !!timelineAt(row);
+}
+
+App.registerPlugin({
+  id: "keyframe-tools",
+  name: "Chọn nhiều keyframe",
+  description: "Quét chọn, dời/co giãn nhóm, sao chép/dán, kiểu nội suy (F9).",
+  init() {
+    window.addEventListener("pointerdown", notePress, true);
+    App.on("project:changed", dropLostKeys);
+    // Delete, copy and cut mean what was selected last: other layers, and not the keyframes from before.
+    App.on("selection:changed", () => {
+      App.state.selectedKeys = [];
+    });
+  },
+});

@@ -1,0 +1,63 @@
+import { App } from "../../../core/app";
+import type { KeySelApi } from "../../../core/ports";
+import { pressSteps } from "../../../panels/timeline/api";
+import { timelineAt } from "../../../panels/timeline/focus";
+import { dragBox } from "../../../panels/timeline/gestures/box";
+import { placedKeys } from "../../../panels/timeline/keys/places";
+import { announce, keysIn, onContent, pickIds, select, selectKeyLayers } from "./pick";
+
+/** Pixels, both directions together, before a press becomes a rectangle. */
+const BEGINS = 4;
+
+export const marquee = {
+  startMarquee(press) {
+    const target = press.target as Element;
+    const tl = timelineAt(target);
+    if (!tl) return;
+    const adds = press.shiftKey;
+    const base = adds ? [...App.state.selectedKeys] : [];
+    const anchor = target.closest<HTMLElement>(".tl-row.prop")?.dataset.layer;
+    const keys = placedKeys(tl);
+    tl.api.marquee = true;
+    dragBox(tl, press, {
+      scrolls: true,
+      begins: (dx, dy) => Math.abs(dx) + Math.abs(dy) >= BEGINS,
+      move: (box) => select(tl, pickIds(keysIn(keys, onContent(tl, box)), { adds, base, anchor })),
+      end(_, moved) {
+        if (moved) selectKeyLayers(keys);
+        else if (!adds) select(tl, []);
+        tl.api.marquee = false;
+        announce();
+        tl.api.schedule();
+      },
+    });
+  },
+
+  boxKeys(scope, left, top, right, bottom, adds, base) {
+    const tl = timelineAt(scope);
+    const keys = tl ? placedKeys(tl) : [];
+    const inside = tl ? keysIn(keys, onContent(tl, { left, top, right, bottom })) : [];
+    if (!tl || !inside.length) return null;
+    const ids = pickIds(inside, { adds, base: adds ? base : [] });
+    select(tl, ids);
+    return {
+      ids,
+      finish() {
+        selectKeyLayers(keys);
+        announce();
+      },
+    };
+  },
+} satisfies Partial<KeySelApi>;
+
+/** The empty part of a property row's track begins a rectangle. */
+pressSteps.add({
+  id: "keyframes",
+  order: 40,
+  press(_, event) {
+    if (event.button !== 0 || !(event.target as Element).matches(".tl-row.prop > .tl-track")) return false;
+    event.preventDefault();
+    App.KeySel?.startMarquee(event);
+    return true;
+  },
+});

@@ -1,0 +1,60 @@
+import { App } from "../../../core/app";
+import type { Layer, MediaItem } from "../../../core/records";
+import { Media } from "../../../engine/media-api";
+import { Project } from "../../../model/project-api";
+
+export function isVideoMedia(item: MediaItem | null | undefined): item is MediaItem {
+  return !!item?.id && item.kind === "video" && !item.missing;
+}
+
+export function isVideoClip(layer: Layer): boolean {
+  return layer.type === "video" && !layer.data.freeze && isVideoMedia(Media.get(layer.data.mediaId));
+}
+
+const audioName = (name?: string) => `${name || "Video"} (âm thanh)`;
+
+/** The clip's sound as a layer above it; the clip itself falls silent. Runs inside an edit. */
+export function extractFromLayer(layer: Layer): Layer | null {
+  if (!isVideoClip(layer)) return null;
+  const sound = Project.addLayer("audio", {
+    mediaId: layer.data.mediaId,
+    start: layer.start,
+    dur: layer.dur,
+    name: audioName(layer.name || Media.get(layer.data.mediaId)?.name),
+    aboveRow: layer.row,
+  });
+  sound.srcOffset = layer.srcOffset || 0;
+  if (layer.speed && layer.speed !== 1) sound.speed = layer.speed;
+  if (layer.reverse) sound.reverse = true;
+  if (layer.fadeIn) sound.fadeIn = layer.fadeIn;
+  if (layer.fadeOut) sound.fadeOut = layer.fadeOut;
+  layer.muted = true;
+  return sound;
+}
+
+/** The sound of a video of the library as a new layer. Runs inside an edit. */
+export function extractFromMedia(
+  item: MediaItem | null | undefined,
+  options: { start?: number } = {},
+): Layer | null {
+  if (!isVideoMedia(item)) return null;
+  const start = options.start ?? App.state.time ?? 0;
+  const sound = Project.addLayer("audio", { mediaId: item.id, start, name: audioName(item.name) });
+  return Project.snapLayerTiming(sound);
+}
+
+export function extractSelected(): Layer[] {
+  const clips = App.getSelectedLayers().filter(isVideoClip);
+  if (!clips.length) {
+    App.UI.toast("Chọn một clip video để tách âm thanh.", "warn");
+    return [];
+  }
+  const made = App.edit("Tách âm thanh", () => {
+    const sounds = clips.map(extractFromLayer).filter((layer) => layer !== null);
+    App.emit("project:changed", { structure: true });
+    return sounds;
+  });
+  const count = made.length > 1 ? ` (${made.length} lớp)` : "";
+  if (made.length) App.UI.toast(`Đã tách âm thanh${count} — clip video đã tắt tiếng.`);
+  return made;
+}

@@ -1,0 +1,106 @@
+/** The page inside its own window: project files that the system hands over, and commands for the window. */
+import { App, messageOf } from "../../core/app";
+import { holdsBack } from "../../shell/leave";
+import { startSteps } from "../../shell/start";
+import type { ProjectTarget } from "../file/api";
+
+type Bridge = NonNullable<typeof svlNative>;
+
+export interface NativeAppApi {
+  /** Opens a project file from the disk; it reports failures itself. */
+  openPath(path: string): Promise<boolean>;
+  info: Bridge["info"] | null;
+}
+
+declare module "../../core/app" {
+  interface Namespaces {
+    /** Only inside the desktop window. */
+    NativeApp?: NativeAppApi;
+    isNativeApp?: boolean;
+  }
+}
+
+const QUESTION = "Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?";
+const SOON = 500;
+
+function targetOf(path: string, name: string): ProjectTarget | null {
+  const ext = /\.(kivrel|svl)$/i.exec(name)?.[1].toLowerCase();
+  return ext ? { native: true, path, name, ext } : null;
+}
+
+async function open(bridge: Bridge, path: string, name: string): Promise<boolean> {
+  // Media are read from the file where it lies: copied into memory, a large project would not fit.
+  const onDisk = await bridge.fileAt(path);
+  const file = new File([onDisk], name, { type: "application/x-svl" });
+  if (!(await App.Projects.putAway(QUESTION, "Mở"))) return false;
+  if (!(await App.ProjectFile.openFile(file, targetOf(path, name)))) return false;
+  App.Projects.hideHome();
+  return true;
+}
+
+function follow(bridge: Bridge): void {
+  const { NativeApp } = App;
+  let last: Promise<unknown> = Promise.resolve();
+  /** One after another, and none while the open project is being exported or written to a file. */
+  const openInTurn = (path: string) => {
+    last = last.then(async () => {
+      while (App.ProjectFile.turn() === "no") await new Promise((resolve) => setTimeout(resolve, SOON));
+      await NativeApp?.openPath(path);
+    });
+    return last;
+  };
+  bridge.onOpenFile(openInTurn);
+  startSteps.add({
+    id: "desktop-files",
+    order: 30,
+    run: async () => {
+      for (const path of (await bridge.pendingFiles?.()) ?? []) await openInTurn(path);
+    },
+  });
+  bridge.onLeave?.(async () => {
+    await App.Projects.save();
+    return !holdsBack();
+  });
+}
+
+function addCommands(bridge: Bridge): void {
+  const add = (
+    id: string,
+    label: string,
+    category: string,
+    menu: string,
+    order: number,
+    run: () => unknown,
+  ) => {
+    App.registerCommand({ id, label, category, run });
+    App.registerMenuItem({ menu, order, command: id });
+  };
+  const { fullscreen, reload, devtools } = bridge;
+  if (fullscreen) add("native.fullscreen", "Toàn màn hình (F11)", "Cửa sổ", "window", 90, () => fullscreen());
+  const storeAndReload = async () => {
+    await App.Projects.save().catch(() => false);
+    await reload();
+  };
+  add("native.reload", "Tải lại ứng dụng", "Trợ giúp", "help", 90, storeAndReload);
+  if (devtools) add("native.devtools", "Công cụ nhà phát triển", "Trợ giúp", "help", 91, () => devtools());
+}
+
+if (globalThis.svlNative) {
+  const bridge = globalThis.svlNative;
+  App.isNativeApp = true;
+  App.NativeApp = {
+    info: bridge.info ?? null,
+    async openPath(path) {
+      if (!path) return false;
+      const name = path.split(/[\\/]/).pop() ?? path;
+      try {
+        return await open(bridge, path, name);
+      } catch (error) {
+        App.UI.toast(`Không mở được ${name}: ${messageOf(error)}`, "error");
+        return false;
+      }
+    },
+  };
+  follow(bridge);
+  addCommands(bridge);
+}

@@ -1,0 +1,72 @@
+import { App } from "../../core/app";
+import type { PopupMenuItem } from "../../core/defs";
+import { util } from "../../core/util";
+import { UI } from "../../ui/api";
+import { typeFirst } from "../../ui/dialog";
+import { reasonOf } from "../file/reasons";
+import { type LibraryProjectMeta, Projects } from "../library/api";
+import { patiently } from "../library/patience";
+
+const SAVING = "Đang lưu dự án...";
+
+function renameDialog({ id, name }: LibraryProjectMeta): void {
+  const input = util.h("input", { class: "f-input wide", type: "text", value: name });
+  const apply = async (close: () => void) => {
+    close();
+    await Projects.rename(id, input.value);
+    await Projects.refresh();
+  };
+  const dialog = UI.dialog({
+    title: "Đổi tên dự án",
+    width: 380,
+    content: input,
+    buttons: [{ label: "Hủy" }, { label: "Đổi tên", primary: true, run: (close) => void apply(close) }],
+  });
+  typeFirst(dialog, input);
+}
+
+async function duplicate({ id, name }: LibraryProjectMeta): Promise<void> {
+  if (!(await patiently(SAVING, Projects.duplicate(id)))) return;
+  await Projects.refresh();
+  UI.toast(`Đã nhân bản "${name}"`);
+}
+
+/** Somebody may rely on this file as their backup: that there is none has to be said. */
+async function saveFile({ id, name }: LibraryProjectMeta): Promise<void> {
+  try {
+    const { blob } = await patiently(SAVING, Projects.packageOf(id));
+    await util.download(blob, `${util.safeName(name)}.kivrel`);
+  } catch (error) {
+    UI.toast(`Không lưu được dự án: ${reasonOf(error)}`, "error");
+  }
+}
+
+async function remove({ id, name }: LibraryProjectMeta): Promise<void> {
+  const question = `Xóa dự án "${name}" khỏi máy này? Không hoàn tác được.`;
+  if (!(await UI.confirm(question, "Xóa"))) return;
+  await Projects.remove(id);
+  await Projects.refresh();
+}
+
+/** What can be done with a stored project. */
+export function cardMenu(meta: LibraryProjectMeta): PopupMenuItem[] {
+  const run = (work: (meta: LibraryProjectMeta) => Promise<unknown>) => () => {
+    work(meta).catch((error) => console.warn("[Màn hình dự án]", error));
+  };
+  return [
+    { label: "Mở", run: run(({ id }) => Projects.open(id)) },
+    { label: "Đổi tên…", run: () => renameDialog(meta) },
+    { label: "Nhân bản", run: run(duplicate) },
+    { label: "Lưu ra tệp .svl…", run: run(saveFile) },
+    { label: "Xóa…", run: run(remove) },
+  ];
+}
+
+/** Files dropped on the screen make a new project: of the first project file, with the others in it. */
+export async function takeFiles(files: File[]): Promise<void> {
+  const project = files.find(({ name }) => App.Formats.isProjectName(name));
+  const others = files.filter((file) => file !== project);
+  if (!files.length || !(await Projects.create())) return;
+  if (project) await App.ProjectFile.openFile(project);
+  if (others.length) await App.importFiles(others, { add: true });
+}

@@ -1,0 +1,78 @@
+import { util } from "../../core/util";
+import { UI } from "../../ui/api";
+import { type LibraryProjectMeta, Projects } from "../library/api";
+import { cardMenu } from "./actions";
+import { cardText, durationText } from "./texts";
+
+const { h } = util;
+
+/** A card acts on a click and on Enter, like a button; it can't be one because it holds the menu button. */
+function actsOn(card: HTMLElement, run: () => void): HTMLElement {
+  card.addEventListener("click", run);
+  card.addEventListener("keydown", (event) => {
+    if (event.target !== card || event.key !== "Enter" || event.repeat) return;
+    event.preventDefault();
+    run();
+  });
+  return card;
+}
+
+export function newCard(): HTMLElement {
+  const card = h(
+    "div",
+    { class: "pm-card pm-new", role: "button", tabindex: 0, dataset: { id: "new" } },
+    h("div", { class: "pm-th", text: "＋" }),
+    h("div", { class: "pm-info" }, h("div", { class: "pm-name", text: "Tạo dự án mới" })),
+  );
+  return actsOn(card, () => void Projects.create());
+}
+
+function thumbBox({ thumb, duration, width, height }: LibraryProjectMeta): HTMLElement {
+  const tall = width && height && width < height;
+  return h(
+    "div",
+    { class: tall ? "pm-th tall" : "pm-th" },
+    thumb
+      ? h("img", { src: thumb, alt: "", draggable: "false" })
+      : h("span", { class: "pm-noth", text: "🎬" }),
+    duration > 0 && h("span", { class: "pm-dur", text: durationText(duration) }),
+  );
+}
+
+function moreButton(meta: LibraryProjectMeta): HTMLElement {
+  const title = "Đổi tên / Nhân bản / Xóa";
+  const button = h("button", { class: "icon-btn pm-more", type: "button", title, "aria-label": title }, "⋯");
+  button.addEventListener("click", (event) => {
+    event.stopPropagation();
+    const { left, bottom } = button.getBoundingClientRect();
+    UI.popupMenu(cardMenu(meta), left, bottom);
+  });
+  return button;
+}
+
+export function projectCard(meta: LibraryProjectMeta): HTMLElement {
+  const { id } = meta;
+  const name = meta.name || "Dự án";
+  const card = h(
+    "div",
+    {
+      class: id === Projects.current ? "pm-card cur" : "pm-card",
+      role: "button",
+      tabindex: 0,
+      dataset: { id },
+    },
+    thumbBox(meta),
+    h(
+      "div",
+      { class: "pm-info" },
+      h("div", { class: "pm-name", title: name, text: name }),
+      h("div", { class: "pm-sub", text: cardText(meta) }),
+    ),
+    moreButton(meta),
+  );
+  card.addEventListener("contextmenu", (event) => {
+    event.preventDefault();
+    UI.popupMenu(cardMenu(meta), event.clientX, event.clientY);
+  });
+  return actsOn(card, () => void Projects.open(id));
+}

@@ -1,0 +1,94 @@
+/** The screen of all projects. It covers the editor: at the start, and whenever the user goes back to it. */
+import { App } from "../../core/app";
+import type { ProjectsApi } from "../../core/ports";
+import { startSteps } from "../../shell/start";
+import { pushModal } from "../../ui/modal";
+import "./api";
+import { Projects } from "../library/api";
+import { resume } from "../library/keys";
+import { patiently } from "../library/patience";
+import { isEmpty } from "../library/session";
+import { newCard, projectCard } from "./card";
+import { buildScreen, canGoBack, type Screen } from "./screen";
+import { countText, nearlyFull, storageText } from "./texts";
+
+let screen: Screen | undefined;
+/** While it is shown, keys belong to the screen and not to the editor behind it. */
+let pop: (() => void) | undefined;
+
+function show({ el, close }: Screen): void {
+  close.style.visibility = canGoBack() ? "visible" : "hidden";
+  el.hidden = false;
+  document.body.classList.add("pm-open");
+  pop ??= pushModal({ el, escape: () => canGoBack() && Projects.hideHome() });
+}
+
+const home = {
+  async showHome() {
+    if (!Projects.enabled()) {
+      App.UI.toast("Thư viện dự án không dùng được trên trình duyệt này", "warn");
+      return;
+    }
+    if (canGoBack()) await patiently("Đang lưu dự án...", Projects.save());
+    screen ??= buildScreen();
+    show(screen);
+    await Projects.refresh();
+    if (!App.Touch?.on) screen.grid.querySelector<HTMLElement>(".pm-card")?.focus();
+  },
+
+  hideHome() {
+    if (screen) screen.el.hidden = true;
+    document.body.classList.remove("pm-open");
+    pop?.();
+    pop = undefined;
+  },
+
+  homeOpen: () => Boolean(screen && !screen.el.hidden),
+
+  async refresh() {
+    if (!screen) return;
+    const { el, grid, count, foot } = screen;
+    const figures = Projects.storage();
+    const list = await Projects.list();
+    el.classList.toggle("empty", !list.length);
+    grid.replaceChildren(newCard(), ...list.map(projectCard));
+    count.textContent = countText(list.length);
+    const storage = await figures;
+    foot.textContent = storageText(storage, Boolean(App.Touch?.on));
+    foot.classList.toggle("warn", nearlyFull(storage));
+  },
+
+  async back() {
+    if (!Projects.homeOpen()) await Projects.showHome();
+  },
+} satisfies Partial<ProjectsApi>;
+Object.assign(Projects, home);
+
+/** The project to go on with: named by the address, or open in this tab before it was loaded again. */
+function resumeId(): string | null {
+  const kept = resume.take();
+  return /[?&#]project=(\w+)/.exec(location.href)?.[1] ?? kept;
+}
+
+async function decide(): Promise<void> {
+  document.body.classList.toggle("pm-on", Projects.enabled());
+  if (!Projects.enabled()) return;
+  if (App.PWA) App.PWA.disableLegacyAutosave = true;
+  await Projects.migrate();
+  const id = resumeId();
+  const found = id ? await Projects.get(id).catch(() => undefined) : undefined;
+  const opened = found && (await Projects.open(found.id));
+  if (!opened && (id || isEmpty())) await Projects.showHome();
+}
+
+startSteps.add({ id: "project-library", order: 10, run: decide });
+
+App.registerCommand({
+  id: "project.home",
+  label: "Về màn hình dự án",
+  shortcut: "Ctrl+Shift+H",
+  category: "Tệp",
+  icon: "open",
+  run: () => Projects.showHome(),
+});
+App.registerMenuItem({ menu: "file", order: 5, command: "project.home" });

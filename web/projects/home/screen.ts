@@ -1,0 +1,77 @@
+import { App } from "../../core/app";
+import { util } from "../../core/util";
+import logo from "../../icon.svg";
+import { Projects } from "../library/api";
+import { isEmpty } from "../library/session";
+import { takeFiles } from "./actions";
+import "./home.css";
+
+const { h } = util;
+
+export interface Screen {
+  el: HTMLElement;
+  close: HTMLElement;
+  count: HTMLElement;
+  grid: HTMLElement;
+  foot: HTMLElement;
+}
+
+/** There is a project behind the screen to go back to. */
+export const canGoBack = (): boolean => Projects.current !== null || !isEmpty();
+
+function openFile(): void {
+  Projects.hideHome();
+  void App.ProjectFile.open();
+}
+
+function buttons(close: HTMLElement): HTMLElement {
+  const { Support } = App;
+  const title = "Hướng dẫn cài đặt & sao lưu";
+  const guide = () => Support?.guide();
+  return h(
+    "div",
+    { class: "pm-acts" },
+    Support && [
+      Support.button({ cls: "pm-support" }),
+      h("button", { class: "btn", type: "button", title, onclick: guide }, "📘 Hướng dẫn"),
+    ],
+    h("button", { class: "btn", type: "button", onclick: openFile }, "📂 Mở tệp .kivrel…"),
+    close,
+  );
+}
+
+function onDrop(event: DragEvent): void {
+  const files = [...(event.dataTransfer?.files ?? [])];
+  if (!files.length) return;
+  event.preventDefault();
+  // Else the editor behind would import them into the open project.
+  event.stopPropagation();
+  document.getElementById("app")?.classList.remove("dropping");
+  void takeFiles(files);
+}
+
+export function buildScreen(): Screen {
+  const title = "Quay lại dự án đang mở (Esc)";
+  const onclick = () => Projects.hideHome();
+  const close = h(
+    "button",
+    { class: "btn ghost pm-close", type: "button", title, "aria-label": title, onclick },
+    "✕",
+  );
+  const count = h("div", { class: "pm-count" });
+  const grid = h("div", { class: "pm-grid" });
+  const foot = h("div", { class: "pm-foot" });
+  const sign = h("img", { src: logo, width: 20, height: 20, alt: "" });
+  const name = h(
+    "div",
+    { class: "pm-title" },
+    sign,
+    h("b", { text: App.title || "Kivrel" }),
+    ` v${App.version}`,
+  );
+  const head = h("div", { class: "pm-head" }, name, buttons(close));
+  const el = h("div", { id: "pm-home", class: "pm-screen", hidden: true }, head, count, grid, foot);
+  el.addEventListener("drop", onDrop);
+  document.body.append(el);
+  return { el, close, count, grid, foot };
+}

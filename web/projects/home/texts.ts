@@ -1,0 +1,46 @@
+import { util } from "../../core/util";
+import type { LibraryProjectMeta, StorageFigures } from "../library/api";
+
+const DAY = 86_400_000;
+/** The share of the browser's storage from which on the user is warned. */
+const NEARLY_FULL = 0.8;
+
+/** 1:05, or 1:02:05 from one hour on. */
+export function durationText(duration: number): string {
+  const seconds = Math.round(duration);
+  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
+  const rest = util.pad2(seconds % 60);
+  return hours ? `${hours}:${util.pad2(minutes)}:${rest}` : `${minutes}:${rest}`;
+}
+
+export function dateText(at: number, now = Date.now()): string {
+  const date = new Date(at);
+  const time = `${util.pad2(date.getHours())}:${util.pad2(date.getMinutes())}`;
+  const isDayOf = (moment: number) => date.toDateString() === new Date(moment).toDateString();
+  if (isDayOf(now)) return `Hôm nay ${time}`;
+  if (isDayOf(now - DAY)) return `Hôm qua ${time}`;
+  return `${date.toLocaleDateString("vi-VN")} ${time}`;
+}
+
+export function cardText({ modified, size, width, height }: LibraryProjectMeta): string {
+  const parts = [dateText(modified)];
+  if (size) parts.push(util.fmtBytes(size));
+  if (width) parts.push(`${width}×${height}`);
+  return parts.join(" • ");
+}
+
+export function countText(count: number): string {
+  if (count) return `${count} dự án`;
+  return "Chưa có dự án nào — bấm Tạo dự án mới hoặc kéo tệp video / ảnh vào.";
+}
+
+export function storageText({ usage, quota, persisted }: StorageFigures, touch: boolean): string {
+  const used = `Bộ nhớ trình duyệt: đã dùng ${util.fmtBytes(usage)}`;
+  const of = quota ? ` / ${util.fmtBytes(quota)}` : "";
+  const advice = touch ? '; trên iPad hãy dùng bản "Thêm vào MH chính"' : "";
+  const kept = persisted ? " • lưu bền ✓" : ` • chưa lưu bền (trình duyệt có thể dọn khi đầy máy${advice})`;
+  return `${used}${of}${kept} • Mọi thay đổi được TỰ LƯU.`;
+}
+
+export const nearlyFull = ({ usage, quota }: StorageFigures): boolean =>
+  quota > 0 && usage > quota * NEARLY_FULL;

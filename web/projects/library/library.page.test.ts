@@ -1,0 +1,254 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../core/app";
+import { addMedium, clipFile, files, folder, fresh, onDisk, paint, painted, said } from "../file/test-kit";
+import "../../shell/leave";
+import { Projects } from "./api";
+import ".";
+import { Database } from "../../core/database";
+import { leaveSteps } from "../../shell/leave";
+import type { LibraryMediaRecord } from "./api";
+import { attach } from "./session";
+import { database, STORES } from "./store";
+
+const { Project, Media } = App;
+Object.defineProperty(navigator, "webdriver", { get: () => false });
+
+beforeEach(async () => {
+  await fresh();
+  Object.assign(Projects, { hideHome: vi.fn(), _warned: false });
+  App.Projects = Projects;
+  await database.transact(STORES, "readwrite", (all) => {
+    for (const name of STORES) all.objectStore(name).clear();
+  });
+  localStorage.clear();
+  Project.newProject();
+  attach(null, true);
+  said();
+});
+
+const put = vi.spyOn(IDBObjectStore.prototype, "put");
+/** The keys written since the last call, by store. */
+const written = () => {
+  const calls = put.mock.calls.map(
+    ([, key], i) => `${(put.mock.contexts[i] as IDBObjectStore).name}:${String(key).replace(/^p\w+/, "p")}`,
+  );
+  put.mockClear();
+  return calls.sort().join(" ");
+};
+const text = () => Project.addLayer("text");
+const edit = (name: string) => App.edit("Tên", () => void (App.project.layers[0]!.name = name));
+const storedText = async (id: string) => {
+  const zip = await App.Zip.read((await Projects.packageOf(id)).blob);
+  return { document: JSON.parse(await zip.text("project.json")), names: zip.names };
+};
+
+test("a save writes the document, and a medium only when it is new or another file", async () => {
+  await addMedium(new File([await clipFile()], "a.mp4", { type: "video/mp4" }));
+  App.markDirty();
+  written();
+  expect([await Projects.save(), App.state.dirty, written()]).toEqual([
+    true,
+    false,
+    "json:p media:p|m1 meta:p",
+  ]);
+  expect([await Projects.save(), written()]).toEqual([true, ""]);
+  App.markDirty();
+  expect([await Projects.save(), written()]).toEqual([true, "json:p meta:p"]);
+
+  // The same size, other content.
+  const bytes = new Uint8Array(await (await clipFile()).arrayBuffer());
+  bytes[bytes.length - 1]! ^= 255;
+  expect(await Media.relinkWith("m1", new File([bytes], "b.mp4", { type: "video/mp4" }))).toBe(true);
+  expect([await Projects.save(), written()]).toEqual([true, "json:p media:p|m1 meta:p"]);
+  const { blob } = (await database.run<LibraryMediaRecord>("media", "readonly", (store) =>
+    store.get(`${Projects.current}|m1`),
+  ))!;
+  expect(new Uint8Array(await blob.arrayBuffer()).at(-1)).toBe(bytes.at(-1));
+
+  Media.remove("m1");
+  expect(await Projects.save()).toBe(true);
+  expect(await database.run("media", "readonly", (store) => store.count())).toBe(0);
+});
+
+test("a project whose media are too many for a package opens all the same", async () => {
+  await addMedium(new File([await clipFile()], "phim.mp4", { type: "video/mp4" }));
+  Project.addMedia(Media.get("m1")!, 0);
+  App.markDirty();
+  await Projects.save();
+  const id = Projects.current!;
+  await Projects.create();
+  const check = vi.spyOn(App.Zip, "check").mockImplementation((contents) => {
+    if (contents.some(({ name }) => name.startsWith("media/"))) throw new Error("lớn hơn 4 GB");
+  });
+  expect(await Projects.open(id)).toBe(true);
+  const { file, missing } = Media.get("m1")!;
+  expect([file!.size, missing]).toEqual([(await clipFile()).size, false]);
+  expect(App.project.layers[0]!.rt.video!.src).toBe(Media.get("m1")!.url);
+  written();
+  App.markDirty();
+  expect([await Projects.save(), written()]).toEqual([true, "json:p meta:p"]);
+  check.mockRestore();
+});
+
+test("of many drawings a save writes the one that was painted on; opened again, none", async () => {
+  const [first, second] = [Project.addLayer("drawing"), Project.addLayer("drawing")];
+  for (const layer of [first, second]) paint(layer, 1);
+  App.markDirty();
+  written();
+  const picture = (layer: { id: string }) => `media:p|drawings/${layer.id}.png`;
+  expect([await Projects.save(), written()]).toEqual([
+    true,
+    `json:p ${picture(first)} ${picture(second)} meta:p`,
+  ]);
+  paint(second, 2);
+  App.markDirty();
+  expect([await Projects.save(), written()]).toEqual([true, `json:p ${picture(second)} meta:p`]);
+
+  const copy = (await Projects.duplicate(Projects.current!))!;
+  expect(await Projects.open(copy)).toBe(true);
+  await App.ProjectFile.settled();
+  const seen = App.project.layers.map((layer) => [painted(layer, 1), painted(layer, 2)]);
+  expect(seen).toEqual([
+    ["255,0,0,255", "255,0,0,255"],
+    ["255,0,0,255", "0,0,0,0"],
+  ]);
+  written();
+  App.markDirty();
+  expect([await Projects.save(), written()]).toEqual([true, "json:p meta:p"]);
+});
+
+test("a source that is gone keeps nothing else from being stored; a stored copy is given back", async () => {
+  const first = await addMedium(new File([await clipFile()], "một.mp4", { type: "video/mp4" }));
+  App.markDirty();
+  await Projects.save();
+  first.file = await onDisk("một.mp4", await clipFile());
+  await addMedium(await onDisk("hai.mp4", await clipFile()));
+  for (const name of await files()) await folder.removeEntry(name);
+  text();
+  App.markDirty();
+  expect(await Projects.save()).toBe(true);
+  const { document, names } = await storedText(Projects.current!);
+  expect(names).toEqual(["project.json", "media/m1.mp4"]);
+  expect(document.media.map(({ missing }: { missing?: true }) => Boolean(missing))).toEqual([false, true]);
+  expect(await Projects.recoverMedia(["m1", "m2"])).toEqual(["m1"]);
+  expect((await App.ProjectFile.checkMedia()).map(({ id }) => id)).toEqual(["m2"]);
+});
+
+test("what could not be stored is neither replaced nor left without a question", async () => {
+  text();
+  App.markDirty();
+  await Projects.save();
+  const leave = () => {
+    const event = new Event("beforeunload", { cancelable: true }) as BeforeUnloadEvent;
+    const step = leaveSteps.get("project-library")!;
+    return [step.run(event) === true, event.defaultPrevented];
+  };
+  expect(leave()).toEqual([true, false]);
+  edit("Mới");
+  // It is being stored: the page is held until that is done.
+  expect(leave()).toEqual([true, true]);
+  expect([await Projects.save(), leave()]).toEqual([true, [true, false]]);
+
+  put.mockImplementation(() => {
+    throw new DOMException("Đầy", "QuotaExceededError");
+  });
+  edit("Chưa lưu");
+  App.UI.confirm = vi.fn(async () => false);
+  expect([await Projects.save(), await Projects.create()]).toEqual([false, false]);
+  expect(App.UI.confirm).toHaveBeenCalledWith(
+    "Dự án hiện tại có thay đổi chưa lưu. Tạo dự án mới?",
+    "Tạo mới",
+  );
+  expect(App.project.layers[0]!.name).toBe("Chưa lưu");
+  expect(leave()).toEqual([false, false]);
+  expect(said()).toEqual(["Không tự lưu được dự án: Đầy — hãy Lưu (Ctrl+S) ra tệp .svl."]);
+  put.mockRestore();
+  expect([await Projects.save(), await Projects.create(), App.project.layers.length]).toEqual([
+    true,
+    true,
+    0,
+  ]);
+});
+
+test("a film for which there is no room costs nothing else", async () => {
+  await addMedium(new File([await clipFile()], "a.mp4", { type: "video/mp4" }));
+  text();
+  edit("Còn đây");
+  const room = vi.spyOn(Projects, "storage").mockResolvedValue({ usage: 9, quota: 10, persisted: true });
+  expect([await Projects.save(), App.state.dirty]).toEqual([false, true]);
+  const { document, names } = await storedText(Projects.current!);
+  expect([document.layers[0].name, names]).toEqual(["Còn đây", ["project.json"]]);
+  room.mockRestore();
+  expect([await Projects.save(), App.state.dirty]).toEqual([true, false]);
+  expect((await storedText(Projects.current!)).names).toEqual(["project.json", "media/m1.mp4"]);
+});
+
+test("two windows that change one project end up with one each", async () => {
+  text();
+  App.markDirty();
+  await Projects.save();
+  const id = Projects.current!;
+  const meta = (await Projects.get(id))!;
+  await database.run("meta", "readwrite", (store) => store.put({ ...meta, stamp: "khác" }, id));
+  edit("Ở đây");
+  expect([await Projects.save(), Projects.current === id]).toEqual([true, false]);
+  expect((await storedText(id)).document.layers[0].name).not.toBe("Ở đây");
+  expect((await storedText(Projects.current!)).document.layers[0].name).toBe("Ở đây");
+  expect((await Projects.list()).map(({ name }) => name).sort()).toEqual(["Bố cục 1", "Bố cục 1 (bản sao)"]);
+});
+
+test("a copy has its own media; renaming and removing leave the others alone", async () => {
+  await addMedium(new File([await clipFile()], "a.mp4", { type: "video/mp4" }));
+  App.markDirty();
+  await Projects.save();
+  const first = Projects.current!;
+  const copy = (await Projects.duplicate(first))!;
+  expect(await Projects.rename(copy, "  Hai  ")).toBe(true);
+  expect([await Projects.rename(copy, "  "), await Projects.rename("không", "x")]).toEqual([false, false]);
+  expect(await Projects.remove(first)).toBe(true);
+  expect([Projects.current, Media.list(), await Projects.remove(first)]).toEqual([null, [], false]);
+  expect(await Projects.open(copy)).toBe(true);
+  expect([App.project.comp.name, Projects.current, App.state.dirty]).toEqual(["Hai", copy, false]);
+  expect(await Media.get("m1")!.file!.slice(4, 8).text()).toBe("ftyp");
+  expect(await database.run("media", "readonly", (store) => store.getAllKeys())).toEqual([`${copy}|m1`]);
+});
+
+test("the project of the old tablet version comes over once and is stored apart when it is opened", async () => {
+  text();
+  const { blob } = await App.ProjectFile.buildPackage();
+  const get = vi.fn(async () => ({ blob, name: "Cũ.svl", time: 5, ver: "1.14", layers: 1 }));
+  expect([await Projects.migrate(), localStorage.getItem("svl-pm-migrated")]).toEqual([0, null]);
+  App.PWA = { db: { get: vi.fn().mockRejectedValue(new Error("bận")) } };
+  expect([await Projects.migrate(), localStorage.getItem("svl-pm-migrated")]).toEqual([0, null]);
+  App.PWA = { db: { get } };
+  expect([await Projects.migrate(), await Projects.migrate()]).toEqual([1, 0]);
+  App.PWA = undefined;
+  const [old] = await Projects.list();
+  expect(old).toMatchObject({ name: "Cũ (tự lưu trước 1.15)", modified: 5, kind: "pkg", size: blob.size });
+  expect([await Projects.open(old!.id), App.project.layers.length]).toEqual([true, 1]);
+  expect((await Projects.get(old!.id))!.kind).toBe("json");
+  expect(await database.run("pkg", "readonly", (store) => store.count())).toBe(0);
+});
+
+test("a document that comes some other way never takes the place of the stored one", async () => {
+  text();
+  App.markDirty();
+  await Projects.save();
+  const id = Projects.current!;
+  const { document } = await storedText(id);
+  Project.loadJSON({ ...document, comp: { ...document.comp, name: "Khác" } }, { quiet: true });
+  expect([Projects.current, await Projects.save()]).toEqual([null, true]);
+  expect((await Projects.list()).map(({ name }) => name).sort()).toEqual(["Bố cục 1", "Khác"]);
+  Project.newProject();
+  expect([Projects.current, await Projects.save()]).toEqual([null, false]);
+});
+
+test("a transaction that fails half way leaves nothing behind", async () => {
+  const pair = new Database("test", 1, (db) => void db.createObjectStore("a"));
+  const work = pair.transact(["a"], "readwrite", (all) => {
+    all.objectStore("a").put(1, "x");
+    throw new Error("hỏng");
+  });
+  await expect(work).rejects.toThrow("hỏng");
+  expect(await pair.run("a", "readonly", (store) => store.count())).toBe(0);
+});

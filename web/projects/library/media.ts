@@ -1,0 +1,31 @@
+import { App } from "../../core/app";
+import type { ProjectsApi } from "../../core/ports";
+import { readable } from "../file/sources";
+import { Projects } from "./api";
+import { session } from "./session";
+import { readMedium } from "./store";
+
+async function giveBack(projectId: string, mediaId: string): Promise<boolean> {
+  // The stored copy of a medium that was linked to another file since is not that file's.
+  if (session.replaced.has(mediaId)) return false;
+  const record = await readMedium(projectId, mediaId).catch(() => undefined);
+  const item = App.Media.get(mediaId);
+  if (!record?.blob?.size || !(await readable(record.blob))) return false;
+  if (!item || Projects.current !== projectId) return false;
+  App.Media.rebind(mediaId, record.blob, record.mime || item.file?.type);
+  return true;
+}
+
+export const media = {
+  async recoverMedia(ids) {
+    const { current } = Projects;
+    if (!Projects.enabled() || !current || !ids.length) return [];
+    const given = await Promise.all(ids.map((id) => giveBack(current, id)));
+    const back = ids.filter((_, i) => given[i]);
+    if (back.length) {
+      const text = `đã lấy lại ${back.length} media từ bản tự lưu trong thư viện.`;
+      App.UI.toast(`Tệp gốc đã bị xoá / di chuyển — ${text}`, "warn");
+    }
+    return back;
+  },
+} satisfies Partial<ProjectsApi>;

@@ -1,0 +1,192 @@
+import { App } from "../../core/app";
+import type { MediaItem } from "../../core/records";
+import type { MediaMeta } from "../../model/media-item";
+import { Project, type ProjectJSON } from "../../model/project-api";
+import type { PackageInfo } from "../file/api";
+import { type TakenPicture, takePictures } from "../file/build";
+import { mediaEntry } from "../file/media-entry";
+import { readable } from "../file/sources";
+import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
+import { session } from "./session";
+import { change, mediaKey, metaIn, newStamp } from "./store";
+
+/** The open project at one moment; it changes while the files are looked at and written. */
+export interface Snapshot {
+  revision: number;
+  json: ProjectJSON;
+  media: { meta: MediaMeta; file?: Blob; entry: ReturnType<typeof mediaEntry> }[];
+  pictures: TakenPicture[];
+  replaced: Set<string>;
+  layers: number;
+  thumb: string | null;
+}
+
+export function takeSnapshot(): Snapshot {
+  const { replaced } = session;
+  session.replaced = new Set();
+  const media = App.Media.toJSON(true).map((meta) => {
+    const item: MediaItem | undefined = App.Media.get(meta.id);
+    return { meta, file: item?.file, entry: mediaEntry(item) };
+  });
+  const layers = Project.allLayers().length;
+  const { revision } = App.state;
+  const json = Project.toJSON();
+  return { revision, json, media, pictures: takePictures(json), replaced, layers, thumb: Projects.thumb() };
+}
+
+/** Another window has changed or removed the record since this one read it. */
+export class RecordChanged extends Error {
+  constructor(readonly found: LibraryProjectMeta | undefined) {
+    super("Dự án đã đổi ở cửa sổ khác");
+  }
+}
+
+interface Files {
+  list: MediaMeta[];
+  /** Key and size of each medium that the library holds from now on. */
+  sizes: Map<string, number>;
+  assets: Record<string, string>;
+  signatures: Record<string, string>;
+  writes: Map<string, LibraryMediaRecord>;
+}
+
+/** Whether the stored copy is that of another file, or there is none. */
+function outdated(known: LibraryProjectMeta | undefined, key: string, size: number): boolean {
+  return !known?.media.includes(key) || (known.msize !== undefined && known.msize[key] !== size);
+}
+
+/**
+ * Unchanged files stay as they are stored. One that can't be read must not keep the rest from being stored: its
+ * earlier copy stands for it, or it is missing until it can be read again. Without `room` that goes for all.
+ */
+async function arrangeFiles(
+  id: string,
+  known: LibraryProjectMeta | undefined,
+  shot: Snapshot,
+  room: boolean,
+): Promise<Files> {
+  const files: Files = { list: [], sizes: new Map(), assets: {}, signatures: {}, writes: new Map() };
+  const keep = (meta: MediaMeta, asset: string, key: string, size: number) => {
+    files.list.push({ ...meta, asset });
+    files.sizes.set(key, size);
+    files.assets[meta.id] = asset;
+  };
+  for (const { meta, file, entry } of shot.media) {
+    const key = mediaKey(id, meta.id);
+    const stored = known?.media.includes(key) ? known.assets?.[meta.id] : undefined;
+    if (file && entry) {
+      const changed = shot.replaced.has(meta.id) || outdated(known, key, file.size);
+      if (!changed) {
+        keep({ ...meta, ...entry }, stored ?? entry.asset, key, file.size);
+        continue;
+      }
+      if (room && (await readable(file))) {
+        keep({ ...meta, ...entry }, entry.asset, key, file.size);
+        files.writes.set(key, { blob: file, asset: entry.asset, mime: entry.mime, size: file.size });
+        continue;
+      }
+      session.replaced.add(meta.id);
+    }
+    if (stored) keep(meta, stored, key, known?.msize?.[key] ?? 0);
+    else files.list.push({ ...meta, missing: true } as MediaMeta);
+  }
+  return files;
+}
+
+/** A PNG ends in checksums of its pixels. */
+const signatureOf = (address: string): string => `${address.length}:${address.slice(-48)}`;
+
+/**
+ * Pictures are kept like media: hundreds of drawings in the document would be written anew with every change of a
+ * single number.
+ */
+function arrangePictures(
+  id: string,
+  known: LibraryProjectMeta | undefined,
+  { pictures }: Snapshot,
+  { sizes, signatures, writes }: Files,
+): void {
+  for (const { name, address, bytes } of pictures) {
+    const key = mediaKey(id, name);
+    const signature = signatureOf(address);
+    const stored = known?.msig?.[key] === signature ? known.msize?.[key] : undefined;
+    const content = stored === undefined ? bytes() : null;
+    if (content) {
+      const blob = new Blob([content], { type: "image/png" });
+      writes.set(key, { blob, asset: name, mime: blob.type, size: blob.size });
+    } else if (stored === undefined) continue;
+    sizes.set(key, content?.length ?? stored ?? 0);
+    signatures[key] = signature;
+  }
+}
+
+function describe(
+  id: string,
+  known: LibraryProjectMeta | undefined,
+  shot: Snapshot,
+  files: Files,
+  length: number,
+) {
+  const { name, duration, width, height, fps } = shot.json.comp;
+  const now = Date.now();
+  const present = shot.media.map(({ file, entry }) => (entry ? (file?.size ?? 0) : 0));
+  const pictures = Object.keys(files.signatures).map((key) => files.sizes.get(key) ?? 0);
+  const bytes = [...present, ...pictures].reduce((sum, size) => sum + size, 0);
+  const meta: LibraryProjectMeta = {
+    id,
+    name: name || "Dự án",
+    created: known?.created ?? now,
+    modified: now,
+    duration: duration || 0,
+    width,
+    height,
+    fps,
+    layers: shot.layers,
+    size: length + bytes,
+    media: [...files.sizes.keys()],
+    msize: Object.fromEntries(files.sizes),
+    msig: files.signatures,
+    assets: files.assets,
+    thumb: shot.thumb ?? known?.thumb ?? null,
+    ver: App.version,
+    kind: "json",
+    stamp: newStamp(),
+  };
+  return meta;
+}
+
+/** Asked before: copying a film until nothing more fits takes long, and would begin anew with each change. */
+async function requireRoom({ writes }: Files): Promise<void> {
+  if (!writes.size) return;
+  const { usage, quota } = await Projects.storage();
+  const need = [...writes.values()].reduce((sum, { size }) => sum + size, 0);
+  if (quota && need > quota - usage) throw new DOMException("hết bộ nhớ trình duyệt", "QuotaExceededError");
+}
+
+/**
+ * Writes everything that belongs to the project at once. `known`: the record as this page last saw it; `room`:
+ * there is storage for new files.
+ */
+export async function writeRecord(
+  id: string,
+  known: LibraryProjectMeta | undefined,
+  shot: Snapshot,
+  room: boolean,
+): Promise<LibraryProjectMeta> {
+  const files = await arrangeFiles(id, known, shot, room);
+  await requireRoom(files);
+  arrangePictures(id, known, shot, files);
+  const info: PackageInfo = { format: "svl", version: 1, app: App.version, library: true };
+  const text = JSON.stringify({ ...shot.json, media: files.list, package: info });
+  const meta = describe(id, known, shot, files, text.length);
+  await change(async (stores) => {
+    const found = await metaIn(stores, id);
+    if (Boolean(found) !== Boolean(known) || found?.stamp !== known?.stamp) throw new RecordChanged(found);
+    for (const key of known?.media ?? []) if (!files.sizes.has(key)) stores.media.delete(key);
+    for (const [key, record] of files.writes) stores.media.put(record, key);
+    stores.json.put(text, id);
+    stores.meta.put(meta, id);
+    if (known?.kind === "pkg") stores.pkg.delete(id);
+  });
+  return meta;
+}

@@ -1,0 +1,62 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../core/app";
+import { addMedium, clipFile, files, folder, fresh, onDisk, said } from "../file/test-kit";
+import "../library";
+import ".";
+import { AutoSave } from "./api";
+
+const { Project, ProjectFile } = App;
+const press = (label: string) =>
+  [...document.querySelectorAll<HTMLElement>(".dlg .btn")]
+    .find((button) => button.textContent === label)!
+    .click();
+
+// Machines drive the page, so that the library is off.
+beforeEach(async () => {
+  await fresh();
+  App.Projects.hideHome = vi.fn();
+  await AutoSave.clear();
+});
+
+test("one write at a time, only of changes, and a lost medium costs nothing else", async () => {
+  expect([await AutoSave.write(), await AutoSave.get()]).toEqual([false, null]);
+  await addMedium(await onDisk("một.mp4", await clipFile()));
+  await addMedium(new File([await clipFile()], "hai.mp4", { type: "video/mp4" }));
+  for (const name of await files()) await folder.removeEntry(name);
+  Project.addLayer("text");
+  expect(await Promise.all([AutoSave.write(), AutoSave.write(true)])).toEqual([true, false]);
+  const copy = (await AutoSave.get())!;
+  expect(copy).toMatchObject({ name: "Bố cục 1", size: copy.blob.size, version: App.version });
+
+  expect(await AutoSave.checkRecovery({ silent: true })).toMatchObject({ action: "has" });
+  Project.newProject();
+  const check = AutoSave.checkRecovery();
+  await vi.waitFor(() => press("Khôi phục"));
+  expect(await check).toEqual({ action: "restore", ok: true });
+  expect(App.Media.list().map(({ name, missing }) => [name, Boolean(missing)])).toEqual([
+    ["một.mp4", true],
+    ["hai.mp4", false],
+  ]);
+  expect([App.project.layers.length, App.state.dirty]).toEqual([1, true]);
+  // Nothing else holds the project yet.
+  expect(await AutoSave.get()).not.toBe(null);
+  App.emit("project:saved", { target: null, name: "", revision: App.state.revision });
+  await vi.waitFor(async () => expect(await AutoSave.get()).toBe(null));
+});
+
+test("a copy that can't be opened stays; the user may throw it away", async () => {
+  App.markDirty();
+  await AutoSave.write();
+  said();
+  vi.spyOn(ProjectFile, "openFile").mockResolvedValueOnce(false);
+  const failed = AutoSave.checkRecovery();
+  await vi.waitFor(() => press("Khôi phục"));
+  expect([await failed, (await AutoSave.get())?.name]).toEqual([
+    { action: "restore", ok: false },
+    "Bố cục 1",
+  ]);
+  const thrown = AutoSave.checkRecovery();
+  await vi.waitFor(() => press("Bỏ qua"));
+  expect([await thrown, await AutoSave.get()]).toEqual([{ action: "discard" }, null]);
+  expect(await AutoSave.checkRecovery()).toEqual({ action: "none" });
+});
