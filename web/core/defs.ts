@@ -1,4 +1,5 @@
 import type { AppObject } from "./app";
+import type { Ordered } from "./ordered";
 import type { ViewerApi } from "./ports";
 import type { Composition, Layer, LayerData, LayerSize } from "./records";
 
@@ -60,6 +61,32 @@ export interface ToolEvent {
   alt: boolean;
 }
 
+/**
+ * How a drag ends before its release. "cancel" (Escape, a lost pointer) takes back what it did; "interrupt" (another
+ * tool, undo, another document) keeps and records it.
+ */
+export type DragBreak = "cancel" | "interrupt";
+
+/** Follows a press on the picture until its end; exactly one of `up` and `end` is called last. */
+export interface PressOwner {
+  move?(event: ToolEvent): void;
+  up?(event: ToolEvent): void;
+  end?(why: DragBreak): void;
+}
+
+/**
+ * Somebody who may take a press on the picture before the current tool, and then owns the drag to its end. Orders:
+ * touch -40, panning -30, right button -20, handles on the picture -10, motion recording 10, skeleton 20, shape
+ * group 30, path vertices 40; the tool comes last.
+ */
+export interface PressDef extends Ordered {
+  order: number;
+  /** Only asked while one of these tools is the current one; absent: with every tool. */
+  tools?: readonly string[];
+  /** Takes the press by answering its owner. */
+  press(event: ToolEvent): PressOwner | null | undefined;
+}
+
 export interface ToolDef {
   id: string;
   label: string;
@@ -80,6 +107,8 @@ export interface ToolDef {
   onPointerDown?(event: ToolEvent): void;
   onPointerMove?(event: ToolEvent): void;
   onPointerUp?(event: ToolEvent): void;
+  /** The drag ended without a release: neither `onPointerMove` nor `onPointerUp` follows. */
+  onCancel?(why: DragBreak): void;
   drawOverlay?(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void;
 }
 

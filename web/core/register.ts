@@ -9,6 +9,7 @@ import type {
   MenuItemDef,
   PanelDef,
   PluginDef,
+  PressDef,
   PropertySectionDef,
   StateModifier,
   ToolbarWidgetDef,
@@ -123,6 +124,11 @@ export function registration(app: () => Kernel) {
       app()._need(def, "registerPlugin");
       reg.plugins.add(def);
       if (app().ready) app()._initPlugin(def);
+    },
+
+    registerPress(def: PressDef): void {
+      app()._need(def, "registerPress");
+      reg.presses.add(def);
     },
 
     /** `place` names the hook and gives its order; without it the hook comes in load order. */

@@ -8,6 +8,7 @@ import type {
   MenuItemDef,
   PanelDef,
   PluginDef,
+  PressDef,
   PropertySectionDef,
   StateModifier,
   ToolbarWidgetDef,
@@ -33,6 +34,7 @@ export const reg = {
   toolbarWidgets: new OrderedList<ToolbarWidgetDef>("toolbarWidget"),
   fileHandlers: new OrderedList<FileHandlerDef>("Nhập tệp"),
   drawHooks: new OrderedList<Hook<DrawHook>>("drawHook"),
+  presses: new OrderedList<PressDef>("Nhấn trên khung hình"),
   stateModifiers: new OrderedList<Hook<StateModifier>>("stateModifier"),
 };
 

@@ -50,6 +50,17 @@ export interface LayerStage extends Ordered {
   run(ctx: CanvasRenderingContext2D, draw: LayerDraw, next: (ctx: CanvasRenderingContext2D) => void): void;
 }
 
+/** Where the top of a parent chain hangs on something else than a layer, such as a bone. */
+export interface FrameSource extends Ordered {
+  /** What goes before the layer's own matrix; null when the layer hangs on nothing. */
+  matrix(layer: Layer, t: number): Matrix | null;
+}
+
+/** Answers a hit test before the layers are asked: a layer, null for "nothing there", undefined for no opinion. */
+export interface HitSource extends Ordered {
+  hit(x: number, y: number, t: number): Layer | null | undefined;
+}
+
 export interface RendererApi extends DrawScope {
   /** Runs `work` with a changed scope and puts the previous one back, also after a failure. */
   within<T>(change: Partial<DrawScope>, work: () => T): T;
@@ -57,6 +68,8 @@ export interface RendererApi extends DrawScope {
   nest<T>(layer: Layer, compId: string, work: () => T): T | null;
   /** How a layer is drawn: state 30, place (matrix, opacity, masks) 50, deform 60, content 70. */
   stages: OrderedList<LayerStage>;
+  frames: OrderedList<FrameSource>;
+  hits: OrderedList<HitSource>;
   /** Asks for a redraw on the next animation frame. */
   request(): void;
   isActive(layer: Layer, t: number): boolean;

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
+import { OrderedList } from "../../core/ordered";
 import type { Layer, Matrix } from "../../core/records";
-import { type Point, Renderer, type RendererApi } from "../renderer-api";
+import { type FrameSource, type Point, Renderer, type RendererApi } from "../renderer-api";
 
 const MAX_PARENTS = 40;
 const TINY = 1e-12;
@@ -11,6 +12,8 @@ function apply([a, b, c, d, e, f]: Matrix, x: number, y: number): Point {
 
 /** Where layers stand: matrices, parents and the way between composition and layer coordinates. */
 export const geometry = {
+  frames: new OrderedList<FrameSource>("Khung gốc"),
+
   mulMat(m: Matrix, n: Matrix): Matrix {
     return [
       m[0] * n[0] + m[2] * n[1],
@@ -61,7 +64,8 @@ export const geometry = {
       matrix = Renderer.mulMat(Renderer.localMatrix(parent, t), matrix);
       child = parent;
     }
-    return matrix;
+    const frame = Renderer.frames.first((source) => source.matrix(child, t));
+    return frame ? Renderer.mulMat(frame, matrix) : matrix;
   },
 
   worldMatrix(layer: Layer, t: number, state = Renderer.layerState(layer, t)): Matrix {

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
+import { OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
-import { Renderer, type RendererApi } from "../renderer-api";
+import { type HitSource, Renderer, type RendererApi } from "../renderer-api";
 
 function isHit(layer: Layer, t: number, x: number, y: number): boolean {
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
@@ -13,7 +14,13 @@ function isHit(layer: Layer, t: number, x: number, y: number): boolean {
 
 /** Picking by the pointer. */
 export const picking = {
+  hits: new OrderedList<HitSource>("Chạm"),
+
   hitTest(x: number, y: number, t: number): Layer | null {
+    for (const source of Renderer.hits) {
+      const hit = source.hit(x, y, t);
+      if (hit !== undefined) return hit;
+    }
     const pickable = (layer: Layer) => layer.visible && !layer.locked && Renderer.isActive(layer, t);
     return App.project.layers.find((layer) => pickable(layer) && isHit(layer, t, x, y)) ?? null;
   },
