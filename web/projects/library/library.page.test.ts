@@ -83,7 +83,8 @@ test("a project whose media are too many for a package opens all the same", asyn
   expect(await Projects.open(id)).toBe(true);
   const { file, missing } = Media.get("m1")!;
   expect([file!.size, missing]).toEqual([(await clipFile()).size, false]);
-  expect(App.project.layers[0]!.rt.video!.src).toBe(Media.get("m1")!.url);
+  // Films open one after another.
+  await expect.poll(() => App.project.layers[0]!.rt.video!.src).toBe(Media.get("m1")!.url);
   written();
   App.markDirty();
   expect([await Projects.save(), written()]).toEqual([true, "json:p meta:p"]);
