@@ -1,7 +1,7 @@
 /** Drawing, playing and media files: one import for each part, in load order. */
 import "./renderer";
 import "./zip";
-import "./mp4-probe";
+import "./mp4/probe";
 import "./media";
 import "./decode";
 import "./playback";

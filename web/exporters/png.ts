@@ -1,5 +1,5 @@
 import { App } from "../core/app";
-import { Engine } from "../engine/engine-api";
+import { Engine } from "../engine/playback/api";
 
 /** Frames saved one after another keep apart by their times. */
 function baseName(): string {

@@ -1,6 +1,6 @@
 import { App } from "../core/app";
 import type { Layer, LayerRuntime } from "../core/records";
-import { Project } from "../model/project-api";
+import { Project } from "../model/project/api";
 
 declare module "../core/records" {
   interface LayerRuntime {

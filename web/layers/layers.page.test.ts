@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../core/app";
 import type { Layer, MediaItem } from "../core/records";
 import { defaultComp } from "../model/comp";
-import type { AddLayerOptions } from "../model/project-api";
+import type { AddLayerOptions } from "../model/project/api";
 
 beforeEach(() => {
   const comp = { ...defaultComp(), id: "C1", width: 200, height: 100 };

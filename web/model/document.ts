@@ -1,6 +1,6 @@
 import { App } from "../core/app";
 import type { CompData, Composition, Layer } from "../core/records";
-import type { ProjectRecord } from "./project-api";
+import type { ProjectRecord } from "./project/api";
 
 /**
  * One table holds all compositions and never changes its order by itself, so that opening a composition

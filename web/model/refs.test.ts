@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from "vitest";
 import { App } from "../core/app";
 import type { Layer } from "../core/records";
-import { Anim } from "./anim-api";
-import { Project } from "./project-api";
+import { Anim } from "./anim/api";
+import { Project } from "./project/api";
 import { refs, remapRefs, separateKeyIds, usersOf } from "./refs";
 import { clip } from "./test-kit";
 

@@ -3,7 +3,7 @@ import { App } from "../core/app";
 import "../core/util";
 import type { Layer, MediaItem } from "../core/records";
 import type { MediaMeta } from "./media-item";
-import { Project } from "./project-api";
+import { Project } from "./project/api";
 import ".";
 
 /** What the document calls of later folders, standing still. */

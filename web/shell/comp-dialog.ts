@@ -1,7 +1,7 @@
 import { App } from "../core/app";
 import type { Composition } from "../core/records";
 import { util } from "../core/util";
-import { Project } from "../model/project-api";
+import { Project } from "../model/project/api";
 import { UI } from "../ui/api";
 import "./api";
 import { SIZE_PRESETS, type SizePreset } from "./size-presets";

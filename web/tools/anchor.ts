@@ -1,9 +1,9 @@
 import { App } from "../core/app";
 import type { ToolEvent } from "../core/defs";
 import type { Layer, LayerSize, Matrix } from "../core/records";
-import { Renderer } from "../engine/renderer-api";
-import { Anim } from "../model/anim-api";
-import { History, type HistoryTx } from "../model/history-api";
+import { Renderer } from "../engine/renderer/api";
+import { Anim } from "../model/anim/api";
+import { History, type HistoryTx } from "../model/history/api";
 import { changedOnCanvas, hasSize, now } from "./canvas";
 
 const SNAP = 12;

@@ -1,7 +1,7 @@
 import { App } from "../core/app";
 import type { Layer } from "../core/records";
-import { type Point, Renderer } from "../engine/renderer-api";
-import { Anim } from "../model/anim-api";
+import { type Point, Renderer } from "../engine/renderer/api";
+import { Anim } from "../model/anim/api";
 
 /** What tools that change layers on the picture share. */
 

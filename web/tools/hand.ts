@@ -1,5 +1,5 @@
 import { App } from "../core/app";
-import type { Point } from "../engine/renderer-api";
+import type { Point } from "../engine/renderer/api";
 
 let last: Point | null = null;
 

@@ -1,8 +1,8 @@
 import { App } from "../core/app";
 import type { ToolEvent } from "../core/defs";
 import type { ViewerApi } from "../core/ports";
-import { type Point, Renderer } from "../engine/renderer-api";
-import { History, type HistoryTx } from "../model/history-api";
+import { type Point, Renderer } from "../engine/renderer/api";
+import { History, type HistoryTx } from "../model/history/api";
 import {
   changedOnCanvas,
   countLabel,

@@ -1,4 +1,4 @@
-import { type Box, boxes, bytesOf, readEsds, text4 } from "../mp4-boxes";
+import { type Box, boxes, bytesOf, readEsds, text4 } from "../mp4/boxes";
 
 /** What a decoder has to be told about a track. */
 export interface TrackCoding {

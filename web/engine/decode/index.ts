@@ -1,4 +1,4 @@
-import { VideoDecodeSource, type VideoDecodeSourceApi } from "../decode-api";
+import { VideoDecodeSource, type VideoDecodeSourceApi } from "./api";
 import { parse } from "./movie";
 import { opening } from "./open";
 import { sound } from "./sound";

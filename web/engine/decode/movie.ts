@@ -1,6 +1,6 @@
-import type { TrackError, TrackTable, VideoDecodeSourceApi } from "../decode-api";
-import { Media } from "../media-api";
-import { type Box, boxes, child, fileBoxes, text4 } from "../mp4-boxes";
+import { Media } from "../media/api";
+import { type Box, boxes, child, fileBoxes, text4 } from "../mp4/boxes";
+import type { TrackError, TrackTable, VideoDecodeSourceApi } from "./api";
 import { trackCoding } from "./codecs";
 import { readEdits, readSamples, setTimes } from "./samples";
 

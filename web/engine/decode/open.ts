@@ -1,5 +1,5 @@
-import { VideoDecodeSource, type VideoDecodeSourceApi } from "../decode-api";
 import { limited } from "../time-limit";
+import { VideoDecodeSource, type VideoDecodeSourceApi } from "./api";
 import { fileAt, movieOf } from "./movie";
 import { Source } from "./source";
 

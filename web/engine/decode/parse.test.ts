@@ -1,9 +1,9 @@
 import { readFileSync } from "node:fs";
 import { describe, expect, it, vi } from "vitest";
-import { ascii, box, join, longBox, type Part, u32 } from "../mp4-test-kit";
+import { ascii, box, join, longBox, type Part, u32 } from "../mp4/test-kit";
 import { h264Codec, h265Codec } from "./codecs";
 
-vi.mock("../media-api", () => ({ Media: { list: () => [] } }));
+vi.mock("../media/api", () => ({ Media: { list: () => [] } }));
 const { movieOf, parse } = await import("./movie");
 
 const table = (type: string, version: number, ...numbers: number[]) =>

@@ -1,5 +1,5 @@
-import type { TrackSample } from "../decode-api";
-import { type Box, boxes, child, size64 } from "../mp4-boxes";
+import { type Box, boxes, child, size64 } from "../mp4/boxes";
+import type { TrackSample } from "./api";
 
 type View = DataView<ArrayBuffer>;
 

@@ -5,7 +5,7 @@ import {
   type TrackTable,
   VideoDecodeSource,
   type VideoDecodeSourceApi,
-} from "../decode-api";
+} from "./api";
 import { fileAt, movieOf } from "./movie";
 import { SampleReader } from "./source";
 

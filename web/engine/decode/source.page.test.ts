@@ -3,7 +3,7 @@ import "../../model";
 import "..";
 import { numberIn } from "../../../tests/counter";
 import counterUrl from "../../../tests/media/counter.mp4?url";
-import { type FrameSource, VideoDecodeSource } from "../decode-api";
+import { type FrameSource, VideoDecodeSource } from "./api";
 
 /** The film has 150 pictures, 30 a second, with a key frame at every 48th. */
 const FRAMES = 150;

@@ -1,5 +1,5 @@
-import type { FrameSource, TrackSample, TrackTable } from "../decode-api";
 import { type LimitError, limited } from "../time-limit";
+import type { FrameSource, TrackSample, TrackTable } from "./api";
 
 const WINDOW = 4 * 1024 * 1024;
 const FRAME_LIMIT = 10_000;

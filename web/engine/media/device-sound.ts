@@ -1,9 +1,9 @@
 import type { MediaItem } from "../../core/records";
 import { UI } from "../../ui/api";
-import { Engine } from "../engine-api";
-import { Media, type MediaApi } from "../media-api";
-import { Mp4Info } from "../mp4-api";
+import { Mp4Info } from "../mp4/api";
 import { writePcm } from "../pcm";
+import { Engine } from "../playback/api";
+import { Media, type MediaApi } from "./api";
 
 const HEADER = 44;
 

@@ -1,9 +1,9 @@
 import { App, messageOf } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import type { CompItem, MediaKind } from "../../model/media-item";
-import { Project } from "../../model/project-api";
+import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
-import { Media, type MediaApi } from "../media-api";
+import { Media, type MediaApi } from "./api";
 
 type Imported = MediaItem | CompItem;
 

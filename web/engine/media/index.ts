@@ -1,4 +1,4 @@
-import { Media, type MediaApi } from "../media-api";
+import { Media, type MediaApi } from "./api";
 import { deviceSound } from "./device-sound";
 import { importing } from "./import";
 import { kinds } from "./kinds";

@@ -1,6 +1,6 @@
 import { extensionOf } from "../../core/formats";
 import type { MediaKind } from "../../model/media-item";
-import type { MediaApi } from "../media-api";
+import type { MediaApi } from "./api";
 
 /** In the order in which they are tested. */
 const KINDS: [MediaKind, string[]][] = [

@@ -1,10 +1,10 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import type { CompItem, MediaMeta } from "../../model/media-item";
-import { Project } from "../../model/project-api";
+import { Project } from "../../model/project/api";
 import { usersOf } from "../../model/refs";
 import { UI } from "../../ui/api";
-import { Media, type MediaApi } from "../media-api";
+import { Media, type MediaApi } from "./api";
 
 const COMP = "comp:";
 

@@ -10,8 +10,8 @@ import type { MediaItem } from "../../core/records";
 import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
 import { UI } from "../../ui/api";
-import { Media } from "../media-api";
-import { Zip } from "../zip-api";
+import { Zip } from "../zip/api";
+import { Media } from "./api";
 
 const UNREADABLE = "(có thể codec không được hỗ trợ)";
 const toast = vi.fn();

@@ -1,7 +1,7 @@
 import type { MediaItem } from "../../core/records";
 import type { MediaKind } from "../../model/media-item";
 import { UI } from "../../ui/api";
-import { Media, type MediaApi } from "../media-api";
+import { Media, type MediaApi } from "./api";
 
 const TIME_LIMIT = 15_000;
 const THUMB_SIDE = 120;

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
-import { Project } from "../../model/project-api";
-import { Engine, type EngineApi } from "../engine-api";
-import { Media } from "../media-api";
+import { Project } from "../../model/project/api";
+import { Media } from "../media/api";
+import { Engine, type EngineApi } from "./api";
 
 /** Elements whose refusal was already reported; wiring is tried again on every frame. */
 const refused = new WeakSet<HTMLMediaElement>();

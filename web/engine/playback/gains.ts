@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import "../../model/anim-api";
-import { Engine, type EngineApi, type MediaWalkParent } from "../engine-api";
+import "../../model/anim/api";
+import { Engine, type EngineApi, type MediaWalkParent } from "./api";
 import { finite, heardGain, layerGain, silent, steadyGain } from "./layer-gain";
 import { type MediaVisit, mediaVisits } from "./walk";
 

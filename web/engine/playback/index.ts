@@ -1,4 +1,4 @@
-import { Engine, type EngineApi } from "../engine-api";
+import { Engine, type EngineApi } from "./api";
 import { audio, watchPage } from "./audio";
 import { gains } from "./gains";
 import { sync } from "./sync";

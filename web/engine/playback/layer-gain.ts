@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import type { MediaWalkContext } from "../engine-api";
-import { Renderer } from "../renderer-api";
+import { Renderer } from "../renderer/api";
+import type { MediaWalkContext } from "./api";
 
 /** A volume that cannot be computed must not silence a clip. */
 export const finite = (gain: number): number => (Number.isFinite(gain) ? gain : 1);

@@ -6,7 +6,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
-import { Engine } from "../engine-api";
+import { Engine } from "./api";
 
 /** A media element that does as it is told, so that every order given to it can be seen. */
 function player(length = 60) {

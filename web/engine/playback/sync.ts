@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { Engine, type EngineApi } from "../engine-api";
 import { INTO_PICTURE } from "../exact-picture";
 import { loadNow } from "../loading";
+import { Engine, type EngineApi } from "./api";
 import { heardGain } from "./layer-gain";
 import { type MediaVisit, mediaVisits } from "./walk";
 

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
-import { Project } from "../../model/project-api";
-import { Engine, type EngineApi } from "../engine-api";
-import { Renderer } from "../renderer-api";
+import { Project } from "../../model/project/api";
+import { Renderer } from "../renderer/api";
+import { Engine, type EngineApi } from "./api";
 import { stop } from "./sync";
 
 function setPlaying(on: boolean): void {

@@ -1,15 +1,15 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { Project } from "../../model/project-api";
+import { Project } from "../../model/project/api";
+import { LAST_MOMENT } from "../exact-picture";
+import { Renderer } from "../renderer/api";
 import {
   Engine,
   type EngineApi,
   type MediaVisitor,
   type MediaWalkContext,
   type MediaWalkParent,
-} from "../engine-api";
-import { LAST_MOMENT } from "../exact-picture";
-import { Renderer } from "../renderer-api";
+} from "./api";
 import { layerGain } from "./layer-gain";
 
 const MAX_DEPTH = 6;

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
-import { Renderer, type RendererApi, type RenderOptions } from "../renderer-api";
+import { Renderer, type RendererApi, type RenderOptions } from "./api";
 
 type Ctx = CanvasRenderingContext2D;
 

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import { OrderedList } from "../../core/ordered";
 import type { Layer, Matrix } from "../../core/records";
-import { type FrameSource, type Point, Renderer, type RendererApi } from "../renderer-api";
+import { type FrameSource, type Point, Renderer, type RendererApi } from "./api";
 
 const MAX_PARENTS = 40;
 const TINY = 1e-12;

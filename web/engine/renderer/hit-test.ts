@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import { OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
-import { type HitSource, Renderer, type RendererApi } from "../renderer-api";
+import { type HitSource, Renderer, type RendererApi } from "./api";
 
 function isHit(layer: Layer, t: number, x: number, y: number): boolean {
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { CompData } from "../../core/records";
-import { Renderer, type RendererApi } from "../renderer-api";
+import { Renderer, type RendererApi } from "./api";
 import { composing } from "./compose";
 import { geometry } from "./geometry";
 import { picking } from "./hit-test";

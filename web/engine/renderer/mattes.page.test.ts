@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { Renderer } from "../renderer-api";
+import { Renderer } from "./api";
 import { box, type Fields, layerOf, paint, scene } from "./test-kit";
 
 /** Eight pixels of each: white, black, middle grey, half transparent white, nothing. */

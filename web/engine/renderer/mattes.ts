@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
-import { Renderer, type RendererApi } from "../renderer-api";
+import { Renderer, type RendererApi } from "./api";
 import { guarded } from "./report";
 
 type Ctx = CanvasRenderingContext2D;

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import type { LayerState } from "../../core/defs";
 import type { Layer, Matrix } from "../../core/records";
-import { Renderer } from "../renderer-api";
+import { Renderer } from "./api";
 import { box, layerOf, paint, scene } from "./test-kit";
 
 const RED = [255, 0, 0, 255];

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
-import { type DrawScope, Renderer, type RendererApi } from "../renderer-api";
+import { type DrawScope, Renderer, type RendererApi } from "./api";
 
 /** Nested compositions drawn inside each other; a composition may contain itself. */
 const MAX_DEPTH = 6;

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { LayerState } from "../../core/defs";
 import { OrderedList } from "../../core/ordered";
 import type { Layer, LayerSize, Matrix } from "../../core/records";
-import { type LayerDraw, type LayerStage, Renderer, type RendererApi } from "../renderer-api";
+import { type LayerDraw, type LayerStage, Renderer, type RendererApi } from "./api";
 import { guarded } from "./report";
 
 type Ctx = CanvasRenderingContext2D;

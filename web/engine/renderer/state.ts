@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { LayerState } from "../../core/defs";
 import type { Layer, LayerSize } from "../../core/records";
-import { Renderer, type RendererApi } from "../renderer-api";
+import { Renderer, type RendererApi } from "./api";
 import { reportOnce } from "./report";
 
 const EPS = 1e-6;

@@ -4,7 +4,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
-import { Renderer, type RenderOptions } from "../renderer-api";
+import { Renderer, type RenderOptions } from "./api";
 
 /** Small pictures for tests of the compositor. A "box" layer is a plain rectangle around its origin. */
 interface Box {

@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { LAST_MOMENT } from "../exact-picture";
-import { Media } from "../media-api";
-import { type ReverseFrameCache, VideoReverse, type VideoReverseApi } from "../reverse-api";
+import { Media } from "../media/api";
+import { type ReverseFrameCache, VideoReverse, type VideoReverseApi } from "./api";
 
 const MAX_FPS = 30;
 /** Captured at both ends beyond what a clip shows, so that small trims need nothing new. */

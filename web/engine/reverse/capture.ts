@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
-import { Media } from "../media-api";
-import { type OnProgress, type ReverseFrameCache, VideoReverse, type VideoReverseApi } from "../reverse-api";
+import { Media } from "../media/api";
+import { type OnProgress, type ReverseFrameCache, VideoReverse, type VideoReverseApi } from "./api";
 import { framesToCapture, isCurrent } from "./caches";
 import { type Film, openFilm } from "./film";
 import { JpegLane, type Picture } from "./jpeg";

@@ -1,4 +1,4 @@
-import { VideoDecodeSource } from "../decode-api";
+import { VideoDecodeSource } from "../decode/api";
 import { pictureElement, showPicture } from "../exact-picture";
 import type { Picture } from "./jpeg";
 

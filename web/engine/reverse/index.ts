@@ -1,4 +1,4 @@
-import { VideoReverse, type VideoReverseApi } from "../reverse-api";
+import { VideoReverse, type VideoReverseApi } from "./api";
 import { caches } from "./caches";
 import { captures } from "./capture";
 import { pictures } from "./pictures";

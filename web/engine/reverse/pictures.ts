@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
-import { Engine } from "../engine-api";
-import type { ReverseFrameCache, VideoReverseApi } from "../reverse-api";
+import { Engine } from "../playback/api";
+import type { ReverseFrameCache, VideoReverseApi } from "./api";
 import { cacheOf, frameAt, isCurrent } from "./caches";
 
 /** Decoded pictures are large: no more than this many are held for each medium. */

@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { Project } from "../../model/project-api";
+import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
-import { VideoReverse, type VideoReverseApi } from "../reverse-api";
+import { VideoReverse, type VideoReverseApi } from "./api";
 
 /** Edits come in quick succession; the clips are looked at when they pause. */
 const REST = 300;

@@ -8,10 +8,10 @@ import type { Layer } from "../../core/records";
 import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
 import { UI } from "../../ui/api";
-import { VideoDecodeSource } from "../decode-api";
-import { Engine } from "../engine-api";
-import { Media } from "../media-api";
-import { VideoReverse } from "../reverse-api";
+import { VideoDecodeSource } from "../decode/api";
+import { Media } from "../media/api";
+import { Engine } from "../playback/api";
+import { VideoReverse } from "./api";
 
 const toast = vi.fn();
 UI.toast = toast;

@@ -1,5 +1,5 @@
-import type { ZipBuildOptions, ZipBuildResult, ZipEntryInfo, ZipItem } from "../zip-api";
-import { Zip } from "../zip-api";
+import type { ZipBuildOptions, ZipBuildResult, ZipEntryInfo, ZipItem } from "./api";
+import { Zip } from "./api";
 
 const RANGE = 4 * 1024 * 1024;
 const MAX_ITEMS = 65_000;

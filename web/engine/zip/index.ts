@@ -1,4 +1,4 @@
-import { Zip, type ZipApi } from "../zip-api";
+import { Zip, type ZipApi } from "./api";
 import { build, check } from "./build";
 import { crcUpdate } from "./crc";
 import { read } from "./read";

@@ -1,4 +1,4 @@
-import type { ZipEntryRecord, ZipReader } from "../zip-api";
+import type { ZipEntryRecord, ZipReader } from "./api";
 
 const END_SIZE = 22;
 const LOCAL_SIZE = 30;

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { crc32 } from "node:zlib";
 import { afterAll, describe, expect, it } from "vitest";
 import "./index";
-import { Zip } from "../zip-api";
+import { Zip } from "./api";
 
 const MIB = 1024 * 1024;
 const folder = mkdtempSync(join(tmpdir(), "zip-"));

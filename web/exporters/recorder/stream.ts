@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
-import { Engine } from "../../engine/engine-api";
-import { Project } from "../../model/project-api";
+import { Engine } from "../../engine/playback/api";
+import { Project } from "../../model/project/api";
 import { VideoExportMime } from "../video/api";
 
 const SOUND_BITS = 192_000;

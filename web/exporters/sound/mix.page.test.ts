@@ -3,12 +3,12 @@ import "../../engine";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { VideoDecodeSource } from "../../engine/decode-api";
-import { Media } from "../../engine/media-api";
+import { VideoDecodeSource } from "../../engine/decode/api";
+import { Media } from "../../engine/media/api";
 import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
 import "../video/step";
-import { FrameStep } from "../video/step-api";
+import { FrameStep } from "../video/step/api";
 import ".";
 
 const RATE = 48_000;

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import { steadyGain } from "../../engine/playback/layer-gain";
 import type { LimitError } from "../../engine/time-limit";
 import { yieldUI } from "../video/keep-alive";
-import { FrameStep } from "../video/step-api";
+import { FrameStep } from "../video/step/api";
 import type { AudioSource, MixProgress, MixResult, SoundStepApi } from "./api";
 import { labelOf, SoundFiles, seconds } from "./files";
 import { SHORTEST } from "./sources";

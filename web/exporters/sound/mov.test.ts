@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
-import { boxes, child } from "../../engine/mp4-boxes";
-import { ascii, type Bytes, box, join, u32 } from "../../engine/mp4-test-kit";
+import { boxes, child } from "../../engine/mp4/boxes";
+import { ascii, type Bytes, box, join, u32 } from "../../engine/mp4/test-kit";
 import { mov } from "./mov";
 
 const PICTURES = [11, 22, 33, 44];

@@ -1,4 +1,4 @@
-import { type Box, boxes, child, fileBoxes, size64, text4 } from "../../engine/mp4-boxes";
+import { type Box, boxes, child, fileBoxes, size64, text4 } from "../../engine/mp4/boxes";
 import type { MovPcmApi } from "./api";
 import { FRAME_BYTES, pcmOf, soundTrack } from "./mov-track";
 

@@ -2,11 +2,11 @@ import "../../model";
 import "../../engine";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { App } from "../../core/app";
-import { Media } from "../../engine/media-api";
+import { Media } from "../../engine/media/api";
 import { type EncoderConfig, ExportSound, type SoundtrackOptions, VideoExportWC } from "../video/api";
 import "../video/config";
 import "../video/step";
-import { FrameStep } from "../video/step-api";
+import { FrameStep } from "../video/step/api";
 import { type MixResult, MovPcm } from "./api";
 import ".";
 

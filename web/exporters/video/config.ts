@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { Media } from "../../engine/media-api";
+import { Media } from "../../engine/media/api";
 import { type EncoderConfig, ExportSound, VideoExportWC, type VideoExportWCApi } from "./api";
 
 /** Pixels of the largest picture that the usual level takes. */

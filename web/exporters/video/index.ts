@@ -4,11 +4,11 @@ import "./recorder-types";
 import "./step";
 import { App } from "../../core/app";
 import type { ExportContext } from "../../core/defs";
-import { Engine } from "../../engine/engine-api";
-import { VideoReverse } from "../../engine/reverse-api";
+import { Engine } from "../../engine/playback/api";
+import { VideoReverse } from "../../engine/reverse/api";
 import { VideoExporter, type VideoExporterDef, VideoExportMime, VideoExportWC } from "./api";
 import { exportFrames } from "./run";
-import { FrameStep } from "./step-api";
+import { FrameStep } from "./step/api";
 
 const NO_ENCODER = "Trình duyệt không hỗ trợ mã hóa H.264 + AAC (WebCodecs).";
 const DESCRIPTION =

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { Composition } from "../../core/records";
 import type { AudioFinish, EncoderConfig, SoundReport, VideoExportResult } from "./api";
 import { soundCodec } from "./film-file";
-import type { DecodeStats } from "./step-api";
+import type { DecodeStats } from "./step/api";
 
 /** What a finished run knows. */
 export interface FinishedRun {

@@ -8,9 +8,9 @@ import counterUrl from "../../../tests/media/counter.mp4?url";
 import { App } from "../../core/app";
 import type { ExportResult } from "../../core/defs";
 import type { Layer } from "../../core/records";
-import { type FrameSource, VideoDecodeSource } from "../../engine/decode-api";
+import { type FrameSource, VideoDecodeSource } from "../../engine/decode/api";
 import { defaultComp } from "../../model/comp";
-import { FrameStep } from "./step-api";
+import { FrameStep } from "./step/api";
 
 const { Engine, Project } = App;
 const TIMEOUT = { ...FrameStep.TIMEOUT };

@@ -1,6 +1,6 @@
 import { App, messageOf } from "../../core/app";
 import type { ExportContext, ExportResult } from "../../core/defs";
-import { Engine } from "../../engine/engine-api";
+import { Engine } from "../../engine/playback/api";
 import type { LimitError } from "../../engine/time-limit";
 import {
   type EncoderConfig,
@@ -14,8 +14,8 @@ import { yieldUI } from "./keep-alive";
 import { PictureEncoder } from "./pictures";
 import { ExportProgress } from "./progress";
 import { resultOf } from "./result";
+import { type DecodeStats, FrameStep } from "./step/api";
 import { renewPool } from "./step/pool";
-import { type DecodeStats, FrameStep } from "./step-api";
 
 const YIELD_EVERY = 4;
 /** Frames that take long leave the page less often. */

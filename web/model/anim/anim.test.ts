@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from "vitest";
 import { App } from "../../core/app";
 import type { Layer, PropValue } from "../../core/records";
-import { Anim } from "../anim-api";
 import type { Interpolation } from "../layer";
-import { Project } from "../project-api";
+import { Project } from "../project/api";
 import { clip } from "../test-kit";
+import { Anim } from "./api";
 
 beforeEach(() => Project.newProject());
 

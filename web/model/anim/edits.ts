@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer, PropValue } from "../../core/records";
-import { Anim, type AnimApi } from "../anim-api";
+import { Anim, type AnimApi } from "./api";
 
 function edit(targets: Layer[], prop: string, change: () => void): void {
   const count = targets.length > 1 ? ` (${targets.length} lớp)` : "";

@@ -1,4 +1,4 @@
-import { Anim, type AnimApi } from "../anim-api";
+import { Anim, type AnimApi } from "./api";
 import { edits } from "./edits";
 import { keys } from "./keys";
 import { statics } from "./static";

@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
 import type { Keyframe, Layer, PropValue } from "../../core/records";
-import { Anim, type AnimApi } from "../anim-api";
 import type { Interpolation } from "../layer";
 import { newId } from "../refs";
+import { Anim, type AnimApi } from "./api";
 
 /** Keyframes: finding, setting, moving. */
 export const keys = {

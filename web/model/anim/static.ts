@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import { OrderedList } from "../../core/ordered";
 import type { Layer, PropValue } from "../../core/records";
-import { type AccessorDef, Anim, type AnimApi, type PropDef, type PropRow } from "../anim-api";
+import { type AccessorDef, Anim, type AnimApi, type PropDef, type PropRow } from "./api";
 
 const accessors = new OrderedList<AccessorDef & { id: string }>("Thuộc tính");
 /** Which accessor serves a property: asked for on every value of every frame. */

@@ -1,6 +1,6 @@
 import type { Layer, PropValue } from "../../core/records";
-import { Anim, type AnimApi } from "../anim-api";
 import type { Interpolation } from "../layer";
+import { Anim, type AnimApi } from "./api";
 
 const SHAPES: Record<Exclude<Interpolation, "hold">, (u: number) => number> = {
   linear: (u) => u,

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
-import { History, type HistoryEntry } from "../history-api";
-import { Project } from "../project-api";
+import { Project } from "../project/api";
 import { clip, events, toast } from "../test-kit";
+import { History, type HistoryEntry } from "./api";
 
 const step = (label: string, more: Partial<HistoryEntry> = {}): HistoryEntry => ({
   label,

@@ -1,4 +1,4 @@
-import { History, type HistoryApi } from "../history-api";
+import { History, type HistoryApi } from "./api";
 import { pixels } from "./pixels";
 import { steps } from "./steps";
 import { transactions } from "./transactions";

@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { History, type HistoryApi, type HistoryEntry, type Rect } from "../history-api";
+import { History, type HistoryApi, type HistoryEntry, type Rect } from "./api";
 
 const bytesOf = (picture: HTMLCanvasElement): number => picture.width * picture.height * 4;
 

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
-import { History, type HistoryApi, type HistoryEntry, type StepActions } from "../history-api";
-import { Project, type ProjectSnapshot } from "../project-api";
+import { Project, type ProjectSnapshot } from "../project/api";
+import { History, type HistoryApi, type HistoryEntry, type StepActions } from "./api";
 
 /** The undo of each step that only restores documents, to tell whether a feature has added to it. */
 const plainUndo = new WeakMap<HistoryEntry, () => void>();

@@ -1,8 +1,8 @@
 import { App, type EditOptions } from "../../core/app";
 import { OrderedList } from "../../core/ordered";
-import { type CommitWork, History, type HistoryApi, type HistoryTx } from "../history-api";
-import { Project } from "../project-api";
-import { Tracks } from "../tracks-api";
+import { Project } from "../project/api";
+import { Tracks } from "../tracks/api";
+import { type CommitWork, History, type HistoryApi, type HistoryTx } from "./api";
 import { changed, documentStep } from "./steps";
 
 /** Edits of one key that follow each other faster than this become one step. */

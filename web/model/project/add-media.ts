@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
 import type { Composition, Layer, MediaItem } from "../../core/records";
 import type { CompItem } from "../media-item";
-import { type PlaceOptions, Project, type ProjectApi } from "../project-api";
-import { Tracks } from "../tracks-api";
+import { Tracks } from "../tracks/api";
+import { type PlaceOptions, Project, type ProjectApi } from "./api";
 import { mayEnter } from "./nesting";
 
 const MAX_SIDE = 3840;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
-import { Project } from "../project-api";
 import { clip, events, toast } from "../test-kit";
+import { Project } from "./api";
 
 beforeEach(() => {
   Project.newProject();

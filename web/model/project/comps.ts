@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
 import { adoptComp, defaultComp } from "../comp";
-import { Project, type ProjectApi } from "../project-api";
+import { Project, type ProjectApi } from "./api";
 import { hostedComp } from "./nesting";
 
 const IN_USE = "Bố cục đang được dùng trong một lớp, hãy xóa lớp đó trước.";

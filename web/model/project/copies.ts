@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { Project, type ProjectApi } from "../project-api";
 import { remapRefs, renewIds } from "../refs";
-import { Tracks } from "../tracks-api";
+import { Tracks } from "../tracks/api";
+import { Project, type ProjectApi } from "./api";
 import { changedStructure } from "./layers";
 
 function insertAt(layer: Layer, copy: Layer): void {

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { Project, type ProjectApi } from "../project-api";
+import { Project, type ProjectApi } from "./api";
 
 /** Far above it, adding one gives the same number again, and the search for a free id would never end. */
 const LARGEST = 1e15;

@@ -1,5 +1,5 @@
-import { Project, type ProjectApi } from "../project-api";
 import { addMedia } from "./add-media";
+import { Project, type ProjectApi } from "./api";
 import { comps } from "./comps";
 import { copies } from "./copies";
 import { format } from "./format";

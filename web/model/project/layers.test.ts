@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
-import { Anim } from "../anim-api";
-import { Project } from "../project-api";
+import { Anim } from "../anim/api";
 import { clip, order, toast } from "../test-kit";
-import { Tracks } from "../tracks-api";
+import { Tracks } from "../tracks/api";
+import { Project } from "./api";
 
 beforeEach(() => {
   Project.newProject();

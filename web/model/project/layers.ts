@@ -1,11 +1,11 @@
 import { App } from "../../core/app";
 import type { LayerTypeDef } from "../../core/defs";
 import type { Layer, PropValue } from "../../core/records";
-import { Anim } from "../anim-api";
+import { Anim } from "../anim/api";
 import { newLayer } from "../layer";
-import { type AddLayerOptions, Project, type ProjectApi } from "../project-api";
+import { Tracks } from "../tracks/api";
 import { rewrite } from "../tracks/place";
-import { Tracks } from "../tracks-api";
+import { type AddLayerOptions, Project, type ProjectApi } from "./api";
 import { emptyRt, mediaAddresses } from "./media";
 
 const DEFAULT_DURATION = 5;

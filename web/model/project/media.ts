@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { Project, type ProjectApi } from "../project-api";
 import { type RefVisitor, refs } from "../refs";
+import { Project, type ProjectApi } from "./api";
 
 const element = (layer: Layer) => layer.rt?.video ?? layer.rt?.audio;
 

@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { type OpenOptions, Project, type ProjectApi } from "../project-api";
+import { type OpenOptions, Project, type ProjectApi } from "./api";
 
 /** The compositions from the root down to one that is opened from where the user is. */
 export function pathTo(id: string): string[] {

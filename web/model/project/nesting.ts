@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { Project, type ProjectApi } from "../project-api";
+import { Project, type ProjectApi } from "./api";
 
 declare module "../../core/defs" {
   interface LayerTypeDef {

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer, Matrix, PropValue } from "../../core/records";
-import { Anim } from "../anim-api";
-import { Project, type ProjectApi } from "../project-api";
+import { Anim } from "../anim/api";
+import { Project, type ProjectApi } from "./api";
 
 const MAX_CHAIN = 100;
 /** Smaller differences are the rounding of the matrices. */

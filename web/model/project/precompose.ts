@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
-import { Anim } from "../anim-api";
-import { Project, type ProjectApi } from "../project-api";
-import { Tracks } from "../tracks-api";
+import { Anim } from "../anim/api";
+import { Tracks } from "../tracks/api";
+import { Project, type ProjectApi } from "./api";
 
 const MIN_DURATION = 0.5;
 

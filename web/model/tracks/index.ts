@@ -1,4 +1,4 @@
-import { Tracks, type TracksApi } from "../tracks-api";
+import { Tracks, type TracksApi } from "./api";
 import { labels } from "./labels";
 import { links } from "./links";
 import { names } from "./names";

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { Tracks, type TracksApi } from "../tracks-api";
+import { Tracks, type TracksApi } from "./api";
 
 type RGB = [number, number, number];
 

@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
 import type { RowMeta } from "../comp";
-import { Project } from "../project-api";
-import { Tracks, type TracksApi } from "../tracks-api";
+import { Project } from "../project/api";
+import { Tracks, type TracksApi } from "./api";
 
 const MAX_STEPS = 50;
 

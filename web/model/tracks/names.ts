@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { Project } from "../project-api";
-import { Tracks, type TracksApi } from "../tracks-api";
+import { Project } from "../project/api";
+import { Tracks, type TracksApi } from "./api";
 
 const MAX_NUMBER = 100_000;
 

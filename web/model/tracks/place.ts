@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { Anim } from "../anim-api";
-import { Tracks, type TracksApi } from "../tracks-api";
+import { Anim } from "../anim/api";
+import { Tracks, type TracksApi } from "./api";
 
 const idsOf = (clips: readonly Layer[]): string[] => clips.map((clip) => clip.id);
 

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
 import type { RowMeta } from "../comp";
-import { type Row, Tracks, type TracksApi } from "../tracks-api";
+import { type Row, Tracks, type TracksApi } from "./api";
 
 /** A layer that no rule pass has seen yet forms a row of its own. */
 const rowIdOf = (layer: Layer): string => layer.row || `?${layer.id}`;

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
-import { Project } from "../project-api";
-import { Tracks, type TracksApi } from "../tracks-api";
+import { Project } from "../project/api";
+import { Tracks, type TracksApi } from "./api";
 import { sweepMeta } from "./links";
 import { rewrite } from "./place";
 

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { Project } from "../project-api";
+import { Project } from "../project/api";
 import { clip, order } from "../test-kit";
-import { Tracks } from "../tracks-api";
+import { Tracks } from "./api";
 
 beforeEach(() => Project.newProject());
 afterEach(() => vi.restoreAllMocks());

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData } from "../../core/records";
 import { util } from "../../core/util";
-import { Project } from "../../model/project-api";
+import { Project } from "../../model/project/api";
 import { addButton, compFacts, deleteButton, dragAs, smallButton, texts } from "./parts";
 
 const { h } = util;

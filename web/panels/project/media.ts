@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import { util } from "../../core/util";
-import { Media } from "../../engine/media-api";
-import { Project } from "../../model/project-api";
+import { Media } from "../../engine/media/api";
+import { Project } from "../../model/project/api";
 import { iconEl } from "../../ui/icons";
 import { addButton, deleteButton, dragAs, smallButton, texts } from "./parts";
 import type { ListState } from "./state";

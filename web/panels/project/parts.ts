@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Composition } from "../../core/records";
 import { util } from "../../core/util";
-import { DRAGGED_ITEM } from "../../engine/media-api";
+import { DRAGGED_ITEM } from "../../engine/media/api";
 import { iconButton } from "../../ui/icons";
 
 const { h } = util;

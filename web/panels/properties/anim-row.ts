@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { SectionPort } from "../../core/defs";
 import { util } from "../../core/util";
-import { Anim } from "../../model/anim-api";
+import { Anim } from "../../model/anim/api";
 import { iconButton } from "../../ui/icons";
 import type { Control } from "./api";
 

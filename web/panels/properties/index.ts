@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
-import { History } from "../../model/history-api";
+import { History } from "../../model/history/api";
 import { isTyping } from "../../shell/keyboard/focus";
 import { UI } from "../../ui/api";
 import type { Refreshable } from "./api";

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { SectionPort } from "../../core/defs";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
-import { Engine } from "../../engine/engine-api";
+import { Engine } from "../../engine/playback/api";
 import { UI } from "../../ui/api";
 import type { NumState } from "./num-field";
 import { section } from "./section";

@@ -2,8 +2,8 @@ import { App } from "../../core/app";
 import type { FieldInfo } from "../../core/defs";
 import type { Layer, PropValue } from "../../core/records";
 import { util } from "../../core/util";
-import { Renderer } from "../../engine/renderer-api";
-import { Anim } from "../../model/anim-api";
+import { Renderer } from "../../engine/renderer/api";
+import { Anim } from "../../model/anim/api";
 import { type Field, UI } from "../../ui/api";
 import type { NumOptions } from "./api";
 

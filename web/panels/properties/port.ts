@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { SectionPort } from "../../core/defs";
-import { Renderer } from "../../engine/renderer-api";
+import { Renderer } from "../../engine/renderer/api";
 import { UI } from "../../ui/api";
 import { animRow } from "./anim-row";
 import type { Refreshable } from "./api";

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { SectionPort } from "../../core/defs";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
-import { Anim } from "../../model/anim-api";
+import { Anim } from "../../model/anim/api";
 import { UI } from "../../ui/api";
 
 /** The shortest clip, in seconds. */

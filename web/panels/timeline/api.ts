@@ -4,7 +4,7 @@ import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer, MediaItem } from "../../core/records";
 import type { TimeMode } from "../../core/util/time";
 import type { CompItem } from "../../model/media-item";
-import type { Row } from "../../model/tracks-api";
+import type { Row } from "../../model/tracks/api";
 
 /** 0 off, 1 edges snap, 2 magnetic: edges snap, and the gaps left by cuts and deletes close. */
 export type SnapState = 0 | 1 | 2;

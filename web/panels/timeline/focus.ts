@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
-import { Engine } from "../../engine/engine-api";
-import { Project } from "../../model/project-api";
+import { Engine } from "../../engine/playback/api";
+import { Project } from "../../model/project/api";
 import { pressSteps, type TimelineSyncApi } from "./api";
 import { mapTime } from "./map-time";
 import { xToTime } from "./scale";

@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { Project } from "../../model/project-api";
+import { Project } from "../../model/project/api";
 import "./focus";
 import "./gestures";
 import "./keys";

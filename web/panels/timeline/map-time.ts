@@ -1,5 +1,5 @@
+import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
-import { Project } from "../../model/project-api";
 
 interface Link {
   parent: string;

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { EventName, Payload } from "../../core/events";
 import { util } from "../../core/util";
-import { Project } from "../../model/project-api";
+import { Project } from "../../model/project/api";
 import type { RulerInfo, SelectHow, TimelineApi, TimelineInstance, TimelineView } from "./api";
 import { mapTime } from "./map-time";
 import { RowList } from "./rows/list";

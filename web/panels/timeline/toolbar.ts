@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { CommandDef } from "../../core/defs";
 import { util } from "../../core/util";
 import type { TimeMode } from "../../core/util/time";
-import { Engine } from "../../engine/engine-api";
+import { Engine } from "../../engine/playback/api";
 import { Keyboard } from "../../shell/keyboard/api";
 import { iconButton, iconEl } from "../../ui/icons";
 import { headCells } from "./api";

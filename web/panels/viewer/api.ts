@@ -3,7 +3,7 @@ import type { ToolDef, ToolEvent } from "../../core/defs";
 import { OrderedList } from "../../core/ordered";
 import type { ViewerApi } from "../../core/ports";
 import type { Composition, Matrix } from "../../core/records";
-import type { Point } from "../../engine/renderer-api";
+import type { Point } from "../../engine/renderer/api";
 
 export type InputKind = "down" | "move" | "up" | "cancel";
 

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { ToolDef, ToolEvent } from "../../core/defs";
 import type { ViewerApi } from "../../core/ports";
-import { Renderer } from "../../engine/renderer-api";
+import { Renderer } from "../../engine/renderer/api";
 import { type InputKind, toolCursor, Viewer } from "./api";
 
 /** Displaced samples further away than this are moved under the pointer. */

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { ViewerApi } from "../../core/ports";
 import type { Layer } from "../../core/records";
-import { type Point, Renderer } from "../../engine/renderer-api";
+import { type Point, Renderer } from "../../engine/renderer/api";
 import { overlayPainters, Viewer } from "./api";
 
 function polygon(ctx: CanvasRenderingContext2D, points: Point[]): void {

@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
-import { Engine } from "../../engine/engine-api";
-import { DRAGGED_ITEM, Media } from "../../engine/media-api";
-import { Project } from "../../model/project-api";
+import { DRAGGED_ITEM, Media } from "../../engine/media/api";
+import { Engine } from "../../engine/playback/api";
+import { Project } from "../../model/project/api";
 import { toolCursor, Viewer } from "./api";
 import { buildBar } from "./bar";
 import { listen } from "./input";

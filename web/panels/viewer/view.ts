@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { SavedView, ViewerApi } from "../../core/ports";
 import type { Composition, Matrix } from "../../core/records";
 import { util } from "../../core/util";
-import { type Point, Renderer } from "../../engine/renderer-api";
+import { type Point, Renderer } from "../../engine/renderer/api";
 import { Viewer } from "./api";
 import { showZoom } from "./bar";
 

@@ -1,9 +1,9 @@
 import { App } from "../../core/app";
 import type { ProjectFileApi } from "../../core/ports";
 import type { Composition, Layer, MediaItem } from "../../core/records";
-import type { ZipEntryInfo } from "../../engine/zip-api";
+import type { ZipEntryInfo } from "../../engine/zip/api";
 import type { CompItem } from "../../model/media-item";
-import type { ProjectJSON } from "../../model/project-api";
+import type { ProjectJSON } from "../../model/project/api";
 import type { NativeFileTarget } from "../../shell/files/api";
 
 /** Where "save" writes without asking: a file on disk of the desktop host, or one of the browser's own handles. */

@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
-import { Media } from "../../engine/media-api";
-import { Zip, type ZipItem } from "../../engine/zip-api";
+import { Media } from "../../engine/media/api";
+import { Zip, type ZipItem } from "../../engine/zip/api";
 import type { MediaMeta } from "../../model/media-item";
-import { Project, type ProjectJSON } from "../../model/project-api";
+import { Project, type ProjectJSON } from "../../model/project/api";
 import type { PackageInfo, PackageMediaEntry, ProjectFile } from "./api";
 import { checksums, mediaEntry } from "./media-entry";
 

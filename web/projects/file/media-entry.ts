@@ -1,5 +1,5 @@
 import type { MediaItem } from "../../core/records";
-import { Media } from "../../engine/media-api";
+import { Media } from "../../engine/media/api";
 import type { MediaMeta } from "../../model/media-item";
 
 /** What each file was found to contain; saving a project again then need not read its media a second time. */

@@ -1,6 +1,6 @@
 import type { MediaItem } from "../../core/records";
-import { Media } from "../../engine/media-api";
-import type { ZipReader } from "../../engine/zip-api";
+import { Media } from "../../engine/media/api";
+import type { ZipReader } from "../../engine/zip/api";
 import type { MediaMeta } from "../../model/media-item";
 import { inMemory } from "./read";
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import type { CompItem } from "../../model/media-item";
-import type { ProjectJSON, SavedLayer } from "../../model/project-api";
+import type { ProjectJSON, SavedLayer } from "../../model/project/api";
 import { addMedium, clipFile, fresh, paint, painted, said } from "./test-kit";
 
 const { Project, Media, ProjectFile, Zip } = App;

@@ -1,11 +1,11 @@
 import { App } from "../../core/app";
 import type { CompData } from "../../core/records";
-import { Media } from "../../engine/media-api";
-import type { ZipReader } from "../../engine/zip-api";
+import { Media } from "../../engine/media/api";
+import type { ZipReader } from "../../engine/zip/api";
 import type { CompItem } from "../../model/media-item";
+import { Project, type ProjectJSON, type SavedComp } from "../../model/project/api";
 import { isProject } from "../../model/project/format/load";
 import { startLayers } from "../../model/project/format/snapshot";
-import { Project, type ProjectJSON, type SavedComp } from "../../model/project-api";
 import { remapCompRefs, remapRefs, renewIds } from "../../model/refs";
 import { type MergeResult, ProjectFile } from "./api";
 import { type MergedMedia, mergeMedia } from "./merge-media";

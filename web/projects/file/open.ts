@@ -1,7 +1,7 @@
 import { App, messageOf } from "../../core/app";
-import { Media } from "../../engine/media-api";
-import type { ZipReader } from "../../engine/zip-api";
-import { Project, type ProjectJSON } from "../../model/project-api";
+import { Media } from "../../engine/media/api";
+import type { ZipReader } from "../../engine/zip/api";
+import { Project, type ProjectJSON } from "../../model/project/api";
 import { isCancel } from "../../shell/files/allowed";
 import { LastDir, type PickerOptions } from "../../shell/files/api";
 import { type ProgressBox, ProjectFile } from "./api";

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
-import type { ProjectJSON } from "../../model/project-api";
+import type { ProjectJSON } from "../../model/project/api";
 import { addMedium, clipFile, fresh, paint, painted, pictureFile, said } from "./test-kit";
 
 const { Project, Media, ProjectFile, Zip } = App;

@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
-import { Media } from "../../engine/media-api";
-import { Zip, type ZipReader } from "../../engine/zip-api";
+import { Media } from "../../engine/media/api";
+import { Zip, type ZipReader } from "../../engine/zip/api";
 import type { MediaMeta } from "../../model/media-item";
-import type { ProjectJSON } from "../../model/project-api";
+import type { ProjectJSON } from "../../model/project/api";
 import type { ProjectFile } from "./api";
 import { ASSET, DOCUMENT, savedLayers } from "./build";
 

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
-import { Media } from "../../engine/media-api";
+import { Media } from "../../engine/media/api";
 import { ProjectFile } from "./api";
 
 const SHOWN = 12;

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
-import { Media } from "../../engine/media-api";
-import { Zip } from "../../engine/zip-api";
+import { Media } from "../../engine/media/api";
+import { Zip } from "../../engine/zip/api";
 import { type BuiltPackage, type ProgressBox, ProjectFile, type ProjectTarget } from "./api";
 import { reasonOf } from "./reasons";
 import { isMediaError, mediaError, readFrom, recover } from "./sources";

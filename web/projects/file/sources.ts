@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
-import { Media } from "../../engine/media-api";
-import { Project } from "../../model/project-api";
+import { Media } from "../../engine/media/api";
+import { Project } from "../../model/project/api";
 import type { BuiltPackage, ProjectFile } from "./api";
 import { checksums } from "./media-entry";
 

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import { answerOf } from "../../core/database";
 import type { ProjectsApi } from "../../core/ports";
-import { Project } from "../../model/project-api";
+import { Project } from "../../model/project/api";
 import { type LibraryProjectMeta, Projects } from "./api";
 import { startEmpty } from "./exchange";
 import { saved } from "./save";

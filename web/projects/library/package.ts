@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
-import { Zip } from "../../engine/zip-api";
-import { Project } from "../../model/project-api";
+import { Zip } from "../../engine/zip/api";
+import { Project } from "../../model/project/api";
 import { readable } from "../file/sources";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { database, read } from "./store";

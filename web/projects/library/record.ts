@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import type { MediaMeta } from "../../model/media-item";
-import { Project, type ProjectJSON } from "../../model/project-api";
+import { Project, type ProjectJSON } from "../../model/project/api";
 import type { PackageInfo } from "../file/api";
 import { type TakenPicture, takePictures } from "../file/build";
 import { mediaEntry } from "../file/media-entry";

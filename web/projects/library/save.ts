@@ -1,6 +1,6 @@
 import { App, messageOf } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
-import { Project } from "../../model/project-api";
+import { Project } from "../../model/project/api";
 import { type LibraryProjectMeta, Projects } from "./api";
 import { keys } from "./keys";
 import { RecordChanged, type Snapshot, takeSnapshot, writeRecord } from "./record";

@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { Project } from "../../model/project-api";
+import { Project } from "../../model/project/api";
 import { type LibraryProjectMeta, Projects } from "./api";
 import { keys } from "./keys";
 

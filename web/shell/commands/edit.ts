@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
-import { History } from "../../model/history-api";
-import { Project } from "../../model/project-api";
+import { History } from "../../model/history/api";
+import { Project } from "../../model/project/api";
 import { remapRefs } from "../../model/refs";
 import { deleteSelected, deselectSteps, needSelection, selectAllSteps } from "./targets";
 

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import type { CompItem } from "../../model/media-item";
-import { Project } from "../../model/project-api";
+import { Project } from "../../model/project/api";
 import { placeInTurn } from "../files/import";
 
 const PLACED =

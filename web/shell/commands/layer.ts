@@ -2,10 +2,10 @@ import { App } from "../../core/app";
 import type { CommandDef } from "../../core/defs";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
-import { Renderer } from "../../engine/renderer-api";
-import { History } from "../../model/history-api";
-import { Project } from "../../model/project-api";
-import { Tracks } from "../../model/tracks-api";
+import { Renderer } from "../../engine/renderer/api";
+import { History } from "../../model/history/api";
+import { Project } from "../../model/project/api";
+import { Tracks } from "../../model/tracks/api";
 import { needSelection } from "./targets";
 
 /** A trim leaves at least this much of a clip. */

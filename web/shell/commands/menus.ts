@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { PopupMenuItem } from "../../core/defs";
-import { Project } from "../../model/project-api";
+import { Project } from "../../model/project/api";
 import { SIZE_PRESETS } from "../size-presets";
 
 const MENUS: [id: string, label: string, order: number][] = [

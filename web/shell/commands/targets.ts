@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import { OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
-import { Project } from "../../model/project-api";
+import { Project } from "../../model/project/api";
 
 /** One kind of thing that a command such as Delete is for. */
 export interface CommandTarget {

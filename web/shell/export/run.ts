@@ -2,7 +2,7 @@ import { App, messageOf } from "../../core/app";
 import type { ExporterDef, ExportResult } from "../../core/defs";
 import { extensionOf } from "../../core/formats";
 import { util } from "../../core/util";
-import { Engine } from "../../engine/engine-api";
+import { Engine } from "../../engine/playback/api";
 import { SaveTarget, type SaveTargetChoice } from "../files/api";
 import type { ExportHooks } from "./api";
 

@@ -3,9 +3,9 @@ import "../../engine";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
-import { Media } from "../../engine/media-api";
+import { Media } from "../../engine/media/api";
 import { defaultComp } from "../../model/comp";
-import { Project } from "../../model/project-api";
+import { Project } from "../../model/project/api";
 import ".";
 import { LastDir, type PickerOptions, SaveTarget } from "./api";
 

@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
 import type { Layer, MediaItem } from "../../core/records";
-import { Media } from "../../engine/media-api";
+import { Media } from "../../engine/media/api";
 import type { CompItem } from "../../model/media-item";
-import { Project } from "../../model/project-api";
+import { Project } from "../../model/project/api";
 
 /** Places items from the playhead on. Pictures and videos follow one another; sound lies beside what comes next. */
 export function placeInTurn(items: readonly (MediaItem | CompItem)[]): Layer[] {

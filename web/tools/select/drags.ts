@@ -1,9 +1,9 @@
 import { App } from "../../core/app";
 import type { ToolEvent } from "../../core/defs";
 import type { Layer, Matrix } from "../../core/records";
-import { Renderer } from "../../engine/renderer-api";
-import { Anim } from "../../model/anim-api";
-import { History } from "../../model/history-api";
+import { Renderer } from "../../engine/renderer/api";
+import { Anim } from "../../model/anim/api";
+import { History } from "../../model/history/api";
 import {
   changedOnCanvas,
   countLabel,

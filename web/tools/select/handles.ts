@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { type Point, Renderer } from "../../engine/renderer-api";
+import { type Point, Renderer } from "../../engine/renderer/api";
 import { editable, hasSize, now } from "../canvas";
 
 const REACH = 9;

@@ -1,5 +1,5 @@
 import type { SoundStepApi } from "../../sound/api";
-import { FrameStep, type FrameStepApi } from "../step-api";
+import { FrameStep, type FrameStepApi } from "./api";
 import { limits } from "./limits";
 import { pool } from "./pool";
 import { prepare } from "./prepare";

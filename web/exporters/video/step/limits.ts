@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import { limited } from "../../../engine/time-limit";
-import { FrameStep, type FrameStepApi } from "../step-api";
+import { FrameStep, type FrameStepApi } from "./api";
 
 const IMAGE_LIMIT = 8000;
 

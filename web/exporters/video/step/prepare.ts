@@ -1,11 +1,11 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import { type FrameSource, VideoDecodeSource } from "../../../engine/decode-api";
-import { Engine } from "../../../engine/engine-api";
+import { type FrameSource, VideoDecodeSource } from "../../../engine/decode/api";
 import { INTO_PICTURE } from "../../../engine/exact-picture";
-import { VideoReverse } from "../../../engine/reverse-api";
+import { Engine } from "../../../engine/playback/api";
+import { VideoReverse } from "../../../engine/reverse/api";
 import type { LimitError } from "../../../engine/time-limit";
-import { FrameStep, type FrameStepApi, type PrepareOptions } from "../step-api";
+import { FrameStep, type FrameStepApi, type PrepareOptions } from "./api";
 import { drawable } from "./plate";
 import { clearFrames } from "./pool";
 

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { limited } from "../../../engine/time-limit";
-import type { FrameStepApi } from "../step-api";
+import type { FrameStepApi } from "./api";
 
 const READY_LIMIT = 20_000;
 

@@ -1,6 +1,6 @@
 import { showPicture } from "../../../engine/exact-picture";
 import { loadNow } from "../../../engine/loading";
-import type { FrameStepApi } from "../step-api";
+import type { FrameStepApi } from "./api";
 
 const SEEK_LIMIT = 8000;
 

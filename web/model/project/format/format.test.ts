@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer, MediaItem } from "../../../core/records";
-import { Project, type ProjectJSON } from "../../project-api";
 import { clip, events, items, toast } from "../../test-kit";
+import { Project, type ProjectJSON } from "../api";
 
 const init = vi.fn((layer: Layer) => {
   layer.rt.show = { mode: "", props: {} };

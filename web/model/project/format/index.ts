@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import type { ProjectApi } from "../../project-api";
+import type { ProjectApi } from "../api";
 import { loading } from "./load";
 import { saving } from "./save";
 import { snapshots } from "./snapshot";

@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import { OrderedList } from "../../../core/ordered";
 import type { CompData, Composition, Layer, MediaItem } from "../../../core/records";
 import { adoptLayer } from "../../layer";
+import { separateKeyIds } from "../../refs";
 import {
   type DocumentUpgrade,
   type LoadOptions,
@@ -10,8 +11,7 @@ import {
   type ProjectJSON,
   type SavedComp,
   type SavedLayer,
-} from "../../project-api";
-import { separateKeyIds } from "../../refs";
+} from "../api";
 import { startLayers } from "./snapshot";
 
 const FORMATS: unknown[] = ["Selvaro", "Kivrel"];

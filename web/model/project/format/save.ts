@@ -8,7 +8,7 @@ import {
   type ProjectJSON,
   type SavedComp,
   type SavedLayer,
-} from "../../project-api";
+} from "../api";
 
 const savedComp = ({ comp, layers }: CompData): SavedComp => ({
   comp: App.util.clone(comp),

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { CompData, Composition, Layer, LayerRuntime } from "../../../core/records";
-import { Project, type ProjectApi, type ProjectSnapshot } from "../../project-api";
+import { Project, type ProjectApi, type ProjectSnapshot } from "../api";
 
 /** The document without its compositions. */
 interface Head {

@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import { DRAGGED_ITEM, Media } from "../../../engine/media-api";
+import { DRAGGED_ITEM, Media } from "../../../engine/media/api";
 import { type DropItem, type MediaDropTarget, type TimelineView, timelineParts } from "../api";
 import { guidesOf } from "../gestures/guides";
 import { placeMedia } from "./place";

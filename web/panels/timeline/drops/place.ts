@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import { Project } from "../../../model/project-api";
+import { Project } from "../../../model/project/api";
 import type { DropItem, MediaDropTarget } from "../api";
 
 /** Adds items one after another from the target on; sounds all begin there. */

@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import { Tracks } from "../../../model/tracks-api";
+import { Tracks } from "../../../model/tracks/api";
 import type { DropItem, MediaDropTarget, TimelineView } from "../api";
 import { type RowBox, rowAt, rowBoxes } from "../gestures/rows-at";
 import { snapper } from "../snap";

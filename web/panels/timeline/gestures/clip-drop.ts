@@ -1,5 +1,5 @@
 import type { Layer } from "../../../core/records";
-import { type Row, Tracks } from "../../../model/tracks-api";
+import { type Row, Tracks } from "../../../model/tracks/api";
 import type { TimelineView } from "../api";
 import type { HeldClip } from "./held";
 import { rowAt, rowBoxes } from "./rows-at";

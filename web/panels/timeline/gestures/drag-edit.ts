@@ -1,8 +1,8 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import { Engine } from "../../../engine/engine-api";
-import { Renderer } from "../../../engine/renderer-api";
-import { History, type HistoryTx } from "../../../model/history-api";
+import { Engine } from "../../../engine/playback/api";
+import { Renderer } from "../../../engine/renderer/api";
+import { History, type HistoryTx } from "../../../model/history/api";
 import type { TimelineView } from "../api";
 import { type Ending, followPointer } from "./follow";
 import { type DropPlace, guidesOf } from "./guides";

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import { Tracks } from "../../../model/tracks-api";
+import { Tracks } from "../../../model/tracks/api";
 import type { HeldClip } from "./held";
 
 export interface Gap {

@@ -1,4 +1,4 @@
-import { Engine } from "../../../engine/engine-api";
+import { Engine } from "../../../engine/playback/api";
 import { Gestures } from "../api";
 import { followPointer } from "./follow";
 

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { Keyframe, Layer } from "../../../core/records";
-import { Renderer } from "../../../engine/renderer-api";
+import { Renderer } from "../../../engine/renderer/api";
 
 /** Where a keyframe of the open composition stands. */
 export interface KeyRef {

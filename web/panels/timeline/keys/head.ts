@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import { Anim } from "../../../model/anim-api";
+import { Anim } from "../../../model/anim/api";
 import { iconEl } from "../../../ui/icons";
 import type { ClipHint } from "../api";
 

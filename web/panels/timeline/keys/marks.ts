@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { Keyframe, Layer } from "../../../core/records";
-import { Anim } from "../../../model/anim-api";
+import { Anim } from "../../../model/anim/api";
 import type { Interpolation } from "../../../model/layer";
 
 const NAMES: Record<Interpolation, string> = {

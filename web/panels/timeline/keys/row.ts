@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { Keyframe, Layer } from "../../../core/records";
-import { Anim } from "../../../model/anim-api";
+import { Anim } from "../../../model/anim/api";
 import { type ClipLaneContext, clipLanes, type Lane, type TimelineView, timelineParts } from "../api";
 import { startKeyDrag } from "./drag";
 import { KEY_HERE, showHead } from "./head";

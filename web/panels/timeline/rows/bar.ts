@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { Tracks } from "../../../model/tracks-api";
+import { Tracks } from "../../../model/tracks/api";
 import { barDecorators } from "../api";
 import { snapPx } from "../ruler-ticks";
 import type { Paint } from "./paint";

@@ -1,8 +1,8 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { Engine } from "../../../engine/engine-api";
-import { Tracks } from "../../../model/tracks-api";
+import { Engine } from "../../../engine/playback/api";
+import { Tracks } from "../../../model/tracks/api";
 import { iconEl } from "../../../ui/icons";
 import { headCells, type RowView } from "../api";
 

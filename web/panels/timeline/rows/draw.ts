@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
-import { type Row, Tracks } from "../../../model/tracks-api";
+import { type Row, Tracks } from "../../../model/tracks/api";
 import { type ClipHint, clipLanes, type Lane, type LaneContext, rowLanes } from "../api";
 import { movePlayhead } from "../playhead";
 import { drawRuler } from "../ruler";

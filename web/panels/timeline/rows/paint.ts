@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import type { Row } from "../../../model/tracks-api";
+import type { Row } from "../../../model/tracks/api";
 import type { Timeline } from "../timeline";
 
 /** What the rows of one composition share in one render. */

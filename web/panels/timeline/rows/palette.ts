@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
-import { Tracks } from "../../../model/tracks-api";
+import { Tracks } from "../../../model/tracks/api";
 import type { Timeline } from "../timeline";
 import "./palette.css";
 

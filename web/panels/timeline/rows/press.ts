@@ -1,9 +1,9 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { Engine } from "../../../engine/engine-api";
-import { Project } from "../../../model/project-api";
-import { type Row, Tracks } from "../../../model/tracks-api";
+import { Engine } from "../../../engine/playback/api";
+import { Project } from "../../../model/project/api";
+import { type Row, Tracks } from "../../../model/tracks/api";
 import { type DragMode, Gestures, rowMenus, type TimelineView } from "../api";
 import type { Timeline } from "../timeline";
 import { setClips, without } from "./select";

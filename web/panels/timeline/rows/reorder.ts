@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import { Tracks } from "../../../model/tracks-api";
+import { Tracks } from "../../../model/tracks/api";
 import type { Timeline } from "../timeline";
 
 const ROW = "text/svl-row";

@@ -1,5 +1,5 @@
 import { util } from "../../../core/util";
-import type { Row } from "../../../model/tracks-api";
+import type { Row } from "../../../model/tracks/api";
 import { type HeadCell, headCells, type RowView } from "../api";
 import type { Timeline } from "../timeline";
 import { Bar } from "./bar";

@@ -1,5 +1,5 @@
 import type { Composition, Layer } from "../../../core/records";
-import { Project } from "../../../model/project-api";
+import { Project } from "../../../model/project/api";
 
 /** Types that often stand behind everything: such a layer fills the film and never makes it longer. */
 const BACKGROUNDS = new Set(["solid", "adjustment", "skeleton"]);

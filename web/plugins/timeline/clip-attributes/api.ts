@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { Keyframe, Layer, LayerSize, PropValue } from "../../../core/records";
-import type { LayerExpression } from "../../../model/anim-api";
+import type { LayerExpression } from "../../../model/anim/api";
 
 /** What can be copied from one clip to others, in the order of the dialog. */
 export const GROUPS = [

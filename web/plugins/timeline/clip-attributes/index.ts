@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import { Renderer } from "../../../engine/renderer-api";
+import { Renderer } from "../../../engine/renderer/api";
 import { UI } from "../../../ui/api";
 import { type AttributeClip, Attrs, type AttrsApi, GROUPS } from "./api";
 import { pasteDialog } from "./dialog";

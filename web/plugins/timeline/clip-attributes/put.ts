@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { PropValue } from "../../../core/records";
 import { util } from "../../../core/util";
-import { Anim } from "../../../model/anim-api";
+import { Anim } from "../../../model/anim/api";
 import { type GroupId, type ShapeParts, shapeOf, TRANSFORM } from "./api";
 import { exchange, ownerOf, type PasteJob, renamed, renew, transferKeys } from "./job";
 import { hasSound, sizeOf } from "./take";

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer, LayerSize, PropValue } from "../../../core/records";
 import { util } from "../../../core/util";
-import { Anim } from "../../../model/anim-api";
+import { Anim } from "../../../model/anim/api";
 import { type AttributeClip, type Clip, type GroupId, type ShapeParts, shapeOf, TRANSFORM } from "./api";
 
 export const hasSound = (layer: Layer) => !!App.layerType(layer)?.hasAudio && !layer.data.freeze;

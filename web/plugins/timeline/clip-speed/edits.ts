@@ -1,9 +1,9 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { Engine } from "../../../engine/engine-api";
-import { Renderer } from "../../../engine/renderer-api";
-import { Project } from "../../../model/project-api";
+import { Engine } from "../../../engine/playback/api";
+import { Renderer } from "../../../engine/renderer/api";
+import { Project } from "../../../model/project/api";
 import { shiftFrom } from "../../../model/tracks/place";
 import { UI } from "../../../ui/api";
 import { VideoSpeed, type VideoSpeedApi } from "./api";

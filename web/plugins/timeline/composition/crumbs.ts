@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
+import { Project } from "../../../model/project/api";
 import { pathTo } from "../../../model/project/navigate";
-import { Project } from "../../../model/project-api";
 import { timelineParts } from "../../../panels/timeline/api";
 import { Viewer } from "../../../panels/viewer/api";
 import { iconEl } from "../../../ui/icons";

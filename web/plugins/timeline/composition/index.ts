@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { Project } from "../../../model/project/api";
 import { mayEnter } from "../../../model/project/nesting";
-import { Project } from "../../../model/project-api";
 import { addToViewer } from "./crumbs";
 import { openPrecompose } from "./precompose";
 

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
-import { Project } from "../../../model/project-api";
+import { Project } from "../../../model/project/api";
 import { UI } from "../../../ui/api";
 import { typeFirst } from "../../../ui/dialog";
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import { Project } from "../../../model/project-api";
+import { Project } from "../../../model/project/api";
 import { clip } from "../../../model/test-kit";
 import { insertFreeze } from "./insert";
 

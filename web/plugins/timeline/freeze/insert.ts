@@ -1,9 +1,9 @@
 import { App } from "../../../core/app";
 import type { Layer, PropValue } from "../../../core/records";
-import { Anim } from "../../../model/anim-api";
-import { Project } from "../../../model/project-api";
+import { Anim } from "../../../model/anim/api";
+import { Project } from "../../../model/project/api";
+import { Tracks } from "../../../model/tracks/api";
 import { shiftFrom } from "../../../model/tracks/place";
-import { Tracks } from "../../../model/tracks-api";
 
 const SUFFIX = " (dừng hình)";
 const WITH_SUFFIX = /\s*\(dừng hình\)$/;

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer, PropValue } from "../../../core/records";
-import { Anim } from "../../../model/anim-api";
+import { Anim } from "../../../model/anim/api";
 import type { Interpolation } from "../../../model/layer";
 import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
 import { UI } from "../../../ui/api";

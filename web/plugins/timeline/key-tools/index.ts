@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
-import { Anim } from "../../../model/anim-api";
+import { Anim } from "../../../model/anim/api";
 import { UI } from "../../../ui/api";
 import { KeyTools, type KeyToolsApi } from "./api";
 import { setAutoKey } from "./auto-key";

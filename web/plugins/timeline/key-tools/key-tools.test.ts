@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer, PropValue } from "../../../core/records";
-import { Anim } from "../../../model/anim-api";
+import { Anim } from "../../../model/anim/api";
 import type { Interpolation } from "../../../model/layer";
-import { Project } from "../../../model/project-api";
+import { Project } from "../../../model/project/api";
 import { clip } from "../../../model/test-kit";
 import { KeyTools } from "./api";
 import { edits, same } from "./edits";

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Keyframe, Layer } from "../../../core/records";
-import { Engine } from "../../../engine/engine-api";
-import { Anim } from "../../../model/anim-api";
+import { Engine } from "../../../engine/playback/api";
+import { Anim } from "../../../model/anim/api";
 import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
 import { UI } from "../../../ui/api";
 import type { KeyToolsApi } from "./api";

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import { Anim } from "../../../model/anim-api";
+import { Anim } from "../../../model/anim/api";
 import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
 import { removeSelectedKeys } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer, PropValue } from "../../../core/records";
-import { Anim } from "../../../model/anim-api";
-import { Project } from "../../../model/project-api";
+import { Anim } from "../../../model/anim/api";
+import { Project } from "../../../model/project/api";
 import { clip, toast } from "../../../model/test-kit";
 import { findKeys } from "../../../panels/timeline/keys/find";
 import { copyKeys, duplicateKeys, pasteKeys } from "./clipboard";

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { KeySpec } from "../../../core/defs";
-import { Anim } from "../../../model/anim-api";
+import { Anim } from "../../../model/anim/api";
 import type { Interpolation } from "../../../model/layer";
 import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
 

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer, MediaItem } from "../../../core/records";
-import { Media } from "../../../engine/media-api";
-import { Project } from "../../../model/project-api";
+import { Media } from "../../../engine/media/api";
+import { Project } from "../../../model/project/api";
 
 export function isVideoMedia(item: MediaItem | null | undefined): item is MediaItem {
   return !!item?.id && item.kind === "video" && !item.missing;

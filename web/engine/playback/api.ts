@@ -1,5 +1,5 @@
-import { App } from "../core/app";
-import type { Layer } from "../core/records";
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
 
 /** Where `walkMedia` stands when it visits a layer. */
 export interface MediaWalkContext {
@@ -69,7 +69,7 @@ export interface EngineApi {
   scheduleGains(): void;
 }
 
-declare module "../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     Engine: EngineApi;
     clipSpeed(layer: Layer | null | undefined): number;
@@ -78,7 +78,7 @@ declare module "../core/app" {
   }
 }
 
-declare module "../core/events" {
+declare module "../../core/events" {
   interface Events {
     "time:changed": { t: number; playing: boolean };
     "play:state": { playing: boolean };
@@ -88,7 +88,7 @@ declare module "../core/events" {
   }
 }
 
-declare module "../core/records" {
+declare module "../../core/records" {
   interface LayerRuntime {
     /** The clip is reversed and its prepared frames cover it. */
     revReady?(): boolean;

@@ -1,4 +1,4 @@
-import { App } from "../core/app";
+import { App } from "../../core/app";
 
 export interface Mp4TrackInfo {
   /** "audio", "video" or the file's own handler type. */
@@ -34,7 +34,7 @@ export interface Mp4InfoApi {
   audioInfo(blob: Blob): Promise<Mp4AudioInfo>;
 }
 
-declare module "../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     Mp4Info: Mp4InfoApi;
   }

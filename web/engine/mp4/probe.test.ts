@@ -1,8 +1,8 @@
 import { readFileSync } from "node:fs";
 import { describe, expect, it } from "vitest";
-import "./mp4-probe";
-import { Mp4Info } from "./mp4-api";
-import { ascii, type Bytes, box, join, longBox, u32 } from "./mp4-test-kit";
+import "./probe";
+import { Mp4Info } from "./api";
+import { ascii, type Bytes, box, join, longBox, u32 } from "./test-kit";
 
 const file = (name: string): Bytes => new Uint8Array(readFileSync(`tests/media/${name}`));
 

@@ -1,7 +1,7 @@
-import { App } from "../../core/app";
-import type { Layer } from "../../core/records";
-import type { FrameSource } from "../../engine/decode-api";
-import type { SoundStepApi } from "../sound/api";
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import type { FrameSource } from "../../../engine/decode/api";
+import type { SoundStepApi } from "../../sound/api";
 
 /** A decoder of a medium, lent to one clip at a time. */
 export interface PooledDecoder {
@@ -76,7 +76,7 @@ export interface FrameStepApi extends SoundStepApi {
   _tallyResets(): number;
 }
 
-declare module "../../core/app" {
+declare module "../../../core/app" {
   interface Namespaces {
     FrameStep: FrameStepApi;
     /** Completes when the picture has loaded or failed, or when the time limit in milliseconds passes. */

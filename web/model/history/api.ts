@@ -1,6 +1,6 @@
-import { App, type EditOptions } from "../core/app";
-import type { Ordered } from "../core/ordered";
-import type { ProjectSnapshot } from "./project-api";
+import { App, type EditOptions } from "../../core/app";
+import type { Ordered } from "../../core/ordered";
+import type { ProjectSnapshot } from "../project/api";
 
 /** One undo step. Features add fields of their own by declaration merging. */
 export interface HistoryEntry {
@@ -92,7 +92,7 @@ export interface HistoryApi {
   beforeCommit<T>(work: CommitWork<T>): () => void;
 }
 
-declare module "../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     History: HistoryApi;
   }

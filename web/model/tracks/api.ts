@@ -1,6 +1,6 @@
-import { App } from "../core/app";
-import type { Composition, Layer } from "../core/records";
-import type { RowMeta } from "./comp";
+import { App } from "../../core/app";
+import type { Composition, Layer } from "../../core/records";
+import type { RowMeta } from "../comp";
 
 /** A row as the timeline lists it: its clips stand together in the layer list. */
 export interface Row {
@@ -71,7 +71,7 @@ export interface TracksApi {
   clipColor(layer: Layer): string;
 }
 
-declare module "../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     Tracks: TracksApi;
   }

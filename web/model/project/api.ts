@@ -1,9 +1,9 @@
-import { App } from "../core/app";
-import type { Ordered, OrderedList } from "../core/ordered";
-import type { CompData, Composition, Layer, LayerRuntime, MediaItem, PropValue } from "../core/records";
-import type { CompItem, MediaMeta } from "./media-item";
-import "./comp";
-import "./layer";
+import { App } from "../../core/app";
+import type { Ordered, OrderedList } from "../../core/ordered";
+import type { CompData, Composition, Layer, LayerRuntime, MediaItem, PropValue } from "../../core/records";
+import type { CompItem, MediaMeta } from "../media-item";
+import "../comp";
+import "../layer";
 
 /**
  * The open document. All compositions live in one table of fixed order; `comp`, `layers` and `store`
@@ -198,14 +198,14 @@ export interface ProjectApi {
   readonly upgrades: OrderedList<DocumentUpgrade>;
 }
 
-declare module "../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     project: ProjectRecord;
     Project: ProjectApi;
   }
 }
 
-declare module "../core/events" {
+declare module "../../core/events" {
   interface Events {
     "comp:changed": undefined;
     "comps:changed": undefined;

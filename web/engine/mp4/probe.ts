@@ -1,5 +1,5 @@
-import { Mp4Info, type Mp4InfoApi, type Mp4ReadResult, type Mp4TrackInfo } from "./mp4-api";
-import { type Box, boxes, child, fileBoxes, readEsds, text4 } from "./mp4-boxes";
+import { Mp4Info, type Mp4InfoApi, type Mp4ReadResult, type Mp4TrackInfo } from "./api";
+import { type Box, boxes, child, fileBoxes, readEsds, text4 } from "./boxes";
 
 const MAX_BOXES = 4001;
 const UNREADABLE: Mp4ReadResult = { ok: false, tracks: [] };

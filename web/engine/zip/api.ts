@@ -1,4 +1,4 @@
-import { App } from "../core/app";
+import { App } from "../../core/app";
 
 /** One entry to write. Of several contents the first of blob, bytes, text counts; none is an empty entry. */
 export interface ZipItem {
@@ -57,7 +57,7 @@ export interface ZipApi {
   crcUpdate(crc: number, bytes: Uint8Array): number;
 }
 
-declare module "../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     Zip: ZipApi;
   }

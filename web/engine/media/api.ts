@@ -1,8 +1,8 @@
-import { App } from "../core/app";
-import type { MediaItem } from "../core/records";
-import type { CompItem, MediaKind, MediaMeta } from "../model/media-item";
-import type { Mp4AudioInfo } from "./mp4-api";
-import type { ZipReader } from "./zip-api";
+import { App } from "../../core/app";
+import type { MediaItem } from "../../core/records";
+import type { CompItem, MediaKind, MediaMeta } from "../../model/media-item";
+import type { Mp4AudioInfo } from "../mp4/api";
+import type { ZipReader } from "../zip/api";
 
 /** The type under which a drag carries the id that `Media.dragItem` knows. */
 export const DRAGGED_ITEM = "text/svl-media";
@@ -62,19 +62,19 @@ export interface MediaPeaks {
   dur: number;
 }
 
-declare module "../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     Media: MediaApi;
   }
 }
 
-declare module "../core/records" {
+declare module "../../core/records" {
   interface MediaItem {
     peaks?: MediaPeaks;
   }
 }
 
-declare module "../core/events" {
+declare module "../../core/events" {
   interface Events {
     "media:changed": undefined;
     /** Another file stands behind this item (without an id: behind all): forget what was made from the old one. */

@@ -1,4 +1,4 @@
-import { App } from "../core/app";
+import { App } from "../../core/app";
 
 /** One sample of a track, in decoding order. */
 export interface TrackSample {
@@ -74,7 +74,7 @@ export interface VideoDecodeSourceApi {
   ): Promise<DecodedSound | null>;
 }
 
-declare module "../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     VideoDecodeSource: VideoDecodeSourceApi;
   }

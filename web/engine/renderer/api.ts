@@ -1,7 +1,7 @@
-import { App } from "../core/app";
-import type { LayerState } from "../core/defs";
-import type { Ordered, OrderedList } from "../core/ordered";
-import type { CompData, Composition, Layer, LayerSize, Matrix } from "../core/records";
+import { App } from "../../core/app";
+import type { LayerState } from "../../core/defs";
+import type { Ordered, OrderedList } from "../../core/ordered";
+import type { CompData, Composition, Layer, LayerSize, Matrix } from "../../core/records";
 
 export interface Point {
   x: number;
@@ -128,7 +128,7 @@ export interface RendererApi extends DrawScope {
   release(): void;
 }
 
-declare module "../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     Renderer: RendererApi;
   }

@@ -1,5 +1,5 @@
-import { App } from "../core/app";
-import type { Layer } from "../core/records";
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
 
 /** The frames of one medium at one frame rate. Frame i covers the file times from i / fps to (i + 1) / fps. */
 export interface ReverseFrameCache {
@@ -48,7 +48,7 @@ export interface VideoReverseApi {
   memory(): number;
 }
 
-declare module "../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     VideoReverse: VideoReverseApi;
   }

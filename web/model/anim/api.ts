@@ -1,6 +1,6 @@
-import { App } from "../core/app";
-import type { Keyframe, Layer, PropValue } from "../core/records";
-import type { Interpolation } from "./layer";
+import { App } from "../../core/app";
+import type { Keyframe, Layer, PropValue } from "../../core/records";
+import type { Interpolation } from "../layer";
 
 /** An entry of the property table. */
 export interface PropDef {
@@ -37,7 +37,7 @@ export interface LayerExpression {
   on?: boolean;
 }
 
-declare module "../core/records" {
+declare module "../../core/records" {
   interface Layer {
     expr?: Record<string, LayerExpression>;
   }
@@ -79,7 +79,7 @@ export interface AnimApi {
   _copy<T extends PropValue>(v: T): T;
 }
 
-declare module "../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     Anim: AnimApi;
   }
