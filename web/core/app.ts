@@ -1,6 +1,7 @@
 import type { LayerTypeDef, PluginDef, ToolDef } from "./defs";
 import { EventBus } from "./events";
 import { Formats } from "./formats";
+import type { AppObject } from "./object";
 import type { Layer } from "./records";
 import { registration } from "./register";
 import { type Registries, reg } from "./registry";
@@ -51,7 +52,11 @@ export interface Kernel extends ReturnType<typeof registration> {
   _initPlugin(def: PluginDef): void;
 }
 
-export interface AppObject extends Kernel, Namespaces {}
+declare module "./object" {
+  interface AppObject extends Kernel, Namespaces {}
+}
+
+export type { AppObject };
 
 export interface EditOptions {
   /** Quick successive edits with the same key become one undo step. */

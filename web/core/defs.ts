@@ -1,4 +1,4 @@
-import type { AppObject } from "./app";
+import type { AppObject } from "./object";
 import type { Ordered } from "./ordered";
 import type { ViewerApi } from "./ports";
 import type { Composition, Layer, LayerData, LayerSize } from "./records";

@@ -3,7 +3,8 @@ import { Media } from "../media/api";
 import { type OnProgress, type ReverseFrameCache, VideoReverse, type VideoReverseApi } from "./api";
 import { framesToCapture, isCurrent } from "./caches";
 import { type Film, openFilm } from "./film";
-import { JpegLane, type Picture } from "./jpeg";
+import { JpegLane } from "./jpeg";
+import type { Picture } from "./jpeg-worker";
 
 const TOUCH_MAX_W = 1280;
 /** One picture is encoded while the next one is decoded and the one before is still on its way. */

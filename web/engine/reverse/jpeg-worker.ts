@@ -1,4 +1,11 @@
-import type { EncodeOrder } from "./jpeg";
+/** A picture that can be handed to a worker. */
+export type Picture = VideoFrame | ImageBitmap;
+
+export interface EncodeOrder {
+  picture: Picture;
+  w: number;
+  h: number;
+}
 
 const QUALITY = 0.9;
 const canvas = new OffscreenCanvas(1, 1);

@@ -1,13 +1,5 @@
+import type { EncodeOrder } from "./jpeg-worker";
 import JpegWorker from "./jpeg-worker?worker&inline";
-
-/** A picture that can be handed to a worker. */
-export type Picture = VideoFrame | ImageBitmap;
-
-export interface EncodeOrder {
-  picture: Picture;
-  w: number;
-  h: number;
-}
 
 /** Encodes one picture after another, away from the page, which stays fluid meanwhile. */
 export class JpegLane {
