@@ -1,0 +1,130 @@
+/** Paths of masks, shapes, motion paths and selections. Nothing here changes its arguments or knows the editor. */
+
+/**
+ * Six numbers for each vertex: x, y, in-handle x and y, out-handle x and y. Handles are offsets from their vertex;
+ * both zero make a corner. Whether a path is closed is kept by its owner. Never change a path in place: what is
+ * computed from it is remembered by the array.
+ */
+export type FlatPath = number[];
+
+/** A vertex while it is edited or measured. */
+export interface PathVertex {
+  x: number;
+  y: number;
+  ix: number;
+  iy: number;
+  ox: number;
+  oy: number;
+}
+
+export type PathPoint = [x: number, y: number];
+
+/** A drawing context or a `Path2D`. */
+export type PathSink = Pick<CanvasPath, "moveTo" | "bezierCurveTo" | "closePath">;
+
+const FIELDS = 6;
+/** The length of the handles with which four curves make a circle of radius 1. */
+const CIRCLE = 0.5522847498;
+
+/** A shorter group at the end is ignored. */
+export const vertexCount = (flat: readonly number[]): number => Math.floor(flat.length / FIELDS);
+
+export const corner = (x: number, y: number): PathVertex => ({ x, y, ix: 0, iy: 0, ox: 0, oy: 0 });
+
+export function verts(flat: readonly number[]): PathVertex[] {
+  return Array.from({ length: vertexCount(flat) }, (_, i) => {
+    const [x, y, ix, iy, ox, oy] = flat.slice(i * FIELDS) as [number, number, number, number, number, number];
+    return { x, y, ix, iy, ox, oy };
+  });
+}
+
+export function flat(vertices: readonly PathVertex[]): FlatPath {
+  return vertices.flatMap(({ x, y, ix, iy, ox, oy }) => [x, y, ix, iy, ox, oy]);
+}
+
+/** Clockwise on the screen from the top left corner, whatever corners are given. */
+export function rect(x0: number, y0: number, x1: number, y1: number): FlatPath {
+  const [left, right] = [Math.min(x0, x1), Math.max(x0, x1)];
+  const [top, bottom] = [Math.min(y0, y1), Math.max(y0, y1)];
+  return flat([corner(left, top), corner(right, top), corner(right, bottom), corner(left, bottom)]);
+}
+
+/** Clockwise on the screen from the top. */
+export function ellipse(cx: number, cy: number, rx: number, ry: number): FlatPath {
+  const [a, b] = [rx * CIRCLE, ry * CIRCLE];
+  return flat([
+    { x: cx, y: cy - ry, ix: -a, iy: 0, ox: a, oy: 0 },
+    { x: cx + rx, y: cy, ix: 0, iy: -b, ox: 0, oy: b },
+    { x: cx, y: cy + ry, ix: a, iy: 0, ox: -a, oy: 0 },
+    { x: cx - rx, y: cy, ix: 0, iy: b, ox: 0, oy: -b },
+  ]);
+}
+
+/** Adds the path to what the sink holds; a lone vertex is only moved to. */
+export function addTo(sink: PathSink, path: readonly number[], closed: boolean): void {
+  const count = vertexCount(path);
+  if (!count) return;
+  sink.moveTo(path[0]!, path[1]!);
+  if (count < 2) return;
+  for (let i = 0; i < (closed ? count : count - 1); i++) {
+    const a = i * FIELDS;
+    const b = ((i + 1) % count) * FIELDS;
+    const [x, y] = [path[b]!, path[b + 1]!];
+    const [ox, oy] = [path[a]! + path[a + 4]!, path[a + 1]! + path[a + 5]!];
+    sink.bezierCurveTo(ox, oy, x + path[b + 2]!, y + path[b + 3]!, x, y);
+  }
+  if (closed) sink.closePath();
+}
+
+/** Makes the path the context's own; fewer than two vertices leave that empty. */
+export function trace(ctx: CanvasRenderingContext2D, path: readonly number[], closed: boolean): void {
+  ctx.beginPath();
+  if (vertexCount(path) > 1) addTo(ctx, path, closed);
+}
+
+/** The point at `u` (0 to 1) of the curve from one vertex to the next. */
+export function bez(a: PathVertex, b: PathVertex, u: number): PathPoint {
+  const v = 1 - u;
+  const [k0, k1, k2, k3] = [v * v * v, 3 * v * v * u, 3 * v * u * u, u * u * u];
+  return [
+    k0 * a.x + k1 * (a.x + a.ox) + k2 * (b.x + b.ix) + k3 * b.x,
+    k0 * a.y + k1 * (a.y + a.oy) + k2 * (b.y + b.iy) + k3 * b.y,
+  ];
+}
+
+export interface PathSplit {
+  /** Goes between both vertices. */
+  v: PathVertex;
+  /** The new out-handle of the first vertex and in-handle of the second: with them the curve stays as it was. */
+  a2: Pick<PathVertex, "ox" | "oy">;
+  b2: Pick<PathVertex, "ix" | "iy">;
+}
+
+export function split(a: PathVertex, b: PathVertex, u: number): PathSplit {
+  const lerp = (p: PathPoint, q: PathPoint): PathPoint => [
+    p[0] + (q[0] - p[0]) * u,
+    p[1] + (q[1] - p[1]) * u,
+  ];
+  const p1: PathPoint = [a.x + a.ox, a.y + a.oy];
+  const p2: PathPoint = [b.x + b.ix, b.y + b.iy];
+  const [q0, q1, q2] = [lerp([a.x, a.y], p1), lerp(p1, p2), lerp(p2, [b.x, b.y])];
+  const [r0, r1] = [lerp(q0, q1), lerp(q1, q2)];
+  const [x, y] = lerp(r0, r1);
+  return {
+    v: { x, y, ix: r0[0] - x, iy: r0[1] - y, ox: r1[0] - x, oy: r1[1] - y },
+    a2: { ox: q0[0] - a.x, oy: q0[1] - a.y },
+    b2: { ix: q2[0] - b.x, iy: q2[1] - b.y },
+  };
+}
+
+/** The vertex with handles along its neighbours. An end of an open path has only one, and one handle. */
+export function smoothFrom(vertices: readonly PathVertex[], i: number, closed: boolean): PathVertex {
+  const at = vertices[i]!;
+  const before = vertices[i - 1] ?? ((closed && vertices.at(-1)) || at);
+  const after = vertices[i + 1] ?? ((closed && vertices[0]) || at);
+  const [dx, dy] = [after.x - before.x, after.y - before.y];
+  const third = (Math.hypot(dx, dy) || 1) * 3;
+  const into = Math.hypot(before.x - at.x, before.y - at.y) / third;
+  const out = Math.hypot(after.x - at.x, after.y - at.y) / third;
+  return { x: at.x, y: at.y, ix: -dx * into, iy: -dy * into, ox: dx * out, oy: dy * out };
+}
