@@ -1,5 +1,5 @@
+import type { TimelineView } from "../api";
 import { seenWidth } from "../scale";
-import type { Timeline } from "../timeline";
 import { setChildren } from "./children";
 
 /** A line of the timeline. It lives for as long as what it stands for is listed. */
@@ -7,6 +7,14 @@ export interface Line {
   readonly el: HTMLElement;
   /** Brings the content in line with the document; called for lines in or near the visible part only. */
   draw(): void;
+}
+
+/** A timeline as its list of lines sees it. */
+interface Listed extends TimelineView {
+  /** The visible stretch of the tracks, in pixels from their left end. */
+  seen: { left: number; width: number };
+  /** Where the next render scrolls to, once the content has its new width: the view could not go there before. */
+  goTo: number | null;
 }
 
 /** How far beyond the visible part content is made, so that scrolling finds it there. */
@@ -21,7 +29,7 @@ export class RowList {
   #next = new Map<string, Line>();
   #near = new Set<Line>();
 
-  constructor(readonly tl: Timeline) {}
+  constructor(readonly tl: Listed) {}
 
   /** The next line: the one of the last render under that key, or a new one. */
   take<T extends Line>(key: string, make: () => T): T {

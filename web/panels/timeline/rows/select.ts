@@ -1,7 +1,6 @@
 import { App } from "../../../core/app";
 import { Tracks } from "../../../model/tracks/api";
 import type { SelectHow, TimelineView } from "../api";
-import type { Timeline } from "../timeline";
 
 /** The clips between two others, both included, row after row; empty when one of them is not shown. */
 function between(a: string, b: string): string[] {
@@ -23,7 +22,7 @@ export const without = (ids: readonly string[], gone: readonly string[]): string
   ids.filter((id) => !gone.includes(id));
 
 /** Selects a clip as a press on it does: alone, added or taken out, or with all up to the anchor. */
-export function select(tl: Timeline, id: string, how: SelectHow): void {
+export function select(tl: TimelineView, id: string, how: SelectHow): void {
   const { selection } = App.state;
   if (!tl.anchor || !selection.includes(tl.anchor)) tl.anchor = selection.at(-1) ?? null;
   const { anchor } = tl;
