@@ -190,6 +190,29 @@ export interface HoldDef {
   up?(event: undefined, info: HoldInfo): void;
 }
 
+/** The parts of the layers' context menu in their order: the top of it, then a flyout each. */
+export const LAYER_MENU = {
+  top: "",
+  cut: "Cắt & thời gian",
+  transform: "Biến đổi",
+  look: "Hiệu ứng & màu",
+  masks: "Mặt nạ / Track matte",
+  sound: "Âm thanh",
+  keys: "Keyframe",
+  order: "Thứ tự",
+  rows: "Hàng / lớp",
+  nesting: "Nhóm / Bố cục",
+  rig: "Rigging & khẩu hình",
+} as const;
+
+export type LayerMenuPart = keyof typeof LAYER_MENU;
+
+/** Entries of the layers' context menu that are no commands. */
+export interface LayerMenuItems extends Ordered {
+  part: LayerMenuPart;
+  items(): PopupMenuItem[];
+}
+
 export interface CommandDef {
   id: string;
   label: string;
@@ -199,6 +222,8 @@ export interface CommandDef {
   enabled?(): boolean;
   checked?(): boolean;
   contexts?: string[];
+  /** Where layers offer it in their context menu: the part and the order there. Others of context "layer" follow. */
+  layerMenu?: readonly [part: LayerMenuPart, order: number];
   toolbar?: "main" | "timeline";
   icon?: string;
   order?: number;

@@ -4,6 +4,7 @@ import type {
   ExporterDef,
   FileHandlerDef,
   Given,
+  LayerMenuItems,
   LayerTypeDef,
   MenuDef,
   MenuItemDef,
@@ -96,6 +97,11 @@ export function registration(app: () => Kernel) {
 
     registerMenuItem(def: Given<MenuItemDef, "order">): void {
       reg.menuItems.add(nameless({ order: DEFAULT_ORDER, ...def }));
+    },
+
+    registerLayerMenuItems(def: LayerMenuItems): void {
+      app()._need(def, "registerLayerMenuItems");
+      reg.layerMenuItems.add(def);
     },
 
     registerExporter(def: Given<ExporterDef, "label" | "options" | "order">): void {

@@ -15,6 +15,7 @@ class DocumentRecord implements ProjectRecord {
   nav: string[] = [];
   nextLayerId = 1;
   nextCompId = 1;
+  mark = Symbol("document");
   _timeStack: Record<string, number> = {};
 
   /** Stands in until the first project exists. */

@@ -29,6 +29,11 @@ export interface ProjectRecord {
   nav: string[];
   nextLayerId: number;
   nextCompId: number;
+  /**
+   * Another one for each new or loaded project, while undo keeps it. Ids begin anew in every project: what was
+   * copied under another mark comes from strangers, whatever its ids are.
+   */
+  mark: symbol;
   /** The playhead last used in each composition that was left. */
   _timeStack: Record<string, number>;
   /** Exchanges all compositions, as a new project, loading and undo do. */
@@ -87,6 +92,12 @@ export interface DocumentSection<T = unknown> extends Ordered {
 /** Brings compositions of older files up to date, before anything of them is seen. */
 export interface DocumentUpgrade extends Ordered {
   run(comps: readonly CompData[]): void;
+}
+
+/** Layers that can't do without each other, such as a skeleton and what hangs on its bones. */
+export interface Companions extends Ordered {
+  /** Those of `all`, the layers of one composition, that go along with the gathered ones. */
+  of(gathered: ReadonlySet<Layer>, all: readonly Layer[]): Iterable<Layer>;
 }
 
 export interface OpenOptions {
@@ -183,6 +194,10 @@ export interface ProjectApi {
   setParent(child: Layer, parent: Layer | null, compensate?: boolean): boolean;
   childrenOf(layer: Layer): Layer[];
   precompose(layers: Layer[], name?: string): Layer | null;
+  /** Who widens a set of layers before it moves into a composition of its own or into a library. */
+  readonly companions: OrderedList<Companions>;
+  /** The layers with all that goes along, in the order of `all`, their composition's layers. */
+  withCompanions(layers: readonly Layer[], all?: readonly Layer[]): Layer[];
 
   // the saved document and undo snapshots
   snapshot(): ProjectSnapshot;

@@ -1,5 +1,6 @@
 import { addMedia } from "./add-media";
 import { Project, type ProjectApi } from "./api";
+import { companions } from "./companions";
 import { comps } from "./comps";
 import { copies } from "./copies";
 import { format } from "./format";
@@ -23,6 +24,7 @@ const members: ProjectApi = {
   ...timing,
   ...addMedia,
   ...parenting,
+  ...companions,
   ...precomposing,
   ...format,
 };

@@ -186,3 +186,20 @@ test("what a layer holds as the original survives new files of the media that it
   Project.reinitAllMedia();
   expect([init.mock.calls.length, layer.rt.canvas === canvas]).toEqual([1, true]);
 });
+
+test("what belongs together widens a set, also through others and in the order of the layers", () => {
+  const [child, skin, bones, other] = ["A", "B", "C", "D"].map((name) => clip({ name }));
+  child!.parent = skin!.id;
+  const removals = [
+    Project.companions.add({ id: "skin", of: (gathered) => (gathered.has(bones!) ? [skin!] : []) }),
+    Project.companions.add({
+      id: "children",
+      of: (gathered, all) => all.filter((layer) => [...gathered].some(({ id }) => id === layer.parent)),
+    }),
+  ];
+  expect(Project.withCompanions([bones!])).toEqual([child, skin, bones]);
+  Project.precompose([bones!]);
+  for (const remove of removals) remove();
+  expect(App.project.layers.map(({ type }) => type)).toEqual(["comp", "text"]);
+  expect(App.project.layers[1]).toBe(other);
+});

@@ -28,6 +28,7 @@ export const navigate = {
     project.nav = ["C1"];
     project.nextLayerId = 1;
     project.nextCompId = 2;
+    project.mark = Symbol("document");
     state.selection = [];
     state.selectedKeys = [];
     state.time = 0;

@@ -29,7 +29,7 @@ function hostLayer({ comp }: CompData, start: number): Layer {
 export const precomposing = {
   precompose(given: Layer[], name?: string): Layer | null {
     const { project } = App;
-    const moved = project.layers.filter((layer) => given.includes(layer));
+    const moved = Project.withCompanions(given);
     const [top] = moved;
     if (!top) return null;
     cutLinks(new Set(moved));

@@ -48,6 +48,7 @@ App.registerCommand({
 });
 App.registerCommand({
   id: "edit.duplicate",
+  layerMenu: ["top", 40],
   label: "Nhân đôi lớp",
   shortcut: "Ctrl+D",
   category,
@@ -86,6 +87,7 @@ App.registerCommand({
 });
 App.registerCommand({
   id: "edit.delete",
+  layerMenu: ["top", 60],
   label: "Xóa",
   shortcut: ["Delete", "Backspace"],
   category,

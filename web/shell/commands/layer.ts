@@ -96,47 +96,66 @@ function clearDrawing(): void {
   Renderer.request();
 }
 
-const command = (id: string, label: string, run: () => void, more: Partial<CommandDef> = {}) =>
-  App.registerCommand({ id, label, run, category: "Lớp", contexts: ["layer"], ...more });
+const command = (
+  id: string,
+  layerMenu: CommandDef["layerMenu"],
+  label: string,
+  run: () => void,
+  more: Partial<CommandDef> = {},
+) => App.registerCommand({ id, layerMenu, label, run, category: "Lớp", contexts: ["layer"], ...more });
 
 command(
   "layer.split",
+  ["cut", 10],
   "Chia tách clip tại đầu phát (hai mảnh CÙNG HÀNG)",
   () => split("Chia tách clip", false),
   { shortcut: "Ctrl+Shift+D", toolbar: "timeline", order: 30, icon: "split", short: "Chia tách" },
 );
 command(
   "layer.splitRow",
+  ["cut", 20],
   "Chia tách & chuyển mảnh sau sang HÀNG MỚI (kiểu cũ)",
   () => split("Chia tách sang hàng mới", true),
   { shortcut: "Ctrl+Alt+Shift+D", toolbar: "timeline", order: 31, icon: "splitrow", short: "Tách hàng" },
 );
-command("layer.trimIn", "Cắt đầu lớp tại đầu phát", () => trim("Cắt đầu lớp", "in"), { shortcut: "[" });
-command("layer.trimOut", "Cắt cuối lớp tại đầu phát", () => trim("Cắt cuối lớp", "out"), { shortcut: "]" });
-command("layer.forward", "Đưa hàng lên trên một mức", () => moveRow((i) => i - 1), { shortcut: "Ctrl+]" });
-command("layer.backward", "Đưa hàng xuống dưới một mức", () => moveRow((i) => i + 1), {
+command("layer.trimIn", ["cut", 30], "Cắt đầu lớp tại đầu phát", () => trim("Cắt đầu lớp", "in"), {
+  shortcut: "[",
+});
+command("layer.trimOut", ["cut", 40], "Cắt cuối lớp tại đầu phát", () => trim("Cắt cuối lớp", "out"), {
+  shortcut: "]",
+});
+command("layer.forward", ["order", 10], "Đưa hàng lên trên một mức", () => moveRow((i) => i - 1), {
+  shortcut: "Ctrl+]",
+});
+command("layer.backward", ["order", 20], "Đưa hàng xuống dưới một mức", () => moveRow((i) => i + 1), {
   shortcut: "Ctrl+[",
 });
-command("layer.toFront", "Đưa hàng lên trên cùng", () => moveRow(() => 0));
-command("layer.toBack", "Đưa hàng xuống dưới cùng", () => moveRow(() => Tracks.rows().length - 1));
-command("layer.fit", "Vừa khung hình", () => editSelected("Vừa khung", (layer) => Project.fit(layer, "fit")));
-command("layer.fill", "Lấp đầy khung hình", () =>
+command("layer.toFront", ["order", 30], "Đưa hàng lên trên cùng", () => moveRow(() => 0));
+command("layer.toBack", ["order", 40], "Đưa hàng xuống dưới cùng", () =>
+  moveRow(() => Tracks.rows().length - 1),
+);
+command("layer.fit", ["transform", 30], "Vừa khung hình", () =>
+  editSelected("Vừa khung", (layer) => Project.fit(layer, "fit")),
+);
+command("layer.fill", ["transform", 40], "Lấp đầy khung hình", () =>
   editSelected("Lấp đầy khung", (layer) => Project.fit(layer, "fill")),
 );
-command("layer.center", "Đưa về giữa & đặt lại biến đổi", () => editSelected("Đặt lại biến đổi", center));
-command("layer.toggleVisible", "Ẩn / hiện clip (riêng clip đang chọn)", () =>
+command("layer.center", ["transform", 50], "Đưa về giữa & đặt lại biến đổi", () =>
+  editSelected("Đặt lại biến đổi", center),
+);
+command("layer.toggleVisible", ["rows", 10], "Ẩn / hiện clip (riêng clip đang chọn)", () =>
   editSelected("Ẩn/hiện lớp", (layer) => {
     layer.visible = !layer.visible;
   }),
 );
-command("layer.toggleLock", "Khóa / mở khóa lớp", () =>
+command("layer.toggleLock", ["rows", 20], "Khóa / mở khóa lớp", () =>
   editSelected("Khóa lớp", (layer) => {
     layer.locked = !layer.locked;
   }),
 );
-command("layer.toggleMute", "Tắt / bật tiếng lớp", () =>
+command("layer.toggleMute", ["sound", 20], "Tắt / bật tiếng lớp", () =>
   editSelected("Tắt tiếng lớp", (layer) => {
     layer.muted = !layer.muted;
   }),
 );
-command("drawing.clear", "Xóa toàn bộ nét vẽ của lớp vẽ", clearDrawing);
+command("drawing.clear", ["look", 30], "Xóa toàn bộ nét vẽ của lớp vẽ", clearDrawing);

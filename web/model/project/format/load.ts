@@ -61,12 +61,12 @@ function countLayers(json: ProjectJSON): number {
 /** Notes the open project; the answer puts it back after a load that failed half way. */
 function keepOpenProject(items: Map<string, MediaItem>): () => void {
   const { _n } = App.Media;
-  const { comps, openId, rootId, nav, nextLayerId, nextCompId } = App.project;
+  const { comps, openId, rootId, nav, nextLayerId, nextCompId, mark } = App.project;
   const before = [...comps.values()];
   return () => {
     Object.assign(App.Media, { items, _n });
     App.project.replace(before, openId);
-    Object.assign(App.project, { rootId, nav, nextLayerId, nextCompId });
+    Object.assign(App.project, { rootId, nav, nextLayerId, nextCompId, mark });
     // The load may have released the addresses of the media.
     for (const { id, file } of items.values()) if (file) App.Media.rebind(id, file, file.type);
     Project.reinitAllMedia();
@@ -83,6 +83,7 @@ function replaceDocument(json: ProjectJSON, comps: CompData[], restoreMedia: () 
   project.nav = [rootId];
   project.nextLayerId = json.nextLayerId ?? 1;
   project.nextCompId = json.nextCompId ?? 2;
+  project.mark = Symbol("document");
   Project.syncIdCounters();
   for (const { layers } of comps) separateLayerIds(layers);
   startLayers(Project.allLayers());

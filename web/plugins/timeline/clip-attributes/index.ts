@@ -77,6 +77,7 @@ App.on("project:changed", ({ reset }) => {
 const shared = { category: "Chỉnh sửa", contexts: ["layer"] };
 App.registerCommand({
   id: "attrs.copy",
+  layerMenu: ["transform", 100],
   label: "Sao chép thuộc tính clip",
   shortcut: "Ctrl+Alt+C",
   icon: "copyattr",
@@ -86,6 +87,7 @@ App.registerCommand({
 });
 App.registerCommand({
   id: "attrs.paste",
+  layerMenu: ["transform", 110],
   label: "Dán thuộc tính vào clip đang chọn",
   shortcut: "Ctrl+Alt+V",
   ...shared,
@@ -94,6 +96,7 @@ App.registerCommand({
 });
 App.registerCommand({
   id: "attrs.pasteSpecial",
+  layerMenu: ["transform", 120],
   label: "Dán đặc biệt thuộc tính...",
   shortcut: "Ctrl+Alt+Shift+V",
   ...shared,

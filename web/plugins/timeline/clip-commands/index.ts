@@ -65,6 +65,7 @@ const ofLayer = (def: Omit<CommandDef, "category" | "contexts" | "enabled">) =>
 
 ofLayer({
   id: "layer.rename",
+  layerMenu: ["top", 50],
   label: "Đổi tên clip đang chọn",
   shortcut: "Enter",
   when: anySelected,
@@ -72,12 +73,20 @@ ofLayer({
 });
 ofLayer({
   id: "layer.renameRow",
+  layerMenu: ["rows", 40],
   label: "Đổi tên hàng",
   run: () => App.Timeline?.renameRow(App.getSelectedLayer()!.row!),
 });
-ofLayer({ id: "layer.labelColor", label: "Màu nhãn...", icon: "palette", run: openPalette });
+ofLayer({
+  id: "layer.labelColor",
+  layerMenu: ["look", 10],
+  label: "Màu nhãn...",
+  icon: "palette",
+  run: openPalette,
+});
 ofLayer({
   id: "layer.toggleShy",
+  layerMenu: ["rows", 30],
   label: "Shy: giấu / hiện hàng của clip đang chọn",
   icon: "shy",
   run: toggleShy,

@@ -13,6 +13,7 @@ const selectedVideos = () => selectedClips().filter(({ type }) => type === "vide
 
 App.registerCommand({
   id: "layer.speed",
+  layerMenu: ["cut", 70],
   label: "Tốc độ clip (tua nhanh / chậm)...",
   shortcut: "Ctrl+R",
   category: "Lớp",
@@ -22,6 +23,7 @@ App.registerCommand({
 });
 App.registerCommand({
   id: "layer.reverse",
+  layerMenu: ["cut", 60],
   label: "Phát ngược clip video (đảo chiều thời gian)",
   category: "Lớp",
   contexts: ["layer"],

@@ -24,6 +24,7 @@ const nestedClip = () => App.getSelectedLayers().find((layer) => layer.type === 
 
 App.registerCommand({
   id: "layer.precompose",
+  layerMenu: ["nesting", 10],
   label: "Pre-compose (gom lớp thành bố cục)...",
   shortcut: "Ctrl+Shift+C",
   category: "Lớp",
@@ -33,6 +34,7 @@ App.registerCommand({
 });
 App.registerCommand({
   id: "comp.openSelected",
+  layerMenu: ["nesting", 30],
   label: "Mở bố cục của lớp (nhấp đúp)",
   category: "Lớp",
   contexts: ["layer"],

@@ -84,6 +84,7 @@ App.registerIcon(
 );
 App.registerCommand({
   id: "layer.freeze",
+  layerMenu: ["cut", 50],
   label: "Dừng hình (Freeze Frame) tại đầu phát",
   shortcut: "Shift+F",
   category: "Lớp",

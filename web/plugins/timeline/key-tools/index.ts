@@ -33,6 +33,7 @@ const adds = (def: Omit<CommandDef, "category" | "contexts" | "enabled">) =>
   App.registerCommand({
     category: "Hoạt ảnh",
     contexts: ["layer"],
+    layerMenu: ["keys", 50],
     enabled: () => App.getSelectedLayers().length > 0,
     ...def,
   });
@@ -47,6 +48,7 @@ for (const [prop, name, shortcut] of TRANSFORM) {
 }
 adds({
   id: "kf.add.shown",
+  layerMenu: ["keys", 10],
   label: "Keyframe mọi thuộc tính đang hiện của clip đang chọn",
   shortcut: "Ctrl+Shift+K",
   run: () => KeyTools.keyNow(shownProps, "Keyframe mọi thuộc tính"),
@@ -80,7 +82,7 @@ App.registerCommand({
   run: () => KeyTools.jump(-1),
 });
 
-const onKeys = { category: "Keyframe" };
+const onKeys: Partial<CommandDef> = { category: "Keyframe", layerMenu: ["keys", 50] };
 App.registerCommand({
   id: "keys.reverse",
   label: "Đảo ngược thời gian keyframe đã chọn",

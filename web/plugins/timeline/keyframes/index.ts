@@ -22,7 +22,8 @@ function selectAll(): void {
   refresh();
 }
 
-const command = (def: CommandDef) => App.registerCommand({ category: "Keyframe", ...def });
+const command = (def: CommandDef) =>
+  App.registerCommand({ category: "Keyframe", layerMenu: ["keys", 50], ...def });
 
 for (const { mode, label, shortcut } of MODES) {
   command({

@@ -1,49 +1,39 @@
 import { App } from "../../../core/app";
-import type { PopupMenuItem } from "../../../core/defs";
+import { LAYER_MENU, type LayerMenuPart, type PopupMenuItem } from "../../../core/defs";
 import { extractFromLayer, extractFromMedia, extractSelected, isVideoClip, isVideoMedia } from "./audio";
-import { GROUPS, type MenuGroup, TOP } from "./groups";
 
 interface LayerCommandItem extends PopupMenuItem {
   _cmdId?: string;
 }
 
-/** The commands of a group in menu order. */
-function candidates(group: MenuGroup): string[] {
-  const all = App.reg.commands.registered().map((command) => command.id);
-  const byPrefix = all.filter((id) => group.prefixes?.some((prefix) => id.startsWith(prefix)));
-  return [...new Set([...group.ids, ...byPrefix])];
+const PARTS = Object.entries(LAYER_MENU) as [LayerMenuPart, string][];
+
+function commandsOf(part: LayerMenuPart): string[] {
+  const own = App.reg.commands.registered().filter(({ layerMenu }) => layerMenu?.[0] === part);
+  return own.sort((a, b) => a.layerMenu![1] - b.layerMenu![1]).map(({ id }) => id);
 }
 
-function extras(group: MenuGroup): PopupMenuItem[] {
-  try {
-    return group.extra?.() ?? [];
-  } catch (error) {
-    console.error("[menu]", error);
-    return [];
-  }
+function otherItems(part: LayerMenuPart): PopupMenuItem[] {
+  const items: PopupMenuItem[] = [];
+  App.reg.layerMenuItems.each((entry) => {
+    if (entry.part === part) items.push(...entry.items());
+  });
+  return items;
 }
 
-/** The most used commands, then all others in flyouts; each command stands in one place only. */
+const item = (id: string): LayerCommandItem => ({ ...App.UI.commandItem(id), _cmdId: id });
+
+/** The most used commands, then all others in flyouts. */
 function build(): LayerCommandItem[] {
-  const placed = new Set<string>();
-  const place = (id: string): LayerCommandItem[] => {
-    if (placed.has(id) || !App.reg.commands.has(id)) return [];
-    placed.add(id);
-    return [{ ...App.UI.commandItem(id), _cmdId: id }];
-  };
-  const menu: LayerCommandItem[] = [...LayerMenu.TOP.flatMap(place), { separator: true }];
-  const flyout = (label: string, submenu: PopupMenuItem[]) => {
-    if (submenu.length) menu.push({ label, submenu });
-  };
-  for (const group of LayerMenu.GROUPS) {
-    flyout(group.label, [...candidates(group).flatMap(place), ...extras(group)]);
-  }
-  const others = App.reg.commands.registered().filter((command) => command.contexts?.includes("layer"));
-  flyout(
-    "Khác",
-    others.flatMap((command) => place(command.id)),
-  );
-  return menu;
+  const [top, ...flyouts] = PARTS.map(([part, label]) => ({
+    label,
+    submenu: [...commandsOf(part).map(item), ...otherItems(part)],
+  }));
+  const others = App.reg.commands
+    .registered()
+    .filter(({ contexts, layerMenu }) => !layerMenu && contexts?.includes("layer"));
+  const all = [...flyouts, { label: "Khác", submenu: others.map(({ id }) => item(id)) }];
+  return [...top!.submenu, { separator: true }, ...all.filter(({ submenu }) => submenu.length)];
 }
 
 /** The command ids of a built menu, flyouts included. */
@@ -55,8 +45,6 @@ function flatten(items: LayerCommandItem[]): string[] {
 }
 
 export const LayerMenu = {
-  TOP,
-  GROUPS,
   build,
   flatten,
   isVideoClip,
@@ -77,6 +65,7 @@ App.LayerMenu = LayerMenu;
 
 App.registerCommand({
   id: "layer.extractAudio",
+  layerMenu: ["sound", 10],
   label: "Tách âm thanh",
   category: "Lớp",
   contexts: ["layer"],
