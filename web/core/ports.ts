@@ -1,5 +1,5 @@
-import type { LayerState, PopupMenuItem, SectionPort } from "./defs";
-import type { Composition, Layer, LayerSize, Matrix } from "./records";
+import type { PopupMenuItem, SectionPort } from "./defs";
+import type { Composition, Layer, Matrix } from "./records";
 
 export interface SavedView {
   zoom: number;
@@ -110,32 +110,10 @@ export interface SupportApi {
   guide(): void;
 }
 
-/** Masks cut a layer; they apply its matrix and opacity themselves. */
-export interface MasksApi {
-  active(layer: Layer): boolean;
-  render(
-    ctx: CanvasRenderingContext2D,
-    layer: Layer,
-    t: number,
-    state: LayerState,
-    world: Matrix,
-    size: LayerSize,
-    drawContent: (ctx: CanvasRenderingContext2D) => void,
-  ): void;
-}
-
 /** Four-corner distortion and warp grid of a layer's content. */
 export interface DistortWarpApi {
-  needed(layer: Layer, t: number, size: LayerSize): boolean;
-  draw(
-    ctx: CanvasRenderingContext2D,
-    layer: Layer,
-    t: number,
-    size: LayerSize,
-    drawContent: (ctx: CanvasRenderingContext2D) => void,
-  ): void;
   /** Adds its rows to the end of the transform section. */
-  buildTransformFields?(box: HTMLElement, layer: Layer, section: SectionPort): void;
+  buildTransformFields(box: HTMLElement, layer: Layer, section: SectionPort): void;
 }
 
 /** Chains of two segments that bend towards a target. */
@@ -231,7 +209,6 @@ declare module "./app" {
     AutoFit?: AutoFitApi;
     Support?: SupportApi;
     PWA?: PwaApi;
-    Masks?: MasksApi;
     DistortWarp?: DistortWarpApi;
   }
 }

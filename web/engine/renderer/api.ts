@@ -30,6 +30,38 @@ export interface DrawScope {
   compStack: readonly NestEntry[];
   /** Matted draws in progress. */
   _mdepth: number;
+  /** How the composition being drawn is put together; null outside of one. */
+  plan: CompPlan | null;
+}
+
+/** Draws a layer, or what takes its place, onto all that lies below it. `draw` draws the layer with its matte. */
+export type LayerPass = (
+  ctx: CanvasRenderingContext2D,
+  draw: (ctx: CanvasRenderingContext2D) => void,
+) => void;
+
+/** How one composition at one time is put together; made anew each time it is drawn. */
+export interface CompPlan {
+  readonly comp: Composition;
+  /** The top layer first. */
+  readonly layers: Layer[];
+  readonly t: number;
+  /** Layers that are not drawn at all. */
+  readonly hidden: Set<Layer>;
+  /** Puts a pass around the drawing of a layer and around the passes that it has already. */
+  around(layer: Layer, pass: LayerPass): void;
+}
+
+/** Takes part in the plan of every composition that is drawn. */
+export interface Planner extends Ordered {
+  plan(plan: CompPlan): void;
+}
+
+export interface CanvasOptions {
+  /** Its pixels will be read: it lies in main memory. */
+  read?: boolean;
+  /** It may be larger than asked for. For sizes that change from frame to frame. */
+  larger?: boolean;
 }
 
 /** One layer on its way through the stages. What it answers is computed when it is first asked for. */
@@ -43,7 +75,9 @@ export interface LayerDraw {
 
 /**
  * A stage in the drawing of one layer, outermost first. It draws what lies inside it with `next`, into the
- * same context or into one of its own that it then composites; not calling `next` leaves the layer out.
+ * same context or into one of its own (`Renderer.canvas`) that it then pastes; not calling `next` leaves the
+ * layer out. Up to order 30 the context's transform takes composition units to pixels, after it layer units, and
+ * its alpha is then the layer's opacity: what is pasted there gets it.
  */
 export interface LayerStage extends Ordered {
   order: number;
@@ -66,8 +100,9 @@ export interface RendererApi extends DrawScope {
   within<T>(change: Partial<DrawScope>, work: () => T): T;
   /** Runs `work` as the drawing of the layer's child composition; null where nesting is too deep. */
   nest<T>(layer: Layer, compId: string, work: () => T): T | null;
-  /** How a layer is drawn: state 30, place (matrix, opacity, masks) 50, deform 60, content 70. */
+  /** How a layer is drawn, inside its matte: grade 20, place (matrix and opacity) 30, masks 40, distortion 50, content 60. */
   stages: OrderedList<LayerStage>;
+  planners: OrderedList<Planner>;
   frames: OrderedList<FrameSource>;
   hits: OrderedList<HitSource>;
   /** Asks for a redraw on the next animation frame. */
@@ -99,9 +134,19 @@ export interface RendererApi extends DrawScope {
   ): void;
   curLayers(): Layer[];
   curComp(): Composition;
-  /** Offscreen canvases of track mattes. */
-  _mpool: HTMLCanvasElement[];
-  _mcanvas(k: number, w: number, h: number): CanvasRenderingContext2D;
+  /** The layer's frame in white, with its place, opacity, masks and deformation: how much of each pixel it covers. */
+  drawCoverage(ctx: CanvasRenderingContext2D, layer: Layer, t: number): void;
+  /**
+   * Lends an empty canvas from the pool that all drawing shares. It goes back when the drawing of the layer or
+   * composition ends in which it was taken, also after a failure; outside of those, see `borrowing`.
+   */
+  canvas(width: number, height: number, options?: CanvasOptions): CanvasRenderingContext2D;
+  /** Lends a canvas of the target's size and transform: what is drawn there lies in the same place. */
+  canvasLike(target: CanvasRenderingContext2D, options?: CanvasOptions): CanvasRenderingContext2D;
+  /** Runs `work` and takes back the canvases lent to it. */
+  borrowing<T>(work: () => T): T;
+  /** Draws a lent canvas pixel on pixel, with the target's alpha. */
+  paste(target: CanvasRenderingContext2D, source: CanvasRenderingContext2D, x?: number, y?: number): void;
   drawMatted(
     ctx: CanvasRenderingContext2D,
     comp: Composition,

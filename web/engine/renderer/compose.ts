@@ -1,11 +1,15 @@
 import { App } from "../../core/app";
+import { OrderedList } from "../../core/ordered";
 import type { Composition, Layer } from "../../core/records";
-import { Renderer, type RendererApi, type RenderOptions } from "./api";
+import { type Planner, Renderer, type RendererApi, type RenderOptions } from "./api";
+import { Plan } from "./plan";
 
 type Ctx = CanvasRenderingContext2D;
 
 /** The drawing of whole compositions. */
 export const composing = {
+  planners: new OrderedList<Planner>("Kế hoạch khung hình"),
+
   request(): void {
     if (App.Engine) App.Engine._dirty = true;
   },
@@ -33,12 +37,8 @@ export const composing = {
       ctx.fillStyle = comp.bg;
       if (options.transparent) ctx.clearRect(0, 0, comp.width, comp.height);
       else ctx.fillRect(0, 0, comp.width, comp.height);
-      for (let i = layers.length - 1; i >= 0; i--) {
-        const layer = layers[i]!;
-        if (!layer.visible || !Renderer.isActive(layer, t)) continue;
-        if (layer.matte?.src) Renderer.drawMatted(ctx, comp, layers, layer, t);
-        else Renderer.drawLayer(ctx, layer, t);
-      }
+      const plan = new Plan(comp, layers, t);
+      Renderer.within({ plan }, () => plan.draw(ctx));
     } finally {
       ctx.restore();
     }

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData } from "../../core/records";
 import { Renderer, type RendererApi } from "./api";
+import { canvases } from "./canvases";
 import { composing } from "./compose";
 import { geometry } from "./geometry";
 import { picking } from "./hit-test";
@@ -14,6 +15,7 @@ const members: Omit<RendererApi, "cur"> = {
   ...states,
   ...geometry,
   ...layerDrawing,
+  ...canvases,
   ...mattes,
   ...composing,
   ...picking,

@@ -8,13 +8,6 @@ type Ctx = CanvasRenderingContext2D;
 /** How many mattes that have mattes of their own are followed. */
 const MAX_LEVELS = 4;
 
-/**
- * Canvases of each level: the layer, its matte, and a matte whose pixels are read. Only the last one is kept in
- * main memory; the others stay on the graphics processor, where videos and other canvases come from.
- */
-const SLOTS = 3;
-const READ_SLOT = 2;
-
 const readsPixels = (mode: string) => mode !== "alpha" && mode !== "alphaInv";
 
 function sourceOf(comp: Composition, layers: Layer[], layer: Layer, t: number): Layer | undefined {
@@ -57,18 +50,9 @@ function cut(picture: Ctx, matte: Ctx, mode: string): void {
 }
 
 function drawThrough(ctx: Ctx, comp: Composition, layers: Layer[], layer: Layer, source: Layer, t: number) {
-  const width = ctx.canvas?.width || comp.width;
-  const height = ctx.canvas?.height || comp.height;
-  const base = ctx.getTransform();
   const mode = layer.matte?.mode ?? "alpha";
-  // A pool for each nesting depth: compositions of different sizes then don't resize each other's canvases.
-  const k = SLOTS * (Renderer._depth * MAX_LEVELS + Renderer._mdepth);
-  const picture = Renderer._mcanvas(k, width, height);
-  const matte = Renderer._mcanvas(k + (readsPixels(mode) ? READ_SLOT : 1), width, height);
-  for (const one of [picture, matte]) {
-    one.setTransform(base);
-    one.imageSmoothingQuality = ctx.imageSmoothingQuality;
-  }
+  const picture = Renderer.canvasLike(ctx);
+  const matte = Renderer.canvasLike(ctx, { read: readsPixels(mode) });
   Renderer.within({ _mdepth: Renderer._mdepth + 1 }, () => {
     Renderer.drawLayer(picture, layer, t);
     if (!Renderer.isActive(source, t)) return;
@@ -76,40 +60,14 @@ function drawThrough(ctx: Ctx, comp: Composition, layers: Layer[], layer: Layer,
     else Renderer.drawLayer(matte, source, t);
   });
   cut(picture, matte, mode);
-  ctx.save();
-  ctx.setTransform(1, 0, 0, 1, 0, 0);
-  ctx.globalAlpha = 1;
-  ctx.drawImage(picture.canvas, 0, 0);
-  ctx.restore();
+  Renderer.paste(ctx, picture);
 }
 
-/** Track mattes and the offscreen canvases they need. */
+/** Track mattes. */
 export const mattes = {
-  _mpool: [],
-
-  _mcanvas(k: number, w: number, h: number): Ctx {
-    Renderer._mpool[k] ??= document.createElement("canvas");
-    const canvas = Renderer._mpool[k];
-    const ctx = canvas.getContext("2d", { willReadFrequently: k % SLOTS === READ_SLOT })!;
-    if (canvas.width !== w) canvas.width = w;
-    if (canvas.height !== h) canvas.height = h;
-    ctx.reset();
-    return ctx;
-  },
-
   drawMatted(ctx: Ctx, comp: Composition, layers: Layer[], layer: Layer, t: number): void {
     const source = sourceOf(comp, layers, layer, t);
     if (!source || source === layer || Renderer._mdepth >= MAX_LEVELS) Renderer.drawLayer(ctx, layer, t);
     else guarded(ctx, layer, () => drawThrough(ctx, comp, layers, layer, source, t));
-  },
-
-  memory(): number {
-    return Renderer._mpool.reduce((sum, canvas) => sum + canvas.width * canvas.height * 4, 0);
-  },
-
-  release(): void {
-    Renderer._mpool.forEach((canvas) => {
-      canvas.width = canvas.height = 1;
-    });
   },
 } satisfies Partial<RendererApi>;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import type { LayerState } from "../../core/defs";
-import type { Layer, Matrix } from "../../core/records";
+import type { Layer } from "../../core/records";
 import { Renderer } from "./api";
 import { box, layerOf, paint, scene } from "./test-kit";
 
@@ -140,43 +140,35 @@ test("the pointer picks the top layer that is shown, free and under it", () => {
 
 describe("stages", () => {
   const order: string[] = [];
-  const world: Matrix = [1, 0, 0, 1, 20, 10];
-
-  afterEach(() => {
-    App.Masks = undefined;
-    App.DistortWarp = undefined;
-    App.reg.drawHooks.remove("hook");
-    Renderer.stages.remove("grade");
-  });
-
-  test("grade, masks, deformation and hooks lie around the type's drawing in this order", () => {
-    App.Masks = {
-      active: () => true,
-      render(ctx, _layer, _t, _state, matrix, _size, content) {
-        expect(matrix).toEqual(world);
-        order.push("masks");
-        content(ctx);
-      },
-    };
-    App.DistortWarp = {
-      needed: () => true,
-      draw(ctx, _layer, _t, _size, content) {
-        order.push("deform");
-        content(ctx);
-      },
-    };
-    App.registerDrawHook(() => void order.push("hook"), { id: "hook" });
+  const step = (id: string, place: number, note = () => {}) =>
     Renderer.stages.add({
-      id: "grade",
-      order: 20,
-      run(ctx, _draw, next) {
-        order.push("grade");
-        next(ctx);
+      id,
+      order: place,
+      run(ctx, draw, next) {
+        order.push(id);
+        note();
+        const own = Renderer.canvasLike(ctx);
+        own.globalAlpha = 1;
+        next(own);
+        Renderer.paste(ctx, own);
+        expect(draw.state.opacity).toBe(0.5);
       },
     });
-    scene(box("a", {}));
-    expect(paint()(0, 0)).toEqual(RED);
-    expect(order).toEqual(["grade", "masks", "deform", "hook"]);
+
+  afterEach(() => {
+    App.reg.drawHooks.remove("hook");
+    for (const id of ["grade", "masks", "distort"]) Renderer.stages.remove(id);
+  });
+
+  test("grade, masks, distortion and hooks lie around the type's drawing; opacity counts once", () => {
+    step("distort", 50);
+    step("masks", 40);
+    step("grade", 20);
+    App.registerDrawHook(() => void order.push("hook"), { id: "hook" });
+    scene(box("a", { w: 20 }, { opacity: 50 }));
+    const at = paint();
+    expect([at(20, 10)[3], at(5, 10)[3]]).toEqual([128, 0]);
+    expect(order).toEqual(["grade", "masks", "distort", "hook"]);
   });
 
   test("a hook that draws replaces the type's drawing", () => {
@@ -191,6 +183,35 @@ describe("stages", () => {
     scene(box("a", {}));
     expect([paint()(20, 10), paint()(0, 0)]).toEqual([BLUE, NOTHING]);
   });
+});
+
+test("a planner leaves layers out and puts passes around them, matte included", () => {
+  const matte = { src: "m", mode: "alpha" };
+  scene(box("gone", { color: "#00ff00" }), box("a", {}, { matte }), box("m", { w: 20 }, { visible: false }));
+  const remove = Renderer.planners.add({
+    id: "twice",
+    plan(plan) {
+      plan.hidden.add(plan.layers[0]!);
+      plan.around(plan.layers[1]!, (ctx, draw) => {
+        ctx.translate(-15, 0);
+        draw(ctx);
+        ctx.translate(30, 0);
+        draw(ctx);
+      });
+    },
+  });
+  const at = paint();
+  remove();
+  expect([at(2, 10), at(20, 10), at(38, 10)]).toEqual([RED, NOTHING, RED]);
+  expect(paint()(20, 10)).toEqual([0, 255, 0, 255]);
+});
+
+test("a layer's coverage has its place and opacity but not its picture", () => {
+  scene(box("a", { w: 10, h: 10, color: "transparent" }, { opacity: 50, rotation: 45 }));
+  const ctx = Renderer.borrowing(() => Renderer.canvas(40, 20));
+  Renderer.drawCoverage(ctx, App.project.layers[0]!, 0);
+  const alpha = (x: number, y: number) => ctx.getImageData(x, y, 1, 1).data[3];
+  expect([alpha(20, 10), alpha(25, 10), alpha(25, 14)]).toEqual([128, 128, 0]);
 });
 
 describe("failing layers", () => {

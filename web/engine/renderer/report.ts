@@ -1,4 +1,5 @@
 import type { Layer } from "../../core/records";
+import { Renderer } from "./api";
 
 const reported = new Set<string>();
 
@@ -23,7 +24,7 @@ export function guarded(ctx: CanvasRenderingContext2D, layer: Layer, work: () =>
   ctx.save();
   ctx.shadowColor = shadow;
   try {
-    work();
+    Renderer.borrowing(work);
   } catch (error) {
     reportOnce(`layer:${layer.id}`, `Lỗi khi vẽ lớp "${layer.name}":`, error);
   }

@@ -10,14 +10,15 @@ export const scope = {
   _depth: 0,
   compStack: [],
   _mdepth: 0,
+  plan: null,
 
   within<T>(change: Partial<DrawScope>, work: () => T): T {
-    const { cur, _depth, compStack, _mdepth } = Renderer;
+    const { cur, _depth, compStack, _mdepth, plan } = Renderer;
     Object.assign(Renderer, change);
     try {
       return work();
     } finally {
-      Object.assign(Renderer, { cur, _depth, compStack, _mdepth });
+      Object.assign(Renderer, { cur, _depth, compStack, _mdepth, plan });
     }
   },
 

@@ -7,6 +7,8 @@ import { guarded } from "./report";
 
 type Ctx = CanvasRenderingContext2D;
 
+const PLACE = 30;
+
 class Draw implements LayerDraw {
   #state?: LayerState;
   #size?: LayerSize;
@@ -15,6 +17,8 @@ class Draw implements LayerDraw {
   constructor(
     readonly layer: Layer,
     readonly t: number,
+    /** Stands in for the layer's own content. */
+    readonly content?: (ctx: Ctx, size: LayerSize) => void,
   ) {}
 
   get state(): LayerState {
@@ -36,21 +40,9 @@ class Draw implements LayerDraw {
 const stages = new OrderedList<LayerStage>("Renderer");
 
 stages.add({
-  id: "state",
-  order: 30,
-  run(ctx, draw, next) {
-    if (draw.state.opacity > 0) next(ctx);
-  },
-});
-
-stages.add({
   id: "place",
-  order: 50,
-  run(ctx, { layer, t, state, world, size }, next) {
-    if (App.Masks?.active(layer)) {
-      App.Masks.render(ctx, layer, t, state, world, size, next);
-      return;
-    }
+  order: PLACE,
+  run(ctx, { state, world }, next) {
     ctx.save();
     ctx.globalAlpha = state.opacity;
     ctx.transform(...world);
@@ -60,24 +52,29 @@ stages.add({
 });
 
 stages.add({
-  id: "deform",
-  order: 60,
-  run(ctx, { layer, t, size }, next) {
-    if (App.DistortWarp?.needed(layer, t, size)) App.DistortWarp.draw(ctx, layer, t, size, next);
-    else next(ctx);
-  },
-});
-
-stages.add({
   id: "content",
-  order: 70,
-  run(ctx, { layer, t, size }) {
-    Renderer.drawContent(ctx, layer, t, size);
+  order: 60,
+  run(ctx, draw) {
+    const { layer, t, size } = draw;
+    const { content } = draw as Draw;
+    if (content) content(ctx, size);
+    else Renderer.drawContent(ctx, layer, t, size);
   },
 });
 
-function runFrom(index: number, list: readonly LayerStage[], ctx: Ctx, draw: LayerDraw): void {
+function runFrom(index: number, list: readonly LayerStage[], ctx: Ctx, draw: Draw): void {
   list[index]?.run(ctx, draw, (inner) => runFrom(index + 1, list, inner, draw));
+}
+
+function run(ctx: Ctx, draw: Draw, from: number): void {
+  const list = Renderer.stages.sorted();
+  const first = list.findIndex(({ order }) => order >= from);
+  guarded(ctx, draw.layer, () => draw.state.opacity > 0 && runFrom(first, list, ctx, draw));
+}
+
+function whiteBox(ctx: Ctx, { w, h, cx = 0, cy = 0 }: LayerSize): void {
+  ctx.fillStyle = "#fff";
+  ctx.fillRect(cx - w / 2, cy - h / 2, w, h);
 }
 
 /** The drawing of one layer. */
@@ -85,8 +82,12 @@ export const layerDrawing = {
   stages,
 
   drawLayer(ctx: Ctx, layer: Layer, t: number): void {
-    if (!App.layerType(layer)?.draw) return;
-    guarded(ctx, layer, () => runFrom(0, Renderer.stages.sorted(), ctx, new Draw(layer, t)));
+    if (!App.layerType(layer)?.draw || Renderer.plan?.hidden.has(layer)) return;
+    run(ctx, new Draw(layer, t), Number.NEGATIVE_INFINITY);
+  },
+
+  drawCoverage(ctx: Ctx, layer: Layer, t: number): void {
+    run(ctx, new Draw(layer, t, whiteBox), PLACE);
   },
 
   drawContent(ctx: Ctx, layer: Layer, t: number, size = Renderer.layerSize(layer, t)): void {

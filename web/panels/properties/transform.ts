@@ -34,5 +34,5 @@ export function buildTransform(body: HTMLElement, layer: Layer, port: SectionPor
   port.animRow(body, "rotation", [port.numField("rotation", null, { step: 0.5, decimals: 1, suffix: "°" })]);
   const opacity = { step: 0.5, decimals: 0, suffix: "%", min: 0, max: 100 };
   port.animRow(body, "opacity", [port.numField("opacity", null, opacity)]);
-  App.DistortWarp?.buildTransformFields?.(body, layer, port);
+  App.DistortWarp?.buildTransformFields(body, layer, port);
 }

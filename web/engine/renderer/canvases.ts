@@ -1,0 +1,99 @@
+import { type CanvasOptions, Renderer, type RendererApi } from "./api";
+
+type Ctx = CanvasRenderingContext2D;
+
+interface Pooled extends Required<CanvasOptions> {
+  ctx: Ctx;
+  lent: boolean;
+  /** When it was last lent. */
+  at: number;
+}
+
+const pool: Pooled[] = [];
+const lent: Pooled[] = [];
+
+/** A canvas that nobody has needed for so many milliseconds may take another size. */
+const IDLE = 1000;
+/** Canvases that may be larger grow in steps, so that a growing layer does not need a new size in every frame. */
+const STEP = 256;
+
+const stepped = (length: number) => Math.ceil(length / STEP) * STEP;
+
+function created(options: Required<CanvasOptions>): Pooled {
+  const ctx = document.createElement("canvas").getContext("2d", { willReadFrequently: options.read })!;
+  ctx.canvas.width = ctx.canvas.height = 1;
+  const entry = { ...options, ctx, lent: false, at: 0 };
+  pool.push(entry);
+  return entry;
+}
+
+function resized(entry: Pooled, width: number, height: number): Pooled {
+  entry.ctx.canvas.width = width;
+  entry.ctx.canvas.height = height;
+  return entry;
+}
+
+function exact(free: Pooled[], width: number, height: number, read: boolean): Pooled {
+  const own = free.filter((one) => !one.larger);
+  const fits = own.find(({ ctx }) => ctx.canvas.width === width && ctx.canvas.height === height);
+  if (fits) return fits;
+  const now = performance.now();
+  const idle = own.find(({ ctx, at }) => ctx.canvas.width === 1 || now - at > IDLE);
+  return resized(idle ?? created({ read, larger: false }), width, height);
+}
+
+function roomy(free: Pooled[], width: number, height: number, read: boolean): Pooled {
+  const area = ({ ctx: { canvas } }: Pooled) => canvas.width * canvas.height;
+  const holds = free.filter(({ ctx: { canvas } }) => canvas.width >= width && canvas.height >= height);
+  if (holds.length) return holds.reduce((best, one) => (area(one) < area(best) ? one : best));
+  const entry = free.find((one) => one.larger) ?? created({ read, larger: true });
+  const { canvas } = entry.ctx;
+  return resized(entry, Math.max(canvas.width, stepped(width)), Math.max(canvas.height, stepped(height)));
+}
+
+/**
+ * The offscreen canvases of all drawing. A canvas has one borrower at a time, so drawings inside each other never
+ * share one, and a frame like the one before finds every canvas it needs.
+ */
+export const canvases = {
+  canvas(width: number, height: number, { read = false, larger = false }: CanvasOptions = {}): Ctx {
+    const free = pool.filter((one) => !one.lent && one.read === read);
+    const entry = (larger ? roomy : exact)(free, Math.max(1, width), Math.max(1, height), read);
+    entry.lent = true;
+    entry.at = performance.now();
+    lent.push(entry);
+    entry.ctx.reset();
+    return entry.ctx;
+  },
+
+  canvasLike(target: Ctx, options?: CanvasOptions): Ctx {
+    const ctx = Renderer.canvas(target.canvas.width, target.canvas.height, options);
+    ctx.setTransform(target.getTransform());
+    ctx.imageSmoothingQuality = target.imageSmoothingQuality;
+    return ctx;
+  },
+
+  borrowing<T>(work: () => T): T {
+    const before = lent.length;
+    try {
+      return work();
+    } finally {
+      for (const entry of lent.splice(before)) entry.lent = false;
+    }
+  },
+
+  paste(target: Ctx, source: Ctx, x = 0, y = 0): void {
+    target.save();
+    target.setTransform(1, 0, 0, 1, 0, 0);
+    target.drawImage(source.canvas, x, y);
+    target.restore();
+  },
+
+  memory(): number {
+    return pool.reduce((sum, { ctx }) => sum + ctx.canvas.width * ctx.canvas.height * 4, 0);
+  },
+
+  release(): void {
+    for (const entry of pool) if (!entry.lent) resized(entry, 1, 1);
+  },
+} satisfies Partial<RendererApi>;
