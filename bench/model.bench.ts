@@ -42,6 +42,14 @@ const benches: Bench[] = [
     prepare: () => project(300, 67),
     run: () => Project.snapshot(),
   },
+  {
+    name: "one step of a number drag, 300 clips with 20,000 keyframes",
+    goal: 8,
+    prepare() {
+      if (App.project.layers.length !== 300) project(300, 67);
+    },
+    run: () => App.edit("Kéo số", () => App.project.layers[7]!.pos[0]++, { coalesce: "pos" }),
+  },
 ];
 
 export default benches;

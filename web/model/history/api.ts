@@ -10,6 +10,8 @@ export interface HistoryEntry {
   /** The document around a snapshot step; read when the step is undone or redone. */
   before?: ProjectSnapshot;
   after?: ProjectSnapshot;
+  /** What runs after the document was exchanged; `chain` adds to it. */
+  chained?: StepActions[];
   /** When the step was pushed or last merged into. */
   time?: number;
   /** Rises with each pushed step. */
@@ -19,10 +21,11 @@ export interface HistoryEntry {
   /** The step does not change the project. */
   noDirty?: boolean;
   kind?: string;
-  /** A pixel step's layer, its rectangle in the bitmap, and the bytes held by its two pictures. */
+  /** A pixel step's layer and its rectangle in the bitmap. */
   pixLayer?: string;
   /** Held by reference: moving it moves where the step writes. */
   rect?: Rect;
+  /** The memory that pictures and other large things of the step take; the history keeps within `maxBytes`. */
   _bytes?: number;
 }
 
@@ -57,7 +60,9 @@ export interface HistoryApi {
   /** Oldest first. Both lists are exchanged at times: reach them through the namespace. */
   undoStack: HistoryEntry[];
   redoStack: HistoryEntry[];
+  /** The most steps that are kept, and the most bytes that they may hold; the oldest ones go first. */
   limit: number;
+  maxBytes: number;
   /** How many transactions are open now. */
   readonly open: number;
   /** Forgets all steps and ends the open transactions. */

@@ -148,6 +148,41 @@ test("the stack keeps the newest steps, and steps of one group merge also when i
   expect([History.undoStack.length, labels().at(-1)]).toEqual([20, "Chèn + chuyển động"]);
 });
 
+test("an edit inside another one is part of its step, with what was chained to it", () => {
+  move("Trước", 1);
+  const seen: string[] = [];
+  App.edit("Ngoài", () => {
+    App.project.layers[0]!.pos[0] = 2;
+    move("Trong", 3);
+    const log = { undo: () => seen.push(`-${x()}`), redo: () => seen.push(`+${x()}`) };
+    History.chain(History.undoStack.at(-1)!, log as never);
+    move("Trong nữa", 4);
+  });
+  expect([x(), labels()]).toEqual([4, ["Trước", "Ngoài"]]);
+  History.undo();
+  History.redo();
+  History.undo();
+  expect([x(), seen]).toEqual([1, ["-1", "+4", "-1"]]);
+  App.edit("Không đổi", () => {
+    move("Đi", 5);
+    move("Về", 1);
+  });
+  expect(labels()).toEqual(["Trước"]);
+});
+
+test("the oldest steps go when all together hold too much, the newest one never", () => {
+  vi.spyOn(History, "maxBytes", "get").mockReturnValue(10);
+  for (const [label, _bytes] of Object.entries({ a: 6, b: 0, c: 4, d: 3 }))
+    History.push(step(label, { _bytes }));
+  expect(labels()).toEqual(["b", "c", "d"]);
+  History.push(step("e", { _bytes: 50 }));
+  expect(labels()).toEqual(["e"]);
+  const removed = { width: 2, height: 2 } as HTMLCanvasElement;
+  App.project.layers[0]!.rt.canvas = removed;
+  App.edit("Xóa lớp", () => Project.removeLayers([App.project.layers[0]!.id]));
+  expect(History.undoStack.at(-1)?._bytes).toBe(16);
+});
+
 test("merged steps of different kinds play in their order", () => {
   const seen: string[] = [];
   const noting = (name: string) =>

@@ -2,10 +2,33 @@ import { App } from "../../core/app";
 import { Project, type ProjectSnapshot } from "../project/api";
 import { History, type HistoryApi, type HistoryEntry, type StepActions } from "./api";
 
-/** The undo of each step that only restores documents, to tell whether a feature has added to it. */
+/** The undo of each step that exchanges the document, to tell whether a feature has put its own in the place. */
 const plainUndo = new WeakMap<HistoryEntry, () => void>();
 
+export const isDocumentStep = (step: HistoryEntry): boolean => plainUndo.get(step) === step.undo;
+
+/** The bitmaps of layers that the edit has removed live on in the step alone. */
+function removedBytes(before: ProjectSnapshot, after: ProjectSnapshot): number {
+  let bytes = 0;
+  for (const [id, { canvas }] of before.rts) {
+    if (canvas && !after.rts.has(id)) bytes += canvas.width * canvas.height * 4;
+  }
+  return bytes;
+}
+
 let pushed = 0;
+
+/** Forgets the oldest steps beyond both limits. The newest one stays in any case. */
+function forgetOld(): void {
+  const { undoStack, limit, maxBytes } = History;
+  let bytes = 0;
+  const tooMany = undoStack.findLastIndex((step, i) => {
+    bytes += step._bytes ?? 0;
+    const kept = undoStack.length - i;
+    return kept > 1 && (kept > limit || bytes > maxBytes);
+  });
+  undoStack.splice(0, tooMany + 1);
+}
 
 /** A step that restores the whole document. */
 export function documentStep(
@@ -19,8 +42,15 @@ export function documentStep(
     key,
     before,
     after,
-    undo: () => Project.restore(step.before as ProjectSnapshot),
-    redo: () => Project.restore(step.after as ProjectSnapshot),
+    _bytes: removedBytes(before, after),
+    undo() {
+      Project.restore(step.before as ProjectSnapshot);
+      for (const actions of step.chained ?? []) actions.undo();
+    },
+    redo() {
+      Project.restore(step.after as ProjectSnapshot);
+      for (const actions of step.chained ?? []) actions.redo();
+    },
   };
   plainUndo.set(step, step.undo);
   return step;
@@ -50,15 +80,17 @@ function play(action: "undo" | "redo", toast: string): void {
 
 function inOne(steps: readonly HistoryEntry[], label: string): HistoryEntry {
   const [first] = steps as [HistoryEntry];
-  if (steps.every((step) => plainUndo.get(step) === step.undo)) {
-    return Object.assign(first, { label, after: steps.at(-1)?.after, time: Date.now() });
+  const _bytes = steps.reduce((sum, step) => sum + (step._bytes ?? 0), 0);
+  if (steps.every(isDocumentStep)) {
+    const chained = steps.flatMap((step) => step.chained ?? []);
+    return Object.assign(first, { label, after: steps.at(-1)?.after, chained, _bytes, time: Date.now() });
   }
   return {
     label,
     time: Date.now(),
     number: first.number,
     noDirty: steps.every((step) => step.noDirty),
-    _bytes: steps.reduce((sum, step) => sum + (step._bytes ?? 0), 0),
+    _bytes,
     undo: () => {
       for (const step of steps.toReversed()) step.undo();
     },
@@ -72,12 +104,13 @@ export const steps = {
   undoStack: [],
   redoStack: [],
   limit: 120,
+  maxBytes: 512 * 1_048_576,
 
   push(entry: HistoryEntry): HistoryEntry {
     entry.time = Date.now();
     entry.number = ++pushed;
     History.undoStack.push(entry);
-    if (History.undoStack.length > History.limit) History.undoStack.shift();
+    forgetOld();
     History.redoStack = [];
     changed(entry);
     return entry;
@@ -95,6 +128,10 @@ export const steps = {
   },
 
   chain(step: HistoryEntry, actions: StepActions): void {
+    if (isDocumentStep(step)) {
+      step.chained = [...(step.chained ?? []), actions];
+      return;
+    }
     const { undo, redo } = step;
     step.undo = () => {
       undo.call(step);

@@ -2,8 +2,15 @@ import { App, type EditOptions } from "../../core/app";
 import { OrderedList } from "../../core/ordered";
 import { Project } from "../project/api";
 import { Tracks } from "../tracks/api";
-import { type CommitWork, History, type HistoryApi, type HistoryTx } from "./api";
-import { changed, documentStep } from "./steps";
+import {
+  type CommitWork,
+  History,
+  type HistoryApi,
+  type HistoryEntry,
+  type HistoryTx,
+  type StepActions,
+} from "./api";
+import { changed, documentStep, isDocumentStep } from "./steps";
 
 /** Edits of one key that follow each other faster than this become one step. */
 const MERGE_MS = 1000;
@@ -25,20 +32,33 @@ class Transaction implements HistoryTx {
     try {
       works.each((work) => work.run(this.#noted.get(work.id)));
       const after = Project.snapshot();
-      if (after.equals(this.#before)) return false;
+      const chained = this.#takeOver();
+      if (after.equals(this.#before) && !chained.length) return false;
       const top = History.undoStack.at(-1);
       if (coalesce && top?.after && top.key === coalesce && Date.now() - (top.time ?? 0) < MERGE_MS) {
-        Object.assign(top, { after, time: Date.now() });
+        Object.assign(top, { after, time: Date.now(), chained: [...(top.chained ?? []), ...chained] });
         History.redoStack = [];
         changed(top);
       } else {
-        History.push(documentStep(this.label, coalesce ?? null, this.#before, after));
+        const step = documentStep(this.label, coalesce ?? null, this.#before, after);
+        History.push(Object.assign(step, { chained }));
       }
       return true;
     } finally {
       open.delete(this);
     }
   };
+
+  /** The steps of edits inside of this one would have nothing left to undo: it spans them. */
+  #takeOver(): StepActions[] {
+    const inside = (step: HistoryEntry) =>
+      (step.number ?? 0) > (this.#top?.number ?? 0) && isDocumentStep(step);
+    const inner = History.undoStack.filter(inside);
+    if (!inner.length) return [];
+    History.undoStack = History.undoStack.filter((step) => !inner.includes(step));
+    App.emit("history:changed");
+    return inner.flatMap((step) => step.chained ?? []);
+  }
 
   cancel = (): void => {
     if (open.delete(this) && !Project.snapshot().equals(this.#before)) App.markDirty(true);
