@@ -69,14 +69,17 @@ export type DragBreak = "cancel" | "interrupt";
 
 /** Follows a press on the picture until its end; exactly one of `up` and `end` is called last. */
 export interface PressOwner {
+  /** It changes the view only: playback, saving and what else waits for the end of an edit need not wait. */
+  viewOnly?: boolean;
+  /** Gets every sample of the pointer, also those between two frames. */
   move?(event: ToolEvent): void;
   up?(event: ToolEvent): void;
   end?(why: DragBreak): void;
 }
 
 /**
- * Somebody who may take a press on the picture before the current tool, and then owns the drag to its end. Orders:
- * touch -40, panning -30, right button -20, handles on the picture -10, motion recording 10, skeleton 20, shape
+ * Somebody who may take a press on the picture before the current tool, and then owns the drag to its end. Orders,
+ * after the touch interface with its `Viewer.inputHook`: panning -30, right button -20, handles on the picture -10, motion recording 10, skeleton 20, shape
  * group 30, path vertices 40; the tool comes last.
  */
 export interface PressDef extends Ordered {
@@ -85,6 +88,8 @@ export interface PressDef extends Ordered {
   tools?: readonly string[];
   /** Takes the press by answering its owner. */
   press(event: ToolEvent): PressOwner | null | undefined;
+  /** The pointer moves without a press: true when it stands on something that would take one, the cursor is set. */
+  hover?(event: ToolEvent): boolean;
 }
 
 export interface ToolDef {
@@ -107,7 +112,7 @@ export interface ToolDef {
   onPointerDown?(event: ToolEvent): void;
   onPointerMove?(event: ToolEvent): void;
   onPointerUp?(event: ToolEvent): void;
-  /** The drag ended without a release: neither `onPointerMove` nor `onPointerUp` follows. */
+  /** The drag that a press began ended without a release: no `onPointerUp` follows. */
   onCancel?(why: DragBreak): void;
   drawOverlay?(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void;
 }

@@ -1,10 +1,10 @@
 import { App } from "../core/app";
-import type { ToolEvent } from "../core/defs";
+import type { DragBreak, ToolEvent } from "../core/defs";
 import type { Layer, LayerSize, Matrix } from "../core/records";
 import { Renderer } from "../engine/renderer/api";
 import { Anim } from "../model/anim/api";
 import { History, type HistoryTx } from "../model/history/api";
-import { changedOnCanvas, hasSize, now } from "./canvas";
+import { changedOnCanvas, endStep, hasSize, now } from "./edited-layers";
 
 const SNAP = 12;
 
@@ -72,10 +72,10 @@ function move(event: ToolEvent): void {
   changedOnCanvas();
 }
 
-function endDrag(): void {
+function endDrag(why?: DragBreak): void {
   const ended = drag;
   drag = null;
-  ended?.tx.commit();
+  endStep(ended?.tx, why);
 }
 
 function centerAnchors(): void {
@@ -109,8 +109,8 @@ App.registerTool({
     move(event);
   },
   onPointerMove: move,
-  onPointerUp: endDrag,
-  onDeactivate: endDrag,
+  onPointerUp: () => endDrag(),
+  onCancel: endDrag,
 });
 
 App.registerCommand({

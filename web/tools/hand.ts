@@ -1,7 +1,4 @@
 import { App } from "../core/app";
-import type { Point } from "../engine/renderer/api";
-
-let last: Point | null = null;
 
 App.registerTool({
   id: "hand",
@@ -12,21 +9,11 @@ App.registerTool({
   order: 20,
   cursor: "grab",
   hint: "Kéo để di chuyển khung xem • cuộn chuột = cuộn dọc, Shift+cuộn = ngang, Ctrl/Alt+cuộn = phóng to/thu nhỏ • giữ Space ở công cụ nào cũng được",
-  onPointerDown(event) {
-    last = { x: event.sx, y: event.sy };
-    event.viewer.setCursor("grabbing");
-  },
-  onPointerMove(event) {
-    if (!last) return;
-    const { x, y } = last;
-    last = { x: event.sx, y: event.sy };
-    event.viewer.panBy(event.sx - x, event.sy - y);
-  },
-  onPointerUp(event) {
-    last = null;
-    event.viewer.setCursor("grab");
-  },
-  onDeactivate() {
-    last = null;
-  },
+});
+
+App.registerPress({
+  id: "hand",
+  order: 50,
+  tools: ["hand"],
+  press: (event) => event.viewer.grabView(event),
 });

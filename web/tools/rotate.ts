@@ -1,5 +1,5 @@
 import { App } from "../core/app";
-import type { ToolEvent } from "../core/defs";
+import type { DragBreak, ToolEvent } from "../core/defs";
 import type { ViewerApi } from "../core/ports";
 import { type Point, Renderer } from "../engine/renderer/api";
 import { History, type HistoryTx } from "../model/history/api";
@@ -8,13 +8,11 @@ import {
   countLabel,
   editable,
   editableSelection,
+  endStep,
   now,
   number,
-  type Turning,
-  TurnMeter,
-  turnAll,
-  turning,
-} from "./canvas";
+} from "./edited-layers";
+import { type Turning, TurnMeter, turnAll, turning } from "./turning";
 
 const YELLOW = "#ffd45c";
 /** Closer to the anchor, the pointer's angle means nothing. */
@@ -65,10 +63,10 @@ function onPointerMove(event: ToolEvent): void {
   changedOnCanvas();
 }
 
-function endDrag(): void {
+function endDrag(why?: DragBreak): void {
   const ended = drag;
   drag = null;
-  ended?.tx.commit();
+  endStep(ended?.tx, why);
 }
 
 function drawHint(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
@@ -156,7 +154,7 @@ App.registerTool({
   hint: "Kéo để xoay lớp đang chọn quanh điểm neo • Shift: bước 45° • nhiều lớp xoay cùng lúc",
   onPointerDown,
   onPointerMove,
-  onPointerUp: endDrag,
-  onDeactivate: endDrag,
+  onPointerUp: () => endDrag(),
+  onCancel: endDrag,
   drawOverlay: (ctx, viewer) => (drag ? drawProtractor(ctx, viewer, drag) : drawHint(ctx, viewer)),
 });

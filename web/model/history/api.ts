@@ -12,6 +12,8 @@ export interface HistoryEntry {
   after?: ProjectSnapshot;
   /** What runs after the document was exchanged; `chain` adds to it. */
   chained?: StepActions[];
+  /** The drag that made the step, by its number. */
+  drag?: number;
   /** When the step was pushed or last merged into. */
   time?: number;
   /** Rises with each pushed step. */
@@ -34,6 +36,8 @@ export interface HistoryTx {
   commit(options?: EditOptions): boolean;
   /** Ends the transaction without a step; what was changed stays. Nothing happens after a commit. */
   cancel(): void;
+  /** Ends the transaction and brings back the document of its beginning. Nothing happens after a commit. */
+  takeBack(): void;
 }
 
 export interface Rect {
@@ -82,6 +86,11 @@ export interface HistoryApi {
   _applyPixels(layerId: string, rect: Rect, picture: HTMLCanvasElement): void;
   undo(): void;
   redo(): void;
+  /**
+   * Undoes what was pushed after `since` (undefined: everything) for good: it can't be redone. False when there
+   * was nothing.
+   */
+  takeBack(since: HistoryEntry | undefined): boolean;
   /** Adds actions to a step, which run after its own. */
   chain(step: HistoryEntry, actions: StepActions): void;
   /** Puts a step in the place of the newest one. */

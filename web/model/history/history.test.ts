@@ -64,6 +64,18 @@ test("edits of one key that follow each other quickly are one step", () => {
   expect(x()).toBe(0);
 });
 
+test("a transaction taken back leaves the document of its beginning, and no step", () => {
+  move("Một", 1);
+  move("Hai", 2);
+  History.undo();
+  const tx = History.begin("Kéo");
+  App.project.layers[0]!.pos[0] = 7;
+  move("Bên trong", 8);
+  tx.takeBack();
+  tx.commit();
+  expect([x(), labels(), History.open]).toEqual([1, ["Một"], 0]);
+});
+
 test("work that belongs to the edit runs in its order and lands in the step", () => {
   const seen: string[] = [];
   const removals = [

@@ -127,6 +127,15 @@ export const steps = {
     if (!History.open) play("redo", "Làm lại: ");
   },
 
+  takeBack(since: HistoryEntry | undefined): boolean {
+    const { undoStack } = History;
+    const isLater = (step: HistoryEntry | undefined) => (step?.number ?? 0) > (since?.number ?? 0);
+    if (!isLater(undoStack.at(-1))) return false;
+    while (isLater(undoStack.at(-1))) undoStack.pop()?.undo();
+    App.emit("history:changed");
+    return true;
+  },
+
   chain(step: HistoryEntry, actions: StepActions): void {
     if (isDocumentStep(step)) {
       step.chained = [...(step.chained ?? []), actions];

@@ -1,5 +1,6 @@
 import { App, type EditOptions } from "../../core/app";
 import { OrderedList } from "../../core/ordered";
+import { dragNumber } from "../../ui/drag";
 import { Project } from "../project/api";
 import { Tracks } from "../tracks/api";
 import {
@@ -12,8 +13,13 @@ import {
 } from "./api";
 import { changed, documentStep, isDocumentStep } from "./steps";
 
-/** Edits of one key that follow each other faster than this become one step. */
+/** Edits of one key that follow each other faster than this become one step; those of a drag always do. */
 const MERGE_MS = 1000;
+
+function follows(top: HistoryEntry | undefined, key: string | undefined): top is HistoryEntry {
+  if (!key || !top?.after || top.key !== key || (top.drag ?? 0) !== dragNumber()) return false;
+  return dragNumber() > 0 || Date.now() - (top.time ?? 0) < MERGE_MS;
+}
 
 const works = new OrderedList<CommitWork>("Ghi bước hoàn tác");
 const open = new Set<Transaction>();
@@ -35,13 +41,13 @@ class Transaction implements HistoryTx {
       const chained = this.#takeOver();
       if (after.equals(this.#before) && !chained.length) return false;
       const top = History.undoStack.at(-1);
-      if (coalesce && top?.after && top.key === coalesce && Date.now() - (top.time ?? 0) < MERGE_MS) {
+      if (follows(top, coalesce)) {
         Object.assign(top, { after, time: Date.now(), chained: [...(top.chained ?? []), ...chained] });
         History.redoStack = [];
         changed(top);
       } else {
         const step = documentStep(this.label, coalesce ?? null, this.#before, after);
-        History.push(Object.assign(step, { chained }));
+        History.push(Object.assign(step, { chained, drag: dragNumber() }));
       }
       return true;
     } finally {
@@ -62,6 +68,12 @@ class Transaction implements HistoryTx {
 
   cancel = (): void => {
     if (open.delete(this) && !Project.snapshot().equals(this.#before)) App.markDirty(true);
+  };
+
+  takeBack = (): void => {
+    if (!open.delete(this)) return;
+    History.takeBack(this.#top);
+    if (!Project.snapshot().equals(this.#before)) Project.restore(this.#before);
   };
 
   /** With steps of others on top, a step of its own would take those back as well. */
@@ -85,6 +97,7 @@ export const transactions = {
   },
 
   interrupt(): void {
+    App.emit("drag:interrupt");
     for (const transaction of [...open].reverse()) transaction.interrupt();
   },
 

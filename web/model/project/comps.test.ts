@@ -82,6 +82,7 @@ test("opening and going back keep playheads, path and the selected host", () => 
   const seen = events();
   Project.openComp(child, { fromLayer: host });
   expect(seen).toEqual([
+    "drag:interrupt",
     "comp:changed",
     "selection:changed",
     "project:changed",

@@ -20,6 +20,7 @@ function entryTime(id: string, { time, fromLayer }: OpenOptions): number {
 export const navigate = {
   newProject(): void {
     App.Engine.pause();
+    App.emit("drag:interrupt");
     App.Media.reset();
     Project._releaseAll();
     const { project, state } = App;
@@ -58,6 +59,7 @@ export const navigate = {
   openComp(id: string, options: OpenOptions = {}): boolean {
     if (!Project.getCompData(id)) return false;
     App.Engine.pause();
+    App.emit("drag:interrupt");
     const { project, state } = App;
     project._timeStack[project.openId] = state.time;
     const nav = options.path ? [...options.path] : pathTo(id);

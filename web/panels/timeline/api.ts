@@ -5,6 +5,7 @@ import type { Layer, MediaItem } from "../../core/records";
 import type { TimeMode } from "../../core/util/time";
 import type { CompItem } from "../../model/media-item";
 import type { Row } from "../../model/tracks/api";
+import type { DragFollower } from "../../ui/drag";
 
 /** 0 off, 1 edges snap, 2 magnetic: edges snap, and the gaps left by cuts and deletes close. */
 export type SnapState = 0 | 1 | 2;
@@ -155,11 +156,12 @@ export interface TimelinePart extends Ordered {
 export const timelineParts = new OrderedList<TimelinePart>("Timeline");
 
 /**
- * Who sees a press in a timeline before the elements under the pointer do. True keeps it from everyone after.
+ * Who sees a press in a timeline before the elements under the pointer do. Answering a follower takes the press and
+ * owns the drag to its end; true takes it as well, with nothing to follow.
  * Focus of the composition 10, panning 20, compositions edited in place 30, marquee of keyframes 40.
  */
 export interface PressStep extends Ordered {
-  press(tl: TimelineView, event: PointerEvent): boolean;
+  press(tl: TimelineView, event: PointerEvent): DragFollower | boolean;
 }
 export const pressSteps = new OrderedList<PressStep>("Timeline");
 

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
 import { Project } from "../../model/project/api";
+import type { DragFollower } from "../../ui/drag";
 import { pressSteps, type TimelineSyncApi } from "./api";
 import { mapTime } from "./map-time";
 import { xToTime } from "./scale";
@@ -21,24 +22,25 @@ function warnLocked(): void {
 }
 
 /** Moves the playhead of the locked composition from the ruler of another one. */
-function scrubFrom(tl: Timeline, press: PointerEvent): void {
-  const follow = ({ clientX }: { clientX: number }) => {
+function scrubFrom(tl: Timeline, press: PointerEvent): DragFollower {
+  const move = ({ clientX }: { clientX: number }) => {
     const t = mapTime(tl.inst.compId!, activeComp(), xToTime(tl, clientX));
     if (t !== null) Engine.seek(util.clamp(t, 0, Engine.maxTime()));
   };
-  const end = () => {
-    tl.scrubs = false;
-    tl.ruler.removeEventListener("pointermove", follow);
-  };
+  const { time } = App.state;
   tl.scrubs = true;
-  tl.ruler.setPointerCapture(press.pointerId);
-  tl.ruler.addEventListener("pointermove", follow);
-  tl.ruler.addEventListener("lostpointercapture", end, { once: true });
-  follow(press);
+  move(press);
+  return {
+    move,
+    end(how) {
+      tl.scrubs = false;
+      if (how === "cancel") Engine.seek(time);
+    },
+  };
 }
 
-/** Makes the timeline's composition the edited one. True when the press that asked for it ends here. */
-export function focus(tl: Timeline, press?: PointerEvent): boolean {
+/** Makes the timeline's composition the edited one, unless the viewer is locked: then the press is taken. */
+export function focus(tl: Timeline, press?: PointerEvent): DragFollower | boolean {
   const { inst, api } = tl;
   if (!inst.alive) return false;
   if (!inst.compId || tl.active) {
@@ -48,8 +50,8 @@ export function focus(tl: Timeline, press?: PointerEvent): boolean {
   if (App.state.viewerLock) {
     if (!press) return false;
     press.preventDefault();
-    if (tl.ruler.contains(press.target as Node)) scrubFrom(tl, press);
-    else warnLocked();
+    if (tl.ruler.contains(press.target as Node)) return scrubFrom(tl, press);
+    warnLocked();
     return true;
   }
   const time = mapTime(activeComp(), inst.compId, App.state.time);

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { PanelApi, PanelInstance } from "../../core/defs";
+import { followPointer } from "../../ui/drag";
 import {
   Gestures,
   pressSteps,
@@ -86,7 +87,9 @@ function makeApi(tl: Timeline): TimelineApi {
 
 function listenToPointer(tl: Timeline): void {
   const onPress = (event: PointerEvent) => {
-    if (pressSteps.first((step) => step.press(tl, event))) event.stopPropagation();
+    const taken = pressSteps.first((step) => step.press(tl, event));
+    if (taken) event.stopPropagation();
+    if (typeof taken === "object") followPointer(tl.scroll, event, taken);
   };
   tl.body.addEventListener("pointerdown", onPress, true);
   tl.rows.addEventListener("pointerdown", (event) => pressRows(tl, event));

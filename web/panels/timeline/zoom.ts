@@ -55,19 +55,16 @@ pressSteps.add({
     const wanted = event.button === 1 || (event.button === 0 && Keyboard.holding("view.panHold"));
     if (!wanted || !scroll.contains(event.target as Node)) return false;
     event.preventDefault();
-    scroll.setPointerCapture(event.pointerId);
     scroll.classList.add("panning");
-    let { clientX, clientY } = event;
-    const move = (to: PointerEvent) => {
-      scroll.scrollBy(clientX - to.clientX, clientY - to.clientY);
-      ({ clientX, clientY } = to);
+    // From the press on: steps of less than a pixel would each be rounded away.
+    const { scrollLeft, scrollTop } = scroll;
+    return {
+      move: (to) =>
+        scroll.scrollTo(scrollLeft + event.clientX - to.clientX, scrollTop + event.clientY - to.clientY),
+      end(how) {
+        scroll.classList.remove("panning");
+        if (how === "cancel") scroll.scrollTo(scrollLeft, scrollTop);
+      },
     };
-    const end = () => {
-      scroll.classList.remove("panning");
-      scroll.removeEventListener("pointermove", move);
-    };
-    scroll.addEventListener("pointermove", move);
-    scroll.addEventListener("lostpointercapture", end, { once: true });
-    return true;
   },
 });

@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import type { ToolDef, ToolEvent } from "../../core/defs";
+import type { PressOwner, ToolDef, ToolEvent } from "../../core/defs";
 import { OrderedList } from "../../core/ordered";
 import type { ViewerApi } from "../../core/ports";
 import type { Composition, Matrix } from "../../core/records";
@@ -77,8 +77,12 @@ declare module "../../core/ports" {
     _down(event: PointerEvent): void;
     _move(event: PointerEvent): void;
     _up(event: PointerEvent): void;
-    /** A press was given to the current tool and has not been released yet. */
+    /** Breaks off the drag under way: its owner takes back what it did. */
+    _cancel(): void;
+    /** Somebody holds a press that may change the composition. */
     toolActive(): boolean;
+    /** Moves the view with the pointer, from this press on. */
+    grabView(press: ToolEvent): PressOwner;
   }
 }
 

@@ -2,6 +2,7 @@ import type { ViewerApi } from "../../core/ports";
 import { Viewer, type ViewerStart } from "./api";
 import { input } from "./input";
 import { drawOverlay } from "./overlay";
+import { grabView } from "./pan";
 import { view } from "./view";
 import "./panel";
 import "./commands";
@@ -11,6 +12,7 @@ const members: Omit<ViewerApi, ViewerStart> = {
   ...view,
   ...input,
   drawOverlay,
+  grabView,
   setCursor(cursor: string) {
     if (Viewer.overlay) Viewer.overlay.style.cursor = cursor;
   },

@@ -1,24 +1,23 @@
 import { App } from "../../core/app";
-import type { ToolDef, ToolEvent } from "../../core/defs";
+import type { PressDef, PressOwner, ToolEvent } from "../../core/defs";
 import type { ViewerApi } from "../../core/ports";
 import { Renderer } from "../../engine/renderer/api";
-import { type InputKind, toolCursor, Viewer } from "./api";
+import { holdDrag } from "../../ui/drag";
+import { type InputKind, Viewer } from "./api";
 
 /** Displaced samples further away than this are moved under the pointer. */
 const DISPLACED = 0.75;
 
-let panning: { x: number; y: number } | null = null;
-let active = false;
-
-function usesAlt(tool: ToolDef | undefined, event: PointerEvent): boolean {
-  const uses = tool?.usesAlt;
-  return typeof uses === "function" ? uses(event) : !!uses;
+/** The press under way. */
+interface Held {
+  pointerId: number;
+  button: number;
+  owner: PressOwner;
+  /** Ends it as a drag. */
+  release(): void;
 }
 
-function startsPan(event: PointerEvent): boolean {
-  if (event.button === 1) return true;
-  return event.button === 0 && (Viewer.tempPan || (event.altKey && !usesAlt(App.getTool(), event)));
-}
+let held: Held | null = null;
 
 /** Layout size over size on screen, so that scaled parents do not shift the pointer. */
 function correction(layout: number, shown: number): number {
@@ -28,7 +27,7 @@ function correction(layout: number, shown: number): number {
 
 /** The samples of a move that lie before its own point; some screens report them displaced. */
 function earlierSamples(event: PointerEvent): ToolEvent[] {
-  const samples = active ? (event.getCoalescedEvents?.() ?? []) : [];
+  const samples = event.getCoalescedEvents?.() ?? [];
   if (samples.length < 2) return [];
   const last = samples[samples.length - 1];
   let [dx, dy] = [event.clientX - last.clientX, event.clientY - last.clientY];
@@ -37,8 +36,44 @@ function earlierSamples(event: PointerEvent): ToolEvent[] {
   return samples.slice(0, -1).map((sample) => Viewer._mkEvent(sample, dx, dy));
 }
 
+/** The first who wants the press; the current tool comes last. */
+function ownerOf(press: ToolEvent): PressOwner {
+  const asked = (def: PressDef) => !def.tools || def.tools.includes(App.state.tool);
+  return App.reg.presses.first((def) => asked(def) && def.press(press)) || pressTool(press);
+}
+
+function pressTool(press: ToolEvent): PressOwner {
+  const tool = App.getTool();
+  if (!tool?.onPointerDown) return { viewOnly: true, move: hover };
+  tool.onPointerDown(press);
+  return {
+    move: (event) => tool.onPointerMove?.(event),
+    up: (event) => tool.onPointerUp?.(event),
+    end: (why) => tool.onCancel?.(why),
+  };
+}
+
+/** A move without a press sets the cursor and marks what lies under the pointer. */
+function hover(event: ToolEvent): void {
+  const { tool } = App.state;
+  const taken = App.reg.presses.first(
+    (def) => (!def.tools || def.tools.includes(tool)) && def.hover?.(event),
+  );
+  if (!taken) App.getTool()?.onPointerMove?.(event);
+}
+
+/** Ends the press under way, if there is one. */
+function letGo(use: (owner: PressOwner) => void): void {
+  const ended = held;
+  held = null;
+  if (!ended) return;
+  ended.release();
+  use(ended.owner);
+  Viewer.drawOverlay();
+}
+
 export const input = {
-  toolActive: () => active,
+  toolActive: () => !!held && !held.owner.viewOnly,
 
   clientToStage(x, y) {
     const overlay = Viewer.overlay!;
@@ -75,52 +110,34 @@ export const input = {
     } catch {
       // A pointer that is already gone cannot be captured; its release still comes.
     }
-    if (startsPan(event)) {
-      panning = { x: event.clientX, y: event.clientY };
-      Viewer.setCursor("grabbing");
-      event.preventDefault();
-      return;
-    }
-    if (event.button === 2) {
-      event.preventDefault();
-      return;
-    }
-    const tool = App.getTool();
-    if (!tool?.onPointerDown) return;
-    active = true;
-    tool.onPointerDown(Viewer._mkEvent(event));
+    const release = holdDrag(event, (why) => letGo((owner) => owner.end?.(why)));
+    if (!release) return;
+    // Who is asked may already play, open another composition or change the tool.
+    const press: Held = { pointerId: event.pointerId, button: event.button, owner: {}, release };
+    held = press;
+    press.owner = ownerOf(Viewer._mkEvent(event));
+    if (held !== press) press.owner.end?.("interrupt");
     Viewer.drawOverlay();
   },
 
   _move(event) {
-    if (panning) {
-      Viewer.panBy(event.clientX - panning.x, event.clientY - panning.y);
-      panning = { x: event.clientX, y: event.clientY };
-      return;
-    }
     const own = Viewer._mkEvent(event);
-    Viewer.mouse = { x: own.x, y: own.y };
-    const tool = App.getTool();
-    if (tool?.onPointerMove) for (const sample of [...earlierSamples(event), own]) tool.onPointerMove(sample);
+    const owner = held?.owner;
+    if (!owner?.viewOnly) Viewer.mouse = { x: own.x, y: own.y };
+    if (!owner) hover(own);
+    else if (owner.viewOnly) owner.move?.(own);
+    else for (const sample of [...earlierSamples(event), own]) owner.move?.(sample);
     Viewer.drawOverlay();
   },
 
-  _up(event) {
-    if (panning) {
-      panning = null;
-      Viewer.setCursor(Viewer.tempPan ? "grab" : toolCursor());
-      return;
-    }
-    if (!active) return;
-    active = false;
-    App.getTool()?.onPointerUp?.(Viewer._mkEvent(event));
-    Viewer.drawOverlay();
-  },
+  _up: (event) => letGo((owner) => owner.up?.(Viewer._mkEvent(event))),
+  _cancel: () => letGo((owner) => owner.end?.("cancel")),
 } satisfies Partial<ViewerApi>;
 
 function openMenu(event: MouseEvent): void {
   event.preventDefault();
-  if (active || panning) return;
+  // The right button's own press may still be down.
+  if (held && held.button !== 2) return;
   const { x, y } = Viewer._mkEvent(event);
   const layer = Renderer.hitTest(x, y, App.state.time);
   if (!layer) return;
@@ -137,29 +154,23 @@ function wheel(event: WheelEvent): void {
   else Viewer.panBy(-event.deltaX, -event.deltaY);
 }
 
-/**
- * Listens on the overlay; the input hook is offered every event first. One drag belongs to one pointer: the hand
- * that lies down beside the pen neither ends it nor begins another.
- */
+/** Listens on the overlay; the input hook is offered every event first. */
 export function listen(overlay: HTMLCanvasElement): void {
-  let owner: number | null = null;
-  const follow = (name: string, kind: InputKind, route: "_down" | "_move" | "_up") => {
+  const follow = (name: string, kind: InputKind, route: "_down" | "_move" | "_up" | "_cancel") => {
     overlay.addEventListener(name, (given) => {
       const event = given as PointerEvent;
-      if (Viewer.inputHook?.(kind, event) || (owner !== null && owner !== event.pointerId)) return;
-      Viewer[route](event);
-      owner = active || panning ? event.pointerId : null;
+      if (Viewer.inputHook?.(kind, event)) return;
+      // The hand that lies down beside the pen moves nothing.
+      if (!held || held.pointerId === event.pointerId || kind === "down") Viewer[route](event);
     });
   };
   follow("pointerdown", "down", "_down");
   follow("pointermove", "move", "_move");
   follow("pointerup", "up", "_up");
-  follow("pointercancel", "cancel", "_up");
+  follow("pointercancel", "cancel", "_cancel");
   overlay.addEventListener("lostpointercapture", (event) => {
-    // The release went elsewhere, for example because the panel was moved.
-    if (event.pointerId !== owner) return;
-    owner = null;
-    Viewer._up(event);
+    // The release will go elsewhere, for example because the panel was moved.
+    if (event.pointerId === held?.pointerId) Viewer._cancel();
   });
   overlay.addEventListener("pointerleave", () => {
     Viewer.mouse = null;

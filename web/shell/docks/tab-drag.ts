@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
+import { followPointer } from "../../ui/drag";
 import { type DropZone, zoneAt } from "./drop-zone";
 import { saveLayout, setActive } from "./layout";
 import { panels, panelTitle, tell } from "./panels";
@@ -46,48 +47,28 @@ export function pressTab(press: PointerEvent, id: string): void {
   if (!record) return;
   let label: HTMLElement | null = null;
   let zone: DropZone | null = null;
-  const listening = new AbortController();
 
   const begin = () => {
     label = util.h("div", { class: "dock-ghost" }, panelTitle(record));
     document.body.append(label);
     document.body.classList.add("dock-dragging");
+    return label;
   };
-  const move = (event: PointerEvent) => {
-    const { clientX: x, clientY: y } = event;
-    if (!label && Math.hypot(x - press.clientX, y - press.clientY) < THRESHOLD) return;
-    if (!label) begin();
-    label!.style.translate = `${x + 12}px ${y + 8}px`;
-    zone = zoneAt(x, y);
-    showDrop(zone);
-  };
-  const end = () => {
-    listening.abort();
-    document.body.classList.remove("dock-dragging");
-    label?.remove();
-    if (highlight) highlight.hidden = true;
-  };
-  const release = () => {
-    end();
-    if (!label) setActive(id, true);
-    else if (zone) drop(id, zone);
-  };
-  const key = (event: KeyboardEvent) => {
-    if (event.key !== "Escape") return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    end();
-    if (!label) setActive(id, true);
-  };
-
-  const options = { capture: true, signal: listening.signal };
-  const ours =
-    <E extends PointerEvent>(handle: (event: E) => void) =>
-    (event: E) => {
-      if (event.pointerId === press.pointerId) handle(event);
-    };
-  window.addEventListener("pointermove", ours(move), options);
-  window.addEventListener("pointerup", ours(release), options);
-  window.addEventListener("pointercancel", ours(end), options);
-  window.addEventListener("keydown", key, options);
+  // The tab itself may be made anew meanwhile.
+  followPointer(press.currentTarget as HTMLElement, press, {
+    begins: (dx, dy) => Math.hypot(dx, dy) >= THRESHOLD,
+    move({ clientX: x, clientY: y }) {
+      label ??= begin();
+      label.style.translate = `${x + 12}px ${y + 8}px`;
+      zone = zoneAt(x, y);
+      showDrop(zone);
+    },
+    end(how, moved) {
+      document.body.classList.remove("dock-dragging");
+      label?.remove();
+      if (highlight) highlight.hidden = true;
+      if (!moved) setActive(id, true);
+      else if (how === "release" && zone) drop(id, zone);
+    },
+  });
 }

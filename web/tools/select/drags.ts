@@ -1,19 +1,11 @@
 import { App } from "../../core/app";
-import type { ToolEvent } from "../../core/defs";
+import type { DragBreak, ToolEvent } from "../../core/defs";
 import type { Layer, Matrix } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
 import { Anim } from "../../model/anim/api";
 import { History } from "../../model/history/api";
-import {
-  changedOnCanvas,
-  countLabel,
-  editableSelection,
-  now,
-  pair,
-  TurnMeter,
-  turnAll,
-  turning,
-} from "../canvas";
+import { changedOnCanvas, countLabel, editableSelection, endStep, now, pair } from "../edited-layers";
+import { TurnMeter, turnAll, turning } from "../turning";
 import type { HandleHit } from "./handles";
 
 /** Smaller movements are a tap. */
@@ -21,8 +13,8 @@ const TAP = 2;
 
 export interface Drag {
   move(event: ToolEvent): void;
-  /** Ends the drag and its undo step. */
-  end(): void;
+  /** Ends the drag and its undo step; `why` when the pointer was not let go. */
+  end(why?: DragBreak): void;
 }
 
 interface Moving {
@@ -82,9 +74,9 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
       }
       changedOnCanvas();
     },
-    end() {
-      tx.commit();
-      if (!moved && tap !== undefined) App.setSelection(tap ? [tap] : []);
+    end(why) {
+      endStep(tx, why);
+      if (!why && !moved && tap !== undefined) App.setSelection(tap ? [tap] : []);
     },
   };
 }
@@ -111,6 +103,6 @@ export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit
       }
       changedOnCanvas();
     },
-    end: () => void tx.commit(),
+    end: (why) => endStep(tx, why),
   };
 }

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { type Point, Renderer } from "../../engine/renderer/api";
-import { editable, hasSize, now } from "../canvas";
+import { editable, hasSize, now } from "../edited-layers";
 
 const REACH = 9;
 const KNOB_DISTANCE = 26;

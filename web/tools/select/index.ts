@@ -1,10 +1,10 @@
 import { App } from "../../core/app";
-import type { ToolEvent } from "../../core/defs";
+import type { DragBreak, ToolEvent } from "../../core/defs";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
 import { Project } from "../../model/project/api";
-import { editableSelection, now } from "../canvas";
+import { editableSelection, now } from "../edited-layers";
 import { type Drag, handleDrag, moveDrag } from "./drags";
 import { drawFrames, handleAt } from "./handles";
 
@@ -55,10 +55,10 @@ function hover(event: ToolEvent): void {
   event.viewer.setCursor(cursor);
 }
 
-function endDrag(): void {
+function endDrag(why?: DragBreak): void {
   const ended = drag;
   drag = null;
-  ended?.end();
+  ended?.end(why);
 }
 
 App.registerTool({
@@ -71,7 +71,7 @@ App.registerTool({
   hint: "Kéo để di chuyển (đã chọn lớp => kéo ở đâu cũng dời lớp đang chọn; chỉ bấm lớp khác = chọn lớp đó) • kéo góc để phóng • núm tròn để xoay • Shift/Ctrl+bấm: thêm/bớt lớp khỏi vùng chọn • F2 / Esc: bỏ chọn",
   onPointerDown,
   onPointerMove: (event) => (drag ? drag.move(event) : hover(event)),
-  onPointerUp: endDrag,
-  onDeactivate: endDrag,
+  onPointerUp: () => endDrag(),
+  onCancel: endDrag,
   drawOverlay: drawFrames,
 });

@@ -18,7 +18,7 @@ function number(def: SchemaItem, start: number) {
   const display = field.el.querySelector<HTMLElement>(".scrub")!;
   display.setPointerCapture = () => {};
   const point = (type: string, x: number, more = {}) =>
-    display.dispatchEvent(new PointerEvent(type, { clientX: x, ...more }));
+    display.dispatchEvent(new PointerEvent(type, { clientX: x, bubbles: true, ...more }));
   const typing = () => field.el.querySelector("input");
   const press = (key: string) =>
     typing()?.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
@@ -43,6 +43,21 @@ test.each([
   n.point("pointermove", x, keys);
   expect(n.display.textContent).toBe(shown);
   expect(n.value()).toBe(value);
+  n.point("pointerup", x);
+});
+
+test.each([
+  ["Escape", () => window.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }))],
+  ["a lost pointer", () => window.dispatchEvent(new PointerEvent("pointercancel"))],
+])("%s takes back what a drag has changed, to the last digit", (_, give) => {
+  const n = number({}, 1.25);
+  n.point("pointerdown", 0);
+  n.point("pointermove", 9);
+  expect(n.value()).toBe(10);
+  give();
+  n.point("pointermove", 20);
+  n.point("pointerup", 20);
+  expect([n.value(), n.display.textContent, n.typing()]).toEqual([1.25, "1", null]);
 });
 
 test("the setter learns which change begins a drag, and what was typed", () => {

@@ -1,6 +1,8 @@
+import { App } from "../../core/app";
 import type { FieldInfo, SchemaItem } from "../../core/defs";
 import { util } from "../../core/util";
 import type { Field } from "../api";
+import { followPointer } from "../drag";
 import { OWN_ESCAPE } from "../modal";
 
 const HINT = "Kéo trái/phải để đổi, bấm để gõ số (Shift: nhanh, Ctrl: chậm)";
@@ -48,49 +50,29 @@ export function number(def: SchemaItem): Field {
   display.addEventListener("pointerdown", (event) => {
     if (event.button !== 0) return;
     const v0 = read();
+    const since = App.History?.undoStack.at(-1);
     let changed = false;
-    const change = (dx: number, scale: number) => {
-      const v = util.clamp(v0 + dx * step * scale, min, max);
-      apply(v, { scrub: true, first: !changed, v0 });
-      changed = true;
-      show(v);
-    };
-    drag(display, event, change, () => !changed && type(false));
+    followPointer(display, event, {
+      begins: (dx) => Math.abs(dx) >= SLACK,
+      move(to) {
+        const scale = to.shiftKey ? 10 : to.ctrlKey ? 0.1 : 1;
+        const v = util.clamp(v0 + (to.clientX - event.clientX) * step * scale, min, max);
+        apply(v, { scrub: true, first: !changed, v0 });
+        changed = true;
+        show(v);
+      },
+      end(how, moved) {
+        if (how === "release" && !moved) type(false);
+        if (how !== "cancel" || !changed) return;
+        // What records no steps gets the value as it was, not as it was shown.
+        if (!App.History?.takeBack(since)) def.set?.(v0, { scrub: true, v0 });
+        refresh();
+      },
+    });
   });
 
   refresh();
   return { el, refresh };
-}
-
-/** Follows a press until its release; `still` runs when the pointer never left its place. */
-function drag(
-  on: HTMLElement,
-  press: PointerEvent,
-  change: (dx: number, scale: number) => void,
-  still: () => void,
-): void {
-  const following = new AbortController();
-  const { signal } = following;
-  let moved = false;
-  on.setPointerCapture(press.pointerId);
-  on.addEventListener(
-    "pointermove",
-    (event) => {
-      const dx = event.clientX - press.clientX;
-      moved ||= Math.abs(dx) >= SLACK;
-      if (moved) change(dx, event.shiftKey ? 10 : event.ctrlKey ? 0.1 : 1);
-    },
-    { signal },
-  );
-  on.addEventListener(
-    "pointerup",
-    () => {
-      following.abort();
-      still();
-    },
-    { signal },
-  );
-  on.addEventListener("pointercancel", () => following.abort(), { signal });
 }
 
 /**

@@ -142,6 +142,7 @@ export const loading = {
     const comps = read(json);
     const leftOut = countLayers(json) - comps.reduce((sum, { layers }) => sum + layers.length, 0);
     App.Engine.pause();
+    App.emit("drag:interrupt");
     const items = new Map(App.Media.items);
     const putBack = keepOpenProject(items);
     const media = json.media ?? [];

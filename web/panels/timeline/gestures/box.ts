@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
+import { type DragEnding, followPointer } from "../../../ui/drag";
 import type { TimelineView } from "../api";
-import { type Ending, followPointer } from "./follow";
 
 /** In client pixels. */
 export interface Box {
@@ -14,7 +14,7 @@ export interface BoxFollower {
   begins(dx: number, dy: number): boolean;
   /** Called whenever the rectangle has changed on the content. */
   move(box: Box): void;
-  end(how: Ending, moved: boolean): void;
+  end(how: DragEnding, moved: boolean): void;
   /** The view scrolls while the pointer stands at its edge. */
   scrolls?: boolean;
 }

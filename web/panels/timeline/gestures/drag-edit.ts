@@ -3,8 +3,8 @@ import type { Layer } from "../../../core/records";
 import { Engine } from "../../../engine/playback/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { History, type HistoryTx } from "../../../model/history/api";
+import { type DragEnding, followPointer } from "../../../ui/drag";
 import type { TimelineView } from "../api";
-import { type Ending, followPointer } from "./follow";
 import { type DropPlace, guidesOf } from "./guides";
 
 /** What one step shows. */
@@ -50,14 +50,14 @@ export function dragEdit(tl: TimelineView, press: PointerEvent, options: DragOpt
   let plan: DragPlan | null = null;
   let edit: HistoryTx | undefined;
 
-  const close = (how: Ending) => {
+  const close = (how: DragEnding) => {
     try {
       if (how === "cancel") plan?.revert();
-      if (how === "release" && plan && App.project.layers.includes(plan.layer)) plan.drop?.();
+      else if (plan && App.project.layers.includes(plan.layer)) plan.drop?.();
     } finally {
       plan?.done?.();
-      if (how === "release") edit?.commit();
-      else edit?.cancel();
+      if (how === "cancel") edit?.cancel();
+      else edit?.commit();
     }
   };
   followPointer(tl.scroll, press, {

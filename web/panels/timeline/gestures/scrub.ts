@@ -1,16 +1,19 @@
+import { App } from "../../../core/app";
 import { Engine } from "../../../engine/playback/api";
+import { type DragEnding, followPointer } from "../../../ui/drag";
 import { Gestures } from "../api";
-import { followPointer } from "./follow";
 
 /** The playhead follows the pointer from the press on. */
 Gestures.startScrub = (tl, press) => {
   if (press.button !== 0) return;
   const seek = (event: PointerEvent) => Engine.seek(tl.api.xToTime(event.clientX));
-  const end = () => {
+  const { time } = App.state;
+  const end = (how: DragEnding) => {
     tl.scrubs = false;
+    if (how === "cancel") Engine.seek(time);
   };
   press.preventDefault();
-  followPointer(tl.scroll, press, { begins: () => true, move: seek, end });
+  followPointer(tl.scroll, press, { move: seek, end });
   tl.scrubs = true;
   seek(press);
 };

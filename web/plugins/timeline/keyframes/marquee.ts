@@ -15,7 +15,8 @@ export const marquee = {
     const tl = timelineAt(target);
     if (!tl) return;
     const adds = press.shiftKey;
-    const base = adds ? [...App.state.selectedKeys] : [];
+    const before = [...App.state.selectedKeys];
+    const base = adds ? before : [];
     const anchor = target.closest<HTMLElement>(".tl-row.prop")?.dataset.layer;
     const keys = placedKeys(tl);
     tl.api.marquee = true;
@@ -23,8 +24,9 @@ export const marquee = {
       scrolls: true,
       begins: (dx, dy) => Math.abs(dx) + Math.abs(dy) >= BEGINS,
       move: (box) => select(tl, pickIds(keysIn(keys, onContent(tl, box)), { adds, base, anchor })),
-      end(_, moved) {
-        if (moved) selectKeyLayers(keys);
+      end(how, moved) {
+        if (how === "cancel") select(tl, before);
+        else if (moved) selectKeyLayers(keys);
         else if (!adds) select(tl, []);
         tl.api.marquee = false;
         announce();

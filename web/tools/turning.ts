@@ -1,37 +1,9 @@
-import { App } from "../core/app";
 import type { Layer } from "../core/records";
 import { type Point, Renderer } from "../engine/renderer/api";
 import { Anim } from "../model/anim/api";
-
-/** What tools that change layers on the picture share. */
+import { now, number } from "./edited-layers";
 
 const FULL_TURN = Math.PI * 2;
-
-export const now = () => App.state.time;
-
-export function hasSize(layer: Layer): boolean {
-  return Renderer.layerSize(layer).w > 0;
-}
-
-/** Hidden and locked layers keep their place. */
-export function editable(layer: Layer | null | undefined): layer is Layer {
-  return !!layer && !layer.locked && layer.visible !== false && hasSize(layer);
-}
-
-export const editableSelection = () => App.getSelectedLayers().filter(editable);
-
-/** After every change of a drag on the picture. */
-export function changedOnCanvas(): void {
-  App.emit("project:changed", { source: "canvas" });
-  Renderer.request();
-}
-
-/** "Xoay lớp", or "Xoay 3 lớp". */
-export const countLabel = (verb: string, count: number) =>
-  count > 1 ? `${verb} ${count} lớp` : `${verb} lớp`;
-
-export const number = (layer: Layer, prop: string) => Anim.valueRaw(layer, prop, now()) as number;
-export const pair = (layer: Layer, prop: string) => Anim.valueRaw(layer, prop, now()) as [number, number];
 
 /** A layer that turns with others, each about its own anchor. */
 export interface Turning {

@@ -1,0 +1,56 @@
+import { App } from "../../core/app";
+import type { PressOwner, ToolDef, ToolEvent } from "../../core/defs";
+import { toolCursor, Viewer } from "./api";
+
+function usesAlt(tool: ToolDef | undefined, event: PointerEvent): boolean {
+  const uses = tool?.usesAlt;
+  return typeof uses === "function" ? uses(event) : !!uses;
+}
+
+function startsPan(event: PointerEvent): boolean {
+  if (event.button === 1) return true;
+  return event.button === 0 && (Viewer.tempPan || (event.altKey && !usesAlt(App.getTool(), event)));
+}
+
+/** Moves the view with the pointer. */
+export function grabView(press: ToolEvent): PressOwner {
+  const { panX, panY, fitMode } = Viewer;
+  let { sx, sy } = press;
+  const rest = () => Viewer.setCursor(Viewer.tempPan ? "grab" : toolCursor());
+  Viewer.setCursor("grabbing");
+  return {
+    viewOnly: true,
+    move(event) {
+      Viewer.panBy(event.sx - sx, event.sy - sy);
+      ({ sx, sy } = event);
+    },
+    up: rest,
+    end(why) {
+      rest();
+      if (why !== "cancel") return;
+      Object.assign(Viewer, { panX, panY, fitMode });
+      Viewer.applyView();
+    },
+  };
+}
+
+App.registerPress({
+  id: "pan",
+  order: -30,
+  press(event) {
+    if (!startsPan(event.raw as PointerEvent)) return null;
+    event.raw.preventDefault();
+    return grabView(event);
+  },
+});
+
+/** The menu comes with an event of its own. */
+App.registerPress({
+  id: "menu",
+  order: -20,
+  press(event) {
+    if (event.button !== 2) return null;
+    event.raw.preventDefault();
+    return { viewOnly: true };
+  },
+});

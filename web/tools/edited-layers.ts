@@ -1,0 +1,40 @@
+import { App } from "../core/app";
+import type { DragBreak } from "../core/defs";
+import type { Layer } from "../core/records";
+import { Renderer } from "../engine/renderer/api";
+import { Anim } from "../model/anim/api";
+import type { HistoryTx } from "../model/history/api";
+
+/** Which layers a tool may change on the picture, and how a drag reads and reports them. */
+
+export const now = () => App.state.time;
+
+export function hasSize(layer: Layer): boolean {
+  return Renderer.layerSize(layer).w > 0;
+}
+
+/** Hidden and locked layers keep their place. */
+export function editable(layer: Layer | null | undefined): layer is Layer {
+  return !!layer && !layer.locked && layer.visible !== false && hasSize(layer);
+}
+
+export const editableSelection = () => App.getSelectedLayers().filter(editable);
+
+/** After every change of a drag on the picture. */
+export function changedOnCanvas(): void {
+  App.emit("project:changed", { source: "canvas" });
+  Renderer.request();
+}
+
+/** "Xoay lớp", or "Xoay 3 lớp". */
+export const countLabel = (verb: string, count: number) =>
+  count > 1 ? `${verb} ${count} lớp` : `${verb} lớp`;
+
+export const number = (layer: Layer, prop: string) => Anim.valueRaw(layer, prop, now()) as number;
+export const pair = (layer: Layer, prop: string) => Anim.valueRaw(layer, prop, now()) as [number, number];
+
+/** Ends the undo step of a drag; `why` when the pointer was not let go. */
+export function endStep(tx: HistoryTx | undefined, why?: DragBreak): void {
+  if (why === "cancel") tx?.takeBack();
+  else tx?.commit();
+}
