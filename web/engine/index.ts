@@ -6,3 +6,4 @@ import "./media";
 import "./decode";
 import "./playback";
 import "./reverse";
+import "./frame-step";

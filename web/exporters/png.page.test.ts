@@ -2,7 +2,9 @@ import "../model";
 import "../engine";
 import "../layers";
 import "./png";
-import { expect, it, vi } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
+import { numberIn } from "../../tests/counter";
+import counterUrl from "../../tests/media/counter.mp4?url";
 import { App } from "../core/app";
 import { defaultComp } from "../model/comp";
 
@@ -24,4 +26,23 @@ it("saves the whole frame while the preview is reduced, named after its time", a
   expect(Engine.exporting).toBe(false);
   vi.spyOn(Engine.canvas, "toBlob").mockImplementation((done) => done(null));
   await expect(App.reg.exporters.get("png")!.run(context)).rejects.toThrow("Không tạo được ảnh");
+});
+
+afterEach(() => vi.restoreAllMocks());
+
+it("waits for the picture of a clip that was sought a moment before", async () => {
+  const file = new File([await (await fetch(counterUrl)).blob()], "đếm.mp4", { type: "video/mp4" });
+  const [{ id: mediaId }] = await App.Media.importFiles([file]);
+  const comp = { ...defaultComp(), id: "C1", width: 160, height: 32, fps: 30, duration: 5 };
+  App.project.replace([{ comp, layers: [] }], "C1");
+  App.Project.addLayer("video", { mediaId }).start = 0;
+  Engine.syncSize();
+  const numbers: number[] = [];
+  for (const frame of [30, 90, 12]) {
+    Engine.seek(frame / 30);
+    const context = { comp, options: {}, onProgress() {}, signal: null };
+    const { blob } = await App.reg.exporters.get("png")!.run(context);
+    numbers.push(numberIn(await createImageBitmap(blob!)));
+  }
+  expect(numbers).toEqual([30, 90, 12]);
 });

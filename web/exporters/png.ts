@@ -1,4 +1,6 @@
 import { App } from "../core/app";
+import { FrameStep } from "../engine/frame-step/api";
+import { lateNote } from "../engine/frame-step/limits";
 import { Engine } from "../engine/playback/api";
 
 /** Frames saved one after another keep apart by their times. */
@@ -17,7 +19,15 @@ App.registerExporter({
   ext: "png",
   baseName,
 
-  async run() {
+  async run({ signal }) {
+    Engine.pause();
+    const t = App.state.time;
+    let late = await FrameStep.settle(signal);
+    if (App.state.time !== t) {
+      Engine.seek(t);
+      late = await FrameStep.settle(signal);
+    }
+    if (late) App.UI.toast(lateNote(late), "warn");
     const filename = `${baseName()}.png`;
     const release = Engine.holdExport();
     try {

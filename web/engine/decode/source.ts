@@ -6,6 +6,8 @@ const FRAME_LIMIT = 10_000;
 const FLUSH_LIMIT = 8000;
 const OUTPUT_LIMIT = 2000;
 const MAX_PENDING = 8;
+/** Decoders hold back some pictures to put them in order, but never as many as this. */
+const MOST_SILENT = 100;
 /** Files round their times: a request this near before a frame still means it. */
 const NUDGE = 200;
 const STEP_BACK = 500;
@@ -40,6 +42,8 @@ export class Source implements FrameSource {
   /** Decoded frames by time; the first one is lent to the caller. */
   #frames: VideoFrame[] = [];
   #next = 0;
+  /** Where decoding began last. */
+  #from = 0;
   #flushed = false;
   #closed = false;
   #error: unknown = null;
@@ -92,6 +96,7 @@ export class Source implements FrameSource {
     await this.#decodeAhead();
     while (!this.#settled(wanted)) await this.#pump();
     this.#check();
+    this.#expectPictures(wanted);
     let shown = this.#frames.findLastIndex(({ timestamp }) => timestamp <= wanted);
     if (shown < 0) shown = 0;
     for (const frame of this.#frames.splice(0, shown)) frame.close();
@@ -115,8 +120,20 @@ export class Source implements FrameSource {
     return this.#flushed || (last !== undefined && last.timestamp > wanted);
   }
 
+  /**
+   * Some decoders take everything and give neither pictures nor an error: then another way has to show them. Single
+   * pictures may be missing, as in damaged files.
+   */
+  #expectPictures(wanted: number): void {
+    const last = this.#frames.at(-1)?.timestamp ?? Number.NEGATIVE_INFINITY;
+    if (last > wanted) return;
+    const missing = this.#samples.filter(({ pts }) => pts > last && pts <= wanted).length;
+    if (missing > MAX_PENDING || !this.#frames.length) throw new Error("bộ giải mã không trả hình");
+  }
+
   async #pump(): Promise<void> {
     if (this.#next === this.#samples.length) return this.#flush();
+    if (!this.#frames.length && this.#next - this.#from > MOST_SILENT) this.#expectPictures(0);
     while (this.#decoder.decodeQueueSize < MAX_PENDING && (await this.#send()));
     if (this.#next === this.#samples.length) return;
     await new Promise<void>((resolve) => {
@@ -170,7 +187,7 @@ export class Source implements FrameSource {
       this.#decoder.reset();
       this.#decoder.configure(this.config);
     }
-    this.#next = sample;
+    this.#next = this.#from = sample;
     this.#flushed = false;
   }
 

@@ -64,6 +64,7 @@ export interface EngineApi {
   ensureAllAudio(): void;
   /** Speakers on or off; the recordable output stays. */
   setMonitor(on: boolean): void;
+  /** Something in the composition on show, or nested in it, can be heard. */
   hasAudioLayers(): boolean;
   applyGain(node: GainNode | null | undefined, gain: number, playing: boolean): void;
   scheduleGains(): void;

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
 import { Project } from "../../model/project/api";
 import { Media } from "../media/api";
 import { Engine, type EngineApi } from "./api";
@@ -17,6 +18,12 @@ function unlock(context: AudioContext): void {
   } catch {
     // The next gesture tries again.
   }
+}
+
+function canSound(layer: Layer): boolean {
+  if (!App.layerType(layer)?.hasAudio || layer.muted || layer.data.freeze) return false;
+  if (layer.type === "video" && Media.get(layer.data.mediaId)?.audioTrack === false) return false;
+  return Boolean(App.layerMedia(layer));
 }
 
 export const audio = {
@@ -69,11 +76,11 @@ export const audio = {
   },
 
   hasAudioLayers() {
-    return Project.allLayers().some((layer) => {
-      if (!App.layerType(layer)?.hasAudio || layer.muted || layer.data.freeze) return false;
-      if (layer.type === "video" && Media.get(layer.data.mediaId)?.audioTrack === false) return false;
-      return Boolean(App.layerMedia(layer));
+    let found = false;
+    Engine.walkMedia((layer, { muted }) => {
+      found ||= !muted && canSound(layer);
     });
+    return found;
   },
 } satisfies Partial<EngineApi>;
 

@@ -335,7 +335,9 @@ describe("sound", () => {
     ["a muted clip", { muted: true }, false],
     ["a freeze frame", { data: { freeze: true } }, false],
   ])("is expected of %s: %s", (_, fields, expected) => {
-    open([], [clip("a", fields)]);
+    open([nested("x", "C2")], [clip("a", fields)]);
     expect(Engine.hasAudioLayers()).toBe(expected);
+    open([], [clip("a")]);
+    expect(Engine.hasAudioLayers()).toBe(false);
   });
 });

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { FrameStep } from "../frame-step/api";
 import { Engine } from "../playback/api";
 import type { ReverseFrameCache, VideoReverseApi } from "./api";
 import { cacheOf, frameAt, isCurrent } from "./caches";
@@ -76,7 +77,6 @@ export const pictures = {
     const known = cache.bmp.get(wanted);
     if (known) return keep(cache, wanted, known);
     const work = decode(cache, wanted);
-    const { FrameStep } = App;
-    return FrameStep?.guard ? FrameStep.guard(work, FrameStep.TIMEOUT.frameAt).catch(() => null) : work;
+    return FrameStep.guard(work, FrameStep.TIMEOUT.frameAt).catch(() => null);
   },
 } satisfies Partial<VideoReverseApi>;

@@ -1,9 +1,9 @@
 import { App } from "../../core/app";
 import type { ExportContext, ExportResult } from "../../core/defs";
+import { FrameStep } from "../../engine/frame-step/api";
 import { Mp4Info } from "../../engine/mp4/api";
 import { Engine } from "../../engine/playback/api";
 import { VideoExporter, type VideoExporterDef, VideoExportMime } from "../video/api";
-import { FrameStep } from "../video/step/api";
 import { indexed } from "./indexed";
 import { recordedStream, recorderFor } from "./stream";
 

@@ -79,6 +79,10 @@ export interface MovPcmApi {
   build(film: Blob, sound: AudioBuffer | null, options?: { replace?: boolean }): Promise<Blob>;
 }
 
+declare module "../../engine/frame-step/api" {
+  interface FrameStepApi extends SoundStepApi {}
+}
+
 declare module "../../core/app" {
   interface Namespaces {
     MovPcm: MovPcmApi;

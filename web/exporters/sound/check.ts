@@ -1,8 +1,8 @@
 import { messageOf } from "../../core/app";
 import { VideoDecodeSource } from "../../engine/decode/api";
+import { FrameStep } from "../../engine/frame-step/api";
 import { type AudioFinish, VideoExportWC } from "../video/api";
 import { appleBrowser } from "../video/config";
-import { FrameStep } from "../video/step/api";
 import type { MixResult } from "./api";
 import type { AudioEncodeStats, Codec } from "./packets";
 

@@ -2,9 +2,9 @@ import { App } from "../../core/app";
 import type { Layer, MediaItem } from "../../core/records";
 import { type DecodedSound, VideoDecodeSource } from "../../engine/decode/api";
 import { fileAt } from "../../engine/decode/movie";
+import { FrameStep } from "../../engine/frame-step/api";
 import { Media } from "../../engine/media/api";
 import type { LimitError } from "../../engine/time-limit";
-import { FrameStep } from "../video/step/api";
 import type { MixResult, SoundStepApi } from "./api";
 
 /** Files above this size are not taken into memory whole; their sound is read piece by piece. */

@@ -1,5 +1,5 @@
+import { FrameStep } from "../../engine/frame-step/api";
 import { ExportSound, type ExportSoundApi } from "../video/api";
-import { FrameStep } from "../video/step/api";
 import { MovPcm, type SoundStepApi } from "./api";
 import { aacConfig } from "./asc";
 import { encoderChoice } from "./encoders";

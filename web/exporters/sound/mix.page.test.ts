@@ -4,11 +4,10 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { VideoDecodeSource } from "../../engine/decode/api";
+import { FrameStep } from "../../engine/frame-step/api";
 import { Media } from "../../engine/media/api";
 import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
-import "../video/step";
-import { FrameStep } from "../video/step/api";
 import ".";
 
 const RATE = 48_000;

@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
+import { FrameStep } from "../../engine/frame-step/api";
 import { steadyGain } from "../../engine/playback/layer-gain";
 import type { LimitError } from "../../engine/time-limit";
 import { yieldUI } from "../video/keep-alive";
-import { FrameStep } from "../video/step/api";
 import type { AudioSource, MixProgress, MixResult, SoundStepApi } from "./api";
 import { labelOf, SoundFiles, seconds } from "./files";
 import { SHORTEST } from "./sources";

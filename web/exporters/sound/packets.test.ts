@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { FrameStep } from "../video/step/api";
+import { FrameStep } from "../../engine/frame-step/api";
 import { aacConfig } from "./asc";
 import { type Codec, SoundPackets } from "./packets";
 

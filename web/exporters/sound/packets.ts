@@ -1,5 +1,5 @@
+import { FrameStep } from "../../engine/frame-step/api";
 import type { SoundTrackWriter } from "../video/api";
-import { FrameStep } from "../video/step/api";
 import { adtsHeader } from "./asc";
 
 export type Codec = "aac" | "opus";

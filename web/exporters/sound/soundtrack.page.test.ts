@@ -5,8 +5,7 @@ import { App } from "../../core/app";
 import { Media } from "../../engine/media/api";
 import { type EncoderConfig, ExportSound, type SoundtrackOptions, VideoExportWC } from "../video/api";
 import "../video/config";
-import "../video/step";
-import { FrameStep } from "../video/step/api";
+import { FrameStep } from "../../engine/frame-step/api";
 import { type MixResult, MovPcm } from "./api";
 import ".";
 

@@ -1,6 +1,6 @@
 import { messageOf } from "../../core/app";
+import { FrameStep } from "../../engine/frame-step/api";
 import type { AudioFinish, ExportSoundApi, SoundReport, Soundtrack, SoundtrackOptions } from "../video/api";
-import { FrameStep } from "../video/step/api";
 import { type MixResult, MovPcm } from "./api";
 import { checkSound } from "./check";
 import { encoderFor, type SoundEncoder } from "./encoders";

@@ -1,11 +1,11 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { fileAt } from "../../engine/decode/movie";
+import { FrameStep } from "../../engine/frame-step/api";
 import { Media } from "../../engine/media/api";
 import { Mp4Info } from "../../engine/mp4/api";
 import { finite, layerGain } from "../../engine/playback/layer-gain";
 import { Project } from "../../model/project/api";
-import { FrameStep } from "../video/step/api";
 import type { AudioSource, SoundStepApi } from "./api";
 
 const MAX_DEPTH = 6;

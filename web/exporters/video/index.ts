@@ -1,14 +1,13 @@
 import "./config";
 import "./keep-alive";
 import "./recorder-types";
-import "./step";
 import { App } from "../../core/app";
 import type { ExportContext } from "../../core/defs";
+import { FrameStep } from "../../engine/frame-step/api";
 import { Engine } from "../../engine/playback/api";
 import { VideoReverse } from "../../engine/reverse/api";
 import { VideoExporter, type VideoExporterDef, VideoExportMime, VideoExportWC } from "./api";
 import { exportFrames } from "./run";
-import { FrameStep } from "./step/api";
 
 const NO_ENCODER = "Trình duyệt không hỗ trợ mã hóa H.264 + AAC (WebCodecs).";
 const DESCRIPTION =

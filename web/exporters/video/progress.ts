@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { ExportContext } from "../../core/defs";
-import { FrameStep } from "./step/api";
+import { FrameStep } from "../../engine/frame-step/api";
 
 /** The share of the bar for the sound before the pictures, and for the pictures. */
 const BEFORE = 0.02;

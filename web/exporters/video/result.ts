@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
 import type { Composition } from "../../core/records";
+import type { DecodeStats } from "../../engine/frame-step/api";
 import type { AudioFinish, EncoderConfig, SoundReport, VideoExportResult } from "./api";
 import { soundCodec } from "./film-file";
-import type { DecodeStats } from "./step/api";
 
 /** What a finished run knows. */
 export interface FinishedRun {

@@ -9,8 +9,8 @@ import { App } from "../../core/app";
 import type { ExportResult } from "../../core/defs";
 import type { Layer } from "../../core/records";
 import { type FrameSource, VideoDecodeSource } from "../../engine/decode/api";
+import { FrameStep } from "../../engine/frame-step/api";
 import { defaultComp } from "../../model/comp";
-import { FrameStep } from "./step/api";
 
 const { Engine, Project } = App;
 const TIMEOUT = { ...FrameStep.TIMEOUT };
@@ -104,6 +104,21 @@ describe("a film", () => {
     expect(await numbers(result)).toEqual([30, 31, 32, 33, 34, 35]);
     expect(result).toMatchObject({ decFrames: 0, seekFrames: 6 });
   });
+});
+
+it("a decoder that gives neither pictures nor an error is left for the media element", async () => {
+  open(6);
+  clip({ srcOffset: 1 });
+  class Silent extends VideoDecoder {
+    constructor(init: VideoDecoderInit) {
+      super({ ...init, output: (frame) => frame.close() });
+    }
+  }
+  vi.stubGlobal("VideoDecoder", Silent);
+  const result = await run();
+  vi.unstubAllGlobals();
+  expect(await numbers(result)).toEqual([30, 31, 32, 33, 34, 35]);
+  expect(result).toMatchObject({ decFrames: 0, seekFrames: 6, seekTimeouts: 0 });
 });
 
 describe("trouble with a frame", () => {

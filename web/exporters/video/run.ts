@@ -1,5 +1,8 @@
 import { App, messageOf } from "../../core/app";
 import type { ExportContext, ExportResult } from "../../core/defs";
+import { type DecodeStats, FrameStep } from "../../engine/frame-step/api";
+import { lateNote } from "../../engine/frame-step/limits";
+import { renewPool } from "../../engine/frame-step/pool";
 import { Engine } from "../../engine/playback/api";
 import type { LimitError } from "../../engine/time-limit";
 import {
@@ -14,8 +17,6 @@ import { yieldUI } from "./keep-alive";
 import { PictureEncoder } from "./pictures";
 import { ExportProgress } from "./progress";
 import { resultOf } from "./result";
-import { type DecodeStats, FrameStep } from "./step/api";
-import { renewPool } from "./step/pool";
 
 const YIELD_EVERY = 4;
 /** Frames that take long leave the page less often. */
@@ -216,8 +217,8 @@ class FilmExport {
   }
 
   #warn(before: string[], after: string[]): void {
-    const slow = `Có ${this.#missed} lần video tua quá lâu (tệp lỗi / quá nặng) — khung đó dùng hình gần nhất.`;
-    for (const text of [...before, ...(this.#missed ? [slow] : []), ...after]) App.UI.toast(text, "warn");
+    for (const text of [...before, ...(this.#missed ? [lateNote(this.#missed)] : []), ...after])
+      App.UI.toast(text, "warn");
   }
 }
 

@@ -5,6 +5,7 @@ import { Projects } from "./api";
 import { resume } from "./keys";
 import { canSave } from "./save";
 import { isEmpty, isStored, session } from "./session";
+import { pictured } from "./thumb";
 
 /** After the last of several changes. */
 const QUIET = 1500;
@@ -23,7 +24,8 @@ function schedule(quiet = QUIET): void {
   timer = setTimeout(run, util.clamp(left, SOON, quiet));
 }
 
-function run(): void {
+async function run(): Promise<void> {
+  await pictured();
   if (App.ProjectFile.turn() !== "yes") schedule();
   else saveNow();
 }

@@ -1,13 +1,23 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
+import { limited } from "../../engine/time-limit";
 
 const WIDTH = 240;
 const HEIGHT = 320;
+const LONGEST_WAIT = 1000;
 
 /** As wide as a card, unless that makes it too high. */
 function scaled(w: number, h: number): [width: number, height: number] {
   const height = Math.max(1, Math.round((WIDTH * h) / w));
   return height > HEIGHT ? [Math.max(1, Math.round((HEIGHT * w) / h)), HEIGHT] : [WIDTH, height];
+}
+
+/** A card shows the film, not the note that it is loading. Nobody who leaves waits for it. */
+export async function pictured(): Promise<void> {
+  const { Engine, FrameStep, state } = App;
+  if (state.playing || Engine.exporting) return;
+  await limited(FrameStep.settle(), LONGEST_WAIT, "").catch(() => {});
+  if (Engine._dirty && !Engine.exporting) Engine.render();
 }
 
 export function thumb(): string | null {

@@ -1,5 +1,5 @@
-import { showPicture } from "../../../engine/exact-picture";
-import { loadNow } from "../../../engine/loading";
+import { showPicture } from "../exact-picture";
+import { loadNow } from "../loading";
 import type { FrameStepApi } from "./api";
 
 const SEEK_LIMIT = 8000;

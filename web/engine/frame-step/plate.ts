@@ -1,4 +1,4 @@
-import type { FrameSource } from "../../../engine/decode/api";
+import type { FrameSource } from "../decode/api";
 
 /** What holds the picture of a decoder while it is drawn. */
 interface Plate {

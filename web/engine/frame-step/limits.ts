@@ -1,8 +1,12 @@
-import { App } from "../../../core/app";
-import { limited } from "../../../engine/time-limit";
+import { App } from "../../core/app";
+import { limited } from "../time-limit";
 import { FrameStep, type FrameStepApi } from "./api";
 
 const IMAGE_LIMIT = 8000;
+
+/** Tells how many clips could not be brought to their picture in time. */
+export const lateNote = (count: number) =>
+  `Có ${count} lần video tua quá lâu (tệp lỗi / quá nặng) — khung đó dùng hình gần nhất.`;
 
 export const limits = {
   TIMEOUT: {

@@ -1,6 +1,6 @@
-import { App } from "../../../core/app";
-import { type FrameSource, VideoDecodeSource } from "../../../engine/decode/api";
-import type { LimitError } from "../../../engine/time-limit";
+import { App } from "../../core/app";
+import { type FrameSource, VideoDecodeSource } from "../decode/api";
+import type { LimitError } from "../time-limit";
 import { type DecoderPool, FrameStep, type FrameStepApi, type PooledDecoder } from "./api";
 
 /** Half a picture at a thousand a second: rounding must not make a decoder seem to stand behind its frame. */

@@ -1,10 +1,10 @@
-import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
-import { type FrameSource, VideoDecodeSource } from "../../../engine/decode/api";
-import { INTO_PICTURE } from "../../../engine/exact-picture";
-import { Engine } from "../../../engine/playback/api";
-import { VideoReverse } from "../../../engine/reverse/api";
-import type { LimitError } from "../../../engine/time-limit";
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { type FrameSource, VideoDecodeSource } from "../decode/api";
+import { INTO_PICTURE } from "../exact-picture";
+import { Engine } from "../playback/api";
+import { VideoReverse } from "../reverse/api";
+import type { LimitError } from "../time-limit";
 import { FrameStep, type FrameStepApi, type PrepareOptions } from "./api";
 import { drawable } from "./plate";
 import { clearFrames } from "./pool";

@@ -1,7 +1,6 @@
-import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
-import type { FrameSource } from "../../../engine/decode/api";
-import type { SoundStepApi } from "../../sound/api";
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import type { FrameSource } from "../decode/api";
 
 /** A decoder of a medium, lent to one clip at a time. */
 export interface PooledDecoder {
@@ -46,8 +45,8 @@ export type StepTimeouts = Record<
   number
 >;
 
-/** Brings every source to exactly the picture of the frame at the playhead, and mixes the sound of exports. */
-export interface FrameStepApi extends SoundStepApi {
+/** Waits for pictures, and brings every source to exactly the frame at the playhead. */
+export interface PictureStepApi {
   /** Time limits in milliseconds. */
   TIMEOUT: StepTimeouts;
   dec: DecoderPool | null;
@@ -62,6 +61,11 @@ export interface FrameStepApi extends SoundStepApi {
   prepareAll(): Promise<void>;
   /** Completes with the number of clips whose picture is not certain. */
   prepareFrame(options?: PrepareOptions): Promise<number>;
+  /**
+   * Waits for everything that the frame at the playhead shows and brings it there: then it can be drawn. Completes
+   * with the number of clips whose picture is not certain.
+   */
+  settle(signal?: AbortSignal | null): Promise<number>;
   openDecoders(): void;
   closeDecoders(): void;
   dropDecoder(layerId: string, source: FrameSource): void;
@@ -76,7 +80,10 @@ export interface FrameStepApi extends SoundStepApi {
   _tallyResets(): number;
 }
 
-declare module "../../../core/app" {
+/** The exporters add what makes the sound of films. */
+export interface FrameStepApi extends PictureStepApi {}
+
+declare module "../../core/app" {
   interface Namespaces {
     FrameStep: FrameStepApi;
     /** Completes when the picture has loaded or failed, or when the time limit in milliseconds passes. */
