@@ -1,5 +1,6 @@
 import { App } from "../core/app";
 import type { Layer, LayerRuntime } from "../core/records";
+import { util } from "../core/util";
 import { Project } from "../model/project/api";
 
 declare module "../core/records" {
@@ -31,14 +32,6 @@ interface SavedPicture {
   text: string;
 }
 
-function textOf(blob: Blob): Promise<string> {
-  const reader = new FileReader();
-  reader.readAsDataURL(blob);
-  return new Promise((resolve) => {
-    reader.onloadend = () => resolve(String(reader.result ?? ""));
-  });
-}
-
 /** A decoded picture takes megabytes, and a project may open with hundreds of them: so many are held at once. */
 const lanes: Promise<void>[] = Array(4).fill(Promise.resolve());
 let lane = 0;
@@ -55,7 +48,7 @@ async function loadPicture(address: string): Promise<SavedPicture> {
   const blob = await (await fetch(address)).blob();
   const [picture, text] = await Promise.all([
     createImageBitmap(blob),
-    address.startsWith("data:") ? address : textOf(blob),
+    address.startsWith("data:") ? address : util.dataAddress(blob),
   ]);
   return { picture, text: text.startsWith("data:image/png") ? text : "" };
 }

@@ -1,4 +1,4 @@
-import type { Composition } from "../core/records";
+import type { Composition, Layer } from "../core/records";
 import { mend } from "./mend";
 
 /** The record of a composition: its fields, their defaults and how older files are read stand here. */
@@ -16,6 +16,16 @@ export interface RowMeta {
   matte?: RowMatte;
 }
 
+/**
+ * A layer of a type that this program does not know, as its file holds it: a plugin is missing, or the file comes
+ * from a later version. It is not shown, and returns to its place whenever the composition is saved.
+ */
+export interface LayerAside {
+  layer: Omit<Layer, "rt">;
+  /** The layer on top of it; null at the top. */
+  below: string | null;
+}
+
 declare module "../core/records" {
   interface Composition {
     width: number;
@@ -31,6 +41,7 @@ declare module "../core/records" {
     shyHide?: boolean;
     /** The switch layer whose pictures this composition holds. */
     swOf?: string;
+    aside?: LayerAside[];
   }
 }
 

@@ -1,6 +1,7 @@
 import { App } from "../core/app";
 import { type Ordered, OrderedList } from "../core/ordered";
 import type { Composition, Layer } from "../core/records";
+import { layersAside } from "./project/format/aside";
 
 /** What an id stands for: "layer", "comp", "media", "block" or a kind that a feature adds. */
 export type RefKind = "layer" | "comp" | "media" | "block" | (string & {});
@@ -91,7 +92,7 @@ function names(layer: Layer, kind: RefKind, id: string): boolean {
 
 /** The layers of all compositions that name the id in any of their fields. */
 export function usersOf(kind: RefKind, id: string): Layer[] {
-  return App.Project.allLayers().filter((layer) => names(layer, kind, id));
+  return [...App.Project.allLayers(), ...layersAside()].filter((layer) => names(layer, kind, id));
 }
 
 refs.add({

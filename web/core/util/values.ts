@@ -22,6 +22,15 @@ export const values = {
     return value === undefined ? value : JSON.parse(JSON.stringify(value));
   },
 
+  /** The content as a text that a document can hold; empty when it can't be read. */
+  dataAddress(blob: Blob): Promise<string> {
+    const reader = new FileReader();
+    reader.readAsDataURL(blob);
+    return new Promise((resolve) => {
+      reader.onloadend = () => resolve(String(reader.result ?? ""));
+    });
+  },
+
   fmtBytes(n: number): string {
     return n > MIB ? `${(n / MIB).toFixed(1)} MB` : `${Math.max(1, Math.round(n / 1024))} KB`;
   },

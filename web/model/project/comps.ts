@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
 import { adoptComp, defaultComp } from "../comp";
 import { Project, type ProjectApi } from "./api";
+import { layersAside } from "./format/aside";
 import { hostedComp } from "./nesting";
 
 const IN_USE = "Bố cục đang được dùng trong một lớp, hãy xóa lớp đó trước.";
@@ -47,7 +48,8 @@ export const comps = {
     const { comps, rootId, openId } = App.project;
     const data = comps.get(id);
     if (!data || id === rootId || id === openId) return false;
-    if (Project.allLayers().some((layer) => hostedComp(layer) === id)) {
+    const hosted = Project.allLayers().some((layer) => hostedComp(layer) === id);
+    if (hosted || layersAside().some(({ data }) => data?.compId === id)) {
       App.UI.toast(IN_USE, "error");
       return false;
     }

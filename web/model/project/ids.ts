@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { Project, type ProjectApi } from "./api";
+import { layersAside } from "./format/aside";
 
 /** Far above it, adding one gives the same number again, and the search for a free id would never end. */
 const LARGEST = 1e15;
@@ -29,7 +30,7 @@ export const ids = {
   },
 
   usedLayerIds(): Set<string> {
-    return new Set(Project.allLayers().map((layer) => layer.id));
+    return new Set([...Project.allLayers(), ...layersAside()].map((layer) => layer.id));
   },
 
   allocCompId(): string {

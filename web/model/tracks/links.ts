@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
 import type { RowMeta } from "../comp";
 import { Project } from "../project/api";
+import { asideIn } from "../project/format/aside";
 import { Tracks, type TracksApi } from "./api";
 
 const MAX_STEPS = 50;
@@ -129,7 +130,7 @@ export const links = {
   applyRowLinks(layers: Layer[], comp: Composition): boolean {
     if (!comp.rows) return false;
     const push = new Push(layers, comp);
-    const alive = new Set(layers.map((layer) => layer.row));
+    const alive = rowsInUse(layers, comp);
     for (const [id, meta] of Object.entries(comp.rows)) {
       if (dropDead(id, meta, alive)) push.changed = true;
       if (!meta.parent && !meta.matte) continue;
@@ -175,6 +176,9 @@ export const links = {
     return true;
   },
 } satisfies Partial<TracksApi>;
+
+export const rowsInUse = (layers: readonly Layer[], comp: Composition): Set<string | undefined> =>
+  new Set([...layers, ...asideIn(comp)].map((layer) => layer.row));
 
 /** Forgets what is kept for rows without clips, and empty entries. */
 export function sweepMeta(comp: Composition, alive: ReadonlySet<string | undefined>): boolean {

@@ -1,8 +1,9 @@
 import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
 import { Project } from "../project/api";
+import { asideIn } from "../project/format/aside";
 import { Tracks, type TracksApi } from "./api";
-import { sweepMeta } from "./links";
+import { rowsInUse, sweepMeta } from "./links";
 import { rewrite } from "./place";
 
 const MAX_SWEEPS = 500;
@@ -82,14 +83,14 @@ export const rules = {
     options: { soft?: boolean } = {},
   ): boolean {
     if (!layers || !comp) return false;
-    raiseCounter(layers, comp);
+    raiseCounter(comp.aside ? [...layers, ...asideIn(comp)] : layers, comp);
     let changed = rowsForAll(layers, comp);
     if (!options.soft) {
       changed = oneKindPerRow(layers, comp) || changed;
       changed = noOverlap(layers, comp) || changed;
       changed = rowsTogether(layers) || changed;
     }
-    changed = sweepMeta(comp, new Set(layers.map((layer) => layer.row))) || changed;
+    changed = sweepMeta(comp, rowsInUse(layers, comp)) || changed;
     changed = Tracks.applyRowLinks(layers, comp) || changed;
     return Tracks._autoName(layers) || changed;
   },

@@ -136,7 +136,8 @@ test("every reference follows its layer, and one whose target did not come along
     ik: { upper: id("L1"), target: null },
     bone: { s: id("L2") },
   });
-  expect(b).toMatchObject({ parent: null, ikLower: id("L4") });
+  // Layers of unknown types come along, though nobody sees them.
+  expect(b).toMatchObject({ parent: id("L3"), ikLower: id("L4") });
   expect([b!.matte, b!.ik]).toEqual([undefined, undefined]);
   expect(c).toMatchObject({ motion: { on: false }, links: [{ amp: id("L1") }, { prop: "x" }] });
   expect(d).toMatchObject({

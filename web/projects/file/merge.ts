@@ -4,6 +4,7 @@ import { Media } from "../../engine/media/api";
 import type { ZipReader } from "../../engine/zip/api";
 import type { CompItem } from "../../model/media-item";
 import { Project, type ProjectJSON, type SavedComp } from "../../model/project/api";
+import { asideIn, asideOf } from "../../model/project/format/aside";
 import { isProject } from "../../model/project/format/load";
 import { startLayers } from "../../model/project/format/snapshot";
 import { remapCompRefs, remapRefs, renewIds } from "../../model/refs";
@@ -30,7 +31,7 @@ function remember(ids: Ids, from: string, to: string): void {
   if (!ids.has(from)) ids.set(from, to);
 }
 
-/** Layers of unknown types take a number too, and then go. */
+/** Layers of unknown types take a number too, and are set aside. */
 function adopt({ comp, layers = [] }: SavedComp, id: string): Incoming {
   const ids: Ids = new Map();
   for (const layer of layers) {
@@ -38,14 +39,16 @@ function adopt({ comp, layers = [] }: SavedComp, id: string): Incoming {
     remember(ids, layer.id, fresh);
     layer.id = fresh;
   }
-  return { comp: { ...Project.defaultComp(), ...comp, id }, layers: Project.adoptLayers(layers), ids };
+  const settings = { ...Project.defaultComp(), ...comp, id, aside: asideOf(layers) };
+  return { comp: settings, layers: Project.adoptLayers(layers), ids };
 }
 
 /** Points every reference at the new ids. One whose target did not come along goes: it would name a stranger. */
 function relate(all: readonly Incoming[], media: ReadonlyMap<string, string>, comps: Ids): void {
-  const present = new Set(all.flatMap(({ layers }) => layers.map(({ id }) => id)));
+  const everyone = all.flatMap(({ comp, layers }) => [...layers, ...asideIn(comp)]);
+  const present = new Set(everyone.map(({ id }) => id));
   const find = (id: string) => all.find(({ ids }) => ids.has(id))?.ids.get(id);
-  renewIds(all.flatMap(({ layers }) => layers));
+  renewIds(everyone);
   for (const { comp, layers, ids } of all) {
     const layer = (id: string) => {
       // Older files may hold one id in two compositions.
@@ -57,7 +60,7 @@ function relate(all: readonly Incoming[], media: ReadonlyMap<string, string>, co
       media: (id: string) => media.get(id) ?? null,
       comp: (id: string) => comps.get(id) ?? null,
     };
-    remapRefs(layers, maps);
+    remapRefs([...layers, ...asideIn(comp)], maps);
     remapCompRefs(comp, maps);
   }
 }
@@ -99,7 +102,7 @@ export const merging = {
     const name = (file.name || "Dự án").replace(/\.(svl|kivrel)$/i, "");
     const group = `${name}.${App.Formats.projectExt}`;
     const media = await mergeMedia(json.media ?? [], zip, group);
-    bindDrawings(json, zip);
+    await bindDrawings(json, zip);
     const merged = ProjectFile.mergeComps(json, media.ids, { name });
     for (const item of media.added) if (item.group === group) item.svlComp = merged.compId;
     App.emit("media:changed");

@@ -46,7 +46,7 @@ async function openPackage(file: File, box: ProgressBox): Promise<void> {
   const json = await readDocument(zip);
   const count = json.media?.length ?? 0;
   box.set(0.55, `Nạp ${count} media + bitmap lớp vẽ`);
-  const addresses = bindDrawings(json, zip);
+  const addresses = await bindDrawings(json, zip);
   const memory = await copies(json, zip);
   Project.loadJSON(json, { quiet: true, restoreMedia: (list) => Media.fromPackage(list, zip, memory) });
   releaseLater(addresses);

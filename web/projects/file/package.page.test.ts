@@ -108,3 +108,23 @@ test("on tablets videos and sounds of a package are held in memory, up to a size
   expect(reads).toEqual(["media/m1.mp4"]);
   expect(await Media.get("m1")!.file!.slice(4, 8).text()).toBe("ftyp");
 });
+
+test("a layer of a missing plugin keeps its picture through opening and merging, and is saved again", async () => {
+  const log = vi.spyOn(console, "warn").mockImplementation(() => {});
+  App.registerLayerType({ ...App.reg.layerTypes.get("drawing")!, id: "later" });
+  const layer = Project.addLayer("later");
+  paint(layer, 1);
+  const { blob } = await ProjectFile.buildPackage();
+  const { png } = Project.toJSON().layers[0]!.data;
+  App.reg.layerTypes.remove("later");
+  expect(await ProjectFile.openFile(file(blob))).toBe(true);
+  expect([Project.allLayers(), Project.toJSON().layers[0]!.data.png]).toEqual([[], png]);
+  await Media.importFiles([file(blob)]);
+  const again = await ProjectFile.buildPackage();
+  expect(again.entries.map(({ name }) => name)).toEqual([
+    "project.json",
+    `drawings/${layer.id}.png`,
+    expect.stringMatching(/^drawings\/L\d+.png/),
+  ]);
+  log.mockRestore();
+});

@@ -1,8 +1,10 @@
 import { App } from "../../core/app";
+import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
 import { Zip, type ZipReader } from "../../engine/zip/api";
 import type { MediaMeta } from "../../model/media-item";
 import type { ProjectJSON } from "../../model/project/api";
+import { isKnown } from "../../model/project/format/aside";
 import type { ProjectFile } from "./api";
 import { ASSET, DOCUMENT, savedLayers } from "./build";
 
@@ -37,16 +39,25 @@ export async function readDocument(zip: ZipReader): Promise<ProjectJSON> {
 
 export const openZip = (file: Blob): Promise<ZipReader> => Zip.read(file);
 
-/** Lets the drawings load their pictures from the package; answers the addresses made for it. */
-export function bindDrawings(json: ProjectJSON, zip: ZipReader): string[] {
+/**
+ * Lets the drawings load their pictures from the package; answers the addresses made for it. Layers that nobody
+ * here can load keep the picture itself, to be saved with them again.
+ */
+export async function bindDrawings(json: ProjectJSON, zip: ZipReader): Promise<string[]> {
   const addresses: string[] = [];
-  for (const { data } of savedLayers(json)) {
+  for (const layer of savedLayers(json)) {
+    const { data } = layer;
     const png = data?.png;
     if (typeof png !== "string" || !png.startsWith(ASSET)) continue;
     const name = png.slice(ASSET.length);
     delete data.png;
     if (!zip.has(name)) continue;
-    data.png = URL.createObjectURL(zip.blob(name, "image/png"));
+    const picture = zip.blob(name, "image/png");
+    if (!isKnown(layer)) {
+      data.png = await util.dataAddress(picture);
+      continue;
+    }
+    data.png = URL.createObjectURL(picture);
     addresses.push(data.png as string);
   }
   return addresses;

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { Project } from "../../model/project/api";
+import { layersAside } from "../../model/project/format/aside";
 import { type LibraryProjectMeta, Projects } from "./api";
 import { keys } from "./keys";
 
@@ -20,7 +21,8 @@ export const session = {
 /** The library holds every change of the open project. */
 export const isStored = (): boolean => session.savedRevision === App.state.revision;
 
-export const isEmpty = (): boolean => !Project.allLayers().length && !App.Media.list().length;
+export const isEmpty = (): boolean =>
+  !Project.allLayers().length && !layersAside().length && !App.Media.list().length;
 
 /** From now on the open project is the one of this record, or of none. */
 export function attach(meta: LibraryProjectMeta | null, stored: boolean): void {

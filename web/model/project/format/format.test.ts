@@ -151,6 +151,48 @@ test("layers of unknown types are left out, and the user hears of it", () => {
   expect(toast.mock.calls).toEqual([[expect.stringContaining("2 lớp"), "warn"]]);
 });
 
+test("layers of unknown types return to their places with every save, also after undo", () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const fields = {
+    start: 0,
+    dur: 1,
+    row: "R1",
+    data: { own: [1] },
+    keys: { own: [{ id: "k9", t: 0, v: 1 }] },
+  };
+  const of = (type: string, id: string, more = {}) => ({ ...fields, type, id, ...more });
+  const layers = [
+    of("x", "L9"),
+    of("text", "L1", { row: "R2" }),
+    of("x", "L2"),
+    of("y", "L3"),
+    of("text", "L4"),
+  ];
+  const inner = {
+    comp: { id: "C2", rows: { R1: { name: "Bóng" } } },
+    layers: [of("x", "L5", { data: { compId: "C3" } })],
+  };
+  Project.loadJSON(document({ layers, comps: [inner, { comp: { id: "C3" } }] }));
+  const ids = () =>
+    saved()
+      .layers.map(({ id }) => id)
+      .join();
+  expect(ids()).toBe("L9,L1,L2,L3,L4");
+  expect(saved().layers[2]).toEqual(layers[2]);
+  expect(saved().comps![0]).toMatchObject({ comp: { rows: inner.comp.rows }, layers: inner.layers });
+  expect(saved().comp).not.toHaveProperty("aside");
+  expect(App.edit("Thêm", () => Project.addLayer("text")).id).toBe("L10");
+  expect([Project.removeComp("C3"), Project.removeComp("C1")]).toEqual([false, false]);
+  App.History.undo();
+  App.edit("Xóa", () => {
+    Project.removeLayers(["L1"]);
+    Project.removeComp("C2");
+  });
+  expect([ids(), saved().comps!.length]).toEqual(["L9,L4,L2,L3", 1]);
+  App.History.undo();
+  expect([ids(), saved().comps![0]!.layers]).toEqual(["L9,L1,L2,L3,L4", inner.layers]);
+});
+
 test("the new document is announced once it is complete, missing media last", () => {
   const seen = events();
   const upgrade = vi.fn(() => void seen.push("upgrade"));

@@ -12,6 +12,7 @@ import {
   type SavedComp,
   type SavedLayer,
 } from "../api";
+import { asideOf, isKnown, layersAside } from "./aside";
 import { startLayers } from "./snapshot";
 
 const FORMATS: unknown[] = ["Selvaro", "Kivrel"];
@@ -24,7 +25,7 @@ export const isProject = (json: Partial<ProjectJSON> | null | undefined): json i
 /** The compositions of the document, the root first; nothing of the open project is touched. */
 function read(json: ProjectJSON): CompData[] {
   const all = [json, ...(json.comps ?? [])].map(({ comp, layers }: SavedComp) => ({
-    comp: Project.adoptComp(comp),
+    comp: { ...Project.adoptComp(comp), aside: asideOf(layers) },
     layers: Project.adoptLayers(layers),
   }));
   const root = all[0] as CompData;
@@ -52,10 +53,6 @@ function separateLayerIds(layers: readonly Layer[]): void {
     if (!layer.id || typeof layer.id !== "string" || met.has(layer.id)) layer.id = Project.allocLayerId();
     met.add(layer.id);
   }
-}
-
-function countLayers(json: ProjectJSON): number {
-  return [json, ...(json.comps ?? [])].reduce((sum, { layers }) => sum + (layers?.length ?? 0), 0);
 }
 
 /** Notes the open project; the answer puts it back after a load that failed half way. */
@@ -108,9 +105,9 @@ function announce(): void {
   App.Renderer.request();
 }
 
-function warn(leftOut: number, missing: number): void {
-  if (leftOut) {
-    const text = `Đã bỏ qua ${leftOut} lớp thuộc loại mà bản này không có. Lưu đè lên tệp sẽ mất các lớp đó.`;
+function warn(aside: number, missing: number): void {
+  if (aside) {
+    const text = `${aside} lớp thuộc loại mà bản này không có: không hiện ở đây, nhưng vẫn được giữ lại khi lưu.`;
     App.UI.toast(text, "warn");
   }
   if (missing) {
@@ -127,12 +124,8 @@ export const loading = {
   },
 
   adoptLayers(saved: readonly SavedLayer[] = []): Layer[] {
-    const known = saved.filter(({ type }) => {
-      const registered = App.reg.layerTypes.has(type);
-      if (!registered) console.warn("Bỏ qua lớp loại lạ:", type);
-      return registered;
-    });
-    const layers = known.map((layer) => adoptLayer(layer as Layer));
+    for (const layer of saved) if (!isKnown(layer)) console.warn("Bỏ qua lớp loại lạ:", layer.type);
+    const layers = saved.filter(isKnown).map((layer) => adoptLayer(layer as Layer));
     separateKeyIds(layers);
     return layers;
   },
@@ -140,7 +133,6 @@ export const loading = {
   loadJSON(json: ProjectJSON | null | undefined, options: LoadOptions = {}): void {
     if (!isProject(json)) throw new Error(FOREIGN);
     const comps = read(json);
-    const leftOut = countLayers(json) - comps.reduce((sum, { layers }) => sum + layers.length, 0);
     App.Engine.pause();
     App.emit("drag:interrupt");
     const items = new Map(App.Media.items);
@@ -160,7 +152,7 @@ export const loading = {
     loadSections(json, false);
     announce();
     const missing = App.Media.list().filter((item) => item.missing).length;
-    warn(leftOut, options.quiet ? 0 : missing);
+    warn(layersAside().length, options.quiet ? 0 : missing);
     loadSections(json, true);
     App.emit("project:loaded", { missing });
   },

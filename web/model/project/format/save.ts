@@ -9,11 +9,13 @@ import {
   type SavedComp,
   type SavedLayer,
 } from "../api";
+import { withAside } from "./aside";
 
-const savedComp = ({ comp, layers }: CompData): SavedComp => ({
-  comp: App.util.clone(comp),
-  layers: layers.map((layer) => Project._ser(layer)),
-});
+function savedComp({ comp, layers }: CompData): SavedComp {
+  const { aside, ...settings } = comp;
+  const saved = layers.map((layer) => Project._ser(layer));
+  return { comp: App.util.clone(settings), layers: withAside(saved, aside) };
+}
 
 /** A section that fails must not keep the user from saving the rest. */
 function savedSections(): Record<string, unknown> {
