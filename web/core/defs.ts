@@ -234,6 +234,8 @@ export interface CommandDef {
   order?: number;
   short?: string;
   title?(): string;
+  /** Which state a switch of several states is in: its toolbar button has a look for each. */
+  state?(): number;
   /** The command takes its key only while this answers true, and may share the key with others. */
   when?(): boolean;
   /** Among the commands that share a key by `when`, higher ones are asked first. */

@@ -1,5 +1,5 @@
 import type { PopupMenuItem, SectionPort } from "./defs";
-import type { Composition, Layer, Matrix } from "./records";
+import type { Composition, Keyframe, Layer, Matrix } from "./records";
 
 export interface SavedView {
   zoom: number;
@@ -50,34 +50,50 @@ export interface PwaApi {
   disableLegacyAutosave?: boolean;
 }
 
-/** What an edit at one point of time moves along. */
-export interface RippleContext {
-  /** The clips that follow, as they stood when the edit began. */
-  movers: { layer: Layer }[];
+/** A keyframe and where it stood when an edit began. */
+export interface HeldKey {
+  key: Keyframe;
+  t: number;
+}
+
+/** What moves along when an edit takes time away or puts time in, as it stood when the edit began. */
+export interface Shift {
+  movers: { layer: Layer; start: number; keys: HeldKey[] }[];
+  /** Clips that run across the edit point: they stay, and of their keyframes only the later ones move. */
+  spanners: { layer: Layer; props: { prop: string; stays: Keyframe[]; moves: HeldKey[] }[] }[];
   /** The most negative shift that lets no clips overlap. */
   minDelta: number;
   /** The edited row takes part: no clip on it is locked. */
   ownRow: boolean;
-  /** Only gaps that the edit opens close; nothing is pushed later. */
-  closeOnly: boolean;
   /** Shifts everything by so many seconds from where it stood when the edit began. */
   apply(delta: number): void;
 }
 
-/** Edits that let the later clips of a row follow. */
+export interface RippleContext extends Shift {
+  /** Only gaps that the edit opens close; nothing is pushed later. */
+  closeOnly: boolean;
+}
+
+/** 0 off, 1 along the edited row, 2 along all rows. */
+export type RippleMode = 0 | 1 | 2;
+
+/** Edits that let the later clips follow. */
 export interface RippleApi {
   /** Null when no ripple edit is on. */
   prepare(
     layer: Layer | null,
     t: number,
-    options?: { mode?: number; rowId?: string; exclude?: readonly string[] },
+    options?: { mode?: RippleMode; rowId?: string; exclude?: readonly string[] },
   ): RippleContext | null;
-  /** 0 off, else how far the edit reaches. Magnetic snapping alone gives an edit mode too. */
-  editMode(): number;
-  mode(): number;
-  rippleDelete(ids: readonly string[]): void;
-  /** Trims at a time and closes the gap; false when no ripple edit is on. */
+  /** How far edits reach now. Magnetic snapping alone lets the edited row close up. */
+  editMode(): RippleMode;
+  mode(): RippleMode;
+  /** Removes clips and closes their time; false when no ripple edit is on, and nothing is removed. */
+  rippleDelete(ids: readonly string[]): boolean;
+  /** Trims at a time and closes the gap; false when the layer is left to an ordinary trim. */
   trimAt(layer: Layer, t: number, side: "in" | "out"): boolean;
+  /** Trims several layers as one edit; answers those that are left to an ordinary trim. */
+  trimAllAt(layers: readonly Layer[], t: number, side: "in" | "out"): Layer[];
 }
 
 /** Editing a nested composition while the viewer shows the one around it. */

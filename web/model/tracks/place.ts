@@ -1,6 +1,5 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { Anim } from "../anim/api";
 import { Tracks, type TracksApi } from "./api";
 
 const idsOf = (clips: readonly Layer[]): string[] => clips.map((clip) => clip.id);
@@ -9,15 +8,6 @@ const idsOf = (clips: readonly Layer[]): string[] => clips.map((clip) => clip.id
 export function rewrite(list: Layer[], order: readonly Layer[]): void {
   for (const [index, layer] of order.entries()) list[index] = layer;
   list.length = order.length;
-}
-
-/** Moves what begins at a time or after it, keyframes too, to make room on the row or to close up. */
-export function shiftFrom(rowId: string, t: number, seconds: number): void {
-  for (const clip of Tracks.clipsOf(rowId)) {
-    if (clip.start < t - Tracks.EPS) continue;
-    clip.start += seconds;
-    Anim.shiftKeys(clip, seconds);
-  }
 }
 
 /** Where clips may stand, and moving them there. */

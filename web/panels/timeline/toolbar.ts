@@ -7,7 +7,6 @@ import { Keyboard } from "../../shell/keyboard/api";
 import { iconButton, iconEl } from "../../ui/icons";
 import { headCells } from "./api";
 import { setChildren } from "./rows/children";
-import { Snap } from "./snap-state";
 import type { Timeline } from "./timeline";
 import { fromSlider, toSlider } from "./zoom";
 
@@ -75,19 +74,16 @@ function addLayerButton(): HTMLElement {
   return button;
 }
 
-/** The text names a state that the look of the button does not tell. */
-const namesState = (command: CommandDef) => !!Object.getOwnPropertyDescriptor(command, "short")?.get;
-
 /** Brings a command's button up to date. */
 function dress(button: HTMLButtonElement, command: CommandDef): void {
   const key = Keyboard.label(command.id);
   button.className = command.checked?.() ? "btn small on" : "btn small";
   button.title = (command.title?.() ?? command.label) + (key ? ` (${key})` : "");
-  if (command.id === "timeline.snap") button.dataset.mode = String(Snap.state());
+  if (command.state) button.dataset.mode = String(command.state());
   const text = command.short ?? command.label;
   if (button.textContent === text) return;
-  // A narrow bar shows the icons alone.
-  const short = h("span", { class: command.icon && !namesState(command) && "tl-short" }, text);
+  // A narrow bar shows the icons alone, but always the state of a switch that has several.
+  const short = h("span", { class: command.icon && !command.state && "tl-short" }, text);
   button.replaceChildren(iconEl(command.icon, 14) ?? "", short);
 }
 

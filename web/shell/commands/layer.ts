@@ -21,7 +21,6 @@ function split(label: string, newRow: boolean): void {
 
 /** Cuts the head or the tail off; keyframes keep their times. */
 function trimLayer(layer: Layer, t: number, side: "in" | "out"): void {
-  if (App.Ripple?.trimAt(layer, t, side)) return;
   const end = Project.layerEnd(layer);
   if (side === "in") {
     if (!(layer.start < t && t < end - MARGIN)) return;
@@ -38,18 +37,23 @@ function trimLayer(layer: Layer, t: number, side: "in" | "out"): void {
   Project.snapLayerTiming(layer);
 }
 
-/** One edit of every selected layer; with none selected it warns and records nothing. */
-function editSelected(label: string, change: (layer: Layer) => void): void {
+/** One edit of all selected layers; with none selected it warns and records nothing. */
+function editTogether(label: string, change: (layers: Layer[]) => void): void {
   const layers = needSelection();
   App.edit(label, () => {
-    layers.forEach(change);
+    change(layers);
     App.emit("project:changed", {});
   });
 }
 
+const editSelected = (label: string, change: (layer: Layer) => void): void =>
+  editTogether(label, (layers) => layers.forEach(change));
+
 function trim(label: string, side: "in" | "out"): void {
   const t = util.snapTime(App.state.time);
-  editSelected(label, (layer) => trimLayer(layer, t, side));
+  editTogether(label, (layers) => {
+    for (const layer of App.Ripple?.trimAllAt(layers, t, side) ?? layers) trimLayer(layer, t, side);
+  });
 }
 
 function moveRow(target: (index: number) => number): void {

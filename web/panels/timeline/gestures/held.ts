@@ -1,5 +1,7 @@
 import { App } from "../../../core/app";
-import type { Keyframe, Layer } from "../../../core/records";
+import type { HeldKey } from "../../../core/ports";
+import type { Layer } from "../../../core/records";
+import { settle } from "../../../model/tracks/shift";
 
 /** A clip as it stood at the press. Every step of a drag is computed from here, so that nothing adds up. */
 export interface HeldClip {
@@ -13,7 +15,7 @@ export interface HeldClip {
   speed: number;
   /** How much its medium holds, in seconds of the medium; 0 where there is no such limit. */
   length: number;
-  keys: { key: Keyframe; t: number }[];
+  keys: HeldKey[];
 }
 
 export function hold(layer: Layer): HeldClip {
@@ -31,12 +33,6 @@ export function hold(layer: Layer): HeldClip {
     length: Number(App.layerType(layer)?.mediaDuration?.(layer)) || 0,
     keys: keys.map((key) => ({ key, t: key.t })),
   };
-}
-
-/** On the exact frame where only rounding is in between: neighbours and the picture compare times. */
-export function settle(t: number): number {
-  const frame = App.util.snapTime(t);
-  return Math.abs(frame - t) < 1e-9 ? frame : t;
 }
 
 export function shiftKeys({ keys }: HeldClip, dt: number): void {

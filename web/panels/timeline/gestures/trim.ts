@@ -1,10 +1,11 @@
 import { App } from "../../../core/app";
 import type { RippleContext } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
+import { settle } from "../../../model/tracks/shift";
 import type { TimelineView } from "../api";
 import { snapper } from "../snap";
 import type { DragPlan, StepGuides } from "./drag-edit";
-import { type HeldClip, hold, putBack, settle, shiftKeys } from "./held";
+import { type HeldClip, hold, putBack, shiftKeys } from "./held";
 import { type Gap, gapsAround } from "./limits";
 import { pointerTime, snapsNow } from "./pointer";
 

@@ -105,6 +105,7 @@ App.registerCommand({
     return SHORT[App.Snap.state()];
   },
   title: () => `${TIPS[App.Snap.state()]} (giữ Alt khi kéo = đảo tạm thời dính / không dính)`,
+  state: () => App.Snap.state(),
   checked: () => App.Snap.state() > 0,
   run: cycleSnap,
 });

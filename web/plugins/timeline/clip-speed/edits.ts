@@ -4,7 +4,7 @@ import { util } from "../../../core/util";
 import { Engine } from "../../../engine/playback/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { Project } from "../../../model/project/api";
-import { shiftFrom } from "../../../model/tracks/place";
+import { shiftFrom } from "../../../model/tracks/shift";
 import { UI } from "../../../ui/api";
 import { VideoSpeed, type VideoSpeedApi } from "./api";
 
@@ -35,8 +35,9 @@ export const edits: VideoSpeedApi = {
     layer.fadeOut = Math.min(layer.fadeOut, layer.dur);
     if (speed === 1) delete layer.speed;
     else layer.speed = speed;
-    const shift = Project.layerEnd(layer) - end;
-    if (Math.abs(shift) > 0.000001) shiftFrom(layer.row!, end, shift);
+    shiftFrom(end, { rowId: layer.row, exclude: [layer.id], withLocked: true }).apply(
+      Project.layerEnd(layer) - end,
+    );
   },
 
   setReverse(layer, on) {

@@ -3,7 +3,7 @@ import type { Layer, PropValue } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
-import { shiftFrom } from "../../../model/tracks/place";
+import { shiftFrom } from "../../../model/tracks/shift";
 
 const SUFFIX = " (dừng hình)";
 const WITH_SUFFIX = /\s*\(dừng hình\)$/;
@@ -51,20 +51,13 @@ function stillOf(layer: Layer, { at, source }: Place, dur: number): Layer {
   return Object.assign(still, { start: at, dur, srcOffset: source, fadeIn: 0, fadeOut: 0, name });
 }
 
-/** Makes room on the row, or on all rows where edits reach that far. */
-function push(rowId: string, at: number, dur: number): void {
-  const { Ripple } = App;
-  if (Ripple) Ripple.prepare(null, at, { mode: Ripple.mode() === 2 ? 2 : 1, rowId })?.apply(dur);
-  else shiftFrom(rowId, at, dur);
-}
-
 export function insertFreeze(layer: Layer, t: number, duration: number): Layer {
   const { snapTime, frameOf, timeOfFrame } = App.util;
   const dur = timeOfFrame(Math.max(1, frameOf(duration)));
   const place = placeFor(layer, snapTime(t));
   const still = stillOf(layer, place, dur);
   if (place.inside) Project.split(layer, place.at);
-  push(layer.row!, place.at, dur);
+  shiftFrom(place.at, { rowId: layer.row, allRows: App.Ripple?.mode() === 2 }).apply(dur);
   still.row = layer.row;
   const all = App.project.layers;
   all.splice(all.indexOf(layer), 0, still);

@@ -1,0 +1,116 @@
+import { App } from "../../../core/app";
+import type { CommandDef } from "../../../core/defs";
+import type { Layer, LayerRuntime } from "../../../core/records";
+import { Anim } from "../../../model/anim/api";
+import { Reveal, type RevealApi } from "./api";
+import { revealed } from "./filter";
+
+/** Two presses of U within this time are one double press. */
+const DOUBLE_MS = 450;
+
+const changed = () => App.emit("project:changed", { structure: true });
+
+/** Unfolds a clip with what it is to show, or folds it. What is shown is no edit: undo does not go through it. */
+function show(layer: Layer, what: LayerRuntime["show"]): void {
+  layer.rt.show = what;
+  layer.rt.reveal = null;
+  layer.expanded = Boolean(what);
+}
+
+const chosen = ({ expanded, rt }: Layer): Record<string, 1> =>
+  expanded && rt.show?.mode === "set" ? rt.show.props : {};
+
+function only(layer: Layer, prop: string): void {
+  const alone = Object.keys(chosen(layer)).join() === prop;
+  show(layer, alone ? null : { mode: "set", props: { [prop]: 1 } });
+}
+
+function toggle(layer: Layer, prop: string): void {
+  const { [prop]: was, ...props } = chosen(layer);
+  if (!was) props[prop] = 1;
+  show(layer, Object.keys(props).length ? { mode: "set", props } : null);
+}
+
+const members: RevealApi = {
+  DEFS: [
+    { prop: "pos", name: "Vị trí", key: "P" },
+    { prop: "scale", name: "Tỉ lệ", key: "S" },
+    { prop: "rotation", name: "Xoay", key: "R" },
+    { prop: "opacity", name: "Độ mờ", key: "T" },
+    { prop: "anchor", name: "Điểm neo", key: "A" },
+  ],
+
+  prop(prop, add) {
+    const layers = App.getSelectedLayers();
+    for (const layer of layers) (add ? toggle : only)(layer, prop);
+    if (layers.length) changed();
+  },
+
+  mode(mode) {
+    for (const layer of App.getSelectedLayers()) {
+      const shown = layer.expanded && layer.rt.show?.mode === mode;
+      show(layer, shown ? null : { mode, props: {} });
+    }
+    changed();
+  },
+
+  clear() {
+    for (const { rt } of App.getSelectedLayers()) rt.show = rt.reveal = null;
+    changed();
+  },
+};
+Object.assign(Reveal, members);
+Anim.revealFilter = revealed;
+
+let lastPress = 0;
+
+/** The first press of two has shown the keyed properties by now; the second one puts the changed ones in their place. */
+function pressU(): void {
+  const now = Date.now();
+  const twice = now - lastPress < DOUBLE_MS;
+  lastPress = twice ? 0 : now;
+  Reveal.mode(twice ? "modified" : "keyed");
+}
+
+function showAll(): void {
+  Reveal.clear();
+  for (const layer of App.getSelectedLayers()) layer.expanded = true;
+  changed();
+}
+
+const command = (def: CommandDef) =>
+  App.registerCommand({ category: "Hoạt ảnh", enabled: () => App.getSelectedLayers().length > 0, ...def });
+const contexts = ["layer"];
+
+for (const { prop, name, key } of Reveal.DEFS) {
+  command({
+    id: `reveal.${prop}`,
+    label: `Hiện thuộc tính ${name} trong timeline (chỉ thuộc tính này)`,
+    shortcut: key,
+    contexts,
+    run: () => Reveal.prop(prop, false),
+  });
+  command({
+    id: `reveal.add.${prop}`,
+    label: `Thêm / bỏ ${name} khỏi các thuộc tính đang hiện`,
+    shortcut: `Shift+${key}`,
+    run: () => Reveal.prop(prop, true),
+  });
+}
+command({
+  id: "reveal.keyed",
+  label: "Hiện thuộc tính có keyframe (U; U hai lần = thuộc tính đã sửa)",
+  shortcut: "U",
+  contexts,
+  run: pressU,
+});
+command({
+  id: "reveal.modified",
+  label: "Hiện thuộc tính đã sửa (UU)",
+  contexts,
+  run: () => Reveal.mode("modified"),
+});
+command({ id: "reveal.all", label: "Hiện lại mọi thuộc tính của clip đang chọn", contexts, run: showAll });
+for (const [i, id] of ["reveal.keyed", "reveal.modified", "reveal.all"].entries()) {
+  App.registerMenuItem({ menu: "anim", order: 90 + i, command: id, separatorBefore: i === 0 });
+}

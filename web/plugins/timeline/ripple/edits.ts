@@ -1,0 +1,109 @@
+import { App } from "../../../core/app";
+import type { RippleApi } from "../../../core/ports";
+import type { Layer } from "../../../core/records";
+import { Anim } from "../../../model/anim/api";
+import { Project } from "../../../model/project/api";
+import { Tracks } from "../../../model/tracks/api";
+import { settle, shiftFrom } from "../../../model/tracks/shift";
+import { Ripple } from "./api";
+
+/** The shortest clip that a trim leaves, in seconds. */
+const SHORTEST = 0.03;
+
+/** A layer that is to lose some seconds at one end. */
+interface Cut {
+  layer: Layer;
+  end: number;
+  seconds: number;
+}
+
+function cutOf(layer: Layer, t: number, side: "in" | "out"): Cut | null {
+  const { start } = layer;
+  const end = Project.layerEnd(layer);
+  if (side === "in") return start < t && t < end - SHORTEST ? { layer, end, seconds: t - start } : null;
+  return start + SHORTEST < t && t < end ? { layer, end, seconds: end - t } : null;
+}
+
+/** The clip stays where it begins. Without its head, the rest and its keyframes slide towards the start. */
+function shorten(layer: Layer, seconds: number, side: "in" | "out"): void {
+  if (seconds <= Tracks.EPS) return;
+  layer.dur = settle(layer.dur - seconds);
+  if (side === "out") layer.fadeOut = 0;
+  else {
+    layer.srcOffset += seconds * App.clipSpeed(layer);
+    layer.fadeIn = 0;
+    Anim.shiftKeys(layer, -seconds);
+  }
+}
+
+/**
+ * Cuts layers and closes up behind them, from the first that ends to the last: what follows several of them moves
+ * back once, by what is gone before it.
+ */
+function trimTogether(cuts: Cut[], side: "in" | "out"): void {
+  const exclude = cuts.map(({ layer }) => layer.id);
+  let closed = 0;
+  for (const [i, { layer, end, seconds }] of cuts.sort((a, b) => a.end - b.end).entries()) {
+    // Later clips must not run into one that loses less.
+    const wanted = Math.min(...cuts.slice(i).map((cut) => cut.seconds));
+    const context = Ripple.prepare(layer, end - closed, { exclude })!;
+    const shift = Math.max(closed - wanted, context.minDelta);
+    context.apply(shift);
+    closed -= shift;
+    shorten(layer, seconds - (wanted - closed), side);
+  }
+}
+
+interface Stretch {
+  start: number;
+  end: number;
+  rowId: string;
+}
+
+/** The time that clips take up; where the whole film closes up, each moment of it counts once. */
+function stretchesOf(clips: readonly Layer[], joins: boolean): Stretch[] {
+  const all = clips.map((clip) => ({ start: clip.start, end: Project.layerEnd(clip), rowId: clip.row! }));
+  const stretches: Stretch[] = [];
+  for (const one of all.sort((a, b) => a.start - b.start)) {
+    const last = stretches.at(-1);
+    if (joins && last && one.start <= last.end + Tracks.EPS) last.end = Math.max(last.end, one.end);
+    else stretches.push(one);
+  }
+  return stretches;
+}
+
+export const edits = {
+  rowLocked: (rowId) => Tracks.clipsOf(rowId).some(({ locked }) => locked),
+
+  prepare(layer, t, { mode: forced, rowId = layer?.row, exclude = [] } = {}) {
+    const mode = forced ?? Ripple.editMode();
+    if (!mode) return null;
+    const edited = layer ? [...exclude, layer.id] : exclude;
+    const shift = shiftFrom(t, { rowId, allRows: mode === 2, exclude: edited });
+    return { ...shift, closeOnly: forced === undefined && Ripple.closeOnly() };
+  },
+
+  trimAt: (layer, t, side) => !Ripple.trimAllAt([layer], t, side).length,
+
+  trimAllAt(layers, t, side) {
+    const mode = Ripple.editMode();
+    if (!mode) return [...layers];
+    const free = layers.filter(({ locked }) => !locked);
+    const cuts = free.map((layer) => cutOf(layer, t, side)).filter((cut) => cut !== null);
+    for (const group of mode === 2 ? [cuts] : cuts.map((cut) => [cut])) trimTogether(group, side);
+    return layers.filter(({ locked }) => locked);
+  },
+
+  rippleDelete(ids) {
+    const mode = Ripple.editMode();
+    if (!mode) return false;
+    const gone = new Set(ids);
+    const free = App.project.layers.filter(({ id, locked }) => gone.has(id) && !locked);
+    for (const { start, end, rowId } of stretchesOf(free, mode === 2).reverse()) {
+      const context = Ripple.prepare(null, end, { rowId, exclude: ids })!;
+      context.apply(Math.max(start - end, context.minDelta));
+    }
+    Project.removeLayers(ids);
+    return true;
+  },
+} satisfies Partial<RippleApi>;

@@ -1,0 +1,36 @@
+import { App } from "../../../core/app";
+import type { RippleApi, RippleMode } from "../../../core/ports";
+import { stored } from "../../../core/stored";
+import { util } from "../../../core/util";
+
+const KEY = "svl.ripple";
+
+const modeOf = (value: unknown) => util.clamp(Math.trunc(Number(value)) || 0, 0, 2) as RippleMode;
+
+let mode = modeOf(stored.read(KEY));
+
+const closeOnly = () => mode === 0 && App.Snap.magnetic();
+
+/** How far edits reach: one setting for all projects. */
+export const modes = {
+  NAMES: ["Tắt", "1 hàng", "Tất cả hàng"],
+
+  mode: () => mode,
+
+  setMode(value) {
+    mode = modeOf(value);
+    stored.write(KEY, mode);
+    App.emit("ripple:changed", { mode });
+    // Toolbars and menus show the mode on the command.
+    App.emit("registry:changed", { kind: "command", id: "timeline.ripple" });
+  },
+
+  cycle() {
+    modes.setMode((mode + 1) % 3);
+    return mode;
+  },
+
+  closeOnly,
+
+  editMode: () => (closeOnly() ? 1 : mode),
+} satisfies Partial<RippleApi>;
