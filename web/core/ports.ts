@@ -1,5 +1,5 @@
 import type { PopupMenuItem, SectionPort } from "./defs";
-import type { Composition, Keyframe, Layer, Matrix } from "./records";
+import type { Composition, Keyframe, Layer } from "./records";
 
 export interface SavedView {
   zoom: number;
@@ -94,18 +94,6 @@ export interface RippleApi {
   trimAt(layer: Layer, t: number, side: "in" | "out"): boolean;
   /** Trims several layers as one edit; answers those that are left to an ordinary trim. */
   trimAllAt(layers: readonly Layer[], t: number, side: "in" | "out"): Layer[];
-}
-
-/** Editing a nested composition while the viewer shows the one around it. */
-export interface InplaceApi {
-  /** Null while the open composition is the one on show. */
-  st: { hostId: string; chain: string[]; childId: string; temp?: boolean } | null;
-  /** From the edited composition to the one on show; null when they are the same. */
-  matrix(): { m: Matrix; inv: Matrix } | null;
-  toHost(x: number, y: number): { x: number; y: number };
-  toChild(x: number, y: number): { x: number; y: number };
-  /** The playhead in the composition on show. */
-  hostTime(): number;
 }
 
 /** Animated volumes and fades. Without it, the static volume of each layer counts. */
@@ -220,7 +208,6 @@ declare module "./app" {
     Viewer: ViewerApi;
     Projects: ProjectsApi;
     ProjectFile: ProjectFileApi;
-    Inplace?: InplaceApi;
     Volume?: VolumeApi;
     AutoFit?: AutoFitApi;
     Support?: SupportApi;

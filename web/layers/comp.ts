@@ -33,6 +33,7 @@ App.registerLayerType({
   icon: "layers",
   color: "#8a6fd1",
   hasAudio: true,
+  hostsComp: true,
   properties: [
     {
       type: "button",

@@ -1,15 +1,15 @@
 import { App } from "../core/app";
 import type { CompData, Composition, Layer } from "../core/records";
+import { Inplace } from "./inplace/api";
 import type { ProjectRecord } from "./project/api";
 
 /**
  * One table holds all compositions and never changes its order by itself, so that opening a composition
- * leaves saved files and undo snapshots as they were. What is open, shown or evaluated is a pointer into it.
+ * leaves saved files and undo snapshots as they were. What is open or evaluated is a pointer into it.
  */
 class DocumentRecord implements ProjectRecord {
   readonly comps = new Map<string, CompData>();
   openId = "";
-  shownId: string | null = null;
   evaluated: CompData | null = null;
   rootId = "";
   nav: string[] = [];
@@ -39,17 +39,14 @@ class DocumentRecord implements ProjectRecord {
     return Object.freeze(Object.fromEntries(others));
   }
 
-  get shown(): CompData {
-    return this.comps.get(this.shownId ?? this.openId) ?? { comp: this.comp, layers: this.layers };
-  }
-
   replace(comps: Iterable<CompData>, openId: string): void {
     const entries = [...comps];
     this.comps.clear();
     for (const data of entries) this.comps.set(data.comp.id, data);
     this.openId = openId;
-    this.shownId = null;
     this.evaluated = null;
+    Inplace.st = null;
+    Inplace.bump();
   }
 }
 

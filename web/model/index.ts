@@ -3,5 +3,6 @@ import "./document";
 import "./refs";
 import "./anim";
 import "./project";
+import "./inplace";
 import "./tracks";
 import "./history";

@@ -51,6 +51,7 @@ for (const kind of ["image", "video", "audio"] as const) {
 App.registerLayerType({
   id: "comp",
   label: "Bố cục",
+  hostsComp: true,
   create: (layer, options) => {
     layer.data.compId = options.compId as string;
   },

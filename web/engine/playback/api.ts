@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
 
 /** Where `walkMedia` stands when it visits a layer. */
@@ -69,6 +70,12 @@ export interface EngineApi {
   applyGain(node: GainNode | null | undefined, gain: number, playing: boolean): void;
   scheduleGains(): void;
 }
+
+/** What has to happen before playback begins. Editing in place 10. */
+export interface PlayStep extends Ordered {
+  run(): void;
+}
+export const playSteps = new OrderedList<PlayStep>("Phát");
 
 declare module "../../core/app" {
   interface Namespaces {

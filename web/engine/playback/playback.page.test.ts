@@ -36,7 +36,7 @@ App.registerLayerType({
   mediaEl: (layer) => layer.rt.audio ?? null,
   mediaDuration: () => 10,
 });
-App.registerLayerType({ id: "comp" });
+App.registerLayerType({ id: "comp", hostsComp: true, hasAudio: true });
 
 function clip(id: string, fields: Partial<Layer> = {}): Layer & { player: Player } {
   const layer = Object.assign(newLayer(id, "clip", id, [0, 0]), { dur: 60 }, fields);

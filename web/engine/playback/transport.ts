@@ -1,7 +1,8 @@
 import { App } from "../../core/app";
+import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
 import { Renderer } from "../renderer/api";
-import { Engine, type EngineApi } from "./api";
+import { Engine, type EngineApi, playSteps } from "./api";
 import { stop } from "./sync";
 
 function setPlaying(on: boolean): void {
@@ -84,7 +85,7 @@ export const transport = {
 
   syncSize() {
     const { canvas, _scale } = Engine;
-    const { width, height } = App.project.shown.comp;
+    const { width, height } = Inplace.dispComp();
     const pixels = { width, height };
     for (const side of ["width", "height"] as const) {
       const size = Math.max(1, Math.round(pixels[side] * _scale));
@@ -125,6 +126,7 @@ export const transport = {
 
   play() {
     if (Engine.playing) return;
+    playSteps.each((step) => step.run());
     Engine.getAudioCtx();
     Engine.resumeAudio(true);
     const atEnd = App.state.time >= Engine.maxTime() - 0.000001;

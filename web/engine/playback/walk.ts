@@ -1,6 +1,8 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
+import { hostedComp } from "../../model/project/nesting";
 import { LAST_MOMENT } from "../exact-picture";
 import { Renderer } from "../renderer/api";
 import {
@@ -36,16 +38,17 @@ function descend(
   const { t } = inherited;
   for (const layer of layers) {
     const active = inherited.active && Renderer.isActive(layer, t);
-    if (layer.type !== "comp") {
+    const nested = hostedComp(layer);
+    if (!nested) {
       visit(layer, { ...inherited, active }, above);
       continue;
     }
-    const child = Project.getCompData(layer.data.compId);
+    const child = Project.getCompData(nested);
     if (!child || depth >= MAX_DEPTH) continue;
     const inside: MediaWalkContext = {
       t: t - layer.start + (layer.srcOffset || 0),
       active,
-      muted: inherited.muted || layer.muted,
+      muted: inherited.muted || layer.muted || !App.layerType(layer)?.hasAudio,
       vol: inherited.vol * layerGain(layer, t, active),
     };
     descend(child.layers, inside, { layer, t, above }, depth + 1, visit);
@@ -76,9 +79,7 @@ export function mediaVisits(): Map<Layer, MediaVisit> {
 
 export const walk = {
   walkMedia(visit) {
-    const { project } = App;
-    const { comp, layers } = project.shown;
-    const t = comp === project.comp ? App.state.time : (App.Inplace?.hostTime() ?? App.state.time);
-    descend(layers, { t, active: true, muted: false, vol: 1 }, null, 0, visit);
+    const { layers } = Inplace.hostData();
+    descend(layers, { t: Inplace.hostTime(), active: true, muted: false, vol: 1 }, null, 0, visit);
   },
 } satisfies Partial<EngineApi>;

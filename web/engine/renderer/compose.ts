@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { OrderedList } from "../../core/ordered";
 import type { Composition, Layer } from "../../core/records";
+import { Inplace } from "../../model/inplace/api";
 import { type Planner, Renderer, type RendererApi, type RenderOptions } from "./api";
 import { Plan } from "./plan";
 
@@ -15,9 +16,8 @@ export const composing = {
   },
 
   render(ctx: Ctx, t: number, options?: RenderOptions): void {
-    const { shown, comp } = App.project;
-    const time = shown.comp === comp ? t : (App.Inplace?.hostTime() ?? t);
-    Renderer.renderComp(ctx, shown.comp, shown.layers, time, options);
+    const { comp, layers } = Inplace.hostData();
+    Renderer.renderComp(ctx, comp, layers, t + Inplace.off(), options);
   },
 
   renderComp(ctx: Ctx, comp: Composition, layers: Layer[], t: number, options: RenderOptions = {}): void {

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import type { LayerState } from "../../core/defs";
 import type { Layer } from "../../core/records";
+import { Inplace } from "../../model/inplace/api";
 import { Renderer } from "./api";
 import { box, layerOf, paint, scene } from "./test-kit";
 
@@ -23,16 +24,17 @@ test("draws from the bottom of the list to its top, over the background, at the 
   expect([at(10, 5), at(6, 5), at(1, 5), at(21, 5)]).toEqual([RED, BLUE, [255, 255, 255, 255], NOTHING]);
 });
 
+App.registerLayerType({ id: "nest", hostsComp: true });
 test("while a nested composition is edited in place, the one around it is drawn at its own time", () => {
   const late = box("host", { color: "#0000ff" }, { start: 3 });
   scene(box("inner", {}));
   const inner = { comp: App.project.comp, layers: App.project.layers };
-  const host = { comp: { ...inner.comp, id: "C2" }, layers: [late] };
+  const nest = layerOf("nest", "nest", { start: 3, visible: false, data: { compId: "C1" } });
+  const host = { comp: { ...inner.comp, id: "C2" }, layers: [late, nest] };
   App.project.replace([inner, host], "C1");
-  App.project.shownId = "C2";
-  App.Inplace = { hostTime: () => 3 } as typeof App.Inplace;
+  Inplace.st = { hostId: "C2", chain: ["nest"], childId: "C1" };
   expect(paint(0)(20, 10)).toEqual(BLUE);
-  App.Inplace = undefined;
+  Inplace.st = null;
 });
 
 describe("states", () => {

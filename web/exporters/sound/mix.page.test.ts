@@ -14,7 +14,7 @@ const RATE = 48_000;
 const toast = vi.fn();
 App.UI = { toast } as never;
 for (const id of ["audio", "video"]) App.registerLayerType({ id, hasAudio: true });
-App.registerLayerType({ id: "comp" });
+App.registerLayerType({ id: "comp", hostsComp: true, hasAudio: true });
 
 /** Different at every sample, so that each can be found again. */
 const noise = Float32Array.from({ length: 4 * RATE }, (_, i) => Math.sin(i * i * 0.001) / 2);

@@ -6,6 +6,7 @@ import { Media } from "../../engine/media/api";
 import { Mp4Info } from "../../engine/mp4/api";
 import { finite, layerGain } from "../../engine/playback/layer-gain";
 import { Project } from "../../model/project/api";
+import { hostedComp } from "../../model/project/nesting";
 import type { AudioSource, SoundStepApi } from "./api";
 
 const MAX_DEPTH = 6;
@@ -28,9 +29,10 @@ function collect(layers: readonly Layer[], place: Omit<AudioSource, "l">, found:
     const a = Math.max(place.a, layer.start + off);
     const b = Math.min(place.b, layer.start + layer.dur + off);
     if (b - a < SHORTEST) continue;
-    if (layer.type === "comp") {
-      const child = Project.getCompData(layer.data.compId);
-      if (!child || layer.muted || chain.length >= MAX_DEPTH) continue;
+    const nested = hostedComp(layer);
+    if (nested) {
+      const child = Project.getCompData(nested);
+      if (!child || layer.muted || !App.layerType(layer)?.hasAudio || chain.length >= MAX_DEPTH) continue;
       const inside = off + layer.start - (layer.srcOffset || 0);
       collect(child.layers, { off: inside, a, b, chain: [...chain, { l: layer, off }] }, found);
     } else if (audible(layer)) found.push({ l: layer, off, a, b, chain });

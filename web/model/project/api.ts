@@ -12,18 +12,14 @@ import "../layer";
 export interface ProjectRecord {
   /** Every composition under its own id, in the order in which they were added. */
   readonly comps: Map<string, CompData>;
-  /** The composition being edited. To change it, use `openComp` or `withComp`. */
+  /** The composition being edited; `Inplace` tells which one is on show. To change it, use `openComp` or `withComp`. */
   openId: string;
-  /** The composition that the viewer shows, when it is not the open one. */
-  shownId: string | null;
   /** The composition being drawn or evaluated, when it is not the open one; it need not be in the table. */
   evaluated: CompData | null;
   readonly comp: Composition;
   /** Index 0 is the top of the stack. */
   layers: Layer[];
   readonly store: Readonly<Record<string, CompData>>;
-  /** What the viewer shows. */
-  readonly shown: CompData;
   rootId: string;
   /** The path from the root to the open composition. */
   nav: string[];

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
 import { adoptComp, defaultComp } from "../comp";
+import { Inplace } from "../inplace/api";
 import { Project, type ProjectApi } from "./api";
 import { layersAside } from "./format/aside";
 import { hostedComp } from "./nesting";
@@ -47,7 +48,7 @@ export const comps = {
   removeComp(id: string): boolean {
     const { comps, rootId, openId } = App.project;
     const data = comps.get(id);
-    if (!data || id === rootId || id === openId) return false;
+    if (!data || id === rootId || id === openId || data.comp === Inplace.dispComp()) return false;
     const hosted = Project.allLayers().some((layer) => hostedComp(layer) === id);
     if (hosted || layersAside().some(({ data }) => data?.compId === id)) {
       App.UI.toast(IN_USE, "error");

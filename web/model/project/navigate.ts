@@ -1,5 +1,8 @@
 import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { Inplace } from "../inplace/api";
 import { type OpenOptions, Project, type ProjectApi } from "./api";
+import { openableComp } from "./nesting";
 
 /** The compositions from the root down to one that is opened from where the user is. */
 export function pathTo(id: string): string[] {
@@ -14,6 +17,24 @@ function entryTime(id: string, { time, fromLayer }: OpenOptions): number {
   if (time !== undefined && time !== null) return time;
   if (fromLayer) return Math.max(0, App.state.time - fromLayer.start + fromLayer.srcOffset);
   return App.project._timeStack[id] ?? 0;
+}
+
+/**
+ * Ends editing in place. Who enters one of the edited layers leaves from the edited composition, and the path leads
+ * through it; everybody else leaves from the one on show.
+ */
+function endInplace(fromLayer: Layer | undefined): void {
+  const { st } = Inplace;
+  const way = fromLayer && st && Inplace.resolve(st.hostId, st.chain);
+  if (!way) {
+    Inplace.exit(true);
+    return;
+  }
+  const { project } = App;
+  project._timeStack[st.hostId] = Inplace.hostTime();
+  project.nav = [...project.nav, ...way.links.slice(1).map(({ compId }) => compId), way.childId];
+  Inplace.st = null;
+  Inplace.bump();
 }
 
 /** Which composition is open. */
@@ -60,6 +81,7 @@ export const navigate = {
     if (!Project.getCompData(id)) return false;
     App.Engine.pause();
     App.emit("drag:interrupt");
+    endInplace(options.fromLayer);
     const { project, state } = App;
     project._timeStack[project.openId] = state.time;
     const nav = options.path ? [...options.path] : pathTo(id);
@@ -80,11 +102,12 @@ export const navigate = {
   },
 
   closeComp(): boolean {
-    const { nav, openId } = App.project;
+    const { nav } = App.project;
     const parent = nav.at(-2);
     if (!parent) return false;
+    const { id } = Inplace.dispComp();
     const layers = Project.getCompData(parent)?.layers ?? [];
-    const host = layers.find((layer) => layer.type === "comp" && layer.data.compId === openId);
+    const host = layers.find((layer) => openableComp(layer) === id);
     return Project.openComp(parent, { path: nav.slice(0, -1), selectLayerId: host?.id ?? null });
   },
 } satisfies Partial<ProjectApi>;

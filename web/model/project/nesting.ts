@@ -14,8 +14,13 @@ const MAX_DEPTH = 10;
 
 /** The composition that the layer shows, if its type shows one. */
 export function hostedComp(layer: Layer): string | null {
-  const hosts = layer.type === "comp" || App.layerType(layer)?.hostsComp;
-  return (hosts && layer.data?.compId) || null;
+  return (App.layerType(layer)?.hostsComp && layer.data?.compId) || null;
+}
+
+/** The same, when it can be opened on its own: the pictures of a switch layer are edited in place only. */
+export function openableComp(layer: Layer | null | undefined): string | null {
+  const id = layer ? hostedComp(layer) : null;
+  return Project.getCompData(id)?.comp.swOf ? null : id;
 }
 
 function hostedBy(compId: string): string[] {
@@ -46,7 +51,7 @@ export const nesting = {
     const paths = new Map<string, Layer[]>([[from, []]]);
     for (const [id, path] of paths) {
       for (const layer of Project.getCompData(id)?.layers ?? []) {
-        const next = layer.type === "comp" ? layer.data?.compId : undefined;
+        const next = openableComp(layer);
         if (!next || paths.has(next)) continue;
         if (next === to) return [...path, layer];
         paths.set(next, [...path, layer]);

@@ -1,7 +1,9 @@
 import { App } from "../../core/app";
 import type { CompData } from "../../core/records";
 import { util } from "../../core/util";
+import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
+import { hostedComp } from "../../model/project/nesting";
 import { addButton, compFacts, deleteButton, dragAs, smallButton, texts } from "./parts";
 
 const { h } = util;
@@ -9,8 +11,8 @@ const { h } = util;
 /** How many layers show each composition. */
 function countUses(): Map<string, number> {
   const uses = new Map<string, number>();
-  for (const { type, data } of Project.allLayers()) {
-    if (type === "comp" && data.compId) uses.set(data.compId, (uses.get(data.compId) ?? 0) + 1);
+  for (const id of Project.allLayers().map(hostedComp)) {
+    if (id) uses.set(id, (uses.get(id) ?? 0) + 1);
   }
   return uses;
 }
@@ -33,7 +35,7 @@ function facts({ comp, layers }: CompData, uses = 0): string {
 function compRow(data: CompData & { id: string }, uses?: number): HTMLElement {
   const { id, comp } = data;
   const isRoot = id === App.project.rootId;
-  const isOpen = id === App.project.openId;
+  const isOpen = id === Inplace.dispComp().id;
   const state = `${isRoot ? "  (gốc)" : ""}${isOpen ? "  • đang mở" : ""}`;
   const title = isOpen
     ? "Bố cục đang mở"

@@ -297,19 +297,3 @@ declare module "../../core/events" {
     "timeline:snap": { on: boolean; state: SnapState };
   }
 }
-
-declare module "../../core/ports" {
-  interface InplaceApi {
-    /** How deep nested compositions unfold. */
-    MAXD: number;
-    isHost(layer: Layer): boolean;
-    isOpen(layer: Layer): boolean;
-    toggle(layer: Layer): void;
-    /** Host time = time of the edited composition + offset. */
-    off(): number;
-    /** The layers through which the edited composition was entered, joined by commas. */
-    ctxKey(): string;
-    asHost<T>(work: () => T): T;
-    inChild<T>(hostId: string, chain: readonly string[], hostTime: number, work: () => T): T | undefined;
-  }
-}

@@ -107,6 +107,7 @@ function follow(tl: Timeline): void {
   const { api } = tl;
   tl.on("project:changed", api.schedule);
   tl.on("selection:changed", api.schedule);
+  tl.on("inplace:toggled", api.schedule);
   tl.on("comp:changed", () => {
     api.schedule();
     if (tl.active) App.Timeline = api;

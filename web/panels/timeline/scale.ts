@@ -1,5 +1,5 @@
-import { App } from "../../core/app";
 import { util } from "../../core/util";
+import { Inplace } from "../../model/inplace/api";
 import type { TimelineView } from "./api";
 import { snapPx } from "./ruler-ticks";
 
@@ -17,9 +17,9 @@ export const seenWidth = (tl: TimelineView): number => tl.scroll.clientWidth - h
 
 /** From the times of a composition edited in place to those of the ruler. */
 function offset(tl: TimelineView): number {
-  const st = App.Inplace?.st;
+  const { st } = Inplace;
   const host = tl.inst.compId ?? st?.hostId;
-  return st && !st.temp && st.hostId === host ? App.Inplace!.off() : 0;
+  return st && !st.temp && st.hostId === host ? Inplace.off() : 0;
 }
 
 const rulerLeft = (tl: TimelineView): number => tl.ruler.getBoundingClientRect().left;

@@ -19,7 +19,11 @@ const nextFrame = () => new Promise((done) => requestAnimationFrame(() => setTim
 /** Each composition holds one clip that shows the next one, from its second 2 on; the last is empty. */
 function nest(depth: number): void {
   const comps = Array.from({ length: depth + 1 }, (_, i) => {
-    const host = Object.assign(newLayer(`L${i}`, "comp", `Tầng ${i}`, [0, 0]), { row: "R1", start: 2 });
+    const host = Object.assign(newLayer(`L${i}`, "comp", `Tầng ${i}`, [0, 0]), {
+      row: "R1",
+      start: 2,
+      ipx: true,
+    });
     host.data.compId = `C${i + 1}`;
     return { comp: { ...defaultComp(), id: `C${i}` }, layers: i < depth ? [host] : [] };
   });
@@ -35,33 +39,12 @@ function open(key: string): HTMLElement {
   return body;
 }
 
-/** Unfolds every composition layer, as editing in place does. */
-function unfoldAll(): void {
-  let chain: readonly string[] = [];
-  App.Inplace = {
-    st: null,
-    MAXD: 4,
-    isHost: (layer: { type: string }) => layer.type === "comp",
-    isOpen: (layer: { type: string }) => layer.type === "comp",
-    ctxKey: () => chain.join(),
-    off: () => chain.length * 2,
-    inChild(_host: string, inner: readonly string[], _time: number, work: () => void) {
-      const before = chain;
-      chain = inner;
-      App.Project.withComp(`C${inner.length}`, work);
-      chain = before;
-    },
-  } as never;
-}
-
 beforeEach(() => {
-  App.Inplace = undefined;
   App.Project.newProject();
 });
 
 test("nested compositions unfold four levels deep, each with its own place in time", () => {
   nest(6);
-  unfoldAll();
   const rows = [...open("C0").querySelectorAll<HTMLElement>(".tl-row")];
   expect(rows.map(({ dataset }) => [dataset.ipd, dataset.ipctx, dataset.iphost])).toEqual([
     [undefined, "", undefined],
@@ -77,7 +60,6 @@ test("nested compositions unfold four levels deep, each with its own place in ti
 
 test("an unfolded composition without layers says so", () => {
   nest(1);
-  unfoldAll();
   expect(open("C0").querySelector(".ipempty")?.textContent).toBe("(bố cục con trống)");
 });
 

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { EventName, Payload } from "../../core/events";
 import { util } from "../../core/util";
+import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
 import type { RulerInfo, SelectHow, TimelineApi, TimelineInstance, TimelineView } from "./api";
 import { mapTime } from "./map-time";
@@ -96,8 +97,8 @@ export class Timeline implements TimelineView {
 
   inComp<T>(work: () => T): T | null {
     const { compId } = this.inst;
-    const { Inplace, project, state } = App;
-    if (Inplace?.st && Inplace.st.hostId === (compId ?? Inplace.st.hostId)) return Inplace.asHost(work);
+    const { project, state } = App;
+    if (Inplace.st && Inplace.st.hostId === (compId ?? Inplace.st.hostId)) return Inplace.asHost(work);
     if (!compId || compId === project.openId) return work();
     if (!Project.getCompData(compId)) return null;
     const { time, selection } = state;
@@ -127,7 +128,4 @@ export class Timeline implements TimelineView {
 }
 
 /** The composition on which the user works: the outer one while a nested one is edited in place. */
-export function activeComp(): string {
-  const st = App.Inplace?.st;
-  return st && !st.temp ? st.hostId : App.project.openId;
-}
+export const activeComp = (): string => Inplace.dispComp().id;

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
+import { Inplace } from "../../model/inplace/api";
 import { iconButton, iconEl } from "../../ui/icons";
 import { Viewer } from "./api";
 
@@ -91,8 +92,7 @@ function transport(): HTMLElement[] {
 function timeDisplay(): HTMLElement {
   const text = h("span", { class: "vtime", title: "Thời gian hiện tại" });
   const refresh = () => {
-    const time = App.Inplace?.st ? App.Inplace.hostTime() : App.state.time;
-    text.textContent = util.fmtT(time, Viewer.dispComp()?.fps);
+    text.textContent = util.fmtT(Inplace.hostTime(), Viewer.dispComp()?.fps);
   };
   for (const event of ["time:changed", "timefmt:changed", "comp:changed"]) App.on(event, refresh);
   refresh();

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { ViewerApi } from "../../core/ports";
 import type { Layer } from "../../core/records";
 import { type Point, Renderer } from "../../engine/renderer/api";
+import { Inplace } from "../../model/inplace/api";
 import { overlayPainters, Viewer } from "./api";
 
 function polygon(ctx: CanvasRenderingContext2D, points: Point[]): void {
@@ -72,7 +73,7 @@ function drawGrid(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
 /** The frame of a nested composition that is edited while the one around it is on show. */
 function drawChild(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   const comp = App.project.comp;
-  if (!comp || App.Inplace?.st?.childId !== comp.id) return;
+  if (Inplace.st?.childId !== comp.id) return;
   const corners = [
     [0, 0],
     [comp.width, 0],

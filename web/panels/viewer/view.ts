@@ -1,8 +1,8 @@
-import { App } from "../../core/app";
 import type { SavedView, ViewerApi } from "../../core/ports";
 import type { Composition, Matrix } from "../../core/records";
 import { util } from "../../core/util";
 import { type Point, Renderer } from "../../engine/renderer/api";
+import { Inplace } from "../../model/inplace/api";
 import { Viewer } from "./api";
 import { showZoom } from "./bar";
 
@@ -41,7 +41,7 @@ function readView(raw: unknown): SavedView | null {
 }
 
 export const view = {
-  dispComp: (): Composition => App.project.shown.comp,
+  dispComp: (): Composition => Inplace.dispComp(),
 
   saveView() {
     const id = Viewer.curComp;
@@ -88,19 +88,19 @@ export const view = {
   },
 
   compToScreen(x, y) {
-    const host = App.Inplace?.st ? App.Inplace.toHost(x, y) : { x, y };
+    const host = Inplace.toHost(x, y);
     return Viewer._c2s(host.x, host.y);
   },
 
   screenToComp(sx, sy) {
     const point = Viewer._s2c(sx, sy);
-    return App.Inplace?.st ? App.Inplace.toChild(point.x, point.y) : point;
+    return Inplace.toChild(point.x, point.y);
   },
 
   viewMatrix(): Matrix {
     const { x: a, y: b } = turn(Viewer.zoom, 0, Viewer.rot);
     const matrix: Matrix = [a, b, -b, a, Viewer.panX, Viewer.panY];
-    const inner = App.Inplace?.st ? App.Inplace.matrix() : null;
+    const inner = Inplace.matrix();
     return inner ? Renderer.mulMat(matrix, inner.m) : matrix;
   },
 

@@ -1,4 +1,5 @@
 import type { ExportResult } from "../../core/defs";
+import { type Ordered, OrderedList } from "../../core/ordered";
 import type { SaveTargetChoice } from "../files/api";
 
 export interface ExportHooks {
@@ -9,6 +10,12 @@ export interface ExportHooks {
   /** The user's own name for the file; it keeps the extension of what was made. */
   fileName?: string | null;
 }
+
+/** What has to happen before the user exports, with a dialog or without. Editing in place 10. */
+export interface ExportStep extends Ordered {
+  run(): void;
+}
+export const exportSteps = new OrderedList<ExportStep>("Trước khi xuất");
 
 declare module "../../ui/api" {
   interface UIApi {

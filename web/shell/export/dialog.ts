@@ -4,6 +4,7 @@ import type { Events } from "../../core/events";
 import { util } from "../../core/util";
 import { type DialogHandle, UI } from "../../ui/api";
 import { SaveTarget, type SaveTargetChoice } from "../files/api";
+import { exportSteps } from "./api";
 import { ExportForm } from "./form";
 import { askTarget, outcome } from "./run";
 import "./dialog.css";
@@ -122,4 +123,7 @@ class ExportDialog {
   }
 }
 
-UI.exportDialog = (exporterId) => new ExportDialog(exporterId).handle;
+UI.exportDialog = (exporterId) => {
+  exportSteps.each((step) => step.run());
+  return new ExportDialog(exporterId).handle;
+};

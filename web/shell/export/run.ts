@@ -4,7 +4,7 @@ import { extensionOf } from "../../core/formats";
 import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
 import { SaveTarget, type SaveTargetChoice } from "../files/api";
-import type { ExportHooks } from "./api";
+import { type ExportHooks, exportSteps } from "./api";
 
 export function defaultValues(exporter: ExporterDef): Record<string, unknown> {
   return Object.fromEntries(
@@ -90,6 +90,7 @@ App.runExporter = async (id, options, hooks = {}) => {
 App.quickExport = async (id) => {
   const exporter = App.reg.exporters.get(id);
   if (!exporter) return null;
+  exportSteps.each((step) => step.run());
   // The frame that is seen now is meant, however long choosing a place takes.
   Engine.pause();
   try {

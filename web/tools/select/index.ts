@@ -4,6 +4,7 @@ import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
 import { Project } from "../../model/project/api";
+import { openableComp } from "../../model/project/nesting";
 import { editableSelection, now } from "../edited-layers";
 import { type Drag, handleDrag, moveDrag } from "./drags";
 import { drawFrames, handleAt } from "./handles";
@@ -32,8 +33,9 @@ function onPointerDown(event: ToolEvent): void {
     return;
   }
   const hit = Renderer.hitTest(event.x, event.y, now());
-  if (hit?.type === "comp" && !event.shift && util.isDouble(`vw${hit.id}`, event.sx, event.sy)) {
-    Project.openComp(hit.data.compId ?? "", { fromLayer: hit });
+  const nested = openableComp(hit);
+  if (hit && nested && !event.shift && util.isDouble(`vw${hit.id}`, event.sx, event.sy)) {
+    Project.openComp(nested, { fromLayer: hit });
     return;
   }
   if (hit && event.ctrl && isSelected(hit)) {

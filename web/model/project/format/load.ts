@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import { OrderedList } from "../../../core/ordered";
 import type { CompData, Composition, Layer, MediaItem } from "../../../core/records";
+import { Inplace } from "../../inplace/api";
 import { adoptLayer } from "../../layer";
 import { separateKeyIds } from "../../refs";
 import {
@@ -60,10 +61,12 @@ function keepOpenProject(items: Map<string, MediaItem>): () => void {
   const { _n } = App.Media;
   const { comps, openId, rootId, nav, nextLayerId, nextCompId, mark } = App.project;
   const before = [...comps.values()];
+  const { st } = Inplace;
   return () => {
     Object.assign(App.Media, { items, _n });
     App.project.replace(before, openId);
     Object.assign(App.project, { rootId, nav, nextLayerId, nextCompId, mark });
+    Inplace.st = st;
     // The load may have released the addresses of the media.
     for (const { id, file } of items.values()) if (file) App.Media.rebind(id, file, file.type);
     Project.reinitAllMedia();

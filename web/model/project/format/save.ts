@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import { OrderedList } from "../../../core/ordered";
 import type { CompData, Layer } from "../../../core/records";
+import { Inplace } from "../../inplace/api";
 import {
   type DocumentSection,
   Project,
@@ -27,6 +28,28 @@ function savedSections(): Record<string, unknown> {
   return saved;
 }
 
+/** The keys stand in the order in which every reader so far has met them. */
+function written(): ProjectJSON {
+  const { rootId, nextLayerId, nextCompId, nav } = App.project;
+  const root = savedComp(Project.getCompData(rootId) as CompData);
+  return {
+    format: "Selvaro",
+    version: 3,
+    savedAt: new Date().toISOString(),
+    comp: root.comp,
+    media: App.Media.toJSON(),
+    nextLayerId,
+    nextCompId,
+    rootId,
+    layers: root.layers,
+    ...savedSections(),
+    comps: Project.allComps()
+      .filter(({ id }) => id !== rootId)
+      .map(savedComp),
+    openPath: [...nav],
+  };
+}
+
 export const saving = {
   sections: new OrderedList<DocumentSection>("Phần của dự án"),
 
@@ -38,25 +61,5 @@ export const saving = {
     return saved;
   },
 
-  /** The keys stand in the order in which every reader so far has met them. */
-  toJSON(): ProjectJSON {
-    const { rootId, nextLayerId, nextCompId, nav } = App.project;
-    const root = savedComp(Project.getCompData(rootId) as CompData);
-    return {
-      format: "Selvaro",
-      version: 3,
-      savedAt: new Date().toISOString(),
-      comp: root.comp,
-      media: App.Media.toJSON(),
-      nextLayerId,
-      nextCompId,
-      rootId,
-      layers: root.layers,
-      ...savedSections(),
-      comps: Project.allComps()
-        .filter(({ id }) => id !== rootId)
-        .map(savedComp),
-      openPath: [...nav],
-    };
-  },
+  toJSON: (): ProjectJSON => Inplace.asHost(written),
 } satisfies Partial<ProjectApi>;

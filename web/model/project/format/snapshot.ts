@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { CompData, Composition, Layer, LayerRuntime } from "../../../core/records";
+import { Inplace } from "../../inplace/api";
 import { Project, type ProjectApi, type ProjectSnapshot, type SavedLayer } from "../api";
 import { keep, reads } from "./kept";
 
@@ -52,9 +53,32 @@ export function startLayers(layers: readonly Layer[]): void {
   }
 }
 
+function replaceBy({ rts, kept, sel }: Snapshot): void {
+  const { openId, comps, ...head } = kept;
+  const back = comps.map(({ comp, layers }): CompData => {
+    const rtOf = (layer: SavedLayer) => rts.get(twinKey(comp, layer)) ?? rts.get(layer.id) ?? {};
+    return {
+      comp: keep(comp),
+      layers: layers.map((layer) => ({ ...keep(layer), rt: rtOf(layer) }) as Layer),
+    };
+  });
+  Project._disposeAll();
+  App.project.replace(back, openId);
+  Object.assign(App.project, head, { nav: [...head.nav] });
+  startLayers(Project.allLayers());
+  Project.syncIdCounters();
+  App.setSelection(sel.filter((id) => App.getLayer(id)));
+  App.emit("comp:changed");
+  App.emit("nav:changed");
+  App.emit("comps:changed");
+  App.emit("project:changed", { restored: true, structure: true });
+  App.Renderer.request();
+}
+
 export const snapshots = {
   snapshot(): ProjectSnapshot {
-    const { comps, openId, rootId, nav, nextLayerId, nextCompId } = App.project;
+    const { comps, rootId, nav, nextLayerId, nextCompId } = App.project;
+    const openId = Inplace.dispComp().id;
     const rts = new Map<string, LayerRuntime>();
     const seen = new Map<string, object>();
     const take = <T extends object>(id: string, value: T): T => {
@@ -78,25 +102,6 @@ export const snapshots = {
 
   restore(snapshot: ProjectSnapshot): void {
     if (!(snapshot instanceof Snapshot)) throw new TypeError("Không phải ảnh chụp của dự án");
-    const { rts, kept, sel } = snapshot;
-    const { openId, comps, ...head } = kept;
-    const back = comps.map(({ comp, layers }): CompData => {
-      const rtOf = (layer: SavedLayer) => rts.get(twinKey(comp, layer)) ?? rts.get(layer.id) ?? {};
-      return {
-        comp: keep(comp),
-        layers: layers.map((layer) => ({ ...keep(layer), rt: rtOf(layer) }) as Layer),
-      };
-    });
-    Project._disposeAll();
-    App.project.replace(back, openId);
-    Object.assign(App.project, head, { nav: [...head.nav] });
-    startLayers(Project.allLayers());
-    Project.syncIdCounters();
-    App.setSelection(sel.filter((id) => App.getLayer(id)));
-    App.emit("comp:changed");
-    App.emit("nav:changed");
-    App.emit("comps:changed");
-    App.emit("project:changed", { restored: true, structure: true });
-    App.Renderer.request();
+    Inplace._through(snapshot.sel, () => replaceBy(snapshot));
   },
 } satisfies Partial<ProjectApi>;

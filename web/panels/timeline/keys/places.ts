@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { Keyframe, Layer } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
+import { Inplace } from "../../../model/inplace/api";
 import type { TimelineView } from "../api";
 
 /** The keyframes that a property row shows. */
@@ -17,7 +18,7 @@ export interface PlacedKey {
 /** The keyframes of all property rows of the edited composition, also of those out of sight, which have no marks. */
 export function placedKeys(tl: TimelineView): PlacedKey[] {
   const { top: contentTop } = tl.inner.getBoundingClientRect();
-  const context = App.Inplace?.ctxKey() ?? "";
+  const context = Inplace.ctxKey();
   return [...tl.rows.querySelectorAll<HTMLElement>(".tl-row.prop")].flatMap((row) => {
     const { layer: layerId = "", prop = "", ipctx = "" } = row.dataset;
     const layer = ipctx === context && App.getLayer(layerId);

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { Keyframe, Layer } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
+import { Inplace } from "../../../model/inplace/api";
 import { type ClipLaneContext, clipLanes, type Lane, type TimelineView, timelineParts } from "../api";
 import { startKeyDrag } from "./drag";
 import { KEY_HERE, showHead } from "./head";
@@ -58,7 +59,7 @@ function lane({ tl, layer, pps, shift, hint }: ClipLaneContext, prop: string): L
   return {
     key: `prop ${layer.id} ${prop}`,
     make() {
-      const ipctx = App.Inplace?.ctxKey() ?? "";
+      const ipctx = Inplace.ctxKey();
       const row = h("div", { class: "tl-row prop", dataset: { layer: layer.id, prop, ipctx } });
       row.addEventListener("pointerdown", (event) => pressRow(tl, row, event));
       return row;

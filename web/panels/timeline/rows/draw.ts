@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
+import { Inplace } from "../../../model/inplace/api";
 import { type Row, Tracks } from "../../../model/tracks/api";
 import { type ClipHint, clipLanes, type Lane, type LaneContext, rowLanes } from "../api";
 import { movePlayhead } from "../playhead";
@@ -62,8 +63,7 @@ class Listing {
   }
 
   #children(row: Row, { chain, host }: Paint): void {
-    const { Inplace } = App;
-    if (!Inplace || chain.length >= Inplace.MAXD) return;
+    if (chain.length >= Inplace.MAXD) return;
     for (const clip of row.clips.filter((one) => Inplace.isOpen(one))) {
       const inner = [...chain, clip.id];
       Inplace.inChild(host.id, inner, host.time, () => {

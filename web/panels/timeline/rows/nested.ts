@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
+import { Inplace } from "../../../model/inplace/api";
 import { headCells, type RowView } from "../api";
 import type { Paint } from "./paint";
 
@@ -45,10 +46,7 @@ export function emptyChild(paint: Paint): HTMLElement {
 }
 
 /** The clip whose composition the row can unfold. */
-function hostOf({ row, clip }: RowView): Layer | undefined {
-  const { Inplace } = App;
-  return Inplace && [clip, ...row.clips].find((one) => Inplace.isHost(one));
-}
+const hostOf = ({ row, clip }: RowView): Layer | undefined => [clip, ...row.clips].find(Inplace.isHost);
 
 const TIPS = {
   switch: {
@@ -68,12 +66,12 @@ headCells.add({
   order: 90,
   shows(view) {
     const host = hostOf(view);
-    return host ? `${host.id}${host.type}${App.Inplace?.isOpen(host)}` : "";
+    return host ? `${host.id}${host.type}${Inplace.isOpen(host)}` : "";
   },
   build(view) {
     const host = hostOf(view);
     if (!host) return null;
-    const open = Boolean(App.Inplace?.isOpen(host));
+    const open = Inplace.isOpen(host);
     const tips = TIPS[host.type === "switch" ? "switch" : "comp"];
     const button = h(
       "button",
@@ -88,8 +86,7 @@ headCells.add({
     );
     button.addEventListener("click", () => {
       const now = App.getLayer(host.id);
-      if (now) App.Inplace?.toggle(now);
-      view.tl.api.schedule();
+      if (now) Inplace.toggle(now);
     });
     return button;
   },

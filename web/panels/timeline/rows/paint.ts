@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
+import { Inplace } from "../../../model/inplace/api";
 import type { Row } from "../../../model/tracks/api";
 import type { Timeline } from "../timeline";
 
@@ -27,7 +28,7 @@ export interface Paint {
 /** Of the composition that is open now. */
 export function newPaint(tl: Timeline, host: Paint["host"], chain: readonly string[]): Paint {
   const { comp, layers } = App.project;
-  const ctx = App.Inplace?.ctxKey() ?? "";
+  const ctx = Inplace.ctxKey();
   return {
     tl,
     chain,
@@ -36,7 +37,7 @@ export function newPaint(tl: Timeline, host: Paint["host"], chain: readonly stri
     fps: util.fpsOf(comp.fps),
     pps: tl.pps,
     ratio: devicePixelRatio || 1,
-    shift: chain.length ? (App.Inplace?.off() ?? 0) * tl.pps : 0,
+    shift: chain.length ? Inplace.off() * tl.pps : 0,
     selected: new Set(App.state.selection),
     sources: new Set(layers.map((layer) => layer.matte?.src).filter((id) => id !== undefined)),
   };
@@ -45,7 +46,7 @@ export function newPaint(tl: Timeline, host: Paint["host"], chain: readonly stri
 /** Runs with the composition of these rows open. */
 export function inside(paint: Paint, work: () => void): void {
   const { chain, host } = paint;
-  if (chain.length) App.Inplace?.inChild(host.id, chain, host.time, work);
+  if (chain.length) Inplace.inChild(host.id, chain, host.time, work);
   else work();
 }
 

@@ -2,7 +2,9 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Engine } from "../../../engine/playback/api";
+import { Inplace } from "../../../model/inplace/api";
 import { Project } from "../../../model/project/api";
+import { openableComp } from "../../../model/project/nesting";
 import { type Row, Tracks } from "../../../model/tracks/api";
 import { type DragMode, Gestures, rowMenus, type TimelineView } from "../api";
 import type { Timeline } from "../timeline";
@@ -29,8 +31,10 @@ const HANDLES: [selector: string, mode: DragMode][] = [
 
 const isSelected = (id: string) => App.state.selection.includes(id);
 
-function enter(layer: Layer): void {
-  if (layer.data.compId) Project.openComp(layer.data.compId, { fromLayer: layer });
+/** What a second press does with a nested composition. */
+function opening(layer: Layer): (() => void) | undefined {
+  const id = openableComp(layer);
+  return id ? () => void Project.openComp(id, { fromLayer: layer }) : undefined;
 }
 
 /** Calls back when the press ends where it began. */
@@ -51,7 +55,8 @@ function headDoublePress(tl: Timeline, event: PointerEvent, row: Row, clip: Laye
   if (!on || event.button !== 0 || event.shiftKey) return false;
   if (!util.isDouble(`head${row.id}`, event.clientX, event.clientY)) return false;
   event.preventDefault();
-  if (clip.type === "comp" && !on.matches(".tl-name")) enter(clip);
+  const open = on.matches(".tl-name") ? undefined : opening(clip);
+  if (open) open();
   else {
     if (!isSelected(clip.id)) tl.select(clip.id, "plain");
     setTimeout(() => tl.api.renameRow(row.id), RENAME_DELAY);
@@ -94,7 +99,8 @@ function secondPress(tl: Timeline, event: PointerEvent, clip: Layer): (() => voi
   const target = event.target as Element;
   if (event.shiftKey || target.matches(".tl-h, .tl-fade")) return undefined;
   const twice = (key: string) => util.isDouble(key + clip.id, event.clientX, event.clientY);
-  if (clip.type === "comp") return twice("bar") ? () => enter(clip) : undefined;
+  const open = opening(clip);
+  if (open) return twice("bar") ? open : undefined;
   if (target.matches(".tl-bar-label") && !event.ctrlKey) {
     const rename = () => void setTimeout(() => tl.api.renameClip(clip.id), RENAME_DELAY);
     return twice("barname") ? rename : undefined;
@@ -159,7 +165,6 @@ function menuOfRows(tl: TimelineView, event: MouseEvent): boolean {
     return true;
   }
   const { clientX, clientY } = event;
-  const edited = el.dataset.ipctx === (App.Inplace?.ctxKey() ?? "");
-  return edited && !!App.TimelineGaps?.menu(row.id, tl.api.xToTime(clientX), clientX, clientY);
+  return Inplace.rowInCtx(el) && !!App.TimelineGaps?.menu(row.id, tl.api.xToTime(clientX), clientX, clientY);
 }
 rowMenus.add({ id: "clips", order: 50, open: menuOfRows });

@@ -1,16 +1,15 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
+import { Inplace } from "../../../model/inplace/api";
 import { Tracks } from "../../../model/tracks/api";
 import { refreshView } from "../playhead";
 import type { Timeline } from "../timeline";
 
 const NOT_SHOWN = "Không thấy clip trên timeline (đang bị giấu hoặc nằm ngoài vùng nhìn)";
 
-const inContext = (row: HTMLElement) => (row.dataset.ipctx ?? "") === (App.Inplace?.ctxKey() ?? "");
-
 /** The layer rows of the composition being edited, top to bottom. */
 export function rowEls(tl: Timeline): HTMLElement[] {
-  return [...tl.rows.querySelectorAll<HTMLElement>(".tl-row.layer")].filter(inContext);
+  return [...tl.rows.querySelectorAll<HTMLElement>(".tl-row.layer")].filter(Inplace.rowInCtx);
 }
 
 /** Scrolls a row into view, then what lies in it: only a row in view has its content. */

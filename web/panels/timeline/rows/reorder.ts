@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { Inplace } from "../../../model/inplace/api";
 import { Tracks } from "../../../model/tracks/api";
 import type { Timeline } from "../timeline";
 
@@ -35,7 +36,7 @@ function drop(tl: Timeline, event: DragEvent): void {
   event.stopPropagation();
   const dragged = event.dataTransfer!.getData(CONTEXT) || "c:";
   const here = contextOf(row);
-  if (source !== tl || dragged !== here || here !== `c:${App.Inplace?.ctxKey() ?? ""}`) return;
+  if (source !== tl || dragged !== here || here !== `c:${Inplace.ctxKey()}`) return;
   moveRow(id, row.dataset.row!, inLowerHalf(row, event));
 }
 

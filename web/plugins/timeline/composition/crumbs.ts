@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
+import { Inplace } from "../../../model/inplace/api";
 import { Project } from "../../../model/project/api";
 import { pathTo } from "../../../model/project/navigate";
 import { timelineParts } from "../../../panels/timeline/api";
@@ -68,7 +69,7 @@ timelineParts.add({
   attach(tl) {
     const strip = new Strip();
     // The way that a press in the timeline makes the present one, so that nothing moves under the pointer.
-    const refresh = () => strip.fill(pathTo(tl.inst.compId ?? App.project.openId));
+    const refresh = () => strip.fill(pathTo(tl.inst.compId ?? Inplace.dispComp().id));
     tl.body.querySelector(".tl-toolbar")?.prepend(strip.el);
     refresh();
     for (const event of CHANGES) tl.on(event, refresh);

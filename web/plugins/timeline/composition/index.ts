@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
-import { mayEnter } from "../../../model/project/nesting";
+import { mayEnter, openableComp } from "../../../model/project/nesting";
 import { addToViewer } from "./crumbs";
 import { openPrecompose } from "./precompose";
 
@@ -20,7 +20,7 @@ App.addCompLayer = (compId, start = App.state.time) => {
   );
 };
 
-const nestedClip = () => App.getSelectedLayers().find((layer) => layer.type === "comp");
+const nestedClip = () => App.getSelectedLayers().find(openableComp);
 
 App.registerCommand({
   id: "layer.precompose",

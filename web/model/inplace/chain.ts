@@ -1,0 +1,82 @@
+import { App } from "../../core/app";
+import type { CompData, Matrix } from "../../core/records";
+import { Project } from "../project/api";
+import { hostedComp } from "../project/nesting";
+import { Inplace, type InplaceApi, type InplaceLink, type InplaceMatrix } from "./api";
+
+const apply = ([a, b, c, d, e, f]: Matrix, x: number, y: number) => ({
+  x: a * x + c * y + e,
+  y: b * x + d * y + f,
+});
+
+/** Rises with every change of document and time. */
+let changes = 0;
+let last: InplaceMatrix | null = null;
+
+/** From the composition that the layer shows to the one that holds it. */
+function outward({ layer, compId }: InplaceLink, t: number): Matrix {
+  const holder = Project.getCompData(compId) as CompData;
+  const { width, height } = (Project.getCompData(hostedComp(layer)) as CompData).comp;
+  const cur = compId === App.project.openId ? null : holder;
+  const world = App.Renderer.within({ cur }, () => App.Renderer.worldMatrix(layer, t));
+  return App.Renderer.mulMat(world, [1, 0, 0, 1, -width / 2, -height / 2]);
+}
+
+/** The way from the edited composition to the one on show, through the layers that nest it. */
+export const chains = {
+  resolve(hostId, chain) {
+    if (!chain?.length) return null;
+    const links: InplaceLink[] = [];
+    const met = new Set([hostId]);
+    let compId = hostId;
+    for (const id of chain) {
+      const layer = Project.getCompData(compId)?.layers.find((one) => one.id === id);
+      const next = layer && hostedComp(layer);
+      if (!next || met.has(next) || !Project.getCompData(next)) return null;
+      links.push({ layer, compId });
+      met.add(next);
+      compId = next;
+    }
+    return { links, childId: compId };
+  },
+
+  offOf: (links) => links.reduce((sum, { layer }) => sum + layer.start - (layer.srcOffset || 0), 0),
+
+  off() {
+    const { st } = Inplace;
+    const chain = st && Inplace.resolve(st.hostId, st.chain);
+    return chain ? Inplace.offOf(chain.links) : 0;
+  },
+
+  matrix() {
+    const { st } = Inplace;
+    if (!st) return null;
+    const key = `${changes}|${App.state.time}|${st.hostId}|${st.chain}`;
+    if (last?.key === key) return last;
+    const chain = Inplace.resolve(st.hostId, st.chain);
+    if (!chain) return null;
+    let t = App.state.time + Inplace.offOf(chain.links);
+    let m: Matrix = [1, 0, 0, 1, 0, 0];
+    for (const link of chain.links) {
+      m = App.Renderer.mulMat(m, outward(link, t));
+      t -= Inplace.offOf([link]);
+    }
+    last = { key, m, inv: App.Renderer.invMat(m) };
+    return last;
+  },
+
+  toHost(x, y) {
+    const way = Inplace.matrix();
+    return way ? apply(way.m, x, y) : { x, y };
+  },
+
+  toChild(x, y) {
+    const way = Inplace.matrix();
+    return way ? apply(way.inv, x, y) : { x, y };
+  },
+
+  bump() {
+    changes++;
+    last = null;
+  },
+} satisfies Partial<InplaceApi>;

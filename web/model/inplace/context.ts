@@ -1,0 +1,60 @@
+import { App } from "../../core/app";
+import { Project } from "../project/api";
+import { hostedComp } from "../project/nesting";
+import { Inplace, type InplaceApi } from "./api";
+
+/** What is on show, what is edited, and work in another composition for the length of a call. */
+export const context = {
+  isHost: (layer) => hostedComp(layer) !== null,
+  isOpen: (layer) => Inplace.isHost(layer) && layer.ipx === true,
+
+  toggle(layer) {
+    if (!Inplace.isHost(layer)) return;
+    if (layer.ipx) delete layer.ipx;
+    else layer.ipx = true;
+    App.emit("inplace:toggled", { id: layer.id, open: Inplace.isOpen(layer) });
+  },
+
+  active: () => Boolean(Inplace.st && !Inplace.st.temp),
+
+  hostTime: () => App.state.time + Inplace.off(),
+
+  hostData() {
+    const { comp, layers } = App.project;
+    return Project.getCompData(Inplace.st?.hostId) ?? { comp, layers };
+  },
+
+  dispComp: () => Inplace.hostData().comp,
+
+  ctxKey: () => Inplace.st?.chain.join() ?? "",
+
+  rowInCtx: (row) => (row.dataset.ipctx ?? "") === Inplace.ctxKey(),
+
+  _run(compId, time, state, work) {
+    if (!Project.getCompData(compId)) return undefined;
+    const { st } = Inplace;
+    const before = App.state.time;
+    App.state.time = time;
+    Inplace.st = state;
+    try {
+      return Project.withComp(compId, work);
+    } finally {
+      App.state.time = before;
+      Inplace.st = st;
+    }
+  },
+
+  asHost<T>(work: () => T): T {
+    const { st } = Inplace;
+    if (!st || !Project.getCompData(st.hostId)) return work();
+    return Inplace._run(st.hostId, Inplace.hostTime(), null, work) as T;
+  },
+
+  inChild(hostId, chain, hostTime, work) {
+    const way = Inplace.resolve(hostId, chain);
+    if (!way) return undefined;
+    const { childId, links } = way;
+    const state = { hostId, chain: [...chain], childId, temp: true };
+    return Inplace._run(childId, hostTime - Inplace.offOf(links), state, work);
+  },
+} satisfies Partial<InplaceApi>;

@@ -1,0 +1,87 @@
+import { App } from "../../core/app";
+import { Project } from "../project/api";
+import { Inplace, type InplaceApi } from "./api";
+
+/** Opens a composition at the nearest time that it has. What was selected in another one is not any more. */
+function open(compId: string, time: number, selection: readonly string[]): void {
+  Project._activate(compId);
+  const { state, project } = App;
+  const { duration, fps } = project.comp;
+  state.time = App.util.clamp(time, 0, Math.max(0, duration - 1 / (fps || 30)));
+  state.selection = selection.filter((id) => App.getLayer(id));
+  state.selectedKeys = [];
+  state.selectedProp = null;
+}
+
+/** Makes the end of the chain the edited composition, when it is there. */
+function edit(hostId: string, chain: readonly string[], time: number, selection: readonly string[]): void {
+  const way = Inplace.resolve(hostId, chain);
+  if (!way) return;
+  open(way.childId, time - Inplace.offOf(way.links), selection);
+  Inplace.st = { hostId, chain: [...chain], childId: way.childId };
+}
+
+/** What the timeline shows is no edit: a replaced document takes over which layers are unfolded. */
+function keepUnfolded<T>(replace: () => T): T {
+  const unfolded = new Map(Project.allLayers().map((layer) => [layer.id, layer.ipx]));
+  const result = replace();
+  for (const layer of Project.allLayers()) {
+    if (unfolded.get(layer.id)) layer.ipx = true;
+    else if (unfolded.has(layer.id)) delete layer.ipx;
+  }
+  return result;
+}
+
+/** How editing in place begins and ends. */
+export const entering = {
+  enter(hostId, chain) {
+    const { st } = Inplace;
+    if (Inplace.active() && st?.hostId === hostId && Inplace.ctxKey() === chain.join()) return true;
+    if (Inplace.dispComp().id !== hostId || !Inplace.resolve(hostId, chain)) return false;
+    if (App.Engine.playing) App.Engine.pause();
+    App.emit("drag:interrupt");
+    const { selection } = App.state;
+    const time = Inplace.hostTime();
+    Inplace.exit(true);
+    edit(hostId, chain, time, selection);
+    Inplace._emit();
+    return true;
+  },
+
+  exit(silent = false) {
+    const { st } = Inplace;
+    if (!st || st.temp) return false;
+    App.emit("drag:interrupt");
+    const time = Inplace.hostTime();
+    Inplace.st = null;
+    open(st.hostId, time, App.state.selection);
+    if (silent) Inplace.bump();
+    else Inplace._emit();
+    return true;
+  },
+
+  _through(selection, replace) {
+    const st = Inplace.active() ? Inplace.st : null;
+    if (!st) return keepUnfolded(replace);
+    const time = Inplace.hostTime();
+    Inplace.st = null;
+    Project._activate(st.hostId);
+    App.state.time = time;
+    Inplace.bump();
+    const result = keepUnfolded(replace);
+    if (App.project.openId === st.hostId) edit(st.hostId, st.chain, time, selection);
+    Inplace._emit();
+    return result;
+  },
+
+  _emit() {
+    const { state } = App;
+    Inplace.bump();
+    App.emit("inplace:changed", { on: Inplace.active(), st: Inplace.st });
+    App.emit("selection:changed", { ids: [...state.selection] });
+    App.emit("time:changed", { t: state.time, playing: false });
+    App.Engine.syncMedia(false);
+    App.Renderer.request();
+    App.Viewer?.drawOverlay();
+  },
+} satisfies Partial<InplaceApi>;

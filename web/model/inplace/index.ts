@@ -1,0 +1,13 @@
+import { App } from "../../core/app";
+import { Inplace, type InplaceApi } from "./api";
+import { chains } from "./chain";
+import { context } from "./context";
+import { entering } from "./enter";
+
+const members: Omit<InplaceApi, "st" | "MAXD"> = { ...chains, ...context, ...entering };
+Object.assign(Inplace, members);
+
+// Before anyone else hears of the change: who draws then needs the way as it is now.
+for (const event of ["project:changed", "comp:changed", "time:changed", "comps:changed"]) {
+  App.on(event, Inplace.bump);
+}

@@ -1,0 +1,41 @@
+/** Layers of nested compositions are edited in the picture of the one that shows them. */
+import { App } from "../../../core/app";
+import { playSteps } from "../../../engine/playback/api";
+import { Inplace } from "../../../model/inplace/api";
+import { pressSteps, type TimelineView } from "../../../panels/timeline/api";
+import { exportSteps } from "../../../shell/export/api";
+
+/** Makes the composition whose rows are pressed the edited one, before the rows themselves see the press. */
+function follow({ rows, ruler, corner }: TimelineView, target: Element): void {
+  if (![rows, ruler, corner].some((part) => part.contains(target))) return;
+  const { iphost, ipchain } = target.closest<HTMLElement>(".tl-row")?.dataset ?? {};
+  if (iphost && ipchain) Inplace.enter(iphost, ipchain.split(","));
+  else Inplace.exit();
+}
+
+pressSteps.add({
+  id: "in-place",
+  order: 30,
+  press(tl, event) {
+    follow(tl, event.target as Element);
+    return false;
+  },
+});
+
+playSteps.add({
+  id: "in-place",
+  order: 10,
+  run() {
+    // Recording a motion plays while the pointer drags the layer.
+    if (!App.Viewer.toolActive()) Inplace.exit();
+  },
+});
+
+exportSteps.add({ id: "in-place", order: 10, run: () => void Inplace.exit() });
+
+App.registerPlugin({
+  id: "precomp-expand",
+  name: "Xổ bố cục con trên timeline",
+  description:
+    "Nút ▸ trên hàng pre-comp: xổ lớp con ngay trên timeline, chỉnh xương / keyframe lớp con ngay trên khung hình bố cục cha.",
+});
