@@ -17,6 +17,11 @@ export const values = {
     return prefix + ++counter + Math.random().toString(36).slice(2, 5);
   },
 
+  /** The number for a new name beside these: one more than the largest that their digits make. */
+  nextNumber(names: readonly string[]): number {
+    return Math.max(0, ...names.map((name) => Number(name.replace(/\D/g, "")))) + 1;
+  },
+
   /** A deep copy of what JSON can hold. */
   clone<T>(value: T): T {
     return value === undefined ? value : JSON.parse(JSON.stringify(value));

@@ -1,3 +1,5 @@
+import type { Matrix } from "../../core/records";
+
 /** Paths of masks, shapes, motion paths and selections. Nothing here changes its arguments or knows the editor. */
 
 /**
@@ -33,7 +35,14 @@ export const corner = (x: number, y: number): PathVertex => ({ x, y, ix: 0, iy: 
 
 export function verts(flat: readonly number[]): PathVertex[] {
   return Array.from({ length: vertexCount(flat) }, (_, i) => {
-    const [x, y, ix, iy, ox, oy] = flat.slice(i * FIELDS) as [number, number, number, number, number, number];
+    const [x, y, ix, iy, ox, oy] = flat.slice(i * FIELDS, (i + 1) * FIELDS) as [
+      number,
+      number,
+      number,
+      number,
+      number,
+      number,
+    ];
     return { x, y, ix, iy, ox, oy };
   });
 }
@@ -80,6 +89,18 @@ export function addTo(sink: PathSink, path: readonly number[], closed: boolean):
 export function trace(ctx: CanvasRenderingContext2D, path: readonly number[], closed: boolean): void {
   ctx.beginPath();
   if (vertexCount(path) > 1) addTo(ctx, path, closed);
+}
+
+/** The path in the coordinates that the matrix leads to. */
+export function transformed(path: readonly number[], [a, b, c, d, e, f]: Matrix): FlatPath {
+  const moved: FlatPath = [];
+  for (let i = 0; i + 1 < path.length; i += 2) {
+    const [x, y] = [path[i]!, path[i + 1]!];
+    // Handles are offsets: they turn and grow with the path but do not move.
+    const shift = i % FIELDS === 0 ? 1 : 0;
+    moved.push(a * x + c * y + e * shift, b * x + d * y + f * shift);
+  }
+  return moved;
 }
 
 /** The point at `u` (0 to 1) of the curve from one vertex to the next. */

@@ -3,7 +3,7 @@ import type { SectionPort } from "../../core/defs";
 import { util } from "../../core/util";
 import { Anim } from "../../model/anim/api";
 import { iconButton } from "../../ui/icons";
-import type { Control } from "./api";
+import type { AnimRowTexts, Control } from "./api";
 
 const { h } = util;
 
@@ -17,17 +17,20 @@ export function animRow(
   container: HTMLElement,
   prop: string,
   controls: readonly Control[],
+  texts: AnimRowTexts = {},
 ): HTMLElement {
   const layer = port.getLayer()!;
   const { id } = layer;
-  const label = Anim.propLabel(layer, prop);
+  const label = texts.label ?? Anim.propLabel(layer, prop);
   const toggle = ({ altKey }: MouseEvent) => {
     if (altKey && App.Expr) App.Expr.open(id, prop);
     else Anim.toggleStopwatch(id, prop);
   };
   const toggleHere = () => Anim.toggleKeyHere(id, prop);
-  const watch = iconButton("stopwatch", `Bật/tắt keyframe cho "${label}"`, toggle, ICON_SIZE);
-  const key = iconButton("keyframe", "Thêm/xóa keyframe tại đầu phát", toggleHere, ICON_SIZE);
+  const watchTitle = texts.watch ?? `Bật/tắt keyframe cho "${label}"`;
+  const keyTitle = texts.key ?? "Thêm/xóa keyframe tại đầu phát";
+  const watch = iconButton("stopwatch", watchTitle, toggle, ICON_SIZE);
+  const key = iconButton("keyframe", keyTitle, toggleHere, ICON_SIZE);
   key.classList.add("key-btn");
   const elements = controls.map((control) =>
     control instanceof HTMLElement ? control : port.add(control).el,

@@ -19,11 +19,32 @@ declare module "../../core/defs" {
     getLayer(): Layer | null;
     /** One undoable edit of the layer on show. Quick successive ones with the same key become one step. */
     edit(label: string, key: string, change: (layer: Layer) => void): void;
+    /** An undoable edit after which the layer has other controls: the panel is built anew. */
+    restructure(label: string, change: (layer: Layer) => void): void;
     /** A row with stopwatch, label, controls, key button and expression; fields among the controls are added. */
-    animRow(container: HTMLElement, prop: string, controls: readonly Control[]): HTMLElement;
+    animRow(
+      container: HTMLElement,
+      prop: string,
+      controls: readonly Control[],
+      texts?: AnimRowTexts,
+    ): HTMLElement;
+    /** A number of this layer alone that can be animated. The label also names its undo step. */
+    numberRow(container: HTMLElement, prop: string, label: string, options?: NumOptions): HTMLElement;
+    /**
+     * A part of the section with a head that stays and a body that folds, which is answered. Folded parts are
+     * remembered by their key for all layers. `title` is the tooltip of the fold button.
+     */
+    card(container: HTMLElement, key: string, title: string, head: readonly HTMLElement[]): HTMLElement;
     /** A number field for a property at the playhead, or for one component of it. */
     numField(prop: string, index: number | null, options?: NumOptions): Field;
   }
+}
+
+/** What a row says instead of the property's own name and the usual tooltips. */
+export interface AnimRowTexts {
+  label?: string;
+  watch?: string;
+  key?: string;
 }
 
 export type NumOptions = Pick<SchemaItem, "min" | "max" | "step" | "decimals" | "suffix">;

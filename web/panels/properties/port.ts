@@ -1,9 +1,11 @@
 import { App } from "../../core/app";
 import type { SectionPort } from "../../core/defs";
 import { Renderer } from "../../engine/renderer/api";
+import { Anim } from "../../model/anim/api";
 import { UI } from "../../ui/api";
 import { animRow } from "./anim-row";
 import type { Refreshable } from "./api";
+import { card } from "./card";
 import { type NumState, numField } from "./num-field";
 
 /** What the sections of one panel build their controls with; `controls` takes what is to be refreshed. */
@@ -32,7 +34,27 @@ export function sectionPort(state: NumState, controls: Refreshable[]): SectionPo
       Renderer.request();
     },
 
-    animRow: (container, prop, elements) => animRow(port, container, prop, elements),
+    restructure(label, change) {
+      App.edit(label, () => {
+        const layer = port.getLayer();
+        if (layer) change(layer);
+      });
+      App.emit("project:changed", { structure: true });
+      Renderer.request();
+    },
+
+    animRow: (container, prop, elements, texts) => animRow(port, container, prop, elements, texts),
+
+    numberRow(container, prop, label, options = {}) {
+      const field = UI.field.number({
+        ...options,
+        get: () => Number(Anim.value(port.getLayer()!, prop, App.state.time)) || 0,
+        set: (v: number) => port.edit(label, prop, (layer) => Anim.setValue(layer, prop, v)),
+      });
+      return animRow(port, container, prop, [field], { label, watch: `Bật/tắt keyframe "${label}"` });
+    },
+
+    card,
     numField: (prop, index, options = {}) => numField(state, prop, index, options),
   };
   return port;

@@ -1,1 +1,32 @@
-import "./attributes";
+import { App } from "../../../core/app";
+import * as G from "../../../model/path/bezier";
+import { Masks, type MasksApi } from "./api";
+import { deleteSelectedVerts } from "./edit/delete";
+import { isDragging, pressPath } from "./edit/press";
+import { edited } from "./edited";
+import { list } from "./list";
+import { penDrawing } from "./tools/pen";
+import "./accessor";
+import "./stage";
+import "./upgrade";
+import "./tools/box";
+import "./overlay";
+import "./section";
+import "./commands";
+
+const members: MasksApi = {
+  G,
+  COLORS: ["#ffd45c", "#5cd0ff", "#ff7ab8", "#8aff6b", "#ffa14d", "#b49bff"],
+  ...list,
+  ...edited,
+  edit: { press: pressPath, dragging: isDragging },
+  deleteSelectedVerts,
+  penDrawing,
+};
+Object.assign(Masks, members);
+
+App.registerPlugin({
+  id: "masks",
+  name: "Mặt nạ (Masks) + Bút",
+  description: "Mặt nạ cho mọi lớp: Cộng/Trừ/Giao, Đảo, Làm mờ viền, Mở rộng, keyframe đường dẫn.",
+});

@@ -5,27 +5,14 @@ import "../../../ui";
 import "../../../engine";
 import "../../../model";
 import "../../../layers";
-import type { Marked } from "../../../model/attributes";
 import { defaultComp } from "../../../model/comp";
-import { Attrs } from "./api";
+import type { Mask } from "../../shapes/masks/api";
+import { Attrs, type Clip, type GroupId, type ShapeParts } from "./api";
 import ".";
-
-// The features whose attributes are copied.
-import.meta.glob("../../{shapes,rig,effects}/*/attributes.ts", { eager: true });
-
-interface ShapeParts {
-  paths: { g?: string }[];
-  groups: Marked[];
-  order: string[];
-  rootName?: string;
-  fill: object;
-}
-
-type Clip = Layer & { masks?: Marked[]; puppet?: { pins: Marked[] }; colorOn?: boolean };
 
 const toast = vi.spyOn(App.UI, "toast").mockImplementation(() => {});
 const said = () => toast.mock.lastCall?.[0];
-const only = (...groups: string[]) => ({ groups: new Set(groups) });
+const only = (...groups: GroupId[]) => ({ groups: new Set(groups) });
 
 App.registerLayerType({ id: "shape", label: "Hình", getSize: () => ({ w: 100, h: 100 }) });
 
@@ -87,11 +74,11 @@ test("values alone are those seen when they were copied", () => {
 });
 
 test("masks take the place of others under fresh ids, with their keyframes and expressions", () => {
-  const source = add("solid", { masks: [{ id: "mkA" }] });
+  const source = add("solid", { masks: [{ id: "mkA" } as Mask] });
   App.Anim.setKey(source, "mask:mkA:feather", 0, 3);
   source.expr = { "mask:mkA:feather": { on: true }, "mask:spX:path": { on: true }, volume: { on: true } };
   Attrs.copy(source);
-  const target = add("solid", { masks: [{ id: "mkOld" }], expr: { opacity: { on: true } } });
+  const target = add("solid", { masks: [{ id: "mkOld" } as Mask], expr: { opacity: { on: true } } });
   App.Anim.setKey(target, "mask:mkOld:feather", 0, 9);
   Attrs.paste([target], only("masks", "expr"));
   const [first] = target.masks!;

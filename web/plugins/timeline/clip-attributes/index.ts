@@ -1,12 +1,10 @@
 import { App } from "../../../core/app";
 import { Renderer } from "../../../engine/renderer/api";
-import { type AttributeClip, attributes } from "../../../model/attributes";
 import { UI } from "../../../ui/api";
-import { Attrs, type AttrsApi } from "./api";
+import { type AttributeClip, Attrs, type AttrsApi, GROUPS } from "./api";
 import { pasteDialog } from "./dialog";
-import { PasteJob } from "./job";
 import { putAttributes } from "./put";
-import { isSource, takeAttributes } from "./take";
+import { takeAttributes } from "./take";
 
 const NOTHING_COPIED = "Chưa sao chép thuộc tính nào (Ctrl+Alt+C)";
 
@@ -22,9 +20,7 @@ function report(count: number, skipped: readonly string[]): void {
 }
 
 const members: AttrsApi = {
-  get GROUPS() {
-    return attributes.sorted();
-  },
+  GROUPS,
   hasClip: () => !!held,
   clip: () => held,
 
@@ -45,14 +41,15 @@ const members: AttrsApi = {
       UI.toast(NOTHING_COPIED, "warn");
       return 0;
     }
-    const targets = given.filter((layer) => !isSource(layer, clip));
+    const targets = given.filter((layer) => layer.id !== clip.srcId);
     if (!targets.length) {
       UI.toast("Hãy chọn (các) clip ĐÍCH khác clip nguồn rồi dán", "warn");
       return 0;
     }
-    const wants = (group: string) => clip.groups.has(group) && (groups?.has(group) ?? true);
+    const wants: Parameters<typeof putAttributes>[0]["wants"] = (group) =>
+      clip.groups.has(group) && (groups?.has(group) ?? true);
     const results = App.edit("Dán thuộc tính", () => {
-      const all = targets.map((layer) => putAttributes(new PasteJob(layer, clip, wants, keyframes)));
+      const all = targets.map((layer) => putAttributes({ layer, clip, keyframes, wants, ids: new Map() }));
       App.emit("project:changed", { structure: true });
       return all;
     });
@@ -60,7 +57,7 @@ const members: AttrsApi = {
     const count = results.filter(({ done }) => done).length;
     report(
       count,
-      results.flatMap(({ skipped }) => skipped),
+      results.flatMap(({ skipped }) => skipped ?? []),
     );
     return count;
   },
@@ -70,7 +67,12 @@ const members: AttrsApi = {
     else UI.toast(NOTHING_COPIED, "warn");
   },
 };
-Object.defineProperties(Attrs, Object.getOwnPropertyDescriptors(members));
+Object.assign(Attrs, members);
+
+// Another project numbers its layers anew: none of them is the source.
+App.on("project:changed", ({ reset }) => {
+  if (reset && held) held.srcId = "";
+});
 
 const shared = { category: "Chỉnh sửa", contexts: ["layer"] };
 App.registerCommand({

@@ -1,0 +1,77 @@
+import { App } from "../../../core/app";
+import type { CommandDef } from "../../../core/defs";
+import { util } from "../../../core/util";
+import { Renderer } from "../../../engine/renderer/api";
+import { hasSize } from "../../../tools/edited-layers";
+import { Masks } from "./api";
+
+/** A second press of the key within this time (ms) shows all rows of the masks. */
+const DOUBLE = 450;
+
+let revealed = Number.NEGATIVE_INFINITY;
+
+const masked = () => App.getSelectedLayers().filter((layer) => Masks.list(layer).length > 0);
+
+/** Only what the timeline shows: no undo step. */
+function reveal(): void {
+  const time = util.inputTime();
+  const twice = time - revealed < DOUBLE;
+  revealed = time;
+  for (const layer of masked()) {
+    const folds = !twice && layer.expanded && layer.rt.reveal === "path";
+    layer.expanded = !folds;
+    layer.rt.reveal = folds ? null : twice ? "all" : "path";
+  }
+  App.emit("project:changed", { structure: true });
+}
+
+function addAround(): void {
+  const layers = App.getSelectedLayers().filter(hasSize);
+  App.edit("Thêm mặt nạ", () => {
+    for (const layer of layers) {
+      const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer);
+      const mask = Masks.addRect(layer, cx - w / 2, cy - h / 2, cx + w / 2, cy + h / 2);
+      Masks.setActive(layer.id, mask.id, []);
+    }
+  });
+  App.emit("project:changed", { structure: true });
+  Renderer.request();
+}
+
+function deleteActive(): void {
+  const layer = App.getSelectedLayer();
+  const path = Masks.getActive(layer);
+  if (!layer || !path) return;
+  App.edit("Xóa mặt nạ", () => Masks.remove(layer, path.id));
+  App.emit("project:changed", { structure: true });
+  Renderer.request();
+}
+
+const command = (def: Omit<CommandDef, "category" | "contexts">) =>
+  App.registerCommand({ category: "Lớp", contexts: ["layer"], ...def });
+
+command({
+  id: "mask.reveal",
+  label: "Hiện đường dẫn mặt nạ trong timeline (M; M hai lần = mọi thuộc tính mask)",
+  shortcut: "M",
+  layerMenu: ["masks", 20],
+  enabled: () => masked().length > 0,
+  run: reveal,
+});
+command({
+  id: "mask.addRectLayer",
+  label: "Thêm mặt nạ chữ nhật bao quanh lớp",
+  layerMenu: ["masks", 10],
+  enabled: () => App.getSelectedLayers().some(hasSize),
+  run: addAround,
+});
+command({
+  id: "mask.deleteActive",
+  label: "Xóa mặt nạ đang chọn",
+  layerMenu: ["masks", 30],
+  enabled: () => Boolean(Masks.getActive(App.getSelectedLayer())),
+  run: deleteActive,
+});
+App.registerMenuItem({ menu: "layer", command: "mask.addRectLayer", order: 70, separatorBefore: true });
+App.registerMenuItem({ menu: "layer", command: "mask.reveal", order: 71 });
+App.registerMenuItem({ menu: "layer", command: "mask.deleteActive", order: 72 });

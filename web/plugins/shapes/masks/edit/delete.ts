@@ -1,0 +1,32 @@
+import { App } from "../../../../core/app";
+import { flat, verts } from "../../../../model/path/bezier";
+import { deleteTargets, deselectSteps } from "../../../../shell/commands/targets";
+import { Masks } from "../api";
+import { pathNow, setTopology } from "./paths";
+
+/** Less is no path. */
+const FEWEST = 2;
+
+export function deleteSelectedVerts(): boolean {
+  const layer = App.getSelectedLayer();
+  const path = Masks.getActive(layer);
+  const { sel } = Masks.state;
+  if (!layer || !path || !sel.length || !["select", "pen"].includes(App.state.tool)) return false;
+  const rest = verts(pathNow(layer, path)).filter((_, i) => !sel.includes(i));
+  App.edit("Xóa đỉnh mặt nạ", () => {
+    Masks.state.sel = [];
+    if (rest.length < FEWEST) Masks.remove(layer, path.id);
+    else setTopology(layer, path, flat(rest));
+  });
+  App.emit("project:changed", { structure: true });
+  return true;
+}
+
+deleteTargets.add({ id: "path-vertices", order: 10, run: () => Masks.deleteSelectedVerts() });
+deselectSteps.add({
+  id: "path-vertices",
+  order: 10,
+  run: () => {
+    Masks.state.sel = [];
+  },
+});

@@ -1,0 +1,45 @@
+import { App } from "../../../../core/app";
+import type { Layer, Matrix } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import { Anim } from "../../../../model/anim/api";
+import type { FlatPath } from "../../../../model/path/bezier";
+import { changedOnCanvas, now } from "../../../../tools/edited-layers";
+import { type EditablePath, Masks } from "../api";
+
+/** What everything that edits vertices on the picture shares. */
+
+/** From the path's coordinates to stage pixels, at the playhead. */
+export function toStage(layer: Layer, path: EditablePath): Matrix {
+  return Renderer.mulMat(App.Viewer.viewMatrix(), Masks.matrix(layer, path, now()));
+}
+
+export function mapped([a, b, c, d, e, f]: Matrix, x: number, y: number): [x: number, y: number] {
+  return [a * x + c * y + e, b * x + d * y + f];
+}
+
+/** The path at the playhead without its expression: what an edit starts from. */
+export function pathNow(layer: Layer, path: EditablePath): FlatPath {
+  const value = Anim.valueRaw(layer, Masks.prop(path, "path"), now());
+  return Array.isArray(value) ? [...value] : [];
+}
+
+/** Writes a path with as many vertices as before: a keyframe where the path has some. */
+export function putPath(layer: Layer, path: EditablePath, flat: FlatPath): void {
+  Anim.setValue(layer, Masks.prop(path, "path"), flat, now());
+  changedOnCanvas();
+}
+
+/**
+ * Writes a path with another number of vertices. Keyframes can't be mixed with it: they go, and the shape stays as
+ * it is seen now.
+ */
+export function setTopology(layer: Layer, path: EditablePath, flat: FlatPath): void {
+  const prop = Masks.prop(path, "path");
+  if (Anim.hasKeys(layer, prop)) {
+    layer.keys[prop] = [];
+    App.UI.toast("Đã bỏ keyframe đường dẫn vì đổi số đỉnh", "warn");
+  }
+  path.path = [...flat];
+  App.emit("project:changed", { source: "canvas", structure: true });
+  Renderer.request();
+}

@@ -1,0 +1,106 @@
+import { App } from "../../../../core/app";
+import type { DragBreak, PressOwner, ToolEvent } from "../../../../core/defs";
+import type { Layer } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import { History } from "../../../../model/history/api";
+import { transformed } from "../../../../model/path/bezier";
+import { editable, endStep, now } from "../../../../tools/edited-layers";
+import { type EditablePath, Masks } from "../api";
+import { hitPath, type PathHit } from "./hit";
+import { mapped, pathNow, putPath, toStage } from "./paths";
+import { pulled } from "./pull";
+
+/** Smaller movements are a tap. */
+const TAP = 2;
+
+let dragging = false;
+
+/** What of the path lies under the pointer; handles only of the path under editing. */
+export function pathHit(event: ToolEvent, layer: Layer, path: EditablePath): PathHit | null {
+  const shown = transformed(pathNow(layer, path), toStage(layer, path));
+  const sel = path === Masks.getActive(layer) ? Masks.state.sel : [];
+  return hitPath(shown, path.closed !== false, sel, event.sx, event.sy);
+}
+
+/** The vertices that are selected after a press. */
+function selected({ type, i }: PathHit, count: number, toggles: boolean): number[] {
+  const { sel } = Masks.state;
+  if (type === "seg") return [i, (i + 1) % count];
+  if (type !== "vert") return sel;
+  if (!toggles) return sel.includes(i) ? sel : [i];
+  return sel.includes(i) ? sel.filter((one) => one !== i) : [...sel, i];
+}
+
+function drag(start: ToolEvent, layer: Layer, path: EditablePath, hit: PathHit): PressOwner {
+  const tx = History.begin("Sửa mặt nạ");
+  const base = pathNow(layer, path);
+  const inverse = Renderer.invMat(Masks.matrix(layer, path, now()));
+  const [x0, y0] = mapped(inverse, start.x, start.y);
+  let moved = false;
+  dragging = true;
+  const finish = (why?: DragBreak) => {
+    dragging = false;
+    endStep(tx, why);
+    if (moved) App.emit("project:changed", { structure: true });
+  };
+  return {
+    move(event) {
+      moved ||= Math.hypot(event.sx - start.sx, event.sy - start.sy) >= TAP;
+      if (!moved) return;
+      const [x, y] = mapped(inverse, event.x, event.y);
+      putPath(layer, path, pulled(base, hit, Masks.state.sel, x - x0, y - y0, event.shift));
+    },
+    up: () => finish(),
+    end: finish,
+  };
+}
+
+/** The layer whose paths can be taken on the picture now. */
+function editedLayer(): Layer | null {
+  const [layer, other] = App.getSelectedLayers();
+  return !other && editable(layer) && Renderer.isActive(layer, now()) ? layer : null;
+}
+
+/** The path that a press would take. The one under editing goes before the others, the top one before those. */
+function target(event: ToolEvent): { layer: Layer; path: EditablePath; hit: PathHit } | null {
+  const layer = editedLayer();
+  if (!layer) return null;
+  const active = Masks.getActive(layer);
+  const others = [...Masks.editables(layer)].reverse().filter((path) => path !== active);
+  for (const path of active ? [active, ...others] : others) {
+    const hit = pathHit(event, layer, path);
+    if (hit) return { layer, path, hit };
+  }
+  return null;
+}
+
+export function pressPath(event: ToolEvent): PressOwner | null {
+  const found = target(event);
+  if (!found) return null;
+  const { layer, path, hit } = found;
+  if (path !== Masks.getActive(layer)) {
+    Masks.setActive(layer.id, path.id, hit.type === "vert" ? [hit.i] : []);
+    App.emit("project:changed", { structure: true });
+    return {};
+  }
+  const count = pathNow(layer, path).length / 6;
+  Masks.state.sel = selected(hit, count, event.shift);
+  return drag(event, layer, path, hit);
+}
+
+/** The pen draws with a plain press. */
+const takes = ({ button, ctrl }: ToolEvent) => button <= 0 && (ctrl || App.state.tool === "select");
+
+App.registerPress({
+  id: "path-vertices",
+  order: 40,
+  tools: ["select", "pen"],
+  press: (event) => (takes(event) ? pressPath(event) : null),
+  hover(event) {
+    if (!takes(event) || !target(event)) return false;
+    event.viewer.setCursor("pointer");
+    return true;
+  },
+});
+
+export const isDragging = () => dragging;

@@ -1,0 +1,41 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { vertexCount } from "../../../model/path/bezier";
+import { type EditablePath, Masks, type MasksApi } from "./api";
+
+/** The one path whose vertices are on show. */
+export const edited = {
+  state: { layerId: null, maskId: null, sel: [] },
+
+  setActive(layerId: string | null, maskId: string | null = null, sel?: number[]): void {
+    const { state } = Masks;
+    if (!sel && state.layerId === layerId && state.maskId === maskId) return;
+    Object.assign(state, { layerId, maskId, sel: sel ?? [] });
+    App.emit("mask:active", { layerId, maskId });
+    App.Viewer.drawOverlay();
+  },
+
+  getActive(layer: Layer | null | undefined): EditablePath | null {
+    const { layerId, maskId } = Masks.state;
+    return layer && layer.id === layerId ? Masks.find(layer, maskId) : null;
+  },
+} satisfies Partial<MasksApi>;
+
+/** A newly selected layer offers its last path. */
+App.on("selection:changed", () => {
+  const { state } = Masks;
+  const layer = App.getSelectedLayer();
+  if (!layer || state.layerId !== layer.id) {
+    Object.assign(state, { layerId: layer?.id ?? null, maskId: null, sel: [] });
+  }
+  if (layer) state.maskId ??= Masks.editables(layer).at(-1)?.id ?? null;
+});
+
+/** Undo and other edits may take the path or its vertices away. */
+App.on("project:changed", ({ structure, restored, reset }) => {
+  const { state } = Masks;
+  if (!state.maskId || !(structure || restored || reset)) return;
+  const path = Masks.getActive(App.getLayer(state.layerId));
+  if (!path) Object.assign(state, { maskId: null, sel: [] });
+  else if (state.sel.length) state.sel = state.sel.filter((i) => i < vertexCount(path.path));
+});

@@ -1,0 +1,101 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { box, paint, scene } from "../../../engine/renderer/test-kit";
+import "../../../ui";
+import "../../../shell";
+import "../../../layers";
+import { type FlatPath, rect } from "../../../model/path/bezier";
+import { type Mask, Masks } from "./api";
+import ".";
+
+afterEach(() => vi.restoreAllMocks());
+
+/** A red layer of 40 × 20 around the middle of the picture, cut by rectangles from −x to x and −10 to 10. */
+function masked(...masks: Partial<Mask>[]): Layer {
+  const layer = box("a", {});
+  scene(layer);
+  for (const { path = half(0, 20), ...fields } of masks) Object.assign(Masks.add(layer, path), fields);
+  return layer;
+}
+
+const half = (from: number, to: number): FlatPath => rect(from, -10, to, 10);
+
+/** How much of the layer is left at these places from the left. */
+const alphas = (...xs: number[]) => {
+  const at = paint();
+  return xs.map((x) => at(x, 10)[3]);
+};
+
+const LEFT = half(-20, 0);
+const MIDDLE = half(-10, 10);
+
+test.each<[string, Partial<Mask>[], number[]]>([
+  ["add", [{}], [0, 0, 255, 255]],
+  ["add twice", [{ path: LEFT }, {}], [255, 255, 255, 255]],
+  ["a first subtract", [{ mode: "subtract" }], [255, 255, 0, 0]],
+  ["a first subtract without strength", [{ mode: "subtract", opacity: 0 }], [255, 255, 255, 255]],
+  ["a first intersect", [{ mode: "intersect" }], [0, 0, 255, 255]],
+  ["add, then intersect", [{}, { mode: "intersect", path: MIDDLE }], [0, 0, 255, 0]],
+  ["add, then half an intersect", [{}, { mode: "intersect", path: MIDDLE, opacity: 50 }], [0, 0, 128, 0]],
+  ["add, then subtract", [{}, { mode: "subtract", path: MIDDLE }], [0, 0, 0, 255]],
+  ["subtract, then add", [{ mode: "subtract", path: MIDDLE }, {}], [255, 0, 255, 255]],
+  ["inverted", [{ inverted: true }], [255, 255, 0, 0]],
+  ["half strength", [{ opacity: 50 }], [0, 0, 128, 128]],
+  ["grown", [{ path: half(12, 20), expansion: 8 }], [0, 0, 255, 255]],
+  ["shrunk", [{ path: LEFT, expansion: -4 }], [0, 255, 0, 0]],
+  ["none", [{ mode: "none" }], [255, 255, 255, 255]],
+  ["open", [{ closed: false }], [255, 255, 255, 255]],
+  ["a lone vertex", [{ path: [0, 0, 0, 0, 0, 0] }], [255, 255, 255, 255]],
+  ["none beside a real one", [{}, { mode: "none", path: LEFT }], [0, 0, 255, 255]],
+])("%s", (_, masks, expected) => {
+  masked(...masks);
+  expect(alphas(2, 13, 27, 37)).toEqual(expected);
+});
+
+test("the layer's opacity counts once, and its place carries the masks", () => {
+  Object.assign(masked({}), { opacity: 50, rotation: 180 });
+  expect(alphas(2, 37)).toEqual([128, 0]);
+});
+
+test.each([true, false])("a soft edge, also where the browser can't blur (it can: %s)", (works) => {
+  vi.spyOn(util, "canvasFilterOK", "get").mockReturnValue(works);
+  masked({ feather: 8 });
+  const [far, before, edge, behind] = alphas(5, 17, 20, 30) as [number, number, number, number];
+  expect(far).toBe(0);
+  expect(before).toBeGreaterThan(20);
+  expect(edge).toBeGreaterThan(before);
+  expect(edge).toBeLessThan(200);
+  expect(behind).toBeGreaterThan(230);
+});
+
+test("a softer picture is softer at each scale alike", () => {
+  masked({ feather: 8 });
+  const small = paint()(17, 10)[3]!;
+  const large = paint(0, { transparent: true, scale: 0.5 })(8, 5)[3]!;
+  expect(Math.abs(small - large)).toBeLessThan(40);
+});
+
+test("masks inside masked compositions have canvases of their own, also after an error and a release", () => {
+  const inner = box("inner", {});
+  const outer = Object.assign(App.Project.addLayer("comp", { select: false }), { id: "outer" });
+  scene(outer);
+  App.project.comps.set("C2", { comp: { ...App.project.comp, id: "C2" }, layers: [inner] });
+  Object.assign(outer, { pos: [20, 10], data: { compId: "C2" } });
+  Masks.add(inner, MIDDLE);
+  Masks.add(outer, half(0, 20));
+  const expected = [0, 0, 255, 0];
+  expect(alphas(2, 13, 27, 37)).toEqual(expected);
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const broken = vi.spyOn(App.layerType(inner)!, "draw").mockImplementation(() => {
+    throw new Error("broken");
+  });
+  paint();
+  broken.mockRestore();
+  App.Renderer.release();
+  expect(alphas(2, 13, 27, 37)).toEqual(expected);
+  const create = vi.spyOn(document, "createElement");
+  alphas(2);
+  expect(create.mock.calls.filter(([tag]) => tag === "canvas")).toHaveLength(1);
+});

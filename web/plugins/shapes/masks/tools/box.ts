@@ -1,0 +1,91 @@
+import { App } from "../../../../core/app";
+import type { DragBreak, ToolEvent } from "../../../../core/defs";
+import { Renderer } from "../../../../engine/renderer/api";
+import { History, type HistoryTx } from "../../../../model/history/api";
+import { ellipse, type FlatPath, rect } from "../../../../model/path/bezier";
+import { changedOnCanvas, endStep, now } from "../../../../tools/edited-layers";
+import { type EditablePath, Masks } from "../api";
+import { mapped } from "../edit/paths";
+import { addPath, type DrawTarget, drawTarget, layerOf } from "./target";
+
+/** Pixels before a press becomes a drag. */
+const SLACK = 3;
+
+type Box = [x0: number, y0: number, x1: number, y1: number];
+
+/** From the press to the pointer; Shift makes both sides equal, Ctrl puts the press in the middle. */
+export function boxFrom(
+  [ax, ay]: readonly [number, number],
+  [x, y]: readonly [number, number],
+  { shift, ctrl }: Pick<ToolEvent, "shift" | "ctrl">,
+): Box {
+  let [bx, by] = [x, y];
+  if (shift) {
+    const side = Math.max(Math.abs(x - ax), Math.abs(y - ay));
+    bx = ax + (x < ax ? -side : side);
+    by = ay + (y < ay ? -side : side);
+  }
+  return ctrl ? [2 * ax - bx, 2 * ay - by, bx, by] : [ax, ay, bx, by];
+}
+
+const ellipseIn = ([x0, y0, x1, y1]: Box): FlatPath =>
+  ellipse((x0 + x1) / 2, (y0 + y1) / 2, Math.abs(x1 - x0) / 2, Math.abs(y1 - y0) / 2);
+
+interface Drawing {
+  tx: HistoryTx;
+  path: EditablePath;
+  /** The path for a position of the pointer. */
+  outline(event: ToolEvent): FlatPath;
+}
+
+/** A path that is drawn by dragging a box. Nothing is made before the pointer has really been dragged. */
+function boxTool(id: string, label: string, icon: string, shortcut: string, order: number, even: string) {
+  const make = id === "maskrect" ? (box: Box) => rect(...box) : ellipseIn;
+  let press: { event: ToolEvent; target: DrawTarget } | null = null;
+  let drawing: Drawing | null = null;
+
+  const begin = ({ event, target }: NonNullable<typeof press>): Drawing => {
+    const tx = History.begin(label);
+    const layer = layerOf(target);
+    const inverse = Renderer.invMat(Renderer.worldMatrix(layer, now()));
+    const start = mapped(inverse, event.x, event.y);
+    const path = addPath(target, layer, make([...start, ...start]), true);
+    Masks.setActive(layer.id, path.id, []);
+    return { tx, path, outline: (at) => make(boxFrom(start, mapped(inverse, at.x, at.y), at)) };
+  };
+  const finish = (why?: DragBreak) => {
+    const ended = drawing;
+    press = drawing = null;
+    if (!ended) return;
+    endStep(ended.tx, why);
+    App.emit("project:changed", { structure: true });
+  };
+
+  App.registerTool({
+    id,
+    label: `${label} (hình / mặt nạ)`,
+    icon,
+    shortcut,
+    group: "mask",
+    order,
+    cursor: "crosshair",
+    hint: `Kéo để tạo hình / mặt nạ (nút "Hình / Mặt nạ" trên thanh công cụ) • Shift: ${even} • Ctrl: từ tâm`,
+    onPointerDown(event) {
+      const target = event.button <= 0 ? drawTarget(event) : null;
+      press = target && { event, target };
+    },
+    onPointerMove(event) {
+      if (!press) return;
+      const far = Math.hypot(event.sx - press.event.sx, event.sy - press.event.sy) >= SLACK;
+      if (far) drawing ??= begin(press);
+      if (!drawing) return;
+      drawing.path.path = drawing.outline(event);
+      changedOnCanvas();
+    },
+    onPointerUp: () => finish(),
+    onCancel: finish,
+  });
+}
+
+boxTool("maskrect", "Chữ nhật", "rect", "Q", 6, "vuông");
+boxTool("maskellipse", "Elip", "ellipse", "Shift+Q", 7, "tròn");

@@ -1,0 +1,286 @@
+import { App } from "../../../../core/app";
+import type { DragBreak, PressOwner, ToolEvent } from "../../../../core/defs";
+import type { ViewerApi } from "../../../../core/ports";
+import type { Layer } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import { History, type HistoryTx } from "../../../../model/history/api";
+import {
+  corner,
+  type FlatPath,
+  flat,
+  smoothFrom,
+  split,
+  vertexCount,
+  verts,
+} from "../../../../model/path/bezier";
+import { Project } from "../../../../model/project/api";
+import { Keyboard } from "../../../../shell/keyboard/api";
+import { changedOnCanvas, endStep, now } from "../../../../tools/edited-layers";
+import { type EditablePath, Masks } from "../api";
+import type { PathHit } from "../edit/hit";
+import { mapped, pathNow, putPath, setTopology, toStage } from "../edit/paths";
+import { pathHit, pressPath } from "../edit/press";
+import { addPath, type DrawTarget, drawTarget, layerOf } from "./target";
+
+/** Stage pixels: how near the first vertex a press closes the path, and how far a drag goes to pull handles. */
+const CLOSING = 9;
+const SLACK = 3;
+/** With fewer vertices a press on the first one sets another. */
+const CLOSABLE = 3;
+const GUIDE = "#ffd45c";
+
+/** The path in progress; the drawing may have made its layer. */
+let drawing: { layerId: string; maskId: string; created: boolean } | null = null;
+let press: PressOwner | null = null;
+let hover: ToolEvent | null = null;
+
+interface Place {
+  layer: Layer;
+  path: EditablePath;
+}
+
+/** Undo and other edits may close the path in progress or take it away: then it is no longer drawn. */
+function inProgress(): Place | null {
+  const layer = App.getLayer(drawing?.layerId);
+  const path = layer && Masks.find(layer, drawing!.maskId);
+  if (layer && path?.closed === false) return { layer, path };
+  drawing = null;
+  return null;
+}
+
+const changed = () => App.emit("project:changed", { structure: true });
+
+function finish(tx: HistoryTx, why?: DragBreak): void {
+  endStep(tx, why);
+  changed();
+  Renderer.request();
+}
+
+/** Pulls equal handles out of a vertex until the release, which ends the step. */
+function pull(
+  start: ToolEvent,
+  tx: HistoryTx,
+  { layer, path }: Place,
+  i: number,
+  write: (path: FlatPath) => void,
+): PressOwner {
+  const base = verts(pathNow(layer, path));
+  const { x, y } = base[i]!;
+  const inverse = Renderer.invMat(Masks.matrix(layer, path, now()));
+  let moved = false;
+  return {
+    move(event) {
+      moved ||= Math.hypot(event.sx - start.sx, event.sy - start.sy) >= SLACK;
+      if (!moved) return;
+      const [px, py] = mapped(inverse, event.x, event.y);
+      const [ox, oy] = [px - x, py - y];
+      write(flat(base.map((at, k) => (k === i ? { x, y, ix: -ox, iy: -oy, ox, oy } : at))));
+    },
+    up: () => finish(tx),
+    end: (why) => finish(tx, why),
+  };
+}
+
+/** The vertices of a path in progress stand in the record itself: it has no keyframes yet. */
+function pullNew(event: ToolEvent, tx: HistoryTx, place: Place, i: number): PressOwner {
+  return pull(event, tx, place, i, (path) => {
+    place.path.path = path;
+    changedOnCanvas();
+  });
+}
+
+const stepLabel = (shape: boolean) => (shape ? "Bút (lớp hình)" : "Bút mặt nạ");
+
+function closes({ sx, sy }: ToolEvent, { layer, path }: Place): boolean {
+  const vertices = verts(path.path);
+  if (vertices.length < CLOSABLE) return false;
+  const [x, y] = mapped(toStage(layer, path), vertices[0]!.x, vertices[0]!.y);
+  return Math.hypot(x - sx, y - sy) <= CLOSING;
+}
+
+function goOn(event: ToolEvent, place: Place): PressOwner | null {
+  const { layer, path } = place;
+  App.setSelection([layer.id]);
+  const tx = History.begin(stepLabel(Masks.isShapePath(layer, path)));
+  if (closes(event, place)) {
+    path.closed = true;
+    drawing = null;
+    Masks.setActive(layer.id, path.id, [0]);
+    finish(tx);
+    return null;
+  }
+  const [x, y] = mapped(Renderer.invMat(Masks.matrix(layer, path, now())), event.x, event.y);
+  const vertices = [...verts(pathNow(layer, path)), corner(x, y)];
+  const last = vertices.length - 1;
+  setTopology(layer, path, flat(vertices));
+  Masks.setActive(layer.id, path.id, [last]);
+  return pullNew(event, tx, place, last);
+}
+
+function start(event: ToolEvent, target: DrawTarget): PressOwner {
+  const tx = History.begin(stepLabel(target.kind !== "mask"));
+  const layer = layerOf(target);
+  const [x, y] = mapped(Renderer.invMat(Renderer.worldMatrix(layer, now())), event.x, event.y);
+  const path = addPath(target, layer, flat([corner(x, y)]), false);
+  drawing = { layerId: layer.id, maskId: path.id, created: target.kind === "new" };
+  Masks.setActive(layer.id, path.id, [0]);
+  changed();
+  return pullNew(event, tx, { layer, path }, 0);
+}
+
+/** Corner to smooth and back; a drag then pulls its handles. */
+function convert(event: ToolEvent, place: Place, i: number): PressOwner {
+  const { layer, path } = place;
+  const tx = History.begin(stepLabel(Masks.isShapePath(layer, path)));
+  const vertices = verts(pathNow(layer, path));
+  const { x, y, ix, iy, ox, oy } = vertices[i]!;
+  const isCorner = !ix && !iy && !ox && !oy;
+  vertices[i] = isCorner ? smoothFrom(vertices, i, path.closed !== false) : corner(x, y);
+  putPath(layer, path, flat(vertices));
+  Masks.setActive(layer.id, path.id, [i]);
+  return pull(event, tx, place, i, (changedPath) => putPath(layer, path, changedPath));
+}
+
+function removeVertex({ layer, path }: Place, i: number): void {
+  const tx = History.begin(stepLabel(Masks.isShapePath(layer, path)));
+  const rest = verts(pathNow(layer, path)).filter((_, k) => k !== i);
+  Masks.state.sel = [];
+  if (rest.length > 1) setTopology(layer, path, flat(rest));
+  else Masks.remove(layer, path.id);
+  finish(tx);
+}
+
+/** The new vertex leaves the curve as it was. */
+function insertVertex({ layer, path }: Place, { i, u }: PathHit): void {
+  const tx = History.begin(stepLabel(Masks.isShapePath(layer, path)));
+  const vertices = verts(pathNow(layer, path));
+  const next = (i + 1) % vertices.length;
+  const { v, a2, b2 } = split(vertices[i]!, vertices[next]!, u);
+  Object.assign(vertices[i]!, a2);
+  Object.assign(vertices[next]!, b2);
+  vertices.splice(i + 1, 0, v);
+  setTopology(layer, path, flat(vertices));
+  Masks.setActive(layer.id, path.id, [i + 1]);
+  finish(tx);
+}
+
+/** A press on the path under editing changes its vertices; true when it was one. */
+function edit(event: ToolEvent, target: DrawTarget): boolean {
+  if (target.kind === "new") return false;
+  const { layer } = target;
+  const path = Masks.getActive(layer);
+  if (!path || (path.closed === false && !Masks.isShapePath(layer, path))) return false;
+  const hit = pathHit(event, layer, path);
+  if (!hit) return false;
+  const place = { layer, path };
+  if (hit.type === "seg") insertVertex(place, hit);
+  else if (hit.type !== "vert") press = pressPath(event);
+  else if (event.alt) press = convert(event, place, hit.i);
+  else removeVertex(place, hit.i);
+  return true;
+}
+
+function down(event: ToolEvent): void {
+  press = null;
+  if (event.button > 0) return;
+  const place = inProgress();
+  if (place) {
+    press = goOn(event, place);
+    return;
+  }
+  const target = drawTarget(event);
+  if (target && !edit(event, target)) press = start(event, target);
+}
+
+function letGo(use: (owner: PressOwner) => void): void {
+  const owner = press;
+  press = null;
+  if (owner) use(owner);
+}
+
+/** Takes a path away that never became one, with the layer and the group that were made for it. */
+function discard({ layer, path }: Place, created: boolean): void {
+  App.edit("Hủy đường vẽ", () => {
+    Masks.remove(layer, path.id);
+    if (layer.type !== "shape") return;
+    App.Shape?.pruneGroups(layer);
+    if (created && !Masks.shapePaths(layer).length) Project.removeLayers([layer.id]);
+  });
+}
+
+/** Ends the path in progress and leaves it open; false when there is none. */
+function finishDrawing(): boolean {
+  const place = inProgress();
+  if (!place) return false;
+  const created = Boolean(drawing?.created);
+  drawing = press = null;
+  if (vertexCount(place.path.path) < 2) discard(place, created);
+  changed();
+  Renderer.request();
+  App.Viewer.drawOverlay();
+  return true;
+}
+
+export const penDrawing = (): boolean => !!inProgress();
+
+const isPen = () => App.state.tool === "pen" && penDrawing();
+
+/** A line from the last vertex to the pointer, and a ring where a press closes the path. */
+function drawGuide(ctx: CanvasRenderingContext2D, _viewer: ViewerApi): void {
+  const layer = App.getSelectedLayer();
+  if (!drawing || !hover || layer?.id !== drawing.layerId) return;
+  const path = Masks.find(layer, drawing.maskId);
+  if (path?.closed !== false) return;
+  const vertices = verts(path.path);
+  const m = toStage(layer, path);
+  const point = ({ x, y }: { x: number; y: number }) => mapped(m, x, y);
+  ctx.strokeStyle = GUIDE;
+  ctx.lineWidth = 1.2;
+  ctx.setLineDash([4, 4]);
+  ctx.beginPath();
+  ctx.moveTo(...point(vertices.at(-1)!));
+  ctx.lineTo(hover.sx, hover.sy);
+  ctx.stroke();
+  if (!closes(hover, { layer, path })) return;
+  ctx.setLineDash([]);
+  ctx.beginPath();
+  ctx.arc(...point(vertices[0]!), 10, 0, Math.PI * 2);
+  ctx.stroke();
+}
+
+App.registerIcon(
+  "pen",
+  '<path d="M12 3l5 9-3 6h-4l-3-6z"/><path d="M12 3v8"/><circle cx="12" cy="12.5" r="1.5"/><path d="M9 21h6"/>',
+);
+App.registerTool({
+  id: "pen",
+  label: "Bút (hình / mặt nạ)",
+  icon: "pen",
+  shortcut: "G",
+  group: "mask",
+  order: 5,
+  cursor: "crosshair",
+  usesAlt: true,
+  hint: "Bấm: đỉnh góc • kéo: đỉnh mượt • bấm đỉnh đầu: khép kín • Ctrl: sửa đỉnh • Alt+bấm đỉnh: đổi góc/mượt • Enter/Esc: kết thúc đường • giữ Space: kéo khung xem",
+  onPointerDown: down,
+  onPointerMove(event) {
+    hover = event;
+    press?.move?.(event);
+  },
+  onPointerUp: (event) => letGo((owner) => owner.up?.(event)),
+  onCancel: (why) => letGo((owner) => owner.end?.(why)),
+  onDeactivate() {
+    drawing = press = hover = null;
+  },
+  drawOverlay: drawGuide,
+});
+App.registerCommand({
+  id: "mask.finishPath",
+  label: "Kết thúc đường mặt nạ đang vẽ (giữ hở)",
+  shortcut: "Enter",
+  category: "Lớp",
+  enabled: isPen,
+  when: isPen,
+  run: finishDrawing,
+});
+Keyboard.onEscape(() => isPen() && finishDrawing(), { id: "pen", order: 10 });

@@ -1,0 +1,38 @@
+import { App } from "../../../../core/app";
+import type { ToolEvent } from "../../../../core/defs";
+import type { Layer } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import type { FlatPath } from "../../../../model/path/bezier";
+import { editable, now } from "../../../../tools/edited-layers";
+import { type EditablePath, Masks } from "../api";
+
+/** Where the next path goes: into a new shape layer, a new group of a shape layer, or a layer's masks. */
+export type DrawTarget = { kind: "new" } | { kind: "add" | "mask"; layer: Layer };
+
+/** The selected layer, else the one under the pointer, which is then selected. */
+function maskedLayer(event: ToolEvent): Layer | null {
+  const selected = App.getSelectedLayers();
+  if (selected.length === 1 && editable(selected[0])) return selected[0];
+  const hit = Renderer.hitTest(event.x, event.y, now());
+  if (!editable(hit)) return null;
+  App.setSelection([hit.id]);
+  return hit;
+}
+
+/** Null where nothing can be drawn. */
+export function drawTarget(event: ToolEvent): DrawTarget | null {
+  const kind = App.Shape?.target() ?? "mask";
+  if (kind === "new") return { kind };
+  const layer = kind === "add" ? App.getSelectedLayer() : maskedLayer(event);
+  return editable(layer) ? { kind, layer } : null;
+}
+
+/** The layer to draw in; a new one is made. */
+export const layerOf = (target: DrawTarget): Layer =>
+  target.kind === "new" ? App.Shape!.create() : target.layer;
+
+export function addPath({ kind }: DrawTarget, layer: Layer, path: FlatPath, closed: boolean): EditablePath {
+  if (kind === "mask") return Masks.add(layer, path, { closed });
+  const group = kind === "add" ? App.Shape!.addGroup(layer) : undefined;
+  return App.Shape!.addPath(layer, path, { closed, group });
+}

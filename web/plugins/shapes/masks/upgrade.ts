@@ -1,0 +1,26 @@
+import { mend } from "../../../model/mend";
+import { Project } from "../../../model/project/api";
+import type { Mask } from "./api";
+
+const DEFAULTS: Omit<Mask, "id" | "path"> = {
+  name: "Mặt nạ",
+  mode: "add",
+  inverted: false,
+  closed: true,
+  feather: 0,
+  opacity: 100,
+  expansion: 0,
+};
+
+/** Gives masks from files what they lack; what is no mask goes. */
+Project.upgrades.add({
+  id: "masks",
+  run(comps) {
+    for (const layer of comps.flatMap(({ layers }) => layers)) {
+      if (!layer.masks) continue;
+      const masks = Array.isArray(layer.masks) ? layer.masks : [];
+      layer.masks = masks.filter((mask) => typeof mask?.id === "string" && Array.isArray(mask.path));
+      for (const mask of layer.masks) mend(mask, DEFAULTS);
+    }
+  },
+});
