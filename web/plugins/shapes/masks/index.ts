@@ -7,6 +7,7 @@ import { edited } from "./edited";
 import { list } from "./list";
 import { penDrawing } from "./tools/pen";
 import "./accessor";
+import "./attributes";
 import "./stage";
 import "./upgrade";
 import "./tools/box";

@@ -5,14 +5,28 @@ import "../../../ui";
 import "../../../engine";
 import "../../../model";
 import "../../../layers";
+import type { Marked } from "../../../model/attributes";
 import { defaultComp } from "../../../model/comp";
 import type { Mask } from "../../shapes/masks/api";
-import { Attrs, type Clip, type GroupId, type ShapeParts } from "./api";
+import { Attrs } from "./api";
 import ".";
+
+// The features whose attributes are copied.
+import.meta.glob("../../{shapes,rig,effects}/*/attributes.ts", { eager: true });
+
+interface ShapeParts {
+  paths: { g?: string }[];
+  groups: Marked[];
+  order: string[];
+  rootName?: string;
+  fill: object;
+}
+
+type Clip = Layer & { puppet?: { pins: Marked[] }; colorOn?: boolean };
 
 const toast = vi.spyOn(App.UI, "toast").mockImplementation(() => {});
 const said = () => toast.mock.lastCall?.[0];
-const only = (...groups: GroupId[]) => ({ groups: new Set(groups) });
+const only = (...groups: string[]) => ({ groups: new Set(groups) });
 
 App.registerLayerType({ id: "shape", label: "Hình", getSize: () => ({ w: 100, h: 100 }) });
 

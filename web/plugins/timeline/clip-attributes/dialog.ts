@@ -1,16 +1,18 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
+import type { AttributeClip, AttributeGroup } from "../../../model/attributes";
 import { UI } from "../../../ui/api";
-import { type AttributeClip, Attrs, GROUPS, type GroupId } from "./api";
+import { Attrs } from "./api";
+import { isSource } from "./take";
 import "./dialog.css";
 
 const { h } = util;
 
 /** Lets the user choose what to paste, and whether with its movement. */
 export function pasteDialog(clip: AttributeClip): void {
-  const chosen = new Set<GroupId>(clip.groups);
+  const chosen = new Set<string>(clip.groups);
   let keyframes = true;
-  const row = ({ id, label }: (typeof GROUPS)[number]) => {
+  const row = ({ id, label }: AttributeGroup) => {
     const there = clip.groups.has(id);
     const onchange = () => void (input.checked ? chosen.add(id) : chosen.delete(id));
     const input = h("input", { type: "checkbox", checked: there, disabled: !there, onchange });
@@ -29,13 +31,13 @@ export function pasteDialog(clip: AttributeClip): void {
     get: () => "keys",
     set: (value: string) => void (keyframes = value === "keys"),
   });
-  const targets = App.getSelectedLayers().filter((layer) => layer.id !== clip.srcId).length;
+  const targets = App.getSelectedLayers().filter((layer) => !isSource(layer, clip)).length;
   UI.dialog({
     title: "Dán đặc biệt thuộc tính",
     width: 440,
     content: [
       h("div", { class: "hint", text: `Nguồn: "${clip.srcName}" • đích: ${targets} clip đang chọn` }),
-      h("div", { class: "attr-rows" }, GROUPS.map(row)),
+      h("div", { class: "attr-rows" }, Attrs.GROUPS.map(row)),
       h("div", { class: "attr-mode" }, UI.row("Kiểu dán", mode.el)),
     ],
     buttons: [

@@ -1,10 +1,12 @@
 import { App } from "../../../core/app";
 import { Renderer } from "../../../engine/renderer/api";
+import { type AttributeClip, attributes } from "../../../model/attributes";
 import { UI } from "../../../ui/api";
-import { type AttributeClip, Attrs, type AttrsApi, GROUPS } from "./api";
+import { Attrs, type AttrsApi } from "./api";
 import { pasteDialog } from "./dialog";
+import { PasteJob } from "./job";
 import { putAttributes } from "./put";
-import { takeAttributes } from "./take";
+import { isSource, takeAttributes } from "./take";
 
 const NOTHING_COPIED = "Chưa sao chép thuộc tính nào (Ctrl+Alt+C)";
 
@@ -20,7 +22,9 @@ function report(count: number, skipped: readonly string[]): void {
 }
 
 const members: AttrsApi = {
-  GROUPS,
+  get GROUPS() {
+    return attributes.sorted();
+  },
   hasClip: () => !!held,
   clip: () => held,
 
@@ -41,15 +45,14 @@ const members: AttrsApi = {
       UI.toast(NOTHING_COPIED, "warn");
       return 0;
     }
-    const targets = given.filter((layer) => layer.id !== clip.srcId);
+    const targets = given.filter((layer) => !isSource(layer, clip));
     if (!targets.length) {
       UI.toast("Hãy chọn (các) clip ĐÍCH khác clip nguồn rồi dán", "warn");
       return 0;
     }
-    const wants: Parameters<typeof putAttributes>[0]["wants"] = (group) =>
-      clip.groups.has(group) && (groups?.has(group) ?? true);
+    const wants = (group: string) => clip.groups.has(group) && (groups?.has(group) ?? true);
     const results = App.edit("Dán thuộc tính", () => {
-      const all = targets.map((layer) => putAttributes({ layer, clip, keyframes, wants, ids: new Map() }));
+      const all = targets.map((layer) => putAttributes(new PasteJob(layer, clip, wants, keyframes)));
       App.emit("project:changed", { structure: true });
       return all;
     });
@@ -57,7 +60,7 @@ const members: AttrsApi = {
     const count = results.filter(({ done }) => done).length;
     report(
       count,
-      results.flatMap(({ skipped }) => skipped ?? []),
+      results.flatMap(({ skipped }) => skipped),
     );
     return count;
   },
@@ -67,12 +70,7 @@ const members: AttrsApi = {
     else UI.toast(NOTHING_COPIED, "warn");
   },
 };
-Object.assign(Attrs, members);
-
-// Another project numbers its layers anew: none of them is the source.
-App.on("project:changed", ({ reset }) => {
-  if (reset && held) held.srcId = "";
-});
+Object.defineProperties(Attrs, Object.getOwnPropertyDescriptors(members));
 
 const shared = { category: "Chỉnh sửa", contexts: ["layer"] };
 App.registerCommand({

@@ -1,0 +1,43 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { type AttributeClip, attributes, type Marked } from "../../../model/attributes";
+
+interface PuppetRecord {
+  pins: Marked[];
+}
+
+declare module "../../../model/attributes" {
+  interface AttributeClip {
+    puppet?: PuppetRecord;
+  }
+}
+
+type Pinned = Layer & { puppet?: PuppetRecord };
+
+/** Pins bend the picture that they were set on: another type or size would tear it. */
+function fits(layer: Layer, { type, size }: AttributeClip): boolean {
+  const own = App.layerType(layer)?.getSize?.(layer, App.state.time);
+  if (layer.type !== type || !own || !size) return false;
+  return Math.abs(own.w - size.w) <= 1 && Math.abs(own.h - size.h) <= 1;
+}
+
+attributes.add({
+  id: "puppet",
+  label: "Puppet (ghim biến dạng)",
+  order: 90,
+  take({ puppet }: Pinned) {
+    return puppet?.pins?.length ? { puppet } : undefined;
+  },
+  put(job) {
+    const layer: Pinned = job.layer;
+    const { puppet } = job.clip;
+    if (!puppet || !fits(layer, job.clip)) return `${layer.name} (Puppet không tương thích)`;
+    layer.puppet = {
+      ...util.clone(puppet),
+      pins: job.exchange("pin:", "p", layer.puppet?.pins, puppet.pins),
+    };
+    delete (layer.rt as { puppetMesh?: unknown }).puppetMesh;
+    return true;
+  },
+});

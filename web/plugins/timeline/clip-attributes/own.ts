@@ -1,0 +1,44 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { attributes, seenValue } from "../../../model/attributes";
+
+const TRANSFORM = [
+  ["pos", "Vị trí"],
+  ["scale", "Tỷ lệ"],
+  ["rotation", "Xoay"],
+  ["opacity", "Độ trong (opacity)"],
+  ["anchor", "Tâm xoay (điểm neo)"],
+] as const;
+
+const hasSound = (layer: Layer) => !!App.layerType(layer)?.hasAudio && !layer.data.freeze;
+
+/** A group that is one property of the layer. */
+function addProperty(prop: string, label: string, order: number, applies: (layer: Layer) => boolean): void {
+  attributes.add({
+    id: prop,
+    label,
+    order,
+    take: (layer) => (applies(layer) ? { values: { [prop]: seenValue(layer, prop) } } : undefined),
+    put(job) {
+      const value = job.clip.values?.[prop];
+      if (!value || !applies(job.layer)) return false;
+      job.putValue(prop, value);
+      return true;
+    },
+    drives: (driven) => driven === prop && prop !== "volume",
+  });
+}
+
+for (const [i, [prop, label]] of TRANSFORM.entries()) addProperty(prop, label, 10 + i, () => true);
+addProperty("volume", "Âm lượng", 20, hasSound);
+
+export const EXPRESSIONS = "expr";
+
+attributes.add({
+  id: EXPRESSIONS,
+  label: "Biểu thức",
+  order: 50,
+  take: ({ expr }) => (Object.keys(expr ?? {}).length ? { expr } : undefined),
+  // They follow what they drive, so the paste puts them last and by itself.
+  put: () => false,
+});
