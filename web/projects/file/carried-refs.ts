@@ -7,15 +7,11 @@ import type { Composition, Layer } from "../../core/records";
 import { type RefVisitor, refs } from "../../model/refs";
 import { ProjectFile } from "./api";
 
-type Id = string | null | undefined;
-
 interface Bound {
   bone?: { s?: string };
 }
 
 interface Carried extends Bound {
-  ik?: { upper?: Id; end?: Id; target?: Id };
-  ikLower?: string;
   motion?: { on?: boolean; src?: { layerId?: string } };
   rig?: { parts?: Record<string, string> };
   links?: { amp?: string }[];
@@ -29,15 +25,6 @@ interface Carried extends Bound {
 function add(id: string, visit: (layer: Carried, ref: RefVisitor) => void): void {
   refs.add({ id, visit: (layer, ref) => visit(layer as Layer & Carried, ref) });
 }
-
-add("ik", (layer, ref) => {
-  const { ik } = layer;
-  if (ik) {
-    for (const end of ["upper", "end", "target"] as const) if (ik[end]) ik[end] = ref("layer", ik[end]);
-    if (!ik.upper) delete layer.ik;
-  }
-  if (layer.ikLower) layer.ikLower = ref("layer", layer.ikLower) ?? undefined;
-});
 
 add("motion-path", ({ motion }, ref) => {
   if (!motion?.src?.layerId) return;

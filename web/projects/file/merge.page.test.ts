@@ -3,6 +3,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import type { CompItem } from "../../model/media-item";
 import type { ProjectJSON, SavedLayer } from "../../model/project/api";
+import "../../plugins/rig/ik";
 import { addMedium, clipFile, fresh, paint, painted, said } from "./test-kit";
 
 const { Project, Media, ProjectFile, Zip } = App;
@@ -106,10 +107,16 @@ test("every reference follows its layer, and one whose target did not come along
       id: "L4",
       parent: "L1",
       matte: { src: "L2", mode: "alpha" },
-      ik: { upper: "L1", end: null, target: "L9" },
+      ik: { on: true, upper: "L1", end: null, target: "L9", tip: null, flip: false },
       bone: { s: "L2" },
     },
-    { id: "L5", parent: "L3", matte: { src: "L9", mode: "alpha" }, ik: { upper: "L9" }, ikLower: "L4" },
+    {
+      id: "L5",
+      parent: "L3",
+      matte: { src: "L9", mode: "alpha" },
+      ik: { on: true, upper: "L9", end: null, target: "L1", tip: null, flip: false },
+      ikLower: "L4",
+    },
     {
       id: "L6",
       motion: { on: true, src: { layerId: "L9" } },

@@ -1,0 +1,137 @@
+import { App } from "../../../core/app";
+import type { IKApi } from "../../../core/ports";
+import type { Layer } from "../../../core/records";
+import { type Point, Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import { Project } from "../../../model/project/api";
+import { UI } from "../../../ui/api";
+import { IK, type Segments } from "./api";
+
+const NO_CHAIN = "IK: chọn bàn tay (hoặc cẳng tay) đã nối cha-con: bắp tay → cẳng tay → bàn tay";
+/** Corners are further from the joint than the middle of an edge, where limbs usually end. */
+const CORNER = 0.3;
+
+const parentOf = (layer: Layer) => App.getLayer(layer.parent);
+const structureChanged = () => App.emit("project:changed", { structure: true });
+
+function fromOne(tip: Layer): Segments | null {
+  const parent = parentOf(tip);
+  if (!parent) return null;
+  const upper = parentOf(parent);
+  return upper ? { a: upper, b: parent, c: tip } : { a: parent, b: tip, c: null };
+}
+
+/** The point of the layer's frame that is furthest from its joint, in its own coordinates. */
+function farTip(layer: Layer, t: number): [number, number] {
+  const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
+  const [ax, ay] = Anim.value(layer, "anchor", t) as number[];
+  const middles = [
+    [0, -1],
+    [0, 1],
+    [-1, 0],
+    [1, 0],
+  ];
+  const corners = [
+    [-1, -1],
+    [1, -1],
+    [-1, 1],
+    [1, 1],
+  ];
+  const rate = ([i, j]: number[], less: number) => {
+    const point: [number, number] = [cx + (i! * w) / 2, cy + (j! * h) / 2];
+    return { point, score: Math.hypot(point[0] - ax!, point[1] - ay!) - less };
+  };
+  const all = [
+    ...middles.map((one) => rate(one, 0)),
+    ...corners.map((one) => rate(one, CORNER * Math.min(w / 2, h / 2))),
+  ];
+  return all.reduce((best, one) => (one.score > best.score ? one : best)).point;
+}
+
+/** A null layer where the chain ends now, right above the chain. */
+function addTarget({ a, b, c }: Segments, hand: Point): Layer {
+  const { layers } = App.project;
+  const index = Math.min(...[a, b, c].filter((one) => one !== null).map((one) => layers.indexOf(one)));
+  const target = Project.addLayer("null", { select: false, start: a.start, dur: a.dur });
+  target.name = `Đích IK - ${(c ?? b).name}`;
+  target.data.size = 40;
+  Project.moveLayer(target.id, index);
+  const parent = parentOf(a);
+  target.parent = parent?.id ?? null;
+  const { x, y } = parent ? Renderer.toLocal(parent, App.state.time, hand.x, hand.y) : hand;
+  target.pos = [x, y];
+  return target;
+}
+
+function set(lower: Layer, field: "on" | "flip", value: boolean, label: string): void {
+  if (!lower.ik) return;
+  App.edit(label, () => {
+    lower.ik![field] = Boolean(value);
+  });
+  Renderer.request();
+}
+
+export const edits = {
+  pickChain(layers) {
+    if (layers.length < 2) return layers[0] ? fromOne(layers[0]) : null;
+    const listed = (id: string | null | undefined) => layers.find((layer) => layer.id === id);
+    const tip = layers.find((one) => listed(one.parent) && !layers.some((other) => other.parent === one.id));
+    const below = listed(tip?.parent);
+    if (!tip || !below) return null;
+    const upper = listed(below.parent);
+    return upper ? { a: upper, b: below, c: tip } : { a: below, b: tip, c: null };
+  },
+
+  create({ layers = App.getSelectedLayers() } = {}) {
+    const chain = IK.pickChain(layers);
+    if (!chain) {
+      UI.toast(NO_CHAIN, "warn");
+      return null;
+    }
+    const { a, b, c } = chain;
+    if (b.ik) {
+      UI.toast(`Lớp “${b.name}” đã có IK`, "warn");
+      return null;
+    }
+    const t = App.state.time;
+    const target = App.edit("Tạo IK 2 khúc", () => {
+      const tip = c ? null : farTip(b, t);
+      const hand = c ? Renderer.anchorWorld(c, t) : Renderer.toComp(b, t, ...tip!);
+      const made = addTarget(chain, hand);
+      b.ik = { on: true, upper: a.id, end: c?.id ?? null, target: made.id, tip, flip: false };
+      a.ikLower = b.id;
+      App.setSelection([made.id]);
+      structureChanged();
+      return made;
+    });
+    UI.toast(`Đã tạo IK: kéo “${target.name}” (hoặc kéo bàn tay) để gập khuỷu`, "ok");
+    return { target, a, b, c };
+  },
+
+  remove(lower, delTarget) {
+    const { ik } = lower;
+    if (!ik) return;
+    App.edit("Gỡ IK", () => {
+      const upper = App.getLayer(ik.upper);
+      if (upper?.ikLower === lower.id) delete upper.ikLower;
+      delete lower.ik;
+      if (delTarget && ik.target) Project.removeLayers([ik.target]);
+      structureChanged();
+    });
+  },
+
+  bake(lower) {
+    const t = App.state.time;
+    const solved = IK.solve(lower, t);
+    const upper = solved && IK.chainOf(lower)?.a;
+    if (!upper) return;
+    App.edit("Ghi tư thế IK thành keyframe", () => {
+      Anim.setKey(upper, "rotation", t, (Anim.valueRaw(upper, "rotation", t) as number) + solved.da);
+      Anim.setKey(lower, "rotation", t, (Anim.valueRaw(lower, "rotation", t) as number) + solved.db);
+      App.emit("project:changed", {});
+    });
+  },
+
+  setOn: (lower, value) => set(lower, "on", value, "Bật/tắt IK"),
+  setFlip: (lower, value) => set(lower, "flip", value, "Đảo hướng gập IK"),
+} satisfies Partial<IKApi>;

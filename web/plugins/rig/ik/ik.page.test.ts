@@ -1,0 +1,91 @@
+import "../../../model";
+import "../../../engine";
+import "../../../layers";
+import ".";
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { UI } from "../../../ui/api";
+import { IK } from "./api";
+
+UI.toast = vi.fn();
+const { Anim, Project, Renderer, History } = App;
+
+function add(fields: Partial<Layer>): Layer {
+  const layer = Object.assign(Project.makeBase(fields.type ?? "null"), fields);
+  Project.ensureRt(layer);
+  App.project.layers.push(layer);
+  return layer;
+}
+
+/** Shoulder at (100, 100), an arm along x that is bent a little, a hand at its end. */
+function arm(upper: Partial<Layer> = {}) {
+  const a = add({ pos: [100, 100], rotation: 10, ...upper });
+  const b = add({ pos: [50, 0], rotation: 20, parent: a.id });
+  const c = add({ pos: [40, 0], parent: b.id });
+  return { a, b, c };
+}
+
+const hand = (c: Layer, t = 0) => Renderer.anchorWorld(c, t);
+const near = (p: { x: number; y: number }, x: number, y: number) =>
+  expect(Math.hypot(p.x - x, p.y - y)).toBeLessThan(0.01);
+
+beforeEach(() => {
+  Project.newProject();
+});
+
+test.each<[string, Partial<Layer>]>([
+  ["as it is", {}],
+  ["mirrored and scaled", { flipH: true, scale: [80, 80] }],
+  ["squeezed to the other side", { scale: [100, -100] }],
+])("an arm %s reaches its target without writing keys", (_, upper) => {
+  const { a, b, c } = arm({ ...upper, rotation: 10 });
+  const before = hand(c);
+  const { target } = IK.create({ layers: [c] })!;
+  near(hand(c), before.x, before.y);
+  const goal = [130, 140] as const;
+  target.pos = [...goal];
+  near(hand(c), ...goal);
+  expect([a.rotation, b.rotation, Anim.sorted(a, "rotation"), Anim.sorted(b, "rotation")]).toEqual([
+    10,
+    20,
+    [],
+    [],
+  ]);
+
+  IK.bake(b);
+  IK.setOn(b, false);
+  near(hand(c), ...goal);
+  expect(Anim.sorted(a, "rotation")).toHaveLength(1);
+});
+
+test("a chain in a nested composition bends there, at that composition's time", () => {
+  const { c } = arm();
+  const { target } = IK.create({ layers: [c] })!;
+  Anim.setKey(target, "pos", 1, [120, 150]);
+  const { comp, layers } = App.project;
+  Project.openComp(Project.createComp({ name: "Ngoài" }));
+  Renderer.within({ cur: { comp, layers } }, () => near(hand(c, 1), 120, 150));
+});
+
+test("a target that hangs on its own hand, or is gone, leaves the keyed pose without running in circles", () => {
+  const { b, c } = arm();
+  const { x, y } = hand(c);
+  const { target } = IK.create({ layers: [c] })!;
+  target.parent = c.id;
+  expect(Number.isFinite(hand(c).x)).toBe(true);
+  Project.removeLayers([target.id]);
+  near(hand(c), x, y);
+  expect([IK.solve(b), IK.redirect(c)]).toEqual([null, c]);
+});
+
+test("dragging hand or forearm means the target, while the chain is on and the target free", () => {
+  const { a, b, c } = arm();
+  const { target } = IK.create({ layers: [a, b, c] })!;
+  expect([a, b, c].map(IK.redirect)).toEqual([a, target, target]);
+  target.locked = true;
+  expect(IK.redirect(c)).toBe(c);
+  const steps = History.undoStack.length;
+  expect([IK.create({ layers: [c] }), IK.create({ layers: [a] })]).toEqual([null, null]);
+  expect(History.undoStack).toHaveLength(steps);
+});

@@ -1,0 +1,40 @@
+/** Arms and legs of two segments that bend towards a target layer. */
+import "./ik.css";
+import { App } from "../../../core/app";
+import { refs } from "../../../model/refs";
+import { IK } from "./api";
+import { edits } from "./edits";
+import { buildSection } from "./section";
+import { bend, solving } from "./solve";
+
+Object.assign(IK, solving, edits);
+
+App.registerStateModifier(bend, { id: "ik", order: 20 });
+
+refs.add({
+  id: "ik",
+  visit(layer, ref) {
+    const { ik } = layer;
+    if (ik) {
+      for (const end of ["upper", "end", "target"] as const) if (ik[end]) ik[end] = ref("layer", ik[end]);
+      if (!ik.upper) delete layer.ik;
+    }
+    if (layer.ikLower) layer.ikLower = ref("layer", layer.ikLower) ?? undefined;
+  },
+});
+
+App.registerCommand({
+  id: "ik.create",
+  label: "Tạo IK 2 khúc (cánh tay / chân)",
+  category: "Lớp",
+  contexts: ["layer"],
+  run: () => IK.create(),
+});
+App.registerMenuItem({ menu: "layer", order: 67, command: "ik.create" });
+App.registerPropertySection({
+  id: "ik",
+  title: "IK 2 khúc",
+  order: 6,
+  appliesTo: (layer) => Boolean(layer.ik || layer.ikLower || (layer.parent && layer.type !== "null")),
+  build: buildSection,
+});

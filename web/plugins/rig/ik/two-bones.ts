@@ -1,0 +1,57 @@
+import type { Point } from "../../../engine/renderer/api";
+
+const TINY = 1e-9;
+const SHORTEST = 1e-6;
+/** A chain is never quite straight or folded, where the bend would have no side. */
+const MARGIN = 1e-4;
+
+const minus = (a: Point, b: Point): Point => ({ x: a.x - b.x, y: a.y - b.y });
+const plus = (a: Point, b: Point): Point => ({ x: a.x + b.x, y: a.y + b.y });
+const lengthOf = ({ x, y }: Point) => Math.hypot(x, y);
+const angleOf = ({ x, y }: Point) => Math.atan2(y, x);
+
+function turn({ x, y }: Point, angle: number): Point {
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+  return { x: x * cos - y * sin, y: x * sin + y * cos };
+}
+
+/** Into [−π, π]; what is no number becomes 0. */
+function normal(angle: number): number {
+  return Number.isFinite(angle) ? Math.atan2(Math.sin(angle), Math.cos(angle)) : 0;
+}
+
+export interface TwoBones {
+  shoulder: Point;
+  elbow: Point;
+  wrist: Point;
+  target: Point;
+  /** Bends to the side opposite to the present one. */
+  flip?: boolean;
+}
+
+/**
+ * The turns, in radians, that bring the wrist to the target: of the whole chain about the shoulder, then of the
+ * lower segment about the elbow. Null when a segment has no length.
+ */
+export function solveTwoBones({ shoulder, elbow, wrist, target, flip }: TwoBones): [number, number] | null {
+  const upper = minus(elbow, shoulder);
+  const reach = minus(wrist, shoulder);
+  const aim = minus(target, shoulder);
+  const l1 = lengthOf(upper);
+  const l2 = lengthOf(minus(wrist, elbow));
+  if (!(l1 >= SHORTEST && l2 >= SHORTEST)) return null;
+
+  const least = Math.abs(l1 - l2) + MARGIN;
+  const distance = Math.max(least, Math.min(lengthOf(aim), l1 + l2 - MARGIN));
+  const cross = reach.x * upper.y - reach.y * upper.x;
+  const side = cross < -TINY !== Boolean(flip) ? -1 : 1;
+  const cosine = (l1 ** 2 + distance ** 2 - l2 ** 2) / (2 * l1 * distance);
+  const alpha = Math.acos(Math.max(-1, Math.min(1, cosine)));
+  const direction = angleOf(lengthOf(aim) > TINY ? aim : reach);
+
+  const first = normal(direction + side * alpha - angleOf(upper));
+  const turnedElbow = plus(shoulder, turn(upper, first));
+  const turnedWrist = plus(shoulder, turn(reach, first));
+  const second = normal(angleOf(minus(target, turnedElbow)) - angleOf(minus(turnedWrist, turnedElbow)));
+  return [first, second];
+}

@@ -1,0 +1,128 @@
+import { App } from "../../../core/app";
+import type { ParentingApi } from "../../../core/ports";
+import type { Layer } from "../../../core/records";
+import { Project } from "../../../model/project/api";
+import { Tracks } from "../../../model/tracks/api";
+import { UI } from "../../../ui/api";
+import { Parenting } from "./api";
+
+const REFUSED = "Không thể đặt làm cha: ";
+const LOOP = `${REFUSED}sẽ tạo vòng lặp (lớp cha là con/cháu của chính nó).`;
+const SAME_ROW = `${REFUSED}cùng một hàng.`;
+const ROW_LOOP = `${REFUSED}sẽ tạo vòng lặp giữa các hàng.`;
+const ALL_LOOPS = `${REFUSED}các lớp đã chọn là cha/ông của lớp đích (sẽ tạo vòng lặp).`;
+
+const same = (a: string | null | undefined, b: string | null | undefined) => (a || null) === (b || null);
+const titleOf = (parent: Layer | null) => (parent ? "Gán lớp cha" : "Bỏ lớp cha");
+
+function inRowOf(child: Layer, parent: Layer | null): boolean {
+  return Boolean(child.row && parent?.row === child.row);
+}
+
+/** Links are a row's: clips split off or added later follow as well. */
+function isLinked(child: Layer, parent: Layer | null): boolean {
+  if (!same(child.parent, parent?.id)) return false;
+  if (!child.row) return true;
+  if (!same(Tracks.meta(child.row)?.parent, parent?.row)) return false;
+  return Tracks.clipsOf(child.row).every(
+    (clip) => same(clip.parent, child.parent) || (parent && App.getLayer(clip.parent)?.row === parent.row),
+  );
+}
+
+function assign(child: Layer, parent: Layer | null, compensate?: boolean): boolean {
+  return child.row
+    ? Tracks.setRowParent(child.row, parent, compensate)
+    : Project.setParent(child, parent, compensate);
+}
+
+function edit<T>(label: string, work: () => T): T {
+  return App.edit(label, () => {
+    const result = work();
+    App.emit("project:changed", { structure: true });
+    return result;
+  });
+}
+
+/** The layers to link, one for each row, and how many the parent can't take. */
+function plan(ids: readonly string[], parent: Layer | null): { work: Layer[]; skipped: number } {
+  const rows = new Set<string>();
+  const work: Layer[] = [];
+  let skipped = 0;
+  for (const layer of ids.map((id) => App.getLayer(id))) {
+    if (!layer || layer === parent) continue;
+    if (!Project.canParent(layer, parent) || inRowOf(layer, parent)) skipped++;
+    else if (!layer.row || !rows.has(layer.row)) {
+      work.push(layer);
+      if (layer.row) rows.add(layer.row);
+    }
+  }
+  return { work, skipped };
+}
+
+function report(parent: Layer | null, done: number, skipped: number): void {
+  const what = parent ? `Đã gán cha “${parent.name}” cho ` : "Đã bỏ cha của ";
+  const rest = skipped ? ` — bỏ qua ${skipped} lớp (sẽ tạo vòng lặp)` : "";
+  UI.toast(`${what}${done} lớp${rest}`, skipped ? "warn" : "ok");
+}
+
+export const assigning = {
+  set(childId, parentId, compensate) {
+    const child = App.getLayer(childId);
+    if (!child) return false;
+    const parent = App.getLayer(parentId);
+    if (parentId && (!parent || inRowOf(child, parent) || !Project.canParent(child, parent))) {
+      UI.toast(inRowOf(child, parent) && child !== parent ? SAME_ROW : LOOP, "error");
+      return false;
+    }
+    if (isLinked(child, parent)) return false;
+    const done = edit(titleOf(parent), () => assign(child, parent, compensate));
+    if (!done && parent) UI.toast(ROW_LOOP, "error");
+    return done;
+  },
+
+  setMany(ids, parentId, compensate) {
+    const parent = App.getLayer(parentId);
+    if (parentId && !parent) return { done: 0, skipped: 0 };
+    const planned = plan(ids, parent);
+    const { work } = planned;
+    let { skipped } = planned;
+    let done = 0;
+    if (!work.length) {
+      if (skipped) UI.toast(ALL_LOOPS, "error");
+      return { done, skipped };
+    }
+    edit(`${titleOf(parent)} cho ${work.length} lớp`, () => {
+      for (const layer of work) {
+        // An earlier link of this step may have closed the way.
+        if (
+          Project.canParent(layer, parent) &&
+          (isLinked(layer, parent) || assign(layer, parent, compensate))
+        )
+          done++;
+        else skipped++;
+      }
+    });
+    if (work.length > 1 || skipped) report(parent, done, skipped);
+    return { done, skipped };
+  },
+
+  forLayer(layer, parentId, compensate) {
+    const { selection } = App.state;
+    if (selection.length > 1 && selection.includes(layer.id)) {
+      Parenting.setMany(selection, parentId, compensate);
+    } else Parenting.set(layer.id, parentId, compensate);
+  },
+} satisfies Partial<ParentingApi>;
+
+/** Frees the selected layers and the other clips of their rows; all stay where they are. */
+export function unparent(): void {
+  const layers = App.getSelectedLayers().filter((layer) => layer.parent);
+  const rows = new Set<string>();
+  edit("Bỏ lớp cha", () => {
+    for (const layer of layers) {
+      if (layer.row && rows.has(layer.row)) continue;
+      if (layer.row) rows.add(layer.row);
+      assign(layer, null);
+    }
+  });
+}

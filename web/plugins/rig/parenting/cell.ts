@@ -1,0 +1,90 @@
+import { App } from "../../../core/app";
+import type { ParentingApi } from "../../../core/ports";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Project } from "../../../model/project/api";
+import { iconEl } from "../../../ui/icons";
+import { Parenting } from "./api";
+
+const { h } = util;
+
+/** A list's change event tells nothing of the modifier keys. */
+let shift = false;
+for (const type of ["keydown", "keyup"] as const) {
+  window.addEventListener(type, (event) => event.key === "Shift" && (shift = type === "keydown"), true);
+}
+window.addEventListener("blur", () => {
+  shift = false;
+});
+
+const option = (layer: Layer, chosen: boolean) =>
+  h(
+    "option",
+    { value: layer.id, selected: chosen },
+    `${App.project.layers.indexOf(layer) + 1}. ${layer.name}`,
+  );
+
+function fill(list: HTMLSelectElement, layer: Layer, parents: readonly Layer[]): void {
+  const none = h("option", { value: "" }, "Không");
+  list.replaceChildren(none, ...parents.map((one) => option(one, one.id === layer.parent)));
+}
+
+export const controls = {
+  select({ id }) {
+    const layer = () => App.getLayer(id);
+    const list = h("select", {
+      class: "f-input parent-list",
+      title: "Lớp cha (Parent). Giữ Shift khi chọn = không bù vị trí",
+    });
+    const now = layer();
+    const parent = App.getLayer(now?.parent);
+    if (now) fill(list, now, parent ? [parent] : []);
+
+    let full = false;
+    const fillOnce = () => {
+      const child = layer();
+      if (full || !child) return;
+      full = true;
+      fill(
+        list,
+        child,
+        App.project.layers.filter((one) => Project.canParent(child, one)),
+      );
+    };
+    // The keys belong to the list, and the row underneath must not begin a drag.
+    for (const type of ["pointerdown", "mousedown", "focus", "keydown"]) {
+      list.addEventListener(type, (event) => {
+        if (type !== "focus") event.stopPropagation();
+        fillOnce();
+      });
+    }
+    list.addEventListener("change", () => {
+      const child = layer();
+      if (child) Parenting.forLayer(child, list.value || null, !shift);
+      list.blur();
+    });
+    return list;
+  },
+
+  cell(layer) {
+    const button = h(
+      "button",
+      {
+        class: "tl-ib whip",
+        type: "button",
+        tabindex: -1,
+        draggable: "false",
+        title: "Pick whip: kéo thả lên lớp cha (thả ra ngoài = bỏ cha). Shift = không bù",
+      },
+      iconEl("whip", 13),
+    );
+    button.addEventListener("pointerdown", (press) => {
+      if (press.button !== 0) return;
+      press.stopPropagation();
+      press.preventDefault();
+      const now = App.getLayer(layer.id);
+      if (now) Parenting.whip(press, now, button);
+    });
+    return h("span", { class: "tl-parent" }, button, Parenting.select(layer));
+  },
+} satisfies Partial<ParentingApi>;

@@ -1,0 +1,44 @@
+/** Parents chosen with a pick whip, from lists and by commands. */
+import "./parenting.css";
+import { App } from "../../../core/app";
+import { headCells } from "../../../panels/timeline/api";
+import { Parenting } from "./api";
+import { assigning, unparent } from "./assign";
+import { controls } from "./cell";
+import { whipping } from "./whip";
+
+Object.assign(Parenting, assigning, controls, whipping);
+
+headCells.add({
+  id: "parent",
+  order: 130,
+  shows({ clip }) {
+    const parent = App.getLayer(clip.parent);
+    return parent ? `${clip.id}:${App.project.layers.indexOf(parent)}:${parent.name}` : clip.id;
+  },
+  build: ({ clip }) => Parenting.cell(clip),
+});
+
+const above = () => {
+  const [layer, ...others] = App.getSelectedLayers();
+  return layer && !others.length ? App.project.layers[App.project.layers.indexOf(layer) - 1] : undefined;
+};
+
+App.registerCommand({
+  id: "layer.parentToPrev",
+  label: "Gán lớp cha = lớp ngay phía trên",
+  category: "Lớp",
+  contexts: ["layer"],
+  enabled: () => above() !== undefined,
+  run: () => Parenting.set(App.state.selection[0]!, above()!.id),
+});
+App.registerCommand({
+  id: "layer.unparent",
+  label: "Bỏ lớp cha (giữ nguyên vị trí)",
+  category: "Lớp",
+  contexts: ["layer"],
+  enabled: () => App.getSelectedLayers().some((layer) => layer.parent),
+  run: unparent,
+});
+App.registerMenuItem({ menu: "layer", order: 68, command: "layer.parentToPrev", separatorBefore: true });
+App.registerMenuItem({ menu: "layer", order: 69, command: "layer.unparent" });
