@@ -3,7 +3,7 @@ import type { ParentingApi } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
-import { followPointer } from "../../../panels/timeline/gestures/follow";
+import { followPointer } from "../../../ui/drag";
 import { Parenting } from "./api";
 
 const SVG = "http://www.w3.org/2000/svg";
@@ -84,7 +84,6 @@ export const whipping = {
     line.draw(pointOf(press));
     let last = press;
     followPointer(document.body, press, {
-      begins: () => true,
       move(event) {
         last = event;
         line.draw(pointOf(event));
