@@ -28,6 +28,7 @@ App.registerCommand({
   label: "Tạo IK 2 khúc (cánh tay / chân)",
   category: "Lớp",
   contexts: ["layer"],
+  layerMenu: ["rig", 40],
   run: () => IK.create(),
 });
 App.registerMenuItem({ menu: "layer", order: 67, command: "ik.create" });

@@ -29,6 +29,7 @@ App.registerCommand({
   label: "Gán lớp cha = lớp ngay phía trên",
   category: "Lớp",
   contexts: ["layer"],
+  layerMenu: ["nesting", 40],
   enabled: () => above() !== undefined,
   run: () => Parenting.set(App.state.selection[0]!, above()!.id),
 });
@@ -37,6 +38,7 @@ App.registerCommand({
   label: "Bỏ lớp cha (giữ nguyên vị trí)",
   category: "Lớp",
   contexts: ["layer"],
+  layerMenu: ["nesting", 50],
   enabled: () => App.getSelectedLayers().some((layer) => layer.parent),
   run: unparent,
 });

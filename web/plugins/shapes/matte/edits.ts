@@ -1,0 +1,154 @@
+import { App } from "../../../core/app";
+import type { CompData, Layer } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
+import type { RowMatte } from "../../../model/comp";
+import type { TrackMatte } from "../../../model/layer";
+import { Project } from "../../../model/project/api";
+import { Tracks } from "../../../model/tracks/api";
+import { UI } from "../../../ui/api";
+import { Matte, type MatteApi } from "./api";
+import { rowSources, showUnused, sourceLayers } from "./sources";
+
+function edit(label: string, work: () => void): void {
+  App.edit(label, () => {
+    work();
+    App.emit("project:changed", { structure: true });
+  });
+  Renderer.request();
+}
+
+const onOtherRow = (target: Layer, source: Layer) =>
+  Boolean(target.row && source.row && target.row !== source.row);
+
+/** Between rows the whole row is cut out, also by clips that join the other row later. */
+function attach(target: Layer, source: Layer, mode?: string): void {
+  if (onOtherRow(target, source)) {
+    const before = rowSources(target.row!);
+    Tracks.setRowMatte(target.row!, source, { mode });
+    showUnused(before);
+    return;
+  }
+  const before = Matte.srcOf(target);
+  target.matte = { src: source.id, mode: mode ?? target.matte?.mode ?? "alpha" };
+  source.visible = false;
+  if (before && before !== source) showUnused([before]);
+}
+
+const openSection = () => UI.collapse.set("sec:plugin:matte", false);
+const matted = (targets: readonly Layer[]) => targets.filter((layer) => layer.matte);
+
+/** Hides the sources that an older record wants hidden, and forgets the wish. */
+function hideAsked(matte: (TrackMatte | RowMatte) & { hide?: unknown }, sources: readonly Layer[]): number {
+  const wanted = matte.hide !== false;
+  delete matte.hide;
+  const shown = wanted ? sources.filter((layer) => layer.visible !== false) : [];
+  for (const layer of shown) layer.visible = false;
+  return shown.length;
+}
+
+function migrateComp({ comp, layers }: CompData): number {
+  let hidden = 0;
+  for (const { matte } of layers) {
+    if (!matte || !("hide" in matte)) continue;
+    hidden += hideAsked(
+      matte,
+      layers.filter((one) => one.id === matte.src),
+    );
+  }
+  for (const { matte } of Object.values(comp.rows ?? {})) {
+    if (!matte || !("hide" in matte)) continue;
+    hidden += hideAsked(
+      matte,
+      layers.filter((one) => one.row === matte.row),
+    );
+  }
+  return hidden;
+}
+
+export const edits = {
+  set(targets, source, { mode, label = "Đặt khuôn (Track Matte)" } = {}) {
+    const kept = targets.filter((target) => Matte.can(target, source));
+    if (!kept.length) return 0;
+    edit(label, () => {
+      const rows = new Set<string>();
+      for (const target of kept) {
+        if (onOtherRow(target, source)) {
+          if (rows.has(target.row!)) continue;
+          rows.add(target.row!);
+        }
+        attach(target, source, mode);
+      }
+    });
+    openSection();
+    return kept.length;
+  },
+
+  quick(targets, { mode } = {}) {
+    const pairs = targets
+      .map((target) => [target, Matte.below(target)] as const)
+      .filter((pair): pair is [Layer, Layer] => Matte.can(...pair));
+    if (!pairs.length) return 0;
+    edit("Tạo clipping mask", () => {
+      for (const [target, source] of pairs) attach(target, source, mode);
+    });
+    openSection();
+    return pairs.length;
+  },
+
+  release(targets) {
+    const kept = matted(targets);
+    if (!kept.length) return 0;
+    edit("Bỏ khuôn", () => {
+      const before = new Set<Layer>();
+      for (const target of kept) {
+        for (const source of sourceLayers([target])) before.add(source);
+        if (target.row) {
+          for (const source of rowSources(target.row)) before.add(source);
+          if (Tracks.meta(target.row)?.matte) Tracks.setRowMatte(target.row, null);
+        }
+        delete target.matte;
+      }
+      showUnused([...before]);
+    });
+    return kept.length;
+  },
+
+  setProp(targets, key, value, label = "Sửa khuôn") {
+    const kept = matted(targets);
+    if (!kept.length) return 0;
+    edit(label, () => {
+      for (const target of kept) {
+        const row = target.row && Tracks.meta(target.row)?.matte;
+        if (row) {
+          row[key] = value;
+          for (const { matte } of Tracks.clipsOf(target.row!)) if (matte) matte[key] = value;
+        }
+        target.matte![key] = value;
+      }
+    });
+    return kept.length;
+  },
+
+  setSrcEye(targets, on) {
+    const sources = sourceLayers(targets);
+    if (!sources.length) return 0;
+    edit(on ? "Hiện lớp khuôn" : "Ẩn lớp khuôn", () => {
+      for (const source of sources) source.visible = on;
+    });
+    return sources.length;
+  },
+
+  toggleSrcEye: (targets) => Matte.setSrcEye(targets, !sourceLayers(targets)[0]?.visible),
+
+  migrate: (comps = Project.allComps()) => comps.reduce((hidden, comp) => hidden + migrateComp(comp), 0),
+} satisfies Partial<MatteApi>;
+
+/** Layers whose source was deleted show whole again, and say so. */
+export function forgetDeleted(): void {
+  for (const { layers } of App.project.comps.values()) {
+    const matted = layers.filter((layer) => layer.matte?.src);
+    if (!matted.length) continue;
+    const ids = new Set(layers.map((layer) => layer.id));
+    for (const layer of matted) if (!ids.has(layer.matte!.src)) delete layer.matte;
+  }
+}

@@ -1,0 +1,95 @@
+/** Track mattes and clipping masks: layers that decide where others show. */
+import "./matte.css";
+import { App } from "../../../core/app";
+import { History } from "../../../model/history/api";
+import { Project } from "../../../model/project/api";
+import { headCells } from "../../../panels/timeline/api";
+import { UI } from "../../../ui/api";
+import { Matte } from "./api";
+import { controls, modeOf } from "./controls";
+import { edits, forgetDeleted } from "./edits";
+import { buildSection } from "./section";
+import { looking } from "./sources";
+
+const MODES = [
+  ["alpha", "Alpha (độ mờ của khuôn)"],
+  ["alphaInv", "Alpha đảo"],
+  ["luma", "Luma (độ sáng của khuôn)"],
+  ["lumaInv", "Luma đảo"],
+] as const;
+const MODE_SHORT = { alpha: "Alpha", alphaInv: "Alpha đảo", luma: "Luma", lumaInv: "Luma đảo" };
+
+Object.assign(Matte, { MODES, MODE_SHORT }, looking, edits, controls);
+
+Project.upgrades.add({ id: "matte-eye", run: (comps) => void Matte.migrate(comps) });
+// After the row rules, which find another clip for the targets of a matted row.
+History.beforeCommit({ id: "matte", order: 95, run: forgetDeleted });
+
+headCells.add({
+  id: "matte",
+  order: 120,
+  shows({ clip }) {
+    const source = Matte.srcOf(clip);
+    return [clip.id, modeOf(clip), source?.name, source?.visible, Matte.users(clip).length].join();
+  },
+  build: ({ clip }) => Matte.cell(clip),
+});
+
+App.registerPropertySection({
+  id: "matte",
+  title: "Khuôn (Track Matte / Clipping mask)",
+  order: 15,
+  collapsed: true,
+  build: buildSection,
+});
+
+const selected = () => App.getSelectedLayers();
+const anyMatted = () => selected().some((layer) => layer.matte);
+let order = 0;
+
+function command(id: string, label: string, run: () => unknown, more = {}): void {
+  App.registerCommand({
+    id: `matte.${id}`,
+    label,
+    category: "Lớp",
+    contexts: ["layer"],
+    layerMenu: ["masks", 100 + order],
+    enabled: anyMatted,
+    run,
+    ...more,
+  });
+  App.registerMenuItem({
+    menu: "layer",
+    order: 70 + order,
+    command: `matte.${id}`,
+    separatorBefore: order === 0,
+  });
+  order++;
+}
+
+function clip(): void {
+  const count = Matte.quick(selected());
+  if (count) UI.toast(`Đã tạo clipping mask cho ${count} clip (khuôn = hàng ngay dưới)`);
+  else UI.toast("Không có hàng nào bên dưới để làm khuôn", "warn");
+}
+
+command("quick", "Tạo clipping mask (dùng hàng bên dưới làm khuôn)", clip, {
+  shortcut: "Ctrl+Alt+G",
+  icon: "matte",
+  enabled: () => selected().length > 0,
+});
+command("release", "Bỏ khuôn / clipping mask", () => Matte.release(selected()), {
+  shortcut: "Ctrl+Alt+Shift+G",
+});
+for (const [mode, label] of MODES) {
+  command(`mode.${mode}`, `Khuôn: ${label}`, () => Matte.setProp(selected(), "mode", mode, "Kiểu khuôn"), {
+    checked: () => Boolean(selected()[0]?.matte) && modeOf(selected()[0]!) === mode,
+  });
+}
+command("toggleHide", "Khuôn: bật / tắt con mắt của lớp khuôn", () => Matte.toggleSrcEye(selected()));
+
+App.registerPlugin({
+  id: "matte",
+  name: "Khuôn / Clipping mask",
+  description: "Alpha, Alpha đảo, Luma và Luma đảo; Ctrl+Alt+G dùng hàng ngay dưới làm khuôn.",
+});

@@ -1,0 +1,79 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { Tracks } from "../../../model/tracks/api";
+import type { MatteApi } from "./api";
+
+const MAX_CHAIN = 20;
+/** Seconds: a clip that ends or begins this long before or after still counts as the one below. */
+const MAX_GAP = 1;
+
+const unique = (layers: (Layer | null)[]): Layer[] => [
+  ...new Set(layers.filter((layer): layer is Layer => layer !== null)),
+];
+
+const srcOf = (layer: Layer): Layer | null => App.getLayer(layer.matte?.src);
+
+const matteRow = (row: string | undefined) => (row ? Tracks.meta(row)?.matte?.row : undefined);
+
+/** Everything that cuts out clips of a row. */
+export function rowSources(row: string): Layer[] {
+  const from = matteRow(row);
+  return unique([...(from ? Tracks.clipsOf(from) : []), ...Tracks.clipsOf(row).map(srcOf)]);
+}
+
+/** The sources of the layers, whole rows where a row is the matte. */
+export function sourceLayers(targets: readonly Layer[]): Layer[] {
+  const sourcesOf = (target: Layer) => {
+    const source = srcOf(target);
+    const whole = source?.row && matteRow(target.row) === source.row;
+    return whole ? Tracks.clipsOf(source.row!) : [source];
+  };
+  return unique(targets.flatMap(sourcesOf));
+}
+
+function isUsed(source: Layer): boolean {
+  const { comp, layers } = App.project;
+  if (layers.some((layer) => layer.matte?.src === source.id)) return true;
+  return Object.entries(comp.rows ?? {}).some(
+    ([row, meta]) =>
+      source.row && meta.matte?.row === source.row && Tracks.clipsOf(row).some((clip) => clip.matte),
+  );
+}
+
+/** Sources that cut out nothing any more show again. */
+export function showUnused(sources: readonly Layer[]): void {
+  for (const source of sources) if (!isUsed(source)) source.visible = true;
+}
+
+const overlap = (a: Layer, b: Layer) =>
+  Math.min(a.start + a.dur, b.start + b.dur) - Math.max(a.start, b.start);
+
+export const looking = {
+  srcOf,
+
+  users: (layer) => App.project.layers.filter((one) => one.matte?.src === layer.id),
+
+  can(layer, source) {
+    if (!layer || !source || layer === source) return false;
+    let at: Layer | null = source;
+    for (let step = 0; at && step < MAX_CHAIN; step++) {
+      if (at === layer) return false;
+      at = srcOf(at);
+    }
+    return true;
+  },
+
+  below(layer) {
+    const rows = Tracks.rows();
+    const index = rows.findIndex((row) => row.id === layer.row);
+    let best: Layer | null = null;
+    let most = -MAX_GAP;
+    for (const clip of (index >= 0 && rows[index + 1]?.clips) || []) {
+      const shared = overlap(layer, clip);
+      if (shared <= most) continue;
+      best = clip;
+      most = shared;
+    }
+    return best;
+  },
+} satisfies Partial<MatteApi>;
