@@ -35,16 +35,14 @@ function importsOf(file: string): Import[] {
 }
 
 const files = readdirSync(WEB, { recursive: true, encoding: "utf8" }).filter((name) => /\.ts$/.test(name));
-const imports = files.filter((name) => name.includes("/")).flatMap(importsOf);
+/** Tests may bring a feature along to see it work with others. */
+const imports = files.filter((name) => name.includes("/") && !/test/.test(name)).flatMap(importsOf);
 const place = (path: string) => ORDER.indexOf(path.split("/")[0]);
 const show = ({ file, target }: Import) => `${file} → ${target}`;
 
 test("folders import only from earlier ones", () => {
-  const test = (path: string) => /test/.test(path);
-  const wrong = imports.filter(
-    ({ file, target }) =>
-      !test(file) &&
-      (target.startsWith("..") ? !target.startsWith("../main/bridge-types") : place(target) > place(file)),
+  const wrong = imports.filter(({ file, target }) =>
+    target.startsWith("..") ? !target.startsWith("../main/bridge-types") : place(target) > place(file),
   );
   expect(wrong.map(show)).toEqual([]);
 });
