@@ -81,6 +81,8 @@ export interface LayerDraw {
  */
 export interface LayerStage extends Ordered {
   order: number;
+  /** False passes the layer by; absent: it is always run. */
+  needed?(draw: LayerDraw): boolean;
   run(ctx: CanvasRenderingContext2D, draw: LayerDraw, next: (ctx: CanvasRenderingContext2D) => void): void;
 }
 
@@ -113,6 +115,8 @@ export interface RendererApi extends DrawScope {
   /** The layer origin seen from the top left corner of the layer's box. */
   layerOff(layer: Layer): [number, number];
   drawLayer(ctx: CanvasRenderingContext2D, layer: Layer, t: number): void;
+  /** Neither masks nor distortion change the layer's frame. */
+  isPlain(layer: Layer, t: number): boolean;
   /** The layer's picture alone, in layer coordinates: no transform, opacity, masks or deformation. */
   drawContent(ctx: CanvasRenderingContext2D, layer: Layer, t: number, size?: LayerSize): void;
   /** Draws the displayed composition. */

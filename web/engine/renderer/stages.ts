@@ -8,6 +8,7 @@ import { guarded } from "./report";
 type Ctx = CanvasRenderingContext2D;
 
 const PLACE = 30;
+const CONTENT = 60;
 
 class Draw implements LayerDraw {
   #state?: LayerState;
@@ -53,7 +54,7 @@ stages.add({
 
 stages.add({
   id: "content",
-  order: 60,
+  order: CONTENT,
   run(ctx, draw) {
     const { layer, t, size } = draw;
     const { content } = draw as Draw;
@@ -63,7 +64,9 @@ stages.add({
 });
 
 function runFrom(index: number, list: readonly LayerStage[], ctx: Ctx, draw: Draw): void {
-  list[index]?.run(ctx, draw, (inner) => runFrom(index + 1, list, inner, draw));
+  const stage = list[index];
+  if (stage?.needed?.(draw) === false) runFrom(index + 1, list, ctx, draw);
+  else stage?.run(ctx, draw, (inner) => runFrom(index + 1, list, inner, draw));
 }
 
 function run(ctx: Ctx, draw: Draw, from: number): void {
@@ -88,6 +91,12 @@ export const layerDrawing = {
 
   drawCoverage(ctx: Ctx, layer: Layer, t: number): void {
     run(ctx, new Draw(layer, t, whiteBox), PLACE);
+  },
+
+  isPlain(layer: Layer, t: number): boolean {
+    const draw = new Draw(layer, t);
+    const between = Renderer.stages.sorted().filter(({ order }) => order > PLACE && order < CONTENT);
+    return !between.some((stage) => stage.needed?.(draw) !== false);
   },
 
   drawContent(ctx: Ctx, layer: Layer, t: number, size = Renderer.layerSize(layer, t)): void {

@@ -15,7 +15,6 @@ interface Carried extends Bound {
   motion?: { on?: boolean; src?: { layerId?: string } };
   rig?: { parts?: Record<string, string> };
   links?: { amp?: string }[];
-  adj?: { targets?: string[] };
   wb?: { hl?: { id?: string }; ch?: { media?: string } };
   mblk?: { id: string }[];
   mstr?: { tr?: { c?: string; l?: string; blk?: string }[] };
@@ -48,11 +47,6 @@ add("amplitude-links", (layer, ref) => {
     if (amp) link.amp = amp;
     return Boolean(amp);
   });
-});
-
-add("adjustment", ({ adj }, ref) => {
-  if (!Array.isArray(adj?.targets)) return;
-  adj.targets = adj.targets.map((id) => ref("layer", id)).filter((id) => id !== null);
 });
 
 add("whiteboard", ({ wb }, ref) => {

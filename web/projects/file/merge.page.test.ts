@@ -124,7 +124,6 @@ test("every reference follows its layer, and one whose target did not come along
     },
     {
       id: "L7",
-      adj: { targets: ["L1", "L9"] },
       wb: { hl: { id: "L2" }, ch: { media: "m1" } },
       rig: { parts: { tay: "L1" } },
     },
@@ -148,7 +147,6 @@ test("every reference follows its layer, and one whose target did not come along
   expect([b!.matte, b!.ik]).toEqual([undefined, undefined]);
   expect(c).toMatchObject({ motion: { on: false }, links: [{ amp: id("L1") }, { prop: "x" }] });
   expect(d).toMatchObject({
-    adj: { targets: [id("L1")] },
     wb: { hl: { id: id("L2") }, ch: { media: "m7" } },
     rig: { parts: { tay: id("L1") } },
   });

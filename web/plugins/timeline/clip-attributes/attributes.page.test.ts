@@ -153,7 +153,7 @@ test("pins go only onto the same kind of picture of the same size", () => {
 });
 
 test("a colour grade goes with its switch onto what can be seen", () => {
-  App.Color = { NAMES: ["hue"], isVisual: (layer) => layer.type !== "null" };
+  App.Color = { NAMES: ["hue"], isVisual: (layer: Layer) => layer.type !== "null" } as never;
   const source = add("solid", { hue: 20 } as Partial<Clip>);
   Attrs.copy(source);
   const [seen, unseen] = [add("solid", { colorOn: false }), add("null")];

@@ -1,0 +1,106 @@
+import type { ColorApi } from "../../../core/ports";
+import type { Composition, Layer } from "../../../core/records";
+import { type CompPlan, Renderer } from "../../../engine/renderer/api";
+import { AdjLayer, Color } from "./api";
+
+type Ctx = CanvasRenderingContext2D;
+
+const OPAQUE = 1 - 1e-4;
+const TURNED = 1e-3;
+const SCALED = 1e-2;
+const MOVED = 0.6;
+const RESIZED = 1;
+
+/** A canvas that can be graded where grades are made. */
+const gradedCanvas = (like: Ctx): Ctx => Renderer.canvasLike(like, { read: Color.backend() === "pixel" });
+
+Renderer.stages.add({
+  id: "grade",
+  order: 20,
+  needed: ({ layer, t }) => layer.type !== "adjustment" && Color.needed(layer, t),
+  run(ctx, { layer, t }, next) {
+    const own = gradedCanvas(ctx);
+    next(own);
+    Color.applyCanvas(own, Color.gradeAt(layer, t));
+    Renderer.paste(ctx, own);
+  },
+});
+
+/** Grades only what the layer covers, each pixel as far as it does. */
+function gradeUnder(ctx: Ctx, layer: Layer, t: number, comp: Composition): void {
+  const grade = Color.gradeAt(layer, t);
+  if (Color.isFullFrame(layer, t, comp)) {
+    Color.applyCanvas(ctx, grade);
+    return;
+  }
+  const coverage = gradedCanvas(ctx);
+  Renderer.drawCoverage(coverage, layer, t);
+  Color.applyCanvas(ctx, grade, { mask: coverage.canvas });
+}
+
+const effective = (layer: Layer, t: number): boolean =>
+  Color.needed(layer, t) && Renderer.layerState(layer, t).opacity > 0;
+
+/** Which adjustment layers grade each ticked layer; the nearest one above it comes first. */
+function targeted({ layers, t }: CompPlan, adjustments: readonly Layer[]): Map<Layer, Layer[]> {
+  const found = new Map<Layer, Layer[]>();
+  for (const one of adjustments) {
+    const targets = new Set(AdjLayer.targets(one));
+    if (!targets.size || !effective(one, t)) continue;
+    for (const layer of layers.slice(layers.indexOf(one) + 1)) {
+      if (targets.has(layer.id)) found.set(layer, [one, ...(found.get(layer) ?? [])]);
+    }
+  }
+  return found;
+}
+
+Renderer.planners.add({
+  id: "adjustment",
+  plan(plan) {
+    const { comp, layers, t } = plan;
+    const all = layers.filter(({ type }) => type === "adjustment");
+    for (const layer of all) plan.hidden.add(layer);
+    const active = all.filter((layer) => layer.visible && Renderer.isActive(layer, t));
+    for (const layer of active) {
+      if (AdjLayer.mode(layer) === "all") {
+        plan.around(layer, (ctx) => Color.applyAdjustment(ctx, layer, t, comp));
+      }
+    }
+    const selective = active.filter((layer) => AdjLayer.mode(layer) === "sel");
+    for (const [layer, adjustments] of targeted(plan, selective)) {
+      plan.around(layer, (ctx, draw) => {
+        const own = gradedCanvas(ctx);
+        draw(own);
+        for (const one of adjustments) gradeUnder(own, one, t, comp);
+        Renderer.paste(ctx, own);
+      });
+    }
+  },
+});
+
+const near = (a: number, b: number, distance: number) => Math.abs(a - b) <= distance;
+
+export const adjusting = {
+  adjMode: (layer) => AdjLayer.mode(layer),
+
+  isFullFrame(layer, t, comp) {
+    if (layer.flipH || layer.flipV || Renderer.parentOf(layer, t) || !Renderer.isPlain(layer, t))
+      return false;
+    const { opacity, rot, scale, pos, anchor } = Renderer.layerState(layer, t);
+    const { w, h } = Renderer.layerSize(layer, t);
+    return (
+      opacity >= OPAQUE &&
+      near(rot, 0, TURNED) &&
+      scale.every((side) => near(side, 100, SCALED)) &&
+      anchor.every((side) => near(side, 0, MOVED)) &&
+      near(pos[0], comp.width / 2, MOVED) &&
+      near(pos[1], comp.height / 2, MOVED) &&
+      near(w, comp.width, RESIZED) &&
+      near(h, comp.height, RESIZED)
+    );
+  },
+
+  applyAdjustment(ctx, layer, t, comp) {
+    if (effective(layer, t)) gradeUnder(ctx, layer, t, comp);
+  },
+} satisfies Partial<ColorApi>;

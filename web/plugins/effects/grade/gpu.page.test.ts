@@ -1,0 +1,96 @@
+import { afterEach, expect, test, vi } from "vitest";
+import "../../../ui";
+import "../../../engine/renderer/test-kit";
+import { Color } from "./api";
+import ".";
+
+/** Most machines that run tests have no graphics card: there the browser imitates one. */
+const { getContext } = HTMLCanvasElement.prototype;
+let gl: WebGLRenderingContext | null = null;
+vi.spyOn(HTMLCanvasElement.prototype, "getContext").mockImplementation(function (
+  this: HTMLCanvasElement,
+  kind: string,
+  options?: object,
+) {
+  const context = getContext.call(this, kind, { ...options, failIfMajorPerformanceCaveat: false });
+  if (kind === "webgl") gl = context as WebGLRenderingContext;
+  return context;
+} as typeof getContext);
+
+const { getExtension } = WebGLRenderingContext.prototype;
+vi.spyOn(WebGLRenderingContext.prototype, "getExtension").mockImplementation(function (
+  this: WebGLRenderingContext,
+  name: string,
+) {
+  return name === "WEBGL_debug_renderer_info" ? null : getExtension.call(this, name as never);
+});
+
+const GRADE = {
+  brightness: 10,
+  contrast: 40,
+  exposure: 0.5,
+  saturation: -30,
+  hue: 70,
+  temperature: 20,
+  tint: -15,
+};
+
+afterEach(() => {
+  Color.forcePerPixel = false;
+});
+
+/** Colours side by side, the lower half transparent in steps. */
+function picture(): CanvasRenderingContext2D {
+  const canvas = document.createElement("canvas");
+  canvas.width = 64;
+  canvas.height = 8;
+  const ctx = canvas.getContext("2d")!;
+  for (let x = 0; x < 64; x++) {
+    ctx.fillStyle = `rgb(${x * 4} ${(x * 37) % 256} ${255 - x * 3})`;
+    ctx.fillRect(x, 0, 1, 4);
+    ctx.globalAlpha = 0.5;
+    ctx.fillRect(x, 4, 1, 2);
+    ctx.globalAlpha = 1;
+  }
+  // Grades have to ignore it.
+  ctx.translate(20, 20);
+  return ctx;
+}
+
+function half(): HTMLCanvasElement {
+  const canvas = document.createElement("canvas");
+  canvas.width = 64;
+  canvas.height = 8;
+  const ctx = canvas.getContext("2d")!;
+  ctx.globalAlpha = 0.5;
+  ctx.fillRect(0, 0, 32, 8);
+  return canvas;
+}
+
+const bytes = (ctx: CanvasRenderingContext2D) => ctx.getImageData(0, 0, 64, 8).data;
+
+test.each([undefined, half()])("both ways give the same picture, with mask %s", (mask) => {
+  const [first, second] = [picture(), picture()];
+  expect(Color.applyCanvas(first, GRADE, { mask })).toBe("gpu");
+  Color.forcePerPixel = true;
+  expect(Color.applyCanvas(second, GRADE, { mask })).toBe("pixel");
+  const other = bytes(second);
+  const steps = [...bytes(first)].map((byte, i) => Math.abs(byte - other[i]!));
+  // Half transparent colours are kept with half the precision.
+  expect(Math.max(...steps.slice(0, 64 * 4 * 4))).toBeLessThanOrEqual(1);
+  expect(Math.max(...steps)).toBeLessThanOrEqual(2);
+  expect(bytes(first).slice(6 * 64 * 4)).toEqual(new Uint8ClampedArray(2 * 64 * 4));
+});
+
+test("without its graphics card the picture is graded all the same, and the card serves again when it is back", async () => {
+  expect(Color.applyCanvas(picture(), GRADE)).toBe("gpu");
+  const card = gl!.getExtension("WEBGL_lose_context")!;
+  card.loseContext();
+  const ctx = picture();
+  expect(Color.applyCanvas(ctx, GRADE)).toBe("pixel");
+  expect(bytes(ctx)[3]).toBe(255);
+  await vi.waitFor(() => expect(gl!.isContextLost()).toBe(true));
+  await new Promise((resolve) => setTimeout(resolve));
+  card.restoreContext();
+  await vi.waitFor(() => expect(Color.applyCanvas(picture(), GRADE)).toBe("gpu"));
+});

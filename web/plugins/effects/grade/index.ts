@@ -1,0 +1,27 @@
+import { App } from "../../../core/app";
+import type { ColorApi } from "../../../core/ports";
+import { afterEffects } from "./after-effects";
+import { AdjLayer, Color } from "./api";
+import { applying } from "./apply";
+import { adjusting } from "./drawing";
+import { layerGrades } from "./layer";
+import { scopes } from "./scope";
+import "./layer-type";
+import "./sections";
+
+const members: ColorApi = { ...layerGrades, ...applying, ...adjusting, ...afterEffects };
+Object.assign(Color, members);
+Object.assign(AdjLayer, scopes);
+
+App.registerPlugin({
+  id: "color-correct",
+  name: "Chỉnh màu",
+  description:
+    "Độ sáng, tương phản, phơi sáng, bão hòa, đổi tông, nhiệt độ màu, tint + lớp chỉnh màu (Adjustment Layer).",
+});
+App.registerPlugin({
+  id: "adjustment-layer",
+  name: "Lớp điều chỉnh",
+  description:
+    "Áp hiệu ứng lên mọi lớp bên dưới hoặc chỉ các lớp đã chọn (như Adjustment Layer của After Effects).",
+});

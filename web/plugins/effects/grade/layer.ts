@@ -1,0 +1,60 @@
+import { App } from "../../../core/app";
+import type { ColorApi } from "../../../core/ports";
+import type { Layer } from "../../../core/records";
+import { Anim } from "../../../model/anim/api";
+import { Color } from "./api";
+import type { Grade, GradeId } from "./formula";
+import { NAMES, PROPS } from "./table";
+
+const TINY = 1e-6;
+const WITHOUT_PIXELS = ["audio", "amplitude", "null"];
+
+const finite = (value: unknown): number => (typeof value === "number" && Number.isFinite(value) ? value : 0);
+const isGradeId = (prop: string): prop is GradeId => Object.hasOwn(PROPS, prop);
+
+/** A layer that never had a grade is asked in every frame. */
+const touched = (layer: Layer): boolean =>
+  NAMES.some((id) => layer[id] || layer.keys[id]?.length || layer.expr?.[id]);
+
+/** The grade of a layer: seven animated numbers beside its other properties. */
+export const layerGrades = {
+  PROPS,
+  NAMES,
+
+  isVisual: ({ type }) => !WITHOUT_PIXELS.includes(type),
+
+  gradeAt(layer, t = App.state.time) {
+    return Object.fromEntries(NAMES.map((id) => [id, finite(Anim.value(layer, id, t))])) as Grade;
+  },
+
+  isNeutral: (grade) => NAMES.every((id) => Math.abs(grade[id]) <= TINY),
+
+  needed(layer, t) {
+    if (!layer || layer.colorOn === false || !Color.isVisual(layer) || !touched(layer)) return false;
+    return !Color.isNeutral(Color.gradeAt(layer, t));
+  },
+
+  resetLayer(layer, keepKeys) {
+    layer.colorOn = true;
+    for (const id of NAMES) {
+      Anim.setStatic(layer, id, 0);
+      if (!keepKeys) layer.keys[id] = [];
+    }
+  },
+} satisfies Partial<ColorApi>;
+
+Anim.registerAccessor({
+  id: "color-grade",
+  match: isGradeId,
+  get: (layer, prop) => layer[prop as GradeId] ?? 0,
+  set(layer, prop, value) {
+    layer[prop as GradeId] = Number(value);
+  },
+  label: (_layer, prop) => PROPS[prop as GradeId].label,
+  dim: 1,
+  list(layer) {
+    if (!Color.isVisual(layer)) return [];
+    const used = NAMES.filter((id) => layer.keys[id]?.length || Math.abs(layer[id] ?? 0) > TINY);
+    return used.map((id) => ({ prop: id, label: PROPS[id].label }));
+  },
+});
