@@ -74,7 +74,8 @@ export interface HistoryApi {
   push(entry: HistoryEntry): HistoryEntry;
   /** Ends the open transactions, each with the step that it has made so far. */
   interrupt(): void;
-  begin(label: string): HistoryTx;
+  /** `options`: those that the commit will get, as far as they are known. */
+  begin(label: string, options?: EditOptions): HistoryTx;
   commit<T>(label: string, fn: () => T, options?: EditOptions): T;
   pushPixel(
     layerId: string,

@@ -1,7 +1,7 @@
 import { App, type EditOptions } from "../../core/app";
 import { OrderedList } from "../../core/ordered";
 import { dragNumber } from "../../ui/drag";
-import { Project } from "../project/api";
+import { Project, type ProjectSnapshot } from "../project/api";
 import { Tracks } from "../tracks/api";
 import {
   type CommitWork,
@@ -25,11 +25,16 @@ const works = new OrderedList<CommitWork>("Ghi bước hoàn tác");
 const open = new Set<Transaction>();
 
 class Transaction implements HistoryTx {
-  readonly #before = Project.snapshot();
-  readonly #noted = new Map<string, unknown>();
   readonly #top = History.undoStack.at(-1);
+  readonly #before: ProjectSnapshot;
+  readonly #noted = new Map<string, unknown>();
 
-  constructor(readonly label: string) {
+  constructor(
+    readonly label: string,
+    coalesce?: string,
+  ) {
+    // In the middle of a drag the step before has just looked at the whole document.
+    this.#before = (follows(this.#top, coalesce) && this.#top.after) || Project.snapshot();
     works.each((work) => this.#noted.set(work.id, work.begin?.()));
   }
 
@@ -101,14 +106,14 @@ export const transactions = {
     for (const transaction of [...open].reverse()) transaction.interrupt();
   },
 
-  begin(label: string): HistoryTx {
-    const transaction = new Transaction(label);
+  begin(label: string, { coalesce }: EditOptions = {}): HistoryTx {
+    const transaction = new Transaction(label, coalesce);
     open.add(transaction);
     return transaction;
   },
 
   commit<T>(label: string, fn: () => T, options?: EditOptions): T {
-    const transaction = History.begin(label);
+    const transaction = History.begin(label, options);
     let result: T;
     try {
       result = fn();

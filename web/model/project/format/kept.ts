@@ -3,28 +3,31 @@
  * and is made of tens of thousands of small records, hence the plain loops.
  */
 
-function sameList(value: unknown, kept: unknown): boolean {
-  if (!Array.isArray(value) || !Array.isArray(kept) || value.length !== kept.length) return false;
-  for (let i = 0; i < value.length; i++) if (!reads(value[i] ?? null, kept[i])) return false;
-  return true;
-}
-
 /** Whether a value reads the same as a copy made by `keep`; fields that are undefined count as absent. */
 export function reads(value: unknown, kept: unknown): boolean {
-  if (value === kept) return true;
   if (typeof value !== "object" || typeof kept !== "object" || value === null || kept === null) {
-    return Number.isNaN(value) && Number.isNaN(kept);
+    return value === kept || (Number.isNaN(value) && Number.isNaN(kept));
   }
   if (Array.isArray(value) || Array.isArray(kept)) return sameList(value, kept);
   let more = 0;
   for (const name in value) {
     const field = (value as Record<string, unknown>)[name];
     if (field === undefined) continue;
-    if (!reads(field, (kept as Record<string, unknown>)[name])) return false;
+    const other = (kept as Record<string, unknown>)[name];
+    if (field !== other && !reads(field, other)) return false;
     more++;
   }
   for (const _ in kept) more--;
   return more === 0;
+}
+
+function sameList(value: unknown, kept: unknown): boolean {
+  if (!Array.isArray(value) || !Array.isArray(kept) || value.length !== kept.length) return false;
+  for (let i = 0; i < value.length; i++) {
+    const part = value[i] ?? null;
+    if (part !== kept[i] && !reads(part, kept[i])) return false;
+  }
+  return true;
 }
 
 /**
