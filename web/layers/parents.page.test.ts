@@ -153,3 +153,18 @@ test("a short clip gives half a second; nothing to move changes nothing", () => 
   expect(Project.precompose([])).toBeNull();
   expect(App.project.comps.size).toBe(2);
 });
+
+test("rows that are pre-composed keep their names and their links to each other", () => {
+  const rows = { R1: { name: "Tay", parent: "R2" }, R2: { name: "Thân" }, R3: { name: "Nền", parent: "R2" } };
+  App.project.comp.rows = App.util.clone(rows);
+  const [hand, body, back] = ["R1", "R2", "R3"].map((row) => add({ row, name: row }));
+  App.Tracks.normalize();
+  const host = Project.precompose([hand!, body!])!;
+  const inner = Project.getCompData(host.data.compId)!;
+  expect(inner.comp.rows).toEqual({ R1: rows.R1, R2: rows.R2 });
+  expect([hand!.parent, back!.parent, App.project.comp.rows]).toEqual([
+    body!.id,
+    null,
+    { R3: { name: "Nền" } },
+  ]);
+});

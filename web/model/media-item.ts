@@ -45,6 +45,9 @@ declare module "../core/records" {
   }
 }
 
+/** What is found out anew whenever a medium is opened. All other fields of an item are saved with the project. */
+export const notSaved = new Set<string>(["file", "url", "missing", "fileName", "audioFix", "audioTrack"]);
+
 /** Stands for a composition, so that it can be dropped and placed like a medium. */
 export interface CompItem {
   kind: "comp";

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
-import type { CompItem, MediaKind, MediaMeta } from "../../model/media-item";
+import { type CompItem, type MediaKind, type MediaMeta, notSaved } from "../../model/media-item";
 import type { Mp4AudioInfo } from "../mp4/api";
 import type { ZipReader } from "../zip/api";
 
@@ -73,6 +73,8 @@ declare module "../../core/records" {
     peaks?: MediaPeaks;
   }
 }
+
+notSaved.add("peaks");
 
 declare module "../../core/events" {
   interface Events {

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
-import type { CompItem, MediaMeta } from "../../model/media-item";
+import { type CompItem, type MediaMeta, notSaved } from "../../model/media-item";
 import { Project } from "../../model/project/api";
 import { usersOf } from "../../model/refs";
 import { UI } from "../../ui/api";
@@ -78,14 +78,9 @@ export const library = {
   },
 
   toJSON(withThumb) {
-    return Media.list().map((item) => {
-      const { id, name, kind, duration, width, height, size, group, srcKind, psd } = item;
-      const meta: MediaMeta = { id, name, kind, duration, width, height, size };
-      const given = { group, srcKind, psd, svlComp: item.svlComp || undefined, aiSeed: item.aiSeed };
-      const extra = { ...given, ai: item.ai || undefined, thumb: withThumb ? item.thumb : undefined };
-      const present = Object.entries(extra).filter(([, value]) => value !== undefined && value !== null);
-      return Object.assign(meta, Object.fromEntries(present));
-    });
+    const isSaved = ([field, value]: [string, unknown]) =>
+      value !== undefined && value !== null && !notSaved.has(field) && (withThumb || field !== "thumb");
+    return Media.list().map((item) => Object.fromEntries(Object.entries(item).filter(isSaved)) as never);
   },
 
   fromJSON(list, previous) {

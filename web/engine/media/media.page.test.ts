@@ -228,6 +228,17 @@ describe("restoring", () => {
     expect(picture).not.toHaveProperty("asset");
   });
 
+  test("brings back every field that a feature has added to an item", async () => {
+    const [item] = await Media.importFiles([await file(pictureUrl, "a.png")]);
+    Object.assign(item!, { own: { a: [1] }, aiSeed: 0, svlComp: null });
+    const [meta] = Media.toJSON();
+    expect(meta).toMatchObject({ id: item!.id, name: "a.png", kind: "image", own: { a: [1] }, aiSeed: 0 });
+    for (const field of ["file", "url", "missing", "thumb", "svlComp"])
+      expect(meta).not.toHaveProperty(field);
+    Media.fromJSON([JSON.parse(JSON.stringify(meta))], new Map());
+    expect(Media.list()).toMatchObject([{ own: { a: [1] }, missing: true }]);
+  });
+
   test("binds a medium to the package just written without forgetting what is known of it", async () => {
     const [item] = (await Media.importFiles([await file(clipUrl, "a.mp4")])) as MediaItem[];
     item.audioTrack = true;

@@ -4,6 +4,7 @@ import { remapRefs, renewIds } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi } from "./api";
 import { changedStructure } from "./layers";
+import { offsetAt } from "./timing";
 
 function insertAt(layer: Layer, copy: Layer): void {
   const all = App.project.layers;
@@ -12,9 +13,9 @@ function insertAt(layer: Layer, copy: Layer): void {
 
 /** Makes the clip cover the frames from `from` to `to`, over the same stretch of its source as before. */
 function cover(layer: Layer, from: number, to: number): void {
-  const { timeOfFrame, snapTime } = App.util;
+  const { timeOfFrame } = App.util;
   const start = timeOfFrame(from);
-  layer.srcOffset = snapTime(layer.srcOffset + (start - layer.start) * App.clipSpeed(layer));
+  layer.srcOffset = offsetAt(layer, start);
   layer.start = start;
   layer.dur = timeOfFrame(to - from);
 }

@@ -97,6 +97,15 @@ test("a split is exact to the frame and keeps the source running through the cut
   expect([App.project.layers.indexOf(third), third.name]).toEqual([0, "a 1"]);
 });
 
+test("splitting, snapping and reading a file keep the time in the source between the composition's frames", () => {
+  const first = clip({ start: 0, dur: 3, srcOffset: 0.51, speed: 1.25 });
+  const second = Project.split(first, 1 + 1 / 30)!;
+  expect([first.srcOffset, second.srcOffset]).toEqual([0.51, expect.closeTo(0.51 + (31 / 30) * 1.25, 9)]);
+  const { srcOffset } = second;
+  Project.snapAllTiming();
+  expect([first.srcOffset, second.srcOffset]).toEqual([0.51, srcOffset]);
+});
+
 test("a duplicate stands on a new row directly above", () => {
   clip({ name: "x" });
   const source = clip({ name: "a" });

@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import type { CompData, Layer } from "../../core/records";
+import type { CompData, Composition, Layer } from "../../core/records";
 import { Anim } from "../anim/api";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi } from "./api";
@@ -15,6 +15,13 @@ function cutLinks(inside: ReadonlySet<Layer>): void {
     const source = App.getLayer(layer.matte?.src);
     if (layer.matte && (!source || inside.has(source) !== inside.has(layer))) delete layer.matte;
   }
+}
+
+/** Rows keep their names and their links to each other. The row rules drop what leads out of the composition. */
+function carryRows(moved: readonly Layer[], from: Composition, to: Composition): void {
+  const carried = new Set(moved.map(({ row }) => row));
+  const rows = Object.entries(from.rows ?? {}).filter(([id]) => carried.has(id));
+  if (rows.length) to.rows = App.util.clone(Object.fromEntries(rows));
 }
 
 function hostLayer({ comp }: CompData, start: number): Layer {
@@ -40,6 +47,7 @@ export const precomposing = {
       duration: Math.max(MIN_DURATION, end - start),
     });
     const inner = Project.getCompData(id) as CompData;
+    carryRows(moved, project.comp, inner.comp);
     const index = project.layers.indexOf(top);
     project.layers = project.layers.filter((layer) => !moved.includes(layer));
     for (const layer of moved) {

@@ -1,14 +1,26 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { settle } from "../tracks/shift";
 import { Project, type ProjectApi } from "./api";
 import { settleInParent } from "./parenting";
 
 const number = (value: unknown): number => Number(value) || 0;
 
-/** Starts the clip elsewhere and keeps the source under its new start where it was. */
+/**
+ * The source time under a new start of the clip. A source that runs frame by frame with the composition stays on
+ * its frames; any other keeps the exact time, or its picture would jump.
+ */
+export function offsetAt(layer: Layer, start: number, fps?: number): number {
+  const { snapTime } = App.util;
+  const offset = number(layer.srcOffset);
+  const speed = App.clipSpeed(layer);
+  const exact = settle(offset + (start - number(layer.start)) * speed, fps);
+  const inStep = speed === 1 && Math.abs(snapTime(offset, fps) - offset) < 1e-9;
+  return inStep ? snapTime(exact, fps) : exact;
+}
+
 function moveStart(layer: Layer, start: number, fps: number): void {
-  const moved = (start - number(layer.start)) * App.clipSpeed(layer);
-  layer.srcOffset = App.util.snapTime(number(layer.srcOffset) + moved, fps);
+  layer.srcOffset = offsetAt(layer, start, fps);
   layer.start = start;
 }
 

@@ -19,8 +19,8 @@ export interface ShiftOptions {
 const FAR_BACK = -1e9;
 
 /** On the exact frame where only rounding is in between: neighbours and the picture compare times. */
-export function settle(t: number): number {
-  const frame = App.util.snapTime(t);
+export function settle(t: number, fps?: number): number {
+  const frame = App.util.snapTime(t, fps);
   return Math.abs(frame - t) < 1e-9 ? frame : t;
 }
 

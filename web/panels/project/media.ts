@@ -1,7 +1,8 @@
 import { App } from "../../core/app";
+import { DEFAULT_ORDER } from "../../core/ordered";
 import type { MediaItem } from "../../core/records";
 import { util } from "../../core/util";
-import { Media } from "../../engine/media/api";
+import { Media, type MediaGroupAction } from "../../engine/media/api";
 import { Project } from "../../model/project/api";
 import { iconEl } from "../../ui/icons";
 import { addButton, deleteButton, dragAs, smallButton, texts } from "./parts";
@@ -114,7 +115,10 @@ function groupHead(group: string, count: number, state: ListState): HTMLElement 
   const title = comp
     ? `Ảnh gốc của bố cục "${comp.name}" (mục Bố cục ở trên). Bấm để thu gọn/mở nhóm`
     : "Bấm để thu gọn/mở nhóm";
-  const actions = Media.groupActions.filter((action) => action.show?.(group) ?? true);
+  const place = ({ order = DEFAULT_ORDER }: MediaGroupAction) => order;
+  const actions = Media.groupActions
+    .filter((action) => action.show?.(group) ?? true)
+    .sort((a, b) => place(a) - place(b));
   const toggle = (event: MouseEvent) => {
     if ((event.target as Element).closest("button")) return;
     state.folded.set(group, !folded);

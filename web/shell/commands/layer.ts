@@ -5,6 +5,7 @@ import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
 import { History } from "../../model/history/api";
 import { Project } from "../../model/project/api";
+import { offsetAt } from "../../model/project/timing";
 import { Tracks } from "../../model/tracks/api";
 import { needSelection } from "./targets";
 
@@ -25,7 +26,7 @@ function trimLayer(layer: Layer, t: number, side: "in" | "out"): void {
   if (side === "in") {
     if (!(layer.start < t && t < end - MARGIN)) return;
     const cut = t - layer.start;
-    layer.srcOffset = util.snapTime(layer.srcOffset + cut * App.clipSpeed(layer));
+    layer.srcOffset = offsetAt(layer, t);
     layer.dur = util.snapTime(layer.dur - cut);
     layer.start = t;
     layer.fadeIn = 0;

@@ -193,6 +193,21 @@ test("layers of unknown types return to their places with every save, also after
   expect([ids(), saved().comps![0]!.layers]).toEqual(["L9,L1,L2,L3,L4", inner.layers]);
 });
 
+test("undo leaves clips unfolded and shy rows hidden as the user sees them now", () => {
+  const [layer, gone] = [clip({ expanded: true }), clip({ expanded: true })];
+  App.edit("Xóa", () => Project.removeLayers([gone.id]));
+  layer.expanded = false;
+  App.project.comp.shyHide = true;
+  App.edit("Chỉ mở", () => (layer.expanded = true));
+  expect(App.History.undoStack).toHaveLength(1);
+  layer.expanded = false;
+  App.History.undo();
+  expect([App.project.layers.map(({ expanded }) => expanded), App.project.comp.shyHide]).toEqual([
+    [false, true],
+    true,
+  ]);
+});
+
 test("the new document is announced once it is complete, missing media last", () => {
   const seen = events();
   const upgrade = vi.fn(() => void seen.push("upgrade"));

@@ -20,11 +20,26 @@ interface Kept {
  */
 let known = new Map<string, object>();
 
+/**
+ * Which clips are unfolded, and which compositions hide shy rows. That is no edit of the film, though it is saved:
+ * undo leaves it as the user sees it, and needs it only for what it brings back.
+ */
+type Looks = ReadonlyMap<string, boolean | undefined>;
+
+const compKey = (comp: Composition): string => `comp ${comp.id}`;
+
+function looksNow(): Looks {
+  const all = [...App.project.comps.values()];
+  const folds = all.flatMap(({ layers }) => layers.map(({ id, expanded }) => [id, expanded] as const));
+  return new Map([...folds, ...all.map(({ comp }) => [compKey(comp), comp.shyHide] as const)]);
+}
+
 class Snapshot implements ProjectSnapshot {
   constructor(
     readonly kept: Kept,
     readonly rts: ReadonlyMap<string, LayerRuntime>,
     readonly sel: readonly string[],
+    readonly looks: Looks,
   ) {}
 
   get str(): string {
@@ -53,14 +68,18 @@ export function startLayers(layers: readonly Layer[]): void {
   }
 }
 
-function replaceBy({ rts, kept, sel }: Snapshot): void {
+function replaceBy({ rts, kept, sel, looks }: Snapshot): void {
   const { openId, comps, ...head } = kept;
+  const now = looksNow();
+  const lookOf = (key: string) => (now.has(key) ? now : looks).get(key);
   const back = comps.map(({ comp, layers }): CompData => {
-    const rtOf = (layer: SavedLayer) => rts.get(twinKey(comp, layer)) ?? rts.get(layer.id) ?? {};
-    return {
-      comp: keep(comp),
-      layers: layers.map((layer) => ({ ...keep(layer), rt: rtOf(layer) }) as Layer),
-    };
+    const shyHide = lookOf(compKey(comp));
+    const revive = (layer: SavedLayer): Layer => ({
+      ...keep(layer),
+      expanded: lookOf(layer.id) ?? false,
+      rt: rts.get(twinKey(comp, layer)) ?? rts.get(layer.id) ?? {},
+    });
+    return { comp: { ...keep(comp), ...(shyHide && { shyHide }) }, layers: layers.map(revive) };
   });
   Project._disposeAll();
   App.project.replace(back, openId);
@@ -87,17 +106,17 @@ export const snapshots = {
       return kept;
     };
     const takeComp = ({ comp, layers }: CompData) => ({
-      comp: take(`comp ${comp.id}`, comp),
+      comp: take(compKey(comp), { ...comp, shyHide: undefined }),
       layers: layers.map((layer) => {
         const { rt, ...record } = layer;
         rts.set(rts.has(layer.id) ? twinKey(comp, layer) : layer.id, rt);
-        return take(layer.id, record);
+        return take(layer.id, { ...record, expanded: undefined }) as unknown as SavedLayer;
       }),
     });
     const written = [...comps.values()].map(takeComp);
     known = seen;
     const kept: Kept = { openId, rootId, nav: [...nav], nextLayerId, nextCompId, comps: written };
-    return new Snapshot(kept, rts, [...App.state.selection]);
+    return new Snapshot(kept, rts, [...App.state.selection], looksNow());
   },
 
   restore(snapshot: ProjectSnapshot): void {

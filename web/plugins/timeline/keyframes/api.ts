@@ -9,6 +9,8 @@ export interface KeyClipboard {
   items: { layerId: string; prop: string; t: number; v: PropValue; interp: Interpolation }[];
   /** The time of the earliest one. */
   t0: number;
+  /** The document that they were copied from: in another one, their layers are missing whatever the ids say. */
+  mark: symbol;
 }
 
 declare module "../../../core/ports" {

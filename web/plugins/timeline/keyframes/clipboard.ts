@@ -23,17 +23,18 @@ export function copyKeys(): boolean {
     interp: Anim.interpOf(key),
   }));
   if (!items.length) return false;
-  held = { items, t0: Math.min(...items.map(({ t }) => t)) };
+  held = { items, t0: Math.min(...items.map(({ t }) => t)), mark: App.project.mark };
   App.clipKind = "keys";
   UI.toast(`Đã sao chép ${items.length} keyframe`);
   return true;
 }
 
 /** One layer's keyframes go to every selected layer, those of several layers back to their own. */
-function targetsOf({ items }: KeyClipboard): { layer: Layer; items: Item[] }[] {
+function targetsOf({ items, mark }: KeyClipboard): { layer: Layer; items: Item[] }[] {
   const sources = [...new Set(items.map(({ layerId }) => layerId))];
   const selected = sources.length === 1 ? App.getSelectedLayers() : [];
   if (selected.length) return selected.map((layer) => ({ layer, items }));
+  if (mark !== App.project.mark) return [];
   return sources.flatMap((id) => {
     const layer = App.getLayer(id);
     return layer ? [{ layer, items: items.filter(({ layerId }) => layerId === id) }] : [];

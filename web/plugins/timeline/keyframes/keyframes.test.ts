@@ -56,6 +56,24 @@ test("keyframes of one layer go to every selected layer, at the playhead and wit
   expect(findKeys(App.state.selectedKeys).map(({ layer }) => layer.id)).toEqual([b.id, b.id, c.id, c.id]);
 });
 
+test("keyframes of another project go to the selection, and never to layers that only share an id", () => {
+  const sources = [keyed("opacity", [[0, 10]]), keyed("opacity", [[0, 20]])];
+  const paste = (from: Layer[], selected: (layers: Layer[]) => Layer[]) => {
+    select(...from);
+    copyKeys();
+    Project.newProject();
+    const strangers = [clip(), clip()];
+    App.setSelection(selected(strangers).map(({ id }) => id));
+    pasteKeys();
+    return strangers.map((layer) => keysOf(layer).length);
+  };
+  const layers = App.project.layers;
+  expect(paste(sources, () => [])).toEqual([0, 0]);
+  expect(toast).toHaveBeenLastCalledWith(expect.stringContaining("hãy chọn lớp đích"), "warn");
+  App.project.layers = layers;
+  expect(paste(sources.slice(1), ([first]) => [first!])).toEqual([1, 0]);
+});
+
 test("keyframes of several layers return to their own; one on the same frame is replaced and keeps its id", () => {
   const [a, b] = [keyed("opacity", [[5, 10]]), keyed("rotation", [[6, 20]])];
   const other = clip();
