@@ -33,7 +33,7 @@ function randomEdit(seed: number): string {
     if (!canvas) return;
     const rect = { x: below(260), y: below(140), w: 60, h: 40 };
     const crop = () => {
-      const piece = Object.assign(document.createElement("canvas"), { width: rect.w, height: rect.h });
+      const piece = new OffscreenCanvas(rect.w, rect.h);
       piece.getContext("2d")!.drawImage(canvas, -rect.x, -rect.y);
       return piece;
     };

@@ -1,7 +1,9 @@
+import type { LayerRuntime } from "../web/core/records";
+
 /** Functions that run inside the page: keep each one self-contained. */
 
 /** What is wrong with the open document; empty when all its rules hold. */
-export function documentFaults(): string[] {
+export async function documentFaults(): Promise<string[]> {
   const App = window.App;
   if (!App?.ready) return [];
   const faults: string[] = [];
@@ -9,6 +11,16 @@ export function documentFaults(): string[] {
   const unique = (id: string, what: string) => {
     if (!id || seen.has(id)) faults.push(`${what} id "${id}" is missing or used twice`);
     seen.add(id);
+  };
+  /** The file that is kept of a drawing shows other pixels than the drawing. */
+  const outdated = async ({ canvas, encoded, loading }: LayerRuntime) => {
+    const file = loading || !canvas ? null : await encoded?.catch(() => null);
+    if (!file || !canvas) return false;
+    const { width, height } = canvas;
+    const saved = new OffscreenCanvas(width, height);
+    saved.getContext("2d")!.drawImage(await createImageBitmap(file), 0, 0);
+    const [a, b] = [saved, canvas].map((one) => one.getContext("2d")!.getImageData(0, 0, width, height).data);
+    return a!.some((value, i) => Math.abs(value - b![i]!) > 1);
   };
   for (const { comp, layers } of App.Project.allComps()) {
     unique(comp.id, "composition");
@@ -22,9 +34,7 @@ export function documentFaults(): string[] {
         if (!Number.isFinite(n)) faults.push(`${where} holds a number that is none`);
       }
       if (!(layer.dur > 0)) faults.push(`${where} has no length`);
-      const { canvas, encoded } = layer.rt;
-      if (encoded?.text && encoded.text !== canvas?.toDataURL())
-        faults.push(`${where} would be saved as it was`);
+      if (await outdated(layer.rt)) faults.push(`${where} would be saved as it was`);
       if (layer.parent && !ids.has(layer.parent)) faults.push(`${where} follows a parent that is gone`);
       const before = lastOfRow.get(layer.row ?? "");
       if (before && before.index !== index - 1) faults.push(`${where} stands apart from its row`);

@@ -3,6 +3,7 @@ import "../engine";
 import ".";
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../core/app";
+import { cropOf } from "../core/bitmap";
 import type { MediaItem } from "../core/records";
 
 const { Project, History, Media } = App;
@@ -28,7 +29,7 @@ test("a stroke in a nested composition is undone also from outside of it", () =>
   const layer = Project.addLayer("drawing");
   const ctx = layer.rt.canvas!.getContext("2d")!;
   const red = (x: number) => ctx.getImageData(x, 1, 1, 1).data[0];
-  const [before, after] = [filled("#000", 2, 2), filled("#f00", 2, 2)];
+  const [before, after] = [cropOf(filled("#000", 2, 2)), cropOf(filled("#f00", 2, 2))] as const;
   ctx.drawImage(after, 3, 1);
   // Whatever a brush has left set must not change what comes back.
   ctx.globalAlpha = 0.3;

@@ -1,3 +1,4 @@
+import type { Bitmap } from "../core/bitmap";
 import type { Keyframe, Layer } from "../core/records";
 import { mend } from "./mend";
 
@@ -49,6 +50,8 @@ declare module "../core/records" {
     speed?: number;
     reverse?: boolean;
     shy?: boolean;
+    /** How far the layer's own coordinates have moved since its children were hung on it: they stay where they are. */
+    childShift?: [number, number];
     labelColor?: string;
   }
 
@@ -64,7 +67,7 @@ declare module "../core/records" {
     video?: HTMLVideoElement;
     audio?: HTMLAudioElement;
     /** The bitmap of a drawing layer. */
-    canvas?: HTMLCanvasElement;
+    canvas?: Bitmap;
     /** The element's node in the audio graph, and its volume. */
     src?: AudioNode;
     gain?: GainNode;

@@ -166,6 +166,8 @@ export interface RendererApi extends DrawScope {
   invMat(m: Matrix): Matrix;
   worldMatrix(layer: Layer, t: number, state?: LayerState): Matrix;
   parentMatrix(layer: Layer, t: number): Matrix;
+  /** What the children of a layer stand in: its own coordinates, but for what `childShift` takes back. */
+  childMatrix(layer: Layer, t: number): Matrix;
   anchorWorld(layer: Layer, t: number): Point;
   toLocal(layer: Layer, t: number, x: number, y: number): Point;
   toComp(layer: Layer, t: number, lx: number, ly: number): Point;

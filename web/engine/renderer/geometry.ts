@@ -10,6 +10,8 @@ function apply([a, b, c, d, e, f]: Matrix, x: number, y: number): Point {
   return { x: a * x + c * y + e, y: b * x + d * y + f };
 }
 
+const children = ({ childShift: [x, y] = [0, 0] }: Layer): Matrix => [1, 0, 0, 1, x, y];
+
 /** Where layers stand: matrices, parents and the way between composition and layer coordinates. */
 export const geometry = {
   frames: new OrderedList<FrameSource>("Khung gốc"),
@@ -61,7 +63,8 @@ export const geometry = {
     for (let i = 0; i < MAX_PARENTS; i++) {
       const parent = Renderer.parentOf(child, t);
       if (!parent || parent === child || parent === layer) break;
-      matrix = Renderer.mulMat(Renderer.localMatrix(parent, t), matrix);
+      const hung = parent.childShift ? Renderer.mulMat(children(parent), matrix) : matrix;
+      matrix = Renderer.mulMat(Renderer.localMatrix(parent, t), hung);
       child = parent;
     }
     const frame = Renderer.frames.first((source) => source.matrix(child, t));
@@ -70,6 +73,10 @@ export const geometry = {
 
   worldMatrix(layer: Layer, t: number, state = Renderer.layerState(layer, t)): Matrix {
     return Renderer.mulMat(Renderer.parentMatrix(layer, t), Renderer.localMatrix(layer, t, state));
+  },
+
+  childMatrix(layer: Layer, t: number): Matrix {
+    return Renderer.mulMat(Renderer.worldMatrix(layer, t), children(layer));
   },
 
   anchorWorld(layer: Layer, t: number): Point {

@@ -1,10 +1,10 @@
 import { App } from "../../core/app";
+import { EncodeLane } from "../encode";
+import type { Picture } from "../encode-worker";
 import { Media } from "../media/api";
 import { type OnProgress, type ReverseFrameCache, VideoReverse, type VideoReverseApi } from "./api";
 import { framesToCapture, isCurrent } from "./caches";
 import { type Film, openFilm } from "./film";
-import { JpegLane } from "./jpeg";
-import type { Picture } from "./jpeg-worker";
 
 const TOUCH_MAX_W = 1280;
 /** One picture is encoded while the next one is decoded and the one before is still on its way. */
@@ -35,7 +35,7 @@ async function capture(
   film: Film,
   onProgress?: OnProgress,
 ): Promise<boolean> {
-  const lanes = Array.from({ length: LANES }, () => new JpegLane());
+  const lanes = Array.from({ length: LANES }, () => new EncodeLane());
   let done = 0;
   try {
     for (const [i, frame] of frames.entries()) {

@@ -1,6 +1,6 @@
 import { VideoDecodeSource } from "../decode/api";
+import type { Picture } from "../encode-worker";
 import { pictureElement, showPicture } from "../exact-picture";
-import type { Picture } from "./jpeg-worker";
 
 /** Gives the pictures of a file at rising times, each to keep and close; null when it can't. */
 export interface Film {

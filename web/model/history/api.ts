@@ -1,4 +1,5 @@
 import { App, type EditOptions } from "../../core/app";
+import type { Bitmap } from "../../core/bitmap";
 import type { Ordered } from "../../core/ordered";
 import type { ProjectSnapshot } from "../project/api";
 
@@ -77,14 +78,10 @@ export interface HistoryApi {
   /** `options`: those that the commit will get, as far as they are known. */
   begin(label: string, options?: EditOptions): HistoryTx;
   commit<T>(label: string, fn: () => T, options?: EditOptions): T;
-  pushPixel(
-    layerId: string,
-    rect: Rect,
-    before: HTMLCanvasElement,
-    after: HTMLCanvasElement,
-    label?: string,
-  ): HistoryEntry;
-  _applyPixels(layerId: string, rect: Rect, picture: HTMLCanvasElement): void;
+  /** A step that puts back a rectangle of a drawing's bitmap, not pushed yet. */
+  pixelStep(layerId: string, rect: Rect, before: Bitmap, after: Bitmap, label?: string): HistoryEntry;
+  pushPixel(layerId: string, rect: Rect, before: Bitmap, after: Bitmap, label?: string): HistoryEntry;
+  _applyPixels(layerId: string, rect: Rect, picture: Bitmap): void;
   undo(): void;
   redo(): void;
   /**

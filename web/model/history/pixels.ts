@@ -1,31 +1,31 @@
 import { App } from "../../core/app";
+import { type Bitmap, penOf } from "../../core/bitmap";
 import { History, type HistoryApi, type HistoryEntry, type Rect } from "./api";
 
-const bytesOf = (picture: HTMLCanvasElement): number => picture.width * picture.height * 4;
+const bytesOf = (picture: Bitmap): number => picture.width * picture.height * 4;
 
 /** Steps that hold the changed rectangle of a drawing layer's bitmap. */
 export const pixels = {
-  pushPixel(
-    layerId: string,
-    rect: Rect,
-    before: HTMLCanvasElement,
-    after: HTMLCanvasElement,
-    label = "Nét vẽ",
-  ): HistoryEntry {
-    return History.push({
+  pixelStep(layerId: string, rect: Rect, before: Bitmap, after: Bitmap, label = "Nét vẽ"): HistoryEntry {
+    return {
       label,
       pixLayer: layerId,
       rect,
       _bytes: bytesOf(before) + bytesOf(after),
       undo: () => History._applyPixels(layerId, rect, before),
       redo: () => History._applyPixels(layerId, rect, after),
-    });
+    };
+  },
+
+  pushPixel(layerId: string, rect: Rect, before: Bitmap, after: Bitmap, label?: string): HistoryEntry {
+    return History.push(History.pixelStep(layerId, rect, before, after, label));
   },
 
   /** The layer may stand in any composition: the step must act wherever the user is now. */
-  _applyPixels(layerId: string, { x, y, w, h }: Rect, picture: HTMLCanvasElement): void {
-    const ctx = App.findLayer(layerId)?.rt.canvas?.getContext("2d");
-    if (!ctx) return;
+  _applyPixels(layerId: string, { x, y, w, h }: Rect, picture: Bitmap): void {
+    const canvas = App.findLayer(layerId)?.rt.canvas;
+    if (!canvas) return;
+    const ctx = penOf(canvas);
     ctx.save();
     ctx.setTransform(1, 0, 0, 1, 0, 0);
     ctx.globalAlpha = 1;

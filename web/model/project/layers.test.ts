@@ -189,7 +189,7 @@ test("what a layer holds as the original survives new files of the media that it
   App.registerLayerType({ id: "painting", init, serialize: ({ data }) => data });
   const layer = clip({ type: "painting", data: { mediaId: "m8" } });
   Project.ensureRt(layer);
-  const canvas = {} as HTMLCanvasElement;
+  const canvas = {} as OffscreenCanvas;
   layer.rt.canvas = canvas;
   Project.reinitMedia("m8");
   Project.reinitAllMedia();

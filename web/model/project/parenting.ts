@@ -44,8 +44,8 @@ function differs(a: PropValue | undefined, b: PropValue): boolean {
 /** Seen from the parent; null when the parent is squeezed to nothing, as no place in it then keeps the layer. */
 function seenFrom(parent: Layer | null, t: number, world: Matrix): Matrix | null {
   if (!parent) return world;
-  const { worldMatrix, mulMat, invMat } = App.Renderer;
-  const frame = worldMatrix(parent, t);
+  const { childMatrix, mulMat, invMat } = App.Renderer;
+  const frame = childMatrix(parent, t);
   const flat = Math.abs(frame[0] * frame[3] - frame[1] * frame[2]) < FLAT;
   return flat ? null : mulMat(invMat(frame), world);
 }

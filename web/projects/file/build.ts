@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { isSavedPicture, type SavedPicture } from "../../core/saved-picture";
 import { Media } from "../../engine/media/api";
 import { Zip, type ZipItem } from "../../engine/zip/api";
 import type { MediaMeta } from "../../model/media-item";
@@ -26,18 +27,6 @@ function packMedia(items: ZipItem[], entries: Entry[], without: ReadonlySet<stri
   });
 }
 
-/** Null when the text is no sound Base64. A plain loop: projects hold hundreds of millions of these characters. */
-function bytesOf(address: string): Uint8Array<ArrayBuffer> | null {
-  try {
-    const text = atob(address.slice(address.indexOf(",") + 1));
-    const bytes = new Uint8Array(text.length);
-    for (let i = 0; i < text.length; i++) bytes[i] = text.charCodeAt(i);
-    return bytes;
-  } catch {
-    return null;
-  }
-}
-
 /** Every layer of the document, the root's first. */
 export function savedLayers(json: ProjectJSON) {
   return [json, ...(json.comps ?? [])].flatMap(({ layers }) => layers ?? []);
@@ -47,9 +36,19 @@ export function savedLayers(json: ProjectJSON) {
 export interface TakenPicture {
   /** Entry name. */
   name: string;
-  address: string;
-  /** Its content; null when there is none to be had, and the document then keeps the text. */
-  bytes(): Uint8Array<ArrayBuffer> | null;
+  /** Null when there is none to be had: the document then holds the picture as text again. */
+  file: Promise<Blob | null>;
+}
+
+/** Pictures of layers that this program doesn't know stand in the document as text. */
+const textPicture = (address: string): SavedPicture => ({
+  file: async () => (await fetch(address)).blob(),
+  toJSON: () => address,
+});
+
+function pictureOf(png: unknown): SavedPicture | null {
+  if (isSavedPicture(png)) return png;
+  return typeof png === "string" && png.startsWith("data:") ? textPicture(png) : null;
 }
 
 /** Puts references in place of the pictures: as text they are a third larger, and slow to write and to parse. */
@@ -57,19 +56,18 @@ export function takePictures(json: ProjectJSON): TakenPicture[] {
   const used = new Set<string>();
   const taken: TakenPicture[] = [];
   for (const { id, data } of savedLayers(json)) {
-    const { png } = data;
-    if (typeof png !== "string" || !png.startsWith("data:")) continue;
+    const picture = pictureOf(data.png);
+    if (!picture) continue;
     let name = `drawings/${id}.png`;
     // Older files may hold two layers of one id.
     for (let n = 2; used.has(name); n++) name = `drawings/${id}-${n}.png`;
     used.add(name);
     data.png = ASSET + name;
-    const bytes = () => {
-      const found = bytesOf(png);
-      if (!found) data.png = png;
-      return found;
-    };
-    taken.push({ name, address: png, bytes });
+    const file = picture.file().catch(() => {
+      data.png = picture.toJSON();
+      return null;
+    });
+    taken.push({ name, file });
   }
   return taken;
 }
@@ -88,9 +86,9 @@ export const building = {
     const json = Project.toJSON();
     json.package = info();
     json.media = packMedia(items, entries, without);
-    for (const { name, bytes } of takePictures(json)) {
-      const content = bytes();
-      if (content) items.push({ name, bytes: content });
+    for (const { name, file } of takePictures(json)) {
+      const blob = await file;
+      if (blob) items.push({ name, blob, crc: checksums.get(blob) });
     }
     items.unshift({ name: DOCUMENT, text: JSON.stringify(json) });
     const built = await Zip.build(items, { onProgress });

@@ -93,29 +93,37 @@ async function arrangeFiles(
   return files;
 }
 
+const signatures = new WeakMap<Blob, string>();
+
 /** A PNG ends in checksums of its pixels. */
-const signatureOf = (address: string): string => `${address.length}:${address.slice(-48)}`;
+async function signatureOf(file: Blob): Promise<string> {
+  const known = signatures.get(file);
+  if (known) return known;
+  const end = new Uint8Array(await file.slice(-24).arrayBuffer());
+  const signature = `${file.size}:${end.join(".")}`;
+  signatures.set(file, signature);
+  return signature;
+}
 
 /**
  * Pictures are kept like media: hundreds of drawings in the document would be written anew with every change of a
  * single number.
  */
-function arrangePictures(
+async function arrangePictures(
   id: string,
   known: LibraryProjectMeta | undefined,
   { pictures }: Snapshot,
   { sizes, signatures, writes }: Files,
-): void {
-  for (const { name, address, bytes } of pictures) {
+): Promise<void> {
+  for (const { name, file } of pictures) {
+    const blob = await file;
+    if (!blob) continue;
     const key = mediaKey(id, name);
-    const signature = signatureOf(address);
-    const stored = known?.msig?.[key] === signature ? known.msize?.[key] : undefined;
-    const content = stored === undefined ? bytes() : null;
-    if (content) {
-      const blob = new Blob([content], { type: "image/png" });
-      writes.set(key, { blob, asset: name, mime: blob.type, size: blob.size });
-    } else if (stored === undefined) continue;
-    sizes.set(key, content?.length ?? stored ?? 0);
+    const signature = await signatureOf(blob);
+    if (known?.msig?.[key] !== signature) {
+      writes.set(key, { blob, asset: name, mime: "image/png", size: blob.size });
+    }
+    sizes.set(key, blob.size);
     signatures[key] = signature;
   }
 }
@@ -175,7 +183,7 @@ export async function writeRecord(
 ): Promise<LibraryProjectMeta> {
   const files = await arrangeFiles(id, known, shot, room);
   await requireRoom(files);
-  arrangePictures(id, known, shot, files);
+  await arrangePictures(id, known, shot, files);
   const info: PackageInfo = { format: "svl", version: 1, app: App.version, library: true };
   const text = JSON.stringify({ ...shot.json, media: files.list, package: info });
   const meta = describe(id, known, shot, files, text.length);

@@ -3,7 +3,6 @@ import type { CommandDef } from "../../core/defs";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
-import { History } from "../../model/history/api";
 import { Project } from "../../model/project/api";
 import { offsetAt } from "../../model/project/timing";
 import { Tracks } from "../../model/tracks/api";
@@ -79,28 +78,6 @@ function center(layer: Layer): void {
   for (const prop of Object.keys(layer.keys)) layer.keys[prop] = [];
 }
 
-function clearDrawing(): void {
-  const layer = App.getSelectedLayer();
-  const canvas = layer?.type === "drawing" ? layer.rt.canvas : undefined;
-  if (!layer || !canvas) {
-    App.UI.toast("Hãy chọn một lớp vẽ", "warn");
-    return;
-  }
-  const copy = () => {
-    const still = document.createElement("canvas");
-    still.width = canvas.width;
-    still.height = canvas.height;
-    still.getContext("2d")!.drawImage(canvas, 0, 0);
-    return still;
-  };
-  const before = copy();
-  canvas.getContext("2d")!.clearRect(0, 0, canvas.width, canvas.height);
-  const rect = { x: 0, y: 0, w: canvas.width, h: canvas.height };
-  History.pushPixel(layer.id, rect, before, copy(), "Xóa nét vẽ");
-  App.emit("layer:pixels", { id: layer.id });
-  Renderer.request();
-}
-
 const command = (
   id: string,
   layerMenu: CommandDef["layerMenu"],
@@ -163,4 +140,3 @@ command("layer.toggleMute", ["sound", 20], "Tắt / bật tiếng lớp", () =>
     layer.muted = !layer.muted;
   }),
 );
-command("drawing.clear", ["look", 30], "Xóa toàn bộ nét vẽ của lớp vẽ", clearDrawing);

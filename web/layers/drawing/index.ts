@@ -1,27 +1,38 @@
-import { App } from "../core/app";
-import type { Layer, LayerData, LayerSize } from "../core/records";
-import { pictureToSave, restorePicture } from "./drawing-picture";
+import { App } from "../../core/app";
+import { newBitmap, penOf } from "../../core/bitmap";
+import type { Layer, LayerSize } from "../../core/records";
+import { Draw, type DrawApi, type DrawingData } from "./api";
+import { conversion } from "./convert";
+import { edits } from "./edit";
+import { filling } from "./fill";
+import { frames, points } from "./frame";
+import { pictureToSave, restorePicture } from "./picture";
+import { target } from "./target";
+import { tools } from "./tools";
+import "./clear";
 
-/** A brush stroke that is not in the bitmap yet. */
-export interface LiveStroke {
-  /** Committed into the bitmap, or cancelled. */
-  done: boolean;
-  /** Draws the bitmap with its top left corner at (ox, oy), the stroke over it. */
-  preview(ctx: CanvasRenderingContext2D, ox: number, oy: number): void;
-}
-
-declare module "../core/records" {
+declare module "../../core/records" {
   interface LayerRuntime {
-    stroke?: LiveStroke | null;
     /** Records of the strokes painted on the layer. */
     strokeLog?: unknown[];
   }
 }
 
-interface DrawingData extends LayerData {
-  w: number;
-  h: number;
-  png?: string;
+const members: DrawApi = {
+  MAX_SIDE: 4096,
+  ...edits,
+  ...frames,
+  ...points,
+  ...target,
+  ...conversion,
+  ...tools,
+  ...filling,
+};
+Object.assign(Draw, members);
+
+/** As files hold it. */
+interface SavedDrawing extends DrawingData {
+  png?: unknown;
   strokes?: unknown[];
 }
 
@@ -57,13 +68,11 @@ App.registerLayerType({
 
   init(layer) {
     if (layer.rt.canvas) return;
-    const { w, h, png, strokes } = layer.data as DrawingData;
-    const canvas = document.createElement("canvas");
+    const { w, h, png, strokes } = layer.data as SavedDrawing;
     const { width, height } = App.project.comp;
     // A bitmap without pixels, or with too many, could neither be drawn nor saved.
-    canvas.width = App.util.clamp(Number(w) || width, 1, MAX_SIDE);
-    canvas.height = App.util.clamp(Number(h) || height, 1, MAX_SIDE);
-    layer.rt.canvas = canvas;
+    const side = (size: unknown, usual: number) => App.util.clamp(Number(size) || usual, 1, MAX_SIDE);
+    layer.rt.canvas = newBitmap(side(w, width), side(h, height));
     if (strokes) layer.rt.strokeLog = strokes;
     delete layer.data.strokes;
     delete layer.data.png;
@@ -71,10 +80,10 @@ App.registerLayerType({
   },
 
   serialize(layer) {
-    const { png: _png, strokes: _strokes, ...kept } = layer.data as DrawingData;
+    const { png: _png, strokes: _strokes, ...kept } = layer.data as SavedDrawing;
     const { strokeLog } = layer.rt;
     // The size of the bitmap, not the one noted last: loading into a smaller bitmap would cut the picture.
-    const saved: DrawingData = { ...App.util.clone(kept), ...sizeOf(layer), png: pictureToSave(layer.rt) };
+    const saved: SavedDrawing = { ...App.util.clone(kept), ...sizeOf(layer), png: pictureToSave(layer.rt) };
     if (strokeLog?.length) saved.strokes = App.util.clone(strokeLog);
     return saved;
   },
@@ -84,7 +93,7 @@ App.registerLayerType({
     const target = copy.rt.canvas!;
     target.width = canvas!.width;
     target.height = canvas!.height;
-    target.getContext("2d")!.drawImage(canvas!, 0, 0);
+    penOf(target).drawImage(canvas!, 0, 0);
     if (strokeLog) copy.rt.strokeLog = App.util.clone(strokeLog);
     if (savedPicture) restorePicture(copy, savedPicture, false);
   },

@@ -1,11 +1,13 @@
-import "../model";
-import "../engine";
-import ".";
+import "../../model";
+import "../../engine";
+import "..";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { App } from "../core/app";
-import type { Layer, LayerData } from "../core/records";
-import { defaultComp } from "../model/comp";
-import { newLayer } from "../model/layer";
+import { App } from "../../core/app";
+import { penOf } from "../../core/bitmap";
+import type { Layer, LayerData } from "../../core/records";
+import type { SavedPicture } from "../../core/saved-picture";
+import { defaultComp } from "../../model/comp";
+import { newLayer } from "../../model/layer";
 
 const toast = vi.fn();
 
@@ -20,8 +22,11 @@ afterEach(() => {
 });
 
 const type = () => App.reg.layerTypes.get("drawing")!;
-const save = (layer: Layer) => type().serialize!(layer) as LayerData & { png: string; strokes?: unknown[] };
-const pen = (layer: Layer) => layer.rt.canvas!.getContext("2d")!;
+/** What the layer gives to a document that is written as text. */
+const save = (layer: Layer) =>
+  App.util.clone(type().serialize!(layer)) as LayerData & { png: string; strokes?: unknown[] };
+const savedFile = (layer: Layer) => (type().serialize!(layer) as { png: SavedPicture }).png.file();
+const pen = (layer: Layer) => penOf(layer.rt.canvas!);
 const alphaAt = (layer: Layer, x: number) => pen(layer).getImageData(x, 0, 1, 1).data[3];
 
 /** A saved picture of 8 × 4 whose first two columns are filled. */
@@ -95,7 +100,9 @@ test("a picture that can't be read is kept and reported once for all layers", as
   await vi.waitFor(() => expect(toast).toHaveBeenCalledTimes(1));
   expect(toast).toHaveBeenCalledWith(expect.stringContaining('"Mây", "Mây"'), "warn");
   pen(layers[0]!).fillRect(0, 0, 8, 4);
-  expect(save(layers[0]!).png).toBe(layers[0]!.rt.canvas!.toDataURL());
+  const again = load(save(layers[0]!).png);
+  await again.rt.loading;
+  expect(alphaAt(again, 7)).toBe(255);
 });
 
 test("a document can't make the editor call an address", async () => {
@@ -139,19 +146,21 @@ test("a live stroke draws the layer until it is done", () => {
   expect(stroke.preview).toHaveBeenCalledTimes(1);
 });
 
-test("a picture is encoded again only after a change, and never when it was just loaded", async () => {
+test("a picture is encoded again only after a change, never when it was just loaded, and as it was when asked", async () => {
   const layer = load(await objectAddress(picture()));
   App.project.layers.push(layer);
   await layer.rt.loading;
-  expect(layer.rt.encoded?.text).toBe(picture());
-  const encode = vi.spyOn(HTMLCanvasElement.prototype, "toDataURL");
-  expect([save(layer).png, save(layer).png]).toEqual([picture(), picture()]);
-  expect(encode).toHaveBeenCalledTimes(2);
+  const loaded = await savedFile(layer);
+  expect([await savedFile(layer), loaded.type]).toEqual([loaded, "image/png"]);
   pen(layer).fillRect(4, 0, 1, 4);
   App.emit("layer:pixels", { id: layer.id });
-  encode.mockClear();
-  const changed = save(layer).png;
-  expect(save(layer).png).toBe(changed);
-  expect(encode).toHaveBeenCalledTimes(1);
-  expect(changed).toBe(layer.rt.canvas!.toDataURL());
+  const asked = savedFile(layer);
+  pen(layer).fillRect(5, 0, 1, 4);
+  const shown = await createImageBitmap(await asked);
+  const seen = document.createElement("canvas").getContext("2d")!;
+  seen.drawImage(shown, 0, 0);
+  expect([3, 4, 5].map((x) => seen.getImageData(x, 0, 1, 1).data[3])).toEqual([0, 255, 0]);
+  expect(await savedFile(layer)).toBe(await asked);
+  App.emit("layer:pixels", { id: layer.id });
+  expect(await savedFile(layer)).not.toBe(await asked);
 });

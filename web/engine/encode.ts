@@ -1,9 +1,9 @@
-import type { EncodeOrder } from "./jpeg-worker";
-import JpegWorker from "./jpeg-worker?worker&inline";
+import type { EncodeOrder } from "./encode-worker";
+import EncodeWorker from "./encode-worker?worker&inline";
 
 /** Encodes one picture after another, away from the page, which stays fluid meanwhile. */
-export class JpegLane {
-  #worker = new JpegWorker();
+export class EncodeLane {
+  #worker = new EncodeWorker();
   #last: Promise<unknown> = Promise.resolve();
 
   /** Completes when the next picture can be handed over. */

@@ -1,19 +1,21 @@
-import { App } from "../core/app";
-import type { Layer, LayerRuntime } from "../core/records";
-import { util } from "../core/util";
-import { Project } from "../model/project/api";
+import { App } from "../../core/app";
+import { type Bitmap, penOf } from "../../core/bitmap";
+import type { Layer, LayerRuntime } from "../../core/records";
+import type { SavedPicture } from "../../core/saved-picture";
+import { Project } from "../../model/project/api";
+import { encodePicture } from "./encode";
 
-declare module "../core/records" {
+declare module "../../core/records" {
   interface LayerRuntime {
     /** The saved picture on its way into the bitmap. */
     loading?: Promise<void> | null;
     /** The saved picture's address while the bitmap lacks it: pending, or failed to load. */
     savedPicture?: string;
     /**
-     * The bitmap as a text. Making one takes long and a project may have hundreds of drawings, so it is kept until
+     * The bitmap as a file. Making one takes long and a project may have hundreds of drawings, so it is kept until
      * the pixels change: whoever paints has to emit "layer:pixels".
      */
-    encoded?: { text: string };
+    encoded?: Promise<Blob>;
     /** What a layer with puppet pins derives from its picture. */
     puppetMesh?: unknown;
     puppetTex?: { dirty: boolean } | null;
@@ -26,12 +28,6 @@ declare module "../core/records" {
  */
 const OWN_ADDRESS = /^(data:image\/|blob:)/;
 
-interface SavedPicture {
-  picture: ImageBitmap;
-  /** The picture as a text where saving it would give the same, else empty. */
-  text: string;
-}
-
 /** A decoded picture takes megabytes, and a project may open with hundreds of them: so many are held at once. */
 const lanes: Promise<void>[] = Array(4).fill(Promise.resolve());
 let lane = 0;
@@ -42,15 +38,9 @@ function inTurn(work: () => Promise<void>): Promise<void> {
   return lanes[lane]!;
 }
 
-/** Decodes beside the page's own work. */
-async function loadPicture(address: string): Promise<SavedPicture> {
+async function fileAt(address: string): Promise<Blob> {
   if (!OWN_ADDRESS.test(address)) throw new Error("Địa chỉ hình không hợp lệ");
-  const blob = await (await fetch(address)).blob();
-  const [picture, text] = await Promise.all([
-    createImageBitmap(blob),
-    address.startsWith("data:") ? address : util.dataAddress(blob),
-  ]);
-  return { picture, text: text.startsWith("data:image/png") ? text : "" };
+  return (await fetch(address)).blob();
 }
 
 /**
@@ -73,15 +63,15 @@ function asDataAddress(address: string): string {
 }
 
 /** In all compositions: layers of two of them may have the same id. */
-function forgetText(layerId: string): void {
+function forgetFile(layerId: string): void {
   for (const { id, rt } of Project.allLayers()) if (id === layerId) rt.encoded = undefined;
 }
 
-App.on("layer:pixels", ({ id }) => forgetText(id));
+App.on("layer:pixels", ({ id }) => forgetFile(id));
 App.on("history:changed", () => {
   // Painting that can be undone has changed pixels, whether it says so or not.
   const painted = App.History.undoStack.at(-1)?.pixLayer;
-  if (painted) forgetText(painted);
+  if (painted) forgetFile(painted);
 });
 
 let unread: string[] = [];
@@ -91,7 +81,8 @@ const tellUnread = App.util.debounce(() => {
   App.UI?.toast(`Không đọc được hình của lớp vẽ ${names}. Hình đã lưu vẫn được giữ trong dự án.`, "warn");
 }, 200);
 
-function pixelsArrived(id: string, rt: LayerRuntime): void {
+/** To be called after every change of a bitmap: all that is made from its pixels follows. */
+export function pixelsChanged({ id, rt }: Pick<Layer, "id" | "rt">): void {
   rt.puppetMesh = null;
   if (rt.puppetTex) rt.puppetTex.dirty = true;
   App.Renderer.request();
@@ -103,21 +94,24 @@ function pixelsArrived(id: string, rt: LayerRuntime): void {
  * part, which outlives the layer object when an edit is undone. `blank`: the bitmap is still empty.
  */
 export function restorePicture({ id, name, rt }: Layer, address: string, blank = true): void {
-  const encoded = { text: "" };
+  const reading = fileAt(address);
+  reading.catch(() => {});
   rt.savedPicture = address;
-  rt.encoded = encoded;
-  const arrived = ({ picture, text }: SavedPicture) => {
-    const ctx = rt.canvas!.getContext("2d")!;
-    ctx.save();
-    ctx.globalCompositeOperation = "destination-over";
-    ctx.drawImage(picture, 0, 0);
-    ctx.restore();
+  rt.encoded = reading;
+  const arrive = async () => {
+    const file = await reading;
+    const picture = await createImageBitmap(file);
+    const pen = penOf(rt.canvas!);
+    pen.save();
+    pen.globalCompositeOperation = "destination-over";
+    pen.drawImage(picture, 0, 0);
+    pen.restore();
     picture.close();
     rt.savedPicture = undefined;
     rt.loading = null;
-    const unchanged = blank && rt.encoded === encoded;
-    pixelsArrived(id, rt);
-    rt.encoded = unchanged ? { text } : undefined;
+    const unchanged = blank && rt.encoded === reading && file.type === "image/png";
+    pixelsChanged({ id, rt });
+    rt.encoded = unchanged ? reading : undefined;
   };
   const failed = () => {
     rt.savedPicture = asDataAddress(address);
@@ -125,18 +119,39 @@ export function restorePicture({ id, name, rt }: Layer, address: string, blank =
     unread.push(name);
     tellUnread();
   };
-  rt.loading = inTurn(() => loadPicture(address).then(arrived).catch(failed));
+  rt.loading = inTurn(() => arrive().catch(failed));
 }
 
-function isBlank(canvas: HTMLCanvasElement): boolean {
-  const { data } = canvas.getContext("2d")!.getImageData(0, 0, canvas.width, canvas.height);
+function isBlank(canvas: Bitmap): boolean {
+  const { data } = penOf(canvas).getImageData(0, 0, canvas.width, canvas.height);
   return !new Uint32Array(data.buffer).some(Boolean);
 }
 
+function asText(canvas: Bitmap): string {
+  const page = document.createElement("canvas");
+  page.width = canvas.width;
+  page.height = canvas.height;
+  page.getContext("2d")!.drawImage(canvas, 0, 0);
+  return page.toDataURL("image/png");
+}
+
 /** The picture to save. A bitmap still waiting for its saved picture must not replace it by nothing. */
-export function pictureToSave(rt: LayerRuntime): string {
-  const { canvas, savedPicture } = rt;
-  if (savedPicture) return isBlank(canvas!) ? asDataAddress(savedPicture) : canvas!.toDataURL("image/png");
-  if (!rt.encoded?.text) rt.encoded = { text: canvas!.toDataURL("image/png") };
-  return rt.encoded.text;
+export function pictureToSave(rt: LayerRuntime): SavedPicture {
+  const canvas = rt.canvas!;
+  const kept = rt.savedPicture && isBlank(canvas) ? rt.savedPicture : null;
+  return {
+    file() {
+      if (kept) return fileAt(kept);
+      if (rt.savedPicture) return encodePicture(canvas);
+      if (!rt.encoded) {
+        const file = encodePicture(canvas);
+        rt.encoded = file;
+        file.catch(() => {
+          if (rt.encoded === file) rt.encoded = undefined;
+        });
+      }
+      return rt.encoded;
+    },
+    toJSON: () => (kept ? asDataAddress(kept) : asText(canvas)),
+  };
 }

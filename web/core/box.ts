@@ -1,0 +1,37 @@
+/** A region of a bitmap; the right and the lower edge no longer belong to it. Fractions are allowed. */
+export interface Box {
+  x0: number;
+  y0: number;
+  x1: number;
+  y1: number;
+}
+
+/** The smallest box around both; one that is missing adds nothing. */
+export function union<T extends Box | null>(a: T, b: Box): Box;
+export function union(a: Box | null, b: Box | null): Box | null;
+export function union(a: Box | null, b: Box | null): Box | null {
+  if (!a || !b) return a ?? b;
+  return {
+    x0: Math.min(a.x0, b.x0),
+    y0: Math.min(a.y0, b.y0),
+    x1: Math.max(a.x1, b.x1),
+    y1: Math.max(a.y1, b.y1),
+  };
+}
+
+export const around = (x: number, y: number, r: number): Box => ({
+  x0: x - r,
+  y0: y - r,
+  x1: x + r,
+  y1: y + r,
+});
+
+/** The whole pixels of a picture that the box touches, with a margin around; null when there are none. */
+export function wholePixels(box: Box | null, width: number, height: number, margin = 1): Box | null {
+  if (!box) return null;
+  const x0 = Math.max(0, Math.floor(box.x0) - margin);
+  const y0 = Math.max(0, Math.floor(box.y0) - margin);
+  const x1 = Math.min(width, Math.ceil(box.x1) + margin);
+  const y1 = Math.min(height, Math.ceil(box.y1) + margin);
+  return x1 > x0 && y1 > y0 ? { x0, y0, x1, y1 } : null;
+}

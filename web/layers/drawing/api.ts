@@ -1,0 +1,175 @@
+import { App } from "../../core/app";
+import type { Bitmap, Pen } from "../../core/bitmap";
+import type { Box } from "../../core/box";
+import type { Ordered, OrderedList } from "../../core/ordered";
+import type { ViewerApi } from "../../core/ports";
+import type { Layer, LayerData } from "../../core/records";
+import type { Point } from "../../engine/renderer/api";
+import type { HistoryEntry } from "../../model/history/api";
+import type { ToolHandlers } from "./tools";
+
+/** A brush stroke that is not in the bitmap yet. */
+export interface LiveStroke {
+  /** Committed into the bitmap, or cancelled. */
+  done: boolean;
+  /** Draws the bitmap with its top left corner at (ox, oy), the stroke in it. */
+  preview(ctx: CanvasRenderingContext2D, ox: number, oy: number): void;
+}
+
+/** What a brush has painted, in pixels of the edit's bitmap. */
+export interface PaintedStroke {
+  erase: boolean;
+  color: string;
+  /** Width in bitmap pixels. */
+  sizePx: number;
+  /** Percent. */
+  opacity: number;
+  points: readonly Point[];
+}
+
+/** One drag of a painting tool, from `begin` to `end`: one undo step. */
+export interface PaintEdit {
+  layer: Layer;
+  /** The bitmap and what tools draw on it with. */
+  canvas: Bitmap;
+  ctx: Pen;
+  /** The bitmap as it was. */
+  snap: Bitmap;
+  /** What has changed; tools widen it with `grow`. */
+  box: Box | null;
+  /** Paint is taken away: alpha lock does not count. */
+  erase: boolean;
+  /** For the log of the layer's strokes. */
+  stroke?: PaintedStroke;
+  /** The drawing is emptied, and its log with it. */
+  clear?: boolean;
+  /** Where the bitmap that stays begins in the edit's bitmap, when it is another one. */
+  shift?: Point;
+}
+
+export interface PaintOptions {
+  /** The tool may paint beyond the bitmap. */
+  grow?: boolean;
+}
+
+/** Takes part in every paint edit. Growing bitmaps 10, stroke log 50. */
+export interface PaintPart extends Ordered {
+  /** Before the copy is taken; the layer may get another bitmap for the time of the edit. */
+  begin?(layer: Layer, options: PaintOptions): void;
+  /**
+   * The pixels are final and the step is not pushed yet: adds to it (`History.chain`), moves its `rect`, or answers
+   * the step that takes its place.
+   */
+  end?(edit: PaintEdit, step: HistoryEntry): HistoryEntry | void;
+  /** The edit ends without a step; what `begin` has exchanged comes back. */
+  cancel?(layer: Layer): void;
+}
+
+/** A bitmap gets another frame while its picture stays where it is on screen. */
+export interface FrameMove {
+  /** By how much the pixels move in the bitmap. */
+  pixels: Point;
+  /** By how much the layer's own coordinates move; their origin is the middle of the bitmap. */
+  local: Point;
+}
+
+/**
+ * What lives in the pixels of a drawing's bitmap or in the layer's own coordinates, and has to move along when the
+ * frame of the bitmap changes.
+ */
+export interface FrameFollower extends Ordered {
+  /** It is part of the document, so that undo brings it back by itself. Everything else is moved back. */
+  saved?: boolean;
+  move(layer: Layer, by: FrameMove): void;
+}
+
+/** A step on the way from a point of the layer to the pixel that is shown there. Distortion 10, puppet and bend 20. */
+export interface PointStep extends Ordered {
+  /** The place of the point in the undeformed layer; nothing where the step changes nothing. */
+  toRest(layer: Layer, point: Point, t: number): Point | null | undefined;
+}
+
+export interface DrawApi {
+  /** The largest side of a bitmap that conversion, growth or merging makes. */
+  MAX_SIDE: number;
+  parts: OrderedList<PaintPart>;
+  followers: OrderedList<FrameFollower>;
+  points: OrderedList<PointStep>;
+  /** The layer to paint on: the selected one, a converted picture or a new drawing. Null when it is refused. */
+  activeLayer(): Layer | null;
+  /** Turns an image layer into a drawing, in place; false when that can't be done. */
+  convertImage(layer: Layer, quiet?: boolean): boolean;
+  begin(layer: Layer, options?: PaintOptions): PaintEdit;
+  /** Adds the square of half-side `r` around a pixel to the edit's box. */
+  grow(edit: PaintEdit, x: number, y: number, r: number): void;
+  /** Puts the bitmap back to how it was. */
+  reset(edit: PaintEdit): void;
+  /** Closes the edit as one undo step; null when nothing has changed, and everything is then as before. */
+  end(edit: PaintEdit, label: string): HistoryEntry | null;
+  /** Ends an edit without a step. A bitmap enlarged for it comes back, with what was painted inside. */
+  cancelGrow(layer: Layer): void;
+  keepAlpha(edit: PaintEdit, x: number, y: number, w: number, h: number): void;
+  /** From a point of the composition to a pixel of the bitmap. */
+  toLocal(layer: Layer, x: number, y: number): Point;
+  /** A length of the composition in bitmap pixels. */
+  sizeFor(layer: Layer, size: number): number;
+  /** Two rings around the pointer; the size is in composition pixels. */
+  brushCursor(ctx: CanvasRenderingContext2D, viewer: ViewerApi, size: number): void;
+  /** Frames of layers that are bent by fractions of it have to stay. */
+  keepsFrame(layer: Layer): boolean;
+  /** Moves all that follows the frame of the layer's bitmap; `restored`: undo has brought back what is saved. */
+  moveFrame(layer: Layer, by: FrameMove, restored?: boolean): void;
+  /** Moves only what lives in the layer's own coordinates, so that the picture stays on screen. */
+  _shiftLocal(layer: Layer, dx: number, dy: number): void;
+  /** Fills what is connected to the pixel and like it; the changed box, or null outside the bitmap. */
+  floodFill(
+    canvas: Bitmap,
+    x: number,
+    y: number,
+    color: string,
+    tolerance?: number,
+    grow?: number,
+  ): Box | null;
+  strokePath(
+    ctx: Pen,
+    points: readonly Point[],
+    size: number,
+    color: string,
+    alpha?: number,
+    erase?: boolean,
+  ): void;
+  /** The handlers of tools that draw a plain line, or a shape between two points. */
+  freehand: ToolHandlers["freehand"];
+  shape: ToolHandlers["shape"];
+  /** After every change of a bitmap outside of a paint edit. */
+  pixelsChanged(layer: Layer): void;
+}
+
+export interface DrawingData extends LayerData {
+  w: number;
+  h: number;
+  /** The medium of the picture that the drawing was made from, and where that lies in the bitmap: x, y, w, h. */
+  fromMedia?: string;
+  imgRect?: [number, number, number, number];
+}
+
+declare module "../../core/records" {
+  interface Layer {
+    /** Painting keeps how much each pixel covers. */
+    alphaLock?: boolean;
+  }
+
+  interface LayerRuntime {
+    stroke?: LiveStroke | null;
+  }
+}
+
+declare module "../../core/app" {
+  interface Namespaces {
+    Draw: DrawApi;
+  }
+}
+
+/** Painting on drawing layers; implemented by the files of this folder. */
+export const Draw = {} as DrawApi;
+App.Draw = Draw;

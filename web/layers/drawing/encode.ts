@@ -1,0 +1,25 @@
+import type { Bitmap } from "../../core/bitmap";
+import { EncodeLane } from "../../engine/encode";
+
+let lane: EncodeLane | null = null;
+let last: Promise<unknown> = Promise.resolve();
+
+/**
+ * The bitmap as it is now, as a PNG file. A large one takes up to a second: a worker makes it from a copy, and the
+ * hand that goes on painting does not feel it.
+ */
+export function encodePicture(bitmap: Bitmap): Promise<Blob> {
+  const copy = createImageBitmap(bitmap);
+  const { width: w, height: h } = bitmap;
+  const file = last.then(async () => {
+    lane ??= new EncodeLane();
+    const picture = await copy;
+    const done = await new Promise<Blob | null>((resolve) =>
+      lane!.encode({ picture, w, h, type: "image/png" }, resolve),
+    );
+    if (!done) throw new Error("Không nén được hình của lớp vẽ");
+    return done;
+  });
+  last = file.catch(() => {});
+  return file;
+}

@@ -1,0 +1,18 @@
+import { App } from "../../core/app";
+import { penOf } from "../../core/bitmap";
+import type { DrawApi } from "./api";
+import { flood } from "./flood";
+
+export const filling = {
+  floodFill(canvas, x, y, color, tolerance = 0, grow = 0) {
+    const { width, height } = canvas;
+    const [px, py] = [Math.floor(x), Math.floor(y)];
+    if (!(px >= 0 && py >= 0 && px < width && py < height)) return null;
+    const pen = penOf(canvas);
+    const picture = pen.getImageData(0, 0, width, height);
+    const { left, top, right, bottom } = flood(picture, px, py, App.util.toRGBA(color), tolerance, grow);
+    const [w, h] = [right + 1 - left, bottom + 1 - top];
+    pen.putImageData(picture, 0, 0, left, top, w, h);
+    return { x0: left, y0: top, x1: right + 1, y1: bottom + 1 };
+  },
+} satisfies Partial<DrawApi>;

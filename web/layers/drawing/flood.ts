@@ -1,0 +1,113 @@
+/** Flood fill on plain pixels: four bytes each, colours not multiplied by their alpha. */
+
+/** Below this alpha a pixel counts as empty, whatever colour it has. */
+const EMPTY = 8;
+
+export interface Picture {
+  data: Uint8ClampedArray;
+  width: number;
+  height: number;
+}
+
+/** The marked pixels and the edges of the box around them, the last ones included. */
+interface Region {
+  mask: Uint8Array;
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+/** 1 for every pixel like the one at the seed. */
+function likeness({ data, width, height }: Picture, seed: number, tolerance: number): Uint8Array {
+  const [r, g, b, a] = data.subarray(seed * 4, seed * 4 + 4) as unknown as [number, number, number, number];
+  const like = new Uint8Array(width * height);
+  for (let i = 0, at = 0; i < like.length; i++, at += 4) {
+    const alpha = data[at + 3]!;
+    if (
+      (a < EMPTY && alpha < EMPTY) ||
+      (Math.abs(data[at]! - r) <= tolerance &&
+        Math.abs(data[at + 1]! - g) <= tolerance &&
+        Math.abs(data[at + 2]! - b) <= tolerance &&
+        Math.abs(alpha - a) <= tolerance)
+    ) {
+      like[i] = 1;
+    }
+  }
+  return like;
+}
+
+/** Marks what is connected to the seed, run by run; `like` is used up on the way. */
+function connected(like: Uint8Array, width: number, height: number, seed: number): Region {
+  const mask = new Uint8Array(like.length);
+  const region: Region = { mask, left: width, top: height, right: 0, bottom: 0 };
+  const stack = [seed];
+  while (stack.length) {
+    const start = stack.pop()!;
+    if (!like[start]) continue;
+    const row = start - (start % width);
+    let from = start;
+    while (from > row && like[from - 1]) from--;
+    let to = from;
+    let [above, below] = [false, false];
+    for (; to < row + width && like[to]; to++) {
+      like[to] = 0;
+      mask[to] = 1;
+      const up = row > 0 && like[to - width] === 1;
+      if (up && !above) stack.push(to - width);
+      above = up;
+      const down = like[to + width] === 1;
+      if (down && !below) stack.push(to + width);
+      below = down;
+    }
+    region.left = Math.min(region.left, from - row);
+    region.right = Math.max(region.right, to - 1 - row);
+    region.top = Math.min(region.top, row / width);
+    region.bottom = Math.max(region.bottom, row / width);
+  }
+  return region;
+}
+
+/** Takes in the direct neighbours of all marked pixels. */
+function widen(region: Region, width: number, height: number): void {
+  const old = region.mask.slice();
+  const left = Math.max(0, region.left - 1);
+  const right = Math.min(width - 1, region.right + 1);
+  const top = Math.max(0, region.top - 1);
+  const bottom = Math.min(height - 1, region.bottom + 1);
+  for (let y = top; y <= bottom; y++) {
+    for (let x = left, i = y * width + left; x <= right; x++, i++) {
+      if (old[i]) continue;
+      const near = (x > 0 && old[i - 1]) || (x < width - 1 && old[i + 1]) || old[i - width] || old[i + width];
+      if (near) region.mask[i] = 1;
+    }
+  }
+  Object.assign(region, { left, right, top, bottom });
+}
+
+/**
+ * Fills the pixels that are connected to (x, y) and like it with an opaque colour. `grow`: by so many pixels the
+ * region is widened, over the soft edge of an outline. The box that was filled, its last pixels included.
+ */
+export function flood(
+  picture: Picture,
+  x: number,
+  y: number,
+  [r, g, b]: readonly number[],
+  tolerance: number,
+  grow: number,
+): Omit<Region, "mask"> {
+  const { data, width, height } = picture;
+  const seed = y * width + x;
+  const region = connected(likeness(picture, seed, tolerance), width, height, seed);
+  for (let pass = 0; pass < grow; pass++) widen(region, width, height);
+  const color = new Uint8ClampedArray([r!, g!, b!, 255]);
+  const [paint] = new Uint32Array(color.buffer);
+  const pixels = new Uint32Array(data.buffer, data.byteOffset, width * height);
+  for (let row = region.top; row <= region.bottom; row++) {
+    const end = row * width + region.right;
+    for (let i = row * width + region.left; i <= end; i++) if (region.mask[i]) pixels[i] = paint!;
+  }
+  const { left, top, right, bottom } = region;
+  return { left, top, right, bottom };
+}

@@ -1,0 +1,136 @@
+import { App } from "../../core/app";
+import { OrderedList } from "../../core/ordered";
+import type { Layer, PropValue } from "../../core/records";
+import type { Point } from "../../engine/renderer/api";
+import { Draw, type DrawApi, type DrawingData, type FrameFollower, type FrameMove } from "./api";
+
+/** Masks and pins as far as they stand in layer coordinates; their features own the rest. */
+interface Placed {
+  masks?: { id: string; path: number[] }[];
+  puppet?: { pins?: { id: string; rest: number[]; pos: number[] }[] };
+  distort?: number[];
+  warp?: number[];
+}
+
+const VERTEX = 6;
+
+const moved = <T extends PropValue | undefined>(value: T, { x, y }: Point): T =>
+  Array.isArray(value) && value.length > 1 ? ([value[0]! + x, value[1]! + y, ...value.slice(2)] as T) : value;
+
+/** Handles are relative to their vertex and stay. */
+const movedPath = (path: PropValue, { x, y }: Point): PropValue =>
+  Array.isArray(path) ? path.map((v, i) => (i % VERTEX === 0 ? v + x : i % VERTEX === 1 ? v + y : v)) : path;
+
+function moveKeys(layer: Layer, prop: string, by: Point, move: typeof moved = moved): void {
+  for (const key of layer.keys[prop] ?? []) key.v = move(key.v, by);
+}
+
+const followers = new OrderedList<FrameFollower>("Khung lớp vẽ");
+
+followers.add({
+  id: "anchor",
+  order: 10,
+  saved: true,
+  move(layer, { local }) {
+    layer.anchor = moved(layer.anchor ?? [0, 0], local);
+    moveKeys(layer, "anchor", local);
+  },
+});
+
+followers.add({
+  id: "children",
+  order: 20,
+  saved: true,
+  move(layer, { local }) {
+    const [x, y] = moved(layer.childShift ?? [0, 0], local);
+    if (x || y) layer.childShift = [x, y];
+    else delete layer.childShift;
+  },
+});
+
+followers.add({
+  id: "masks",
+  order: 30,
+  saved: true,
+  move(layer, { local }) {
+    for (const mask of (layer as Placed).masks ?? []) {
+      mask.path = movedPath(mask.path, local) as number[];
+      moveKeys(layer, `mask:${mask.id}:path`, local, movedPath as typeof moved);
+    }
+  },
+});
+
+followers.add({
+  id: "pins",
+  order: 40,
+  saved: true,
+  move(layer, { local }) {
+    for (const pin of (layer as Placed).puppet?.pins ?? []) {
+      pin.rest = moved(pin.rest, local);
+      pin.pos = moved(pin.pos, local);
+      moveKeys(layer, `pin:${pin.id}`, local);
+    }
+  },
+});
+
+followers.add({
+  id: "picture",
+  order: 50,
+  saved: true,
+  move({ data }, { pixels }) {
+    const { imgRect } = data as DrawingData;
+    if (imgRect) (data as DrawingData).imgRect = moved(imgRect, pixels);
+  },
+});
+
+const still: Point = { x: 0, y: 0 };
+const bends = (value: PropValue | undefined) => [value ?? 0].flat().some((v) => v !== 0);
+
+export const frames = {
+  followers,
+
+  moveFrame(layer, by, restored = false) {
+    followers.each((follower) => {
+      if (!(restored && follower.saved)) follower.move(layer, by);
+    });
+  },
+
+  _shiftLocal(layer, x, y) {
+    if (x || y) Draw.moveFrame(layer, { pixels: still, local: { x, y } });
+  },
+
+  keepsFrame(layer) {
+    const { distort, warp } = layer as Placed;
+    const { keys } = layer;
+    return bends(distort) || bends(warp) || [keys.distort, keys.warp].flat().some((key) => bends(key?.v));
+  },
+} satisfies Partial<DrawApi>;
+
+/** From the old frame to the new one, in which the old pixels begin at (x, y). */
+export function frameMove(
+  from: { w: number; h: number },
+  to: { w: number; h: number },
+  x: number,
+  y: number,
+): FrameMove {
+  return { pixels: { x, y }, local: { x: x + (from.w - to.w) / 2, y: y + (from.h - to.h) / 2 } };
+}
+
+export const points = {
+  points: new OrderedList("Điểm của lớp"),
+
+  toLocal(layer, x, y) {
+    const t = App.state.time;
+    let point = App.Renderer.toLocal(layer, t, x, y);
+    Draw.points.each((step) => {
+      point = step.toRest(layer, point, t) ?? point;
+    });
+    const { width = 0, height = 0 } = layer.rt.canvas ?? {};
+    return { x: point.x + width / 2, y: point.y + height / 2 };
+  },
+
+  sizeFor(layer, size) {
+    const [a, b, c, d] = App.Renderer.worldMatrix(layer, App.state.time);
+    return size / Math.max(0.001, (Math.hypot(a, b) + Math.hypot(c, d)) / 2);
+  },
+} satisfies Partial<DrawApi>;

@@ -1,0 +1,42 @@
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { Renderer } from "../../engine/renderer/api";
+import { Project } from "../../model/project/api";
+import { UI } from "../../ui/api";
+import { Draw, type DrawApi } from "./api";
+
+const paintable = ({ type }: Layer) => type === "drawing" || type === "image";
+const active = (layer: Layer) => Renderer.isActive(layer, App.state.time);
+
+/** Why nothing of the selection can be painted on although it could be meant; null when nothing speaks against it. */
+function refusal(latestFirst: readonly Layer[]): string | null {
+  const hidden = latestFirst.find((layer) => paintable(layer) && !layer.visible);
+  if (hidden) return `Lớp "${hidden.name ?? ""}" đang ẩn — bật con mắt để vẽ / tẩy`;
+  const locked = latestFirst.find((layer) => layer.type === "drawing" && layer.locked);
+  return locked ? `Lớp vẽ "${locked.name ?? ""}" đang bị khóa` : null;
+}
+
+const create = (): Layer =>
+  App.edit("Tạo lớp vẽ", () => Project.addLayer("drawing", { start: App.state.time }));
+
+export const target = {
+  activeLayer() {
+    const latestFirst = App.getSelectedLayers().reverse();
+    const usable = latestFirst.find(
+      (layer) => paintable(layer) && !layer.locked && layer.visible && active(layer),
+    );
+    const reason = usable ? null : refusal(latestFirst);
+    if (reason) {
+      UI.toast(reason, "warn");
+      return null;
+    }
+    const chosen = usable ?? latestFirst.at(-1);
+    if (!chosen) return create();
+    if (usable?.type === "image" && Draw.convertImage(usable)) return usable;
+    if (chosen.type === "drawing") {
+      if (active(chosen)) return chosen;
+      UI.toast("Đầu phát nằm ngoài lớp vẽ đã chọn → tạo lớp vẽ mới tại đây", "warn");
+    }
+    return create();
+  },
+} satisfies Partial<DrawApi>;
