@@ -1,7 +1,8 @@
 import { App } from "../../core/app";
-import { type Bitmap, cropOf, newBitmap, penOf } from "../../core/bitmap";
+import { type Bitmap, cropOf, penOf } from "../../core/bitmap";
 import { around, type Box, union, wholePixels } from "../../core/box";
 import { OrderedList } from "../../core/ordered";
+import { spares } from "../../core/spares";
 import { History } from "../../model/history/api";
 import { Draw, type DrawApi, type PaintPart } from "./api";
 import { keepAlpha } from "./keep-alpha";
@@ -9,21 +10,13 @@ import { pixelsChanged } from "./picture";
 
 /** Undo takes a little more than the tools say they have touched: the soft edge of what they drew. */
 const MARGIN = 2;
-const SPARE_MS = 20_000;
-
-/** Fresh memory of a large bitmap costs more than the copying: the last copy lends its own to the next one. */
-let spare: Bitmap | null = null;
-const forget = App.util.debounce(() => {
-  spare = null;
-}, SPARE_MS);
 
 function copyOf(canvas: Bitmap): Bitmap {
-  const fits = spare?.width === canvas.width && spare.height === canvas.height;
-  const copy = fits ? spare! : newBitmap(canvas.width, canvas.height);
-  spare = null;
+  const copy = spares.lend(canvas.width, canvas.height);
   const pen = penOf(copy);
   pen.globalCompositeOperation = "copy";
   pen.drawImage(canvas, 0, 0);
+  pen.globalCompositeOperation = "source-over";
   return copy;
 }
 
@@ -62,11 +55,10 @@ export const edits = {
     const rect = { x: box.x0, y: box.y0, w: box.x1 - box.x0, h: box.y1 - box.y0 };
     if (layer.alphaLock && !edit.erase) Draw.keepAlpha(edit, rect.x, rect.y, rect.w, rect.h);
     let step = History.pixelStep(layer.id, rect, crop(snap, box), crop(canvas, box), label);
-    spare = snap;
-    forget();
     Draw.parts.each((part) => {
       step = part.end?.(edit, step) ?? step;
     });
+    spares.giveBack(snap);
     History.push(step);
     pixelsChanged(layer);
     return step;

@@ -1,0 +1,36 @@
+import { type Bitmap, newBitmap } from "./bitmap";
+
+/** Long enough for the pause between two strokes. */
+const KEPT_MS = 20_000;
+const MOST_BYTES = 256 * 1_048_576;
+
+/**
+ * Bitmaps that were needed for a moment and will be again: fresh memory of a large one costs more than all that is
+ * drawn in it. They are forgotten when nobody asks for a while.
+ */
+export class Spares {
+  #kept: Bitmap[] = [];
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(readonly make: (width: number, height: number) => Bitmap = newBitmap) {}
+
+  /** A bitmap of that size, with whatever was in it before. */
+  lend(width: number, height: number): Bitmap {
+    const i = this.#kept.findIndex((one) => one.width === width && one.height === height);
+    return i < 0 ? this.make(width, height) : this.#kept.splice(i, 1)[0]!;
+  }
+
+  giveBack(bitmap: Bitmap): void {
+    this.#kept.push(bitmap);
+    let bytes = 0;
+    const fits = ({ width, height }: Bitmap) => (bytes += width * height * 4) <= MOST_BYTES;
+    this.#kept = this.#kept.reverse().filter(fits).reverse();
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => {
+      this.#kept = [];
+    }, KEPT_MS);
+  }
+}
+
+/** For everyone who works in main memory. */
+export const spares = new Spares();

@@ -1,0 +1,60 @@
+import { type Bitmap, newBitmap } from "../../../core/bitmap";
+import type { BrushApi } from "../api";
+import { compOp, norm } from "./params";
+import { BrushStroke } from "./stroke";
+
+const SEED = 7;
+const POINTS = 48;
+/** Of the picture's height. */
+const THICKEST = 0.34;
+const LIGHT_BLENDS = ["add", "screen"];
+
+/** One wave across the picture. */
+const wave = (w: number, h: number) =>
+  Array.from({ length: POINTS + 1 }, (_, i) => {
+    const u = i / POINTS;
+    return { x: (0.12 + 0.76 * u) * w, y: h / 2 + 0.2 * h * Math.sin(2 * Math.PI * u), t: 12 * i };
+  });
+
+/** Whole strokes that no hand draws. */
+export const samples = {
+  stroke: (bitmap, params, options) => new BrushStroke(bitmap, params, options),
+
+  renderPoints(bitmap, points, params, { mods = {}, ...options } = {}) {
+    const stroke = new BrushStroke(bitmap, params, options);
+    const [first, ...rest] = points as [(typeof points)[number], ...typeof points];
+    stroke.down(first.x, first.y, first.t ?? 0, mods);
+    for (const [i, { x, y, t }] of rest.entries()) stroke.move(x, y, t ?? 8 * (i + 1), mods);
+    const last = points.at(-1)!;
+    return { box: stroke.up(last.x, last.y, last.t ?? 8 * points.length, mods), stroke };
+  },
+
+  previewStroke(canvas, params, { color = "#e9ecf4", under = "#8a8f9c" } = {}) {
+    const brush = norm(params);
+    const { width, height } = canvas;
+    const unit = Math.min(1, (THICKEST * height) / brush.size);
+    const erases = brush.blend === "erase";
+    const sample: Bitmap = newBitmap(width, height);
+    samples.renderPoints(
+      sample,
+      wave(width, height),
+      { ...brush, blend: "normal" },
+      { unit, color: erases ? "#000000" : color, seed: SEED },
+    );
+    const ctx = canvas.getContext("2d") as CanvasRenderingContext2D;
+    ctx.save();
+    ctx.resetTransform();
+    ctx.globalAlpha = 1;
+    ctx.globalCompositeOperation = "source-over";
+    ctx.clearRect(0, 0, width, height);
+    const light = LIGHT_BLENDS.includes(brush.blend);
+    if (erases || light) {
+      ctx.fillStyle = light ? "#0a0c14" : under;
+      ctx.fillRect(0, 0, width, height);
+      ctx.globalCompositeOperation = compOp(brush.blend);
+    }
+    // Light shows its nature where it falls twice.
+    for (let i = 0; i < (light ? 2 : 1); i++) ctx.drawImage(sample, 0, 0);
+    ctx.restore();
+  },
+} satisfies Partial<BrushApi>;

@@ -1,0 +1,196 @@
+import { type Bitmap, penOf } from "../../../core/bitmap";
+import { around, type Box, union, wholePixels } from "../../../core/box";
+import { Spares, spares } from "../../../core/spares";
+import { keepAlpha } from "../../../layers/drawing/keep-alpha";
+import type { Dab } from "./dab";
+import { type BrushParams, clamp, compOp } from "./params";
+import { Sheet } from "./sheet";
+import { grainPattern, tipFor } from "./tips";
+
+/** The browser may draw these where it is quickest: they are only looked at, and can be made anew. */
+const views = new Spares((width, height) => new OffscreenCanvas(width, height));
+
+/** Large boxes are put together piece by piece. */
+const TILE = 512;
+
+export interface PictureOptions {
+  color: string;
+  alphaLock: boolean;
+}
+
+function* tilesOf({ x0, y0, x1, y1 }: Box): Generator<Box> {
+  for (let y = y0; y < y1; y += TILE) {
+    for (let x = x0; x < x1; x += TILE) {
+      yield { x0: x, y0: y, x1: Math.min(x1, x + TILE), y1: Math.min(y1, y + TILE) };
+    }
+  }
+}
+
+/**
+ * The paint of one stroke beside the bitmap that it belongs to. Overlapping dabs add up here; the whole then gets
+ * the stroke's opacity once. What the preview shows is made the way the bitmap will be.
+ */
+export class StrokePicture {
+  readonly #paint = new Sheet();
+  /** Where the stroke will go; only for the eye. */
+  readonly #tail = new Sheet();
+  /** Changed since the view was made, and all that the view has been changed in. */
+  #dirty: Box | null = null;
+  #shown: Box | null = null;
+  /** The bitmap with the stroke in it. */
+  #view: Bitmap | null = null;
+  readonly #res: number;
+  #tip: Bitmap | null = null;
+
+  constructor(
+    readonly target: Bitmap,
+    readonly p: BrushParams,
+    sizePx: number,
+    readonly options: PictureOptions,
+  ) {
+    this.#res = clamp(Math.ceil(sizePx), 8, 512);
+  }
+
+  /** Everything painted since the last `clear`. */
+  get box(): Box | null {
+    return this.#paint.box;
+  }
+
+  /** Without a tip, while its picture loads, nothing is painted. */
+  stamp(dab: Dab, tail = false): void {
+    this.#tip ??= tipFor(this.p, this.#res, this.options.color);
+    const tip = this.#tip;
+    if (!tip) return;
+    const { x, y, size, flat, angle, alpha } = dab;
+    const box = around(x, y, 0.75 * size + 2);
+    const { width, height } = this.target;
+    if (box.x1 < 0 || box.y1 < 0 || box.x0 > width || box.y0 > height) return;
+    this.#dirty = union(this.#dirty, box);
+    const sheet = (tail ? this.#tail : this.#paint).over(box);
+    const k = size / this.#res;
+    const [cos, sin] = [Math.cos(angle) * k, Math.sin(angle) * k];
+    sheet.pen.setTransform(cos, sin, -sin * flat, cos * flat, x - sheet.x, y - sheet.y);
+    sheet.pen.globalAlpha = alpha;
+    sheet.pen.imageSmoothingQuality = k > 1 ? "high" : "medium";
+    sheet.pen.drawImage(tip, -tip.width / 2, -tip.height / 2);
+  }
+
+  /** Takes all paint away, for drawing the stroke anew. */
+  clear(): void {
+    this.#dirty = union(this.#dirty, this.#paint.clear());
+  }
+
+  clearTail(): boolean {
+    const box = this.#tail.clear();
+    this.#dirty = union(this.#dirty, box);
+    return box !== null;
+  }
+
+  /** The paint inside a tile, with the paper's grain, in a bitmap that goes back to the spares. */
+  #ink(tile: Box): Bitmap {
+    const { grain, grainScale } = this.p;
+    const ink = spares.lend(TILE, TILE);
+    const pen = penOf(ink);
+    pen.reset();
+    this.#paint.drawTo(pen, tile);
+    if (grain > 0) {
+      // The grain belongs to the paper: it lies still under all strokes.
+      pen.globalCompositeOperation = "destination-in";
+      pen.fillStyle = grainPattern(pen, grain);
+      pen.setTransform(grainScale, 0, 0, grainScale, -tile.x0, -tile.y0);
+      pen.fillRect(tile.x0 / grainScale, tile.y0 / grainScale, TILE / grainScale, TILE / grainScale);
+      pen.resetTransform();
+      pen.globalCompositeOperation = "source-over";
+    }
+    this.#tail.drawTo(pen, tile);
+    return ink;
+  }
+
+  /** The bitmap's pixels inside a tile as they will be, in a bitmap that goes back to the spares. */
+  #result(tile: Box): Bitmap {
+    const { p, target, options } = this;
+    const { x0, y0 } = tile;
+    const result = spares.lend(TILE, TILE);
+    const pen = penOf(result);
+    pen.reset();
+    pen.drawImage(target, -x0, -y0);
+    const ink = this.#ink(tile);
+    pen.globalAlpha = p.opacity / 100;
+    pen.globalCompositeOperation = compOp(p.blend);
+    pen.drawImage(ink, 0, 0);
+    spares.giveBack(ink);
+    if (options.alphaLock && p.blend !== "erase") {
+      const [w, h] = [tile.x1 - x0, tile.y1 - y0];
+      const image = pen.getImageData(0, 0, w, h);
+      keepAlpha(image.data, penOf(target).getImageData(x0, y0, w, h).data);
+      pen.putImageData(image, 0, 0);
+    }
+    return result;
+  }
+
+  #put(on: Bitmap, box: Box): void {
+    const pen = on.getContext("2d")!;
+    pen.save();
+    pen.resetTransform();
+    pen.globalAlpha = 1;
+    pen.globalCompositeOperation = "source-over";
+    for (const tile of tilesOf(box)) {
+      const result = this.#result(tile);
+      const { x0, y0 } = tile;
+      const [w, h] = [tile.x1 - x0, tile.y1 - y0];
+      pen.clearRect(x0, y0, w, h);
+      pen.drawImage(result, 0, 0, w, h, x0, y0, w, h);
+      spares.giveBack(result);
+    }
+    pen.restore();
+  }
+
+  #newView(): Bitmap {
+    const { width, height } = this.target;
+    const view = views.lend(width, height);
+    const pen = view.getContext("2d")!;
+    pen.globalCompositeOperation = "copy";
+    pen.drawImage(this.target, 0, 0);
+    pen.globalCompositeOperation = "source-over";
+    // A restart of the graphics process has emptied it.
+    view.addEventListener("contextrestored", this.#forgetView);
+    return view;
+  }
+
+  readonly #forgetView = (): void => {
+    this.#view = null;
+    this.#dirty = union(this.#dirty, this.#shown);
+  };
+
+  /** Brings the view up to date where something has changed. */
+  refresh(): void {
+    const box = wholePixels(this.#dirty, this.target.width, this.target.height);
+    this.#dirty = null;
+    if (!box) return;
+    this.#shown = union(this.#shown, box);
+    this.#view ??= this.#newView();
+    this.#put(this.#view, box);
+  }
+
+  preview(ctx: CanvasRenderingContext2D, x: number, y: number): void {
+    this.refresh();
+    ctx.drawImage(this.#view ?? this.target, x, y);
+  }
+
+  /** Puts the paint into the bitmap; the box that has changed. */
+  commit(): Box | null {
+    const box = wholePixels(this.box, this.target.width, this.target.height);
+    if (box) this.#put(this.target, box);
+    this.release();
+    return box;
+  }
+
+  release(): void {
+    this.#paint.release();
+    this.#tail.release();
+    if (!this.#view) return;
+    this.#view.removeEventListener("contextrestored", this.#forgetView);
+    views.giveBack(this.#view);
+    this.#view = null;
+  }
+}

@@ -1,0 +1,265 @@
+import type { Bitmap } from "../../../core/bitmap";
+import type { Box } from "../../../core/box";
+import type { Point } from "../../../engine/renderer/api";
+import { Brush, type Stroke, type StrokeMods, type StrokeOptions } from "../api";
+import { type DabContext, dabAt, sizeFactor, type Tilt } from "./dab";
+import { type BrushParams, norm } from "./params";
+import { type PathPoint, pathLength, type Stop, Walk } from "./path";
+import { randomFrom } from "./random";
+import { Stabiliser } from "./stabiliser";
+import { StrokePicture } from "./stroke-picture";
+
+const ANGLE_STEP = Math.PI / 12;
+const STILL = 0.05;
+const UPRIGHT: Tilt = { tl: 0, az: 0 };
+
+const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y);
+const still = (x: number, y: number): PathPoint => ({ x, y, speed: 0, pr: 1, tl: 0, az: 0 });
+
+/** Turns samples of the pointer into a smooth path and stamps the tip along it. */
+export class BrushStroke implements Stroke {
+  readonly p: BrushParams;
+  readonly color: string;
+  readonly sizePx: number;
+  readonly erase: boolean;
+  readonly free: PathPoint[] = [];
+  pts: PathPoint[] = this.free;
+  mode: "free" | "line" = "free";
+  endPt: Point | null = null;
+  lastMods: StrokeMods = {};
+  done = false;
+
+  readonly #unit: number;
+  readonly #seed: number;
+  readonly #spacing: number;
+  readonly #lineFrom: Point | null;
+  readonly #picture: StrokePicture;
+  #hand!: Stabiliser;
+  #start: Point = { x: 0, y: 0 };
+  /** The pointer itself, ahead of the smoothed path. */
+  #pointer: Point | null = null;
+  #speed = 0;
+  #time = 0;
+  #pressure = 0;
+
+  #walk!: Walk;
+  #random!: () => number;
+  /** The whole length where it is known: only then the end of the stroke can get thin. */
+  #total = Number.POSITIVE_INFINITY;
+  #segments = 0;
+  #tilt = UPRIGHT;
+  #tailStale = false;
+
+  constructor(target: Bitmap, params: unknown, options: StrokeOptions = {}) {
+    const { unit = 1, color = "#000000", seed, lineFrom = null, alphaLock = false } = options;
+    this.p = norm(params);
+    this.color = color;
+    this.sizePx = this.p.size * unit;
+    this.erase = this.p.blend === "erase";
+    this.#unit = unit;
+    this.#seed = seed ?? Math.floor(Math.random() * 2147483647);
+    this.#spacing = Math.max(0.8, (this.p.spacing / 100) * this.sizePx);
+    this.#lineFrom = lineFrom;
+    this.#picture = new StrokePicture(target, this.p, this.sizePx, { color, alphaLock });
+    this.#restart();
+  }
+
+  get brush(): Point | null {
+    return this.#hand?.tip ?? null;
+  }
+
+  get #context(): DabContext {
+    return { p: this.p, unit: this.#unit, pen: Brush };
+  }
+
+  _effSmooth({ shift }: StrokeMods): number {
+    return shift ? Math.max(this.p.smooth, Brush.shiftEff(Brush.shiftSmooth())) : this.p.smooth;
+  }
+
+  // The pointer
+
+  /** A sample without a reading repeats the last one: full pressure would leave a blot. */
+  #pressureOf({ pressure }: StrokeMods): number {
+    if (pressure && pressure > 0 && Number.isFinite(pressure)) this.#pressure = pressure;
+    return this.#pressure || 1;
+  }
+
+  #add({ x, y }: Point, speed: number, mods: StrokeMods): void {
+    this.free.push({ x, y, speed, pr: this.#pressureOf(mods), tl: mods.tilt ?? 0, az: mods.az ?? 0 });
+    this.#flush();
+  }
+
+  down(x: number, y: number, t: number, mods: StrokeMods = {}): void {
+    this.#start = this.#pointer = { x, y };
+    this.#hand = new Stabiliser(this.#start, this.#unit);
+    this.#time = t || 0;
+    this.lastMods = mods;
+    this.#add(this.#start, 0, mods);
+    if (mods.ctrl) this.#line(this.#start, { x, y }, mods);
+  }
+
+  move(x: number, y: number, t: number, mods: StrokeMods = {}): void {
+    this.lastMods = mods;
+    if (this.done || !this.#pointer) return;
+    const before = this.#pointer;
+    this.#pointer = { x, y };
+    if (mods.ctrl) {
+      this.#line(this.#start, this.#pointer, mods);
+      return;
+    }
+    if (this.mode === "line") this.#backToFree();
+    const passed = Math.max(1, t - this.#time);
+    this.#time = t;
+    this.#speed += (distance(before, this.#pointer) / this.#unit / passed - this.#speed) * 0.4;
+    this.#tailStale = true;
+    if (this.#hand.follow(this.#pointer, this._effSmooth(mods)) < STILL) return;
+    this.#add(this.#hand.tip, this.#speed, mods);
+  }
+
+  settle(k = 0.22): boolean {
+    if (this.done || this.mode === "line" || !this.#pointer) return false;
+    if (!this.#hand.settle(this.#pointer, k)) return this.#picture.clearTail();
+    const { pr, tl, az } = this.free.at(-1)!;
+    this.free.push({ ...this.#hand.tip, speed: 0, pr, tl, az });
+    this.#flush();
+    this.#tailStale = true;
+    return true;
+  }
+
+  up(x: number, y: number, _t: number, mods: StrokeMods = this.lastMods): Box | null {
+    if (this.done || !this.#pointer) return null;
+    const end = { x, y };
+    this.#picture.clearTail();
+    if (mods.ctrl || this.mode === "line") this.#endLine(end, { ...mods, ctrl: true });
+    else this.#endFree(end, mods);
+    this.done = true;
+    return this.#picture.commit();
+  }
+
+  #endLine(end: Point, mods: StrokeMods): void {
+    const dragged = distance(end, this.#start) > 3 * this.#unit;
+    this.#line(dragged ? this.#start : (this.#lineFrom ?? this.#start), end, mods);
+    const { x, y } = this.pts.at(-1)!;
+    this.endPt = { x, y };
+  }
+
+  /** However far the smoothed path lags behind: the stroke ends where the pointer was let go. */
+  #endFree(end: Point, mods: StrokeMods): void {
+    const last = this.free.at(-1)!;
+    if (distance(end, last) > STILL) {
+      this.#add(end, this.#speed, mods.penUp ? { ...mods, pressure: this.#pressure || last.pr } : mods);
+    }
+    const whole = this.p.taperOut > 0 || !this.#segments;
+    if (whole) this.#redraw(this.free, true);
+    else this.#segmentsTo(this.free.length - 1);
+    const { x, y } = this.free.at(-1)!;
+    this.endPt = { x, y };
+  }
+
+  cancel(): void {
+    if (this.done) return;
+    this.done = true;
+    this.#picture.release();
+  }
+
+  // Drawing
+
+  #restart(): void {
+    this.#random = randomFrom(this.#seed);
+    this.#total = Number.POSITIVE_INFINITY;
+    this.#segments = 0;
+    this.#walk = new Walk(this.#spacing, (stop) =>
+      this.#stamp(stop, sizeFactor(this.#context, stop, this.#total)),
+    );
+  }
+
+  #stamp(stop: Pick<Stop, "x" | "y" | "dir" | "pr">, factor: number): void {
+    const dab = dabAt(this.#context, stop, factor, this.#tilt, this.#random);
+    if (dab) this.#picture.stamp(dab);
+  }
+
+  #segmentsTo(count: number): void {
+    for (; this.#segments < count; this.#segments++) {
+      this.#tilt = this.pts[this.#segments + 1]!;
+      this.#walk.segment(this.pts, this.#segments);
+    }
+  }
+
+  /** The newest segment waits for the point after it, which bends it. */
+  #flush(): void {
+    if (this.mode === "free") this.#segmentsTo(this.free.length - 2);
+  }
+
+  /** Draws anew, with the same random sequence. `finished`: up to the last point, and the length is known. */
+  #redraw(points: PathPoint[], finished: boolean): void {
+    this.pts = points;
+    this.#picture.clear();
+    this.#restart();
+    if (finished) this.#total = pathLength(points);
+    if (finished && points.length === 1) this.#dot(points[0]!);
+    else this.#segmentsTo(points.length - (finished ? 1 : 2));
+  }
+
+  /** A tap: a taper has no way to get thick, so it counts only for a pen that presses lightly. */
+  #dot(point: PathPoint): void {
+    const { taperIn, taperOut } = this.p;
+    const light = Brush.usePressure && point.pr < 1;
+    const full = (taperIn > 0 || taperOut > 0) && !light;
+    const factor = full ? 1 : sizeFactor(this.#context, { ...point, arc: 0 }, this.#total);
+    this.#tilt = UPRIGHT;
+    this.#stamp({ ...point, dir: 0 }, factor);
+  }
+
+  #line(from: Point, to: Point, { shift }: StrokeMods): void {
+    let end = to;
+    if (shift) {
+      const length = distance(from, to);
+      const angle = Math.round(Math.atan2(to.y - from.y, to.x - from.x) / ANGLE_STEP) * ANGLE_STEP;
+      end = { x: from.x + length * Math.cos(angle), y: from.y + length * Math.sin(angle) };
+    }
+    this.mode = "line";
+    this.#picture.clearTail();
+    const first = still(from.x, from.y);
+    this.#redraw(distance(from, end) < 0.000001 ? [first] : [first, still(end.x, end.y)], true);
+  }
+
+  #backToFree(): void {
+    this.mode = "free";
+    this.#redraw(this.free, false);
+  }
+
+  // The preview
+
+  /** A plain picture of where the stroke will go, from its last whole segment to the pointer. */
+  #drawTail(): void {
+    this.#tailStale = false;
+    this.#picture.clearTail();
+    if (this.erase || this.done || this.mode === "line" || !this.#pointer) return;
+    const pr = this.free.at(-1)!.pr;
+    const way = [...this.free.slice(this.#segments), { ...still(this.#pointer.x, this.#pointer.y), pr }];
+    if (pathLength(way) < 1.5 * this.#spacing) return;
+    // The point before bends the first segment as it will be bent.
+    const before = this.free.slice(Math.max(0, this.#segments - 1), this.#segments);
+    const { p, sizePx } = this;
+    const angle = (p.angle * Math.PI) / 180 + (p.followDir ? this.#walk.dir : 0);
+    const { arc } = this.#walk;
+    const walk = new Walk(this.#spacing, (stop) => {
+      const size = sizePx * sizeFactor(this.#context, { arc, speed: 0, pr: stop.pr }, this.#total);
+      // Where it begins there is paint already.
+      if (stop.arc === 0 || size < STILL) return;
+      const { x, y } = stop;
+      this.#picture.stamp({ x, y, size, flat: p.roundness / 100, angle, alpha: p.flow / 100 }, true);
+    });
+    for (let i = 0; i < way.length - 1; i++) walk.segment([...before, ...way], i + before.length);
+  }
+
+  refresh(): void {
+    if (this.#tailStale) this.#drawTail();
+    this.#picture.refresh();
+  }
+
+  preview(ctx: CanvasRenderingContext2D, ox: number, oy: number): void {
+    this.refresh();
+    this.#picture.preview(ctx, ox, oy);
+  }
+}

@@ -1,0 +1,113 @@
+import { App } from "../../../core/app";
+import { type Bitmap, newBitmap, type Pen, penOf } from "../../../core/bitmap";
+import type { BrushParams } from "./params";
+import { randomFrom } from "./random";
+import { tipImage } from "./tip-image";
+
+type Color = readonly [r: number, g: number, b: number];
+
+const MOST = 60;
+const STOPS = 16;
+const GRAIN = 128;
+const GRAIN_SEED = 20260101;
+
+const tips = new Map<string, Bitmap>();
+const grains = new Map<number, Bitmap>();
+
+const smoothstep = (x: number) => x * x * (3 - 2 * x);
+
+function keyOf({ tip, hardness, core }: BrushParams, res: number, color: string): string {
+  const { type, data = "" } = tip;
+  const picture = type === "image" ? `${data.length}:${data.slice(-24)}` : "";
+  return [type, picture, Math.round(hardness), Math.round(core), res, color].join("|");
+}
+
+/** A soft disc, white in the middle when the brush has a core. */
+function softRound(pen: Pen, r: number, { hardness, core }: BrushParams, color: Color): void {
+  const hard = hardness / 100;
+  const fill = pen.createRadialGradient(r + 1, r + 1, 0, r + 1, r + 1, r);
+  for (let stop = 0; stop <= STOPS; stop++) {
+    const t = stop / STOPS;
+    const alpha = t <= hard ? 1 : 1 - smoothstep((t - hard) / Math.max(0.000001, 1 - hard));
+    const white = (Math.max(0, 1 - t / 0.6) * core) / 100;
+    const [red, green, blue] = color.map((c) => Math.round(c + (255 - c) * white));
+    fill.addColorStop(t, `rgba(${red}, ${green}, ${blue}, ${alpha.toFixed(4)})`);
+  }
+  pen.fillStyle = fill;
+  pen.fillRect(0, 0, 2 * r + 2, 2 * r + 2);
+}
+
+function round(pen: Pen, r: number, params: BrushParams, color: Color): void {
+  if (params.hardness < 99.5) {
+    softRound(pen, r, params, color);
+    return;
+  }
+  pen.beginPath();
+  pen.arc(r + 1, r + 1, r, 0, Math.PI * 2);
+  pen.fill();
+}
+
+/** Ink where the picture covers, or where it is dark. */
+function ink(data: Uint8ClampedArray, hasAlpha: boolean, [r, g, b]: Color): void {
+  for (let i = 0; i < data.length; i += 4) {
+    const dark = 255 - (0.299 * data[i]! + 0.587 * data[i + 1]! + 0.114 * data[i + 2]!);
+    if (!hasAlpha) data[i + 3] = (dark * data[i + 3]!) / 255;
+    data[i] = r;
+    data[i + 1] = g;
+    data[i + 2] = b;
+  }
+}
+
+/** False while the picture is still loading. */
+function image(pen: Pen, res: number, data: string, color: Color): boolean {
+  const { picture, ready, w, h, hasAlpha } = tipImage(data);
+  if (!ready) return false;
+  const k = Math.min(res / w, res / h);
+  const side = res + 2;
+  pen.imageSmoothingQuality = "high";
+  pen.drawImage(picture, (side - w * k) / 2, (side - h * k) / 2, w * k, h * k);
+  const pixels = pen.getImageData(0, 0, side, side);
+  ink(pixels.data, hasAlpha, color);
+  pen.putImageData(pixels, 0, 0);
+  return true;
+}
+
+/**
+ * The picture that every dab stamps: `res` pixels wide, with an empty pixel around, so that it stays smooth when it
+ * is turned and scaled. Null while an image tip is loading.
+ */
+export function tipFor(params: BrushParams, res: number, colorText: string): Bitmap | null {
+  const key = keyOf(params, res, colorText);
+  const known = tips.get(key);
+  if (known) return known;
+  const [r, g, b] = App.util.toRGBA(colorText);
+  const tip = newBitmap(res + 2, res + 2);
+  const pen = penOf(tip);
+  pen.fillStyle = `rgb(${r}, ${g}, ${b})`;
+  const { type, data = "" } = params.tip;
+  if (type === "image" && !image(pen, res, data, [r, g, b])) return null;
+  if (type === "square") pen.fillRect(1, 1, res, res);
+  if (type === "round") round(pen, res / 2, params, [r, g, b]);
+  if (tips.size > MOST) tips.clear();
+  tips.set(key, tip);
+  return tip;
+}
+
+/** The paper: black, and more or less see-through from pixel to pixel. */
+function grainFor(strength: number): Bitmap {
+  const known = grains.get(strength);
+  if (known) return known;
+  const random = randomFrom(GRAIN_SEED);
+  const pixels = new ImageData(GRAIN, GRAIN);
+  for (let i = 3; i < pixels.data.length; i += 4) {
+    const v = 0.7 * random() + 0.3 * random();
+    pixels.data[i] = Math.round(255 * Math.max(0, Math.min(1, 1 - 1.5 * (strength / 100) * (1 - v))));
+  }
+  const grain = newBitmap(GRAIN, GRAIN);
+  penOf(grain).putImageData(pixels, 0, 0);
+  grains.set(strength, grain);
+  return grain;
+}
+
+export const grainPattern = (pen: Pen, strength: number): CanvasPattern =>
+  pen.createPattern(grainFor(Math.round(strength)), "repeat")!;

@@ -1,0 +1,127 @@
+import { App } from "../../core/app";
+import { OrderedList } from "../../core/ordered";
+import { stored } from "../../core/stored";
+import { Brush, type BrushApi, type BrushPreset } from "./api";
+import {
+  type BrushParams,
+  clamp,
+  compOp,
+  DEFAULTS,
+  LIMITS,
+  mapPressure,
+  norm,
+  shiftEff,
+} from "./engine/params";
+import { tipImage, tipReady } from "./engine/tip-image";
+
+const SHIFT_KEY = "svl.brush.shiftSmooth";
+const ERASER = { blend: "erase", size: 30 } as const;
+const DEFAULT_ORDER = 100;
+
+const MIRRORED = ["size", "opacity", "smooth", "hardness"] as const;
+type Mirrored = (typeof MIRRORED)[number];
+const isMirrored = (key: string): key is Mirrored => (MIRRORED as readonly string[]).includes(key);
+
+const given = (value: unknown) => value !== undefined && value !== null && value !== "";
+
+/** The parameters of both tools. Four of them live in the tool options, where every panel writes them. */
+export const parameters = {
+  DEFAULTS,
+  LIMITS,
+  SHIFT_SMOOTH_DEF: 30,
+  OPT: {
+    brush: { size: "size", opacity: "opacity", smooth: "brushSmooth", hardness: "brushHardness" },
+    eraser: {
+      size: "eraserSize",
+      opacity: "eraserOpacity",
+      smooth: "eraserSmooth",
+      hardness: "eraserHardness",
+    },
+  },
+  presets: new OrderedList<BrushPreset>("Cọ"),
+  cur: { brush: norm(), eraser: norm(ERASER) },
+  activeId: { brush: "default", eraser: "default" },
+  dirty: { brush: false, eraser: false },
+
+  usePressure: false,
+  pressureOpacity: false,
+  useTilt: false,
+  pressureCfg: { sens: 60, min: 22, smooth: 25 },
+
+  norm,
+  compOp,
+  clone: (params) => App.util.clone(params),
+  tipImage,
+  tipReady,
+
+  get(kind) {
+    const params: Record<string, unknown> = { ...Brush.cur[kind] };
+    for (const key of MIRRORED) {
+      const value = App.state.toolOpts[Brush.OPT[kind][key]];
+      if (value !== undefined && value !== null) params[key] = Number(value);
+    }
+    if (kind === "eraser") params.blend = "erase";
+    return norm(params);
+  },
+
+  set(kind, key, value) {
+    Brush.cur[kind][key] = value;
+    if (isMirrored(key)) App.state.toolOpts[Brush.OPT[kind][key]] = value;
+    Brush.dirty[kind] = true;
+    App.emit("brush:changed", { kind, key });
+  },
+
+  apply(kind, params, id = "default") {
+    const whole: BrushParams = norm(params);
+    if (kind === "eraser") whole.blend = "erase";
+    Brush.cur[kind] = whole;
+    Brush.activeId[kind] = id || "default";
+    Brush.dirty[kind] = false;
+    for (const key of MIRRORED) App.state.toolOpts[Brush.OPT[kind][key]] = whole[key];
+    App.emit("brush:changed", { kind, preset: Brush.activeId[kind], all: true });
+  },
+
+  reset: (kind) => Brush.apply(kind, kind === "eraser" ? ERASER : {}),
+  kindOfTool: () => (App.state.tool === "eraser" ? "eraser" : "brush"),
+
+  mapPressure: (raw, curve = Brush.pressureCfg) => mapPressure(raw, curve),
+  shiftEff,
+
+  shiftSmooth() {
+    const level = App.state.toolOpts.brushShiftSmooth;
+    return given(level) && Number.isFinite(Number(level))
+      ? clamp(Number(level), 0, 100)
+      : Brush.SHIFT_SMOOTH_DEF;
+  },
+
+  setShiftSmooth(level) {
+    const whole = clamp(Math.round(Number(level) || 0), 0, 100);
+    App.state.toolOpts.brushShiftSmooth = whole;
+    stored.write(SHIFT_KEY, whole);
+    App.emit("brush:changed", { key: "shiftSmooth" });
+  },
+} satisfies Partial<BrushApi>;
+
+/** The level that the last session left. */
+export function recallShiftSmooth(): void {
+  const level = stored.read(SHIFT_KEY);
+  if (given(level) && Number.isFinite(Number(level))) {
+    App.state.toolOpts.brushShiftSmooth = clamp(Number(level), 0, 100);
+  }
+}
+
+App.registerBrush = (def) => {
+  if (!def?.id) throw new Error("registerBrush: thiếu id");
+  const { id, name, params, order, builtin, kind } = def;
+  const preset: BrushPreset = {
+    id: String(id),
+    name: name || String(id),
+    params: norm(params),
+    order: order ?? DEFAULT_ORDER,
+    builtin: builtin !== false,
+    kind: kind ?? (params?.blend === "erase" ? "eraser" : "brush"),
+  };
+  Brush.presets.add(preset);
+  App.emit("brush:presets", { id: preset.id });
+  return preset;
+};
