@@ -112,7 +112,7 @@ const kernel: Kernel = {
     const target = asked.redirect ? reg.tools.get(asked.redirect) : undefined;
     if (target && asked.redirectNote !== false) App.UI?.toast(MERGED_LINE_TOOL);
     const tool = target ?? asked;
-    App.emit("drag:interrupt");
+    App.emit("drag:interrupt", { tool: tool.id });
     App.getTool()?.onDeactivate?.();
     state.tool = tool.id;
     tool.onActivate?.();

@@ -11,8 +11,8 @@ export interface ProjectChange {
 export interface Events {
   "registry:changed": { kind: string; id: string };
   "tool:changed": { id: string };
-  /** What a drag holds is about to be exchanged: whoever drags records what it did and lets go. */
-  "drag:interrupt": undefined;
+  /** What a drag holds is about to be exchanged, or its tool: whoever drags records what it did and lets go. */
+  "drag:interrupt": { tool: string } | undefined;
   "selection:changed": { ids: string[] };
   "dirty:changed": { dirty: boolean };
   "app:ready": undefined;

@@ -185,6 +185,8 @@ export interface PuppetApi {
 /** The mode for fingers and pens on small devices. */
 export interface TouchApi {
   on: boolean;
+  /** The keys on the screen: 0 off, 1 for the next press, 2 until they are released. */
+  mods?: { shift: number; ctrl: number; alt: number };
   penDown?: boolean;
   /** Writes into the status field of the touch bar. */
   status?(text: string): void;

@@ -4,3 +4,4 @@ import "./rotate";
 import "./anchor";
 import "./hand";
 import "./text";
+import "./brush";

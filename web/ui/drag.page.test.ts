@@ -23,7 +23,17 @@ function follow(more?: PointerEventInit): void {
   send("pointerdown", more);
 }
 
+/** A change of the composition's settings is none of its layers. */
+function exchange(event: string): void {
+  App.emit(event, {});
+  expect(dragNumber()).toBeGreaterThan(0);
+  App.project.comps.set("C1", { layers: [] } as never);
+  App.emit(event, {});
+}
+
 beforeEach(() => {
+  const layers: never[] = [];
+  App.project = { openId: "C1", layers, comps: new Map([["C1", { layers }]]) } as never;
   seen = [];
 });
 
@@ -33,7 +43,8 @@ test.each<[string, DragEnding, () => void]>([
   ["a lost pointer", "cancel", () => send("pointercancel")],
   ["a lost capture", "cancel", () => send("lostpointercapture")],
   ["another tool, undo or another document", "interrupt", () => App.emit("drag:interrupt")],
-  ["another composition", "interrupt", () => App.emit("comp:changed")],
+  ["exchanged layers", "interrupt", () => exchange("comp:changed")],
+  ["exchanged layers", "interrupt", () => exchange("project:changed")],
 ])("%s ends a drag once, as %s", (_, how, end) => {
   follow();
   send("pointermove");

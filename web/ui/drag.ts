@@ -68,7 +68,7 @@ export function holdDrag(press: PointerEvent, broken: (why: DragBreak) => void):
   const exchanged = watchLayers();
   const subscriptions = [
     App.on("drag:interrupt", interrupt),
-    App.on("comp:changed", interrupt),
+    App.on("comp:changed", () => exchanged() && interrupt()),
     App.on("project:changed", () => exchanged() && interrupt()),
   ];
   window.addEventListener("keydown", key, { capture: true, signal });

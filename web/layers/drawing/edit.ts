@@ -1,4 +1,3 @@
-import { App } from "../../core/app";
 import { type Bitmap, cropOf, penOf } from "../../core/bitmap";
 import { around, type Box, union, wholePixels } from "../../core/box";
 import { OrderedList } from "../../core/ordered";

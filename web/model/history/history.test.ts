@@ -189,7 +189,7 @@ test("the oldest steps go when all together hold too much, the newest one never"
   expect(labels()).toEqual(["b", "c", "d"]);
   History.push(step("e", { _bytes: 50 }));
   expect(labels()).toEqual(["e"]);
-  const removed = { width: 2, height: 2 } as HTMLCanvasElement;
+  const removed = { width: 2, height: 2 } as OffscreenCanvas;
   App.project.layers[0]!.rt.canvas = removed;
   App.edit("Xóa lớp", () => Project.removeLayers([App.project.layers[0]!.id]));
   expect(History.undoStack.at(-1)?._bytes).toBe(16);

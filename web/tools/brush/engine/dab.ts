@@ -1,6 +1,7 @@
 import type { BrushParams } from "./params";
 import { clamp } from "./params";
 import type { Stop } from "./path";
+import type { Random } from "./random";
 
 /** How the tip is stamped once. */
 export interface Dab {
@@ -74,13 +75,13 @@ export function dabAt(
   { x, y, dir, pr }: Pick<Stop, "x" | "y" | "dir" | "pr">,
   factor: number,
   { tl, az }: Tilt,
-  random: () => number,
+  random: Random,
 ): Dab | null {
   const { p, unit, pen } = context;
-  const either = (reach: number) => (2 * random() - 1) * reach;
+  const either = (reach: number) => (2 * random.next() - 1) * reach;
   const tilt = pen.useTilt && tl > UPRIGHT ? tl : 0;
   let size = p.size * unit * factor * (1 + 0.9 * tilt);
-  if (p.jitterSize > 0) size *= 1 - (p.jitterSize / 100) * random();
+  if (p.jitterSize > 0) size *= 1 - (p.jitterSize / 100) * random.next();
   let angle = radians(p.angle) + (p.followDir ? dir : 0);
   if (p.jitterAngle > 0) angle += either(radians(p.jitterAngle));
   const dab = { x, y };

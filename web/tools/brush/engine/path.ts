@@ -38,7 +38,9 @@ export function pathLength(points: readonly PathPoint[]): number {
 
 /** A uniform Catmull-Rom spline from b to c. */
 function spline(a: number, b: number, c: number, d: number, t: number): number {
-  return 0.5 * (2 * b + (c - a) * t + (2 * a - 5 * b + 4 * c - d) * t * t + (3 * b - a - 3 * c + d) * t * t * t);
+  return (
+    0.5 * (2 * b + (c - a) * t + (2 * a - 5 * b + 4 * c - d) * t * t + (3 * b - a - 3 * c + d) * t * t * t)
+  );
 }
 
 /** Walks along a path and stops at equal distances, across all its segments. */
@@ -55,6 +57,17 @@ export class Walk {
     readonly spacing: number,
     readonly stop: (stop: Stop) => void,
   ) {}
+
+  /** Goes on from here on its own. */
+  copy(stop: (stop: Stop) => void): Walk {
+    const copy = new Walk(this.spacing, stop);
+    copy.arc = this.arc;
+    copy.dir = this.dir;
+    copy.#last = this.#last;
+    copy.#first = this.#first;
+    copy.#since = this.#since;
+    return copy;
+  }
 
   /** The segment after point `i`; its neighbours bend it. */
   segment(points: readonly PathPoint[], i: number): void {

@@ -5,7 +5,7 @@ import { Brush, type Stroke, type StrokeMods, type StrokeOptions } from "../api"
 import { type DabContext, dabAt, sizeFactor, type Tilt } from "./dab";
 import { type BrushParams, norm } from "./params";
 import { type PathPoint, pathLength, type Stop, Walk } from "./path";
-import { randomFrom } from "./random";
+import { Random } from "./random";
 import { Stabiliser } from "./stabiliser";
 import { StrokePicture } from "./stroke-picture";
 
@@ -43,7 +43,7 @@ export class BrushStroke implements Stroke {
   #pressure = 0;
 
   #walk!: Walk;
-  #random!: () => number;
+  #random!: Random;
   /** The whole length where it is known: only then the end of the stroke can get thin. */
   #total = Number.POSITIVE_INFINITY;
   #segments = 0;
@@ -66,6 +66,10 @@ export class BrushStroke implements Stroke {
 
   get brush(): Point | null {
     return this.#hand?.tip ?? null;
+  }
+
+  get #tapers(): boolean {
+    return this.p.taperIn > 0 || this.p.taperOut > 0;
   }
 
   get #context(): DabContext {
@@ -94,6 +98,7 @@ export class BrushStroke implements Stroke {
     this.#hand = new Stabiliser(this.#start, this.#unit);
     this.#time = t || 0;
     this.lastMods = mods;
+    this.#tailStale = true;
     this.#add(this.#start, 0, mods);
     if (mods.ctrl) this.#line(this.#start, { x, y }, mods);
   }
@@ -165,17 +170,19 @@ export class BrushStroke implements Stroke {
   // Drawing
 
   #restart(): void {
-    this.#random = randomFrom(this.#seed);
+    this.#random = new Random(this.#seed);
     this.#total = Number.POSITIVE_INFINITY;
     this.#segments = 0;
-    this.#walk = new Walk(this.#spacing, (stop) =>
-      this.#stamp(stop, sizeFactor(this.#context, stop, this.#total)),
-    );
+    this.#walk = new Walk(this.#spacing, (stop) => this.#stamp(stop));
   }
 
-  #stamp(stop: Pick<Stop, "x" | "y" | "dir" | "pr">, factor: number): void {
-    const dab = dabAt(this.#context, stop, factor, this.#tilt, this.#random);
-    if (dab) this.#picture.stamp(dab);
+  #stamp(stop: Stop, factor = this.#factor(stop), random = this.#random, tail = false): void {
+    const dab = dabAt(this.#context, stop, factor, this.#tilt, random);
+    if (dab) this.#picture.stamp(dab, tail);
+  }
+
+  #factor(stop: Stop): number {
+    return sizeFactor(this.#context, stop, this.#total);
   }
 
   #segmentsTo(count: number): void {
@@ -201,13 +208,11 @@ export class BrushStroke implements Stroke {
   }
 
   /** A tap: a taper has no way to get thick, so it counts only for a pen that presses lightly. */
-  #dot(point: PathPoint): void {
-    const { taperIn, taperOut } = this.p;
+  #dot(point: PathPoint, random = this.#random, tail = false): void {
     const light = Brush.usePressure && point.pr < 1;
-    const full = (taperIn > 0 || taperOut > 0) && !light;
-    const factor = full ? 1 : sizeFactor(this.#context, { ...point, arc: 0 }, this.#total);
+    const stop = { ...point, dir: 0, arc: 0 };
     this.#tilt = UPRIGHT;
-    this.#stamp({ ...point, dir: 0 }, factor);
+    this.#stamp(stop, this.#tapers && !light ? 1 : this.#factor(stop), random, tail);
   }
 
   #line(from: Point, to: Point, { shift }: StrokeMods): void {
@@ -230,27 +235,26 @@ export class BrushStroke implements Stroke {
 
   // The preview
 
-  /** A plain picture of where the stroke will go, from its last whole segment to the pointer. */
+  /** What would still be added if the pointer were let go now, on its string or not. */
   #drawTail(): void {
     this.#tailStale = false;
     this.#picture.clearTail();
-    if (this.erase || this.done || this.mode === "line" || !this.#pointer) return;
-    const pr = this.free.at(-1)!.pr;
-    const way = [...this.free.slice(this.#segments), { ...still(this.#pointer.x, this.#pointer.y), pr }];
-    if (pathLength(way) < 1.5 * this.#spacing) return;
-    // The point before bends the first segment as it will be bent.
-    const before = this.free.slice(Math.max(0, this.#segments - 1), this.#segments);
-    const { p, sizePx } = this;
-    const angle = (p.angle * Math.PI) / 180 + (p.followDir ? this.#walk.dir : 0);
-    const { arc } = this.#walk;
-    const walk = new Walk(this.#spacing, (stop) => {
-      const size = sizePx * sizeFactor(this.#context, { arc, speed: 0, pr: stop.pr }, this.#total);
-      // Where it begins there is paint already.
-      if (stop.arc === 0 || size < STILL) return;
-      const { x, y } = stop;
-      this.#picture.stamp({ x, y, size, flat: p.roundness / 100, angle, alpha: p.flow / 100 }, true);
-    });
-    for (let i = 0; i < way.length - 1; i++) walk.segment([...before, ...way], i + before.length);
+    if (this.done || this.mode === "line" || !this.#pointer) return;
+    const random = this.#random.copy();
+    const last = this.free.at(-1)!;
+    const from = Math.max(0, this.#segments - 1);
+    const way = this.free.slice(from);
+    if (distance(this.#pointer, last) > STILL) way.push({ ...last, ...this.#pointer, speed: this.#speed });
+    if (this.free.length === 1 && way.length === 1) {
+      // A thin beginning must not flash up as a whole dot.
+      if (!this.#tapers) this.#dot(last, random, true);
+      return;
+    }
+    const walk = this.#walk.copy((stop) => this.#stamp(stop, this.#factor(stop), random, true));
+    for (let i = this.#segments - from; i < way.length - 1; i++) {
+      this.#tilt = way[i + 1]!;
+      walk.segment(way, i);
+    }
   }
 
   refresh(): void {

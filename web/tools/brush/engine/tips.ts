@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import { type Bitmap, newBitmap, type Pen, penOf } from "../../../core/bitmap";
 import type { BrushParams } from "./params";
-import { randomFrom } from "./random";
+import { Random } from "./random";
 import { tipImage } from "./tip-image";
 
 type Color = readonly [r: number, g: number, b: number];
@@ -97,10 +97,10 @@ export function tipFor(params: BrushParams, res: number, colorText: string): Bit
 function grainFor(strength: number): Bitmap {
   const known = grains.get(strength);
   if (known) return known;
-  const random = randomFrom(GRAIN_SEED);
+  const random = new Random(GRAIN_SEED);
   const pixels = new ImageData(GRAIN, GRAIN);
   for (let i = 3; i < pixels.data.length; i += 4) {
-    const v = 0.7 * random() + 0.3 * random();
+    const v = 0.7 * random.next() + 0.3 * random.next();
     pixels.data[i] = Math.round(255 * Math.max(0, Math.min(1, 1 - 1.5 * (strength / 100) * (1 - v))));
   }
   const grain = newBitmap(GRAIN, GRAIN);

@@ -1,0 +1,110 @@
+import { App } from "../../core/app";
+import type { ToolEvent } from "../../core/defs";
+import type { Layer } from "../../core/records";
+import { Draw, type PaintEdit } from "../../layers/drawing/api";
+import { Brush, type BrushKind, type Stroke } from "./api";
+import { PenReader } from "./pen";
+
+const TICK = 16;
+/** So long the pointer rests before a lagging tip comes after it. */
+const REST = 70;
+const MOVED = 0.001;
+
+const timeOf = ({ raw }: ToolEvent) => raw.timeStamp || performance.now();
+
+/** One stroke from press to release, inside one paint edit. */
+export class Painter {
+  readonly stroke: Stroke;
+  readonly #edit: PaintEdit;
+  readonly #pen = new PenReader();
+  readonly #timer: ReturnType<typeof setInterval>;
+  #last: ToolEvent;
+  #movedAt = performance.now();
+
+  constructor(
+    readonly kind: BrushKind,
+    readonly layer: Layer,
+    press: ToolEvent,
+  ) {
+    const params = Brush.get(kind);
+    if (params.tip.data) Brush.tipImage(params.tip.data);
+    this.#edit = Draw.begin(layer, { grow: true });
+    this.stroke = Brush.stroke(this.#edit.canvas, params, {
+      unit: Draw.sizeFor(layer, 1),
+      color: App.state.fg,
+      lineFrom: Brush.lastEnd?.layerId === layer.id ? Brush.lastEnd : null,
+      alphaLock: layer.alphaLock,
+    });
+    this.#edit.erase = kind === "eraser" || this.stroke.erase;
+    this.#last = press;
+    layer.rt.stroke = this.stroke;
+    const { x, y } = Draw.toLocal(layer, press.x, press.y);
+    this.stroke.down(x, y, timeOf(press), this.#pen.read(press, "press"));
+    for (const type of ["keydown", "keyup"] as const) window.addEventListener(type, this.#key, true);
+    this.#timer = setInterval(this.#settle, TICK);
+    App.Renderer.request();
+  }
+
+  /** Ctrl and Shift change the stroke at once, also while the pointer rests. */
+  readonly #key = ({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): void => {
+    if (!["Control", "Shift", "Meta"].includes(key)) return;
+    const { x, y } = Draw.toLocal(this.layer, this.#last.x, this.#last.y);
+    const pressure = this.#pen.pressure ?? 1;
+    this.stroke.move(x, y, timeOf(this.#last), { ctrl: ctrlKey || metaKey, shift: shiftKey, pressure });
+    App.Renderer.request();
+  };
+
+  readonly #settle = (): void => {
+    const { stroke } = this;
+    const smooth = stroke._effSmooth(stroke.lastMods);
+    if (smooth <= 0 || performance.now() - this.#movedAt <= REST) return;
+    if (stroke.settle(0.18 + 0.2 * (1 - smooth / 100))) App.Renderer.request();
+  };
+
+  move(event: ToolEvent): void {
+    const moved = Math.hypot(event.x - this.#last.x, event.y - this.#last.y);
+    if (moved > MOVED) this.#movedAt = performance.now();
+    this.#last = event;
+    const { x, y } = Draw.toLocal(this.layer, event.x, event.y);
+    this.stroke.move(x, y, timeOf(event), this.#pen.read(event, "move"));
+    App.Renderer.request();
+  }
+
+  #leave(): void {
+    clearInterval(this.#timer);
+    for (const type of ["keydown", "keyup"] as const) window.removeEventListener(type, this.#key, true);
+    this.layer.rt.stroke = null;
+    App.Renderer.request();
+  }
+
+  /** Without an event, at the last place that the pointer was seen. */
+  finish(release?: ToolEvent): void {
+    const { kind, layer, stroke } = this;
+    const event = release ?? this.#last;
+    const { x, y } = Draw.toLocal(layer, event.x, event.y);
+    const mods = release ? this.#pen.read(release, "release") : stroke.lastMods;
+    const box = stroke.up(x, y, timeOf(event), mods);
+    this.#leave();
+    if (box) this.#record(box);
+    else Draw.cancelGrow(layer);
+    App.emit("brush:stroke", { kind, box, layerId: layer.id, stroke });
+  }
+
+  #record(box: NonNullable<PaintEdit["box"]>): void {
+    const edit = this.#edit;
+    const { color, sizePx, p, pts, endPt } = this.stroke;
+    edit.box = box;
+    edit.stroke = { erase: edit.erase, color, sizePx, opacity: p.opacity, points: pts };
+    // Before the end, so that it moves when the bitmap gets another frame.
+    if (endPt) Brush.lastEnd = { layerId: this.layer.id, x: endPt.x, y: endPt.y };
+    Draw.end(edit, edit.erase ? "Tẩy" : "Nét cọ");
+    Brush.noteUsed(this.kind);
+  }
+
+  /** Takes the stroke back without a trace. */
+  discard(): void {
+    this.stroke.cancel();
+    this.#leave();
+    Draw.cancelGrow(this.layer);
+  }
+}

@@ -1,0 +1,178 @@
+import { App } from "../../core/app";
+import type { PressOwner, ToolEvent } from "../../core/defs";
+import { OrderedList } from "../../core/ordered";
+import type { ViewerApi } from "../../core/ports";
+import { Draw } from "../../layers/drawing/api";
+import { Brush, type BrushApi, type BrushAssistant, type BrushKind, type HoldWish } from "./api";
+import { Painter } from "./painter";
+
+const assistants = new OrderedList<BrushAssistant>("Trợ giúp cọ");
+
+/** The string between the pointer and the tip that lags behind it. */
+function drawString(ctx: CanvasRenderingContext2D, viewer: ViewerApi, { layer, stroke }: Painter): void {
+  const smooth = stroke._effSmooth(stroke.lastMods);
+  if (!stroke.brush || stroke.mode !== "free" || smooth <= 0 || !viewer.mouse || !layer.rt.canvas) return;
+  const { width, height } = layer.rt.canvas;
+  const { x, y } = stroke.brush;
+  const at = App.Renderer.toComp(layer, App.state.time, x - width / 2, y - height / 2);
+  const tip = viewer.compToScreen(at.x, at.y);
+  const pointer = viewer.compToScreen(viewer.mouse.x, viewer.mouse.y);
+  ctx.save();
+  ctx.setLineDash([3, 3]);
+  ctx.lineWidth = 1;
+  ctx.beginPath();
+  ctx.moveTo(tip.x, tip.y);
+  ctx.lineTo(pointer.x, pointer.y);
+  ctx.strokeStyle = "rgba(0, 0, 0, 0.6)";
+  ctx.stroke();
+  ctx.lineDashOffset = 3;
+  ctx.strokeStyle = "rgba(255, 255, 255, 0.9)";
+  ctx.stroke();
+  ctx.restore();
+}
+
+/** A press that may turn into something else when it is held still. */
+interface Hold {
+  press: ToolEvent;
+  wish: HoldWish;
+  timer: ReturnType<typeof setTimeout>;
+}
+
+function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
+  let painter: Painter | null = null;
+  /** Who has taken the drag instead of the brush. */
+  let helper: PressOwner | null | undefined = null;
+  let hold: Hold | null = null;
+
+  const letGo = () => {
+    clearTimeout(hold?.timer);
+    hold = null;
+  };
+  const discard = () => {
+    letGo();
+    painter?.discard();
+    painter = null;
+  };
+  const takeOver = ({ wish }: Hold) => {
+    discard();
+    helper = wish.take();
+  };
+  const waitFor = (press: ToolEvent) => {
+    const wish = assistants.first((one) => one.hold?.(press, kind));
+    if (!wish) return;
+    const waiting: Hold = { press, wish, timer: setTimeout(() => takeOver(waiting), wish.ms) };
+    hold = waiting;
+  };
+  const stop = (end: (by: PressOwner) => void) => {
+    const owner = helper;
+    helper = null;
+    if (owner) end(owner);
+  };
+
+  // Another tool in mid-stroke: the stroke was not meant.
+  App.on("drag:interrupt", (by) => {
+    if (by?.tool) discard();
+  });
+
+  return {
+    cursor: "none",
+
+    onPointerDown(event) {
+      if (event.button !== 0) return;
+      discard();
+      helper = assistants.first((one) => one.press?.(event, kind));
+      const layer = helper ? null : Draw.activeLayer();
+      if (!layer) return;
+      painter = new Painter(kind, layer, event);
+      waitFor(event);
+    },
+
+    onPointerMove(event) {
+      if (helper) helper.move?.(event);
+      if (!painter) return;
+      if (hold && Math.hypot(event.sx - hold.press.sx, event.sy - hold.press.sy) > hold.wish.slop) letGo();
+      painter.move(event);
+    },
+
+    onPointerUp(event) {
+      letGo();
+      stop((owner) => owner.up?.(event));
+      painter?.finish(event);
+      painter = null;
+    },
+
+    onCancel(why) {
+      stop((owner) => owner.end?.(why));
+      // What the drag painted on may have left the document.
+      if (why === "interrupt" && painter && App.findLayer(painter.layer.id) === painter.layer)
+        painter.finish();
+      else discard();
+      letGo();
+      painter = null;
+    },
+
+    onDeactivate() {
+      stop((owner) => owner.end?.("cancel"));
+      discard();
+    },
+
+    drawOverlay(ctx, viewer) {
+      if (assistants.first((one) => one.draw?.(ctx, viewer, kind))) return;
+      Draw.brushCursor(ctx, viewer, Brush.get(kind).size);
+      if (painter) drawString(ctx, viewer, painter);
+    },
+  };
+}
+
+/** The rows of the tools panel; the first four write the parameters that every panel shows. */
+function optionsFor(kind: BrushKind): ReturnType<BrushApi["optionsFor"]> {
+  const eraser = kind === "eraser";
+  const row = (key: "size" | "opacity" | "smooth" | "hardness", label: string, more: object) => {
+    const option = Brush.OPT[kind][key];
+    return {
+      type: "range",
+      key: option,
+      label,
+      step: 1,
+      ...more,
+      get: () => App.state.toolOpts[option],
+      set: (value: number) => Brush.set(kind, key, value),
+    };
+  };
+  return [
+    row("size", eraser ? "Cỡ tẩy" : "Cỡ nét", {
+      min: 1,
+      max: eraser ? 400 : 300,
+      default: eraser ? 30 : 12,
+      suffix: " px",
+    }),
+    row("opacity", eraser ? "Độ đậm tẩy" : "Độ đậm", { min: 1, max: 100, default: 100, suffix: "%" }),
+    row("hardness", "Độ cứng", { min: 0, max: 100, default: 100, suffix: "%" }),
+    row("smooth", "Làm mượt", { min: 0, max: 100, default: 0 }),
+    {
+      type: "range",
+      key: "brushShiftSmooth",
+      label: "Độ mượt Shift",
+      min: 0,
+      max: 100,
+      step: 1,
+      default: Brush.SHIFT_SMOOTH_DEF,
+      get: () => Brush.shiftSmooth(),
+      set: (value: number) => Brush.setShiftSmooth(value),
+    },
+    {
+      type: "button",
+      label: 'Mở bảng "Cọ vẽ" (preset, đầu cọ...)',
+      when: () => App.reg.commands.has("brush.panel"),
+      run: () => void App.runCommand("brush.panel"),
+    },
+  ];
+}
+
+export const tool = {
+  lastEnd: null,
+  assistants,
+  makeTool,
+  optionsFor,
+  noteUsed: () => {},
+} satisfies Partial<BrushApi>;
