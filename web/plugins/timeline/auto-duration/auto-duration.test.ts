@@ -41,6 +41,25 @@ test("the duration changes in the step of the edit, and backgrounds with it", ()
   expect(state()).toEqual([4, 4, 2]);
 });
 
+test("a background that held the end alone keeps its length; once content leads, it follows both ways", () => {
+  const title = App.edit("Tựa", () => background({ dur: 4 }));
+  expect(duration()).toBe(4);
+  const text = App.edit("Chữ", () => clip({ start: 0, dur: 2 }));
+  App.emit("project:changed", {});
+  vi.runAllTimers();
+  const state = () => [duration(), title.dur];
+  expect(state()).toEqual([4, 4]);
+  const trim = (dur: number) => App.edit("Cắt", () => void (text.dur = dur));
+  const after = [6, 3].map((dur) => {
+    trim(dur);
+    return state();
+  });
+  expect(after).toEqual([
+    [6, 6],
+    [3, 3],
+  ]);
+});
+
 test("changes outside of edits are followed a moment later, without a step; while an edit runs nothing happens", () => {
   const layer = App.edit("Thêm", () => clip({ start: 0, dur: 10 }));
   const drag = App.History.begin("Kéo");

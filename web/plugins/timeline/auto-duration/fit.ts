@@ -1,4 +1,4 @@
-import type { Composition, Layer } from "../../../core/records";
+import type { CompData, Composition, Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 
 /** Types that often stand behind everything: such a layer fills the film and never makes it longer. */
@@ -13,9 +13,17 @@ interface Fit {
   /** The layers that reach from the beginning to the end. */
   backgrounds: Layer[];
   hasContent: boolean;
+  /** The content ends where the composition does. */
+  contentLeads: boolean;
   /** Whether two times are less than half a frame apart. */
   near(a: number, b: number): boolean;
 }
+
+/**
+ * The compositions whose content ended with them when last noted. Only there backgrounds get shorter: one that held
+ * the end alone was given its length by the user.
+ */
+let led: ReadonlySet<string> = new Set();
 
 /** How long the composition would be if it ended with its content. */
 export function fitOf(comp: Composition, layers: readonly Layer[]): Fit {
@@ -25,12 +33,30 @@ export function fitOf(comp: Composition, layers: readonly Layer[]): Fit {
   const spans = (layer: Layer) => BACKGROUNDS.has(layer.type) && layer.start <= half && near(end(layer), now);
   const backgrounds = layers.filter(spans);
   const last = layers.reduce((latest, layer) => (spans(layer) ? latest : Math.max(latest, end(layer))), 0);
+  const held = backgrounds.length && !led.has(comp.id) ? now : 0;
   return {
-    duration: last > 0 ? Math.max(Project.minDuration(comp), last) : now,
+    duration: last > 0 ? Math.max(Project.minDuration(comp), last, held) : now,
     backgrounds,
     hasContent: backgrounds.length < layers.length,
+    contentLeads: near(last, now),
     near,
   };
+}
+
+/** Notes where content ends with its composition, before an edit changes that. */
+export function noteEnds(): ReadonlySet<string> {
+  const leads = ({ comp, layers }: CompData) => fitOf(comp, layers).contentLeads;
+  led = new Set(
+    Project.allComps()
+      .filter(leads)
+      .map(({ id }) => id),
+  );
+  return led;
+}
+
+/** What an edit noted counts again when it is recorded, whatever edits inside of it have noted since. */
+export function recallEnds(noted: ReadonlySet<string>): void {
+  led = noted;
 }
 
 /** Brings the duration and the backgrounds in line with the content; true when anything changed. */

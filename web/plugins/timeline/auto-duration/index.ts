@@ -4,7 +4,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
 import { AutoFit } from "./api";
-import { fitDuration, fitOf } from "./fit";
+import { fitDuration, fitOf, noteEnds, recallEnds } from "./fit";
 
 declare module "../../../core/events" {
   interface ProjectChange {
@@ -64,8 +64,11 @@ function announce(): void {
 History.beforeCommit({
   id: "auto-duration",
   order: 20,
-  run() {
+  begin: noteEnds,
+  run(noted) {
+    recallEnds(noted);
     if (AutoFit.apply({ inTx: true })) queueMicrotask(announce);
+    noteEnds();
   },
 });
 
@@ -80,10 +83,13 @@ function needsFit(): boolean {
 const busy = () => running || History.open > 0;
 
 App.on("project:changed", ({ restored, reset, autoFit }) => {
+  if (restored || reset) noteEnds();
   if (busy() || restored || reset || autoFit) return;
   clearTimeout(timer);
   timer = setTimeout(() => {
-    if (!busy() && App.project && needsFit()) AutoFit.apply();
+    if (busy()) return;
+    if (needsFit()) AutoFit.apply();
+    noteEnds();
   }, SETTLE_MS);
 });
 

@@ -79,7 +79,12 @@ function showAll(): void {
 }
 
 const command = (def: CommandDef) =>
-  App.registerCommand({ category: "Hoạt ảnh", enabled: () => App.getSelectedLayers().length > 0, ...def });
+  App.registerCommand({
+    category: "Hoạt ảnh",
+    layerMenu: ["keys", 50],
+    enabled: () => App.getSelectedLayers().length > 0,
+    ...def,
+  });
 const contexts = ["layer"];
 
 for (const { prop, name, key } of Reveal.DEFS) {
@@ -99,6 +104,7 @@ for (const { prop, name, key } of Reveal.DEFS) {
 }
 command({
   id: "reveal.keyed",
+  layerMenu: ["keys", 20],
   label: "Hiện thuộc tính có keyframe (U; U hai lần = thuộc tính đã sửa)",
   shortcut: "U",
   contexts,
@@ -106,11 +112,18 @@ command({
 });
 command({
   id: "reveal.modified",
+  layerMenu: ["keys", 30],
   label: "Hiện thuộc tính đã sửa (UU)",
   contexts,
   run: () => Reveal.mode("modified"),
 });
-command({ id: "reveal.all", label: "Hiện lại mọi thuộc tính của clip đang chọn", contexts, run: showAll });
+command({
+  id: "reveal.all",
+  layerMenu: ["keys", 40],
+  label: "Hiện lại mọi thuộc tính của clip đang chọn",
+  contexts,
+  run: showAll,
+});
 for (const [i, id] of ["reveal.keyed", "reveal.modified", "reveal.all"].entries()) {
   App.registerMenuItem({ menu: "anim", order: 90 + i, command: id, separatorBefore: i === 0 });
 }
