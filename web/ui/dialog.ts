@@ -55,6 +55,10 @@ export function typeFirst({ el }: DialogHandle, input: HTMLInputElement): void {
     input.focus();
     input.select();
   };
+  // Escape or a press beside the fields leaves the text, and the next letters would be lost.
+  input.addEventListener("blur", ({ relatedTarget }) => {
+    if (!relatedTarget) setTimeout(() => el.contains(document.activeElement) || input.focus());
+  });
   take();
   // The press that opened the dialog may still move the focus.
   setTimeout(take, 30);
