@@ -1,7 +1,6 @@
 import { App } from "../../core/app";
 import type { CompData } from "../../core/records";
 import { util } from "../../core/util";
-import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
 import { addButton, compFacts, deleteButton, dragAs, smallButton, texts } from "./parts";
@@ -35,7 +34,7 @@ function facts({ comp, layers }: CompData, uses = 0): string {
 function compRow(data: CompData & { id: string }, uses?: number): HTMLElement {
   const { id, comp } = data;
   const isRoot = id === App.project.rootId;
-  const isOpen = id === Inplace.dispComp().id;
+  const isOpen = id === App.project.openId;
   const state = `${isRoot ? "  (gốc)" : ""}${isOpen ? "  • đang mở" : ""}`;
   const title = isOpen
     ? "Bố cục đang mở"

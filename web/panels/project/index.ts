@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
+import { Inplace } from "../../model/inplace/api";
 import { iconEl } from "../../ui/icons";
 import { compList, refreshFacts } from "./comps";
 import { mediaList } from "./media";
@@ -48,9 +49,12 @@ function create(body: HTMLElement): void {
   const list = h("div", { class: "pj-list" });
   const state: ListState = { folded: new Map(), tap: null, added: Number.NEGATIVE_INFINITY, render };
 
+  const showEdited = () => box.replaceChildren(openCompBox());
+
   function render(): void {
-    box.replaceChildren(openCompBox());
-    list.replaceChildren(...compList(), ...mediaList(state));
+    showEdited();
+    // While a nested composition is edited in place, the list stays as it was.
+    list.replaceChildren(...Inplace.asHost(compList), ...mediaList(state));
   }
 
   body.classList.add("project-panel");
@@ -64,6 +68,7 @@ function create(body: HTMLElement): void {
   });
   for (const event of ["media:changed", "comps:changed", "nav:changed", "comp:changed"])
     App.on(event, render);
+  App.on("inplace:changed", showEdited);
   App.on("project:changed", ({ comp, structure, restored }) => {
     if (comp) render();
     else if (structure || restored) refreshFacts(list);

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { ViewerApi } from "../../core/ports";
 import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { type Point, Renderer } from "../../engine/renderer/api";
 import { Inplace } from "../../model/inplace/api";
 import { overlayPainters, Viewer } from "./api";
@@ -80,13 +81,22 @@ function drawChild(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
     [comp.width, comp.height],
     [0, comp.height],
   ].map(([x, y]) => viewer.compToScreen(x, y));
+  const label = `▾ ${comp.name}`;
+  ctx.font = "11px sans-serif";
+  // A frame that reaches beyond the stage keeps its name in sight.
+  const x = util.clamp(corners[0].x + 4, 4, Math.max(4, viewer.stageW - ctx.measureText(label).width - 4));
+  const y = util.clamp(corners[0].y - 5, 12, viewer.stageH - 5);
+  polygon(ctx, corners);
+  // Dark below light can be seen on any picture.
+  ctx.strokeStyle = "rgba(0, 0, 0, 0.45)";
+  ctx.lineWidth = 3;
+  ctx.stroke();
+  ctx.strokeText(label, x, y);
   ctx.strokeStyle = ctx.fillStyle = "#c9a7ff";
   ctx.lineWidth = 1.2;
   ctx.setLineDash([6, 4]);
-  polygon(ctx, corners);
   ctx.stroke();
-  ctx.font = "11px sans-serif";
-  ctx.fillText(`▾ ${comp.name}`, corners[0].x + 4, corners[0].y - 5);
+  ctx.fillText(label, x, y);
 }
 
 function drawGuides(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {

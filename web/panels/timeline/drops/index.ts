@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import { DRAGGED_ITEM, Media } from "../../../engine/media/api";
+import { Inplace } from "../../../model/inplace/api";
 import { type DropItem, type MediaDropTarget, type TimelineView, timelineParts } from "../api";
 import { guidesOf } from "../gestures/guides";
 import { placeMedia } from "./place";
@@ -20,7 +21,7 @@ function show(tl: TimelineView, target: MediaDropTarget | null): void {
   const top = guides.drop(kind === "join" ? { kind, row } : { kind, y });
   guides.snap(target.snap ?? t);
   const where = kind === "join" ? "Vào hàng" : "Hàng mới";
-  const time = App.util.fmtTime(t, App.project.comp.fps);
+  const time = App.util.fmtTime(t + (isEdited(tl) ? Inplace.off() : 0), App.project.comp.fps);
   guides.tip(`${where} • ${time}`, tl.api.timeToX(t) + TIP_GAP, top);
 }
 

@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { Inplace } from "../../../model/inplace/api";
 import { Tracks } from "../../../model/tracks/api";
 import type { DropItem, MediaDropTarget, TimelineView } from "../api";
 import { type RowBox, rowAt, rowBoxes } from "../gestures/rows-at";
@@ -41,6 +42,12 @@ function placeOn(
   return { kind: "new", above: hit.row, y: rows.find(({ id }) => id === hit.row)!.top };
 }
 
+/** The top of the first row of a composition without any. */
+function emptyPlace({ rows }: TimelineView): number {
+  const nested = [...rows.querySelectorAll<HTMLElement>(".ipempty")].find(Inplace.rowInCtx);
+  return (nested ?? rows).getBoundingClientRect().top;
+}
+
 /** Where media let go at a point would stand. They always snap, whatever the snapping of clips is set to. */
 export function mediaDropTarget(
   tl: TimelineView,
@@ -54,6 +61,6 @@ export function mediaDropTarget(
   const rows = rowBoxes(tl.api.rowEls());
   const place = rows.length
     ? placeOn(rows, clientY, item, t)
-    : ({ kind: "new", above: BOTTOM, y: tl.rows.getBoundingClientRect().top } as const);
+    : ({ kind: "new", above: BOTTOM, y: emptyPlace(tl) } as const);
   return { t, snap: hit?.t ?? null, ...place };
 }

@@ -2,7 +2,7 @@ import type { Layer } from "../../../core/records";
 import { type Row, Tracks } from "../../../model/tracks/api";
 import type { TimelineView } from "../api";
 import type { HeldClip } from "./held";
-import { rowAt, rowBoxes } from "./rows-at";
+import { rowAt, rowBoxes, rowsEnd } from "./rows-at";
 
 /** Where dragged clips go at the release. */
 export type ClipDropTarget =
@@ -36,7 +36,7 @@ export function findDrop(
   const rows = Math.abs(y - pressY) > LEAVES_ROW ? rowBoxes(tl.api.rowEls()) : [];
   const last = rows.at(-1);
   if (!last) return SAME;
-  const hit = rowAt(rows, y, Math.max(tl.rows.getBoundingClientRect().bottom, last.bottom));
+  const hit = rowAt(rows, y, Math.max(rowsEnd(tl), last.bottom));
   if (hit.kind === "new") return hit;
   if (hit.row === sourceRow) return SAME;
   if (fits(clips, delta, Tracks.rowById(hit.row))) return { kind: "join", row: hit.row };

@@ -1,3 +1,6 @@
+import { Inplace } from "../../../model/inplace/api";
+import type { TimelineView } from "../api";
+
 /** A row on screen, in client pixels. */
 export interface RowBox {
   id: string;
@@ -29,4 +32,13 @@ export function rowBoxes(elements: readonly HTMLElement[]): RowBox[] {
     const { top, bottom } = el.getBoundingClientRect();
     return { id: el.dataset["row"]!, top, bottom };
   });
+}
+
+/** Where the lines of the edited composition end, in client pixels. */
+export function rowsEnd(tl: TimelineView): number {
+  const { chain } = Inplace.st ?? {};
+  if (!chain) return tl.rows.getBoundingClientRect().bottom;
+  const lines = [...tl.rows.querySelectorAll<HTMLElement>(".tl-row")];
+  const isInside = ({ dataset }: HTMLElement) => `${dataset["ipctx"]},`.startsWith(`${chain},`);
+  return lines.findLast(isInside)?.getBoundingClientRect().bottom ?? 0;
 }
