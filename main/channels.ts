@@ -1,22 +1,10 @@
 import { stat } from "node:fs/promises";
-import type { HostInfo, OpenDialogOptions, SaveDialogOptions, WriteFileOptions } from "./bridge-types";
+import type { OpenDialogOptions, SaveDialogOptions, WriteFileOptions } from "./bridge-types";
 import { openDialog } from "./open-dialog";
 import { openExternal } from "./open-external";
-import type { KnownPaths } from "./paths";
-import type { PendingFiles } from "./pending";
+import type { HostParts } from "./parts";
 import { saveDialog } from "./save-dialog";
-import type { Settings } from "./settings";
-import { type Desktop, DiskFile, type HostWindow } from "./window/api";
-import type { Writer } from "./writer";
-
-export interface HostParts {
-  desktop: Desktop;
-  settings: Settings;
-  paths: KnownPaths;
-  pending: PendingFiles;
-  writer: Writer;
-  about: Pick<HostInfo, "name" | "version" | "userData">;
-}
+import { DiskFile, type HostWindow } from "./window/api";
 
 type Channel = (window: HostWindow, ...args: never[]) => unknown;
 

@@ -8,8 +8,10 @@ import { PendingFiles, projectFiles } from "./pending";
 import { Settings } from "./settings";
 import { startDesktop } from "./window";
 import type { HostWindow, Question } from "./window/api";
+import { failure } from "./window/failure";
 import { dataFolder } from "./window/folders";
 import { becomeOnly } from "./window/instance";
+import { showNotice } from "./window/notice";
 import { Writer } from "./writer";
 
 const LEAVE: Question = {
@@ -26,6 +28,40 @@ function editorFolder(): string {
   return existsSync(join(beside, "index.html")) ? beside : join(here, "../web");
 }
 
+/** Everything of a running program; ends when its window has. */
+async function run(userData: string, pending: PendingFiles, paths: KnownPaths, life: Life): Promise<void> {
+  const writer = new Writer(join(userData, "parts.json"));
+  await writer.sweep();
+  const desktop = await startDesktop(userData, editorFolder());
+  const about = { name: "Kivrel", version, userData };
+  const table = channels({ desktop, settings: new Settings(userData), paths, pending, writer, about });
+  // Logging out and shutting down leave a moment for the last changes.
+  for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const)
+    process.on(signal, () => void desktop.leave());
+  await desktop.open({
+    leaveQuestion: LEAVE,
+    call: (from, channel, args) => {
+      const answer = Object.hasOwn(table, channel) && table[channel];
+      if (!answer) throw new Error(`Không có kênh ${channel}`);
+      return answer(from, ...(args as never[]));
+    },
+    loaded: (page) => {
+      life.window = page;
+      pending.pageChanged();
+      void writer.dropAll();
+    },
+  });
+  await desktop.closing;
+  life.ending = true;
+  await desktop.closed;
+  await writer.dropAll();
+}
+
+interface Life {
+  window?: HostWindow;
+  ending: boolean;
+}
+
 async function main(): Promise<void> {
   const userData = dataFolder();
   const files = projectFiles(process.argv.slice(2), process.cwd());
@@ -35,44 +71,33 @@ async function main(): Promise<void> {
 
   const paths = new KnownPaths(userData);
   const pending = new PendingFiles();
-  let window: HostWindow | undefined;
-  let ending = false;
+  const life: Life = { ending: false };
   const take = (handed: string[]) => {
-    if (ending) return false;
-    handed.forEach((path) => void paths.add(path));
-    pending.add(handed);
-    window?.focus().catch(() => {});
+    if (life.ending) return false;
+    const found = projectFiles(handed, userData);
+    found.forEach((path) => void paths.add(path));
+    pending.add(found);
+    life.window?.focus().catch(() => {});
     return true;
   };
   const instance = await becomeOnly(userData, files, take);
   if (!instance) return;
   take(files);
-
-  const writer = new Writer();
-  const desktop = await startDesktop(userData, editorFolder());
-  const about = { name: "Kivrel", version, userData };
-  const table = channels({ desktop, settings: new Settings(userData), paths, pending, writer, about });
-  await desktop.open({
-    leaveQuestion: LEAVE,
-    call: (from, channel, args) => {
-      const run = Object.hasOwn(table, channel) && table[channel];
-      if (!run) throw new Error(`Không có kênh ${channel}`);
-      return run(from, ...(args as never[]));
-    },
-    loaded: (page) => {
-      window = page;
-      pending.pageChanged();
-      void writer.dropAll();
-    },
-  });
-  await desktop.closing;
-  ending = true;
-  await desktop.closed;
-  await writer.dropAll();
-  instance.close();
+  try {
+    await run(userData, pending, paths, life);
+  } finally {
+    // Without a window nobody could use what a later start hands over.
+    life.ending = true;
+    instance.close();
+  }
 }
 
-main().catch((error: Error) => {
-  console.error(error.message);
-  process.exitCode = 1;
-});
+main().then(
+  () => process.exit(),
+  async (error: unknown) => {
+    const { message } = failure(error);
+    console.error(message);
+    await showNotice(`Kivrel không mở được: ${message}`);
+    process.exit(1);
+  },
+);

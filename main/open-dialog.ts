@@ -1,17 +1,17 @@
 import { homedir } from "node:os";
 import type { OpenDialogOptions, OpenDialogReply } from "./bridge-types";
-import type { HostParts } from "./channels";
+import type { HostParts } from "./parts";
 import type { HostWindow } from "./window/api";
 
 async function choose(
-  { desktop, settings }: HostParts,
+  { desktop, settings, paths }: HostParts,
   window: HostWindow,
   { properties = ["openFile"], filters = [], defaultPath }: OpenDialogOptions,
 ): Promise<string[]> {
-  const choice = { start: defaultPath || settings.folder("import") || homedir(), filters };
+  const start = defaultPath || settings.folder("import") || homedir();
+  const choice = { start, filters, recent: paths.folders() };
   if (!properties.includes("openDirectory"))
     return desktop.chooseFiles(window, choice, properties.includes("multiSelections"));
-  if (!desktop.chooseFolder) throw new DOMException("Không có hộp thoại chọn thư mục", "NotSupportedError");
   const folder = await desktop.chooseFolder(window, choice);
   return folder ? [folder] : [];
 }

@@ -26,6 +26,11 @@ export class KnownPaths {
     writeRecord(this.file, { paths });
   }
 
+  /** The folders of the paths, the last one first. */
+  folders(): string[] {
+    return [...this.known].reverse().map((path) => dirname(path));
+  }
+
   /** The path made plain, or a refusal. */
   check(path: unknown): string {
     const clean = typeof path === "string" && isAbsolute(path) && !path.includes("\0") ? normalize(path) : "";

@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
 import { basename, extname, isAbsolute, join } from "node:path";
 import type { SaveDialogOptions, SaveDialogReply } from "./bridge-types";
-import type { HostParts } from "./channels";
+import { withExtension } from "./file-name";
+import type { HostParts } from "./parts";
 import type { HostWindow } from "./window/api";
 import { type UserFolder, userFolder } from "./window/folders";
 
@@ -19,15 +20,13 @@ export async function saveDialog(
   window: HostWindow,
   { filters = [], defaultPath }: SaveDialogOptions,
 ): Promise<SaveDialogReply> {
-  const ext = filters[0]?.extensions[0];
   let start = savePath(defaultPath || "tep", settings.folder("export"));
   for (;;) {
-    const chosen = await desktop.chooseSavePath?.(window, { start, filters });
+    const chosen = await desktop.chooseSavePath(window, { start, filters, recent: paths.folders() });
     if (!chosen) return { canceled: true, filePath: null };
-    const bare = ext && ext !== "*" && !extname(chosen);
-    const filePath = bare ? `${chosen}.${ext}` : chosen;
+    const filePath = withExtension(chosen, filters);
     // The dialog asked about the name as typed. With its extension it may be another file: let it ask again.
-    if (!bare || !existsSync(filePath)) {
+    if (filePath === chosen || !existsSync(filePath)) {
       settings.rememberFolder("export", filePath);
       paths.add(filePath);
       return { canceled: false, filePath };

@@ -6,9 +6,11 @@ import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as pause } from "node:timers/promises";
 import type { WriteFileOptions } from "./bridge-types";
+import { readRecord, writeRecord } from "./settings";
 
-/** Where the chunks of a file gather: hidden, beside it, and the same each time, so that what a crash has left
- *  is swept away by the next save. */
+const PART = /[\\/]\.kivrel-[0-9a-f]{16}\.part$/;
+
+/** Where the chunks of a file gather: hidden, beside it, and the same each time. */
 function partName(target: string): string {
   const name = basename(target);
   return join(dirname(target), `.kivrel-${createHash("sha1").update(name).digest("hex").slice(0, 16)}.part`);
@@ -42,6 +44,29 @@ async function syncFolder(folder: string): Promise<void> {
 export class Writer {
   private readonly parts = new Set<string>();
 
+  /** `journal`: the file that names what is being written, for a start after a crash. */
+  constructor(private readonly journal?: string) {}
+
+  /** Sweeps away what an earlier run could not finish. */
+  async sweep(): Promise<void> {
+    if (!this.journal) return;
+    const { parts } = readRecord(this.journal);
+    const left = Array.isArray(parts)
+      ? parts.filter((part) => typeof part === "string" && PART.test(part))
+      : [];
+    // One on a drive that is not there now is tried again at the next start.
+    const stays = await Promise.all(
+      left.map((part) =>
+        rm(part, { force: true }).then(
+          () => false,
+          () => true,
+        ),
+      ),
+    );
+    for (const [i, part] of left.entries()) if (stays[i]) this.parts.add(part);
+    this.note();
+  }
+
   async write(path: string, bytes: Readable, options: WriteFileOptions): Promise<void> {
     if (options.last === undefined) {
       await pipeline(bytes, createWriteStream(path, { flags: options.append ? "a" : "w" }));
@@ -55,6 +80,7 @@ export class Writer {
       if (!options.last) return;
       await replace(part, target);
       this.parts.delete(part);
+      this.note();
       await syncFolder(dirname(target));
     } catch (error) {
       await this.drop(part);
@@ -72,6 +98,7 @@ export class Writer {
     const old = await stat(target).catch(() => null);
     const file = await open(part, "ax", old ? old.mode & 0o777 : 0o666);
     this.parts.add(part);
+    this.note();
     return file;
   }
 
@@ -81,6 +108,12 @@ export class Writer {
   }
 
   private async drop(part: string): Promise<void> {
-    if (this.parts.delete(part)) await rm(part, { force: true });
+    if (!this.parts.delete(part)) return;
+    await rm(part, { force: true });
+    this.note();
+  }
+
+  private note(): void {
+    if (this.journal) writeRecord(this.journal, { parts: [...this.parts] });
   }
 }

@@ -38,7 +38,9 @@ const PAGE = `<!doctype html><meta charset="utf-8"><meta name="google" content="
 /** Stands in for the system's dialog program: notes its arguments and answers what the test has laid down. */
 const DIALOG = `#!/bin/sh
 for value in "$@"; do printf '%s\\n' "$value"; done > "$HOME/dialog-arguments"
-cat "$HOME/dialog-answer" 2>/dev/null || exit 1
+cat "$HOME/dialog-answer" 2>/dev/null && exit
+# As long as a hand needs.
+sleep 0.4; exit 1
 `;
 const OPENER = `#!/bin/sh
 printf '%s\\n' "$@" >> "$HOME/opened-links"
@@ -85,11 +87,11 @@ export class HostDriver {
   private tasks = 0;
   host!: ChildProcess;
 
-  /** `editor`: with the editor itself and not a small page in its place. */
-  constructor(display: string, { editor = false } = {}) {
+  /** `editor`: with the editor itself and not a small page in its place. `zenity`: the system has a file dialog. */
+  constructor(display: string, { editor = false, zenity = true } = {}) {
     const bin = join(this.home, "bin");
     mkdirSync(bin);
-    writeFileSync(join(bin, "zenity"), DIALOG, { mode: 0o755 });
+    if (zenity) writeFileSync(join(bin, "zenity"), DIALOG, { mode: 0o755 });
     writeFileSync(join(bin, "xdg-open"), OPENER, { mode: 0o755 });
     cpSync(BUILT, this.program, { recursive: true });
     if (editor) cpSync(EDITOR, join(this.program, "web"), { recursive: true });

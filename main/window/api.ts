@@ -8,16 +8,17 @@ import type { DialogFilter } from "../bridge-types";
 export interface Desktop {
   /** Opens the editor in its window. */
   open(page: PageHandlers): Promise<void>;
-  /** Absent where no program of the system can ask for it. */
-  chooseSavePath?(window: HostWindow, choice: PathChoice): Promise<string | null>;
-  chooseFolder?(window: HostWindow, choice: PathChoice): Promise<string | null>;
-  /** Files to open; an empty list when the user cancels. */
+  /** Null when the user gives up, as with the others an empty list. */
+  chooseSavePath(window: HostWindow, choice: PathChoice): Promise<string | null>;
+  chooseFolder(window: HostWindow, choice: PathChoice): Promise<string | null>;
   chooseFiles(window: HostWindow, choice: PathChoice, multiple: boolean): Promise<string[]>;
   /** Opens a web address in the user's own browser. */
   openLink(url: string): Promise<void>;
   /** A one-time address to which the page sends bytes; `take` gets them as they come. */
-  expectBytes(take: (bytes: Readable) => Promise<void>): string;
+  expectBytes(take: (bytes: Readable) => Promise<void>): Promise<string>;
   about(): Promise<{ engine: string; gpu: Record<string, string> }>;
+  /** The system ends the program: the page stores its work, then the window closes without a question. */
+  leave(): Promise<void>;
   /** The user has closed the window. */
   closing: Promise<void>;
   /** Nothing of the browser is left. */
@@ -28,6 +29,8 @@ export interface PathChoice {
   /** Absolute path where the dialog starts: a file for saving, else a folder. */
   start: string;
   filters: DialogFilter[];
+  /** Folders used lately, the last one first. */
+  recent?: string[];
 }
 
 export interface HostWindow {

@@ -81,7 +81,12 @@ export function startBrowser(program: string, profile: string, port: number, kin
       "--start-maximized",
       `--app=${ORIGIN}/boot`,
     ],
-    { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"], env: { ...process.env, LANGUAGE: "vi" } },
+    {
+      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      env: { ...process.env, LANGUAGE: "vi" },
+      // What ends a terminal reaches the host alone, so that the page is still there to store its work.
+      detached: process.platform !== "win32",
+    },
   );
   const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const ended = end(child);

@@ -3,6 +3,16 @@ import type { DialogFilter } from "../bridge-types";
 import type { PathChoice } from "./api";
 import { installed, run } from "./system";
 
+/** Nobody closes a dialog as soon as this: the program could not show one. */
+const TOO_SOON = 300;
+
+async function ask(program: string, args: string[]): Promise<string | null> {
+  const start = Date.now();
+  const answer = await run(program, args);
+  if (answer === null && Date.now() - start < TOO_SOON) throw new Error(`${program} shows no dialog`);
+  return answer;
+}
+
 /** The system's own dialogs. A browser cannot ask for a place to write to and tell its path. */
 export interface PathDialogs {
   /** Absent where the browser's own dialog serves as well. On Linux that one takes a double click on a file,
@@ -31,7 +41,7 @@ const zenityFilters = (filters: DialogFilter[]) =>
 
 const zenity: PathDialogs = {
   open: async ({ start, filters }, multiple) => {
-    const answer = await run("zenity", [
+    const answer = await ask("zenity", [
       "--file-selection",
       "--title=Mở tệp",
       ...(multiple ? ["--multiple", `--separator=${SEPARATOR}`] : []),
@@ -41,7 +51,7 @@ const zenity: PathDialogs = {
     return answer?.split(SEPARATOR) ?? [];
   },
   save: ({ start, filters }) =>
-    run("zenity", [
+    ask("zenity", [
       "--file-selection",
       "--save",
       "--confirm-overwrite",
@@ -50,7 +60,7 @@ const zenity: PathDialogs = {
       ...zenityFilters(filters),
     ]),
   folder: ({ start }) =>
-    run("zenity", [
+    ask("zenity", [
       "--file-selection",
       "--directory",
       "--title=Chọn thư mục",
@@ -67,11 +77,11 @@ const kdialog: PathDialogs = {
   open: async ({ start, filters }, multiple) => {
     const several = multiple ? ["--multiple", "--separate-output"] : [];
     const args = ["--title", "Mở tệp", ...several, "--getopenfilename", start, kdeFilters(filters)];
-    return (await run("kdialog", args))?.split("\n") ?? [];
+    return (await ask("kdialog", args))?.split("\n") ?? [];
   },
   save: ({ start, filters }) =>
-    run("kdialog", ["--title", "Lưu thành", "--getsavefilename", start, kdeFilters(filters)]),
-  folder: ({ start }) => run("kdialog", ["--title", "Chọn thư mục", "--getexistingdirectory", start]),
+    ask("kdialog", ["--title", "Lưu thành", "--getsavefilename", start, kdeFilters(filters)]),
+  folder: ({ start }) => ask("kdialog", ["--title", "Chọn thư mục", "--getexistingdirectory", start]),
 };
 
 const SAVE_MAC = `on run argv
@@ -122,7 +132,7 @@ const windows: PathDialogs = {
   folder: ({ start }) => powershell(FOLDER_WINDOWS, { KIVREL_START: start }),
 };
 
-/** Undefined where no known program can ask; the page then uses the browser's own way of saving. */
+/** Undefined where no known program can ask. */
 export function findPathDialogs(): PathDialogs | undefined {
   if (process.platform === "win32") return windows;
   if (process.platform === "darwin") return mac;

@@ -11,13 +11,14 @@ export function dataFolder(): string {
   return join(env.XDG_CONFIG_HOME || join(home, ".config"), "Kivrel");
 }
 
-export type UserFolder = "Videos" | "Pictures" | "Documents";
+export type UserFolder = "Videos" | "Pictures" | "Documents" | "Downloads" | "Desktop";
 
 /** Linux keeps the names, which are in the user's language, in a file of lines like XDG_VIDEOS_DIR="$HOME/Phim". */
 function fromUserDirs(kind: UserFolder): string | undefined {
   const file = join(process.env.XDG_CONFIG_HOME || join(homedir(), ".config"), "user-dirs.dirs");
   if (process.platform !== "linux" || !existsSync(file)) return undefined;
-  const line = new RegExp(`^XDG_${kind.toUpperCase()}_DIR="(.*)"$`, "m").exec(readFileSync(file, "utf8"));
+  const name = kind === "Downloads" ? "DOWNLOAD" : kind.toUpperCase();
+  const line = new RegExp(`^XDG_${name}_DIR="(.*)"$`, "m").exec(readFileSync(file, "utf8"));
   return line?.[1]?.replace("$HOME", homedir());
 }
 

@@ -1,6 +1,7 @@
-import type { Desktop, HostWindow, PathChoice } from "./api";
-import { chooseBrowser } from "./choose";
-import { findPathDialogs } from "./dialogs";
+import type { Desktop, HostWindow } from "./api";
+import { chooseBrowser, type Started } from "./choose";
+import { findPathDialogs, type PathDialogs } from "./dialogs";
+import type { OwnDialog } from "./files/ask";
 import type { PageConfig } from "./page/config";
 import type { Pipe } from "./pipe";
 import { EditorServer } from "./server";
@@ -39,17 +40,65 @@ async function about(pipe: Pipe): Promise<{ engine: string; gpu: Record<string, 
   return { engine: product, gpu: info.gpu.featureStatus ?? {} };
 }
 
+/** The system's own dialogs; where none can be started, ours in the page. */
+function choosers(): Pick<Desktop, "chooseSavePath" | "chooseFolder" | "chooseFiles"> {
+  let system = findPathDialogs();
+  const ask = async <T>(
+    asking: HostWindow,
+    start: (dialogs: PathDialogs, window: BrowserWindow) => Promise<T>,
+    own: (dialog: OwnDialog) => Promise<T>,
+  ): Promise<T> => {
+    const window = asking as BrowserWindow;
+    if (!system) return own(window.files);
+    try {
+      return await start(system, window);
+    } catch (error) {
+      console.warn((error as Error).message);
+      system = undefined;
+      return own(window.files);
+    }
+  };
+  const first = async (paths: Promise<string[]>) => (await paths)[0] ?? null;
+  return {
+    chooseSavePath: (asking, choice) =>
+      ask(
+        asking,
+        (dialogs, window) => window.blocked(dialogs.save(choice)),
+        (own) => first(own.ask("save", choice)),
+      ),
+    chooseFolder: (asking, choice) =>
+      ask(
+        asking,
+        (dialogs, window) => window.blocked(dialogs.folder(choice)),
+        (own) => first(own.ask("folder", choice)),
+      ),
+    chooseFiles: (asking, choice, multiple) =>
+      ask(
+        asking,
+        (dialogs, window) =>
+          dialogs.open
+            ? window.blocked(dialogs.open(choice, multiple))
+            : window.chooseFiles(choice, multiple),
+        (own) => own.ask(multiple ? "open-many" : "open", choice),
+      ),
+  };
+}
+
 /** Starts the browser with a blank window, which `open` fills. */
 export async function startDesktop(dataFolder: string, editorFolder: string): Promise<Desktop> {
   const server = new EditorServer(editorFolder);
   await server.listen();
-  const { browser, session } = await chooseBrowser(dataFolder, server);
-  const { pipe } = browser;
-  const dialogs = findPathDialogs();
-  const absent: PageConfig["absent"] = [];
-  if (!dialogs) absent.push("saveDialog");
-  if (!(await hasDevtools(pipe))) absent.push("devtools");
+  try {
+    return await openWindow(server, await chooseBrowser(dataFolder, server));
+  } catch (error) {
+    server.close();
+    throw error;
+  }
+}
 
+async function openWindow(server: EditorServer, { browser, session }: Started): Promise<Desktop> {
+  const { pipe } = browser;
+  const absent: PageConfig["absent"] = (await hasDevtools(pipe)) ? [] : ["devtools"];
   const gone = new Promise<void>((done) => {
     pipe.on<{ targetId: string }>("Target.targetDestroyed", ({ targetId }) => {
       if (targetId !== session.targetId) return;
@@ -58,21 +107,20 @@ export async function startDesktop(dataFolder: string, editorFolder: string): Pr
     });
   });
   await closeOtherWindows(pipe, session.targetId);
-
-  const block = (show: (choice: PathChoice) => Promise<string | null>) => {
-    return (asking: HostWindow, choice: PathChoice) => (asking as BrowserWindow).blocked(show(choice));
-  };
+  let window: BrowserWindow | undefined;
   return {
-    ...(dialogs && { chooseSavePath: block(dialogs.save), chooseFolder: block(dialogs.folder) }),
-    chooseFiles: async (asking, choice, multiple) => {
-      const window = asking as BrowserWindow;
-      if (!dialogs?.open) return window.chooseFiles(choice, multiple);
-      return window.blocked(dialogs.open(choice, multiple));
+    ...choosers(),
+    open: (page) => {
+      window = new BrowserWindow(session, page, absent);
+      return window.open(server);
     },
-    open: (page) => new BrowserWindow(session, page, absent).open(server),
     openLink,
     expectBytes: (take) => server.expect(take),
     about: () => about(pipe),
+    leave: async () => {
+      await window?.settle();
+      await browser.stop();
+    },
     closing: Promise.race([gone, browser.ended]),
     closed: browser.ended.then(() => server.close()),
   };

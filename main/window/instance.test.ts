@@ -1,5 +1,6 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
-import type { Server } from "node:net";
+import { once } from "node:events";
+import { mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { connect, type Server } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -37,4 +38,19 @@ it("waits for an instance that is ending instead of losing the files to it", asy
   const next = await becomeOnly(folder, ["/a.kivrel"], () => true);
   expect(next).not.toBeNull();
   next?.close();
+});
+
+it("takes only lists of files, and no lock from the future for a start under way", async () => {
+  writeFileSync(join(folder, "instance.lock"), "");
+  utimesSync(join(folder, "instance.lock"), 4e9, 4e9);
+  const taken: string[][] = [];
+  const owner = await becomeOnly(folder, [], (files) => taken.push(files) > 0);
+  for (const text of ["{ half\n", "null\n", "[1]\n", '{"length":1}\n']) {
+    const socket = connect(join(folder, "instance.sock"));
+    socket.write(text);
+    await once(socket.resume(), "close");
+  }
+  expect(await becomeOnly(folder, ["/a.kivrel"], () => true)).toBeNull();
+  expect(taken).toEqual([["/a.kivrel"]]);
+  owner?.close();
 });

@@ -41,6 +41,19 @@ function knock(path: string, files: readonly string[]): Promise<Answer> {
 /** Takes another start's files; false when this instance is ending. */
 export type Take = (files: string[]) => boolean;
 
+/** Longer than any command line. */
+const LONGEST = 4 << 20;
+
+/** Null for what no start of ours has sent: any program of the machine may knock here. */
+function filesIn(text: string): string[] | null {
+  try {
+    const files: unknown = JSON.parse(text);
+    return Array.isArray(files) && files.every((file) => typeof file === "string") ? files : null;
+  } catch {
+    return null;
+  }
+}
+
 function serve(path: string, take: Take): Promise<Server | null> {
   const server = createServer((socket) => {
     let text = "";
@@ -48,8 +61,10 @@ function serve(path: string, take: Take): Promise<Server | null> {
     socket.on("error", () => {});
     socket.on("data", (chunk) => {
       text += chunk;
+      if (text.length > LONGEST) socket.destroy();
       if (!text.endsWith("\n")) return;
-      if (take(JSON.parse(text) as string[])) socket.end("ok");
+      const files = filesIn(text);
+      if (files && take(files)) socket.end("ok");
       else socket.end();
     });
   });
@@ -66,9 +81,11 @@ function guard(file: string): boolean {
   try {
     closeSync(openSync(file, "wx"));
     return true;
-  } catch {
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
     const age = Date.now() - (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? Date.now());
-    if (age > GUARD_LIMIT) rmSync(file, { force: true });
+    // One from the future was left before the clock was set back.
+    if (Math.abs(age) > GUARD_LIMIT) rmSync(file, { force: true });
     return false;
   }
 }

@@ -37,13 +37,41 @@ it("shows the editor only to the browser with this run's secret, at the editor's
   expect(await ask("/index.html", { host: HOST, cookie: `a=b; ${cookie}` })).toEqual([200, "editor"]);
   expect((await ask(`${ORIGIN}/boot`, { host: HOST }))[0]).toBe(200);
 
-  expect(await ask(page, { host: HOST })).toEqual(REFUSED);
-  expect(await ask(page, { host: HOST, cookie: cookie.replace(/.$/, "x") })).toEqual(REFUSED);
+  // Once more with the secret, which the browser may have forgotten; that is all a stranger gets.
+  for (const given of [
+    "",
+    "a",
+    cookie.replace(/.$/, "x"),
+    cookie.replace(/.$/, "é"),
+    "é".repeat(cookie.length),
+  ]) {
+    const headers = { host: HOST, cookie: Buffer.from(given).toString("latin1") };
+    expect(await ask(page, headers)).toEqual([307, ""]);
+    expect(await ask(`${page}?again`, headers)).toEqual(REFUSED);
+  }
   expect(await ask("/index.html", { host: `127.0.0.1:${server.port}`, cookie })).toEqual(REFUSED);
   expect(await ask("http://example.com/index.html", { host: "example.com", cookie })).toEqual(REFUSED);
   expect(await ask("http://example.com/index.html", { host: HOST, cookie })).toEqual(REFUSED);
   expect(await ask(`${ORIGIN}.example.com/`, { host: HOST, cookie })).toEqual(REFUSED);
   expect(await ask("/boot", { host: "example.com" })).toEqual(REFUSED);
+});
+
+it("survives whoever asks for nonsense or hangs up at once", async () => {
+  const head = `HTTP/1.1\r\nHost: ${HOST}\r\nCookie: ${cookie}\r\n`;
+  const rude = [
+    "CONNECT a:1 HTTP/1.1\r\nHost: a:1\r\n\r\n",
+    `GET / ${head}Upgrade: websocket\r\nConnection: Upgrade\r\n\r\n`,
+    `GET /%ff%00 ${head}\r\n`,
+    `POST /file/x ${head}Origin: ${ORIGIN}\r\nContent-Length: 99\r\n\r\nx`,
+    "\0\0\0",
+  ];
+  for (const text of rude) {
+    const socket = connect(server.port, "127.0.0.1");
+    socket.on("error", () => {});
+    await new Promise<void>((sent) => socket.write(text, () => sent()));
+    socket.resetAndDestroy();
+  }
+  expect(await ask("/index.html", { host: HOST, cookie })).toEqual([200, "editor"]);
 });
 
 it("opens no tunnels", async () => {
@@ -54,7 +82,7 @@ it("opens no tunnels", async () => {
 
 it("takes bytes once for each ticket, and only from the editor's page", async () => {
   const got: string[] = [];
-  const ticket = server.expect(async (bytes) => {
+  const ticket = await server.expect(async (bytes) => {
     got.push(await text(bytes));
   });
   const headers = { host: HOST, cookie, origin: ORIGIN };
@@ -66,7 +94,9 @@ it("takes bytes once for each ticket, and only from the editor's page", async ()
   expect(await ask(ticket, headers, "f")).toEqual(REFUSED);
   expect(got).toEqual(["e"]);
 
-  const full = server.expect(() => Promise.reject(Object.assign(new Error("ENOSPC"), { code: "ENOSPC" })));
+  const full = await server.expect(() =>
+    Promise.reject(Object.assign(new Error("ENOSPC"), { code: "ENOSPC" })),
+  );
   const [status, body] = await ask(full, headers, "g");
   expect([status, JSON.parse(body).message]).toEqual([500, "Ổ đĩa đã đầy"]);
 });

@@ -1,13 +1,16 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import type { Readable } from "node:stream";
+import type { Duplex, Readable } from "node:stream";
 import { sendFile } from "../../scripts/lib/serve.mjs";
+import { failure } from "./failure";
 
 /** The editor's address. It never changes, so the page finds its stored projects again at every start. */
 export const HOST = "app.kivrel.localhost";
 export const ORIGIN = `http://${HOST}`;
 const COOKIE = "kivrel";
+/** Marks an address that is asked for the second time. */
+const AGAIN = "?again";
 
 /** A blank page in the editor's colour: the browser opens on it while the window is being prepared. */
 const BLANK = `<!doctype html><meta name="color-scheme" content="dark"><title>Kivrel</title>
@@ -16,7 +19,14 @@ const BLANK = `<!doctype html><meta name="color-scheme" content="dark"><title>Ki
 type Take = (bytes: Readable) => Promise<void>;
 
 function sameText(a: string, b: string): boolean {
-  return a.length === b.length && timingSafeEqual(Buffer.from(a), Buffer.from(b));
+  const [first, second] = [Buffer.from(a), Buffer.from(b)];
+  return first.length === second.length && timingSafeEqual(first, second);
+}
+
+/** Whoever asks may be gone before the answer, and that is no fault of ours. */
+function refuseTunnel(_request: IncomingMessage, socket: Duplex): void {
+  socket.on("error", () => {});
+  socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
 }
 
 /**
@@ -31,13 +41,22 @@ export class EditorServer {
   private readonly expected = new Map<string, Take>();
   /** The browser has asked for its first page through this server. */
   booted = false;
+  /** Gives the browser this run's secret: it forgets it whenever its network process ends. */
+  giveSecret: () => Promise<unknown> = async () => {};
 
-  private readonly server = createServer((request, response) => this.answer(request, response));
+  private readonly server = createServer((request, response) => {
+    this.answer(request, response).catch((error) => {
+      console.error(error);
+      // What has begun cannot be taken back; cut off, it counts as failed.
+      if (response.headersSent) response.destroy();
+      else response.writeHead(500).end();
+    });
+  });
 
   constructor(private readonly folder: string) {
     // Tunnels and sockets to anywhere are no business of this server.
-    this.server.on("connect", (_request, socket) => socket.end("HTTP/1.1 403 Forbidden\r\n\r\n"));
-    this.server.on("upgrade", (_request, socket) => socket.end("HTTP/1.1 403 Forbidden\r\n\r\n"));
+    this.server.on("connect", refuseTunnel);
+    this.server.on("upgrade", refuseTunnel);
   }
 
   async listen(): Promise<void> {
@@ -54,22 +73,28 @@ export class EditorServer {
   }
 
   /** A one-time address; whoever sends bytes there feeds `take`. */
-  expect(take: Take): string {
+  async expect(take: Take): Promise<string> {
+    await this.giveSecret();
     const ticket = randomBytes(16).toString("hex");
     this.expected.set(ticket, take);
     return `/file/${ticket}`;
   }
 
-  private answer(request: IncomingMessage, response: ServerResponse): void {
-    const url = request.url ?? "";
+  private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { url = "", method = "" } = request;
     const ours = (url.startsWith("/") || url.startsWith(`${ORIGIN}/`)) && request.headers.host === HOST;
     const path = url.replace(ORIGIN, "");
+    const reads = method === "GET" || method === "HEAD";
     if (ours && path === "/boot") {
       this.booted = true;
       response.writeHead(200, { "Content-Type": "text/html; charset=utf-8" }).end(BLANK);
-    } else if (!ours || !this.knows(request)) refuse(response);
-    else if (request.method === "POST") void this.take(path, request, response);
-    else if (request.method === "GET" || request.method === "HEAD") sendFile(this.folder, request, response);
+    } else if (!ours) refuse(response);
+    else if (!this.knows(request)) {
+      if (!reads || path.includes("?")) return refuse(response);
+      await this.giveSecret();
+      response.writeHead(307, { Location: path + AGAIN }).end();
+    } else if (method === "POST") await this.take(path, request, response);
+    else if (reads) sendFile(this.folder, request, response);
     else refuse(response);
   }
 
@@ -94,24 +119,4 @@ export class EditorServer {
 
 function refuse(response: ServerResponse): void {
   response.writeHead(403, { "Content-Type": "text/plain" }).end("Forbidden");
-}
-
-export interface Failure {
-  name: string;
-  message: string;
-}
-
-/** Errors of the file system under the names that a page knows from its own file functions. */
-const NAMES: Record<string, string> = {
-  ENOENT: "NotFoundError",
-  ENOTDIR: "NotFoundError",
-  EACCES: "NotAllowedError",
-  EPERM: "NotAllowedError",
-  EROFS: "NotAllowedError",
-};
-
-export function failure(error: unknown): Failure {
-  const { code, message, name } = error as NodeJS.ErrnoException;
-  if (code === "ENOSPC" || code === "EDQUOT") return { name: "QuotaExceededError", message: "Ổ đĩa đã đầy" };
-  return { name: NAMES[code ?? ""] ?? name ?? "Error", message: message ?? String(error) };
 }

@@ -1,9 +1,12 @@
 import { readFileSync } from "node:fs";
+import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { DiskFile, type HostWindow, type PageHandlers, type PathChoice } from "./api";
+import { failure } from "./failure";
+import { OwnDialog } from "./files/ask";
 import { LeaveGuard } from "./leave";
 import type { Call, PageConfig, Reply } from "./page/config";
-import { type EditorServer, failure, ORIGIN } from "./server";
+import { type EditorServer, ORIGIN } from "./server";
 import type { Session } from "./session";
 
 const BINDING = "kivrelHost";
@@ -30,17 +33,25 @@ interface Context {
 
 type Bounds = { windowState?: string };
 
+/** A little more than the page gives itself. */
+const SETTLE_LIMIT = 6000;
+const CRASHES_APART = 60_000;
+const CRASH_PAUSE = 2000;
+
 export class BrowserWindow implements HostWindow {
   /** The script context of the page on show; calls from any other are not answered. */
   private context: number | undefined;
   private beforeFullscreen = "maximized";
+  private crashedAt = 0;
   private readonly leave: LeaveGuard;
+  readonly files: OwnDialog;
 
   constructor(
     private readonly session: Session,
     private readonly page: PageHandlers,
     private readonly absent: PageConfig["absent"],
   ) {
+    this.files = new OwnDialog(session);
     this.leave = new LeaveGuard(session, (question) =>
       session.evaluate(`${TO_PAGE}.ask(${JSON.stringify(question)})`),
     );
@@ -58,12 +69,15 @@ export class BrowserWindow implements HostWindow {
     session.on<{ payload: string; executionContextId: number }>("Runtime.bindingCalled", (message) => {
       if (message.executionContextId === this.context) void this.answer(message.payload, this.context);
     });
-    this.keepOnEditor(frame);
-    this.leave.watch(this.page.leaveQuestion);
     const cookie = { ...server.cookie, url: ORIGIN, httpOnly: true, sameSite: "Strict" };
+    server.giveSecret = () => session.send("Network.setCookie", cookie);
+    this.keepOnEditor(frame, server);
+    this.leave.watch(this.page.leaveQuestion);
+    session.on("Inspector.targetCrashed", () => void this.revive().catch(() => {}));
     await Promise.all([
+      this.files.prepare(),
       pipe.send("Browser.grantPermissions", { origin: ORIGIN, permissions: PERMISSIONS }),
-      session.send("Network.setCookie", cookie),
+      session.send("Inspector.enable"),
       session.send("Page.enable"),
       session.send("Runtime.enable"),
       session.send("Runtime.addBinding", { name: BINDING }),
@@ -85,6 +99,13 @@ export class BrowserWindow implements HostWindow {
 
   reload(): Promise<void> {
     return this.leave.reload();
+  }
+
+  /** Lets the page store what it has not stored yet. A page that does not answer any more has nothing to say. */
+  async settle(): Promise<void> {
+    const late = pause(SETTLE_LIMIT, undefined, { ref: false });
+    const settled = this.session.evaluate(`${TO_PAGE}.settle()`, this.context);
+    await Promise.race([settled.catch(() => {}), late]);
   }
 
   async toggleFullscreen(): Promise<void> {
@@ -152,15 +173,24 @@ export class BrowserWindow implements HostWindow {
   }
 
   /** A second lock behind the script's own: no document from elsewhere is ever loaded into the window. */
-  private keepOnEditor(frame: string): void {
+  private keepOnEditor(frame: string, server: EditorServer): void {
     type Paused = { requestId: string; frameId: string; request: { url: string } };
-    this.session.on<Paused>("Fetch.requestPaused", ({ requestId, frameId, request }) => {
+    const decide = async ({ requestId, frameId, request }: Paused) => {
       const stays = frameId !== frame || request.url.startsWith(`${ORIGIN}/`);
-      const answer = stays
-        ? this.session.send("Fetch.continueRequest", { requestId })
-        : this.session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-      answer.catch(() => {});
-    });
+      if (!stays) return this.session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      await server.giveSecret();
+      return this.session.send("Fetch.continueRequest", { requestId });
+    };
+    this.session.on<Paused>("Fetch.requestPaused", (paused) => void decide(paused).catch(() => {}));
+  }
+
+  /** Loads a crashed page again. When that crashes soon as well, the project on show may be the cause: it stays closed. */
+  private async revive(): Promise<void> {
+    const again = Date.now() - this.crashedAt < CRASHES_APART;
+    this.crashedAt = Date.now();
+    this.context = undefined;
+    await pause(again ? CRASH_PAUSE : 0);
+    await this.session.send("Page.navigate", { url: `${ORIGIN}/index.html${again ? "#project=0" : ""}` });
   }
 
   private async answer(payload: string, context: number): Promise<void> {

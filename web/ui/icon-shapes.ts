@@ -1,4 +1,4 @@
-/** The shapes of the icons on a grid of 24 × 24 units; `App.icon` draws the frame, stroke and colour. */
+/** The shapes of the icons on a grid of 24 × 24 units; `iconMarkup` draws the frame, stroke and colour. */
 export const icons: Record<string, string> = {
   record: '<circle cx="12" cy="12" r="9"/><circle cx="12" cy="12" r="3" fill="currentColor" stroke="none"/>',
   splitrow:
@@ -75,3 +75,12 @@ export const icons: Record<string, string> = {
   layers: '<path d="M12 4l9 5-9 5-9-5zM3 14.5l9 5 9-5"/>',
   expr: '<path d="M5 9h14M5 15h14"/>',
 };
+
+/** An unknown name gives a circle. */
+export function iconMarkup(name: string, size = 16): string {
+  const inner = Object.hasOwn(icons, name) ? icons[name] : '<circle cx="12" cy="12" r="8"/>';
+  return (
+    `<svg class="ico" width="${size}" height="${size}" viewBox="0 0 24 24" fill="none" stroke="currentColor" ` +
+    `stroke-width="1.8" stroke-linecap="round" stroke-linejoin="round">${inner}</svg>`
+  );
+}

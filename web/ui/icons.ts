@@ -1,7 +1,7 @@
 import { App } from "../core/app";
 import { util } from "../core/util";
 import "./api";
-import { icons } from "./icon-shapes";
+import { iconMarkup, icons } from "./icon-shapes";
 
 App.icons = icons;
 
@@ -11,13 +11,7 @@ App.registerIcon = (name, inner) => {
 
 App.icon = (name, size) => {
   if (!name) return "";
-  if (name.startsWith("<")) return name;
-  const inner = Object.hasOwn(icons, name) ? icons[name] : '<circle cx="12" cy="12" r="8"/>';
-  const px = size || 16;
-  return (
-    `<svg class="ico" width="${px}" height="${px}" viewBox="0 0 24 24" fill="none" stroke="currentColor" ` +
-    `stroke-width="1.8" stroke-linecap="round" stroke-linejoin="round">${inner}</svg>`
-  );
+  return name.startsWith("<") ? name : iconMarkup(name, size || undefined);
 };
 
 /** The icon as a node, to stand beside texts; null without a name. */

@@ -31,4 +31,6 @@ export type Reply =
 export interface Receiver {
   receive(reply: Reply, file?: File): void;
   ask(question: Question): Promise<boolean>;
+  /** Stores what can be stored; nobody is asked. */
+  settle(): Promise<boolean>;
 }

@@ -4,7 +4,7 @@
  */
 import { makeBridge } from "./bridge";
 import type { PageConfig, Receiver } from "./config";
-import { mayLeave } from "./leave";
+import { mayLeave, settled } from "./leave";
 import { call, connect, receive } from "./link";
 import { keepKeys } from "./question";
 import { watchBrowserHabits, watchKeys, watchLinks, watchNavigation, watchTitle } from "./window";
@@ -28,7 +28,7 @@ function openLinkFromFrame(url: string): void {
 }
 
 if (connect(hostConfig)) {
-  const receiver: Receiver = { receive, ask: mayLeave };
+  const receiver: Receiver = { receive, ask: mayLeave, settle: settled };
   Object.defineProperty(globalThis, Symbol.for(hostConfig.receiver), { value: receiver });
   Object.defineProperty(globalThis, "svlNative", {
     value: makeBridge(hostConfig.absent),

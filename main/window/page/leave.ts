@@ -12,7 +12,7 @@ export function onLeave(callback: () => Promise<boolean>): void {
 }
 
 /** True when the page has nothing left that could be lost. */
-async function settled(): Promise<boolean> {
+export async function settled(): Promise<boolean> {
   const late = new Promise<false>((done) => setTimeout(done, PATIENCE, false));
   return Promise.race([ready?.() ?? false, late]).catch(() => false);
 }

@@ -2,7 +2,7 @@
 import { App, messageOf } from "../../core/app";
 import { holdsBack } from "../../shell/leave";
 import { startSteps } from "../../shell/start";
-import type { ProjectTarget } from "../file/api";
+import { nativeTarget } from "../file/target";
 
 type Bridge = NonNullable<typeof svlNative>;
 
@@ -23,17 +23,12 @@ declare module "../../core/app" {
 const QUESTION = "Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?";
 const SOON = 500;
 
-function targetOf(path: string, name: string): ProjectTarget | null {
-  const ext = /\.(kivrel|svl)$/i.exec(name)?.[1].toLowerCase();
-  return ext ? { native: true, path, name, ext } : null;
-}
-
 async function open(bridge: Bridge, path: string, name: string): Promise<boolean> {
   // Media are read from the file where it lies: copied into memory, a large project would not fit.
   const onDisk = await bridge.fileAt(path);
   const file = new File([onDisk], name, { type: "application/x-svl" });
   if (!(await App.Projects.putAway(QUESTION, "Mở"))) return false;
-  if (!(await App.ProjectFile.openFile(file, targetOf(path, name)))) return false;
+  if (!(await App.ProjectFile.openFile(file, nativeTarget(path)))) return false;
   App.Projects.hideHome();
   return true;
 }

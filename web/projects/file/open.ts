@@ -2,13 +2,14 @@ import { App, messageOf } from "../../core/app";
 import { Media } from "../../engine/media/api";
 import type { ZipReader } from "../../engine/zip/api";
 import { Project, type ProjectJSON } from "../../model/project/api";
+import { EVERY_FILE } from "../../shell/files/accept";
 import { isCancel } from "../../shell/files/allowed";
 import { LastDir, type PickerOptions } from "../../shell/files/api";
 import { type ProgressBox, ProjectFile } from "./api";
 import { bindDrawings, inMemory, isPackage, openZip, parseDocument, readDocument } from "./read";
 import { faultOf } from "./reasons";
 import { offerRelink } from "./relink";
-import { KIND, PACKAGES, PICKER } from "./target";
+import { KIND, nativeTarget, PACKAGES, PICKER } from "./target";
 import { during } from "./work";
 
 const QUESTION = "Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?";
@@ -82,7 +83,19 @@ async function openPicked(file: File, handle: typeof ProjectFile.handle = null):
   await ProjectFile.openFile(file, handle);
 }
 
+async function askHost(bridge: NonNullable<typeof svlNative>): Promise<void> {
+  const extensions = ["kivrel", "svl", "json"];
+  const filters = [{ name: "Dự án Kivrel", extensions }, ...EVERY_FILE];
+  const reply = await bridge.openDialog!({ filters });
+  const path = reply.filePaths[0];
+  if (path) await openPicked(await bridge.fileAt(path), nativeTarget(path));
+}
+
 async function pickAndOpen(): Promise<void> {
+  if (globalThis.svlNative?.openDialog) {
+    await askHost(globalThis.svlNative);
+    return;
+  }
   if (!LastDir.usable()) {
     const [file] = await App.pickFiles("file-open", ACCEPT, false);
     if (file) await openPicked(file);

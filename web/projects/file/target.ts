@@ -18,6 +18,13 @@ export const PACKAGES: PickerType["accept"] = {
 export const suggestedName = (): string =>
   `${App.util.safeName(App.project.comp.name)}.${App.Formats.projectExt}`;
 
+/** The target for the next save of a project opened from this path; null for a plain document. */
+export function nativeTarget(path: string): ProjectTarget | null {
+  const name = path.split(/[\\/]/).pop() ?? path;
+  const ext = /\.(kivrel|svl)$/i.exec(name)?.[1].toLowerCase();
+  return ext ? { native: true, path, name, ext } : null;
+}
+
 /** Whether the file of the last save is still there. A file on disk of the host is simply written anew. */
 export async function stillThere(target: ProjectTarget): Promise<boolean> {
   if ("native" in target || !target.getFile) return true;

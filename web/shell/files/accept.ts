@@ -27,6 +27,7 @@ const TYPES: [string, string[]][] = [
 ];
 
 const DESCRIPTION = "Tệp Kivrel";
+export const EVERY_FILE = [{ name: "Tất cả tệp", extensions: ["*"] }];
 
 /** The extensions, with their dots, that an accept list such as "image/*,.psd" stands for. */
 export function extensionsOf(accept = ""): string[] {
@@ -47,8 +48,5 @@ export function pickerTypes(accept?: string, description = DESCRIPTION): PickerT
 export function hostFilters(accept?: string, description = DESCRIPTION) {
   const extensions = extensionsOf(accept).map((ext) => ext.slice(1));
   if (!extensions.length) return undefined;
-  return [
-    { name: description, extensions },
-    { name: "Tất cả tệp", extensions: ["*"] },
-  ];
+  return [{ name: description, extensions }, ...EVERY_FILE];
 }

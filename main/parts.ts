@@ -1,0 +1,16 @@
+import type { HostInfo } from "./bridge-types";
+import type { KnownPaths } from "./paths";
+import type { PendingFiles } from "./pending";
+import type { Settings } from "./settings";
+import type { Desktop } from "./window/api";
+import type { Writer } from "./writer";
+
+/** What the host consists of while it runs; each channel takes what it needs. */
+export interface HostParts {
+  desktop: Desktop;
+  settings: Settings;
+  paths: KnownPaths;
+  pending: PendingFiles;
+  writer: Writer;
+  about: Pick<HostInfo, "name" | "version" | "userData">;
+}

@@ -1,0 +1,30 @@
+export interface Failure {
+  name: string;
+  message: string;
+}
+
+/** Errors of the file system under the names that a page knows from its own file functions, and in words. */
+const KINDS: Record<string, [name: string, message: string]> = {
+  ENOENT: ["NotFoundError", "Tệp hoặc thư mục đã bị xoá hoặc di chuyển"],
+  ENOTDIR: ["NotFoundError", "Không có thư mục này"],
+  EACCES: ["NotAllowedError", "Không có quyền đọc hoặc ghi ở đây"],
+  EPERM: ["NotAllowedError", "Không có quyền đọc hoặc ghi ở đây"],
+  EROFS: ["NotAllowedError", "Ổ đĩa này chỉ cho đọc"],
+  ENOSPC: ["QuotaExceededError", "Ổ đĩa đã đầy"],
+  EDQUOT: ["QuotaExceededError", "Ổ đĩa đã đầy"],
+  ENAMETOOLONG: ["TypeError", "Tên tệp quá dài"],
+  EINVAL: ["TypeError", "Ổ đĩa này không nhận tên tệp như vậy"],
+  EEXIST: ["InvalidModificationError", "Tên này đã có ở đây"],
+  EISDIR: ["TypeMismatchError", "Đây là một thư mục"],
+  EBUSY: ["NoModificationAllowedError", "Một chương trình khác đang giữ tệp này"],
+  EFBIG: ["QuotaExceededError", "Ổ đĩa này không chứa được tệp lớn như vậy"],
+  EIO: ["NotReadableError", "Ổ đĩa báo lỗi khi đọc hoặc ghi"],
+};
+
+export function failure(error: unknown): Failure {
+  const { code = "", message, name } = error as NodeJS.ErrnoException;
+  const known = Object.hasOwn(KINDS, code) ? KINDS[code] : undefined;
+  return known
+    ? { name: known[0], message: known[1] }
+    : { name: name || "Error", message: message || String(error) };
+}

@@ -1,0 +1,106 @@
+import { access, constants, mkdir, readdir, stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, dirname, isAbsolute, join, parse, resolve } from "node:path";
+import type { DialogFilter } from "../../bridge-types";
+import { withExtension } from "../../file-name";
+import { failure } from "../failure";
+import type { DialogKind, Entry, FolderView, Reply, Step } from "./types";
+
+const AT_ONCE = 256;
+const order = new Intl.Collator("vi", { numeric: true });
+
+const compare = (a: Entry, b: Entry): number =>
+  Number(b.folder) - Number(a.folder) || order.compare(a.name, b.name);
+
+/** Null for what vanished meanwhile, and for a link that leads nowhere. */
+async function entry(folder: string, name: string): Promise<Entry | null> {
+  const found = await stat(join(folder, name)).catch(() => null);
+  return found && { name, folder: found.isDirectory(), size: found.size, time: found.mtimeMs };
+}
+
+function trail(path: string): FolderView["trail"] {
+  const up = dirname(path);
+  const own = { name: basename(path) || (path === "/" ? "Máy tính" : path), path };
+  return up === path ? [own] : [...trail(up), own];
+}
+
+/** What lies in a folder; hidden files stay hidden. */
+export async function look(path: string): Promise<FolderView> {
+  const names = (await readdir(path)).filter((name) => !name.startsWith("."));
+  const entries: Entry[] = [];
+  for (let at = 0; at < names.length; at += AT_ONCE) {
+    const some = await Promise.all(names.slice(at, at + AT_ONCE).map((name) => entry(path, name)));
+    entries.push(...some.filter((one) => one !== null));
+  }
+  return { path, trail: trail(path), entries: entries.sort(compare) };
+}
+
+/** The folder, or the nearest one around it that is there: drives are taken out, folders moved. */
+export async function lookNear(path: string): Promise<FolderView> {
+  for (let folder = resolve(path); ; folder = dirname(folder)) {
+    try {
+      return await look(folder);
+    } catch (error) {
+      if (folder === parse(folder).root) throw error;
+    }
+  }
+}
+
+const isFolder = (path: string): Promise<boolean> =>
+  stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+
+/** A typed name may lead elsewhere: "~/Phim/a.mp4", "../b.mp4", "/tmp". */
+const pathOf = (folder: string, name: string): string =>
+  /^~(?=$|[\\/])/.test(name) ? join(homedir(), name.slice(1)) : isAbsolute(name) ? name : join(folder, name);
+
+async function takeNew(path: string, sure: boolean): Promise<Reply> {
+  const folder = dirname(path);
+  if (!(await isFolder(folder))) return { problem: `Không có thư mục "${folder}".` };
+  if (await isFolder(path)) return { problem: `"${basename(path)}" là một thư mục.` };
+  const there = await access(path).then(
+    () => true,
+    (error: NodeJS.ErrnoException) => {
+      if (error.code === "ENOENT") return false;
+      throw error;
+    },
+  );
+  if (there && !sure) return { replace: basename(path) };
+  await access(folder, constants.W_OK);
+  return { chosen: [path] };
+}
+
+async function takeExisting(paths: string[]): Promise<Reply> {
+  for (const path of paths) {
+    const found = await stat(path).catch(() => null);
+    if (!found?.isFile()) return { problem: `Không có tệp "${basename(path)}" ở đây.` };
+  }
+  return { chosen: paths };
+}
+
+/** Answers what the user does in the dialog. */
+export async function serve(
+  step: NonNullable<Step>,
+  kind: DialogKind,
+  filters: readonly DialogFilter[],
+): Promise<Reply> {
+  try {
+    if ("look" in step) return { view: await look(step.look) };
+    if ("make" in step) {
+      await mkdir(join(step.inside, step.make));
+      return { view: await look(join(step.inside, step.make)) };
+    }
+    const paths = step.take.map((name) => resolve(pathOf(step.inside, name)));
+    const [only = step.inside] = paths;
+    if (kind === "folder")
+      return (await isFolder(only)) ? { chosen: [only] } : { problem: "Không có thư mục này." };
+    if (paths.length < 2 && (await isFolder(only))) return { view: await look(only) };
+    return kind === "save"
+      ? await takeNew(withExtension(only, filters), step.sure === true)
+      : await takeExisting(paths);
+  } catch (error) {
+    return { problem: failure(error).message };
+  }
+}

@@ -1,0 +1,49 @@
+import { existsSync, readdirSync } from "node:fs";
+import { homedir, userInfo } from "node:os";
+import { basename, join, resolve } from "node:path";
+import { userFolder } from "../folders";
+import type { Place } from "./types";
+
+const OWN = [
+  ["Màn hình nền", "Desktop"],
+  ["Tài liệu", "Documents"],
+  ["Tải xuống", "Downloads"],
+  ["Ảnh", "Pictures"],
+  ["Video", "Videos"],
+] as const;
+const RECENT = 6;
+
+function inside(folder: string): Place[] {
+  try {
+    return readdirSync(folder).map((name) => ({ name, path: join(folder, name) }));
+  } catch {
+    return [];
+  }
+}
+
+/** Drives and what is plugged in. */
+function drives(): Place[] {
+  if (process.platform === "darwin") return inside("/Volumes");
+  if (process.platform === "win32") {
+    const letters = Array.from({ length: 26 }, (_, i) => `${String.fromCharCode(65 + i)}:\\`);
+    return letters.filter(existsSync).map((path) => ({ name: path, path }));
+  }
+  const user = userInfo().username;
+  const folders = [`/media/${user}`, `/run/media/${user}`, "/mnt"];
+  return [{ name: "Máy tính", path: "/" }, ...folders.flatMap(inside)];
+}
+
+/** Where people keep their files, each folder once. */
+export function places(): Place[] {
+  const home = { name: "Thư mục nhà", path: homedir() };
+  const own = OWN.map(([name, kind]) => ({ name, path: userFolder(kind) }));
+  const all = [home, ...own, ...drives()];
+  return all.filter(({ path }, i) => all.findIndex((other) => other.path === path) === i);
+}
+
+export function recentPlaces(folders: readonly string[]): Place[] {
+  const known = new Set(places().map(({ path }) => path));
+  const left = [...new Set(folders.map((folder) => resolve(folder)))];
+  const there = left.filter((path) => !known.has(path) && existsSync(path));
+  return there.slice(0, RECENT).map((path) => ({ name: basename(path) || path, path }));
+}

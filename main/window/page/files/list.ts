@@ -1,0 +1,148 @@
+import { values } from "../../../../web/core/util/values";
+import type { Entry } from "../../files/types";
+import { h, icon } from "./parts";
+
+const ICONS: [string, RegExp][] = [
+  ["film", /\.(mp4|webm|mov|m4v|mkv|ogv|avi)$/i],
+  ["image", /\.(png|jpe?g|webp|gif|bmp|svg|avif|psd|psb)$/i],
+  ["music", /\.(mp3|wav|m4a|aac|og[ga]|opus|flac|caf)$/i],
+  ["layers", /\.(kivrel|svl)$/i],
+];
+/** Letters typed within this time belong to one name. */
+const TYPING = 900;
+
+const day = new Intl.DateTimeFormat("vi", { dateStyle: "short" });
+const clock = new Intl.DateTimeFormat("vi", { timeStyle: "short" });
+
+function iconOf({ name, folder }: Entry): string {
+  return folder ? "folder" : (ICONS.find(([, names]) => names.test(name))?.[0] ?? "save");
+}
+
+function row(entry: Entry): HTMLElement {
+  return h(
+    "div",
+    { class: "ui-row files-row", role: "option", title: entry.name },
+    icon(iconOf(entry)),
+    h("span", { class: "files-name", text: entry.name }),
+    h("span", { class: "files-size", text: entry.folder ? "" : values.fmtBytes(entry.size) }),
+    h("span", { class: "files-time", text: `${day.format(entry.time)} ${clock.format(entry.time)}` }),
+  );
+}
+
+const plain = (text: string) =>
+  text.normalize("NFD").replace(/\p{M}/gu, "").replace(/đ/gi, "d").toLowerCase();
+
+/** What lies in the folder on show. One entry is stood on; several may be marked where several are asked for. */
+export class List {
+  readonly el = h("div", {
+    class: "files-list",
+    role: "listbox",
+    tabindex: 0,
+    "aria-label": "Tệp và thư mục",
+  });
+  private entries: Entry[] = [];
+  private rows: HTMLElement[] = [];
+  private at = -1;
+  private from = 0;
+  private readonly marked = new Set<number>();
+  private typed = { text: "", time: 0 };
+
+  constructor(
+    private readonly several: boolean,
+    private readonly on: { choose(): void; open(): void },
+  ) {
+    this.el.addEventListener("click", (event) => this.press(event));
+  }
+
+  show(entries: Entry[], select?: string): void {
+    this.entries = entries;
+    this.rows = entries.map(row);
+    this.marked.clear();
+    this.at = -1;
+    const empty = h("p", { class: "hint files-empty", text: "Không có gì để chọn ở đây." });
+    this.el.replaceChildren(...(entries.length ? this.rows : [empty]));
+    this.el.scrollTop = 0;
+    const found = entries.findIndex(({ name }) => name === select);
+    if (found >= 0) this.go(found);
+  }
+
+  /** The entry that is stood on when it is a folder, else the marked files. */
+  chosen(): Entry[] {
+    const all = [...this.marked].sort((a, b) => a - b).map((i) => this.entries[i]);
+    return all.length > 1 ? all.filter(({ folder }) => !folder) : all;
+  }
+
+  clear(): void {
+    this.marked.clear();
+    this.paint();
+  }
+
+  /** True when the key meant the list. */
+  key(event: KeyboardEvent): boolean {
+    const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
+    const page = Math.max(1, Math.floor(this.el.clientHeight / (this.rows[0]?.offsetHeight || 24)) - 1);
+    const last = this.entries.length - 1;
+    const to: Record<string, number> = {
+      ArrowDown: this.at + 1,
+      ArrowUp: this.at - 1,
+      PageDown: this.at + page,
+      PageUp: this.at - page,
+      Home: 0,
+      End: last,
+    };
+    if (key in to && !altKey) {
+      if (last >= 0) this.go(values.clamp(to[key], 0, last), shiftKey);
+      return true;
+    }
+    if ((ctrlKey || metaKey) && key.toLowerCase() === "a" && this.several) {
+      for (const [i, { folder }] of this.entries.entries()) if (!folder) this.marked.add(i);
+      this.paint();
+      return true;
+    }
+    if (key.length !== 1 || ctrlKey || metaKey || altKey) return false;
+    this.type(key);
+    return true;
+  }
+
+  private type(letter: string): void {
+    const now = Date.now();
+    const text = now - this.typed.time < TYPING ? this.typed.text + letter : letter;
+    this.typed = { text, time: now };
+    const wanted = plain(text);
+    const found = this.entries.findIndex(({ name }) => plain(name).startsWith(wanted));
+    if (found >= 0) this.go(found);
+  }
+
+  private press(event: MouseEvent): void {
+    const i = this.rows.indexOf((event.target as Element).closest<HTMLElement>(".files-row") as HTMLElement);
+    if (i < 0) {
+      this.clear();
+      return;
+    }
+    const add = this.several && (event.ctrlKey || event.metaKey);
+    if (!add) this.go(i, event.shiftKey);
+    else {
+      this.at = this.from = i;
+      if (!this.marked.delete(i)) this.marked.add(i);
+      this.paint();
+    }
+    if (event.detail === 2 && !add && !event.shiftKey) this.on.open();
+  }
+
+  private go(to: number, stretch = false): void {
+    this.at = to;
+    if (!stretch || !this.several) this.from = to;
+    this.marked.clear();
+    for (let i = Math.min(this.from, to); i <= Math.max(this.from, to); i++) this.marked.add(i);
+    this.paint();
+    this.rows[to].scrollIntoView({ block: "nearest" });
+  }
+
+  private paint(): void {
+    for (const [i, el] of this.rows.entries()) {
+      el.classList.toggle("selected", this.marked.has(i));
+      el.ariaSelected = String(this.marked.has(i));
+    }
+    this.on.choose();
+  }
+}
