@@ -68,7 +68,7 @@ export interface MasksApi {
   prop(path: Pick<EditablePath, "id">, field: MaskField): string;
   /** A mask of the layer cuts it. The stored path decides, not the animated one. */
   active(layer: Layer): boolean;
-  values(layer: Layer, mask: Mask, t: number): MaskValues;
+  values(layer: Layer, mask: Pick<Mask, "id">, t: number): MaskValues;
   /** From the path's coordinates to the composition's. */
   matrix(layer: Layer, path: EditablePath, t: number): Matrix;
   add(layer: Layer, path: FlatPath, options?: MaskOptions): Mask;

@@ -53,7 +53,7 @@ export const list = {
 
   active: (layer: Layer): boolean => Masks.list(layer).some(cuts),
 
-  values(layer: Layer, mask: Mask, t: number): MaskValues {
+  values(layer: Layer, mask: Pick<Mask, "id">, t: number): MaskValues {
     const number = (field: MaskField) => Number(Anim.value(layer, Masks.prop(mask, field), t)) || 0;
     const path = Anim.value(layer, Masks.prop(mask, "path"), t);
     return {

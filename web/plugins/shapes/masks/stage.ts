@@ -1,41 +1,28 @@
-import type { LayerSize } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { trace } from "../../../model/path/bezier";
 import { type Mask, Masks, type MaskValues } from "./api";
 import { cuts } from "./list";
+import { type Box, reachOf, touched } from "./reach";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** The part of the target that the layer can reach, in its pixels. */
-interface Box {
-  left: number;
-  top: number;
-  width: number;
-  height: number;
-}
+/** A mask at the time that is drawn. */
+export type MaskNow = MaskValues & Pick<Mask, "mode" | "inverted">;
 
-/** How far a blurred edge reaches, as a part of the feather, and the pixels of a smooth edge beside it. */
-const REACH = 1.6;
-const EDGE = 3;
 /** No canvas is larger. */
 const LARGEST = 16_000;
 const SMALLEST = 0.01;
+/** A blurred picture needs fewer pixels: it is made this many smaller each way while the blur stays wide enough. */
+const REDUCTIONS = [8, 4, 2];
+const WIDE = 3;
 
-const OPERATOR = { add: "source-over", subtract: "destination-out", intersect: "destination-in" } as const;
-
-/** What the layer's frame covers of the canvas, with room for soft edges; null when that is nothing. */
-function boxOf(canvas: HTMLCanvasElement, size: LayerSize, m: DOMMatrix, margin: number): Box | null {
-  const { w, h, cx = 0, cy = 0 } = size;
-  const corners = [-1, 1].flatMap((i) => [-1, 1].map((k) => [cx + (i * w) / 2, cy + (k * h) / 2] as const));
-  const xs = corners.map(([x, y]) => m.a * x + m.c * y + m.e);
-  const ys = corners.map(([x, y]) => m.b * x + m.d * y + m.f);
-  const left = Math.max(-margin, Math.floor(Math.min(...xs)) - margin);
-  const top = Math.max(-margin, Math.floor(Math.min(...ys)) - margin);
-  const width = Math.min(canvas.width + margin, Math.ceil(Math.max(...xs)) + margin) - left;
-  const height = Math.min(canvas.height + margin, Math.ceil(Math.max(...ys)) + margin) - top;
-  const fits = width > 0 && height > 0 && width <= LARGEST && height <= LARGEST;
-  return fits ? { left, top, width, height } : null;
+/** The part of the canvases that is used; they may be larger. */
+interface Area extends Box {
+  /** From layer coordinates. */
+  m: DOMMatrix;
+  scale: number;
+  canvas(width: number, height: number): Ctx;
 }
 
 function plain(ctx: Ctx, operator: GlobalCompositeOperation = "source-over", alpha = 1): void {
@@ -44,56 +31,81 @@ function plain(ctx: Ctx, operator: GlobalCompositeOperation = "source-over", alp
   ctx.globalAlpha = alpha;
 }
 
-/** The coverage of one mask alone, with a hard edge. */
-function drawShape(
-  ctx: Ctx,
-  { inverted }: Mask,
-  values: MaskValues,
-  m: DOMMatrix,
-  { width, height }: Box,
-): void {
-  const { path, expansion } = values;
-  plain(ctx);
-  ctx.clearRect(0, 0, width, height);
+function fillShape(ctx: Ctx, path: MaskNow["path"], m: DOMMatrix): void {
   ctx.setTransform(m);
   ctx.fillStyle = ctx.strokeStyle = "#fff";
-  ctx.lineJoin = "round";
   trace(ctx, path, true);
   ctx.fill();
+}
+
+/** The coverage of one mask alone, still with a hard edge. */
+function drawShape(
+  ctx: Ctx,
+  { path, expansion, inverted }: MaskNow,
+  m: DOMMatrix,
+  w: number,
+  h: number,
+): void {
+  fillShape(ctx, path, m);
   if (Math.abs(expansion) > SMALLEST) {
     ctx.lineWidth = 2 * Math.abs(expansion);
+    ctx.lineJoin = "round";
     if (expansion < 0) ctx.globalCompositeOperation = "destination-out";
     ctx.stroke();
   }
   if (!inverted) return;
   plain(ctx, "xor");
-  ctx.fillRect(0, 0, width, height);
+  ctx.fillRect(0, 0, w, h);
 }
 
-/** Combines one mask with those before it. */
-function combine(
-  matte: Ctx,
-  shape: Ctx,
-  mask: Mask,
-  values: MaskValues,
-  first: boolean,
-  scale: number,
-  box: Box,
-) {
-  const { width, height } = box;
-  const mode = mask.mode === "subtract" || (mask.mode === "intersect" && !first) ? mask.mode : "add";
-  plain(matte);
-  if (first && mode === "subtract") {
-    matte.fillStyle = "#fff";
-    matte.fillRect(0, 0, width, height);
+function blurred(shape: Ctx, sigma: number, w: number, h: number, area: Area): HTMLCanvasElement {
+  if (!util.canvasFilterOK) return util.blurCanvas(shape.canvas, sigma, 0, 0, w, h);
+  const soft = area.canvas(w, h);
+  soft.filter = `blur(${sigma.toFixed(2)}px)`;
+  soft.drawImage(shape.canvas, 0, 0, w, h, 0, 0, w, h);
+  return soft.canvas;
+}
+
+/** Puts a mask's coverage onto what the operator combines it with. */
+function put(ctx: Ctx, mask: MaskNow, operator: GlobalCompositeOperation, area: Area): void {
+  plain(ctx, operator, mask.opacity);
+  const sigma = mask.feather > SMALLEST ? (mask.feather * area.scale) / 2 : 0;
+  if (!sigma && !mask.inverted && Math.abs(mask.expansion) <= SMALLEST) {
+    fillShape(ctx, mask.path, area.m);
+    return;
   }
-  plain(matte, OPERATOR[mode], values.opacity);
-  const sigma = values.feather > SMALLEST ? (values.feather * scale) / 2 : 0;
-  let picture = shape.canvas;
-  if (sigma && util.canvasFilterOK) matte.filter = `blur(${sigma.toFixed(2)}px)`;
-  else if (sigma) picture = util.blurCanvas(picture, sigma, 0, 0, width, height);
-  matte.drawImage(picture, 0, 0, width, height, 0, 0, width, height);
-  matte.filter = "none";
+  const { left, top, right, bottom } = reachOf(mask, area.m, area.scale, area);
+  const k = REDUCTIONS.find((one) => sigma / one >= WIDE) ?? 1;
+  // An operator that keeps clears all around what is drawn, so that something has to be drawn always.
+  const [w, h] = [right - left, bottom - top].map((length) => Math.max(1, Math.ceil(length / k)));
+  Renderer.borrowing(() => {
+    const shape = area.canvas(w!, h!);
+    const m = new DOMMatrix()
+      .scale(1 / k)
+      .translate(-left, -top)
+      .multiply(area.m);
+    drawShape(shape, mask, m, w!, h!);
+    const picture = sigma ? blurred(shape, sigma / k, w!, h!, area) : shape.canvas;
+    ctx.drawImage(picture, 0, 0, w!, h!, left, top, w! * k, h! * k);
+  });
+}
+
+/** Leaves of the content what the masks keep, in their order. */
+function cut(content: Ctx, masks: readonly MaskNow[], area: Area): void {
+  const { right: w, bottom: h } = area;
+  // Only a mask that gives back what others took needs a matte; the others can cut the content one by one.
+  const matte = masks.some(({ mode }, i) => i > 0 && mode === "add") ? area.canvas(w, h) : null;
+  if (matte && masks[0]!.mode === "subtract") {
+    matte.fillStyle = "#fff";
+    matte.fillRect(0, 0, w, h);
+  }
+  for (const [i, mask] of masks.entries()) {
+    const keeps = matte && (mask.mode === "add" || i === 0) ? "source-over" : "destination-in";
+    put(matte ?? content, mask, mask.mode === "subtract" ? "destination-out" : keeps, area);
+  }
+  if (!matte) return;
+  plain(content, "destination-in");
+  content.drawImage(matte.canvas, 0, 0, w, h, 0, 0, w, h);
 }
 
 Renderer.stages.add({
@@ -104,33 +116,26 @@ Renderer.stages.add({
       next(ctx);
       return;
     }
-    const masks = Masks.list(layer).filter(cuts);
-    const values = masks.map((mask) => Masks.values(layer, mask, t));
+    const masks = Masks.list(layer)
+      .filter(cuts)
+      .map(({ mode, inverted, ...mask }) => ({ mode, inverted, ...Masks.values(layer, mask, t) }));
     const m = ctx.getTransform();
     const scale = (Math.hypot(m.a, m.b) + Math.hypot(m.c, m.d)) / 2;
-    const feather = Math.max(...values.map((one) => one.feather));
-    const box = boxOf(ctx.canvas, size, m, Math.ceil(feather * scale * REACH) + EDGE);
-    if (!box) return;
-    const { left, top, width, height } = box;
+    const { left, top, right, bottom } = touched(ctx.canvas, size, m, scale, masks);
+    const [w, h] = [right - left, bottom - top];
+    if (!(w > 0 && h > 0 && w <= LARGEST && h <= LARGEST)) return;
     m.e -= left;
     m.f -= top;
-    const canvas = () => Renderer.canvas(width, height, { larger: true });
+    const canvas = (width: number, height: number) => Renderer.canvas(width, height, { larger: true });
 
-    const content = canvas();
+    const content = canvas(w, h);
     content.imageSmoothingQuality = ctx.imageSmoothingQuality;
     content.setTransform(m);
     next(content);
-
-    const [matte, shape] = [canvas(), canvas()];
-    for (const [i, mask] of masks.entries()) {
-      drawShape(shape, mask, values[i]!, m, box);
-      combine(matte, shape, mask, values[i]!, i === 0, scale, box);
-    }
-    plain(content, "destination-in");
-    content.drawImage(matte.canvas, 0, 0, width, height, 0, 0, width, height);
+    cut(content, masks, { left: 0, top: 0, right: w, bottom: h, m, scale, canvas });
     ctx.save();
     ctx.setTransform(1, 0, 0, 1, 0, 0);
-    ctx.drawImage(content.canvas, 0, 0, width, height, left, top, width, height);
+    ctx.drawImage(content.canvas, 0, 0, w, h, left, top, w, h);
     ctx.restore();
   },
 });

@@ -1,0 +1,85 @@
+import type { LayerSize } from "../../../core/records";
+import { type FlatPath, transformed, verts } from "../../../model/path/bezier";
+import type { MaskNow } from "./stage";
+
+/** Whole pixels of a canvas. */
+export interface Box {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+type Points = readonly (readonly [x: number, y: number])[];
+
+function around(points: Points, margin: number): Box {
+  const xs = points.map(([x]) => x);
+  const ys = points.map(([, y]) => y);
+  return {
+    left: Math.floor(Math.min(...xs)) - margin,
+    top: Math.floor(Math.min(...ys)) - margin,
+    right: Math.ceil(Math.max(...xs)) + margin,
+    bottom: Math.ceil(Math.max(...ys)) + margin,
+  };
+}
+
+const overlap = (a: Box, b: Box): Box => ({
+  left: Math.max(a.left, b.left),
+  top: Math.max(a.top, b.top),
+  right: Math.min(a.right, b.right),
+  bottom: Math.min(a.bottom, b.bottom),
+});
+
+const union = (a: Box, b: Box): Box => ({
+  left: Math.min(a.left, b.left),
+  top: Math.min(a.top, b.top),
+  right: Math.max(a.right, b.right),
+  bottom: Math.max(a.bottom, b.bottom),
+});
+
+function cornersOf({ w, h, cx = 0, cy = 0 }: LayerSize, { a, b, c, d, e, f }: DOMMatrix): Points {
+  return [-1, 1].flatMap((i) =>
+    [-1, 1].map((k) => {
+      const [x, y] = [cx + (i * w) / 2, cy + (k * h) / 2];
+      return [a * x + c * y + e, b * x + d * y + f] as const;
+    }),
+  );
+}
+
+/** A curve stays between its vertices and the ends of their handles. */
+function hullOf(path: FlatPath, { a, b, c, d, e, f }: DOMMatrix): Points {
+  return verts(transformed(path, [a, b, c, d, e, f])).flatMap(({ x, y, ix, iy, ox, oy }) => [
+    [x, y] as const,
+    [x + ix, y + iy] as const,
+    [x + ox, y + oy] as const,
+  ]);
+}
+
+/** How far a blurred edge reaches, as a part of the feather, and the pixels of a smooth edge beside it. */
+const REACH = 1.6;
+const EDGE = 3;
+
+const marginOf = (feather: number, scale: number) => Math.ceil(feather * scale * REACH) + EDGE;
+
+/** Where a mask covers anything, within a box. */
+export function reachOf(mask: MaskNow, m: DOMMatrix, scale: number, within: Box): Box {
+  if (mask.inverted) return within;
+  const growth = Math.ceil(Math.max(0, mask.expansion) * scale);
+  return overlap(within, around(hullOf(mask.path, m), marginOf(mask.feather, scale) + growth));
+}
+
+/** What of a canvas a masked layer can touch: its frame with soft edges, and of that what its masks may leave. */
+export function touched(
+  { width, height }: HTMLCanvasElement,
+  size: LayerSize,
+  m: DOMMatrix,
+  scale: number,
+  masks: readonly MaskNow[],
+): Box {
+  const margin = marginOf(Math.max(...masks.map(({ feather }) => feather)), scale);
+  const canvas = { left: -margin, top: -margin, right: width + margin, bottom: height + margin };
+  const frame = overlap(canvas, around(cornersOf(size, m), margin));
+  if (masks[0]!.mode === "subtract") return frame;
+  const keeping = masks.filter(({ mode }, i) => mode === "add" || i === 0);
+  return keeping.map((mask) => reachOf(mask, m, scale, frame)).reduce(union);
+}
