@@ -1,19 +1,14 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { type AttributeClip, attributes, type Marked } from "../../../model/attributes";
-
-interface PuppetRecord {
-  pins: Marked[];
-}
+import { type AttributeClip, attributes } from "../../../model/attributes";
+import type { PuppetData } from "./api";
 
 declare module "../../../model/attributes" {
   interface AttributeClip {
-    puppet?: PuppetRecord;
+    puppet?: PuppetData;
   }
 }
-
-type Pinned = Layer & { puppet?: PuppetRecord };
 
 /** Pins bend the picture that they were set on: another type or size would tear it. */
 function fits(layer: Layer, { type, size }: AttributeClip): boolean {
@@ -26,18 +21,17 @@ attributes.add({
   id: "puppet",
   label: "Puppet (ghim biến dạng)",
   order: 90,
-  take({ puppet }: Pinned) {
+  take({ puppet }: Layer) {
     return puppet?.pins?.length ? { puppet } : undefined;
   },
   put(job) {
-    const layer: Pinned = job.layer;
+    const layer: Layer = job.layer;
     const { puppet } = job.clip;
     if (!puppet || !fits(layer, job.clip)) return `${layer.name} (Puppet không tương thích)`;
     layer.puppet = {
       ...util.clone(puppet),
       pins: job.exchange("pin:", "p", layer.puppet?.pins, puppet.pins),
     };
-    delete (layer.rt as { puppetMesh?: unknown }).puppetMesh;
     return true;
   },
 });

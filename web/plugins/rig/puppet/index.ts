@@ -1,1 +1,52 @@
+/** Pictures that are bent by pins. */
+import "./puppet.css";
 import "./attributes";
+import { App } from "../../../core/app";
+import { Anim } from "../../../model/anim/api";
+import { type Pair, Puppet } from "./api";
+import { bending } from "./bending";
+import { keying, pinLayers } from "./edits";
+import { pinIK } from "./pin-ik";
+import { pinRecords, propOf } from "./pins";
+import "./draw";
+import { buildSection } from "./section";
+import "./tool";
+
+Object.assign(Puppet, pinRecords, bending, keying, { pinIK });
+
+const PREFIX = propOf("");
+const pinOf = (layer: Parameters<typeof Puppet.findPin>[0], prop: string) =>
+  Puppet.findPin(layer, prop.slice(PREFIX.length));
+
+Anim.registerAccessor({
+  id: "pin",
+  dim: 2,
+  match: (prop) => prop.startsWith(PREFIX),
+  get: (layer, prop) => pinOf(layer, prop)?.pos ?? [0, 0],
+  set(layer, prop, value) {
+    const pin = pinOf(layer, prop);
+    const [x, y] = value as Pair;
+    if (pin) pin.pos = [x, y];
+  },
+  label: (layer, prop) => `Ghim ${pinOf(layer, prop)?.n ?? "?"}`,
+  list: (layer) => (layer.puppet?.pins ?? []).map(({ id, n }) => ({ prop: propOf(id), label: `Ghim ${n}` })),
+});
+
+App.registerCommand({
+  id: "puppet.keyAll",
+  label: "Puppet: keyframe mọi ghim của lớp đang chọn tại đầu phát",
+  shortcut: "Alt+Shift+P",
+  category: "Hoạt ảnh",
+  contexts: ["layer"],
+  layerMenu: ["rig", 50],
+  enabled: () => pinLayers().length > 0,
+  run: () => Puppet.keyAll(),
+});
+App.registerMenuItem({ menu: "anim", order: 60, command: "puppet.keyAll" });
+App.registerPropertySection({
+  id: "puppet",
+  title: "Puppet (ghim biến dạng)",
+  order: 60,
+  appliesTo: (layer) => Puppet.supported(layer),
+  build: buildSection,
+});

@@ -141,15 +141,14 @@ test("paths keep their groups, and groups their keyframes, under fresh ids", () 
 
 test("pins go only onto the same kind of picture of the same size", () => {
   const size = (w: number) => ({ color: "#fff", w, h: 50 });
-  const source = add("solid", { data: size(100), puppet: { pins: [{ id: "p1" }] } });
+  const source = add("solid", { data: size(100), puppet: { pins: [{ id: "p1" }] } as never });
   App.Anim.setKey(source, "pin:p1", 0, [1, 2]);
   Attrs.copy(source);
   const [same, wider] = [add("solid", { data: size(101) }), add("solid", { data: size(130), name: "Rộng" })];
-  same.rt = { puppetMesh: {} } as never;
   Attrs.paste([same, wider]);
   expect(said()).toBe("Đã dán thuộc tính vào 2 clip (bỏ qua: Rộng (Puppet không tương thích))");
   expect(times(same, `pin:${same.puppet!.pins[0]!.id}`)).toEqual([0]);
-  expect(["puppetMesh" in same.rt, wider.puppet]).toEqual([false, undefined]);
+  expect(wider.puppet).toBeUndefined();
 });
 
 test("a colour grade goes with its switch onto what can be seen", () => {

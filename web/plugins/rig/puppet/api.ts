@@ -1,0 +1,97 @@
+import { App } from "../../../core/app";
+import type { ToolEvent } from "../../../core/defs";
+import { type Ordered, OrderedList } from "../../../core/ordered";
+import type { PuppetApi } from "../../../core/ports";
+import type { Layer, LayerSize } from "../../../core/records";
+import type { Point } from "../../../engine/renderer/api";
+import type { Output, Pins, Points } from "./kernel/deform";
+import type { Mesh } from "./kernel/mesh";
+
+export type Pair = [number, number];
+
+/** Coordinates are those of the layer: pixels of the picture from its centre. */
+export interface PuppetPin {
+  id: string;
+  /** The number that the user sees, and the place in the chain of joints. */
+  n: number;
+  rest: Pair;
+  /** The static value of the property `pin:<id>`. */
+  pos: Pair;
+  joint?: true;
+  /** Set by the skeleton that drives the pin. */
+  bone?: unknown;
+}
+
+export interface PuppetData {
+  pins: PuppetPin[];
+  density: number;
+  expand: number;
+  stiffness: number;
+  showMesh: boolean;
+  nextN: number;
+  jointSoft?: number;
+  /** Only false switches it off. */
+  ik?: boolean;
+  hardJoint?: boolean;
+  hardZone?: number;
+}
+
+/** Where a pin is driven from. Bone 10, recording 20, sound 30. */
+export interface PinSource extends Ordered {
+  /** The pin's place, or nothing when the source does not drive it. `value` is the keyed one. */
+  at(layer: Layer, pin: PuppetPin, t: number, value: () => Pair): Pair | null | undefined;
+}
+export const pinSources = new OrderedList<PinSource>("Ghim");
+
+declare module "../../../core/records" {
+  interface Layer {
+    puppet?: PuppetData;
+  }
+
+  interface LayerRuntime {
+    pinSel?: string | null;
+  }
+}
+
+declare module "../../../core/ports" {
+  interface PuppetApi {
+    /** GPU drawing is tried only while it is on. */
+    useGL: boolean;
+    pinSources: OrderedList<PinSource>;
+    glAvailable(): boolean;
+    supported(layer: Layer): boolean;
+    /** The layer's record, created when absent. */
+    ensure(layer: Layer): PuppetData;
+    findPin(layer: Layer, id: string): PuppetPin | null;
+    hitPin(layer: Layer, event: ToolEvent): PuppetPin | null;
+    hasJoint(data: PuppetData): boolean;
+    hardZone(data: PuppetData): number;
+    pinNow(layer: Layer, pin: PuppetPin, t: number): Pair;
+    /**
+     * The mesh with where its vertices are now, two numbers each; only valid until the next call. Null without pins, no
+     * mesh while all pins rest.
+     */
+    computeDeform(
+      layer: Layer,
+      t: number,
+      picture: CanvasImageSource,
+      size: LayerSize,
+    ): { mesh: null } | { mesh: Mesh; out: Float32Array } | null;
+    /** From a point of the bent layer to the one at rest; null where nothing is bent. */
+    toRest(layer: Layer, t: number, lx: number, ly: number): Point | null;
+    /** The point at rest that is carried to this one now. */
+    restFor(layer: Layer, t: number, qx: number, qy: number): Pair;
+    /** Moves a pin behind a joint together with the joint; false where that does not apply. */
+    pinIK(layer: Layer, pin: PuppetPin, target: Pair, t: number): boolean;
+    skin(mesh: Points, pins: Pins, np: number, softness: number, out: Output): Output;
+    skinHard(mesh: Points, pins: Pins, np: number, zone: number, out: Output): Output;
+    /** The mesh is built anew when it is next needed. */
+    dropMesh(layer: Layer): void;
+    /** Keys every pin of the selected layers at the playhead; answers how many. */
+    keyAll(): number;
+  }
+}
+
+/** Bending layers by pins. */
+export const Puppet = { useGL: true, pinSources } as unknown as PuppetApi;
+App.Puppet = Puppet;

@@ -1,0 +1,106 @@
+import { App } from "../../../core/app";
+import type { PuppetApi } from "../../../core/ports";
+import type { Layer, LayerRuntime, LayerSize } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Renderer } from "../../../engine/renderer/api";
+import { Puppet, type PuppetData } from "./api";
+import { deform, type Output, type Pins, type Points, skin, skinHard } from "./kernel/deform";
+import { buildMesh, type Mesh, type Opaque, restingPoint } from "./kernel/mesh";
+import { DEFAULTS, fillPins, JOINT_SOFTNESS, MOST_PINS } from "./pins";
+
+/** A point this far beside the mesh, in parts of a triangle, still belongs to it. */
+const BESIDE = 0.05;
+const TRACE = 8;
+
+interface Kept {
+  key: string;
+  /** Null where the mesh does not depend on it. */
+  picture: unknown;
+  mesh: Mesh;
+}
+
+const meshes = new WeakMap<LayerRuntime, Kept>();
+const pins: Pins = new Float64Array(4 * MOST_PINS);
+const ownPins: Pins = new Float64Array(4 * MOST_PINS);
+let out = new Float32Array(0);
+
+/** Films and compositions change from frame to frame: the mesh covers them whole. */
+const changes = ({ type }: Layer) => type === "video" || type === "comp";
+
+export const pictureOf = (layer: Layer, t: number): CanvasImageSource | null =>
+  Puppet.supported(layer) ? (App.layerType(layer)?.picture?.(layer, t) ?? null) : null;
+
+function opacityOf(picture: CanvasImageSource, w: number, h: number): Opaque {
+  return Renderer.borrowing(() => {
+    const ctx = Renderer.canvas(Math.ceil(w), Math.ceil(h), { read: true });
+    ctx.drawImage(picture, 0, 0, w, h);
+    const { data, width } = ctx.getImageData(0, 0, Math.ceil(w), Math.ceil(h));
+    return (x, y) => data[4 * (y * width + x) + 3]! > TRACE;
+  });
+}
+
+export function getMesh(layer: Layer, picture: CanvasImageSource, { w, h }: LayerSize): Mesh {
+  const { density = DEFAULTS.density, expand = DEFAULTS.expand } = Puppet.ensure(layer);
+  const key = [density, expand, w, h].join("|");
+  const source = changes(layer) ? null : picture;
+  const kept = meshes.get(layer.rt);
+  if (kept?.key === key && kept.picture === source) return kept.mesh;
+  const mesh = buildMesh(w, h, { density, expand }, source && opacityOf(picture, w, h));
+  meshes.set(layer.rt, { key, picture: source, mesh });
+  return mesh;
+}
+
+function byRule(data: PuppetData, points: Points, from: Pins, np: number, into: Output): Output {
+  if (data.hardJoint && np > 1) return skinHard(points, from, np, Puppet.hardZone(data), into);
+  if (Puppet.hasJoint(data)) return skin(points, from, np, Number(data.jointSoft ?? JOINT_SOFTNESS), into);
+  return deform(points, from, np, util.clamp(Number(data.stiffness) || 2, 0.5, 4), into);
+}
+
+export const bending = {
+  skin,
+  skinHard,
+
+  dropMesh: (layer) => void meshes.delete(layer.rt),
+
+  computeDeform(layer, t, picture, size) {
+    const data = layer.puppet;
+    if (!data?.pins.length) return null;
+    const { np, moved } = fillPins(layer, data, t, pins);
+    if (!moved) return { mesh: null };
+    const mesh = getMesh(layer, picture, size);
+    if (out.length < 2 * mesh.n) out = new Float32Array(2 * mesh.n);
+    byRule(data, mesh, pins, np, out);
+    return { mesh, out };
+  },
+
+  toRest(layer, t, lx, ly) {
+    const size = layer.puppet?.pins.length ? Renderer.layerSize(layer, t) : null;
+    const picture = size?.w && size.h ? pictureOf(layer, t) : null;
+    const bent = picture && Puppet.computeDeform(layer, t, picture, size!);
+    const found = bent?.mesh ? restingPoint(bent.mesh, bent.out, lx, ly) : null;
+    return found && found.miss < BESIDE ? { x: found.x, y: found.y } : null;
+  },
+
+  restFor(layer, t, qx, qy) {
+    const data = layer.puppet;
+    if (!data?.pins.length) return [qx, qy];
+    const { np } = fillPins(layer, data, t, ownPins);
+    const point = { n: 1, rx: [qx], ry: [qy] };
+    const moved = new Float64Array(2);
+    for (let step = 0; step < 12; step++) {
+      byRule(data, point, ownPins, np, moved);
+      point.rx[0]! += qx - moved[0]!;
+      point.ry[0]! += qy - moved[1]!;
+    }
+    return [point.rx[0]!, point.ry[0]!];
+  },
+
+  warm(layer, t) {
+    if (!layer.rt || !layer.puppet) return false;
+    const size = App.layerType(layer)?.getSize?.(layer, t);
+    const picture = pictureOf(layer, t);
+    if (!picture || !size?.w || !size.h) return false;
+    getMesh(layer, picture, size);
+    return true;
+  },
+} satisfies Partial<PuppetApi>;

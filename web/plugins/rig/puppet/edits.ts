@@ -1,0 +1,108 @@
+import { App } from "../../../core/app";
+import type { PuppetApi } from "../../../core/ports";
+import type { Layer, PropValue } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import { UI } from "../../../ui/api";
+import { Puppet, type PuppetData, type PuppetPin } from "./api";
+import { propOf } from "./pins";
+
+/** Fields that the user sets for the whole layer. */
+export type Setting = "density" | "expand" | "stiffness" | "showMesh" | "jointSoft" | "ik";
+
+/** The selected layer, when its picture can be bent. */
+export function currentLayer(): Layer | null {
+  const layer = App.getSelectedLayer();
+  return layer && Puppet.supported(layer) ? layer : null;
+}
+
+function edit(label: string, work: () => void): void {
+  App.edit(label, () => {
+    work();
+    App.emit("project:changed", { structure: true });
+  });
+  Renderer.request();
+}
+
+export function setSetting(key: Setting, value: PuppetData[Setting]): void {
+  const layer = currentLayer();
+  if (!layer) return;
+  App.edit(
+    `Puppet: ${key}`,
+    () => {
+      Object.assign(Puppet.ensure(layer), { [key]: value });
+    },
+    { coalesce: `puppet:${layer.id}:${key}` },
+  );
+  App.emit("project:changed", { source: "prop" });
+  Renderer.request();
+}
+
+interface Linked {
+  links?: { prop?: string }[];
+}
+
+/** What drives a pin goes with it. */
+function forget(layer: Layer & Linked, { id }: PuppetPin): void {
+  delete layer.keys[propOf(id)];
+  delete layer.expr?.[propOf(id)];
+  const own = [`pinX:${id}`, `pinY:${id}`];
+  if (layer.links) layer.links = layer.links.filter(({ prop }) => !own.includes(prop ?? ""));
+  if (layer.rt.pinSel === id) layer.rt.pinSel = null;
+}
+
+export function deletePin(layer: Layer, pin: PuppetPin): void {
+  edit("Xóa ghim", () => {
+    layer.puppet!.pins = layer.puppet!.pins.filter((one) => one !== pin);
+    forget(layer, pin);
+  });
+}
+
+export function clearPins(): void {
+  const layer = currentLayer();
+  if (!layer?.puppet) return;
+  edit("Xóa tất cả ghim", () => {
+    for (const pin of layer.puppet!.pins) forget(layer, pin);
+    Object.assign(layer.puppet!, { pins: [], nextN: 1 });
+  });
+}
+
+export function toggleJoint(layer: Layer | null, id = layer?.rt.pinSel): void {
+  if (!layer?.puppet) return;
+  const pin = id ? Puppet.findPin(layer, id) : null;
+  if (!pin) {
+    UI.toast("Bấm chọn 1 ghim trước", "warn");
+    return;
+  }
+  edit("Đổi loại ghim", () => {
+    if (pin.joint) delete pin.joint;
+    else pin.joint = true;
+  });
+}
+
+/** The selected layers that have pins. */
+export const pinLayers = () => App.getSelectedLayers().filter((layer) => layer.puppet?.pins.length);
+
+export const keying = {
+  keyAll() {
+    const layers = pinLayers();
+    if (!layers.length) {
+      UI.toast("Hãy chọn lớp Puppet đã có ghim", "warn");
+      return 0;
+    }
+    const t = App.state.time;
+    let count = 0;
+    edit("Keyframe mọi ghim", () => {
+      for (const layer of layers) {
+        for (const { id } of layer.puppet!.pins) {
+          const value = Anim.valueRaw(layer, propOf(id), t) as PropValue;
+          Anim.setKey(layer, propOf(id), t, Anim._copy(value));
+          count++;
+        }
+        layer.expanded = true;
+      }
+    });
+    UI.toast(`Đã keyframe ${count} ghim tại đầu phát`);
+    return count;
+  },
+} satisfies Partial<PuppetApi>;

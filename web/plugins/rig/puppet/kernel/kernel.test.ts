@@ -1,0 +1,70 @@
+import { expect, test } from "vitest";
+import { deform, type Output, type Points, skin, skinHard } from "./deform";
+import { buildMesh, restingPoint } from "./mesh";
+
+const points = (...list: [number, number][]): Points => ({
+  n: list.length,
+  rx: list.map(([x]) => x),
+  ry: list.map(([, y]) => y),
+});
+const pins = (...list: number[][]) => Float64Array.from(list.flat());
+const rounded = (out: Output) => Array.from(out, (v) => Math.round(v * 100) / 100 + 0);
+
+test.each([0.5, 1, 2, 3, 4])(
+  "free pins that move as one body carry the picture rigidly, stiffness %s",
+  (stiffness) => {
+    // A quarter turn and (300, 20), on a picture as large as a photo.
+    const moved = (x: number, y: number) => [x, y, 300 - y, 20 + x];
+    const all = pins(moved(-900, 0), moved(800, 500), moved(0, -700));
+    const out = deform(points([100, 50], [-950, 530], [800, 500]), all, 3, stiffness, new Float64Array(6));
+    expect(rounded(out)).toEqual([250, 120, -230, -930, -200, 820]);
+  },
+);
+
+test("one free pin moves everything along; a point on a pin goes where the pin goes", () => {
+  const one = deform(points([10, 0], [-50, 7]), pins([0, 0, 5, 6]), 1, 2, new Float64Array(4));
+  expect(rounded(one)).toEqual([15, 6, -45, 13]);
+  const two = deform(points([0, 0]), pins([0, 0, 5, 6], [10, 0, 90, 90]), 2, 2, new Float64Array(2));
+  expect(rounded(two)).toEqual([5, 6]);
+});
+
+/** An arm along x of 100 and 100, bent at the elbow by a quarter turn. */
+const arm = pins([0, 0, 0, 0], [100, 0, 100, 0], [200, 0, 100, 100]);
+
+test("soft joints keep the bones rigid away from the joint and blend at it", () => {
+  const out = skin(points([20, 10], [180, 10], [100, 0]), arm, 3, 0.35, new Float64Array(6));
+  expect(rounded(out)).toEqual([20, 10, 90, 80, 100, 0]);
+  const corner = skin(points([100, 10]), arm, 3, 1, new Float64Array(2));
+  expect(corner[0]! > 90 && corner[0]! < 100).toBe(true);
+});
+
+test("hard joints turn whole parts about the joint, and bend only the band around their border", () => {
+  const far = skinHard(points([90, 10], [101, 10]), arm, 3, 0, new Float64Array(4));
+  expect(rounded(far)).toEqual([90, 10, 90, 1]);
+  const border = skinHard(points([100, 10]), arm, 3, 0, new Float64Array(2));
+  expect(rounded(border)).toEqual([92.93, 7.07]);
+});
+
+test("the mesh covers what is opaque with a ring around it, also in several pieces and at the edges", () => {
+  // Cells of 10 pixels; opaque at the left end and in the lower right corner.
+  const opaque = (x: number, y: number) => x < 3 || (x >= 92 && y >= 32);
+  const bare = buildMesh(95, 35, { density: 10, expand: 0 }, opaque);
+  expect([bare.cell, bare.idx.length / 6, bare.n]).toEqual([10, 5, 14]);
+  expect([Math.max(...bare.u), Math.max(...bare.v)]).toEqual([95, 35]);
+  const grown = buildMesh(95, 35, { density: 10, expand: 1 }, opaque);
+  expect(grown.idx.length / 6).toBe(8 + 4);
+  expect(buildMesh(95, 35, { density: 10, expand: 1 }, () => false).n).toBe(0);
+  expect(
+    [2, 200, Number.NaN].map((density) => buildMesh(1200, 10, { density, expand: 0 }, null).cell),
+  ).toEqual([300, 10, 300]);
+});
+
+test("a point of the bent picture is found at rest, a little outside too", () => {
+  const mesh = buildMesh(200, 40, { density: 20, expand: 0 }, null);
+  const out = deform(mesh, pins([0, 0, 30, 5]), 1, 2, new Float32Array(2 * mesh.n)) as Float32Array;
+  const find = (x: number, y: number) => restingPoint(mesh, out, x, y)!;
+  expect(find(30 + 42, 5 - 7)).toMatchObject({ x: expect.closeTo(42, 3), y: expect.closeTo(-7, 3), miss: 0 });
+  expect(find(131, 5)).toMatchObject({ x: expect.closeTo(101, 3), miss: expect.any(Number) });
+  expect(find(131, 5).miss).toBeLessThan(0.05);
+  expect(find(200, 5).miss).toBeGreaterThan(0.05);
+});

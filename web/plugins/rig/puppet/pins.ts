@@ -1,0 +1,66 @@
+import type { PuppetApi } from "../../../core/ports";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Anim } from "../../../model/anim/api";
+import { type Pair, Puppet, type PuppetData, pinSources } from "./api";
+import type { Pins } from "./kernel/deform";
+
+const TYPES = ["image", "drawing", "video", "comp"];
+export const DEFAULTS = { density: 24, expand: 1, stiffness: 2, showMesh: true } as const;
+export const JOINT_SOFTNESS = 0.35;
+const HARD_ZONE = 0.15;
+/** So many pins take part in a deformation. */
+export const MOST_PINS = 64;
+const RESTS = 1e-4;
+
+export const propOf = (id: string) => `pin:${id}`;
+
+export const pinRecords = {
+  supported: (layer) => TYPES.includes(layer.type),
+
+  ensure(layer) {
+    layer.puppet ??= { pins: [], ...DEFAULTS, nextN: 1 };
+    return layer.puppet;
+  },
+
+  findPin: (layer, id) => layer.puppet?.pins.find((pin) => pin.id === id) ?? null,
+
+  hasJoint: ({ pins }) => pins.length > 1 && pins.some((pin) => pin.joint),
+
+  hardZone({ hardZone }) {
+    return Number.isFinite(hardZone) ? util.clamp(hardZone as number, 0, 1) : HARD_ZONE;
+  },
+
+  pinNow(layer, pin, t) {
+    const value = (): Pair => {
+      const [x, y] = Anim.value(layer, propOf(pin.id), t) as Pair;
+      return [x, y];
+    };
+    for (const source of pinSources) {
+      const place = source.at(layer, pin, t, value);
+      if (place) return place;
+    }
+    return value();
+  },
+} satisfies Partial<PuppetApi>;
+
+/** The pins in the order in which joints hang together. */
+export const chainOrder = ({ pins }: PuppetData) => pins.toSorted((a, b) => a.n - b.n);
+
+/** Writes the pins that take part; `moved` tells whether any is away from its rest. */
+export function fillPins(
+  layer: Layer,
+  data: PuppetData,
+  t: number,
+  into: Pins,
+): { np: number; moved: boolean } {
+  const chained = Puppet.hasJoint(data) || data.hardJoint;
+  const pins = (chained ? chainOrder(data) : data.pins).slice(0, MOST_PINS);
+  let moved = false;
+  pins.forEach((pin, i) => {
+    const now = Puppet.pinNow(layer, pin, t);
+    into.set([...pin.rest, ...now], 4 * i);
+    moved ||= now.some((value, axis) => Math.abs(value - pin.rest[axis]!) > RESTS);
+  });
+  return { np: pins.length, moved };
+}
