@@ -6,8 +6,17 @@ import { layersAside } from "./project/format/aside";
 /** What an id stands for: "layer", "comp", "media", "block" or a kind that a feature adds. */
 export type RefKind = "layer" | "comp" | "media" | "block" | (string & {});
 
+/**
+ * How a reference to a layer lives on when the layer that holds it is pasted without its target. Most stay within
+ * the composition that they come from and go elsewhere.
+ * - together: it goes in any case, as the target knows its partner too.
+ * - anywhere: it stays, as the target may stand in another composition.
+ * - namesake: the same, unless the new composition has a layer of the target's type and name.
+ */
+export type RefTie = "together" | "anywhere" | "namesake";
+
 /** Answers the id to store instead, or null when the reference must go because its target is not there. */
-export type RefVisitor = (kind: RefKind, id: string) => string | null;
+export type RefVisitor = (kind: RefKind, id: string, tie?: RefTie) => string | null;
 
 /** Where a feature keeps ids inside layers. */
 export interface RefDef extends Ordered {
@@ -20,19 +29,21 @@ export interface RefDef extends Ordered {
    * fresh one made of the prefix. References to it are then carried over by `visit`.
    */
   renew?(layer: Layer, renew: (kind: RefKind, id: string, prefix: string) => string): void;
+  /** Puts right what only all layers that were copied together tell. */
+  tidy?(copies: readonly Layer[]): void;
 }
 
 /** The one registry of references: copying, merging, pasting and "is it in use" all walk it. */
 export const refs = new OrderedList<RefDef>("Tham chiếu");
 
 /** What becomes of the ids of each kind; kinds that are not named stay. */
-export type RefMaps = Partial<Record<RefKind, (id: string) => string | null>>;
+export type RefMaps = Partial<Record<RefKind, (id: string, tie?: RefTie) => string | null>>;
 
 const visitorOf =
   (maps: RefMaps): RefVisitor =>
-  (kind, id) => {
+  (kind, id, tie) => {
     const map = maps[kind];
-    return map ? map(id) : id;
+    return map ? map(id, tie) : id;
   };
 
 /** Points the references inside the layers at new targets. */
@@ -61,6 +72,33 @@ export function renewIds(layers: readonly Layer[]): void {
   remapRefs(layers, Object.fromEntries(maps));
 }
 
+/** Layers of one composition that were copied, and their new ids by those of their sources. */
+export interface CopiedLayers {
+  layers: readonly Layer[];
+  ids: ReadonlyMap<string, string>;
+  /** When the composition was copied with them. */
+  comp?: Composition;
+}
+
+/**
+ * Makes copies independent of their sources: their own ids are fresh, and references among them lead to the copies.
+ * `outside` tells what becomes of all others.
+ */
+export function relateCopies(groups: readonly CopiedLayers[], outside: RefMaps): void {
+  const everyone = groups.flatMap(({ layers }) => layers);
+  // Older files may hold one id in two compositions: the own one comes first.
+  const anywhere = (id: string) => groups.find(({ ids }) => ids.has(id))?.ids.get(id);
+  renewIds(everyone);
+  for (const { layers, ids, comp } of groups) {
+    const layer: RefMaps["layer"] = (id, tie) =>
+      ids.get(id) ?? anywhere(id) ?? (outside.layer ? outside.layer(id, tie) : id);
+    const maps = { ...outside, layer };
+    remapRefs(layers, maps);
+    if (comp) remapCompRefs(comp, maps);
+  }
+  refs.each((def) => def.tidy?.(everyone));
+}
+
 /** An id that also differs from those of earlier sessions, whose running numbers began at 1 as well. */
 export function newId(prefix: string): string {
   return App.util.uid(prefix) + Math.random().toString(36).slice(2, 8);
@@ -80,19 +118,20 @@ export function separateKeyIds(layers: readonly Layer[]): void {
   }
 }
 
-function names(layer: Layer, kind: RefKind, id: string): boolean {
-  let found = false;
-  const look: RefVisitor = (k, named) => {
-    found ||= k === kind && named === id;
-    return named;
+/** All ids of one kind that the layer names in any of its fields. */
+export function namedBy(layer: Layer, kind: RefKind): Set<string> {
+  const ids = new Set<string>();
+  const look: RefVisitor = (found, id) => {
+    if (found === kind) ids.add(id);
+    return id;
   };
   refs.each((def) => def.visit(layer, look));
-  return found;
+  return ids;
 }
 
 /** The layers of all compositions that name the id in any of their fields. */
 export function usersOf(kind: RefKind, id: string): Layer[] {
-  return [...App.Project.allLayers(), ...layersAside()].filter((layer) => names(layer, kind, id));
+  return [...App.Project.allLayers(), ...layersAside()].filter((layer) => namedBy(layer, kind).has(id));
 }
 
 refs.add({

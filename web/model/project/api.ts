@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { Ordered, OrderedList } from "../../core/ordered";
 import type { CompData, Composition, Layer, LayerRuntime, MediaItem, PropValue } from "../../core/records";
 import type { CompItem, MediaMeta } from "../media-item";
+import type { RefMaps } from "../refs";
 import "../comp";
 import "../layer";
 
@@ -124,6 +125,20 @@ export interface PlaceOptions {
   aboveRow?: string | null;
 }
 
+export interface CopyOptions {
+  /** Compositions that are copied too: copies that show one of them show its copy. */
+  comps?: readonly string[];
+  /** What becomes of references to anything that is not copied; they stay when absent. */
+  outside?: RefMaps;
+}
+
+export interface SplitOptions {
+  /** The second part goes onto a new row above. */
+  newRow?: boolean;
+  /** Both parts go on showing the same composition. */
+  shallow?: boolean;
+}
+
 export interface LoadOptions {
   /** Rebuilds the media library from the document's list instead of re-linking by name. */
   restoreMedia?(list: MediaMeta[]): void;
@@ -173,10 +188,21 @@ export interface ProjectApi {
   addCompItem(item: Pick<CompItem, "compId">, time?: number, options?: PlaceOptions): Layer | null;
   removeLayers(ids: readonly string[]): void;
   moveLayer(id: string, index: number): void;
-  /** A detached copy with fresh layer and keyframe ids. */
+  /**
+   * Detached copies, with references among them carried over. All copying goes through here, or ids would be shared
+   * with the originals.
+   */
+  copyLayers(sources: readonly Layer[], options?: CopyOptions): Layer[];
   _cloneLayer(source: Layer): Layer;
+  /** A copy of a composition in the document, its layers included; null when there is none of this id. */
+  cloneComp(id: string): string | null;
   duplicate(layer: Layer): Layer;
-  split(layer: Layer, time: number, options?: { newRow?: boolean; shallow?: boolean }): Layer | null;
+  duplicateAll(layers: readonly Layer[]): Layer[];
+  /**
+   * Cuts a clip in two and answers the second part. What a composition layer shows is cut along, so that each part
+   * has a composition of its own.
+   */
+  split(layer: Layer, time: number, options?: SplitOptions): Layer | null;
   snapLayerTiming(layer: Layer, fps?: number): Layer;
   snapAdjacentCuts(layers: Layer[], fps?: number): void;
   snapAllTiming(): void;

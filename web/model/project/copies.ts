@@ -1,70 +1,102 @@
 import { App } from "../../core/app";
-import type { Layer } from "../../core/records";
-import { remapRefs, renewIds } from "../refs";
+import type { CompData, Layer } from "../../core/records";
+import { type CopiedLayers, relateCopies } from "../refs";
 import { Tracks } from "../tracks/api";
-import { Project, type ProjectApi } from "./api";
+import { type CopyOptions, Project, type ProjectApi } from "./api";
+import { asideIn } from "./format/aside";
 import { changedStructure } from "./layers";
-import { offsetAt } from "./timing";
 
-function insertAt(layer: Layer, copy: Layer): void {
+/** What each copy was made from. */
+type Sources = Map<Layer, Layer>;
+
+/** The records alone: nothing runs in them yet, and their references are those of their sources. */
+function copyRecords(layers: readonly Layer[], sources: Sources): Layer[] {
+  return layers.map((layer) => {
+    const { rt: _, ...fields } = layer;
+    const copy: Layer = { ...App.util.clone(fields), id: Project.allocLayerId(), rt: {} };
+    sources.set(copy, layer);
+    return copy;
+  });
+}
+
+const idsOf = (copies: readonly Layer[], sources: Sources) =>
+  new Map(copies.map((copy) => [sources.get(copy)!.id, copy.id]));
+
+/** "Cảnh" gives "Cảnh 2", and "Cảnh 2" gives "Cảnh 3". */
+function freshName(base: string): string {
+  const taken = new Set(Project.allComps().map(({ comp }) => comp.name));
+  const [, stem = base, number = "1"] = /^(.*) (\d+)$/.exec(base) ?? [];
+  let next = Number(number) + 1;
+  while (taken.has(`${stem} ${next}`)) next++;
+  return `${stem} ${next}`;
+}
+
+/** Layers of unknown types are copied with their composition. */
+function renumberAside({ comp }: CompData, ids: Map<string, string>): void {
+  for (const layer of asideIn(comp)) {
+    const id = Project.allocLayerId();
+    ids.set(layer.id, id);
+    layer.id = id;
+  }
+  for (const aside of comp.aside ?? []) aside.below = ids.get(aside.below ?? "") ?? null;
+}
+
+function copyComp({ comp, layers }: CompData, sources: Sources): CopiedLayers {
+  const name = freshName(comp.name || "Bố cục");
+  const copy: CompData = {
+    comp: { ...App.util.clone(comp), id: Project.allocCompId(), name },
+    layers: copyRecords(layers, sources),
+  };
+  App.project.comps.set(copy.comp.id, copy);
+  const ids = idsOf(copy.layers, sources);
+  renumberAside(copy, ids);
+  return { comp: copy.comp, layers: [...copy.layers, ...asideIn(copy.comp)], ids };
+}
+
+export function insertAt(layer: Layer, copy: Layer): void {
   const all = App.project.layers;
   all.splice(Math.max(0, all.indexOf(layer)), 0, copy);
 }
 
-/** Makes the clip cover the frames from `from` to `to`, over the same stretch of its source as before. */
-function cover(layer: Layer, from: number, to: number): void {
-  const { timeOfFrame } = App.util;
-  const start = timeOfFrame(from);
-  layer.srcOffset = offsetAt(layer, start);
-  layer.start = start;
-  layer.dur = timeOfFrame(to - from);
-}
-
-/** Both parts count as having stayed on their row, so that neither is renamed there. */
-function carryMarks(first: Layer, second: Layer): void {
-  second.row = first.row;
-  if (first.rt.show) second.rt.show = App.util.clone(first.rt.show);
-  second.rt.lastRow = first.row;
-  first.rt.lastRow ??= first.row;
-}
-
-/** Copies of layers. */
+/** Copies of layers and compositions. */
 export const copies = {
-  _cloneLayer(source: Layer): Layer {
-    const { rt: _, row: __, ...fields } = source;
-    const copy: Layer = { ...App.util.clone(fields), id: Project.allocLayerId(), rt: {} };
-    renewIds([copy]);
-    remapRefs([copy], { layer: (id) => (id === source.id ? copy.id : id) });
-    Project.ensureRt(copy);
-    App.layerType(source)?.onDuplicate?.(source, copy);
-    return copy;
+  copyLayers(layers: readonly Layer[], { comps = [], outside = {} }: CopyOptions = {}): Layer[] {
+    const sources: Sources = new Map();
+    const top = copyRecords(layers, sources);
+    const inner = new Map<string, CopiedLayers>();
+    for (const id of comps) {
+      const data = Project.getCompData(id);
+      if (data) inner.set(id, copyComp(data, sources));
+    }
+    const comp = (id: string) => inner.get(id)?.comp?.id ?? (outside.comp ? outside.comp(id) : id);
+    relateCopies([{ layers: top, ids: idsOf(top, sources) }, ...inner.values()], { ...outside, comp });
+    for (const copy of top) delete copy.row;
+    for (const [copy, source] of sources) {
+      Project.ensureRt(copy);
+      App.layerType(source)?.onDuplicate?.(source, copy);
+    }
+    return top;
   },
 
-  duplicate(layer: Layer): Layer {
-    const copy = Project._cloneLayer(layer);
-    insertAt(layer, copy);
-    Tracks.moveToNewRow([copy], layer.row ?? null);
-    App.setSelection([copy.id]);
-    changedStructure();
-    return copy;
+  _cloneLayer: (source: Layer): Layer => Project.copyLayers([source])[0]!,
+
+  cloneComp(id: string): string | null {
+    if (!Project.getCompData(id)) return null;
+    const before = new Set(App.project.comps.keys());
+    Project.copyLayers([], { comps: [id] });
+    return [...App.project.comps.keys()].find((one) => !before.has(one)) ?? null;
   },
 
-  split(layer: Layer, time: number, options: { newRow?: boolean; shallow?: boolean } = {}): Layer | null {
-    const cut = App.util.frameOf(time);
-    const from = App.util.frameOf(layer.start);
-    const to = App.util.frameOf(Project.layerEnd(layer));
-    if (cut <= from || cut >= to) return null;
-    const second = Project._cloneLayer(layer);
-    cover(second, cut, to);
-    cover(layer, from, cut);
-    second.fadeIn = 0;
-    layer.fadeOut = 0;
-    carryMarks(layer, second);
-    insertAt(layer, second);
-    if (options.newRow) Tracks.moveToNewRow([second], layer.row ?? null);
-    else Tracks.normalize();
-    App.setSelection([second.id]);
+  duplicate: (layer: Layer): Layer => Project.duplicateAll([layer])[0]!,
+
+  duplicateAll(layers: readonly Layer[]): Layer[] {
+    const made = Project.copyLayers(layers);
+    for (const [i, copy] of made.entries()) {
+      insertAt(layers[i]!, copy);
+      Tracks.moveToNewRow([copy], layers[i]!.row ?? null);
+    }
+    App.setSelection(made.map(({ id }) => id));
     changedStructure();
-    return second;
+    return made;
   },
 } satisfies Partial<ProjectApi>;

@@ -11,6 +11,7 @@ import { navigate } from "./navigate";
 import { nesting } from "./nesting";
 import { parenting } from "./parenting";
 import { precomposing } from "./precompose";
+import { splitting } from "./split";
 import { timing } from "./timing";
 
 const members: ProjectApi = {
@@ -21,6 +22,7 @@ const members: ProjectApi = {
   ...media,
   ...layers,
   ...copies,
+  ...splitting,
   ...timing,
   ...addMedia,
   ...parenting,

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { ProjectFileApi } from "../../core/ports";
-import type { Composition, Layer, MediaItem } from "../../core/records";
+import type { Composition, MediaItem } from "../../core/records";
 import type { ZipEntryInfo } from "../../engine/zip/api";
 import type { CompItem } from "../../model/media-item";
 import type { ProjectJSON } from "../../model/project/api";
@@ -99,8 +99,6 @@ declare module "../../core/ports" {
       media: ReadonlyMap<string, string>,
       options?: { name?: string },
     ): MergeResult;
-    /** Points a layer's ties to skeletons at other layers; one that the map lacks stays. */
-    remapBoneRefs(layer: Layer, layers: Pick<ReadonlyMap<string, string>, "get">): void;
   }
 }
 

@@ -3,7 +3,6 @@ import { App } from "../../core/app";
 import type { ProjectFileApi } from "../../core/ports";
 import { ProjectFile } from "./api";
 import { building } from "./build";
-import { bones } from "./carried-refs";
 import { merging } from "./merge";
 import { opening } from "./open";
 import { progress } from "./progress";
@@ -22,7 +21,6 @@ const members: ProjectFileApi = {
   ...opening,
   ...relinking,
   ...merging,
-  ...bones,
   ...progress,
 };
 Object.assign(ProjectFile, members);

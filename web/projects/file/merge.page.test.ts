@@ -6,6 +6,8 @@ import type { ProjectJSON, SavedLayer } from "../../model/project/api";
 import "../../plugins/rig/ik";
 import { addMedium, clipFile, fresh, paint, painted, said } from "./test-kit";
 
+import.meta.glob("../../plugins/*/*/refs.ts", { eager: true });
+
 const { Project, Media, ProjectFile, Zip } = App;
 
 beforeEach(fresh);

@@ -7,7 +7,7 @@ import { Project, type ProjectJSON, type SavedComp } from "../../model/project/a
 import { asideIn, asideOf } from "../../model/project/format/aside";
 import { isProject } from "../../model/project/format/load";
 import { startLayers } from "../../model/project/format/snapshot";
-import { remapCompRefs, remapRefs, renewIds } from "../../model/refs";
+import { relateCopies } from "../../model/refs";
 import { type MergeResult, ProjectFile } from "./api";
 import { type MergedMedia, mergeMedia } from "./merge-media";
 import { bindDrawings, isPackage, openZip, readDocument } from "./read";
@@ -41,28 +41,6 @@ function adopt({ comp, layers = [] }: SavedComp, id: string): Incoming {
   }
   const settings = { ...Project.defaultComp(), ...comp, id, aside: asideOf(layers) };
   return { comp: settings, layers: Project.adoptLayers(layers), ids };
-}
-
-/** Points every reference at the new ids. One whose target did not come along goes: it would name a stranger. */
-function relate(all: readonly Incoming[], media: ReadonlyMap<string, string>, comps: Ids): void {
-  const everyone = all.flatMap(({ comp, layers }) => [...layers, ...asideIn(comp)]);
-  const present = new Set(everyone.map(({ id }) => id));
-  const find = (id: string) => all.find(({ ids }) => ids.has(id))?.ids.get(id);
-  renewIds(everyone);
-  for (const { comp, layers, ids } of all) {
-    const layer = (id: string) => {
-      // Older files may hold one id in two compositions.
-      const fresh = ids.get(id) ?? find(id);
-      return fresh && present.has(fresh) ? fresh : null;
-    };
-    const maps = {
-      layer,
-      media: (id: string) => media.get(id) ?? null,
-      comp: (id: string) => comps.get(id) ?? null,
-    };
-    remapRefs([...layers, ...asideIn(comp)], maps);
-    remapCompRefs(comp, maps);
-  }
 }
 
 /** Builds what the layers need to run, and puts their rows in order without moving them. */
@@ -123,7 +101,15 @@ export const merging = {
       const all = saved.map((data, i) => adopt(data, fresh[i]));
       const created = all.map(({ comp, layers }): CompData => ({ comp, layers }));
       Project.upgrade(created);
-      relate(all, media, cidMap);
+      // A reference whose target did not come along goes: it would name a stranger.
+      relateCopies(
+        all.map(({ comp, layers, ids }) => ({ comp, ids, layers: [...layers, ...asideIn(comp)] })),
+        {
+          layer: () => null,
+          media: (id) => media.get(id) ?? null,
+          comp: (id) => cidMap.get(id) ?? null,
+        },
+      );
       const { comp } = created[0];
       if (name) comp.name = name;
       for (const data of created) App.project.comps.set(data.comp.id, data);

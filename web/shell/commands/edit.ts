@@ -1,7 +1,6 @@
 import { App } from "../../core/app";
 import { History } from "../../model/history/api";
 import { Project } from "../../model/project/api";
-import { remapRefs } from "../../model/refs";
 import { deleteSelected, deselectSteps, needSelection, selectAllSteps } from "./targets";
 
 const category = "Chỉnh sửa";
@@ -11,11 +10,7 @@ const contexts = ["layer"];
 function duplicate(): void {
   const layers = needSelection();
   if (!layers.length) return;
-  App.edit("Nhân đôi lớp", () => {
-    const copies = new Map(layers.map((layer) => [layer.id, Project.duplicate(layer)]));
-    remapRefs([...copies.values()], { layer: (id) => copies.get(id)?.id ?? id });
-    App.setSelection([...copies.values()].map(({ id }) => id));
-  });
+  App.edit("Nhân đôi lớp", () => Project.duplicateAll(layers));
 }
 
 function deselectEverything(): void {

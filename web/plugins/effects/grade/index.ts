@@ -6,6 +6,7 @@ import { applying } from "./apply";
 import { adjusting } from "./drawing";
 import { layerGrades } from "./layer";
 import { scopes } from "./scope";
+import "./attributes";
 import "./layer-type";
 import "./sections";
 

@@ -16,10 +16,12 @@ refs.add({
   visit(layer, ref) {
     const { ik } = layer;
     if (ik) {
-      for (const end of ["upper", "end", "target"] as const) if (ik[end]) ik[end] = ref("layer", ik[end]);
+      for (const part of ["upper", "end"] as const)
+        if (ik[part]) ik[part] = ref("layer", ik[part], "together");
+      if (ik.target) ik.target = ref("layer", ik.target);
       if (!ik.upper) delete layer.ik;
     }
-    if (layer.ikLower) layer.ikLower = ref("layer", layer.ikLower) ?? undefined;
+    if (layer.ikLower) layer.ikLower = ref("layer", layer.ikLower, "together") ?? undefined;
   },
 });
 

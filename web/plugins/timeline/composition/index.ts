@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import { Project } from "../../../model/project/api";
+import { Project, type ProjectApi } from "../../../model/project/api";
 import { mayEnter, openableComp } from "../../../model/project/nesting";
 import { addToViewer } from "./crumbs";
 import { openPrecompose } from "./precompose";
@@ -9,6 +9,7 @@ declare module "../../../core/app" {
   interface Namespaces {
     /** Adds a composition to the open one as a layer, at the playhead unless a time is given. */
     addCompLayer(compId: string, time?: number): Layer | null;
+    PrecompSplit: Pick<ProjectApi, "cloneComp">;
   }
 }
 
@@ -66,6 +67,13 @@ App.registerMenuItem({ menu: "layer", order: 66, command: "layer.precompose", se
 App.registerMenuItem({ menu: "layer", order: 67, command: "comp.openSelected" });
 App.registerMenuItem({ menu: "comp", order: 5, command: "comp.new" });
 App.registerMenuItem({ menu: "comp", order: 6, command: "comp.up" });
+App.PrecompSplit = { cloneComp: Project.cloneComp };
+App.registerPlugin({
+  id: "precomp-split",
+  name: "Chia tách bố cục lồng cắt luôn lớp bên trong — v1.17.18",
+  description:
+    "Chia tách lớp comp: mỗi mảnh có bố cục con riêng, chỉ chứa phần trước / sau điểm cắt (1 bước hoàn tác).",
+});
 App.registerPlugin({
   id: "composition",
   name: "Bố cục lồng (Pre-compose)",

@@ -1,0 +1,52 @@
+import { beforeEach, expect, test } from "vitest";
+import { App } from "../../../core/app";
+import type { Keyframe, Layer } from "../../../core/records";
+import { Project } from "../../../model/project/api";
+import { clip } from "../../../model/test-kit";
+import ".";
+
+beforeEach(() => Project.newProject());
+
+const key = (id: string): Keyframe => ({ id, t: 0, v: 1, mb: "b1", mo: 0, md: 1 });
+const owner = (c: string, l: string): Partial<Layer> => ({
+  mblk: [{ id: "b1" }],
+  mstr: { tr: [{ c, l, blk: "b1" }] },
+});
+const keyOf = (layer: Layer | undefined) => layer!.keys.rotation![0]!;
+
+test("a character copied with its motion has a motion of its own", () => {
+  const hand = clip({ keys: { rotation: [key("k1")] } });
+  const body = clip(owner("C1", hand.id));
+  const [copy, arm] = Project.duplicateAll([body, hand]);
+  const block = copy!.mblk![0]!.id;
+  expect(block).not.toBe("b1");
+  expect(copy!.mstr).toEqual({ tr: [{ c: "C1", l: arm!.id, blk: block }] });
+  expect(keyOf(arm)).toMatchObject({ mb: block, mo: 0 });
+  expect([keyOf(arm).id === "k1", keyOf(hand).mb, body.mblk]).toEqual([false, "b1", [{ id: "b1" }]]);
+});
+
+test("keyframes without their owner are free, and an owner without its keyframes has no motion", () => {
+  const hand = clip({ keys: { rotation: [key("k1")] } });
+  const body = clip(owner("C1", hand.id));
+  expect(keyOf(Project.duplicate(hand))).toEqual({ id: expect.any(String), t: 0, v: 1 });
+  expect(Project.duplicate(body)).not.toHaveProperty("mblk");
+  expect(Project.duplicate(body)).not.toHaveProperty("mstr");
+});
+
+test("both parts of a split character move by themselves, and a third clip of it keeps its keyframes", () => {
+  const compId = Project.createComp({ name: "Nhân vật" });
+  const hand = Project.withComp(compId, () => clip({ dur: 9, keys: { rotation: [key("k1")] } }));
+  const host = clip({ type: "comp", dur: 9, data: { compId }, ...owner(compId, hand.id) });
+  clip({ type: "comp", start: 20, data: { compId } });
+  App.Tracks.normalizeAll();
+  const parts = [host, Project.split(host, 5)!];
+  const inner = parts.map(({ data }) => Project.getCompData(data.compId)!);
+  for (const [i, part] of parts.entries()) {
+    const [arm] = inner[i]!.layers;
+    const [block] = part.mblk!;
+    expect(part.mstr!.tr).toEqual([{ c: inner[i]!.comp.id, l: arm!.id, blk: block!.id }]);
+    expect(keyOf(arm).mb).toBe(block!.id);
+  }
+  const ids = [keyOf(hand), ...inner.map(({ layers }) => keyOf(layers[0]))].map(({ id, mb }) => [id, mb]);
+  expect(new Set(ids.flat()).size).toBe(6);
+});

@@ -1,0 +1,64 @@
+import type { Layer } from "../../../core/records";
+import { refs } from "../../../model/refs";
+
+/** The keyframes of one property that a motion has set. They may stand on other layers than the motion's owner. */
+interface StrengthTrack {
+  /** Composition and layer that hold them. */
+  c?: string;
+  l?: string;
+  blk?: string;
+}
+
+declare module "../../../core/records" {
+  interface Keyframe {
+    /** The motion block that the keyframe belongs to, its distance from the value at rest, and its time in the block. */
+    mb?: string;
+    md?: number | number[];
+    mo?: number;
+  }
+
+  interface Layer {
+    /** The motions that the layer owns. */
+    mblk?: { id: string }[];
+    mstr?: { tr?: StrengthTrack[] };
+  }
+}
+
+const keysOf = (layer: Layer) => Object.values(layer.keys).flat();
+
+/** A layer that was copied without the keyframes of its motions would go on moving those of the original. */
+function keepOwn(layer: Layer, used: ReadonlySet<string | undefined>, copied: ReadonlySet<string>): void {
+  const { mblk, mstr } = layer;
+  if (mblk) layer.mblk = mblk.filter(({ id }) => used.has(id));
+  if (mstr?.tr) mstr.tr = mstr.tr.filter(({ l, blk }) => copied.has(l ?? "") && (!blk || used.has(blk)));
+  if (!layer.mblk?.length) delete layer.mblk;
+  if (!mstr?.tr?.length) delete layer.mstr;
+}
+
+refs.add({
+  id: "motion-blocks",
+  renew(layer, renew) {
+    for (const block of layer.mblk ?? []) block.id = renew("block", block.id, "mb");
+  },
+  visit(layer, ref) {
+    for (const key of keysOf(layer)) if (key.mb) key.mb = ref("block", key.mb) ?? undefined;
+    for (const track of layer.mstr?.tr ?? []) {
+      if (track.c) track.c = ref("comp", track.c) ?? undefined;
+      if (track.l) track.l = ref("layer", track.l) ?? undefined;
+      if (track.blk) track.blk = ref("block", track.blk) ?? undefined;
+    }
+  },
+  tidy(copies) {
+    const blocks = new Set(copies.flatMap(({ mblk }) => mblk ?? []).map(({ id }) => id));
+    const keys = copies.flatMap(keysOf).filter(({ mb }) => mb);
+    for (const key of keys) {
+      if (blocks.has(key.mb!)) continue;
+      delete key.mb;
+      delete key.mo;
+      delete key.md;
+    }
+    const used = new Set(keys.map(({ mb }) => mb));
+    const copied = new Set(copies.map(({ id }) => id));
+    for (const layer of copies) keepOwn(layer, used, copied);
+  },
+});
