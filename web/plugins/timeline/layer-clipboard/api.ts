@@ -1,0 +1,43 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+
+/** Layers on their way to another place. */
+export interface LayerClipboard {
+  /** The composition that they were copied from, and the document that it belongs to. */
+  compId: string;
+  mark: symbol;
+  /** Copies with bitmaps of their own, the top one first. They keep the ids and the references of their sources. */
+  layers: Layer[];
+  srcIds: string[];
+  /** What the media and compositions that they show were called, by kind and id. */
+  shown: Map<string, string>;
+}
+
+export interface PasteOptions {
+  /** At the times of the sources. */
+  original?: boolean;
+  /** Where the earliest one begins, in seconds; the playhead when absent. */
+  time?: number;
+}
+
+export interface LayerClipApi {
+  get(): LayerClipboard | null;
+  has(): boolean;
+  clear(): void;
+  /** Answers how many layers were copied: the selected ones unless others are given. */
+  copy(layers?: readonly Layer[]): number;
+  /** Copies the unlocked ones and removes them, as one step. */
+  cut(layers?: readonly Layer[]): number;
+  /** New layers in the open composition. Runs inside an edit. */
+  paste(options?: PasteOptions): Layer[];
+}
+
+declare module "../../../core/app" {
+  interface Namespaces {
+    LayerClip: LayerClipApi;
+  }
+}
+
+/** Copies whole layers from one composition to another. */
+export const LayerClip = {} as LayerClipApi;
+App.LayerClip = LayerClip;

@@ -1,0 +1,69 @@
+import { App } from "../../../core/app";
+import type { CommandDef } from "../../../core/defs";
+import { UI } from "../../../ui/api";
+import { LayerClip, type LayerClipApi, type PasteOptions } from "./api";
+import { pasting } from "./paste";
+import { taking } from "./take";
+
+const members: LayerClipApi = { ...taking, ...pasting };
+Object.assign(LayerClip, members);
+
+const anySelected = () => App.getSelectedLayers().length > 0;
+
+const said = (verb: string, count: number) => {
+  if (count) UI.toast(`${verb} ${count} lớp - mở bố cục đích rồi Ctrl+V`);
+};
+
+function paste(label: string, ending: string, options?: PasteOptions): void {
+  if (!LayerClip.has()) {
+    UI.toast("Chưa sao chép lớp nào", "warn");
+    return;
+  }
+  const { length } = App.edit(label, () => LayerClip.paste(options));
+  if (length) UI.toast(`Đã dán ${length} lớp${ending}`);
+  else UI.toast("Không dán được lớp nào", "warn");
+}
+
+const command = (def: CommandDef) =>
+  App.registerCommand({ category: "Chỉnh sửa", contexts: ["layer"], priority: 0, ...def });
+
+command({
+  id: "layer.copy",
+  label: "Sao chép lớp",
+  layerMenu: ["top", 10],
+  shortcut: "Ctrl+C",
+  enabled: anySelected,
+  // Of a slider that follows a sound, its keyframes are meant.
+  when: () => anySelected() && App.state.selectedProp?.prop !== "ampSlider",
+  run: () => said("Đã sao chép", LayerClip.copy()),
+});
+command({
+  id: "layer.cut",
+  label: "Cắt lớp",
+  shortcut: "Ctrl+X",
+  enabled: anySelected,
+  when: anySelected,
+  run: () => said("Đã cắt", LayerClip.cut()),
+});
+command({
+  id: "layer.paste",
+  label: "Dán lớp tại đầu phát",
+  layerMenu: ["top", 20],
+  shortcut: "Ctrl+V",
+  enabled: () => LayerClip.has(),
+  when: () => App.clipKind === "layers" && LayerClip.has(),
+  run: () => paste("Dán lớp", ""),
+});
+command({
+  id: "layer.pasteOriginal",
+  label: "Dán lớp tại thời điểm gốc",
+  layerMenu: ["top", 30],
+  shortcut: "Ctrl+Shift+V",
+  enabled: () => LayerClip.has(),
+  run: () => paste("Dán lớp (thời điểm gốc)", " (giữ thời điểm gốc)", { original: true }),
+});
+
+App.registerMenuItem({ menu: "edit", order: 57.5, command: "layer.cut", separatorBefore: true });
+App.registerMenuItem({ menu: "edit", order: 58, command: "layer.copy" });
+App.registerMenuItem({ menu: "edit", order: 59, command: "layer.paste" });
+App.registerMenuItem({ menu: "edit", order: 60, command: "layer.pasteOriginal" });

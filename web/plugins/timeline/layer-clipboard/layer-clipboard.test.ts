@@ -1,0 +1,135 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { Anim } from "../../../model/anim/api";
+import { Project } from "../../../model/project/api";
+import { clip, items, toast } from "../../../model/test-kit";
+import { LayerClip, type PasteOptions } from "./api";
+import ".";
+import "../../rig/skeleton";
+import "../../sound/amplitude";
+
+App.UI.toast = toast;
+App.registerLayerType({ id: "amplitude", label: "Âm" });
+// Its bitmap is the original: whoever copies the layer copies that too.
+App.registerLayerType({
+  id: "bitmap",
+  init: (layer) => void (layer.rt.canvas ??= { text: "" } as never),
+  serialize: ({ data }) => data,
+  onDuplicate: (source, copy) => Object.assign(copy.rt.canvas!, source.rt.canvas),
+});
+
+beforeEach(() => {
+  Project.newProject();
+  LayerClip.clear();
+  toast.mockClear();
+});
+
+const paste = (options?: PasteOptions) => App.edit("Dán", () => LayerClip.paste(options));
+const said = () => toast.mock.lastCall?.[0];
+const elsewhere = () => Project.openComp(Project.createComp({ name: "Khác" }));
+
+test("layers come to the playhead in their order, each on its own row above the selection, or keep their times", () => {
+  const starts = [2, 3, 5];
+  const layers = starts.map((start) => clip({ name: `${start}`, start }));
+  Anim.setKey(layers[0]!, "opacity", 2.5, 50);
+  const below = clip({ name: "dưới" });
+  App.Tracks.normalize();
+  const { nextLayerId } = App.project;
+  expect(LayerClip.copy(layers.toReversed())).toBe(3);
+  expect([App.project.nextLayerId, App.clipKind]).toEqual([nextLayerId, "layers"]);
+  App.setSelection([below.id]);
+  App.state.time = 10;
+  const pasted = paste();
+  expect(pasted.map(({ start }) => start)).toEqual([10, 11, 13]);
+  expect(pasted[0]!.keys.opacity![0]!.t).toBe(10.5);
+  expect(App.project.layers.map(({ name }) => name).join()).toBe("2,3,5,2,3,5,dưới");
+  expect(new Set(App.project.layers.map(({ row }) => row)).size).toBe(7);
+  expect(App.state.selection).toEqual(pasted.map(({ id }) => id));
+  expect(paste({ original: true }).map(({ start }) => start)).toEqual(starts);
+});
+
+test("links lead to what was copied along, and to others only where they still make sense", () => {
+  const [parent, voice, bones] = [clip(), clip({ type: "amplitude", name: "Giọng" }), clip()];
+  const child = clip({
+    parent: parent.id,
+    matte: { src: bones.id, mode: "alpha" },
+    links: [{ amp: voice.id }],
+    bone: { s: bones.id },
+  } as Partial<Layer>);
+  const linksOf = (layer: Layer) => {
+    const { parent, matte, links, bone } = layer as Layer & { bone?: { s: string } };
+    return [parent, matte?.src, links?.[0]?.amp, bone?.s];
+  };
+  const all = [parent.id, bones.id, voice.id, bones.id];
+
+  LayerClip.copy([child]);
+  expect(linksOf(paste()[0]!)).toEqual(all);
+  elsewhere();
+  expect(linksOf(paste()[0]!)).toEqual([null, undefined, voice.id, bones.id]);
+  const namesake = clip({ type: "amplitude", name: "Giọng" });
+  expect(linksOf(paste()[0]!)).toEqual([null, undefined, namesake.id, bones.id]);
+
+  Project.openComp("C1");
+  LayerClip.copy([parent, voice, bones, child]);
+  elsewhere();
+  const [a, b, c, d] = paste();
+  expect(linksOf(d!)).toEqual([a!.id, c!.id, b!.id, c!.id]);
+
+  Project.newProject();
+  for (let i = 0; i < 5; i++) clip();
+  LayerClip.get()!.layers.splice(0, 3);
+  expect(linksOf(paste()[0]!)).toEqual([null, undefined, undefined, undefined]);
+});
+
+test("another project's files and compositions are named when they are others here", () => {
+  const shown = (id: string, name: string) => items.set(id, { id, name } as never);
+  shown("m1", "a.png");
+  shown("m2", "b.png");
+  LayerClip.copy(["m1", "m2"].map((mediaId) => clip({ type: "image", data: { mediaId } })));
+  paste();
+  expect(toast).not.toHaveBeenCalled();
+  Project.newProject();
+  shown("m1", "a.png");
+  shown("m2", "c.png");
+  expect(paste().map(({ data }) => data.mediaId)).toEqual(["m1", "m2"]);
+  expect(said()).toContain('cần "b.png"');
+});
+
+test("a composition does not come into itself; the rest is pasted", () => {
+  const inner = Project.createComp();
+  LayerClip.copy([clip({ type: "comp", name: "Trong", data: { compId: inner } }), clip({ name: "Chữ" })]);
+  Project.openComp(inner);
+  expect(paste().map(({ name }) => name)).toEqual(["Chữ"]);
+  expect(said()).toBe("Bỏ qua lớp comp gây vòng lặp: Trong");
+  LayerClip.get()!.layers.pop();
+  const steps = App.History.undoStack.length;
+  App.runCommand("layer.paste");
+  expect([said(), App.History.undoStack.length]).toEqual(["Không dán được lớp nào", steps]);
+});
+
+test("the copy keeps the bitmap of its time", () => {
+  const drawing = clip({ type: "bitmap" });
+  Project.ensureRt(drawing);
+  const paint = (text: string) => Object.assign(drawing.rt.canvas!, { text });
+  paint("trước");
+  LayerClip.copy([drawing]);
+  paint("sau");
+  const pasted = [paste()[0]!, paste()[0]!].map(({ rt }) => rt.canvas);
+  expect(pasted).toEqual([{ text: "trước" }, { text: "trước" }]);
+  expect(pasted[0] === pasted[1]).toBe(false);
+});
+
+test("cutting leaves locked layers out, and closes the time where that is on", () => {
+  const [free, locked] = [clip(), clip({ locked: true })];
+  expect([LayerClip.cut([locked]), said()]).toEqual([0, "Lớp đang chọn bị khóa — mở khóa rồi cắt"]);
+  expect([LayerClip.cut([]), said()]).toEqual([0, "Chưa chọn lớp để cắt"]);
+  expect([LayerClip.cut([free, locked]), said()]).toEqual([1, "Đã bỏ qua 1 lớp đang khóa"]);
+  expect([App.project.layers, App.History.undoStack.length]).toEqual([[locked], 1]);
+  App.History.undo();
+  const rippleDelete = vi.fn(() => true);
+  App.Ripple = { editMode: () => 1, rippleDelete } as never;
+  LayerClip.cut([App.getLayer(free.id)!]);
+  expect(rippleDelete).toHaveBeenCalledWith([free.id]);
+  delete App.Ripple;
+});

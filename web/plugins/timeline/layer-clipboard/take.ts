@@ -1,0 +1,82 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { Project } from "../../../model/project/api";
+import { namedBy } from "../../../model/refs";
+import { UI } from "../../../ui/api";
+import { LayerClip, type LayerClipApi, type LayerClipboard } from "./api";
+
+let held: LayerClipboard | null = null;
+
+/** The name of what stands under an id in the open document; undefined where there is nothing. */
+export function nameOf(key: string): string | undefined {
+  const [kind, id] = key.split(" ") as [string, string];
+  return kind === "media" ? App.Media.get(id)?.name : Project.getCompData(id)?.comp.name;
+}
+
+function shownBy(layers: readonly Layer[]): Map<string, string> {
+  const keys = ["media", "comp"].flatMap((kind) =>
+    layers.flatMap((layer) => [...namedBy(layer, kind)].map((id) => `${kind} ${id}`)),
+  );
+  return new Map(keys.map((key) => [key, nameOf(key) ?? ""]));
+}
+
+/** Later painting must not reach the copy. What a layer can make anew, such as its video, it gets when it is pasted. */
+function hold(source: Layer): Layer {
+  const { rt: _, ...fields } = source;
+  const copy: Layer = { ...App.util.clone(fields), rt: {} };
+  const type = App.layerType(source);
+  if (type?.serialize) {
+    Project.ensureRt(copy);
+    type.onDuplicate?.(source, copy);
+  }
+  return copy;
+}
+
+const openOnes = (layers: readonly Layer[]): Layer[] =>
+  App.project.layers.filter((layer) => layers.includes(layer));
+
+function remove(layers: readonly Layer[]): void {
+  const ids = layers.map(({ id }) => id);
+  App.edit("Cắt lớp", () => {
+    if (!App.Ripple?.editMode() || !App.Ripple.rippleDelete(ids)) Project.removeLayers(ids);
+    App.setSelection([]);
+    App.emit("project:changed", { structure: true });
+  });
+}
+
+export const taking = {
+  get: () => held,
+  has: () => Boolean(held?.layers.length),
+
+  clear() {
+    held = null;
+  },
+
+  copy(given = App.getSelectedLayers()) {
+    const layers = openOnes(given);
+    if (!layers.length) return 0;
+    held = {
+      compId: App.project.comp.id,
+      mark: App.project.mark,
+      layers: layers.map(hold),
+      srcIds: layers.map(({ id }) => id),
+      shown: shownBy(layers),
+    };
+    App.clipKind = "layers";
+    return layers.length;
+  },
+
+  cut(given = App.getSelectedLayers()) {
+    const layers = openOnes(given);
+    const free = layers.filter(({ locked }) => !locked);
+    const locked = layers.length - free.length;
+    if (!free.length) {
+      UI.toast(locked ? "Lớp đang chọn bị khóa — mở khóa rồi cắt" : "Chưa chọn lớp để cắt", "warn");
+      return 0;
+    }
+    const count = LayerClip.copy(free);
+    remove(free);
+    if (locked) UI.toast(`Đã bỏ qua ${locked} lớp đang khóa`, "warn");
+    return count;
+  },
+} satisfies Partial<LayerClipApi>;
