@@ -4,24 +4,25 @@ import type { Layer, PropValue } from "../../core/records";
 import type { Point } from "../../engine/renderer/api";
 import { Draw, type DrawApi, type DrawingData, type FrameFollower, type FrameMove } from "./api";
 
-/** Masks and pins as far as they stand in layer coordinates; their features own the rest. */
+/** Masks as far as they stand in layer coordinates; their feature owns the rest. */
 interface Placed {
   masks?: { id: string; path: number[] }[];
-  puppet?: { pins?: { id: string; rest: number[]; pos: number[] }[] };
   distort?: number[];
   warp?: number[];
 }
 
 const VERTEX = 6;
 
-const moved = <T extends PropValue | undefined>(value: T, { x, y }: Point): T =>
+/** A point, or the first two numbers of a rectangle, moved on. */
+export const moved = <T extends PropValue | undefined>(value: T, { x, y }: Point): T =>
   Array.isArray(value) && value.length > 1 ? ([value[0]! + x, value[1]! + y, ...value.slice(2)] as T) : value;
 
 /** Handles are relative to their vertex and stay. */
 const movedPath = (path: PropValue, { x, y }: Point): PropValue =>
   Array.isArray(path) ? path.map((v, i) => (i % VERTEX === 0 ? v + x : i % VERTEX === 1 ? v + y : v)) : path;
 
-function moveKeys(layer: Layer, prop: string, by: Point, move: typeof moved = moved): void {
+/** Moves the keyframed values of a property along. */
+export function moveKeys(layer: Layer, prop: string, by: Point, move: typeof moved = moved): void {
   for (const key of layer.keys[prop] ?? []) key.v = move(key.v, by);
 }
 
@@ -56,19 +57,6 @@ followers.add({
     for (const mask of (layer as Placed).masks ?? []) {
       mask.path = movedPath(mask.path, local) as number[];
       moveKeys(layer, `mask:${mask.id}:path`, local, movedPath as typeof moved);
-    }
-  },
-});
-
-followers.add({
-  id: "pins",
-  order: 40,
-  saved: true,
-  move(layer, { local }) {
-    for (const pin of (layer as Placed).puppet?.pins ?? []) {
-      pin.rest = moved(pin.rest, local);
-      pin.pos = moved(pin.pos, local);
-      moveKeys(layer, `pin:${pin.id}`, local);
     }
   },
 });

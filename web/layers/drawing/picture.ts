@@ -16,9 +16,6 @@ declare module "../../core/records" {
      * the pixels change: whoever paints has to emit "layer:pixels".
      */
     encoded?: Promise<Blob>;
-    /** What a layer with puppet pins derives from its picture. */
-    puppetMesh?: unknown;
-    puppetTex?: { dirty: boolean } | null;
   }
 }
 
@@ -83,8 +80,6 @@ const tellUnread = App.util.debounce(() => {
 
 /** To be called after every change of a bitmap: all that is made from its pixels follows. */
 export function pixelsChanged({ id, rt }: Pick<Layer, "id" | "rt">): void {
-  rt.puppetMesh = null;
-  if (rt.puppetTex) rt.puppetTex.dirty = true;
   App.Renderer.request();
   App.emit("layer:pixels", { id });
 }

@@ -10,6 +10,7 @@ import { pinIK } from "./pin-ik";
 import { pinRecords, propOf } from "./pins";
 import "./draw";
 import { buildSection } from "./section";
+import "./painting";
 import "./tool";
 
 Object.assign(Puppet, pinRecords, bending, keying, { pinIK });

@@ -1,0 +1,24 @@
+import { Draw } from "../../../layers/drawing/api";
+import { moved, moveKeys } from "../../../layers/drawing/frame";
+import { Puppet } from "./api";
+import { propOf } from "./pins";
+
+/** Strokes land under the pen, also on a bent drawing. */
+Draw.points.add({
+  id: "puppet",
+  order: 20,
+  toRest: (layer, { x, y }, t) => Puppet.toRest(layer, t, x, y),
+});
+
+Draw.followers.add({
+  id: "pins",
+  order: 40,
+  saved: true,
+  move(layer, { local }) {
+    for (const pin of layer.puppet?.pins ?? []) {
+      pin.rest = moved(pin.rest, local);
+      pin.pos = moved(pin.pos, local);
+      moveKeys(layer, propOf(pin.id), local);
+    }
+  },
+});
