@@ -79,7 +79,7 @@ const tellUnread = App.util.debounce(() => {
 }, 200);
 
 /** To be called after every change of a bitmap: all that is made from its pixels follows. */
-export function pixelsChanged({ id, rt }: Pick<Layer, "id" | "rt">): void {
+export function pixelsChanged({ id }: Pick<Layer, "id">): void {
   App.Renderer.request();
   App.emit("layer:pixels", { id });
 }
