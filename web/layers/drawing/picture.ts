@@ -105,7 +105,7 @@ export function restorePicture({ id, name, rt }: Layer, address: string, blank =
     rt.savedPicture = undefined;
     rt.loading = null;
     const unchanged = blank && rt.encoded === reading && file.type === "image/png";
-    pixelsChanged({ id, rt });
+    pixelsChanged({ id });
     rt.encoded = unchanged ? reading : undefined;
   };
   const failed = () => {
