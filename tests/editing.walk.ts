@@ -95,6 +95,31 @@ test("a film is frozen, slowed down and reversed; its row and the duration follo
   expect([await clips(), await duration()]).toEqual([[`counter.mp4 0-${length}`], length]);
 });
 
+test("the later clips of a row follow a dragged edge and a delete, and close a gap", async () => {
+  await app.eval(() => {
+    const { App } = window;
+    App.edit("Bắt đầu", () => {
+      for (const [i, start] of [0, 2, 5].entries()) {
+        App.Project.addLayer("text", { name: `Cảnh ${i}`, start, dur: 2, row: "R1", aboveRow: "R1" });
+      }
+    });
+  });
+  await app.keys("Shift+n");
+  const second = (await app.page.locator(bar("Cảnh 0")).boundingBox())!;
+  const edge = { x: second.x + second.width - 2, y: second.y + second.height / 2 };
+  const perFrame = await app.eval(() => window.App.Timeline!.getPps() / 30);
+  await app.drag(edge, { dx: 30 * perFrame, dy: 0 });
+  expect(await clips()).toEqual(["Cảnh 0 0-90", "Cảnh 1 90-150", "Cảnh 2 180-240"]);
+  await app.keys("Control+z");
+  await app.click({ x: second.x + 4.5 * 30 * perFrame, y: edge.y }, { button: "right" });
+  await app.page.getByText("Lấp đầy khoảng trống này").click();
+  await expect.poll(clips).toEqual(["Cảnh 0 0-60", "Cảnh 1 60-120", "Cảnh 2 120-180"]);
+  await app.click(bar("Cảnh 1"));
+  await app.keys("Delete");
+  expect([await clips(), await duration()]).toEqual([["Cảnh 0 0-60", "Cảnh 2 60-120"], 120]);
+  await app.keys("Shift+n", "Shift+n");
+});
+
 test("Enter renames the clip; shy rows disappear from the list only", async () => {
   await keyedTexts();
   await app.click(bar("Trên"));

@@ -82,8 +82,8 @@ function dress(button: HTMLButtonElement, command: CommandDef): void {
   if (command.state) button.dataset.mode = String(command.state());
   const text = command.short ?? command.label;
   if (button.textContent === text) return;
-  // A narrow bar shows the icons alone, but always the state of a switch that has several.
-  const short = h("span", { class: command.icon && !command.state && "tl-short" }, text);
+  // A narrow bar shows the icons alone; the state of a switch that has several gives way last.
+  const short = h("span", { class: command.icon && (command.state ? "tl-state" : "tl-short") }, text);
   button.replaceChildren(iconEl(command.icon, 14) ?? "", short);
 }
 

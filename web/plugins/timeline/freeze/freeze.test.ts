@@ -72,6 +72,16 @@ test("the still has the animated values of its moment; the pieces keep their key
   expect(row()).toEqual([[0, 4]]);
 });
 
+test("on a row that is locked nothing moves: the rest of the clip gets a row above", () => {
+  const layer = film({ start: 0, name: "Biển" });
+  clip({ type: "video", row: "R1", start: 5, dur: 1, locked: true });
+  App.edit("", () => insertFreeze(layer, 2, 2));
+  const places = App.project.layers.map(
+    ({ row, start, data }) => `${row} ${start}${data.freeze ? " still" : ""}`,
+  );
+  expect(places).toEqual(["R2 2", "R1 0", "R1 2 still", "R1 5"]);
+});
+
 test("lengths are whole frames, at least one", () => {
   const frames = (seconds: number) => Math.round(insertFreeze(film({ start: 0 }), 0, seconds).dur * 30);
   expect([frames(2.25), frames(0.001)]).toEqual([68, 1]);
