@@ -6,6 +6,7 @@ import "../web/shell";
 import "../web/layers";
 import "../web/panels";
 import "../web/plugins/shapes/masks";
+import "../web/plugins/shapes/shape-layer";
 import { App } from "../web/core/app";
 import type { Layer } from "../web/core/records";
 import { defaultComp } from "../web/model/comp";
@@ -35,6 +36,23 @@ const open = (layers: Layer[]) =>
   App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers }], "C1");
 open([]);
 
+/** One layer with 50 groups of two round paths each, all turning. */
+function groups(): Layer {
+  const layer = newLayer("S", "shape", "Lớp hình", [WIDTH / 2, HEIGHT / 2]);
+  App.layerType(layer)!.create!(layer, {});
+  const { Shape, Masks, Anim } = App;
+  for (let i = 0; i < 50; i++) {
+    const group = Shape!.addGroup(layer);
+    for (const size of [60, 40]) {
+      const path = Masks!.G.ellipse(((i % 10) - 5) * 150, (Math.floor(i / 10) - 2) * 150, size, size);
+      Shape!.addPath(layer, path, { group });
+    }
+    Anim.setKey(layer, `shape:g:${group}:rot`, 0, 0);
+    Anim.setKey(layer, `shape:g:${group}:rot`, 5, 360);
+  }
+  return layer;
+}
+
 const scene =
   (...layers: Layer[]) =>
   () =>
@@ -61,4 +79,5 @@ export default [
     prepare: scene(...[0, 1, 2, 3, 4].map((i) => layerOf(i, 1, {}))),
     run: frame,
   },
+  { name: "A frame of 50 turning groups of shapes", goal: 1000 / 30, prepare: scene(groups()), run: frame },
 ] satisfies Bench[];

@@ -1,0 +1,139 @@
+import type { Layer } from "../../../core/records";
+import { mend } from "../../../model/mend";
+import type { EditablePath } from "../masks/api";
+import {
+  type GroupTransform,
+  Shape,
+  type ShapeApi,
+  type ShapeData,
+  type ShapeFill,
+  type ShapeGroup,
+  type ShapeGroupEntry,
+  type ShapePath,
+  type ShapeStroke,
+} from "./api";
+
+export const ROOT = "root";
+
+export const TF_DEF: Readonly<GroupTransform> = {
+  posX: 0,
+  posY: 0,
+  anchorX: 0,
+  anchorY: 0,
+  scaleX: 100,
+  scaleY: 100,
+  rot: 0,
+  opacity: 100,
+};
+
+const FILL: Readonly<ShapeFill> = { on: true, color: "#4f8cff", opacity: 100 };
+const STROKE: Readonly<ShapeStroke> = {
+  on: true,
+  color: "#ffffff",
+  width: 6,
+  opacity: 100,
+  cap: "round",
+  join: "round",
+  dash: 0,
+  gap: 0,
+};
+
+export const newFill = (fields: Partial<ShapeFill> = {}): ShapeFill => ({ ...FILL, ...fields });
+export const newStroke = (fields: Partial<ShapeStroke> = {}): ShapeStroke => ({ ...STROKE, ...fields });
+
+/** Fills in what is missing or damaged; what is complete stays as it is. */
+function complete(data: ShapeData): void {
+  const { fill, stroke, trim } = Shape.defaults();
+  if (!Array.isArray(data.paths)) data.paths = [];
+  data.fill = mend(data.fill ?? {}, fill);
+  data.stroke = mend(data.stroke ?? {}, stroke);
+  data.trim = mend(data.trim ?? {}, trim);
+  for (const group of data.groups ?? []) {
+    group.fill = mend(group.fill ?? {}, fill);
+    group.stroke = mend(group.stroke ?? {}, stroke);
+    group.tf = mend(group.tf ?? {}, TF_DEF);
+  }
+}
+
+const completed = new WeakSet<object>();
+
+/** The extra groups in drawing order with the root's place among them. */
+function orderOf({ groups = [], order = [] }: ShapeData): string[] {
+  const ids = new Set([ROOT, ...groups.map(({ id }) => id)]);
+  const named = new Set(order.filter((id) => ids.has(id)));
+  return [...new Set([...(named.has(ROOT) ? [] : [ROOT]), ...named, ...ids])];
+}
+
+function rootEntry(data: ShapeData, paths: ShapePath[]): ShapeGroupEntry {
+  return {
+    id: ROOT,
+    root: true,
+    // Wherever it stands: a number by place would repeat another group's name as soon as it moves.
+    name: data.rootName || "Hình 1",
+    hidden: Boolean(data.rootHidden),
+    fill: data.fill,
+    stroke: data.stroke,
+    paths,
+    store: data,
+    prop: (field) => `shape:${field}`,
+  };
+}
+
+function entryOf(group: ShapeGroup, paths: ShapePath[], place: number): ShapeGroupEntry {
+  const { id, name, hidden, fill, stroke } = group;
+  const prefix = `shape:g:${id}:`;
+  return {
+    id,
+    root: false,
+    name: name || `Hình ${place}`,
+    hidden: Boolean(hidden),
+    fill,
+    stroke,
+    paths,
+    store: group,
+    prop: (field) => prefix + field,
+  };
+}
+
+/** The records of a shape layer, and its groups as they are drawn. */
+export const data = {
+  TF_DEF,
+
+  defaults: (): ShapeData => ({
+    paths: [],
+    fill: newFill(),
+    stroke: newStroke(),
+    trim: { on: false, start: 0, end: 100, offset: 0 },
+  }),
+
+  ensure(layer: Layer): ShapeData {
+    layer.data ??= {};
+    const found = layer.data as unknown as ShapeData;
+    if (!completed.has(found)) {
+      complete(found);
+      completed.add(found);
+    }
+    return found;
+  },
+
+  groupList(layer: Layer): ShapeGroupEntry[] {
+    const shape = Shape.ensure(layer);
+    const groups = new Map((shape.groups ?? []).map((group) => [group.id, group]));
+    const paths = new Map<string, ShapePath[]>();
+    for (const path of shape.paths) {
+      const owner = path.g && groups.has(path.g) ? path.g : ROOT;
+      const own = paths.get(owner);
+      if (own) own.push(path);
+      else paths.set(owner, [path]);
+    }
+    const listed = orderOf(shape).filter((id) => id !== ROOT || paths.has(ROOT) || !groups.size);
+    return listed.map((id, i) => {
+      const group = groups.get(id);
+      const own = paths.get(id) ?? [];
+      return group ? entryOf(group, own, i + 1) : rootEntry(shape, own);
+    });
+  },
+
+  groupOfPath: (layer: Layer, path: EditablePath): ShapeGroupEntry | null =>
+    Shape.groupList(layer).find(({ paths }) => paths.includes(path as ShapePath)) ?? null,
+} satisfies Partial<ShapeApi>;

@@ -1,0 +1,155 @@
+import type { Layer, LayerSize, Matrix } from "../../../core/records";
+import { util } from "../../../core/util";
+import { type CompPlan, Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import type { FlatPath } from "../../../model/path/bezier";
+import { flatten, trimRanges } from "../../../model/path/polyline";
+import type { EditablePath } from "../masks/api";
+import {
+  type GroupTransform,
+  Shape,
+  type ShapeApi,
+  type ShapeGroupEntry,
+  type ShapePath,
+  type ShapeStyle,
+} from "./api";
+import { TF_DEF } from "./data";
+
+/** A visible group at a time. */
+export interface GroupNow {
+  id: string;
+  matrix: Matrix;
+  style: ShapeStyle;
+  /** 0 to 1. */
+  opacity: number;
+  paths: { path: FlatPath; closed: boolean }[];
+}
+
+const number = (layer: Layer, prop: string, t: number, fallback = 0): number => {
+  const value = Anim.value(layer, prop, t);
+  return typeof value === "number" && Number.isFinite(value) ? value : fallback;
+};
+
+const share = (layer: Layer, prop: string, t: number) => util.clamp(number(layer, prop, t, 100) / 100, 0, 1);
+
+export function pathAt(layer: Layer, { id }: ShapePath, t: number): FlatPath {
+  const value = Anim.value(layer, `mask:${id}:path`, t);
+  return Array.isArray(value) ? value : [];
+}
+
+export const isIdentity = ([a, b, c, d, e, f]: Matrix): boolean =>
+  [a - 1, b, c, d - 1, e, f].every((v) => Math.abs(v) <= 1e-9);
+
+/** How much the matrix enlarges. */
+export const scaleOf = ([a, b, c, d]: Matrix): number => Math.sqrt(Math.abs(a * d - b * c)) || 1;
+
+function evaluate(layer: Layer, t: number): GroupNow[] {
+  return Shape.groupList(layer)
+    .filter(({ hidden }) => !hidden)
+    .map((group) => ({
+      id: group.id,
+      matrix: Shape.groupMatrix(layer, group, t),
+      style: Shape.styleAt(layer, t, group),
+      opacity: share(layer, group.prop("opacity"), t),
+      paths: group.paths.map((path) => ({ path: pathAt(layer, path, t), closed: path.closed !== false })),
+    }));
+}
+
+const known = new WeakMap<CompPlan, Map<Layer, { t: number; groups: GroupNow[] }>>();
+
+/** The visible groups, the lowest first. While a frame is drawn, each layer is evaluated once for size and picture. */
+export function groupsNow(layer: Layer, t: number): GroupNow[] {
+  const { plan } = Renderer;
+  if (!plan) return evaluate(layer, t);
+  let layers = known.get(plan);
+  if (!layers) known.set(plan, (layers = new Map()));
+  let found = layers.get(layer);
+  if (found?.t !== t) layers.set(layer, (found = { t, groups: evaluate(layer, t) }));
+  return found.groups;
+}
+
+/** Room for the stroke around a path; mitred corners reach further. */
+function padOf({ stroke }: ShapeStyle, scale: number): number {
+  return stroke.on ? stroke.w * (stroke.join === "miter" ? 2 : 0.75) * scale + 1 : 1;
+}
+
+/** What the layer looks like at a time. */
+export const evaluation = {
+  flatten,
+  trimRanges,
+  groupHook: null,
+
+  groupPre(layer: Layer, group: ShapeGroupEntry, t: number): Matrix | null {
+    try {
+      return Shape.groupHook?.(layer, group, t) || null;
+    } catch {
+      return null;
+    }
+  },
+
+  groupMatrix(layer: Layer, group: ShapeGroupEntry, t: number): Matrix {
+    const field = (name: keyof GroupTransform) => number(layer, group.prop(name), t, TF_DEF[name]);
+    const angle = (field("rot") * Math.PI) / 180;
+    const [sx, sy] = [field("scaleX") / 100, field("scaleY") / 100];
+    const [ax, ay] = [field("anchorX"), field("anchorY")];
+    const [a, b] = [Math.cos(angle) * sx, Math.sin(angle) * sx];
+    const [c, d] = [-Math.sin(angle) * sy, Math.cos(angle) * sy];
+    const own: Matrix = [a, b, c, d, field("posX") - (a * ax + c * ay), field("posY") - (b * ax + d * ay)];
+    const before = Shape.groupPre(layer, group, t);
+    return before ? Renderer.mulMat(before, own) : own;
+  },
+
+  pathMatrix(layer: Layer, path: EditablePath, t: number): Matrix {
+    const world = Renderer.worldMatrix(layer, t);
+    const group = layer.type === "shape" ? Shape.groupOfPath(layer, path) : null;
+    return group ? Renderer.mulMat(world, Shape.groupMatrix(layer, group, t)) : world;
+  },
+
+  styleAt(layer: Layer, t: number, given?: ShapeGroupEntry): ShapeStyle {
+    const { trim, fill, stroke } = Shape.ensure(layer);
+    const group = given ?? { fill, stroke, prop: (field: string) => `shape:${field}` };
+    return {
+      fill: {
+        on: Boolean(group.fill.on),
+        color: group.fill.color,
+        op: share(layer, group.prop("fillOpacity"), t),
+      },
+      stroke: {
+        on: Boolean(group.stroke.on),
+        color: group.stroke.color,
+        w: Math.max(0, number(layer, group.prop("strokeWidth"), t)),
+        op: share(layer, group.prop("strokeOpacity"), t),
+        cap: group.stroke.cap || "round",
+        join: group.stroke.join || "round",
+        dash: Math.max(0, Number(group.stroke.dash) || 0),
+        gap: Math.max(0, Number(group.stroke.gap) || 0),
+      },
+      trim: {
+        on: Boolean(trim.on),
+        s: number(layer, "shape:trimStart", t),
+        e: number(layer, "shape:trimEnd", t, 100),
+        o: number(layer, "shape:trimOffset", t),
+      },
+    };
+  },
+
+  bounds(layer: Layer, t: number): LayerSize {
+    let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
+    for (const { matrix, style, paths } of groupsNow(layer, t)) {
+      const [a, b, c, d, e, f] = matrix;
+      const pad = padOf(style, scaleOf(matrix));
+      for (const { path, closed } of paths) {
+        for (const [px, py] of flatten(path, closed)) {
+          const [x, y] = [a * px + c * py + e, b * px + d * py + f];
+          left = Math.min(left, x - pad);
+          right = Math.max(right, x + pad);
+          top = Math.min(top, y - pad);
+          bottom = Math.max(bottom, y + pad);
+        }
+      }
+    }
+    if (left > right) return { w: 1, h: 1, cx: 0, cy: 0 };
+    const [w, h] = [Math.max(1, right - left), Math.max(1, bottom - top)];
+    return { w, h, cx: (left + right) / 2, cy: (top + bottom) / 2 };
+  },
+} satisfies Partial<ShapeApi>;

@@ -1,0 +1,28 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { Project } from "../../../model/project/api";
+import { Shape, type ShapeApi, type ShapeMode } from "./api";
+
+/** What a drawing makes, and the layer that it starts in. */
+export const mode = {
+  mode: (): ShapeMode => App.state.shapeMode ?? "auto",
+
+  setMode(next: ShapeMode): void {
+    App.state.shapeMode = next;
+    App.emit("shapemode:changed", next);
+  },
+
+  target(): "mask" | "add" | "new" {
+    const wanted = Shape.mode();
+    if (wanted === "mask") return "mask";
+    const [layer, other] = App.getSelectedLayers();
+    if (layer?.type === "shape" && !layer.locked && !other) return "add";
+    return wanted === "shape" || !App.state.selection.length ? "new" : "mask";
+  },
+
+  create({ pos, toolStyle }: { pos?: [number, number]; toolStyle?: boolean } = {}): Layer {
+    const layer = Project.addLayer("shape", { start: 0, dur: App.project.comp.duration });
+    if (pos) layer.pos = [...pos];
+    return toolStyle === false ? layer : Shape.applyToolStyle(layer);
+  },
+} satisfies Partial<ShapeApi>;

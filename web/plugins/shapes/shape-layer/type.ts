@@ -1,0 +1,30 @@
+import { App } from "../../../core/app";
+import { Project } from "../../../model/project/api";
+import { Shape } from "./api";
+import { draw } from "./draw";
+
+App.registerLayerType({
+  id: "shape",
+  label: "Lớp hình",
+  icon: "shape",
+  color: "#3fb6a8",
+  creatable: true,
+  defaultDuration: 5,
+  originAtCenter: false,
+  create(layer) {
+    layer.name = "Lớp hình";
+    Object.assign(layer.data, Shape.defaults());
+  },
+  getSize: (layer, t) => Shape.bounds(layer, t),
+  draw,
+  hit: (layer, t, x, y) => Shape.hitGroup(layer, t, x, y) !== null,
+});
+
+/** Once, on loading: what is filled in later would make an untouched document differ from itself. */
+Project.upgrades.add({
+  id: "shapes",
+  run(comps) {
+    for (const layer of comps.flatMap(({ layers }) => layers))
+      if (layer.type === "shape") Shape.ensure(layer);
+  },
+});
