@@ -330,6 +330,8 @@ export interface FileHandlerDef {
   order?: number;
   accept?: string;
   test(file: File): boolean;
+  /** The `format` that the handler's JSON files name: such a file comes here whatever it is called. */
+  format?: string;
   handle(file: File, options: Record<string, unknown>): Promise<unknown>;
 }
 

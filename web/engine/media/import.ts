@@ -1,9 +1,13 @@
 import { App, messageOf } from "../../core/app";
+import type { FileHandlerDef } from "../../core/defs";
 import type { MediaItem } from "../../core/records";
 import type { CompItem, MediaKind } from "../../model/media-item";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { Media, type MediaApi } from "./api";
+
+/** Packs and lists are small; anything larger is not read just to see what it is. */
+const LARGEST_JSON = 1 << 26;
 
 type Imported = MediaItem | CompItem;
 
@@ -64,6 +68,23 @@ async function importMedium(file: File, kind: MediaKind): Promise<MediaItem | un
   return item;
 }
 
+/** The format that a JSON file names. */
+async function formatOf(file: File): Promise<unknown> {
+  if (!/\.json$/i.test(file.name) || file.size > LARGEST_JSON) return undefined;
+  try {
+    return JSON.parse(await file.text())?.format;
+  } catch {
+    return undefined;
+  }
+}
+
+async function handlerOf(file: File): Promise<FileHandlerDef | undefined> {
+  const { fileHandlers } = App.reg;
+  const format = await formatOf(file);
+  const named = fileHandlers.registered().find((one) => one.format && one.format === format);
+  return named ?? (fileHandlers.first((one) => one.test(file) && one) || undefined);
+}
+
 export const importing = {
   async importFiles(files, options) {
     const imported: Imported[] = [];
@@ -80,7 +101,7 @@ export const importing = {
   },
 
   async _importOne(file, options) {
-    const handler = App.reg.fileHandlers.first((one) => one.test(file) && one);
+    const handler = await handlerOf(file);
     if (handler) {
       try {
         const result = await handler.handle(file, options ?? {});

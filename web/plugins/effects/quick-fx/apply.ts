@@ -1,0 +1,99 @@
+import { App } from "../../../core/app";
+import type { Layer, PropValue } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import { UI } from "../../../ui/api";
+import { type ApplyOptions, type EffectAnchor, QuickFx, type QuickFxApi, type RecipeKey } from "./api";
+import { blend, resolve } from "./recipe";
+
+/** Larger places are seconds, not parts of the duration. */
+const WHOLE = 1.0001;
+/** Their shapes are scaled by the intensity, whatever the recipe says. */
+const SHAPES: Record<string, number> = { distort: 8, warp: 18 };
+
+const settings = { intensity: 100, duration: 0.6 };
+
+const isKnown = (prop: string) =>
+  prop in SHAPES ||
+  Object.hasOwn(Anim.PROPS, prop) ||
+  Anim.accessors.some((accessor) => accessor.match(prop));
+
+function valueAt(layer: Layer, prop: string, t: number): PropValue {
+  const value = Anim.valueRaw(layer, prop, t) ?? Anim.PROPS[prop]?.def;
+  return value ?? (SHAPES[prop] ? Array<number>(SHAPES[prop]).fill(0) : 0);
+}
+
+function startOf(layer: Layer, anchor: EffectAnchor, dur: number, playhead: number): number {
+  const t0 = { in: layer.start, out: layer.start + layer.dur - dur, playhead }[anchor] ?? playhead;
+  return Math.max(layer.start, t0);
+}
+
+function writeTrack(
+  layer: Layer,
+  prop: string,
+  keys: RecipeKey[],
+  t0: number,
+  dur: number,
+  amp: number,
+): void {
+  const cur = valueAt(layer, prop, t0);
+  for (const { at, v, interp, smooth } of keys) {
+    const value = resolve(v, cur, amp);
+    const scaled = prop in SHAPES && v !== "current" && Array.isArray(value) ? blend(cur, value, amp) : value;
+    const key = Anim.setKey(layer, prop, at > WHOLE ? t0 + at : t0 + at * dur, scaled);
+    if (interp || smooth === false) Anim.setInterp(key, interp ?? "linear");
+  }
+}
+
+const numberOr = (value: unknown, other: number) =>
+  value === undefined || value === null || !Number.isFinite(Number(value)) ? other : Number(value);
+
+function choose(effect: { intensity: number; anchor: EffectAnchor }, options: ApplyOptions) {
+  const intensity = numberOr(options.intensity, settings.intensity);
+  return {
+    amp: Math.max(0, (intensity / 100) * numberOr(effect.intensity, 1)),
+    dur: Math.max(0.05, numberOr(options.duration, settings.duration)),
+    anchor: options.anchor ?? effect.anchor ?? "playhead",
+  };
+}
+
+export const applying = {
+  applyEffect(effect, options = {}) {
+    const layer = options.layer ?? App.getSelectedLayer();
+    if (!layer || layer.type === "audio") {
+      UI.toast("Chọn một lớp hình để áp hiệu ứng", "warn");
+      return null;
+    }
+    const { amp, dur, anchor } = choose(effect, options);
+    const t0 = startOf(layer, anchor, dur, options.t0 ?? App.state.time);
+    const { tracks, colorOn } = effect.recipe;
+    const written = Object.entries(tracks).filter(([prop, keys]) => keys.length && isKnown(prop));
+    App.edit(`Hiệu ứng: ${effect.name || "Nhanh"}`, () => {
+      for (const [prop, keys] of written) writeTrack(layer, prop, keys, t0, dur, amp);
+      if (colorOn) Object.assign(layer, { colorOn: true });
+      App.emit("project:changed", { structure: true });
+    });
+    Renderer.request();
+    const keys = written.reduce((sum, [, list]) => sum + list.length, 0);
+    const props = written.length;
+    const count = keys ? `: ${keys} keyframe / ${props} thuộc tính` : "";
+    UI.toast(`Đã áp "${effect.name || "Hiệu ứng"}"${count}`, "ok");
+    return { keys, props, t0, dur };
+  },
+
+  findEffect(id) {
+    const all = [QuickFx.builtinPack(), ...QuickFx.currentPacks()].flatMap((pack) => pack.effects);
+    return all.find((effect) => effect.id === id) ?? null;
+  },
+
+  setIntensity(value) {
+    settings.intensity = Math.max(0, Number(value) || 0);
+  },
+
+  setDuration(value) {
+    settings.duration = Math.max(0.05, Number(value) || 0.6);
+  },
+
+  intensity: () => settings.intensity,
+  duration: () => settings.duration,
+} satisfies Partial<QuickFxApi>;

@@ -1,0 +1,51 @@
+/** Quick effects: keyframe recipes at one click, and the packs that bring more of them. */
+import "./quick-fx.css";
+import { App } from "../../../core/app";
+import { QuickFx } from "./api";
+import { applying } from "./apply";
+import { exchanging } from "./exchange";
+import { FORMAT } from "./packs";
+import { builtinPack, samplePack } from "./ready-made";
+import { buildSection } from "./section";
+
+Object.assign(QuickFx, applying, exchanging, { builtinPack, samplePack });
+
+App.registerPropertySection({
+  id: "quick-fx",
+  title: "Hiệu ứng nhanh",
+  order: 90,
+  appliesTo: ({ type }) => type !== "audio" && type !== "amplitude",
+  build: buildSection,
+});
+
+App.registerCommand({
+  id: "qfx.importPack",
+  label: "Nhập gói hiệu ứng (.kivfx)...",
+  category: "Hiệu ứng",
+  run: () => QuickFx.pickPack(),
+});
+App.registerCommand({
+  id: "qfx.exportPack",
+  label: "Xuất gói hiệu ứng (.kivfx)...",
+  category: "Hiệu ứng",
+  run: () => QuickFx.exportDialog(),
+});
+App.registerMenuItem({ menu: "file", order: 55, command: "qfx.importPack" });
+App.registerMenuItem({ menu: "file", order: 56, command: "qfx.exportPack" });
+
+App.registerFileHandler({
+  id: "svlfx",
+  accept: ".kivfx,.svlfx,.json",
+  format: FORMAT,
+  test: ({ name }) =>
+    App.Formats.isFxName(name) || /(hieu-ung|effect|svlfx|kivfx|goi-hieu).*\.json$/i.test(name),
+  handle: (file) => QuickFx.importPack(file).then(() => null),
+});
+
+App.registerPlugin({
+  id: "quick-fx",
+  name: "Hiệu ứng nhanh & gói .kivfx — Kivrel 1.0.3",
+  description:
+    "Mẫu hiệu ứng dựng sẵn + nhập / xuất gói SVLEffectPack (.kivfx, vẫn nhận .svlfx). Khách chỉ cần tải gói về rồi thêm vào. Không thêm phím tắt.",
+  init: () => void QuickFx.ready().then(QuickFx.paint),
+});

@@ -1,0 +1,27 @@
+import type { PropValue } from "../../../core/records";
+import type { ValueSpec } from "./api";
+
+/** Entry i of a value; a number serves every entry, and the first one stands in for missing ones. */
+const entry = (value: PropValue, i: number): number =>
+  Array.isArray(value) ? (value[i] ?? value[0] ?? 0) : value;
+
+function each(value: PropValue, change: (v: number, i: number) => number): PropValue {
+  return Array.isArray(value) ? value.map(change) : change(value, 0);
+}
+
+/** From one value towards another. */
+export const blend = (from: PropValue, to: PropValue, share: number): PropValue =>
+  each(from, (v, i) => v + (entry(to, i) - v) * share);
+
+/** The value that a recipe means where the layer's own one is `cur`, at an intensity of 1 for 100 %. */
+export function resolve(spec: ValueSpec | undefined, cur: PropValue, amp: number): PropValue {
+  if (typeof spec === "number") return each(cur, () => spec);
+  if (Array.isArray(spec)) return Array.isArray(cur) ? [...spec] : (spec[0] ?? cur);
+  let value = each(cur, (v) => v);
+  if (!spec || typeof spec !== "object") return value;
+  const { mul, add, from, to, scaleAround } = spec;
+  if (mul !== undefined) value = each(value, (v, i) => v * entry(mul, i));
+  if (add !== undefined) value = each(value, (v, i) => v + entry(add, i) * amp);
+  if (from !== undefined && to !== undefined) value = blend(resolve(from, cur, 1), resolve(to, cur, 1), amp);
+  return scaleAround && Array.isArray(cur) ? blend(cur, value, amp) : value;
+}
