@@ -102,7 +102,7 @@ test("a row dragged by its head changes places, and next to itself nothing happe
   const steps = () => app.eval(() => window.App.History.undoStack.length);
   const box = async (index: number) => (await app.page.locator(row(index, ".tl-head")).boundingBox())!;
   const [first, second, third] = [await box(1), await box(2), await box(3)];
-  const from = { x: first.x + 300, y: first.y + 14 };
+  const from = { x: first.x + 150, y: first.y + 14 };
   const before = await steps();
   await app.drag(from, { x: from.x, y: second.y + 4 });
   expect(await rows()).toEqual(NAMES);

@@ -89,6 +89,45 @@ test("a hand on the screen disturbs no drag, and undoing in the middle of one ta
   await app.keys("Control+z");
 });
 
+test("Escape takes a drag back and keeps the selection; who takes a press before the tool owns it to its end", async () => {
+  const before = await layers();
+  const from = await at(500, 500);
+  const drag = async (during: () => Promise<unknown>) => {
+    await app.page.mouse.move(from.x, from.y);
+    await app.page.mouse.down();
+    await app.page.mouse.move(from.x + 40, from.y + 10, { steps: 2 });
+    await during();
+    await app.page.mouse.move(from.x + 60, from.y + 10);
+    await app.page.mouse.up();
+  };
+  await app.click(from);
+  const selected = await app.eval(() => window.App.state.selection);
+  await drag(() => app.keys("Escape"));
+  expect([await layers(), await app.eval(() => window.App.state.selection)]).toEqual([before, selected]);
+
+  await app.eval(() => {
+    const { App } = window;
+    const seen: string[] = [];
+    const log = (text: string) => () => void seen.push(text);
+    const owner = { move: log("move"), up: log("up"), end: (why: string) => void seen.push(why) };
+    App.registerPress({ id: "later", order: 12, press: () => (log("later")(), null) });
+    App.registerPress({ id: "test", order: 11, tools: ["select"], press: () => owner });
+    Object.assign(window, { seen });
+  });
+  const seen = () => app.eval(() => (window as unknown as { seen: string[] }).seen.splice(0));
+  await drag(async () => {});
+  expect([...new Set(await seen())]).toEqual(["move", "up"]);
+  await drag(() => app.keys("w"));
+  expect([...new Set(await seen())]).toEqual(["move", "interrupt"]);
+  await drag(() => app.keys("Escape"));
+  expect(await seen()).toEqual(["later"]);
+  expect(await layers()).toEqual(before);
+  await app.eval(() => {
+    for (const id of ["later", "test"]) window.App.reg.presses.remove(id);
+    window.App.setTool("select");
+  });
+});
+
 test("a tap selects, a drag moves what is selected, a corner scales all about their own anchors", async () => {
   await app.keys("Escape");
   await app.click(await at(500, 500));

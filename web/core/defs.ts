@@ -165,6 +165,8 @@ export interface LayerTypeDef {
   /** Saves what the runtime part holds, which then is the original and is never made anew. */
   serialize?(layer: Layer): LayerData;
   onDuplicate?(source: Layer, copy: Layer): void;
+  /** Puts the cursor into the selected layer's text: after its creation, and on a double press on the picture. */
+  startTyping?(): void;
   whenReady?(layer: Layer): Promise<unknown> | null | void;
   mediaEl?(layer: Layer): HTMLVideoElement | HTMLAudioElement | null;
   mediaDuration?(layer: Layer): number;

@@ -15,6 +15,8 @@ export interface Events {
   "drag:interrupt": { tool: string } | undefined;
   "selection:changed": { ids: string[] };
   "dirty:changed": { dirty: boolean };
+  /** The text of the selected layer wants to be typed. */
+  "ui:focus-text": Record<string, never>;
   "app:ready": undefined;
   "project:changed": ProjectChange;
 }

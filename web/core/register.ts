@@ -76,7 +76,11 @@ export function registration(app: () => Kernel) {
           label: type.commandLabel || `Thêm ${type.label.toLowerCase()}`,
           category: "Lớp",
           shortcut: type.shortcut,
-          run: () => app().edit(`Tạo lớp ${type.label}`, () => app().Project.addLayer(type.id)),
+          run() {
+            const layer = app().edit(`Tạo lớp ${type.label}`, () => app().Project.addLayer(type.id));
+            type.startTyping?.();
+            return layer;
+          },
         });
       }
       changed("layerType", type.id);

@@ -109,6 +109,8 @@ App.registerLayerType({
     if (pos) layer.pos = [...pos];
   },
 
+  startTyping: () => App.emit("ui:focus-text", {}),
+
   getSize(layer) {
     const data = layer.data as TextData;
     const margin = 2 * padOf(data);

@@ -1,13 +1,6 @@
 import { App } from "../core/app";
 import { Project } from "../model/project/api";
 
-declare module "../core/events" {
-  interface Events {
-    /** The text of the selected layer wants to be typed. */
-    "ui:focus-text": Record<string, never>;
-  }
-}
-
 App.registerTool({
   id: "text",
   label: "Văn bản",

@@ -68,6 +68,8 @@ export const icons: Record<string, string> = {
   draw: '<path d="M4 20l1-4.5L16.5 4a2 2 0 0 1 2.8 0l.7.7a2 2 0 0 1 0 2.8L8.5 19zM14.5 6L18 9.5"/>',
   solid: '<rect x="4.5" y="4.5" width="15" height="15" rx="1.5" fill="currentColor"/>',
   close: '<path d="M6 6l12 12M18 6L6 18"/>',
+  more: '<path d="M5.5 12h.01M12 12h.01M18.5 12h.01" stroke-width="3"/>',
+  book: '<path d="M12 6.5C10 5 7 4.5 3 4.5v14c4 0 7 .5 9 2 2-1.5 5-2 9-2v-14c-4 0-7 .5-9 2zM12 6.5v14"/>',
   save: '<path d="M4 5.5A1.5 1.5 0 0 1 5.5 4H16l4 4v10.5a1.5 1.5 0 0 1-1.5 1.5h-13A1.5 1.5 0 0 1 4 18.5zM8 4v4.5h6.5V4M7.5 20v-6h9v6"/>',
   open: '<path d="M3 17V7a2 2 0 0 1 2-2h4l2.5 2.5H17a2 2 0 0 1 2 2V11M3 17l2.6-5a2 2 0 0 1 1.8-1H22l-3.4 7a2 2 0 0 1-1.8 1H5a2 2 0 0 1-2-2z"/>',
   loop: '<path d="M4 11v-1a4 4 0 0 1 4-4h12M17 3l3 3-3 3M20 13v1a4 4 0 0 1-4 4H4M7 15l-3 3 3 3"/>',

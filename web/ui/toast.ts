@@ -16,7 +16,8 @@ const ERROR_STAYS = 4500;
 /** From the start of the fade to the removal. */
 const FADES = 500;
 
-function box(): HTMLElement {
+/** Where messages stand, the newest last. */
+export function noticeList(): HTMLElement {
   const found = document.getElementById("toasts");
   if (found) return found;
   const made = util.h("div", { id: "toasts", role: "status" });
@@ -26,10 +27,11 @@ function box(): HTMLElement {
 
 export const toasts = {
   toast(message: string, kind?: ToastKind): void {
-    const list = box();
+    const list = noticeList();
     const toast = util.h("div", { class: kind ? `toast ${kind}` : "toast", text: message });
     list.append(toast);
-    while (list.childElementCount > MOST) list.firstElementChild?.remove();
+    const shown = list.getElementsByClassName("toast");
+    while (shown.length > MOST) shown[0]!.remove();
     const stays = kind === "error" ? ERROR_STAYS : STAYS;
     setTimeout(() => toast.classList.add("out"), stays);
     setTimeout(() => toast.remove(), stays + FADES);

@@ -18,6 +18,8 @@ export interface MediaGroupAction {
 }
 
 export interface ImportOptions {
+  /** Ends the reading; what has been read stays. */
+  signal?: AbortSignal;
   [option: string]: unknown;
 }
 

@@ -4,6 +4,7 @@ import type { MediaItem } from "../../core/records";
 import type { CompItem, MediaKind } from "../../model/media-item";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
+import { startJob } from "../../ui/job";
 import { Media, type MediaApi } from "./api";
 
 /** Packs and lists are small; anything larger is not read just to see what it is. */
@@ -47,15 +48,19 @@ function takeFile(item: MediaItem, tried: MediaItem): void {
   Project.reinitMedia(item.id);
 }
 
-async function importMedium(file: File, kind: MediaKind): Promise<MediaItem | undefined> {
+async function importMedium(
+  file: File,
+  kind: MediaKind,
+  signal?: AbortSignal,
+): Promise<MediaItem | undefined> {
   const { items } = Media;
   const lost = Media.list().find((item) => item.missing && item.name === file.name);
   const blank = { name: file.name, kind, size: file.size, width: 0, height: 0, duration: 0 };
   const target = lost ?? { ...blank, id: `m${++Media._n}` };
   const tried = await tryFile({ ...target, kind }, withType(file, kind));
   if (!tried) return undefined;
-  // Another project may have been opened meanwhile.
-  if (items !== Media.items || (lost && Media.get(lost.id) !== lost)) {
+  // Another project may have been opened meanwhile, or the user has given up.
+  if (signal?.aborted || items !== Media.items || (lost && Media.get(lost.id) !== lost)) {
     URL.revokeObjectURL(tried.url ?? "");
     return undefined;
   }
@@ -86,15 +91,27 @@ async function handlerOf(file: File): Promise<FileHandlerDef | undefined> {
 }
 
 export const importing = {
-  async importFiles(files, options) {
+  async importFiles(given, options) {
+    const files = [...(given ?? [])];
     const imported: Imported[] = [];
     const { items } = Media;
-    for (const file of [...(files ?? [])]) {
+    const stopped = new AbortController();
+    const { signal } = stopped;
+    const job = startJob("Đang nhập", () => stopped.abort());
+    const givenUp = new Promise<undefined>((done) => signal.addEventListener("abort", () => done(undefined)));
+    for (const [i, file] of files.entries()) {
       // The rest belongs to a project that was closed meanwhile.
-      if (items !== Media.items) break;
-      const item = await Media._importOne(file, options);
-      if (item) imported.push(item);
+      if (signal.aborted || items !== Media.items) break;
+      job.step(`tệp ${i + 1} / ${files.length}: ${file.name}`, i / files.length);
+      const item = await Promise.race([Media._importOne(file, { ...options, signal }), givenUp]);
+      if (!item) continue;
+      imported.push(item);
+      // Who waits sees what is there already.
+      if (job.shown) App.emit("media:changed");
     }
+    job.close();
+    if (signal.aborted)
+      UI.toast(`Đã dừng nhập: ${imported.length} / ${files.length} tệp đã vào dự án`, "warn");
     if (imported.length) App.markDirty(true);
     App.emit("media:changed");
     return imported;
@@ -113,7 +130,7 @@ export const importing = {
       }
     }
     const kind = Media.kindOf(file);
-    if (kind) return importMedium(file, kind);
+    if (kind) return importMedium(file, kind, options?.signal);
     UI.toast(`Không hỗ trợ tệp: ${file.name}`, "error");
     return undefined;
   },

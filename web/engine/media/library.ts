@@ -73,6 +73,8 @@ export const library = {
     }
     forget(item);
     Media.items.delete(id);
+    // No undo step: the next one would take back something else.
+    UI.toast(`Đã xóa "${item.name}" khỏi dự án (không clip nào dùng). Cần lại thì nhập tệp lần nữa.`);
     App.markDirty(true);
     App.emit("media:changed");
   },

@@ -41,8 +41,8 @@ function compRow(data: CompData & { id: string }, uses?: number): HTMLElement {
     : "Kéo thả vào timeline / khung xem hoặc bấm ＋ để thêm • nhấp đúp để MỞ bố cục này";
   const remove = () => void App.edit("Xóa bố cục", () => Project.removeComp(id));
   const described = texts(comp.name, facts(data, uses));
-  // Long names are cut short, what follows them is not.
-  if (state) described.querySelector(".mi-name")!.replaceChildren(h("span", { text: comp.name }), state);
+  const remark = h("span", { class: "mi-remark", text: state });
+  if (state) described.querySelector(".mi-name")!.replaceChildren(h("span", { text: comp.name }), remark);
   const row = h(
     "div",
     { class: isOpen ? "media-item comp-item open" : "media-item comp-item", title, dataset: { comp: id } },
@@ -52,7 +52,7 @@ function compRow(data: CompData & { id: string }, uses?: number): HTMLElement {
     !isOpen && addToTimeline(id),
   );
   if (isOpen) return row;
-  dragAs(row, `comp:${id}`);
+  dragAs(row, `comp:${id}`, comp.name);
   row.addEventListener("pointerdown", (event) => {
     if (event.button !== 0 || (event.target as Element).closest("button")) return;
     if (util.isDouble(`pj${id}`, event.clientX, event.clientY)) open(id);

@@ -102,7 +102,7 @@ function mediaRow(item: MediaItem, state: ListState): HTMLElement {
       : addByButton(item, state),
   );
   if (missing) return row;
-  dragAs(row, id);
+  dragAs(row, id, short);
   addByDouble(row, item, state);
   return row;
 }

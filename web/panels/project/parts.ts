@@ -28,12 +28,18 @@ export function addButton(title: string): HTMLButtonElement {
 }
 
 /** Lets the row be dragged onto the viewer and the timelines. */
-export function dragAs(row: HTMLElement, id: string): void {
+export function dragAs(row: HTMLElement, id: string, name: string): void {
   row.draggable = true;
   row.addEventListener("dragstart", (event) => {
     App.state.dragMedia = id;
     event.dataTransfer?.setData(DRAGGED_ITEM, id);
-    if (event.dataTransfer) event.dataTransfer.effectAllowed = "copy";
+    if (!event.dataTransfer) return;
+    event.dataTransfer.effectAllowed = "copy";
+    // The row itself would hide the place where it is let go.
+    const sign = h("div", { class: "mi-dragged", text: name });
+    document.body.append(sign);
+    event.dataTransfer.setDragImage(sign, -14, sign.offsetHeight + 10);
+    setTimeout(() => sign.remove());
   });
   row.addEventListener("dragend", () => {
     App.state.dragMedia = null;

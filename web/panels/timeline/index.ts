@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { Project } from "../../model/project/api";
+import "./arrivals";
 import "./focus";
 import "./gestures";
 import "./keys";

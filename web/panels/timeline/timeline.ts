@@ -13,6 +13,9 @@ const { h } = util;
 /** Content is made in steps of so many pixels, one step beyond the visible part: scrolling finds it there. */
 const STEP = 200;
 
+/** Pixels for a second of an empty composition. */
+export const START_PPS = 80;
+
 /** One open timeline: its elements, its scale and the composition it shows. */
 export class Timeline implements TimelineView {
   readonly canvas = h("canvas", { class: "tl-rcanvas" });
@@ -41,7 +44,7 @@ export class Timeline implements TimelineView {
   /** The text of the time display. */
   readonly timeText = document.createTextNode("");
   api!: TimelineApi;
-  pps = 80;
+  pps = START_PPS;
   dragUI: TimelineView["dragUI"] = { ids: [], dy: 0 };
   scrubs = false;
   anchor: string | null = null;

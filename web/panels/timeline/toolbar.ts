@@ -59,7 +59,8 @@ function transport(tl: Timeline): HTMLElement[] {
 }
 
 function addLayerButton(): HTMLElement {
-  const button = h("button", { class: "btn small", type: "button" }, "＋ Lớp mới ▾");
+  const label = h("span", { class: "tl-long" }, "Lớp mới ");
+  const button = h("button", { class: "btn small", type: "button", title: "Lớp mới" }, "＋ ", label, "▾");
   button.addEventListener("click", () => {
     const { left, bottom } = button.getBoundingClientRect();
     const types = App.reg.layerTypes.registered().filter((type) => type.creatable);
@@ -127,7 +128,7 @@ function fitButton(tl: Timeline): HTMLElement {
   const key = Keyboard.label("timeline.fit") || "chưa gán phím";
   const title = `Thu/phóng timeline vừa cả thời lượng bố cục (${key})`;
   const button = h("button", { class: "btn small", type: "button", title, dataset: { tlfit: "1" } });
-  button.append("Vừa timeline");
+  button.append(iconEl("fit", 14), h("span", { class: "tl-long" }, "Vừa timeline"));
   button.addEventListener("click", () => tl.api.fit());
   return button;
 }

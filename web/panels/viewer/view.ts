@@ -137,7 +137,8 @@ export const view = {
   fit() {
     const comp = Viewer.dispComp();
     if (!comp || Viewer.stageW < SMALLEST_STAGE) return;
-    const room = (size: number) => size - 2 * MARGIN;
+    const margin = Math.min(MARGIN, Viewer.stageW / 6, Viewer.stageH / 6);
+    const room = (size: number) => size - 2 * margin;
     const zoom = Math.min(room(Viewer.stageW) / comp.width, room(Viewer.stageH) / comp.height);
     Viewer.zoom = clampZoom(zoom);
     Viewer.panX = (Viewer.stageW - comp.width * Viewer.zoom) / 2;

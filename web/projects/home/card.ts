@@ -1,5 +1,6 @@
 import { util } from "../../core/util";
 import { UI } from "../../ui/api";
+import { iconButton, iconEl } from "../../ui/icons";
 import { type LibraryProjectMeta, Projects } from "../library/api";
 import { cardMenu } from "./actions";
 import { cardText, durationText } from "./texts";
@@ -21,7 +22,7 @@ export function newCard(): HTMLElement {
   const card = h(
     "div",
     { class: "pm-card pm-new", role: "button", tabindex: 0, dataset: { id: "new" } },
-    h("div", { class: "pm-th", text: "＋" }),
+    h("div", { class: "pm-th" }, iconEl("plus", 40)),
     h("div", { class: "pm-info" }, h("div", { class: "pm-name", text: "Tạo dự án mới" })),
   );
   return actsOn(card, () => void Projects.create());
@@ -34,19 +35,20 @@ function thumbBox({ thumb, duration, width, height }: LibraryProjectMeta): HTMLE
     { class: tall ? "pm-th tall" : "pm-th" },
     thumb
       ? h("img", { src: thumb, alt: "", draggable: "false" })
-      : h("span", { class: "pm-noth", text: "🎬" }),
+      : h("span", { class: "pm-noth" }, iconEl("film", 32)),
     duration > 0 && h("span", { class: "pm-dur", text: durationText(duration) }),
   );
 }
 
 function moreButton(meta: LibraryProjectMeta): HTMLElement {
   const title = "Đổi tên / Nhân bản / Xóa";
-  const button = h("button", { class: "icon-btn pm-more", type: "button", title, "aria-label": title }, "⋯");
-  button.addEventListener("click", (event) => {
+  const open = (event: MouseEvent) => {
     event.stopPropagation();
     const { left, bottom } = button.getBoundingClientRect();
     UI.popupMenu(cardMenu(meta), left, bottom);
-  });
+  };
+  const button = iconButton("more", title, open);
+  button.classList.add("pm-more");
   return button;
 }
 

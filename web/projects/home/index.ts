@@ -7,7 +7,8 @@ import "./api";
 import { Projects } from "../library/api";
 import { resume } from "../library/keys";
 import { patiently } from "../library/patience";
-import { isEmpty } from "../library/session";
+import { isEmpty, session } from "../library/session";
+import { pictured } from "../library/thumb";
 import { newCard, projectCard } from "./card";
 import { buildScreen, canGoBack, type Screen } from "./screen";
 import { countText, nearlyFull, storageText } from "./texts";
@@ -23,13 +24,19 @@ function show({ el, close }: Screen): void {
   pop ??= pushModal({ el, escape: () => canGoBack() && Projects.hideHome() });
 }
 
+/** A project whose last picture was not ready yet is stored once more for its card. */
+async function putAside(): Promise<void> {
+  await pictured();
+  await Projects.save(session.known?.thumb === null);
+}
+
 const home = {
   async showHome() {
     if (!Projects.enabled()) {
       App.UI.toast("Thư viện dự án không dùng được trên trình duyệt này", "warn");
       return;
     }
-    if (canGoBack()) await patiently("Đang lưu dự án...", Projects.save());
+    if (canGoBack()) await patiently("Đang lưu dự án...", putAside());
     screen ??= buildScreen();
     show(screen);
     await Projects.refresh();
@@ -54,6 +61,9 @@ const home = {
     grid.replaceChildren(newCard(), ...list.map(projectCard));
     count.textContent = countText(list.length);
     const storage = await figures;
+    // After its start the browser has not counted yet what is stored.
+    const known = list.reduce((sum, { size }) => sum + size, 0);
+    storage.usage = Math.max(storage.usage, known);
     foot.textContent = storageText(storage, Boolean(App.Touch?.on));
     foot.classList.toggle("warn", nearlyFull(storage));
   },

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
 import logo from "../../icon.svg";
+import { iconEl } from "../../ui/icons";
 import { Projects } from "../library/api";
 import { isEmpty } from "../library/session";
 import { takeFiles } from "./actions";
@@ -33,9 +34,9 @@ function buttons(close: HTMLElement): HTMLElement {
     { class: "pm-acts" },
     Support && [
       Support.button({ cls: "pm-support" }),
-      h("button", { class: "btn", type: "button", title, onclick: guide }, "📘 Hướng dẫn"),
+      h("button", { class: "btn", type: "button", title, onclick: guide }, iconEl("book"), "Hướng dẫn"),
     ],
-    h("button", { class: "btn", type: "button", onclick: openFile }, "📂 Mở tệp .kivrel…"),
+    h("button", { class: "btn", type: "button", onclick: openFile }, iconEl("open"), "Mở tệp .kivrel…"),
     close,
   );
 }
@@ -56,7 +57,7 @@ export function buildScreen(): Screen {
   const close = h(
     "button",
     { class: "btn ghost pm-close", type: "button", title, "aria-label": title, onclick },
-    "✕",
+    iconEl("close"),
   );
   const count = h("div", { class: "pm-count" });
   const grid = h("div", { class: "pm-grid" });

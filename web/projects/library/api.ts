@@ -60,7 +60,7 @@ declare module "../../core/ports" {
     putAway(question: string, yes: string): Promise<boolean>;
     /** Gives media whose files are gone their stored copies; answers the ids of those that came back. */
     recoverMedia(ids: readonly string[]): Promise<string[]>;
-    /** The picture on show as a small JPEG data address. */
+    /** The picture on show as a small JPEG data address; null while parts of it are missing. */
     thumb(): string | null;
     askPersist(): Promise<void>;
     storage(): Promise<StorageFigures>;

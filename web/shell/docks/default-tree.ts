@@ -13,8 +13,9 @@ export function defaultTree(
   innerWidth: number,
   innerHeight: number,
 ): DockNode {
-  const width = Math.max(900, innerWidth || 1500);
-  const height = Math.max(500, innerHeight || 900);
+  // In smaller windows all parts shrink alike: the picture must not pay for all of it.
+  const width = Math.max(1280, innerWidth || 1500);
+  const height = Math.max(720, innerHeight || 900);
   const slotOf = (slot: string) => SLOTS.find((known) => known === slot) ?? "right";
   const group = (slot: DockSlot, weight: number) => {
     const tabs = placed.filter((panel) => slotOf(panel.slot) === slot).map((panel) => panel.id);
@@ -22,11 +23,11 @@ export function defaultTree(
   };
   const upper = newSplit(
     "row",
-    [group("left", LEFT), group("center", Math.max(300, width - SIDE - LEFT))],
-    Math.max(200, height - LOW - 60),
+    [group("left", LEFT), group("center", width - SIDE - LEFT)],
+    height - LOW - 60,
   );
   return newSplit("row", [
-    newSplit("col", [upper, group("bottom", LOW)], Math.max(300, width - SIDE)),
-    newSplit("col", [group("right", Math.max(150, height - LOW - 60)), group("right2", LOW)], SIDE),
+    newSplit("col", [upper, group("bottom", LOW)], width - SIDE),
+    newSplit("col", [group("right", height - LOW - 60), group("right2", LOW)], SIDE),
   ]);
 }

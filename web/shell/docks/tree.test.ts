@@ -95,7 +95,7 @@ test("the standard arrangement", () => {
   expect(show(defaultTree(placed, 1500, 900))).toBe(wide);
   expect(show(defaultTree(placed, 0, 0))).toBe(wide);
   expect(show(defaultTree([], 200, 100))).toBe(
-    "row(col(row(-:270 | -:320):200 | -:330):590 | col(-:150 | -:330):310)",
+    "row(col(row(-:270 | -:700):330 | -:330):970 | col(-:330 | -:330):310)",
   );
 });
 

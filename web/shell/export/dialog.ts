@@ -6,7 +6,7 @@ import { type DialogHandle, UI } from "../../ui/api";
 import { SaveTarget, type SaveTargetChoice } from "../files/api";
 import { exportSteps } from "./api";
 import { ExportForm } from "./form";
-import { askTarget, outcome } from "./run";
+import { askTarget, emptyNote, outcome } from "./run";
 import "./dialog.css";
 
 const STARTED =
@@ -49,6 +49,8 @@ class ExportDialog {
     const [close, start] = this.handle.el.querySelectorAll<HTMLButtonElement>(".dlg-foot .btn");
     this.#closeButton = close;
     this.#startButton = start;
+    const empty = emptyNote();
+    if (empty) this.#notes.append(util.h("li", { text: empty }));
   }
 
   async #start(): Promise<void> {

@@ -23,6 +23,12 @@ export async function askTarget(
   return SaveTarget.pick(`${name}.${ext}`, ext);
 }
 
+/** Says so when the film would only show its background. */
+export function emptyNote(): string | null {
+  const { comp, layers } = App.project;
+  return layers.length ? null : `Bố cục "${comp.name}" chưa có lớp nào: tệp xuất ra chỉ có nền.`;
+}
+
 /** What became of an export, in words. */
 export function outcome({ cancelled, savedTo, blob, saveError, info }: ExportResult): string {
   let text = "Xong!";

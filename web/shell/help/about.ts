@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { UI } from "../../ui/api";
+import { iconEl } from "../../ui/icons";
 
 const ABOUT =
   "Kivrel — ứng dụng dựng video + vẽ 2D chạy độc lập, không cần mạng. Định dạng dự án .kivrel (vẫn mở được tệp .svl cũ).";
@@ -15,7 +16,7 @@ function support(): HTMLElement | null {
     "div",
     { class: "help-support" },
     service.button(),
-    util.h("button", guide, "📘 Hướng dẫn cài đặt"),
+    util.h("button", guide, iconEl("book"), "Hướng dẫn cài đặt"),
   );
 }
 

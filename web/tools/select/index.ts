@@ -18,6 +18,18 @@ function toggle(layer: Layer): void {
   App.setSelection(isSelected(layer) ? ids.filter((id) => id !== layer.id) : [...ids, layer.id]);
 }
 
+/** What a double press on the layer does: it goes into a nested composition, or into a text. */
+function way(layer: Layer): (() => void) | undefined {
+  const compId = openableComp(layer);
+  if (compId) return () => void Project.openComp(compId, { fromLayer: layer });
+  const { startTyping } = App.layerType(layer) ?? {};
+  if (!startTyping) return undefined;
+  return () => {
+    App.setSelection([layer.id]);
+    startTyping();
+  };
+}
+
 function pressLayer(event: ToolEvent, hit: Layer): void {
   const adding = event.shift || event.ctrl;
   if (adding) toggle(hit);
@@ -33,9 +45,9 @@ function onPointerDown(event: ToolEvent): void {
     return;
   }
   const hit = Renderer.hitTest(event.x, event.y, now());
-  const nested = openableComp(hit);
-  if (hit && nested && !event.shift && util.isDouble(`vw${hit.id}`, event.sx, event.sy)) {
-    Project.openComp(nested, { fromLayer: hit });
+  const into = hit && !event.shift && way(hit);
+  if (into && util.isDouble(`vw${hit.id}`, event.sx, event.sy)) {
+    into();
     return;
   }
   if (hit && event.ctrl && isSelected(hit)) {

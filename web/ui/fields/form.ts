@@ -15,16 +15,18 @@ function bound(item: SchemaItem, accessor: SchemaAccessor): SchemaItem {
   };
 }
 
+/** Gives ids to check boxes, which their labels switch. */
+let labelled = 0;
+
 export const form = {
   field: { number, text, textarea, color, select, checkbox, range, button },
 
   row(label: string, content: DialogContent, extraClass = ""): HTMLElement {
-    return util.h(
-      "div",
-      { class: `prop-row ${extraClass}`.trim() },
-      util.h("span", { class: "prop-label", text: label }),
-      util.h("div", { class: "prop-ctrl" }, content),
-    );
+    const control = util.h("div", { class: "prop-ctrl" }, content);
+    const boxes = control.querySelectorAll<HTMLInputElement>("input[type=checkbox]");
+    const name = util.h(boxes.length === 1 ? "label" : "span", { class: "prop-label", text: label });
+    if (name instanceof HTMLLabelElement) name.htmlFor = boxes[0]!.id ||= `box${++labelled}`;
+    return util.h("div", { class: `prop-row ${extraClass}`.trim() }, name, control);
   },
 
   buildSchema(container: HTMLElement, schema: readonly SchemaItem[], accessor: SchemaAccessor): Field[] {

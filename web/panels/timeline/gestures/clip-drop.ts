@@ -23,6 +23,14 @@ function fits(clips: readonly HeldClip[], delta: number, row: Row | null): row i
   );
 }
 
+/** A new row beside the one that the clips fill alone: it would only take its name and links from them. */
+function isOwnPlace(clips: readonly HeldClip[], above: string | null): boolean {
+  const rows = Tracks.rows();
+  const index = rows.findIndex(({ id }) => id === clips[0]?.layer.row);
+  const here = above === rows[index]?.id || above === (rows[index + 1]?.id ?? null);
+  return here && rows[index]?.clips.length === clips.length;
+}
+
 /** Where clips of one row go that were pressed at `pressY` and shifted by `delta` since. */
 export function findDrop(
   tl: TimelineView,
@@ -34,26 +42,19 @@ export function findDrop(
 ): ClipDropTarget {
   const y = pointer.clientY;
   const rows = Math.abs(y - pressY) > LEAVES_ROW ? rowBoxes(tl.api.rowEls()) : [];
-  const last = rows.at(-1);
-  if (!last) return SAME;
-  const hit = rowAt(rows, y, Math.max(rowsEnd(tl), last.bottom));
-  if (hit.kind === "new") return hit;
+  if (!rows.length) return SAME;
+  const opens = (above: string | null, at: number): ClipDropTarget =>
+    isOwnPlace(clips, above) ? SAME : { kind: "new", above, y: at };
+  const hit = rowAt(rows, y, Math.max(rowsEnd(tl), rows.at(-1)!.bottom));
+  if (hit.kind === "new") return opens(hit.above, hit.y);
   if (hit.row === sourceRow) return SAME;
   if (fits(clips, delta, Tracks.rowById(hit.row))) return { kind: "join", row: hit.row };
-  return { kind: "new", above: hit.row, y: rows.find(({ id }) => id === hit.row)!.top };
-}
-
-/** A new row beside the one that the clips fill alone: it would only take its name and links from them. */
-function isOwnPlace(clips: readonly Layer[], above: string | null): boolean {
-  const rows = Tracks.rows();
-  const index = rows.findIndex(({ id }) => id === clips[0]?.row);
-  const here = above === rows[index]?.id || above === (rows[index + 1]?.id ?? null);
-  return here && rows[index]?.clips.length === clips.length;
+  return opens(hit.row, rows.find(({ id }) => id === hit.row)!.top);
 }
 
 /** Puts clips where they were let go. */
 export function dropClips(clips: Layer[], target: ClipDropTarget): void {
   if (!clips.length || target.kind === "same") return;
   if (target.kind === "join") Tracks.moveToRow(clips, target.row);
-  else if (!isOwnPlace(clips, target.above)) Tracks.moveToNewRow(clips, target.above);
+  else Tracks.moveToNewRow(clips, target.above);
 }

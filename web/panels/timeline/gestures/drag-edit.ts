@@ -21,6 +21,8 @@ export interface DragPlan {
   layer: Layer;
   /** Applies the pointer's position, computed from the state at the press. */
   step(event: PointerEvent): StepGuides;
+  /** The time that the drag has set, to stand beside the pointer. */
+  note(): string;
   /** Back to the state at the press. */
   revert(): void;
   /** Last changes before the step is recorded. */
@@ -69,6 +71,7 @@ export function dragEdit(tl: TimelineView, press: PointerEvent, options: DragOpt
       const { guide, drop } = plan.step(event);
       guides.snap(guide);
       guides.drop(drop ?? null);
+      guides.say(plan.note(), event);
       changed();
     },
     end(how, moved) {

@@ -18,6 +18,7 @@ export function dragFade(tl: TimelineView, layer: Layer, side: "in" | "out"): Dr
       layer[field] = App.util.clamp(App.util.snapTime(length), 0, Math.max(0, most));
       return { guide: null };
     },
+    note: () => App.util.fmtT(layer[field]),
     revert: () => putBack(clip),
   };
 }

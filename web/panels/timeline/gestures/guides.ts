@@ -5,6 +5,9 @@ import "./guides.css";
 /** Where clips go when they are let go: between rows, or onto one. Client pixels. */
 export type DropPlace = { kind: "new"; y: number } | { kind: "join"; row: string };
 
+/** Pixels from the pointer to its note. */
+const BESIDE = 12;
+
 /** What a gesture shows over the rows of one timeline. */
 class Guides {
   readonly #line = App.util.h("div", { class: "tl-snapline", hidden: true });
@@ -39,6 +42,12 @@ class Guides {
     this.#tip.hidden = false;
     this.#tip.textContent = text;
     Object.assign(this.#tip.style, { left: `${left}px`, top: `${Math.max(top, this.#tip.offsetHeight)}px` });
+  }
+
+  /** A note beside the pointer. */
+  say(text: string, { clientX, clientY }: { clientX: number; clientY: number }): void {
+    const { left, top } = this.tl.inner.getBoundingClientRect();
+    this.tip(text, clientX - left + BESIDE, clientY - top - BESIDE);
   }
 
   hide(): void {

@@ -45,6 +45,7 @@ export function moveClips(tl: TimelineView, press: PointerEvent, grabbed: Layer,
       const guide = hit && edges.some((t) => Math.abs(t - hit.t) < ON_GUIDE) ? hit.t : null;
       return { guide, drop: target.kind === "same" ? null : target };
     },
+    note: () => App.util.fmtT(grabbed.start),
     revert: () => clips.forEach(putBack),
     drop() {
       if (target.kind === "same") return;

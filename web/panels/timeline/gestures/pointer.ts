@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
 import type { TimelineView } from "../api";
 
 /**
@@ -8,6 +9,12 @@ import type { TimelineView } from "../api";
 export function pointerTime(tl: TimelineView, press: PointerEvent): (event: PointerEvent) => number {
   const start = tl.api.xToTime(press.clientX);
   return (event) => tl.api.xToTime(event.clientX) - start;
+}
+
+/** Where an edge of a clip stands, and how long the clip is now. */
+export function edgeNote({ start, dur }: Layer, side: "in" | "out"): string {
+  const { fmtT } = App.util;
+  return `${fmtT(side === "in" ? start : start + dur)} • dài ${fmtT(dur)}`;
 }
 
 /** Alt turns snapping off where it is on, and on where it is off, at any moment of a drag. */

@@ -5,7 +5,7 @@ import { snapper } from "../snap";
 import type { DragPlan } from "./drag-edit";
 import { hold, putBack } from "./held";
 import { gapsAround } from "./limits";
-import { pointerTime, snapsNow } from "./pointer";
+import { edgeNote, pointerTime, snapsNow } from "./pointer";
 import { earliestStart, latestEnd, SHORTEST, setEnd, setStart } from "./trim";
 
 /** Trims all clips of a group by the same amount, each as far as its own limits let it go. */
@@ -39,6 +39,7 @@ export function trimClips(
       }
       return { guide: hit?.t ?? null };
     },
+    note: () => edgeNote(grabbed, side),
     revert: () => clips.forEach(putBack),
   };
 }

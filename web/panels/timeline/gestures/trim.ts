@@ -7,7 +7,7 @@ import { snapper } from "../snap";
 import type { DragPlan, StepGuides } from "./drag-edit";
 import { type HeldClip, hold, putBack, shiftKeys } from "./held";
 import { type Gap, gapsAround } from "./limits";
-import { pointerTime, snapsNow } from "./pointer";
+import { edgeNote, pointerTime, snapsNow } from "./pointer";
 
 /** The shortest clip that a trim leaves, in seconds. */
 export const SHORTEST = 0.05;
@@ -105,6 +105,7 @@ export function trimClip(tl: TimelineView, press: PointerEvent, layer: Layer, si
     label: side === "in" ? "Cắt đầu clip" : "Cắt cuối clip",
     layer,
     step: side === "in" ? trimIn : trimOut,
+    note: () => edgeNote(layer, side),
     revert() {
       putBack(clip);
       ripple?.apply(0);

@@ -50,6 +50,7 @@ function planFor(
       put(retimed(times, grabbed.t, App.util.snapTime(hit?.t ?? wanted), pivot));
       return { guide: null };
     },
+    note: () => App.util.fmtT(grabbed.key.t),
     revert: () => put(times),
     drop: () => mergeKeys(held),
   };

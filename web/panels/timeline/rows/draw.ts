@@ -112,7 +112,7 @@ export function drawRows(tl: Timeline): void {
   const listing = new Listing(tl, sizeContent(tl));
   listing.rows(newPaint(tl, { id: comp.id, time: App.state.time }, []));
   const message = !layers.length ? EMPTY : listing.hidden === Tracks.rows().length ? ALL_SHY : null;
-  tl.list.show(message ? [util.h("div", { class: "tl-empty" }, message)] : []);
+  tl.list.show(message ? [util.h("div", { class: "tl-empty" }, util.h("span", null, message))] : []);
   shyMaster(tl, listing.hidden);
   drawRuler(tl);
   movePlayhead(tl);
