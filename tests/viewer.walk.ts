@@ -110,7 +110,7 @@ test("Escape takes a drag back and keeps the selection; who takes a press before
     const seen: string[] = [];
     const log = (text: string) => () => void seen.push(text);
     const owner = { move: log("move"), up: log("up"), end: (why: string) => void seen.push(why) };
-    App.registerPress({ id: "later", order: 12, press: () => (log("later")(), null) });
+    App.registerPress({ id: "later", order: 12, press: () => void seen.push("later") as undefined });
     App.registerPress({ id: "test", order: 11, tools: ["select"], press: () => owner });
     Object.assign(window, { seen });
   });
