@@ -21,17 +21,6 @@ function edit(hostId: string, chain: readonly string[], time: number, selection:
   Inplace.st = { hostId, chain: [...chain], childId: way.childId };
 }
 
-/** What the timeline shows is no edit: a replaced document takes over which layers are unfolded. */
-function keepUnfolded<T>(replace: () => T): T {
-  const unfolded = new Map(Project.allLayers().map((layer) => [layer.id, layer.ipx]));
-  const result = replace();
-  for (const layer of Project.allLayers()) {
-    if (unfolded.get(layer.id)) layer.ipx = true;
-    else if (unfolded.has(layer.id)) delete layer.ipx;
-  }
-  return result;
-}
-
 /** How editing in place begins and ends. */
 export const entering = {
   enter(hostId, chain) {
@@ -62,13 +51,13 @@ export const entering = {
 
   _through(selection, replace) {
     const st = Inplace.active() ? Inplace.st : null;
-    if (!st) return keepUnfolded(replace);
+    if (!st) return replace();
     const time = Inplace.hostTime();
     Inplace.st = null;
     Project._activate(st.hostId);
     App.state.time = time;
     Inplace.bump();
-    const result = keepUnfolded(replace);
+    const result = replace();
     if (App.project.openId === st.hostId) edit(st.hostId, st.chain, time, selection);
     Inplace._emit();
     return result;

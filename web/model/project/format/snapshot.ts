@@ -21,17 +21,21 @@ interface Kept {
 let known = new Map<string, object>();
 
 /**
- * Which clips are unfolded, and which compositions hide shy rows. That is no edit of the film, though it is saved:
+ * Which clips and nested compositions are unfolded, and which compositions hide shy rows. That is no edit of the film, though it is saved:
  * undo leaves it as the user sees it, and needs it only for what it brings back.
  */
 type Looks = ReadonlyMap<string, boolean | undefined>;
 
 const compKey = (comp: Composition): string => `comp ${comp.id}`;
+const nestedKey = (layer: { id: string }): string => `nested ${layer.id}`;
 
 function looksNow(): Looks {
   const all = [...App.project.comps.values()];
-  const folds = all.flatMap(({ layers }) => layers.map(({ id, expanded }) => [id, expanded] as const));
-  return new Map([...folds, ...all.map(({ comp }) => [compKey(comp), comp.shyHide] as const)]);
+  const looks = new Map(all.map(({ comp }) => [compKey(comp), comp.shyHide]));
+  for (const layer of all.flatMap(({ layers }) => layers)) {
+    looks.set(layer.id, layer.expanded).set(nestedKey(layer), layer.ipx);
+  }
+  return looks;
 }
 
 class Snapshot implements ProjectSnapshot {
@@ -77,6 +81,7 @@ function replaceBy({ rts, kept, sel, looks }: Snapshot): void {
     const revive = (layer: SavedLayer): Layer => ({
       ...keep(layer),
       expanded: lookOf(layer.id) ?? false,
+      ...(lookOf(nestedKey(layer)) && { ipx: true }),
       rt: rts.get(twinKey(comp, layer)) ?? rts.get(layer.id) ?? {},
     });
     return { comp: { ...keep(comp), ...(shyHide && { shyHide }) }, layers: layers.map(revive) };
@@ -110,7 +115,7 @@ export const snapshots = {
       layers: layers.map((layer) => {
         const { rt, ...record } = layer;
         rts.set(rts.has(layer.id) ? twinKey(comp, layer) : layer.id, rt);
-        return take(layer.id, { ...record, expanded: undefined }) as unknown as SavedLayer;
+        return take(layer.id, { ...record, expanded: undefined, ipx: undefined }) as unknown as SavedLayer;
       }),
     });
     const written = [...comps.values()].map(takeComp);

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { ParentingApi } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
+import { Inplace } from "../../../model/inplace/api";
 import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import { followPointer } from "../../../ui/drag";
@@ -14,9 +15,6 @@ interface Point {
 }
 
 const pointOf = ({ clientX: x, clientY: y }: MouseEvent): Point => ({ x, y });
-
-const inContext = (row: HTMLElement | null) =>
-  !row || (row.dataset["ipctx"] ?? "") === (App.Inplace?.ctxKey() ?? "");
 
 /** The clip of a row that is on show, else its first. */
 function clipOfRow(row: HTMLElement): Layer | null {
@@ -32,7 +30,7 @@ function targetAt({ x, y }: Point): Layer | null {
     const bar = element.closest<HTMLElement>(".tl-bar[data-id]");
     const row = element.closest<HTMLElement>(".tl-row.layer");
     if (!bar && !row) continue;
-    if (!inContext(row)) return null;
+    if (row && !Inplace.rowInCtx(row)) return null;
     const layer = bar ? App.getLayer(bar.dataset["id"]) : clipOfRow(row!);
     if (layer) return layer;
   }
@@ -72,7 +70,7 @@ function unmark(): void {
 }
 
 function mark(target: Layer, valid: boolean): void {
-  const rows = [...document.querySelectorAll<HTMLElement>(".tl-row.layer")].filter(inContext);
+  const rows = [...document.querySelectorAll<HTMLElement>(".tl-row.layer")].filter(Inplace.rowInCtx);
   const row = rows.find((one) => one.dataset["row"] === target.row || one.dataset["id"] === target.id);
   row?.classList.add(valid ? "whip-ok" : "whip-no");
 }
