@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
+import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
 import type { DragFollower } from "../../ui/drag";
 import { pressSteps, type TimelineSyncApi } from "./api";
@@ -16,7 +17,7 @@ export const timelines: Timeline[] = [];
 
 function warnLocked(): void {
   App.UI.toast(
-    `Khung xem đang KHÓA vào bố cục "${App.project.comp.name}": timeline này chỉ để xem / tua. Bỏ khóa (ổ khóa ở khung xem) để sửa.`,
+    `Khung xem đang KHÓA vào bố cục "${Inplace.dispComp().name}": timeline này chỉ để xem / tua. Bỏ khóa (ổ khóa ở khung xem) để sửa.`,
     "warn",
   );
 }
@@ -25,7 +26,7 @@ function warnLocked(): void {
 function scrubFrom(tl: Timeline, press: PointerEvent): DragFollower {
   const move = ({ clientX }: { clientX: number }) => {
     const t = mapTime(tl.inst.compId!, activeComp(), xToTime(tl, clientX));
-    if (t !== null) Engine.seek(util.clamp(t, 0, Engine.maxTime()));
+    if (t !== null) Engine.seek(util.clamp(t - Inplace.off(), 0, Engine.maxTime()));
   };
   const { time } = App.state;
   tl.scrubs = true;
@@ -54,7 +55,7 @@ export function focus(tl: Timeline, press?: PointerEvent): DragFollower | boolea
     warnLocked();
     return true;
   }
-  const time = mapTime(activeComp(), inst.compId, App.state.time);
+  const time = mapTime(activeComp(), inst.compId, Inplace.hostTime());
   inst.skipUntil = performance.now() + SETTLE;
   Project.openComp(inst.compId, { time });
   App.Timeline = api;

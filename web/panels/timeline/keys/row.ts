@@ -89,15 +89,20 @@ clipLanes.add({
 
 /** The playhead moves without a render; whether it stands on a key shows all the same. */
 function markKeysHere(tl: TimelineView): void {
+  const { time } = App.state;
   for (const star of tl.rows.querySelectorAll(`.${KEY_HERE}`)) {
-    const { layer: id, prop = "" } = star.closest<HTMLElement>(".tl-row")!.dataset;
-    const layer = App.getLayer(id);
-    if (layer) star.classList.toggle("on", Boolean(Anim.keyAt(layer, prop, App.state.time)));
+    const { layer: id, prop = "", iphost, ipchain } = star.closest<HTMLElement>(".tl-row")!.dataset;
+    const mark = () => {
+      const layer = App.getLayer(id);
+      if (layer) star.classList.toggle("on", Boolean(Anim.keyAt(layer, prop, App.state.time)));
+    };
+    if (iphost && ipchain) Inplace.inChild(iphost, ipchain.split(","), time, mark);
+    else mark();
   }
 }
 
 timelineParts.add({
   id: "keys-here",
   order: 30,
-  attach: (tl) => tl.on("time:changed", ({ playing }) => playing || markKeysHere(tl)),
+  attach: (tl) => tl.on("time:changed", ({ playing }) => playing || tl.inComp(() => markKeysHere(tl))),
 });
