@@ -11,7 +11,7 @@ afterAll(() => driver.close());
  */
 function randomEdit(seed: number): string {
   const { App } = window;
-  const { Project, Tracks, Anim, History, project, state } = App;
+  const { Project, Tracks, Anim, History, Inplace, project, state } = App;
   let n = seed;
   const below = (limit: number) => {
     n = (Math.imul(n ^ (n >>> 15), 0x2c1b3c6d) + 0x9e3779b9) >>> 0;
@@ -70,6 +70,11 @@ function randomEdit(seed: number): string {
     paint,
     open: () => Project.openComp(some([...project.comps.keys()])),
     close: () => Project.closeComp(),
+    enter: () => {
+      const host = some(project.layers.filter(Inplace.isHost));
+      if (host) Inplace.enter(Inplace.dispComp().id, [...(Inplace.st?.chain ?? []), host.id]);
+    },
+    leave: () => Inplace.exit(),
     undo: () => History.undo(),
     redo: () => History.redo(),
   };
