@@ -60,6 +60,8 @@ function randomEdit(seed: number): string {
     rowMatte: () => Tracks.setRowMatte(layer.row!, some([other, null])),
     row: () => Tracks.moveToNewRow([layer, other], some([other.row!, null])),
     join: () => Tracks.canJoin([layer], other.row!) && Tracks.moveToRow([layer], other.row!),
+    cut: () => App.LayerClip.cut([layer, other]),
+    paste: () => App.LayerClip.paste(),
     precompose: () => Project.precompose([layer, other]),
     nothing: () => {},
   };
@@ -68,6 +70,7 @@ function randomEdit(seed: number): string {
     text: () => add("text"),
     drawing: () => add("drawing"),
     paint,
+    copy: () => layer && App.LayerClip.copy([layer, other!]),
     open: () => Project.openComp(some([...project.comps.keys()])),
     close: () => Project.closeComp(),
     enter: () => {

@@ -22,9 +22,9 @@ export async function documentFaults(): Promise<string[]> {
     const [a, b] = [saved, canvas].map((one) => one.getContext("2d")!.getImageData(0, 0, width, height).data);
     return a!.some((value, i) => Math.abs(value - b![i]!) > 1);
   };
+  const keyIds = new Set<string>();
   for (const { comp, layers } of App.Project.allComps()) {
     unique(comp.id, "composition");
-    const keyIds = new Set<string>();
     const lastOfRow = new Map<string, { end: number; index: number }>();
     const ids = new Set(layers.map((layer) => layer.id));
     for (const [index, layer] of layers.entries()) {
