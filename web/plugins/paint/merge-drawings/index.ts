@@ -1,0 +1,103 @@
+import { App } from "../../../core/app";
+import { type Bitmap, cropOf } from "../../../core/bitmap";
+import type { Layer, LayerRuntime } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
+import { Draw } from "../../../layers/drawing/api";
+import { Project } from "../../../model/project/api";
+import { UI } from "../../../ui/api";
+import { DrawingMerge, type DrawingMergeApi } from "./api";
+import { type Frame, frameAround } from "./frame";
+import { strokesIn } from "./strokes";
+
+/** The shortest clip. */
+const SHORTEST = 0.05;
+
+const selectedDrawings = () => App.getSelectedLayers().filter(({ type }) => type === "drawing");
+
+/** All of them, whether or not they are on show now; the first one lies at the bottom. */
+function paint(layers: readonly Layer[], { x, y, w, h }: Frame, t: number): Bitmap {
+  return Renderer.borrowing(() => {
+    const ctx = Renderer.canvas(w, h, { read: true });
+    ctx.translate(-x, -y);
+    for (const layer of layers) Renderer.drawLayer(ctx, layer, t);
+    return cropOf(ctx.canvas, 0, 0, w, h);
+  });
+}
+
+/** What is only there while the editor runs, made before the layers go. */
+function contentOf(layers: readonly Layer[], frame: Frame, t: number): LayerRuntime {
+  const full = layers.some(({ rt }) => (rt as { strokeTrunc?: boolean }).strokeTrunc);
+  const strokeLog = layers.flatMap((layer) => strokesIn(frame, layer, t)) as LayerRuntime["strokeLog"];
+  return { canvas: paint(layers, frame, t), strokeLog, ...(full && { strokeTrunc: true }) };
+}
+
+function addMerged(layers: readonly Layer[], { x, y, w, h }: Frame, content: LayerRuntime): Layer {
+  const top = layers.at(-1)!;
+  const start = Math.min(...layers.map((layer) => layer.start));
+  const merged = Project.addLayer("drawing", {
+    start,
+    dur: Math.max(SHORTEST, Math.max(...layers.map(Project.layerEnd)) - start),
+    index: App.project.layers.indexOf(top),
+    row: top.row,
+    name: top.name,
+    select: false,
+  });
+  Object.assign(merged, { data: { w, h }, pos: [x + w / 2, y + h / 2] });
+  Object.assign(merged.rt, content);
+  if (top.shy) merged.shy = true;
+  if (top.locked) merged.locked = true;
+  return merged;
+}
+
+/** Whatever followed one of them or was cut out by it does so no more. */
+function removeMerged(layers: readonly Layer[]): void {
+  const gone = new Set(layers.map(({ id }) => id));
+  Project.removeLayers([...gone]);
+  for (const layer of App.project.layers) if (gone.has(layer.matte?.src ?? "")) delete layer.matte;
+}
+
+const members: DrawingMergeApi = {
+  can: (layers = selectedDrawings()) =>
+    layers.length > 1 &&
+    layers.every((layer) => App.project.layers.includes(layer) && layer.rt.canvas && !layer.rt.loading),
+
+  merge(given = App.getSelectedLayers()) {
+    const drawings = given.filter(({ type }) => type === "drawing");
+    if (!DrawingMerge.can(drawings)) {
+      UI.toast("Chọn từ 2 lớp vẽ trở lên (cùng bố cục) để gộp", "warn");
+      return null;
+    }
+    const { comp, layers: all } = App.project;
+    const t = App.state.time;
+    const layers = all.filter((layer) => drawings.includes(layer)).reverse();
+    const bitmaps = layers.map((layer) => ({
+      ...Renderer.layerSize(layer, t),
+      world: Renderer.worldMatrix(layer, t),
+    }));
+    const frame = frameAround(bitmaps, comp, Draw.MAX_SIDE);
+    const content = contentOf(layers, frame, t);
+    const merged = App.edit("Gộp layer vẽ", () => {
+      const layer = addMerged(layers, frame, content);
+      removeMerged(layers);
+      App.setSelection([layer.id]);
+      App.emit("project:changed", { structure: true });
+      return layer;
+    });
+    App.emit("layer:pixels", { id: merged.id });
+    Renderer.request();
+    UI.toast(`Đã gộp ${layers.length} lớp vẽ thành "${merged.name}"`);
+    return merged;
+  },
+};
+Object.assign(DrawingMerge, members);
+
+App.registerCommand({
+  id: "layer.mergeDrawing",
+  label: "Gộp layer vẽ",
+  category: "Lớp",
+  contexts: ["layer"],
+  layerMenu: ["nesting", 20],
+  enabled: () => DrawingMerge.can(),
+  run: () => DrawingMerge.merge(),
+});
+App.registerMenuItem({ menu: "layer", order: 24.7, command: "layer.mergeDrawing" });

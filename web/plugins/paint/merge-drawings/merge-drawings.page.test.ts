@@ -1,0 +1,96 @@
+import "../../../model";
+import "../../../engine";
+import "../../../layers";
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../../core/app";
+import { penOf } from "../../../core/bitmap";
+import type { Layer } from "../../../core/records";
+import { DrawingMerge } from "./api";
+import ".";
+
+const { Anim, Project, Renderer } = App;
+const toast = vi.fn();
+App.UI.toast = toast;
+
+beforeEach(() => {
+  Project.newProject();
+  Project.setComp({ width: 60, height: 40 });
+  toast.mockClear();
+});
+
+function drawing(color: string, fields: Partial<Layer> = {}): Layer {
+  const layer = Object.assign(Project.addLayer("drawing", { select: false }), fields);
+  const pen = penOf(layer.rt.canvas!);
+  pen.fillStyle = color;
+  pen.fillRect(10, 10, 20, 10);
+  Object.assign(layer.rt, { strokeLog: [{ id: "s1", e: 0, c: color, w: 4, p: [10, 10, 30, 20] }] });
+  return layer;
+}
+
+function picture(t = 0): number[] {
+  const ctx = new OffscreenCanvas(60, 40).getContext("2d")! as unknown as CanvasRenderingContext2D;
+  Renderer.renderComp(ctx, App.project.comp, App.project.layers, t);
+  return [...ctx.getImageData(0, 0, 60, 40).data];
+}
+const furthest = (a: number[], b: number[]) => Math.max(...a.map((v, i) => Math.abs(v - b[i]!)));
+
+test("drawings become one that looks like them, with their strokes; one undo brings them back", () => {
+  const parent = Project.addLayer("null", { select: false });
+  const low = drawing("#ff0000", {
+    name: "dưới",
+    opacity: 50,
+    pos: [20, 15],
+    scale: [200, 200],
+    parent: parent.id,
+  });
+  parent.pos = [-5, 2];
+  const high = drawing("#0000ff", { name: "trên", rotation: 90, shy: true });
+  const child = Object.assign(Project.addLayer("null"), {
+    parent: low.id,
+    matte: { src: high.id, mode: "alpha" },
+  });
+  App.Tracks.normalize();
+  const before = picture();
+  const document = Project.snapshot();
+  App.setSelection([high.id, low.id]);
+  const merged = DrawingMerge.merge()!;
+  expect(furthest(picture(), before)).toBeLessThanOrEqual(2);
+  expect(merged).toMatchObject({
+    name: "trên",
+    row: high.row,
+    shy: true,
+    scale: [100, 100],
+    keys: { pos: [] },
+  });
+  expect([merged.rt.canvas!.width % 2, merged.rt.canvas!.height % 2]).toEqual([0, 0]);
+  expect([App.state.selection, child.parent, child.matte]).toEqual([[merged.id], null, undefined]);
+  const strokes = merged.rt.strokeLog as { id: string; w: number; a: number; p: number[] }[];
+  const [x, y] = [merged.pos[0] - merged.rt.canvas!.width / 2, merged.pos[1] - merged.rt.canvas!.height / 2];
+  expect(strokes).toMatchObject([
+    { id: "s1m", w: 8, a: 0.5, p: [-25 - x, -3 - y, 15 - x, 17 - y] },
+    { id: "s1m", w: 4, a: 1, p: [40 - x, 0 - y, 30 - x, 20 - y] },
+  ]);
+  App.History.undo();
+  expect([Project.snapshot().equals(document), furthest(picture(), before)]).toEqual([true, 0]);
+  App.History.redo();
+  expect(furthest(picture(), before)).toBeLessThanOrEqual(2);
+});
+
+test("hidden drawings and those of another time are painted as well, without their mattes", () => {
+  const late = drawing("#00ff00", { start: 5, dur: 2 });
+  const hidden = drawing("#ff0000", { visible: false, pos: [30, 35], matte: { src: "L99", mode: "alpha" } });
+  const gone = drawing("#ffffff", { start: 1 });
+  Anim.setKey(gone, "opacity", 0, 0);
+  const merged = DrawingMerge.merge([late, hidden, gone])!;
+  expect([merged.start, merged.dur, App.project.layers.length]).toEqual([0, 7, 1]);
+  const colour = (x: number, y: number) => [...penOf(merged.rt.canvas!).getImageData(x, y, 1, 1).data].join();
+  expect([colour(15, 12), colour(15, 27), colour(45, 2)]).toEqual(["0,255,0,255", "255,0,0,255", "0,0,0,0"]);
+});
+
+test("one drawing, or one that is still loading, can't be merged", () => {
+  const [a, b] = [drawing("#fff"), drawing("#fff")];
+  b.rt.loading = Promise.resolve();
+  for (const layers of [[a], [a, b], [a, Project.addLayer("null")]])
+    expect(DrawingMerge.merge(layers)).toBeNull();
+  expect(toast).toHaveBeenLastCalledWith("Chọn từ 2 lớp vẽ trở lên (cùng bố cục) để gộp", "warn");
+});
