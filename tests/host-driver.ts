@@ -22,7 +22,8 @@ const EDITOR = join(BUILT, "../web");
 const RUNNER = `<script type="module">
 const run = Object.getPrototypeOf(async () => {}).constructor;
 for (;;) {
-  const task = await (await fetch("task.json")).json();
+  // The network may be gone for a moment.
+  const task = await fetch("task.json").then((reply) => reply.json()).catch(() => ({ id: sessionStorage.done }));
   if (task.id === sessionStorage.done) { await new Promise((done) => setTimeout(done, 30)); continue; }
   sessionStorage.done = task.id;
   let result;
@@ -192,6 +193,15 @@ export class HostDriver {
     await this.ended();
     await until(() => this.browserGone());
     rmSync(this.home, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+  }
+
+  /** The host and its browser's processes, or those whose command line holds the text. */
+  processes(text = ""): number[] {
+    const all = execFileSync("ps", ["-eo", "pid,args"], { encoding: "utf8" }).split("\n");
+    const own = all.filter(
+      (line) => line.includes(this.home) && !line.includes("zygote") && line.includes(text),
+    );
+    return own.map((line) => Number.parseInt(line, 10));
   }
 
   browserGone(): boolean {

@@ -2,7 +2,7 @@ import { App, messageOf } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { Project } from "../../model/project/api";
 import { Projects } from "./api";
-import { keys } from "./keys";
+import { keys, resume } from "./keys";
 import { giveMedia, packageFor } from "./package";
 import { attach, exchange, inTurn, isEmpty } from "./session";
 
@@ -12,6 +12,7 @@ export async function startEmpty(): Promise<void> {
   await exchange(() => Project.newProject());
   attach(null, true);
   keys.remove("last");
+  resume.keep(null);
 }
 
 type Stored = Awaited<ReturnType<typeof packageFor>>;

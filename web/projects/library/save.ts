@@ -2,9 +2,8 @@ import { App, messageOf } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { Project } from "../../model/project/api";
 import { type LibraryProjectMeta, Projects } from "./api";
-import { keys } from "./keys";
 import { RecordChanged, type Snapshot, takeSnapshot, writeRecord } from "./record";
-import { isEmpty, isStored, session } from "./session";
+import { isEmpty, isStored, remember, session } from "./session";
 import { newProjectId } from "./store";
 
 const COPY = " (bản sao)";
@@ -62,7 +61,7 @@ function finish(shot: Snapshot, meta: LibraryProjectMeta): void {
   if (Projects.current === meta.id) {
     session.known = meta;
     session.savedRevision = shot.revision;
-    keys.set("last", meta.id);
+    remember(meta.id);
     if (isStored()) App.markDirty(false);
   }
   App.emit("projects:saved", meta);

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import { Project } from "../../model/project/api";
 import { layersAside } from "../../model/project/format/aside";
 import { type LibraryProjectMeta, Projects } from "./api";
-import { keys } from "./keys";
+import { keys, resume } from "./keys";
 
 /** How the open project stands to its record. */
 export const session = {
@@ -30,7 +30,13 @@ export function attach(meta: LibraryProjectMeta | null, stored: boolean): void {
   session.known = meta ?? undefined;
   session.savedRevision = stored ? App.state.revision : -1;
   session.replaced.clear();
-  if (meta) keys.set("last", meta.id);
+  if (meta) remember(meta.id);
+}
+
+/** Not only when the page is left: a crashed page leaves without a word. */
+export function remember(id: string): void {
+  keys.set("last", id);
+  resume.keep(id);
 }
 
 /** Runs work that exchanges the open project; what it emits is no change by the user. */

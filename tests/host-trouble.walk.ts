@@ -1,0 +1,68 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { HostDriver, startScreen, until } from "./host-driver";
+
+describe.runIf(process.platform === "linux")("the desktop window in trouble", () => {
+  let screen: Awaited<ReturnType<typeof startScreen>>;
+  let app: HostDriver;
+
+  beforeAll(async () => {
+    screen = await startScreen();
+    app = new HostDriver(screen.display, { editor: true });
+    app.start();
+    await app.window("^Kivrel");
+  });
+
+  afterAll(async () => {
+    await app?.close();
+    screen?.close();
+  });
+
+  /** A change that nothing has stored yet. */
+  const edit = (name: string) =>
+    app.run(`if (App.Projects.homeOpen()) await App.Projects.create();
+      const [layer] = App.project.layers.length ? App.project.layers : [App.Project.addLayer("text", {})];
+      App.edit("Tên", () => { layer.name = ${JSON.stringify(name)} }); void 0`);
+
+  const reopened = async () => {
+    await until(() => app.run("return App.ready && App.Projects.homeOpen()"));
+    await app.run("const [{ id }] = await App.Projects.list(); await App.Projects.open(id)");
+    return app.run("return App.project.layers[0].name");
+  };
+
+  it.each(["SIGTERM", "SIGINT", "SIGHUP"] as const)(
+    "keeps the last change when %s ends it",
+    async (signal) => {
+      await edit(signal);
+      app.host.kill(signal);
+      expect(await app.ended()).toBe(0);
+      await until(() => app.browserGone());
+      app.start();
+      expect(await reopened()).toBe(signal);
+    },
+  );
+
+  it("saves and loads again after the browser's network process has been replaced", async () => {
+    const path = join(app.home, "phim.kivrel");
+    app.answerDialog(path);
+    for (const pid of app.processes("network.mojom.NetworkService")) process.kill(pid, "SIGKILL");
+    expect(await app.run("return App.ProjectFile.save(true)")).toBe(true);
+    expect(existsSync(path)).toBe(true);
+    for (const pid of app.processes("network.mojom.NetworkService")) process.kill(pid, "SIGKILL");
+    app.lay("globalThis.old = 1; await svlNative.reload()");
+    await until(() => app.run("return !globalThis.old && App.ready"));
+  });
+
+  it("loads a crashed page again, with its project", async () => {
+    await edit("trước khi hỏng");
+    await until(() => app.run("return App.Projects.save()"));
+    for (const pid of app.processes("--type=renderer")) process.kill(pid, "SIGKILL");
+    await until(() =>
+      app
+        .run("return App.ready && !App.Projects.homeOpen() && App.project.layers[0]?.name", 3000)
+        .catch(() => false),
+    );
+    expect(await app.run("return App.project.layers[0].name")).toBe("trước khi hỏng");
+  });
+});
