@@ -1,22 +1,7 @@
 import type { ColorApi } from "../../../core/ports";
 import { Color } from "./api";
 import { applyRGB, gradePixels, matrixOf } from "./formula";
-import { GpuGrader } from "./gpu";
-
-/** Undefined until the first grade; null where the graphics card can't be used, until the page is loaded anew. */
-let gpu: GpuGrader | null | undefined;
-
-function grader(): GpuGrader | null {
-  if (gpu === undefined) {
-    try {
-      gpu = new GpuGrader();
-    } catch (error) {
-      console.warn("[Chỉnh màu] tính từng điểm ảnh:", error);
-      gpu = null;
-    }
-  }
-  return gpu;
-}
+import { gradeOnGpu, painter } from "./gpu";
 
 const pixelsOf = (ctx: CanvasRenderingContext2D): ImageData =>
   ctx.getImageData(0, 0, ctx.canvas.width, ctx.canvas.height);
@@ -27,7 +12,7 @@ export const applying = {
   lastBackend: "pixel",
   applyRGB,
 
-  backend: () => (!Color.forcePerPixel && grader() ? "gpu" : "pixel"),
+  backend: () => (!Color.forcePerPixel && painter() ? "gpu" : "pixel"),
 
   applyPerPixel: (image, grade, mask) => gradePixels(image.data, grade, mask?.data),
 
@@ -39,7 +24,7 @@ export const applying = {
   applyCanvas(ctx, grade, { mask } = {}) {
     if (Color.isNeutral(grade) || !ctx.canvas.width || !ctx.canvas.height) return "skip";
     try {
-      if (Color.backend() === "gpu" && grader()!.apply(ctx, matrixOf(grade), mask)) {
+      if (Color.backend() === "gpu" && gradeOnGpu(ctx, matrixOf(grade), mask)) {
         Color.lastBackend = "gpu";
         return "gpu";
       }

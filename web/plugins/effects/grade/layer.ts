@@ -12,6 +12,10 @@ const WITHOUT_PIXELS = ["audio", "amplitude", "null"];
 const finite = (value: unknown): number => (typeof value === "number" && Number.isFinite(value) ? value : 0);
 const isGradeId = (prop: string): prop is GradeId => Object.hasOwn(PROPS, prop);
 
+/** The parameters that have keyframes or a value. */
+export const usedParams = (layer: Layer): GradeId[] =>
+  NAMES.filter((id) => layer.keys[id]?.length || Math.abs(layer[id] ?? 0) > TINY);
+
 /** A layer that never had a grade is asked in every frame. */
 const touched = (layer: Layer): boolean =>
   NAMES.some((id) => layer[id] || layer.keys[id]?.length || layer.expr?.[id]);
@@ -54,7 +58,6 @@ Anim.registerAccessor({
   dim: 1,
   list(layer) {
     if (!Color.isVisual(layer)) return [];
-    const used = NAMES.filter((id) => layer.keys[id]?.length || Math.abs(layer[id] ?? 0) > TINY);
-    return used.map((id) => ({ prop: id, label: PROPS[id].label }));
+    return usedParams(layer).map((id) => ({ prop: id, label: PROPS[id].label }));
   },
 });

@@ -111,11 +111,8 @@ function cut(content: Ctx, masks: readonly MaskNow[], area: Area): void {
 Renderer.stages.add({
   id: "masks",
   order: 40,
+  needed: ({ layer }) => Masks.active(layer),
   run(ctx, { layer, t, size }, next) {
-    if (!Masks.active(layer)) {
-      next(ctx);
-      return;
-    }
     const masks = Masks.list(layer)
       .filter(cuts)
       .map(({ mode, inverted, ...mask }) => ({ mode, inverted, ...Masks.values(layer, mask, t) }));

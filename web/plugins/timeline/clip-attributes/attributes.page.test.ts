@@ -8,11 +8,12 @@ import "../../../layers";
 import type { Marked } from "../../../model/attributes";
 import { defaultComp } from "../../../model/comp";
 import type { Mask } from "../../shapes/masks/api";
+import "../../effects/grade";
 import { Attrs } from "./api";
 import ".";
 
 // The features whose attributes are copied.
-import.meta.glob("../../{shapes,rig,effects}/*/attributes.ts", { eager: true });
+import.meta.glob("../../{shapes,rig}/*/attributes.ts", { eager: true });
 
 interface ShapeParts {
   paths: { g?: string }[];
@@ -152,11 +153,9 @@ test("pins go only onto the same kind of picture of the same size", () => {
 });
 
 test("a colour grade goes with its switch onto what can be seen", () => {
-  App.Color = { NAMES: ["hue"], isVisual: (layer: Layer) => layer.type !== "null" } as never;
   const source = add("solid", { hue: 20 } as Partial<Clip>);
   Attrs.copy(source);
   const [seen, unseen] = [add("solid", { colorOn: false }), add("null")];
   expect(Attrs.paste([seen, unseen], only("color"))).toBe(1);
   expect(seen).toMatchObject({ hue: 20, colorOn: true });
-  delete App.Color;
 });
