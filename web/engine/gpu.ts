@@ -31,17 +31,17 @@ interface Shaders {
 
 /** Draws with a program of the graphics card. Its picture stands in the top left corner of its canvas. */
 export class GpuPainter {
-  readonly gl: WebGLRenderingContext;
-  readonly #canvas = document.createElement("canvas");
+  readonly #canvas: HTMLCanvasElement;
   #program!: WebGLProgram;
   #ready = false;
   #size = { width: 0, height: 0 };
 
-  /** Fails where there is no graphics card to use. */
-  constructor(private readonly shaders: Shaders) {
-    const gl = this.#canvas.getContext("webgl", SETTINGS);
-    if (!gl || isImitated(gl)) throw new Error("không có card đồ họa");
-    this.gl = gl;
+  /** Fails with shaders that the card does not take. */
+  constructor(
+    readonly gl: WebGLRenderingContext,
+    private readonly shaders: Shaders,
+  ) {
+    this.#canvas = gl.canvas as HTMLCanvasElement;
     this.#prepare();
     this.#canvas.addEventListener("webglcontextlost", (event) => {
       // Otherwise it never comes back.
@@ -145,11 +145,13 @@ export function gpuPainter(tag: string, shaders: Shaders): () => GpuPainter | nu
   let painter: GpuPainter | null | undefined;
   return () => {
     if (painter !== undefined) return painter;
+    painter = null;
+    const gl = document.createElement("canvas").getContext("webgl", SETTINGS);
+    if (!gl || isImitated(gl)) return painter;
     try {
-      painter = new GpuPainter(shaders);
+      painter = new GpuPainter(gl, shaders);
     } catch (error) {
-      console.warn(`[${tag}] không dùng card đồ họa:`, error);
-      painter = null;
+      console.error(`[${tag}]`, error);
     }
     return painter;
   };

@@ -80,6 +80,11 @@ declare module "../core/records" {
   }
 }
 
+const WITHOUT_PIXELS = ["audio", "amplitude", "null"];
+
+/** Layers of this type draw pixels. */
+export const isVisual = ({ type }: Layer): boolean => !WITHOUT_PIXELS.includes(type);
+
 /** The keyframe table of a layer without animation. */
 function emptyKeys(): Record<string, Keyframe[]> {
   return { anchor: [], pos: [], scale: [], rotation: [], opacity: [] };

@@ -11,6 +11,8 @@ export interface PropDef {
   def?: PropValue;
   /** Place among the rows of the timeline. */
   order?: number;
+  /** Putting the layer back into the middle of the frame gives it the default again. */
+  reset?: boolean;
   /** The row is listed only when this answers true. */
   show?(layer: Layer): boolean;
 }

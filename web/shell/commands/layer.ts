@@ -3,6 +3,7 @@ import type { CommandDef } from "../../core/defs";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
+import { Anim } from "../../model/anim/api";
 import { Project } from "../../model/project/api";
 import { offsetAt } from "../../model/project/timing";
 import { Tracks } from "../../model/tracks/api";
@@ -75,6 +76,9 @@ function center(layer: Layer): void {
   layer.scale = [100, 100];
   layer.rotation = 0;
   layer.opacity = 100;
+  for (const [prop, { reset, def }] of Object.entries(Anim.PROPS)) {
+    if (reset && def !== undefined && prop in layer) Anim.setStatic(layer, prop, def);
+  }
   for (const prop of Object.keys(layer.keys)) layer.keys[prop] = [];
 }
 

@@ -64,16 +64,17 @@ export function gradePixels(data: Uint8ClampedArray, grade: Grade, mask?: Uint8C
   const { rows, offset } = matrixOf(grade);
   const [[rr, rg, rb], [gr, gg, gb], [br, bg, bb]] = rows;
   const [r0, g0, b0] = offset.map((x) => x * 255) as Rgb;
-  const pixels = new Uint32Array(data.buffer, data.byteOffset, data.length / 4);
-  const weights = mask && new Uint32Array(mask.buffer, mask.byteOffset, mask.length / 4);
-  let last = -1;
+  const pixels = new Int32Array(data.buffer, data.byteOffset, data.length / 4);
+  const weights = mask && new Int32Array(mask.buffer, mask.byteOffset, mask.length / 4);
+  let last = 0;
   let result = 0;
+  let known = false;
   for (let i = 0; i < pixels.length; i++) {
     const pixel = pixels[i]!;
     const weight = weights ? weights[i]! >>> 24 : pixel >>> 24 && 255;
     if (!weight) continue;
     // Neighbours often have one colour.
-    if (pixel !== last || weight < 255) {
+    if (!known || pixel !== last || weight < 255) {
       const r = pixel & 255;
       const g = (pixel >>> 8) & 255;
       const b = (pixel >>> 16) & 255;
@@ -87,8 +88,9 @@ export function gradePixels(data: Uint8ClampedArray, grade: Grade, mask?: Uint8C
         blue = b * (1 - m) + clamped(blue / 255) * 255 * m;
       }
       result = byte(red) | (byte(green) << 8) | (byte(blue) << 16);
-      last = weight < 255 ? -1 : pixel;
+      last = pixel;
+      known = weight === 255;
     }
-    pixels[i] = (pixel & 0xff000000) | result;
+    pixels[i] = (pixel & ~0xffffff) | result;
   }
 }

@@ -1,29 +1,11 @@
 import { afterEach, expect, test, vi } from "vitest";
 import "../../../ui";
+import { imitateCard, made } from "../../../engine/gpu-test-kit";
 import "../../../engine/renderer/test-kit";
 import { Color } from "./api";
 import ".";
 
-/** Most machines that run tests have no graphics card: there the browser imitates one. */
-const { getContext } = HTMLCanvasElement.prototype;
-let gl: WebGLRenderingContext | null = null;
-vi.spyOn(HTMLCanvasElement.prototype, "getContext").mockImplementation(function (
-  this: HTMLCanvasElement,
-  kind: string,
-  options?: object,
-) {
-  const context = getContext.call(this, kind, { ...options, failIfMajorPerformanceCaveat: false });
-  if (kind === "webgl") gl = context as WebGLRenderingContext;
-  return context;
-} as typeof getContext);
-
-const { getExtension } = WebGLRenderingContext.prototype;
-vi.spyOn(WebGLRenderingContext.prototype, "getExtension").mockImplementation(function (
-  this: WebGLRenderingContext,
-  name: string,
-) {
-  return name === "WEBGL_debug_renderer_info" ? null : getExtension.call(this, name as never);
-});
+imitateCard();
 
 const GRADE = {
   brightness: 10,
@@ -84,12 +66,12 @@ test.each([undefined, half()])("both ways give the same picture, with mask %s", 
 
 test("without its graphics card the picture is graded all the same, and the card serves again when it is back", async () => {
   expect(Color.applyCanvas(picture(), GRADE)).toBe("gpu");
-  const card = gl!.getExtension("WEBGL_lose_context")!;
+  const card = made.gl!.getExtension("WEBGL_lose_context")!;
   card.loseContext();
   const ctx = picture();
   expect(Color.applyCanvas(ctx, GRADE)).toBe("pixel");
   expect(bytes(ctx)[3]).toBe(255);
-  await vi.waitFor(() => expect(gl!.isContextLost()).toBe(true));
+  await vi.waitFor(() => expect(made.gl!.isContextLost()).toBe(true));
   await new Promise((resolve) => setTimeout(resolve));
   card.restoreContext();
   await vi.waitFor(() => expect(Color.applyCanvas(picture(), GRADE)).toBe("gpu"));

@@ -2,12 +2,12 @@ import { App } from "../../../core/app";
 import type { ColorApi } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
+import { isVisual } from "../../../model/layer";
 import { Color } from "./api";
 import type { Grade, GradeId } from "./formula";
 import { NAMES, PROPS } from "./table";
 
 const TINY = 1e-6;
-const WITHOUT_PIXELS = ["audio", "amplitude", "null"];
 
 const finite = (value: unknown): number => (typeof value === "number" && Number.isFinite(value) ? value : 0);
 const isGradeId = (prop: string): prop is GradeId => Object.hasOwn(PROPS, prop);
@@ -25,7 +25,7 @@ export const layerGrades = {
   PROPS,
   NAMES,
 
-  isVisual: ({ type }) => !WITHOUT_PIXELS.includes(type),
+  isVisual,
 
   gradeAt(layer, t = App.state.time) {
     return Object.fromEntries(NAMES.map((id) => [id, finite(Anim.value(layer, id, t))])) as Grade;

@@ -1,0 +1,155 @@
+import { App } from "../../../core/app";
+import type { DragBreak, PressOwner, ToolEvent } from "../../../core/defs";
+import type { DistortWarpApi } from "../../../core/ports";
+import type { Layer } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import { History } from "../../../model/history/api";
+import { overlayPainters, Viewer } from "../../../panels/viewer/api";
+import { changedOnCanvas, editable, endStep, now } from "../../../tools/edited-layers";
+import { type DistortMode, DistortWarp } from "./api";
+import { ident8, ident18 } from "./geometry";
+import { gridLines, type Handle, handleAt, handlesOf, pulledTo } from "./handles";
+
+const CYAN = "#3ad0e8";
+const BLUE = "#4aa3ff";
+const RADIUS = 5;
+
+let mode: DistortMode | null = null;
+let layerId: string | null = null;
+let dragging = false;
+
+const NAMES = { distort: "Biến dạng", warp: "Uốn lưới" };
+const STEPS = { distort: "Kéo góc biến dạng", warp: "Kéo điểm uốn lưới" };
+const ZERO = { distort: ident8, warp: ident18 };
+
+export const isDragging = () => dragging;
+
+/** The layer in whose mode the picture is, while there is one. */
+function edited(): Layer | null {
+  const layer = mode && App.getLayer(layerId);
+  return layer && DistortWarp.isVisual(layer) ? layer : null;
+}
+
+/** The mode that one can act in now; hidden and locked layers keep their shape. */
+function shown(): { layer: Layer; mode: DistortMode } | null {
+  const layer = edited();
+  return layer && mode && editable(layer) && Renderer.isActive(layer, now()) ? { layer, mode } : null;
+}
+
+/** On the picture: deformation is edited one layer at a time. */
+export const editing = {
+  CYAN,
+  mode: () => mode,
+  modeLayerId: () => layerId,
+
+  setMode(next, layer) {
+    if (dragging) App.emit("drag:interrupt");
+    const on = next && layer && DistortWarp.isVisual(layer) ? layer : null;
+    mode = on && next;
+    layerId = on?.id ?? null;
+    if (on && !App.state.selection.includes(on.id)) App.setSelection([on.id]);
+    App.emit("project:changed", { source: "prop" });
+    Viewer.drawOverlay();
+    Renderer.request();
+  },
+
+  toggleMode(which) {
+    const layer = App.getSelectedLayer();
+    if (!layer || !DistortWarp.isVisual(layer)) {
+      App.UI.toast(`Chọn một lớp hình để dùng ${NAMES[which]}`, "warn");
+      return;
+    }
+    const on = mode === which && layerId === layer.id;
+    DistortWarp.setMode(on ? null : which, layer);
+  },
+} satisfies Partial<DistortWarpApi>;
+
+function drag(layer: Layer, prop: DistortMode, handle: Handle): PressOwner {
+  const step = History.begin(STEPS[prop]);
+  dragging = true;
+  const finish = (why?: DragBreak) => {
+    dragging = false;
+    endStep(step, why);
+    if (why === "cancel") changedOnCanvas();
+  };
+  return {
+    move({ x, y }) {
+      const value = Anim.valueRaw(layer, prop, now());
+      const offsets = Array.isArray(value) && value.length ? [...value] : ZERO[prop]();
+      [offsets[handle.at], offsets[handle.at + 1]] = pulledTo(layer, prop, handle, x, y);
+      Anim.setValue(layer, prop, offsets);
+      changedOnCanvas();
+    },
+    up: () => finish(),
+    end: finish,
+  };
+}
+
+const handleUnder = ({ sx, sy }: ToolEvent): Handle | null => {
+  const now = shown();
+  return now && handleAt(handlesOf(now.layer, now.mode), sx, sy);
+};
+
+App.registerPress({
+  id: "distort-warp",
+  order: -10,
+  press(event) {
+    const layer = edited();
+    if (!layer || !mode || event.button !== 0) return null;
+    const handle = handleUnder(event);
+    if (handle) return drag(layer, mode, handle);
+    DistortWarp.setMode(null);
+    // The press only ended the mode.
+    return {};
+  },
+  hover(event) {
+    if (!handleUnder(event)) return false;
+    event.viewer.setCursor("move");
+    return true;
+  },
+});
+
+App.on("selection:changed", ({ ids }) => {
+  if (mode && (!edited() || !ids.includes(layerId!))) DistortWarp.setMode(null);
+});
+
+function dot(ctx: CanvasRenderingContext2D, { x, y }: Handle): void {
+  ctx.beginPath();
+  ctx.arc(x, y, RADIUS, 0, 2 * Math.PI);
+  ctx.fill();
+  ctx.stroke();
+}
+
+function strokeLine(
+  ctx: CanvasRenderingContext2D,
+  points: readonly { x: number; y: number }[],
+  closed = false,
+) {
+  ctx.beginPath();
+  for (const { x, y } of points) ctx.lineTo(x, y);
+  if (closed) ctx.closePath();
+  ctx.stroke();
+}
+
+overlayPainters.add({
+  id: "distort-warp",
+  order: 80,
+  draw(ctx) {
+    const now = shown();
+    if (!now) return;
+    const handles = handlesOf(now.layer, now.mode);
+    ctx.strokeStyle = CYAN;
+    ctx.fillStyle = "#fff";
+    if (now.mode === "distort") {
+      ctx.lineWidth = 1.5;
+      strokeLine(ctx, handles, true);
+    } else {
+      ctx.lineWidth = 1;
+      for (const line of gridLines(now.layer)) strokeLine(ctx, line);
+      ctx.strokeStyle = BLUE;
+      ctx.lineWidth = 1.5;
+    }
+    for (const handle of handles) dot(ctx, handle);
+  },
+});

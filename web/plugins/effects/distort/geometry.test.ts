@@ -1,0 +1,74 @@
+import { expect, test } from "vitest";
+import {
+  distortCorners,
+  gridPoint,
+  homography,
+  ident8,
+  ident18,
+  inverse,
+  mapping,
+  nearZero,
+  project,
+  type UV,
+} from "./geometry";
+
+const close = ([u, v]: UV, [a, b]: UV) => {
+  expect(u).toBeCloseTo(a, 9);
+  expect(v).toBeCloseTo(b, 9);
+};
+const DISTORT = [0.1, -0.05, 0.2, 0.1, -0.15, 0.05, 0, 0.3];
+const WARP = Array.from({ length: 18 }, (_, i) => Math.sin(i * 2) / 8);
+
+test("the frame's corners land on the moved ones, and straight lines stay straight", () => {
+  const map = mapping(DISTORT, ident18());
+  const corners: UV[] = [
+    [0, 0],
+    [1, 0],
+    [1, 1],
+    [0, 1],
+  ];
+  for (const [k, corner] of corners.entries()) close(map(corner), distortCorners(DISTORT)[k]!);
+  const [[ax, ay], [bx, by], [cx, cy]] = [map([0, 0]), map([0.3, 0.3]), map([1, 1])];
+  expect((bx - ax) * (cy - ay) - (by - ay) * (cx - ax)).toBeCloseTo(0, 9);
+  // Perspective: the middle of the frame is not the mean of its corners.
+  expect(Math.abs(map([0.5, 0.5])[0] - 0.5375)).toBeGreaterThan(0.001);
+});
+
+test("the surface passes through all nine points, carried by the distortion", () => {
+  const [bent, both] = [mapping(ident8(), WARP), mapping(DISTORT, WARP)];
+  const perspective = homography(distortCorners(DISTORT));
+  for (let row = 0; row < 3; row++) {
+    for (let column = 0; column < 3; column++) {
+      const point = gridPoint(WARP, column, row);
+      close(bent([column / 2, row / 2]), point);
+      close(both([column / 2, row / 2]), project(perspective, point));
+    }
+  }
+});
+
+test("a moved middle point leaves the edges' points", () => {
+  const warp = ident18();
+  warp[9] = -0.1;
+  const map = mapping([], warp);
+  close(map([0.5, 0.5]), [0.5, 0.4]);
+  for (const edge of [
+    [0, 0],
+    [0.5, 0],
+    [1, 0.5],
+    [0.5, 1],
+  ] as UV[])
+    close(map(edge), edge);
+});
+
+test("corners in a line leave the frame as it is; the way back undoes a distortion", () => {
+  close(mapping([0, 0, 0, 0, -1, -1, 0.5, -1], [])([0.3, 0.7]), [0.3, 0.7]);
+  const map = homography(distortCorners(DISTORT));
+  close(project(inverse(map)!, project(map, [0.3, 0.8])), [0.3, 0.8]);
+  expect(inverse([1, 1, 0, 1, 1, 0, 0, 0, 1])).toBeNull();
+  expect([nearZero(null), nearZero([]), nearZero([0, 1e-7]), nearZero([0, 1e-5])]).toEqual([
+    true,
+    true,
+    true,
+    false,
+  ]);
+});

@@ -1,0 +1,121 @@
+/**
+ * Points of a layer's frame are given as (u, v): (0, 0) is its top left corner, (1, 1) the bottom right one.
+ * Deformations are lists of offsets (du, dv): `distort` of the corners from the top left one clockwise, `warp` of the
+ * nine points of a grid, row by row.
+ */
+export type UV = [u: number, v: number];
+type Offsets = readonly number[];
+
+/** A projective map, row by row; the last entry is 1. */
+export type Homography = readonly number[];
+
+const CORNERS: readonly UV[] = [
+  [0, 0],
+  [1, 0],
+  [1, 1],
+  [0, 1],
+];
+const IDENTITY: Homography = [1, 0, 0, 0, 1, 0, 0, 0, 1];
+const TINY = 1e-6;
+const SINGULAR = 1e-14;
+
+export const ident8 = (): number[] => Array(8).fill(0);
+export const ident18 = (): number[] => Array(18).fill(0);
+
+export const nearZero = (list: Offsets | null | undefined): boolean => !list?.some((x) => Math.abs(x) > TINY);
+
+export const distortCorners = (distort: Offsets): UV[] =>
+  CORNERS.map(([u, v], k) => [u + (distort[2 * k] ?? 0), v + (distort[2 * k + 1] ?? 0)]);
+
+/** Where a point of the grid lies; columns and rows count from 0 to 2. */
+export function gridPoint(warp: Offsets, column: number, row: number): UV {
+  const at = 2 * (3 * row + column);
+  return [column / 2 + (warp[at] ?? 0), row / 2 + (warp[at + 1] ?? 0)];
+}
+
+/** Solves equations given as rows of coefficients and result; null when they have no single solution. */
+function solved(rows: number[][]): number[] | null {
+  for (let column = 0; column < rows.length; column++) {
+    let pivot = column;
+    for (let i = column + 1; i < rows.length; i++) {
+      if (Math.abs(rows[i]![column]!) > Math.abs(rows[pivot]![column]!)) pivot = i;
+    }
+    const row = rows[pivot]!;
+    if (Math.abs(row[column]!) < SINGULAR) return null;
+    rows[pivot] = rows[column]!;
+    const scaled = row.map((x) => x / row[column]!);
+    rows[column] = scaled;
+    for (const [i, other] of rows.entries()) {
+      const factor = other[column]!;
+      if (i !== column && factor) rows[i] = other.map((x, k) => x - factor * scaled[k]!);
+    }
+  }
+  return rows.map((row) => row.at(-1)!);
+}
+
+/** Carries the frame onto four corners; corners of which three lie in a line leave it as it is. */
+export function homography(corners: readonly UV[]): Homography {
+  const equations = CORNERS.flatMap(([x, y], k) => {
+    const [u, v] = corners[k]!;
+    return [
+      [x, y, 1, 0, 0, 0, -x * u, -y * u, u],
+      [0, 0, 0, x, y, 1, -x * v, -y * v, v],
+    ];
+  });
+  const found = solved(equations);
+  return found ? [...found, 1] : IDENTITY;
+}
+
+export function project([a, b, c, d, e, f, g, h]: Homography, [u, v]: UV): UV {
+  const w = g! * u + h! * v + 1;
+  const divisor = Math.abs(w) < 1e-12 ? 1e-12 : w;
+  return [(a! * u + b! * v + c!) / divisor, (d! * u + e! * v + f!) / divisor];
+}
+
+export function inverse([a, b, c, d, e, f, g, h, i]: Homography): Homography | null {
+  const adjugate = [
+    e! * i! - f! * h!,
+    c! * h! - b! * i!,
+    b! * f! - c! * e!,
+    f! * g! - d! * i!,
+    a! * i! - c! * g!,
+    c! * d! - a! * f!,
+    d! * h! - e! * g!,
+    b! * g! - a! * h!,
+    a! * e! - b! * d!,
+  ];
+  const determinant = a! * adjugate[0]! + b! * adjugate[3]! + c! * adjugate[6]!;
+  const last = adjugate[8]! / determinant;
+  if (Math.abs(determinant) < SINGULAR || Math.abs(last) < SINGULAR) return null;
+  return adjugate.map((x) => x / determinant / last);
+}
+
+function catmullRom(q0: number, q1: number, q2: number, q3: number, s: number): number {
+  const [s2, s3] = [s * s, s * s * s];
+  return (
+    0.5 * (2 * q1 + (q2 - q0) * s + (2 * q0 - 5 * q1 + 4 * q2 - q3) * s2 + (3 * q1 - q0 - 3 * q2 + q3) * s3)
+  );
+}
+
+/** A smooth curve through three values at 0, 1/2 and 1. */
+function through(p0: number, p1: number, p2: number, t: number): number {
+  return t <= 0.5
+    ? catmullRom(2 * p0 - p1, p0, p1, p2, 2 * t)
+    : catmullRom(p0, p1, p2, 2 * p2 - p1, 2 * t - 1);
+}
+
+function warped(warp: Offsets, [u, v]: UV): UV {
+  if (nearZero(warp)) return [u, v];
+  const columns = [0, 1, 2].map((row) => {
+    const [p0, p1, p2] = [0, 1, 2].map((column) => gridPoint(warp, column, row)) as [UV, UV, UV];
+    return [through(p0[0], p1[0], p2[0], u), through(p0[1], p1[1], p2[1], u)] as UV;
+  }) as [UV, UV, UV];
+  const [p0, p1, p2] = columns;
+  return [through(p0[0], p1[0], p2[0], v), through(p0[1], p1[1], p2[1], v)];
+}
+
+/** Where the points of the frame go: first the warp, then the distortion. */
+export function mapping(distort: Offsets, warp: Offsets): (point: UV) => UV {
+  const map = nearZero(distort) ? null : homography(distortCorners(distort));
+  return (point) => (map ? project(map, warped(warp, point)) : warped(warp, point));
+}

@@ -1,0 +1,38 @@
+import { App } from "../../../core/app";
+import type { DistortWarpApi } from "../../../core/ports";
+import { type DistortMode, DistortWarp } from "./api";
+import { deforming } from "./drawing";
+import { editing, isDragging } from "./edit";
+import { panel } from "./panel";
+import { presets } from "./presets";
+
+const members: Omit<DistortWarpApi, "dragging"> = { ...deforming, ...presets, ...panel, ...editing };
+Object.assign(DistortWarp, members);
+Object.defineProperty(DistortWarp, "dragging", { get: isDragging });
+
+function modeCommand(mode: DistortMode, label: string, order: number): void {
+  const selected = () => App.getSelectedLayer();
+  App.registerCommand({
+    id: `layer.${mode}`,
+    label,
+    category: "Lớp",
+    contexts: ["layer"],
+    layerMenu: ["transform", order],
+    enabled() {
+      const layer = selected();
+      return Boolean(layer && DistortWarp.isVisual(layer));
+    },
+    checked: () => DistortWarp.mode() === mode && DistortWarp.modeLayerId() === selected()?.id,
+    run: () => DistortWarp.toggleMode(mode),
+  });
+}
+
+modeCommand("distort", "Biến dạng (Distort)", 10);
+modeCommand("warp", "Uốn lưới (Warp)", 20);
+
+App.registerPlugin({
+  id: "distort-warp",
+  name: "Biến dạng (Distort) & Uốn lưới (Warp) — v1.17.30",
+  description:
+    "Kéo 4 góc phối cảnh và uốn lưới 3×3, đặt keyframe được, lưu trong .svl. Menu chuột phải → Biến đổi. Không thêm phím tắt.",
+});

@@ -1,0 +1,100 @@
+import { App } from "../../../core/app";
+import type { DistortWarpApi } from "../../../core/ports";
+import { util } from "../../../core/util";
+import { Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import { DistortWarp, type WarpPreset } from "./api";
+import { ident8, ident18 } from "./geometry";
+
+/** How far the points of the grid move, by their place in it, for a strength of `a`. */
+type Moves = (a: number, column: number, row: number) => [du: number, dv: number];
+
+function preset(id: string, label: string, factor: number, moves: Moves): WarpPreset {
+  const points = Array.from({ length: 9 }, (_, i) => [i % 3, Math.floor(i / 3)] as const);
+  return {
+    id,
+    label,
+    offsets: (strength) => points.flatMap(([column, row]) => moves(factor * strength, column, row)),
+  };
+}
+
+/** Moves the middle of each side away from the centre, and the corners a little along each axis. */
+const outward =
+  (side: number, corner: number): Moves =>
+  (a, column, row) => {
+    const part = column !== 1 && row !== 1 ? corner : side;
+    return [(column - 1) * part * a, (row - 1) * part * a];
+  };
+
+function arched(a: number, column: number, row: number): [number, number] {
+  if (row === 0) return column === 1 ? [0, -a] : [(1 - column) * 0.12 * a, -0.18 * a];
+  return row === 1 && column === 1 ? [0, -0.45 * a] : [0, 0];
+}
+
+function waved(a: number, column: number, row: number): [number, number] {
+  const lift = a * Math.sin((Math.PI * column) / 2) * (row === 1 ? 0.75 : 1);
+  return [0.35 * a * Math.sin((Math.PI * row) / 2), lift];
+}
+
+const PRESETS: readonly WarpPreset[] = [
+  preset("flat", "Mặc định", 0, () => [0, 0]),
+  preset("arch", "Cong vòm", 0.28, arched),
+  preset("wave", "Lượn sóng", 0.22, waved),
+  preset("bulge", "Phình", 0.22, outward(1, 0.35)),
+  preset("pinch", "Thóp", 0.22, outward(-1, -0.3)),
+];
+
+let lastPreset = "flat";
+let strengthNow = 70;
+
+/** The preset that the slider makes stronger or weaker; null before the first one. */
+export const presetInUse = (): string | null => (lastPreset === "flat" ? null : lastPreset);
+
+const ZERO = { distort: ident8, warp: ident18 };
+
+/** Ready-made warps, and the way back. */
+export const presets = {
+  PRESETS,
+  lastStrength: () => strengthNow,
+
+  setStrength(percent) {
+    strengthNow = util.clamp(percent, 0, 100);
+  },
+
+  applyWarpPreset(id, strength, { layer, t = App.state.time, noEdit } = {}) {
+    const target = layer ?? App.getSelectedLayer();
+    const found = PRESETS.find((one) => one.id === id);
+    if (!target || !found || !DistortWarp.isVisual(target)) return undefined;
+    const s = util.clamp(strength ?? strengthNow / 100, 0, 1);
+    if (id !== "flat") {
+      lastPreset = id;
+      strengthNow = Math.round(s * 100);
+    }
+    const offsets = found.offsets(s);
+    if (noEdit) {
+      Anim.setValue(target, "warp", offsets, t);
+      return offsets;
+    }
+    const coalesce = `warp-preset:${target.id}:${id}`;
+    App.edit(`Uốn lưới: ${found.label}`, () => Anim.setValue(target, "warp", offsets, t), { coalesce });
+    App.emit("project:changed", { source: "prop" });
+    Renderer.request();
+    return offsets;
+  },
+
+  reset(which) {
+    const layer = App.getSelectedLayer();
+    if (!layer || !DistortWarp.isVisual(layer)) return;
+    const only = DistortWarp.mode() ?? which;
+    const ids = (["distort", "warp"] as const).filter((id) => !only || id === only);
+    const name = ids.length > 1 ? "biến dạng & uốn lưới" : only === "warp" ? "uốn lưới" : "biến dạng";
+    App.edit(`Đặt lại ${name}`, () => {
+      for (const id of ids) {
+        Anim.setStatic(layer, id, ZERO[id]());
+        layer.keys[id] = [];
+      }
+    });
+    App.emit("project:changed", { source: "prop" });
+    Renderer.request();
+  },
+} satisfies Partial<DistortWarpApi>;
