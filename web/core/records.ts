@@ -60,4 +60,6 @@ export interface LayerSize {
   /** Centre of the content box in layer coordinates; 0 when absent. */
   cx?: number;
   cy?: number;
+  /** So far beyond the box the content may reach. */
+  bleed?: number;
 }

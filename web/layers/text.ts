@@ -47,6 +47,8 @@ const FONTS = [
 ];
 
 const MIN_SIDE = 20;
+/** Accents of capitals and the tails of letters reach beyond their line by such a part of the font size. */
+const ACCENTS = 0.35;
 
 let measure: CanvasRenderingContext2D | null = null;
 
@@ -117,6 +119,7 @@ App.registerLayerType({
     return {
       w: Math.max(MIN_SIDE, widest(data) + margin),
       h: Math.max(MIN_SIDE, linesOf(data).length * data.size * data.lineHeight + margin),
+      bleed: data.size * ACCENTS,
     };
   },
 

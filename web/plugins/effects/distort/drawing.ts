@@ -38,15 +38,16 @@ for (const [i, id] of IDS.entries()) {
 
 /** The layer's picture with an empty border, `scale` times as large as the layer. */
 function pictureOf(size: LayerSize, scale: number, layer: Layer, content: (ctx: Ctx) => void): Ctx {
-  const { w, h, cx = 0, cy = 0 } = size;
-  const [width, height] = [w, h].map((side) => Math.max(1, Math.round(side * scale))) as [number, number];
-  const read = !painter();
-  const picture = Renderer.canvas(width + 2 * BORDER, height + 2 * BORDER, { read });
-  picture.beginPath();
-  picture.rect(BORDER, BORDER, width, height);
-  picture.clip();
-  picture.translate(BORDER + width / 2 - cx * scale, BORDER + height / 2 - cy * scale);
+  const { w, h, cx = 0, cy = 0, bleed = 0 } = size;
+  const [width, height] = [w + 2 * bleed, h + 2 * bleed];
+  const pixels = (side: number) => Math.ceil(side * scale) + 2 * BORDER;
+  const picture = Renderer.canvas(pixels(width), pixels(height), { read: !painter() });
+  picture.translate(BORDER, BORDER);
   picture.scale(scale, scale);
+  picture.beginPath();
+  picture.rect(0, 0, width, height);
+  picture.clip();
+  picture.translate(width / 2 - cx, height / 2 - cy);
   try {
     content(picture);
   } catch (error) {
@@ -84,11 +85,11 @@ export const deforming = {
     const toTarget: Matrix = [a, b, c, d, e, f];
     const full = Math.min(1, LONGEST / Math.max(size.w, size.h));
     // A picture much larger than what is seen of it would flicker.
-    const seen = stretchOf(meshOf(map, size, toTarget, size.w, size.h));
+    const seen = stretchOf(meshOf(map, size, toTarget, 1));
     const scale = Math.min(full, Math.max(1, Math.ceil(seen * SIZES)) / SIZES);
     const picture = pictureOf(size, scale, layer, content);
     const { width, height } = picture.canvas;
-    const mesh = meshOf(map, size, toTarget, width - 2 * BORDER, height - 2 * BORDER);
+    const mesh = meshOf(map, size, toTarget, scale);
     const box = boxOf(mesh, ctx.canvas);
     if (!box || drawOnGpu(ctx, mesh, picture.canvas, box)) return;
     const own = Renderer.canvas(box.width, box.height, { read: true, larger: true });

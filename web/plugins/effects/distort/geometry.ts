@@ -99,6 +99,9 @@ function catmullRom(q0: number, q1: number, q2: number, q3: number, s: number): 
 
 /** A smooth curve through three values at 0, 1/2 and 1. */
 function through(p0: number, p1: number, p2: number, t: number): number {
+  // Outside it goes on straight.
+  if (t < 0) return p0 + 2 * (p1 - p0) * t;
+  if (t > 1) return p2 + 2 * (p2 - p1) * (t - 1);
   return t <= 0.5
     ? catmullRom(2 * p0 - p1, p0, p1, p2, 2 * t)
     : catmullRom(p0, p1, p2, 2 * p2 - p1, 2 * t - 1);

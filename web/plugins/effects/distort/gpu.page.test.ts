@@ -29,7 +29,7 @@ test("the graphics card and the processor bend a picture alike", () => {
     [0.1, 0.2, -0.1, 0, 0, -0.1, 0.2, 0],
     Array.from({ length: 18 }, (_, i) => Math.sin(i) / 12),
   );
-  const mesh = meshOf(map, SIZE, [1.5, 0.2, -0.1, 1.4, 60, 40], SIZE.w, SIZE.h);
+  const mesh = meshOf(map, SIZE, [1.5, 0.2, -0.1, 1.4, 60, 40], 1);
   const target = document.createElement("canvas").getContext("2d")!;
   [target.canvas.width, target.canvas.height] = [120, 80];
   const box = boxOf(mesh, target.canvas)!;

@@ -1,7 +1,9 @@
 import type { LayerSize, Matrix } from "../../../core/records";
 import type { UV } from "./geometry";
 
-const CELLS = 16;
+/** Of the frame. Around it lies one more ring of them, for what reaches beyond it. */
+const FRAME_CELLS = 16;
+const CELLS = FRAME_CELLS + 2;
 const SIDE = CELLS + 1;
 
 /** Empty pixels around the picture: its edge blends into them. */
@@ -21,33 +23,33 @@ export interface Mesh {
   texels: Float32Array;
 }
 
-/** The coordinates of the grid's lines. The outer ones lie one pixel outside of the picture. */
-const lines = (pixels: number): number[] =>
+/** The coordinates of the grid's lines in the frame; the outer ones lie so far outside. */
+const lines = (outside: number): number[] =>
   Array.from({ length: SIDE }, (_, i) => {
-    const outside = i === 0 ? -1 : i === CELLS ? 1 : 0;
-    return i / CELLS + outside / pixels;
+    if (i === 0) return -outside;
+    return i === CELLS ? 1 + outside : (i - 1) / FRAME_CELLS;
   });
 
-/** `toTarget` takes units of the layer to pixels of the target; the picture has `width` × `height` without its border. */
+/** `toTarget` takes units of the layer to pixels of the target, `scale` to pixels of the picture. */
 export function meshOf(
   map: (point: UV) => UV,
-  { w, h, cx = 0, cy = 0 }: LayerSize,
+  { w, h, cx = 0, cy = 0, bleed = 0 }: LayerSize,
   [a, b, c, d, e, f]: Matrix,
-  width: number,
-  height: number,
+  scale: number,
 ): Mesh {
   const places = new Float32Array(2 * SIDE * SIDE);
   const texels = new Float32Array(2 * SIDE * SIDE);
-  const columns = lines(width);
+  const outside = bleed + 1 / scale;
+  const columns = lines(outside / w);
   let at = 0;
-  for (const v of lines(height)) {
+  for (const v of lines(outside / h)) {
     for (const u of columns) {
       const [mu, mv] = map([u, v]);
       const [x, y] = [cx + (mu - 0.5) * w, cy + (mv - 0.5) * h];
       places[at] = a * x + c * y + e;
-      texels[at++] = BORDER + u * width;
+      texels[at++] = BORDER + (bleed + u * w) * scale;
       places[at] = b * x + d * y + f;
-      texels[at++] = BORDER + v * height;
+      texels[at++] = BORDER + (bleed + v * h) * scale;
     }
   }
   return { places, texels };
