@@ -3,6 +3,7 @@ import type { PuppetApi } from "../../../core/ports";
 import type { Layer, LayerRuntime, LayerSize } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
+import { hostedComp } from "../../../model/project/nesting";
 import { Puppet, type PuppetData } from "./api";
 import { deform, type Output, type Pins, type Points, skin, skinHard } from "./kernel/deform";
 import { buildMesh, type Mesh, type Opaque, restingPoint } from "./kernel/mesh";
@@ -25,7 +26,7 @@ const ownPins: Pins = new Float64Array(4 * MOST_PINS);
 let out = new Float32Array(0);
 
 /** Films and compositions change from frame to frame: the mesh covers them whole. */
-const changes = ({ type }: Layer) => type === "video" || type === "comp";
+export const changes = (layer: Layer) => layer.type === "video" || hostedComp(layer) !== null;
 
 export const pictureOf = (layer: Layer, t: number): CanvasImageSource | null =>
   Puppet.supported(layer) ? (App.layerType(layer)?.picture?.(layer, t) ?? null) : null;

@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import type { Layer, LayerSize } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Puppet } from "../api";
-import { pictureOf } from "../bending";
+import { changes, pictureOf } from "../bending";
 import type { Mesh } from "../kernel/mesh";
 import { bindMesh, forgetTexture, freeTextures, glInit, glTexture } from "./gpu";
 import { drawTriangles } from "./triangles";
@@ -66,7 +66,7 @@ function drawOnGpu(
   }
   gl.viewport(0, 0, width, height);
   gl.clear(gl.COLOR_BUFFER_BIT);
-  glTexture(on, layer, picture, layer.type === "video" || layer.type === "comp");
+  glTexture(on, layer, picture, changes(layer));
   bindMesh(on, mesh);
   gl.bindBuffer(gl.ARRAY_BUFFER, on.places);
   gl.bufferData(gl.ARRAY_BUFFER, places.subarray(0, 2 * mesh.n), gl.DYNAMIC_DRAW);
