@@ -182,6 +182,11 @@ export interface PuppetApi {
   warm(layer: Layer, t: number): void;
 }
 
+/** Pixels selected on a drawing. */
+export interface PixelSelApi {
+  has(): boolean;
+}
+
 /** The mode for fingers and pens on small devices. */
 export interface TouchApi {
   on: boolean;
@@ -200,6 +205,7 @@ declare module "./app" {
   interface Namespaces {
     Puppet?: PuppetApi;
     Touch?: TouchApi;
+    PixelSel?: PixelSelApi;
     Ripple?: RippleApi;
     KeySel?: KeySelApi;
     Expr?: ExprApi;

@@ -27,6 +27,19 @@ export interface PaintedStroke {
   points: readonly Point[];
 }
 
+/** A painted stroke as the layer remembers it, for those who draw it again. It never makes pixels of the bitmap. */
+export interface StrokeRecord {
+  id: string;
+  /** 1: it took paint away. */
+  e: 0 | 1;
+  c: string;
+  /** Width in bitmap pixels, opacity from 0 to 1. */
+  w: number;
+  a: number;
+  /** x and y of every point in turn, in bitmap pixels. */
+  p: number[];
+}
+
 /** One drag of a painting tool, from `begin` to `end`: one undo step. */
 export interface PaintEdit {
   layer: Layer;
@@ -161,6 +174,8 @@ declare module "../../core/records" {
 
   interface LayerRuntime {
     stroke?: LiveStroke | null;
+    /** The strokes painted on the layer, oldest first. */
+    strokeLog?: StrokeRecord[];
   }
 }
 

@@ -8,8 +8,10 @@ import type { Layer, LayerData } from "../../core/records";
 import type { SavedPicture } from "../../core/saved-picture";
 import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
+import type { StrokeRecord } from "./api";
 
 const toast = vi.fn();
+const record: StrokeRecord = { id: "s1", e: 0, c: "#ff0000", w: 4, a: 1, p: [1, 1, 2, 2] };
 
 beforeEach(() => {
   const comp = { ...defaultComp(), id: "C1", width: 8, height: 4 };
@@ -50,7 +52,7 @@ const objectAddress = async (png: string) => URL.createObjectURL(await (await fe
 test("loads its picture, tells about it and saves everything again", async () => {
   const told = vi.fn();
   const off = App.on("layer:pixels", told);
-  const data = { place: { x: 1 }, strokes: [{ points: [1] }] };
+  const data = { place: { x: 1 }, strokes: [record] };
   const layer = load(picture(), data);
   expect(layer.data).toEqual({ w: 8, h: 4, place: { x: 1 } });
   await type().whenReady!(layer);
@@ -114,11 +116,11 @@ test("a document can't make the editor call an address", async () => {
 });
 
 test("copies get the pixels and a log of their own, also while the picture loads", async () => {
-  const source = load(picture(), { strokes: [{ points: [1] }] });
+  const source = load(picture(), { strokes: [record, null, { id: "s2" }] });
   const early = App.Project._cloneLayer(source);
   await Promise.all([source.rt.loading, early.rt.loading]);
   const late = App.Project._cloneLayer(source);
-  late.rt.strokeLog!.push({});
+  late.rt.strokeLog!.push(record);
   expect([alphaAt(early, 1), alphaAt(late, 1)]).toEqual([255, 255]);
   expect([source.rt.strokeLog!.length, early.rt.strokeLog!.length]).toEqual([1, 1]);
 });

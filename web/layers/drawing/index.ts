@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import { newBitmap, penOf } from "../../core/bitmap";
 import type { Layer, LayerSize } from "../../core/records";
-import { Draw, type DrawApi, type DrawingData } from "./api";
+import { Draw, type DrawApi, type DrawingData, type StrokeRecord } from "./api";
 import { conversion } from "./convert";
 import { edits } from "./edit";
 import { filling } from "./fill";
@@ -10,13 +10,6 @@ import { pictureToSave, restorePicture } from "./picture";
 import { target } from "./target";
 import { tools } from "./tools";
 import "./clear";
-
-declare module "../../core/records" {
-  interface LayerRuntime {
-    /** Records of the strokes painted on the layer. */
-    strokeLog?: unknown[];
-  }
-}
 
 const members: DrawApi = {
   MAX_SIDE: 4096,
@@ -33,7 +26,14 @@ Object.assign(Draw, members);
 /** As files hold it. */
 interface SavedDrawing extends DrawingData {
   png?: unknown;
-  strokes?: unknown[];
+  strokes?: unknown;
+}
+
+/** Files come from strangers; a record that is none would fail whoever draws it. */
+function readStrokes(saved: unknown): StrokeRecord[] | undefined {
+  const isRecord = (one: Partial<StrokeRecord> | null) =>
+    Array.isArray(one?.p) && one.p.every(Number.isFinite) && typeof one.c === "string";
+  return Array.isArray(saved) ? saved.filter(isRecord) : undefined;
 }
 
 /** Browsers hold no larger canvas. */
@@ -73,7 +73,7 @@ App.registerLayerType({
     // A bitmap without pixels, or with too many, could neither be drawn nor saved.
     const side = (size: unknown, usual: number) => App.util.clamp(Number(size) || usual, 1, MAX_SIDE);
     layer.rt.canvas = newBitmap(side(w, width), side(h, height));
-    if (strokes) layer.rt.strokeLog = strokes;
+    layer.rt.strokeLog = readStrokes(strokes);
     delete layer.data.strokes;
     delete layer.data.png;
     if (png) restorePicture(layer, String(png));

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
+import type { Field } from "../../ui/api";
 import { iconEl } from "../../ui/icons";
 import "./tools.css";
 
@@ -38,16 +39,22 @@ function toolSection(): { parts: HTMLElement[]; rebuild(): void } {
   const head = h("div", { class: "tool-head" });
   const hint = h("div", { class: "hint tool-hint" });
   const box = h("div", { class: "tool-options" });
+  let fields: Field[] = [];
   const rebuild = () => {
     const tool = App.getTool();
+    fields = [];
     box.replaceChildren();
     head.replaceChildren();
     if (!tool) return;
     head.append(iconEl(tool.icon ?? "star", 18), h("b", null, tool.label));
     hint.textContent = tool.hint ?? "";
-    if (tool.options.length) App.UI.buildSchema(box, tool.options, options);
+    if (tool.options.length) fields = App.UI.buildSchema(box, tool.options, options);
     else box.append(h("div", { class: "hint" }, NO_OPTIONS));
   };
+  // Gestures on the picture and the brush's own panel change the same values.
+  App.on("brush:changed", () => {
+    for (const field of fields) field.refresh();
+  });
   return { parts: [head, hint, box], rebuild };
 }
 

@@ -1,0 +1,150 @@
+import { App } from "../../../core/app";
+import type { ToolEvent } from "../../../core/defs";
+import { colourAt } from "../../../engine/colour-at";
+import { Engine } from "../../../engine/playback/api";
+import type { Point } from "../../../engine/renderer/api";
+import { Brush, type BrushKind } from "../../../tools/brush/api";
+import { UI } from "../../../ui/api";
+import { type PickedBy, QuickDraw, type QuickDrawApi } from "./api";
+import { confirmPick } from "./mark";
+
+export interface Pick {
+  mode: "pick";
+  via: PickedBy;
+  /** The colour before, and the one under the pointer once there was one. */
+  old: string;
+  colour: string | null;
+  at: Point;
+  touch: boolean;
+}
+
+export interface Sizing {
+  mode: "size";
+  kind: BrushKind;
+  from: Point;
+  size0: number;
+  hardness0: number;
+  size: number;
+  hardness: number;
+}
+
+/** Moves up and down within this stay without effect: hardly anybody drags exactly sideways. */
+const DEAD = 10;
+const LARGEST: Record<BrushKind, number> = { brush: 300, eraser: 400 };
+
+let gesture: Pick | Sizing | null = null;
+
+export const running = (): Pick | Sizing | null => gesture;
+
+const pointerOf = ({ raw }: { raw: Event }) => (raw as PointerEvent).pointerType;
+
+function setColour(colour: string): void {
+  if (colour === App.state.fg) return;
+  App.state.fg = colour;
+  App.emit("color:changed", {});
+}
+
+function look(pick: Pick, { x, y, sx, sy }: { x: number; y: number; sx: number; sy: number }): void {
+  pick.at = { x: sx, y: sy };
+  const colour = QuickDraw.sample(x, y);
+  if (colour) {
+    pick.colour = colour;
+    setColour(colour);
+  }
+  App.Viewer.drawOverlay();
+}
+
+function startPick(
+  press: { x: number; y: number; sx: number; sy: number },
+  via: PickedBy,
+  touch: boolean,
+): void {
+  const pick: Pick = { mode: "pick", via, old: App.state.fg, colour: null, at: { x: 0, y: 0 }, touch };
+  gesture = pick;
+  look(pick, press);
+}
+
+function startSizing({ sx, sy }: ToolEvent, kind: BrushKind): void {
+  const { size, hardness } = Brush.get(kind);
+  const from = { x: sx, y: sy };
+  gesture = { mode: "size", kind, from, size0: size, hardness0: hardness, size, hardness };
+  App.Viewer.drawOverlay();
+}
+
+/** The disc grows with the pointer: its edge stays under it. */
+function resize(sizing: Sizing, { sx, sy }: ToolEvent): void {
+  const { clamp } = App.util;
+  const { kind, from, size0, hardness0 } = sizing;
+  const dy = sy - from.y;
+  const up = Math.abs(dy) <= DEAD ? 0 : dy - Math.sign(dy) * DEAD;
+  const size = clamp(Math.round(size0 + (2 * (sx - from.x)) / App.Viewer.effZoom()), 1, LARGEST[kind]);
+  const hardness = clamp(Math.round(hardness0 - 0.5 * up), 0, 100);
+  Object.assign(sizing, { size, hardness });
+  const now = Brush.get(kind);
+  if (size !== now.size) Brush.set(kind, "size", size);
+  if (hardness !== now.hardness) Brush.set(kind, "hardness", hardness);
+  App.Viewer.drawOverlay();
+}
+
+function finishPick({ via, colour, old, at }: Pick): void {
+  const color = colour ?? App.state.fg;
+  confirmPick(at, color, old);
+  UI.toast(`Đã lấy màu ${color.toUpperCase()}`);
+  App.emit("quickdraw:picked", { color, via });
+}
+
+export const gestures = {
+  busy: () => gesture !== null,
+  mode: () => gesture?.mode ?? null,
+  holdSlop: (event) => (pointerOf(event) === "touch" ? 12 : 8),
+
+  holdEnabled: (event, kind) =>
+    kind === "brush" && QuickDraw.st.holdPick !== false && ["pen", "touch"].includes(pointerOf(event)),
+
+  sample(x, y) {
+    try {
+      // The sample sees what has just changed. Pens bring many in a frame: most see the same picture.
+      if (Engine._dirty) Engine.render();
+    } catch (error) {
+      console.warn("[Lấy màu]", error);
+    }
+    return colourAt(x, y);
+  },
+
+  startHoldPick(press) {
+    startPick(press, "hold", true);
+    App.emit("quickdraw:hold", { color: (gesture as Pick).colour ?? undefined });
+  },
+
+  down(event, kind) {
+    if (event.alt && event.ctrl) startSizing(event, kind);
+    else if (event.alt && kind === "brush") startPick(event, "alt", pointerOf(event) !== "mouse");
+    else return false;
+    return true;
+  },
+
+  move(event) {
+    if (gesture?.mode === "pick") look(gesture, event);
+    else if (gesture) resize(gesture, event);
+  },
+
+  up(event) {
+    const ended = gesture;
+    gesture = null;
+    if (ended?.mode === "pick") {
+      if (event) ended.at = { x: event.sx, y: event.sy };
+      finishPick(ended);
+    } else if (ended) {
+      const what = ended.kind === "eraser" ? "Cỡ tẩy" : "Cỡ cọ";
+      UI.toast(`${what} ${ended.size} px • độ cứng ${ended.hardness}%`);
+    }
+    App.Viewer.drawOverlay();
+  },
+
+  cancel() {
+    const ended = gesture;
+    gesture = null;
+    if (ended?.mode === "pick") setColour(ended.old);
+    if (ended) App.Viewer.drawOverlay();
+  },
+} satisfies Partial<QuickDrawApi>;

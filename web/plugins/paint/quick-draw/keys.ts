@@ -1,0 +1,28 @@
+import { App } from "../../../core/app";
+
+/** The real keys, which decide how the pointer looks before any press. */
+export const keys = { alt: false, ctrl: false };
+
+const painting = () => App.state.tool === "brush" || App.state.tool === "eraser";
+const typing = (target: EventTarget | null) =>
+  target instanceof HTMLElement && (target.isContentEditable || /^(INPUT|TEXTAREA)$/.test(target.tagName));
+
+function set(alt: boolean, ctrl: boolean): void {
+  if (alt === keys.alt && ctrl === keys.ctrl) return;
+  Object.assign(keys, { alt, ctrl });
+  if (painting()) App.Viewer.drawOverlay();
+}
+
+for (const type of ["keydown", "keyup"] as const) {
+  window.addEventListener(
+    type,
+    (event) => {
+      set(event.altKey, event.ctrlKey || event.metaKey);
+      // Letting go of Alt would hand the keyboard to the menu bar of the window.
+      if (type === "keyup" && event.key === "Alt" && painting() && !typing(event.target))
+        event.preventDefault();
+    },
+    true,
+  );
+}
+window.addEventListener("blur", () => set(false, false));

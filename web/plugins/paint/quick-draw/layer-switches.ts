@@ -1,0 +1,151 @@
+import { App } from "../../../core/app";
+import type { SectionPort } from "../../../core/defs";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Draw, type DrawingData } from "../../../layers/drawing/api";
+import { UI } from "../../../ui/api";
+import { QuickDraw, type QuickDrawApi } from "./api";
+
+const { h } = util;
+
+type Switch = "alphaLock" | "flipH" | "flipV";
+
+const paintable = ({ type }: Layer) => type === "drawing" || type === "image";
+const visual = (layer: Layer) =>
+  Boolean(App.layerType(layer)?.draw) && layer.type !== "audio" && layer.type !== "null";
+
+/** Off means that the field is absent: most layers have none of them. */
+function setSwitch(layer: Layer, field: Switch, on: boolean): void {
+  if (on) layer[field] = true;
+  else delete layer[field];
+}
+
+const lockLabel = (on: boolean) => (on ? "Bật khóa alpha" : "Tắt khóa alpha");
+
+export const switches = {
+  toggleAlphaLock(on) {
+    const layers = App.getSelectedLayers().filter(paintable);
+    if (!layers.length) {
+      UI.toast("Hãy chọn một lớp vẽ (hoặc lớp ảnh)", "warn");
+      return;
+    }
+    const next = on ?? !layers[0]!.alphaLock;
+    App.edit(lockLabel(next), () => {
+      for (const layer of layers) setSwitch(layer, "alphaLock", next);
+      App.emit("project:changed", { source: "prop" });
+    });
+    UI.toast(`Khóa alpha: ${next ? "BẬT — vẽ chỉ tô lên phần đã có nét, không tràn ra ngoài" : "TẮT"}`);
+    App.emit("alphalock:changed", { on: next });
+  },
+
+  flip(axis) {
+    const layers = App.getSelectedLayers().filter(visual);
+    if (!layers.length) {
+      UI.toast("Hãy chọn lớp cần lật", "warn");
+      return;
+    }
+    const field = axis === "v" ? "flipV" : "flipH";
+    App.edit(axis === "v" ? "Lật dọc" : "Lật ngang", () => {
+      for (const layer of layers) setSwitch(layer, field, !layer[field]);
+      App.emit("project:changed", { source: "prop" });
+    });
+    App.Renderer.request();
+  },
+} satisfies Partial<QuickDrawApi>;
+
+/** A check box for a switch of the layer on show. */
+function row(port: SectionPort, title: string, field: Switch, label: (on: boolean) => string, hint?: string) {
+  const box = port.add(
+    port.field.checkbox({
+      get: () => port.getLayer()?.[field],
+      set: (on: boolean) => port.edit(label(on), field, (layer) => setSwitch(layer, field, on)),
+    }),
+  );
+  box.input?.setAttribute("aria-label", title);
+  return UI.row(title, [box.el, hint && h("span", { class: "hint" }, hint)]);
+}
+
+App.registerPropertySection({
+  id: "drawlock",
+  title: "Vẽ trên lớp",
+  order: 20,
+  appliesTo: paintable,
+  build(container, layer, port) {
+    container.append(row(port, "Khóa alpha", "alphaLock", lockLabel, "vẽ không tràn (phím /)"));
+    if (layer.type === "image") {
+      const convert = () => {
+        const shown = port.getLayer();
+        if (shown) Draw.convertImage(shown);
+      };
+      container.append(
+        port.field.button({ label: "Chuyển thành lớp vẽ (vẽ / tẩy lên ảnh)", run: convert }).el,
+      );
+    } else if ((layer.data as DrawingData).fromMedia) {
+      const note = "Lớp vẽ này được chuyển từ ảnh (vẫn xếp chung hàng với ảnh / lớp vẽ khác).";
+      container.append(h("p", { class: "hint" }, note));
+    }
+  },
+});
+
+App.registerPropertySection({
+  id: "flip",
+  title: "Lật hình",
+  order: 21,
+  collapsed: true,
+  appliesTo: visual,
+  build(container, _layer, port) {
+    for (const [title, field] of [
+      ["Lật ngang ↔", "flipH"],
+      ["Lật dọc ↕", "flipV"],
+    ] as const) {
+      container.append(row(port, title, field, () => title));
+    }
+  },
+});
+
+const command = { category: "Lớp", contexts: ["layer"] };
+
+App.registerCommand({
+  ...command,
+  id: "layer.alphaLock",
+  label: "Khóa alpha (vẽ không tràn ra ngoài nét có sẵn)",
+  shortcut: "/",
+  layerMenu: ["look", 20],
+  checked: () => Boolean(App.getSelectedLayer()?.alphaLock),
+  run: () => QuickDraw.toggleAlphaLock(),
+});
+App.registerCommand({
+  ...command,
+  id: "layer.toDrawing",
+  label: "Chuyển ảnh thành lớp vẽ (vẽ / tẩy lên ảnh)",
+  layerMenu: ["transform", 90],
+  enabled: () => {
+    const layer = App.getSelectedLayer();
+    return layer?.type === "image" && !layer.locked;
+  },
+  run: () => Draw.convertImage(App.getSelectedLayer()!),
+});
+App.registerCommand({
+  ...command,
+  id: "layer.flipH",
+  label: "Lật ngang (gương trái ↔ phải)",
+  shortcut: "Alt+Shift+H",
+  layerMenu: ["transform", 60],
+  run: () => QuickDraw.flip("h"),
+});
+App.registerCommand({
+  ...command,
+  id: "layer.flipV",
+  label: "Lật dọc (trên ↕ dưới)",
+  shortcut: "Alt+Shift+V",
+  layerMenu: ["transform", 70],
+  run: () => QuickDraw.flip("v"),
+});
+for (const [order, id] of [
+  [24.1, "layer.alphaLock"],
+  [24.2, "layer.toDrawing"],
+  [24.3, "layer.flipH"],
+  [24.4, "layer.flipV"],
+] as const) {
+  App.registerMenuItem({ menu: "layer", order, command: id, separatorBefore: order === 24.1 });
+}

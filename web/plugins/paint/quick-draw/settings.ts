@@ -1,0 +1,16 @@
+import { App } from "../../../core/app";
+import { stored } from "../../../core/stored";
+import { QuickDraw, type QuickDrawApi, type QuickDrawSettings } from "./api";
+
+const KEY = "svl.quickdraw.v1";
+const USUAL_MS = 500;
+
+const DEFAULTS: QuickDrawSettings = { holdPick: true, holdMs: USUAL_MS, sizeBar: true, sizeBarOpen: false };
+
+const recalled = stored.read(KEY);
+
+export const settings = {
+  st: { ...DEFAULTS, ...(typeof recalled === "object" ? recalled : {}) },
+  save: () => void stored.write(KEY, QuickDraw.st),
+  holdMs: () => App.util.clamp(Number(QuickDraw.st.holdMs) || USUAL_MS, 250, 1500),
+} satisfies Partial<QuickDrawApi>;

@@ -1,0 +1,100 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import type { Point } from "../../../engine/renderer/api";
+import { Draw, type PaintEdit } from "../../../layers/drawing/api";
+import { Finger } from "./smear";
+
+/** Shorter ways than this move no paint. */
+const STILL = 0.4;
+/** How much of its strength the finger has where it is put down. */
+const TOUCH = 0.35;
+
+interface Drag {
+  layer: Layer;
+  edit: PaintEdit;
+  finger: Finger;
+  strength: number;
+  last: Point;
+}
+
+let drag: Drag | null = null;
+
+const size = () => Math.max(4, Number(App.state.toolOpts.smudgeSize) || 28);
+const strength = () => App.util.clamp((Number(App.state.toolOpts.smudgeStrength) || 55) / 100, 0.05, 1);
+
+function touched({ x, y }: Point): void {
+  if (drag) Draw.grow(drag.edit, x, y, drag.finger.radius + 2);
+}
+
+function finish(): void {
+  if (drag) Draw.end(drag.edit, "Hòa màu");
+  drag = null;
+  App.Renderer.request();
+}
+
+App.registerTool({
+  id: "smudge",
+  label: "Hòa màu",
+  icon: "smudge",
+  group: "draw",
+  order: 31.5,
+  cursor: "none",
+  hint: "Kéo để hòa / phết màu (như ngón tay). Không có phím tắt. Space: kéo khung xem.",
+  options: [
+    {
+      type: "range",
+      key: "smudgeSize",
+      label: "Cỡ ngón",
+      min: 4,
+      max: 200,
+      step: 1,
+      default: 28,
+      suffix: " px",
+    },
+    {
+      type: "range",
+      key: "smudgeStrength",
+      label: "Độ trộn",
+      min: 5,
+      max: 100,
+      step: 1,
+      default: 55,
+      suffix: "%",
+    },
+  ],
+
+  onPointerDown({ button, x, y }) {
+    const layer = button === 0 ? Draw.activeLayer() : null;
+    if (!layer) return;
+    const edit = Draw.begin(layer, { grow: true });
+    const last = Draw.toLocal(layer, x, y);
+    drag = { layer, edit, finger: new Finger(Draw.sizeFor(layer, size()) / 2), strength: strength(), last };
+    drag.finger.smear(edit.canvas, last, last, drag.strength * TOUCH);
+    touched(last);
+    App.Renderer.request();
+  },
+
+  onPointerMove({ x, y }) {
+    if (!drag) return;
+    const { layer, edit, finger, last } = drag;
+    const to = Draw.toLocal(layer, x, y);
+    if (Math.hypot(to.x - last.x, to.y - last.y) < STILL) return;
+    for (const point of finger.drag(edit.canvas, last, to, drag.strength)) touched(point);
+    drag.last = to;
+    App.Renderer.request();
+  },
+
+  onPointerUp: finish,
+  onDeactivate: finish,
+
+  onCancel(why) {
+    if (drag && why === "cancel") {
+      Draw.reset(drag.edit);
+      Draw.cancelGrow(drag.layer);
+      drag = null;
+    }
+    finish();
+  },
+
+  drawOverlay: (ctx, viewer) => Draw.brushCursor(ctx, viewer, size()),
+});
