@@ -66,4 +66,4 @@ command({
 App.registerMenuItem({ menu: "edit", order: 57.5, command: "layer.cut", separatorBefore: true });
 App.registerMenuItem({ menu: "edit", order: 58, command: "layer.copy" });
 App.registerMenuItem({ menu: "edit", order: 59, command: "layer.paste" });
-App.registerMenuItem({ menu: "edit", order: 60, command: "layer.pasteOriginal" });
+App.registerMenuItem({ menu: "edit", order: 59.5, command: "layer.pasteOriginal" });
