@@ -3,6 +3,7 @@ import { App } from "../../../core/app";
 import type { Keyframe, Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import { clip } from "../../../model/test-kit";
+import "../../timeline/layer-clipboard";
 import ".";
 
 beforeEach(() => Project.newProject());
@@ -23,6 +24,15 @@ test("a character copied with its motion has a motion of its own", () => {
   expect(copy!.mstr).toEqual({ tr: [{ c: "C1", l: arm!.id, blk: block }] });
   expect(keyOf(arm)).toMatchObject({ mb: block, mo: 0 });
   expect([keyOf(arm).id === "k1", keyOf(hand).mb, body.mblk]).toEqual([false, "b1", [{ id: "b1" }]]);
+});
+
+test("pasted elsewhere, the motion moves what was pasted there", () => {
+  const hand = clip({ keys: { rotation: [key("k1")] } });
+  App.LayerClip.copy([hand, clip(owner("C1", hand.id))]);
+  const other = Project.createComp();
+  Project.openComp(other);
+  const [arm, body] = App.LayerClip.paste();
+  expect(body!.mstr!.tr).toEqual([{ c: other, l: arm!.id, blk: body!.mblk![0]!.id }]);
 });
 
 test("keyframes without their owner are free, and an owner without its keyframes has no motion", () => {
