@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
 import { type Point, Renderer } from "../../engine/renderer/api";
 import { editable, hasSize, now } from "../edited-layers";
@@ -11,6 +12,20 @@ export interface HandleHit {
   layer: Layer;
   mode: "scale" | "rot";
 }
+
+/** Something that draws handles of its own in place of a layer's frame. */
+export interface FrameStandIn extends Ordered {
+  order: number;
+  stands(layer: Layer): boolean;
+}
+
+export const frameStandIns = new OrderedList<FrameStandIn>("Khung chọn");
+
+/** The layers whose frame can be seen and taken. */
+const framed = () =>
+  App.getSelectedLayers().filter(
+    (layer) => Renderer.isActive(layer, now()) && !frameStandIns.first((one) => one.stands(layer)),
+  );
 
 const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 });
 const near = (a: Point, b: Point, reach = REACH) => Math.hypot(a.x - b.x, a.y - b.y) <= reach;
@@ -30,8 +45,8 @@ function knob([a, b, c]: Point[]): Point {
 
 /** The handle under a stage point; the layer selected last wins, the knob before the corners. */
 export function handleAt(point: Point): HandleHit | null {
-  for (const layer of App.getSelectedLayers().reverse()) {
-    if (!editable(layer) || !Renderer.isActive(layer, now())) continue;
+  for (const layer of framed().reverse()) {
+    if (!editable(layer)) continue;
     const corners = screenCorners(layer);
     if (near(knob(corners), point)) return { layer, mode: "rot" };
     const { x, y } = Renderer.anchorWorld(layer, now());
@@ -67,7 +82,5 @@ export function drawFrames(ctx: CanvasRenderingContext2D): void {
   ctx.strokeStyle = ACCENT;
   ctx.fillStyle = "#fff";
   ctx.lineWidth = 1.5;
-  for (const layer of App.getSelectedLayers()) {
-    if (layer.visible && Renderer.isActive(layer, now()) && hasSize(layer)) drawFrame(ctx, layer);
-  }
+  for (const layer of framed()) if (layer.visible && hasSize(layer)) drawFrame(ctx, layer);
 }

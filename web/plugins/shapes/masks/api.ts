@@ -85,6 +85,8 @@ export interface MasksApi {
   edit: {
     /** Takes a press on a vertex, handle or segment of the selected layer's paths. */
     press(event: ToolEvent): PressOwner | null;
+    /** A vertex or handle of the path under editing lies under the pointer. */
+    holds(event: ToolEvent): boolean;
     dragging(): boolean;
   };
   /** False when there was nothing to delete. */

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import * as G from "../../../model/path/bezier";
 import { Masks, type MasksApi } from "./api";
 import { deleteSelectedVerts } from "./edit/delete";
-import { isDragging, pressPath } from "./edit/press";
+import { holdsVertex, isDragging, pressPath } from "./edit/press";
 import { edited } from "./edited";
 import { list } from "./list";
 import { penDrawing } from "./tools/pen";
@@ -20,7 +20,7 @@ const members: MasksApi = {
   COLORS: ["#ffd45c", "#5cd0ff", "#ff7ab8", "#8aff6b", "#ffa14d", "#b49bff"],
   ...list,
   ...edited,
-  edit: { press: pressPath, dragging: isDragging },
+  edit: { press: pressPath, holds: holdsVertex, dragging: isDragging },
   deleteSelectedVerts,
   penDrawing,
 };

@@ -74,6 +74,13 @@ function target(event: ToolEvent): { layer: Layer; path: EditablePath; hit: Path
   return null;
 }
 
+export function holdsVertex(event: ToolEvent): boolean {
+  const layer = editedLayer();
+  const path = Masks.getActive(layer);
+  const hit = layer && path && pathHit(event, layer, path);
+  return Boolean(hit) && hit?.type !== "seg";
+}
+
 export function pressPath(event: ToolEvent): PressOwner | null {
   const found = target(event);
   if (!found) return null;

@@ -1,0 +1,112 @@
+import { App } from "../../../core/app";
+import type { ToolEvent } from "../../../core/defs";
+import type { ViewerApi } from "../../../core/ports";
+import type { Layer, Matrix } from "../../../core/records";
+import { type Point, Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import { flatten } from "../../../model/path/polyline";
+import { now } from "../../../tools/edited-layers";
+import type { ShapeGroupEntry } from "../shape-layer/api";
+import { type GroupBox, type GroupHandle, ShapeXf, type ShapeXfApi } from "./api";
+
+/** How far the pointer may be from each kind of handle, and how far outside the corners it turns. */
+const REACH = { anchor: 8, knob: 9, handle: 7, ring: 24 };
+const KNOB_DISTANCE = 26;
+const FIELDS = ["posX", "posY", "anchorX", "anchorY", "scaleX", "scaleY", "rot"] as const;
+
+export const apply = ([a, b, c, d, e, f]: Matrix, { x, y }: Point): Point => ({
+  x: a * x + c * y + e,
+  y: b * x + d * y + f,
+});
+
+const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 });
+
+export const groupOf = (layer: Layer | null, id: string | null): ShapeGroupEntry | undefined =>
+  layer?.type === "shape" ? App.Shape?.groupList(layer).find((group) => group.id === id) : undefined;
+
+/** Never moved, turned or scaled: its middle then serves as its anchor. */
+export function isPristine(layer: Layer, group: ShapeGroupEntry): boolean {
+  return FIELDS.every((field) => {
+    const value = Anim.getStatic(layer, group.prop(field));
+    const fallback = App.Shape!.TF_DEF[field];
+    const still = typeof value !== "number" || Math.abs(value - fallback) <= 1e-9;
+    return still && !Anim.hasKeys(layer, group.prop(field));
+  });
+}
+
+/** A line has no thickness to take hold of. */
+const widened = (from: number, to: number) => (to - from < 2 ? [from - 1, to + 1] : [from, to]);
+
+function spanOf(layer: Layer, group: ShapeGroupEntry, t: number): GroupBox["b"] | null {
+  const points = group.paths.flatMap(({ id, closed }) => {
+    const value = Anim.value(layer, `mask:${id}:path`, t);
+    return Array.isArray(value) ? flatten(value, closed !== false) : [];
+  });
+  if (!points.length) return null;
+  const xs = points.map(([x]) => x);
+  const ys = points.map(([, y]) => y);
+  const [x0, x1] = widened(Math.min(...xs), Math.max(...xs)) as [number, number];
+  const [y0, y1] = widened(Math.min(...ys), Math.max(...ys)) as [number, number];
+  return { x0, y0, x1, y1 };
+}
+
+function anchorOf(layer: Layer, group: ShapeGroupEntry, { x0, y0, x1, y1 }: GroupBox["b"], t: number): Point {
+  if (isPristine(layer, group)) return { x: (x0 + x1) / 2, y: (y0 + y1) / 2 };
+  const field = (name: string) => Number(Anim.value(layer, group.prop(name), t)) || 0;
+  return { x: field("anchorX"), y: field("anchorY") };
+}
+
+function knobOf(top: Point, center: Point): Point {
+  const [dx, dy] = [top.x - center.x, top.y - center.y];
+  const length = Math.hypot(dx, dy) || 1;
+  return { x: top.x + (dx / length) * KNOB_DISTANCE, y: top.y + (dy / length) * KNOB_DISTANCE };
+}
+
+/** The frame of the chosen group and what can be taken of it. */
+export const boxes = {
+  parentMat(layer: Layer, group: ShapeGroupEntry, t: number): Matrix {
+    const world = Renderer.worldMatrix(layer, t);
+    const before = App.Shape?.groupPre(layer, group, t);
+    return before ? Renderer.mulMat(world, before) : world;
+  },
+
+  pathMat: (layer: Layer, group: ShapeGroupEntry, t: number): Matrix =>
+    Renderer.mulMat(Renderer.worldMatrix(layer, t), App.Shape!.groupMatrix(layer, group, t)),
+
+  geo(viewer: ViewerApi): GroupBox | null {
+    const t = now();
+    const layer = App.getLayer(ShapeXf.state.lid);
+    const group = groupOf(layer, ShapeXf.state.gid);
+    const b = layer && group && Renderer.isActive(layer, t) ? spanOf(layer, group, t) : null;
+    if (!layer || !group || !b) return null;
+    const E = ShapeXf.pathMat(layer, group, t);
+    const stage = (point: Point) => {
+      const { x, y } = apply(E, point);
+      return viewer.compToScreen(x, y);
+    };
+    const { x0, y0, x1, y1 } = b;
+    const c = [
+      stage({ x: x0, y: y0 }),
+      stage({ x: x1, y: y0 }),
+      stage({ x: x1, y: y1 }),
+      stage({ x: x0, y: y1 }),
+    ];
+    const mids = c.map((corner, i) => middle(corner, c[(i + 1) % 4]!));
+    const cen = middle(c[0]!, c[2]!);
+    const anchor = anchorOf(layer, group, b, t);
+    const at = { anchor, anchorComp: apply(E, anchor), anchorStage: stage(anchor) };
+    return { layer, group, t, E, b, c, mids, cen, knob: knobOf(mids[0]!, cen), ...at };
+  },
+
+  hitHandle(box: GroupBox, { sx, sy }: Pick<ToolEvent, "sx" | "sy">): GroupHandle | null {
+    const far = ({ x, y }: Point) => Math.hypot(x - sx, y - sy);
+    if (far(box.anchorStage) <= REACH.anchor) return { kind: "anchor" };
+    if (far(box.knob) <= REACH.knob) return { kind: "rot" };
+    if (box.c.some((corner) => far(corner) <= REACH.handle)) return { kind: "scale" };
+    const side = box.mids.findIndex((mid) => far(mid) <= REACH.handle);
+    if (side >= 0) return { kind: "scale1", axis: side % 2 ? "x" : "y" };
+    const outside = (corner: Point) =>
+      far(corner) <= REACH.ring && far(box.cen) > Math.hypot(corner.x - box.cen.x, corner.y - box.cen.y);
+    return box.c.some(outside) ? { kind: "rot" } : null;
+  },
+} satisfies Partial<ShapeXfApi>;

@@ -1,0 +1,153 @@
+import { App } from "../../../core/app";
+import type { PressOwner, ToolEvent } from "../../../core/defs";
+import { type Point, Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import { History, type HistoryTx } from "../../../model/history/api";
+import { changedOnCanvas, endStep } from "../../../tools/edited-layers";
+import { TurnMeter } from "../../../tools/turning";
+import { type GroupBox, type GroupDragKind, type GroupHandle, ShapeXf } from "./api";
+import { apply, isPristine } from "./box";
+
+/** Smaller movements are a tap. */
+const TAP = 2;
+const TURN_STEP = 15;
+
+const LABELS: Record<GroupDragKind, string> = {
+  move: "Dời hình",
+  rot: "Xoay hình",
+  scale: "Phóng hình",
+  scale1: "Phóng hình",
+  anchor: "Điểm neo hình",
+};
+
+type Field = "posX" | "posY" | "anchorX" | "anchorY" | "scaleX" | "scaleY" | "rot";
+/** The fields that a motion of the pointer gives the group. */
+type Motion = (event: ToolEvent) => Partial<Record<Field, number>>;
+
+/** The group as it stood at the press. */
+interface Start {
+  press: ToolEvent;
+  box: GroupBox;
+  field(name: Field): number;
+}
+
+function moving({ press, box, field }: Start): Motion {
+  const [a, b, c, d] = Renderer.invMat(ShapeXf.parentMat(box.layer, box.group, box.t));
+  const [x, y] = [field("posX"), field("posY")];
+  return (event) => {
+    let [dx, dy] = [event.x - press.x, event.y - press.y];
+    if (event.shift) {
+      if (Math.abs(dx) > Math.abs(dy)) dy = 0;
+      else dx = 0;
+    }
+    return { posX: x + a * dx + c * dy, posY: y + b * dx + d * dy };
+  };
+}
+
+function turning({ press, box, field }: Start): Motion {
+  const [a, b, c, d] = ShapeXf.parentMat(box.layer, box.group, box.t);
+  const sign = a * d - b * c < 0 ? -1 : 1;
+  const meter = new TurnMeter(box.anchorComp, press);
+  const rot = field("rot");
+  return (event) => {
+    const turned = rot + sign * meter.move(event);
+    return { rot: event.shift ? Math.round(turned / TURN_STEP) * TURN_STEP : turned };
+  };
+}
+
+function scaling({ press, box: { anchorComp: at }, field }: Start): Motion {
+  const [x, y] = [field("scaleX"), field("scaleY")];
+  const distance = (event: Point) => Math.hypot(event.x - at.x, event.y - at.y);
+  const start = Math.max(1e-6, distance(press));
+  return (event) => {
+    const k = distance(event) / start;
+    return { scaleX: x * k, scaleY: y * k };
+  };
+}
+
+/** Along one side of the group, wherever that points. */
+function stretching({ press, box: { E, anchorComp: at }, field }: Start, axis: "x" | "y"): Motion {
+  const [dx, dy] = axis === "x" ? [E[0], E[1]] : [E[2], E[3]];
+  const along = (event: Point) => (event.x - at.x) * dx + (event.y - at.y) * dy;
+  const start = along(press) / (Math.hypot(dx, dy) || 1);
+  const name = axis === "x" ? "scaleX" : "scaleY";
+  const scale = field(name);
+  return (event) => (Math.abs(start) <= 1e-6 ? {} : { [name]: (scale * along(event)) / along(press) });
+}
+
+/** The anchor goes with the pointer, and the group stays where it is. */
+function anchoring({ box, field }: Start): Motion {
+  const inverse = Renderer.invMat(box.E);
+  const angle = (field("rot") * Math.PI) / 180;
+  const [sx, sy] = [field("scaleX") / 100, field("scaleY") / 100];
+  const [x, y] = [field("posX"), field("posY")];
+  return (event) => {
+    const anchor = apply(inverse, event);
+    const [dx, dy] = [(anchor.x - box.anchor.x) * sx, (anchor.y - box.anchor.y) * sy];
+    return {
+      anchorX: anchor.x,
+      anchorY: anchor.y,
+      posX: x + Math.cos(angle) * dx - Math.sin(angle) * dy,
+      posY: y + Math.sin(angle) * dx + Math.cos(angle) * dy,
+    };
+  };
+}
+
+/** Puts the anchor of a group that was never moved into its middle; the group does not move by that. */
+function settle({ layer, group, anchor }: GroupBox): void {
+  if (!isPristine(layer, group)) return;
+  for (const [fields, value] of [
+    [["anchorX", "posX"], anchor.x],
+    [["anchorY", "posY"], anchor.y],
+  ] as const) {
+    for (const field of fields) Anim.setStatic(layer, group.prop(field), value);
+  }
+}
+
+function motionOf(
+  press: ToolEvent,
+  box: GroupBox,
+  { kind, axis }: GroupHandle | { kind: "move"; axis?: undefined },
+) {
+  const field = (name: Field) => {
+    const value = Anim.valueRaw(box.layer, box.group.prop(name), box.t);
+    return typeof value === "number" ? value : App.Shape!.TF_DEF[name];
+  };
+  const start: Start = { press, box, field };
+  if (kind === "scale1") return stretching(start, axis ?? "x");
+  return { move: moving, rot: turning, scale: scaling, anchor: anchoring }[kind](start);
+}
+
+/** `tap` is called when the pointer was let go without having moved: then nothing is changed. */
+export function dragGroup(
+  press: ToolEvent,
+  box: GroupBox,
+  handle: GroupHandle | { kind: "move" },
+  tap?: () => void,
+): PressOwner {
+  const { layer, group } = box;
+  let drag: { tx: HistoryTx; motion: Motion } | null = null;
+  const begin = () => {
+    const tx = History.begin(`${LABELS[handle.kind]} (${group.name})`);
+    settle(box);
+    return { tx, motion: motionOf(press, box, handle) };
+  };
+  return {
+    move(event) {
+      if (!drag && Math.hypot(event.sx - press.sx, event.sy - press.sy) < TAP) return;
+      drag ??= begin();
+      for (const [field, value] of Object.entries(drag.motion(event))) {
+        Anim.setValue(layer, group.prop(field), value, box.t);
+      }
+      changedOnCanvas();
+    },
+    up() {
+      if (!drag) tap?.();
+      else {
+        endStep(drag.tx);
+        changedOnCanvas();
+      }
+    },
+    end: (why) => endStep(drag?.tx, why),
+  };
+}

@@ -1,0 +1,76 @@
+import { App } from "../../../core/app";
+import { deselectSteps } from "../../../shell/commands/targets";
+import { Keyboard } from "../../../shell/keyboard/api";
+import { UI } from "../../../ui/api";
+import { ShapeXf, type ShapeXfApi } from "./api";
+import { boxes, groupOf } from "./box";
+import { chosenLayer } from "./press";
+import "./overlay";
+
+function changed(what: Partial<ShapeXfApi["state"]>): void {
+  App.emit("shapexf:changed", what);
+  App.Viewer.drawOverlay();
+}
+
+const members: ShapeXfApi = {
+  ...boxes,
+  state: { lid: null, gid: null, vtx: false },
+
+  select(lid, gid) {
+    Object.assign(ShapeXf.state, { lid, gid, vtx: false });
+    App.setSelection([lid]);
+    // Selecting the layer has opened one of its paths for editing.
+    App.Masks?.setActive(lid, null, []);
+    changed({ lid, gid });
+  },
+
+  clear() {
+    if (!ShapeXf.state.gid) return false;
+    Object.assign(ShapeXf.state, { lid: null, gid: null, vtx: false });
+    changed({});
+    return true;
+  },
+
+  enterVertex() {
+    const { state } = ShapeXf;
+    const group = groupOf(App.getLayer(state.lid), state.gid);
+    if (!group) return false;
+    state.vtx = true;
+    const path = group.paths[0];
+    if (path) App.Masks?.setActive(state.lid, path.id, []);
+    changed({ ...state });
+    UI.toast(`Sửa đỉnh: ${group.name} — Esc hoặc bấm ra ngoài để thoát`);
+    return true;
+  },
+};
+Object.assign(ShapeXf, members);
+
+function leaveVertices(): void {
+  const { state } = ShapeXf;
+  state.vtx = false;
+  App.Masks?.setActive(state.lid, null, []);
+  changed({ lid: state.lid, gid: state.gid });
+}
+
+function leave(): boolean {
+  if (!ShapeXf.state.vtx) return ShapeXf.clear();
+  leaveVertices();
+  return true;
+}
+
+/** The choice ends with the selection of its layer, and when undo takes the group away. */
+function follow(): void {
+  if (ShapeXf.state.gid && !chosenLayer()) ShapeXf.clear();
+}
+
+App.on("selection:changed", follow);
+App.on("project:changed", ({ restored, reset, structure }) => {
+  if (restored || reset || structure) follow();
+});
+Keyboard.onEscape(leave, { id: "shape-group", order: 60 });
+deselectSteps.add({ id: "shape-group", order: 20, run: () => void ShapeXf.clear() });
+App.registerPlugin({
+  id: "shape-transform",
+  description:
+    "Bấm 1 hình trong lớp nhiều hình: dời, xoay, phóng, kéo điểm neo riêng. Nhấp đúp: sửa đỉnh. Esc / bấm ra ngoài: thoát.",
+});

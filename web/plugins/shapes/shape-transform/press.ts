@@ -1,0 +1,89 @@
+import { App } from "../../../core/app";
+import type { PressOwner, ToolEvent } from "../../../core/defs";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Renderer } from "../../../engine/renderer/api";
+import { now } from "../../../tools/edited-layers";
+import { ShapeXf } from "./api";
+import { groupOf } from "./box";
+import { dragGroup } from "./drag";
+
+const CURSORS = { anchor: "crosshair", rot: "grab", scale: "nwse-resize", scale1: "nwse-resize" };
+
+/** The group of the layer under the pointer. */
+function groupAt(layer: Layer, { x, y }: ToolEvent): string | null {
+  const local = Renderer.toLocal(layer, now(), x, y);
+  return App.Shape?.hitGroup(layer, now(), local.x, local.y) ?? null;
+}
+
+/** The chosen group's layer, while the choice still holds. */
+export function chosenLayer(): Layer | null {
+  const { lid, gid } = ShapeXf.state;
+  const [id, other] = App.state.selection;
+  const layer = id === lid && !other ? App.getLayer(lid) : null;
+  return groupOf(layer, gid) ? layer : null;
+}
+
+function moveDrag(event: ToolEvent, twice: boolean): PressOwner {
+  const box = ShapeXf.geo(event.viewer);
+  const enter = () => void (twice && ShapeXf.enterVertex());
+  return box ? dragGroup(event, box, { kind: "move" }, enter) : { up: enter };
+}
+
+/** The second press on one group opens its vertices. */
+const isDouble = (layer: Layer, group: string, { sx, sy }: ToolEvent) =>
+  util.isDouble(`sxf${layer.id}${group}`, sx, sy);
+
+/** A press while the vertices of the chosen group are edited: what misses the group ends that. */
+function pressVertices(layer: Layer, event: ToolEvent): PressOwner | null {
+  return App.Masks?.edit.press(event) ?? (groupAt(layer, event) === ShapeXf.state.gid ? {} : null);
+}
+
+function pressChosen(layer: Layer, event: ToolEvent): PressOwner | null {
+  const box = ShapeXf.geo(event.viewer);
+  const handle = box && ShapeXf.hitHandle(box, event);
+  if (handle) return dragGroup(event, box, handle);
+  const group = box && groupAt(layer, event);
+  if (!group) return null;
+  const same = group === ShapeXf.state.gid;
+  const twice = isDouble(layer, group, event) && same;
+  if (!same) ShapeXf.select(layer.id, group);
+  return moveDrag(event, twice);
+}
+
+/** A group of a layer that has several is chosen directly; a vertex on show is taken before it. */
+function pressNew(event: ToolEvent): PressOwner | null {
+  if (App.Masks?.edit.holds(event)) return null;
+  const layer = Renderer.hitTest(event.x, event.y, now());
+  if (layer?.type !== "shape" || layer.locked || (App.Shape?.groupList(layer).length ?? 0) < 2) return null;
+  const group = groupAt(layer, event);
+  if (!group) return null;
+  isDouble(layer, group, event);
+  ShapeXf.select(layer.id, group);
+  return moveDrag(event, false);
+}
+
+App.registerPress({
+  id: "shape-group",
+  order: 30,
+  tools: ["select"],
+
+  press(event) {
+    if (event.button > 0) return null;
+    const layer = chosenLayer();
+    const { vtx } = ShapeXf.state;
+    // With Ctrl the press is about the layer; leaving that out of the selection ends the choice as well.
+    if (event.ctrl && layer && !vtx) return null;
+    const owner = layer && (vtx ? pressVertices(layer, event) : pressChosen(layer, event));
+    if (owner) return owner;
+    ShapeXf.clear();
+    return event.ctrl || event.shift ? null : pressNew(event);
+  },
+
+  hover(event) {
+    const box = chosenLayer() && !ShapeXf.state.vtx ? ShapeXf.geo(event.viewer) : null;
+    const handle = box && ShapeXf.hitHandle(box, event);
+    if (handle) event.viewer.setCursor(CURSORS[handle.kind]);
+    return Boolean(handle);
+  },
+});
