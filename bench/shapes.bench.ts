@@ -9,18 +9,10 @@ import "../web/plugins/shapes/masks";
 import "../web/plugins/shapes/shape-layer";
 import { App } from "../web/core/app";
 import type { Layer } from "../web/core/records";
-import { defaultComp } from "../web/model/comp";
 import { newLayer } from "../web/model/layer";
 import type { Mask } from "../web/plugins/shapes/masks/api";
 import type { Bench } from "./bench";
-
-const WIDTH = 1920;
-const HEIGHT = 1080;
-
-const canvas = document.createElement("canvas");
-canvas.width = WIDTH;
-canvas.height = HEIGHT;
-const ctx = canvas.getContext("2d")!;
+import { frame, HEIGHT, open, WIDTH } from "./frame";
 
 function layerOf(i: number, masks: number, fields: Partial<Mask>): Layer {
   const layer = newLayer(`L${i}`, "solid", `Nền ${i}`, [WIDTH / 2, HEIGHT / 2]);
@@ -32,8 +24,6 @@ function layerOf(i: number, masks: number, fields: Partial<Mask>): Layer {
   return layer;
 }
 
-const open = (layers: Layer[]) =>
-  App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers }], "C1");
 open([]);
 
 /** One layer with 50 groups of two round paths each, all turning. */
@@ -59,25 +49,20 @@ const scene =
     open(layers);
 
 let t = 0;
-function frame(): void {
-  t = (t + 1 / 30) % 5;
-  App.Renderer.render(ctx, t);
-  // Waits for the drawing, which the browser puts off.
-  ctx.getImageData(0, 0, 1, 1);
-}
+const next = () => frame((t += 1 / 30) % 5);
 
 export default [
   {
     name: "A frame of one layer with three soft masks",
     goal: 1000 / 30,
     prepare: scene(layerOf(0, 3, { feather: 40 })),
-    run: frame,
+    run: next,
   },
   {
     name: "A frame of five layers with a hard mask each",
     goal: 1000 / 30,
     prepare: scene(...[0, 1, 2, 3, 4].map((i) => layerOf(i, 1, {}))),
-    run: frame,
+    run: next,
   },
-  { name: "A frame of 50 turning groups of shapes", goal: 1000 / 30, prepare: scene(groups()), run: frame },
+  { name: "A frame of 50 turning groups of shapes", goal: 1000 / 30, prepare: scene(groups()), run: next },
 ] satisfies Bench[];

@@ -99,6 +99,19 @@ export class Driver {
     return this.page.evaluate(fn as never, arg as never) as Promise<R>;
   }
 
+  /** Where a point of the composition stands for the mouse. */
+  at(x: number, y: number): Promise<{ x: number; y: number }> {
+    return this.eval(
+      ([cx, cy]) => {
+        const { Viewer } = window.App;
+        const box = Viewer.overlay!.getBoundingClientRect();
+        const point = Viewer.compToScreen(cx!, cy!);
+        return { x: box.x + point.x, y: box.y + point.y };
+      },
+      [x, y],
+    );
+  }
+
   async #point(where: Where): Promise<{ x: number; y: number }> {
     if (typeof where !== "string") return where;
     const target = this.page.locator(where).first();

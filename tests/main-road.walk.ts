@@ -43,12 +43,7 @@ const clips = () =>
     }),
   );
 
-/** On the picture, in pixels of the composition. */
-async function onPicture(x: number, y: number): Promise<{ x: number; y: number }> {
-  const stage = await boxOf(".viewer-stage");
-  const point = await app.eval(([cx, cy]) => window.App.Viewer.compToScreen(cx!, cy!), [x, y]);
-  return { x: stage.x + point.x, y: stage.y + point.y };
-}
+const onPicture = (x: number, y: number) => app.at(x, y);
 
 test("media come in; what is none is refused by name", async () => {
   await app.click(".pm-new");

@@ -4,11 +4,7 @@ import { Driver } from "./driver";
 let app: Driver;
 let stage: { x: number; y: number; width: number; height: number };
 
-/** A point of the composition as the mouse sees it. */
-async function at(x: number, y: number): Promise<{ x: number; y: number }> {
-  const point = await app.eval(([cx, cy]) => window.App.Viewer.compToScreen(cx, cy), [x, y]);
-  return { x: stage.x + point.x, y: stage.y + point.y };
-}
+const at = (x: number, y: number) => app.at(x, y);
 
 const layers = () =>
   app.eval(() =>

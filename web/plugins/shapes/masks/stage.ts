@@ -95,6 +95,11 @@ function cut(content: Ctx, masks: readonly MaskNow[], area: Area): void {
   const { right: w, bottom: h } = area;
   // Only a mask that gives back what others took needs a matte; the others can cut the content one by one.
   const matte = masks.some(({ mode }, i) => i > 0 && mode === "add") ? area.canvas(w, h) : null;
+  // Whatever keeps something clears all around it, and the canvas may be much larger than what is used.
+  plain(content);
+  content.beginPath();
+  content.rect(0, 0, w, h);
+  content.clip();
   if (matte && masks[0]!.mode === "subtract") {
     matte.fillStyle = "#fff";
     matte.fillRect(0, 0, w, h);
