@@ -46,6 +46,17 @@ describe.runIf(process.platform === "linux")("the desktop window", () => {
     });
   });
 
+  it("fills the screen with the editor alone, and gets no smaller than it can be used", async () => {
+    const size = () => app.run<number[]>("return [outerWidth, outerHeight]");
+    await until(async () => (await size())[0] === 1400);
+    // Nothing of the browser stands above the page.
+    expect(await app.run("return outerHeight - innerHeight")).toBe(0);
+    app.x("mousemove", "700", "8", "click", "--repeat", "2", "--delay", "60", "1");
+    await until(async () => (await size())[0]! < 1400);
+    app.x("windowsize", await app.window("^Kivrel — Phim$"), "500", "300");
+    await until(async () => `${await size()}` === "900,600");
+  });
+
   it("keeps files until the page asks, then sends them as they come", async () => {
     const folder = join(app.home, "dự án");
     mkdirSync(folder);

@@ -66,7 +66,8 @@ function route(kind: Route, port: number): string[] {
 
 export function startBrowser(program: string, profile: string, port: number, kind: Route): Browser {
   prepareProfile(profile);
-  // The browser refuses to run its sandbox as root, and only then is it left out.
+  // The browser refuses to run its sandbox as root, and only then is it left out. The second switch keeps the bar
+  // about it from covering the editor.
   const root = process.platform === "linux" && process.getuid?.() === 0;
   const child = spawn(
     program,
@@ -76,9 +77,8 @@ export function startBrowser(program: string, profile: string, port: number, kin
       ...route(kind, port),
       ...SPEED,
       ...QUIET,
-      ...(root ? ["--no-sandbox"] : []),
+      ...(root ? ["--no-sandbox", "--test-type"] : []),
       "--window-size=1600,950",
-      "--start-maximized",
       `--app=${ORIGIN}/boot`,
     ],
     {

@@ -84,6 +84,8 @@ export class BrowserWindow implements HostWindow {
       session.send("Page.addScriptToEvaluateOnNewDocument", { source: this.script() }),
       session.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] }),
     ]);
+    // The switch for it counts for other windows than the program's own.
+    await this.setState((await this.bounds()).windowId, "maximized").catch(() => {});
     await session.send("Page.navigate", { url: `${ORIGIN}/index.html` });
   }
 

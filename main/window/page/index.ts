@@ -7,7 +7,7 @@ import type { PageConfig, Receiver } from "./config";
 import { mayLeave, settled } from "./leave";
 import { call, connect, receive } from "./link";
 import { keepKeys } from "./question";
-import { watchBrowserHabits, watchKeys, watchLinks, watchNavigation, watchTitle } from "./window";
+import { watchBrowserHabits, watchKeys, watchLinks, watchNavigation, watchSize, watchTitle } from "./window";
 
 declare const hostConfig: PageConfig;
 
@@ -35,6 +35,7 @@ if (connect(hostConfig)) {
     enumerable: true,
   });
   watchTitle(hostConfig.titlePrefix);
+  watchSize();
   watchKeys();
   keepKeys();
   watchBrowserHabits();

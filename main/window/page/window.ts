@@ -35,6 +35,24 @@ export function watchTitle(prefix: string): void {
   });
 }
 
+const LEAST = { width: 900, height: 600 };
+/** After the last motion of the edge that is being dragged. */
+const SETTLED = 120;
+
+/** The browser lets its windows shrink until nothing of the editor is left to work with. */
+export function watchSize(): void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const grow = () => {
+    const width = Math.max(outerWidth, Math.min(LEAST.width, screen.availWidth));
+    const height = Math.max(outerHeight, Math.min(LEAST.height, screen.availHeight));
+    if (width > outerWidth || height > outerHeight) resizeTo(width, height);
+  };
+  window.addEventListener("resize", () => {
+    clearTimeout(timer);
+    timer = setTimeout(grow, SETTLED);
+  });
+}
+
 /** F11 belongs to the window. Reloading goes through the host, which has to know a reload from a close. */
 export function watchKeys(): void {
   const fullscreen = (event: KeyboardEvent) => {
