@@ -99,7 +99,9 @@ test("the button that closed the dialog stops a running export, and no file foll
   await running();
   expect(await app.text(".dlg-foot .btn:not(.primary)")).toBe("Hủy xuất");
   await close();
-  expect([await dialogs(), await state()]).toEqual([0, { runs: 1, on: false, stopped: true }]);
+  // The exporter ends by itself when it learns of it.
+  await expect.poll(state).toEqual({ runs: 1, on: false, stopped: true });
+  expect(await dialogs()).toBe(0);
 });
 
 test("a place chosen after the dialog was closed, or none at all, starts nothing", async () => {
