@@ -11,8 +11,8 @@ import {
 } from "./api";
 import { focus, timelines } from "./focus";
 import { followPlayhead, refreshPlayhead, refreshView } from "./playhead";
+import { activeClip } from "./rows/active-clip";
 import { drawRows } from "./rows/draw";
-import { activeClip } from "./rows/paint";
 import { openPalette, setLabelColor } from "./rows/palette";
 import { pressRows } from "./rows/press";
 import { renameClip, renameRow, rowEls } from "./rows/rename";

@@ -4,7 +4,7 @@ import { util } from "../../../core/util";
 import { Tracks } from "../../../model/tracks/api";
 import { barDecorators } from "../api";
 import { snapPx } from "../ruler-ticks";
-import type { Paint } from "./paint";
+import type { Shared } from "./shared";
 
 const { h } = util;
 const MIN_WIDTH = 3;
@@ -13,15 +13,15 @@ const STATES = ["sel", "hidden", "locked", "dragging", "labeled", "matted", "mat
 
 const px = (n: number) => `${n}px`;
 
-function states(layer: Layer, paint: Paint, dragged: boolean): string[] {
+function states(layer: Layer, shared: Shared, dragged: boolean): string[] {
   const on = [
-    paint.selected.has(layer.id),
+    shared.selected.has(layer.id),
     !layer.visible,
     layer.locked,
     dragged,
     Boolean(layer.labelColor),
     Boolean(layer.matte?.src),
-    paint.sources.has(layer.id),
+    shared.sources.has(layer.id),
   ];
   return STATES.filter((_, i) => on[i]);
 }
@@ -30,7 +30,7 @@ function states(layer: Layer, paint: Paint, dragged: boolean): string[] {
  * Where the keyframes of a clip stand on the near part of its bar, one for each pixel that has any. Those that a cut
  * left outside would look like keyframes of the neighbour.
  */
-function marks(layer: Layer, { fps, pps, ratio, shift, tl }: Paint): number[] {
+function marks(layer: Layer, { fps, pps, ratio, shift, tl }: Shared): number[] {
   const start = util.snapTime(layer.start, fps);
   const { from, to } = tl.span;
   const first = Math.max((from - shift) / pps, layer.start - Tracks.EPS);
@@ -57,7 +57,7 @@ function fadeShape(side: "in" | "out", seconds: number, pps: number): HTMLElemen
 export class Bar {
   readonly el: HTMLElement;
   #layer!: Layer;
-  #paint!: Paint;
+  #shared!: Shared;
   #place = "";
   #states = "";
   #content = "";
@@ -66,28 +66,28 @@ export class Bar {
     this.el = h("div", { class: "tl-bar", dataset: { id } });
   }
 
-  update(layer: Layer, paint: Paint): void {
+  update(layer: Layer, shared: Shared): void {
     this.#layer = layer;
-    this.#paint = paint;
-    const { fps, pps, ratio } = paint;
-    const { ids, dy } = paint.tl.dragUI;
+    this.#shared = shared;
+    const { fps, pps, ratio } = shared;
+    const { ids, dy } = shared.tl.dragUI;
     const dragged = dy !== 0 && ids.includes(layer.id);
     const left = snapPx(util.snapTime(layer.start, fps) * pps, ratio);
     const width = Math.max(MIN_WIDTH, snapPx(util.snapTime(layer.dur, fps) * pps, ratio));
     const shifted = dragged ? `;transform:translateY(${dy}px)` : "";
     const place = `left:${left}px;width:${width}px;--c:${Tracks.clipColor(layer)}${shifted}`;
     if (place !== this.#place) this.el.style.cssText = this.#place = place;
-    const on = states(layer, paint, dragged);
+    const on = states(layer, shared, dragged);
     if (on.join() === this.#states) return;
     this.#states = on.join();
     for (const state of STATES) this.el.classList.toggle(state, on.includes(state));
   }
 
   draw(): void {
-    const { fps, pps, tl } = this.#paint;
+    const { fps, pps, tl } = this.#shared;
     const layer = this.#layer;
-    if (!tl.near(layer.start * pps + this.#paint.shift, layer.dur * pps)) return;
-    const spots = marks(layer, this.#paint);
+    if (!tl.near(layer.start * pps + this.#shared.shift, layer.dur * pps)) return;
+    const spots = marks(layer, this.#shared);
     const time = (t: number) => util.fmtT(t, fps);
     const title = `${layer.name}  (${time(layer.start)} → ${time(layer.start + layer.dur)})`;
     const extras = barDecorators.sorted().map((one) => one.shows?.(layer) ?? tl.renders);
@@ -100,7 +100,7 @@ export class Bar {
   #fill(title: string, spots: readonly number[]): void {
     const { el } = this;
     const layer = this.#layer;
-    const { pps } = this.#paint;
+    const { pps } = this.#shared;
     const knob = (seconds: number) => px(Math.max(0, seconds * pps - FADE_KNOB));
     // A decorator of before may have left classes.
     el.className = ["tl-bar", ...this.#states.split(",")].join(" ").trim();

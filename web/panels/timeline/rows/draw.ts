@@ -9,8 +9,8 @@ import { trackX } from "../scale";
 import type { Timeline } from "../timeline";
 import { LaneLine } from "./lane";
 import { emptyChild } from "./nested";
-import { newPaint, type Paint } from "./paint";
 import { LayerRow } from "./row";
+import { type Shared, sharedBy } from "./shared";
 
 const MIN_TRACK = 200;
 /** Room after the end of the composition. */
@@ -30,47 +30,47 @@ class Listing {
     readonly trackWidth: number,
   ) {}
 
-  rows(paint: Paint): void {
+  rows(shared: Shared): void {
     for (const row of Tracks.rows()) {
-      if (isHidden(row)) this.hidden += paint.chain.length ? 0 : 1;
-      else this.#row(row, paint);
+      if (isHidden(row)) this.hidden += shared.chain.length ? 0 : 1;
+      else this.#row(row, shared);
     }
   }
 
-  #row(row: Row, paint: Paint): void {
+  #row(row: Row, shared: Shared): void {
     const { tl, trackWidth } = this;
-    const key = `${paint.ctx}/${row.id}`;
-    tl.list.take(key, () => new LayerRow(tl)).update(row, paint);
-    const context: LaneContext = { tl, row, trackWidth, pps: tl.pps, shift: paint.shift };
+    const key = `${shared.ctx}/${row.id}`;
+    tl.list.take(key, () => new LayerRow(tl)).update(row, shared);
+    const context: LaneContext = { tl, row, trackWidth, pps: tl.pps, shift: shared.shift };
     rowLanes.each((source) => {
-      this.#lanes(source.lanes(context), `${key}/${source.id}`, paint);
+      this.#lanes(source.lanes(context), `${key}/${source.id}`, shared);
     });
     const expanded = row.clips.filter((clip) => clip.expanded);
     for (const layer of expanded) {
       const hint = hintOf(row, row.clips.indexOf(layer), expanded.length > 1);
       clipLanes.each((source) => {
         const lanes = source.lanes({ ...context, layer, hint });
-        this.#lanes(lanes, `${key}/${layer.id}/${source.id}`, paint);
+        this.#lanes(lanes, `${key}/${layer.id}/${source.id}`, shared);
       });
     }
-    this.#children(row, paint);
+    this.#children(row, shared);
   }
 
-  #lanes(lanes: readonly Lane[], key: string, paint: Paint): void {
+  #lanes(lanes: readonly Lane[], key: string, shared: Shared): void {
     for (const lane of lanes) {
-      this.tl.list.take(`${key}/${lane.key}`, () => new LaneLine(lane)).update(lane, paint);
+      this.tl.list.take(`${key}/${lane.key}`, () => new LaneLine(lane)).update(lane, shared);
     }
   }
 
-  #children(row: Row, { chain, host }: Paint): void {
+  #children(row: Row, { chain, host }: Shared): void {
     if (chain.length >= Inplace.MAXD) return;
     for (const clip of row.clips.filter((one) => Inplace.isOpen(one))) {
       const inner = [...chain, clip.id];
       Inplace.inChild(host.id, inner, host.time, () => {
-        const paint = newPaint(this.tl, host, inner);
-        if (App.project.layers.length) this.rows(paint);
+        const shared = sharedBy(this.tl, host, inner);
+        if (App.project.layers.length) this.rows(shared);
         else {
-          this.tl.list.take(`${paint.ctx}/empty`, () => ({ el: emptyChild(paint), draw() {} }));
+          this.tl.list.take(`${shared.ctx}/empty`, () => ({ el: emptyChild(shared), draw() {} }));
         }
       });
     }
@@ -110,7 +110,7 @@ export function drawRows(tl: Timeline): void {
   Tracks.normalize(layers, comp, { soft: true });
   tl.renders++;
   const listing = new Listing(tl, sizeContent(tl));
-  listing.rows(newPaint(tl, { id: comp.id, time: App.state.time }, []));
+  listing.rows(sharedBy(tl, { id: comp.id, time: App.state.time }, []));
   const message = !layers.length ? EMPTY : listing.hidden === Tracks.rows().length ? ALL_SHY : null;
   tl.list.show(message ? [util.h("div", { class: "tl-empty" }, util.h("span", null, message))] : []);
   shyMaster(tl, listing.hidden);

@@ -1,13 +1,13 @@
 import type { Lane } from "../api";
 import type { Line } from "./list";
 import { markChild } from "./nested";
-import { inside, type Paint } from "./paint";
+import { inside, type Shared } from "./shared";
 
 /** A line below a layer row, whose content another module makes. */
 export class LaneLine implements Line {
   readonly el: HTMLElement;
   #lane: Lane;
-  #paint!: Paint;
+  #shared!: Shared;
   #shown: string | null = null;
 
   constructor(lane: Lane) {
@@ -15,20 +15,20 @@ export class LaneLine implements Line {
     this.el = lane.make();
   }
 
-  update(lane: Lane, paint: Paint): void {
+  update(lane: Lane, shared: Shared): void {
     this.#lane = lane;
-    this.#paint = paint;
-    this.el.dataset.ipctx = paint.ctx;
-    markChild(this.el, paint);
+    this.#shared = shared;
+    this.el.dataset.ipctx = shared.ctx;
+    markChild(this.el, shared);
   }
 
   draw(): void {
-    inside(this.#paint, () => {
-      const text = this.#lane.shows?.() ?? String(this.#paint.tl.renders);
+    inside(this.#shared, () => {
+      const text = this.#lane.shows?.() ?? String(this.#shared.tl.renders);
       if (text === this.#shown) return;
       this.#shown = text;
       this.#lane.fill(this.el);
-      markChild(this.el, this.#paint);
+      markChild(this.el, this.#shared);
     });
   }
 }

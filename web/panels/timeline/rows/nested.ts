@@ -3,7 +3,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Inplace } from "../../../model/inplace/api";
 import { headCells, type RowView } from "../api";
-import type { Paint } from "./paint";
+import type { Shared } from "./shared";
 
 const { h } = util;
 const MAX_LEVEL = 4;
@@ -16,7 +16,7 @@ function guide(depth: number): HTMLElement {
 }
 
 /** Marks a line as one of an unfolded composition: who reads the marks edits that composition in place. */
-export function markChild(el: HTMLElement, { chain, host, shift }: Paint): void {
+export function markChild(el: HTMLElement, { chain, host, shift }: Shared): void {
   const depth = chain.length;
   if (!depth) return;
   el.classList.add("ipchild");
@@ -33,15 +33,15 @@ export function markChild(el: HTMLElement, { chain, host, shift }: Paint): void 
 }
 
 /** The row that stands for an unfolded composition without layers. */
-export function emptyChild(paint: Paint): HTMLElement {
+export function emptyChild(shared: Shared): HTMLElement {
   const name = h("span", { class: "tl-name" }, "(bố cục con trống)");
   const el = h(
     "div",
-    { class: "tl-row ipempty", dataset: { ipctx: paint.chain.join() } },
+    { class: "tl-row ipempty", dataset: { ipctx: shared.chain.join() } },
     h("div", { class: "tl-head" }, name),
     h("div", { class: "tl-track" }),
   );
-  markChild(el, { ...paint, shift: 0 });
+  markChild(el, { ...shared, shift: 0 });
   return el;
 }
 

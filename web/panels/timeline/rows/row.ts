@@ -2,11 +2,12 @@ import { util } from "../../../core/util";
 import type { Row } from "../../../model/tracks/api";
 import { type HeadCell, headCells, type RowView } from "../api";
 import type { Timeline } from "../timeline";
+import { activeClip } from "./active-clip";
 import { Bar } from "./bar";
 import { setChildren } from "./children";
 import type { Line } from "./list";
 import { markChild } from "./nested";
-import { activeClip, inside, type Paint } from "./paint";
+import { inside, type Shared } from "./shared";
 
 const { h } = util;
 
@@ -18,7 +19,7 @@ export class LayerRow implements Line, RowView {
   readonly el = h("div", { class: "tl-row layer" }, this.head, this.track);
   row!: Row;
   clip!: RowView["clip"];
-  #paint!: Paint;
+  #shared!: Shared;
   #bars = new Map<string, Bar>();
   #order = "";
   readonly #cells = new Map<string, { text: string; el: HTMLElement | null }>();
@@ -27,32 +28,32 @@ export class LayerRow implements Line, RowView {
     this.tl = tl;
   }
 
-  update(row: Row, paint: Paint): void {
+  update(row: Row, shared: Shared): void {
     this.row = row;
-    this.#paint = paint;
-    this.clip = activeClip(row, paint.selected);
+    this.#shared = shared;
+    this.clip = activeClip(row, shared.selected);
     const { classList, dataset } = this.el;
     classList.toggle(
       "sel",
-      row.clips.some((clip) => paint.selected.has(clip.id)),
+      row.clips.some((clip) => shared.selected.has(clip.id)),
     );
     const order = row.clips.map((clip) => clip.id).join();
     if (order !== this.#order) {
       this.#order = order;
       classList.toggle("multi", row.clips.length > 1);
-      Object.assign(dataset, { id: row.clips[0]!.id, row: row.id, ipctx: paint.ctx });
+      Object.assign(dataset, { id: row.clips[0]!.id, row: row.id, ipctx: shared.ctx });
       this.#bars = new Map(row.clips.map(({ id }) => [id, this.#bars.get(id) ?? new Bar(id)]));
       setChildren(
         this.track,
         [...this.#bars.values()].map((bar) => bar.el),
       );
     }
-    for (const clip of row.clips) this.#bars.get(clip.id)!.update(clip, paint);
-    markChild(this.el, paint);
+    for (const clip of row.clips) this.#bars.get(clip.id)!.update(clip, shared);
+    markChild(this.el, shared);
   }
 
   draw(): void {
-    inside(this.#paint, () => {
+    inside(this.#shared, () => {
       this.#drawHead();
       for (const bar of this.#bars.values()) bar.draw();
     });

@@ -1,12 +1,10 @@
 import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Inplace } from "../../../model/inplace/api";
-import type { Row } from "../../../model/tracks/api";
 import type { Timeline } from "../timeline";
 
 /** What the rows of one composition share in one render. */
-export interface Paint {
+export interface Shared {
   tl: Timeline;
   /** The layers through which the composition was unfolded; empty for the timeline's own. */
   chain: readonly string[];
@@ -26,7 +24,7 @@ export interface Paint {
 }
 
 /** Of the composition that is open now. */
-export function newPaint(tl: Timeline, host: Paint["host"], chain: readonly string[]): Paint {
+export function sharedBy(tl: Timeline, host: Shared["host"], chain: readonly string[]): Shared {
   const { comp, layers } = App.project;
   const ctx = Inplace.ctxKey();
   return {
@@ -44,19 +42,8 @@ export function newPaint(tl: Timeline, host: Paint["host"], chain: readonly stri
 }
 
 /** Runs with the composition of these rows open. */
-export function inside(paint: Paint, work: () => void): void {
-  const { chain, host } = paint;
+export function inside(shared: Shared, work: () => void): void {
+  const { chain, host } = shared;
   if (chain.length) Inplace.inChild(host.id, chain, host.time, work);
   else work();
-}
-
-/** The clip of a row that its head speaks of: selected, under the playhead, or the first. */
-export function activeClip(row: Row, selected: ReadonlySet<string> = new Set(App.state.selection)): Layer {
-  const { time } = App.state;
-  const { clips } = row;
-  return (
-    clips.find((clip) => selected.has(clip.id)) ??
-    clips.find((clip) => clip.start - 1e-6 <= time && time < clip.start + clip.dur) ??
-    clips[0]!
-  );
 }

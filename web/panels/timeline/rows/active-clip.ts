@@ -1,0 +1,14 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import type { Row } from "../../../model/tracks/api";
+
+/** The clip of a row that its head speaks of: selected, under the playhead, or the first. */
+export function activeClip(row: Row, selected: ReadonlySet<string> = new Set(App.state.selection)): Layer {
+  const { time } = App.state;
+  const { clips } = row;
+  return (
+    clips.find((clip) => selected.has(clip.id)) ??
+    clips.find((clip) => clip.start - 1e-6 <= time && time < clip.start + clip.dur) ??
+    clips[0]!
+  );
+}
