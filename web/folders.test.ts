@@ -55,3 +55,8 @@ test("a feature's folder can be deleted: others take at most its types", () => {
   );
   expect(wrong.map(show)).toEqual([]);
 });
+
+test("others may host compositions too: hostedComp tells, not the layer's type", () => {
+  const asks = (file: string) => /\btype [!=]== "comp"/.test(readFileSync(join(WEB, file), "utf8"));
+  expect(files.filter((file) => !/test/.test(file) && asks(file))).toEqual([]);
+});

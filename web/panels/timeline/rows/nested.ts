@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Inplace } from "../../../model/inplace/api";
+import { openableComp } from "../../../model/project/nesting";
 import { headCells, type RowView } from "../api";
 import type { Shared } from "./shared";
 
@@ -49,7 +50,7 @@ export function emptyChild(shared: Shared): HTMLElement {
 const hostOf = ({ row, clip }: RowView): Layer | undefined => [clip, ...row.clips].find(Inplace.isHost);
 
 const TIPS = {
-  switch: {
+  pictures: {
     open: "Thu các hình của lớp đổi hình",
     closed:
       "Xổ các hình của lớp đổi hình — chọn 1 hình để dời / co giãn / xoay / vẽ thêm nét ngay trên khung hình",
@@ -72,7 +73,7 @@ headCells.add({
     const host = hostOf(view);
     if (!host) return null;
     const open = Inplace.isOpen(host);
-    const tips = TIPS[host.type === "switch" ? "switch" : "comp"];
+    const tips = TIPS[openableComp(host) ? "comp" : "pictures"];
     const button = h(
       "button",
       {
