@@ -162,8 +162,6 @@ export interface BrushApi {
   assistants: OrderedList<BrushAssistant>;
   makeTool(kind: BrushKind): Partial<ToolDef>;
   optionsFor(kind: BrushKind): SchemaItem[];
-  /** After each stroke with that kind's preset; the brush library listens here. */
-  noteUsed(kind: BrushKind): void;
 }
 
 declare module "../../core/app" {
@@ -175,7 +173,7 @@ declare module "../../core/app" {
 
 declare module "../../core/events" {
   interface Events {
-    "brush:presets": { id?: string };
+    "brush:presets": { id?: string; removed?: boolean; fav?: boolean; imported?: number };
     "brush:changed": { kind?: BrushKind; key?: string; preset?: string; all?: boolean };
     "brush:tipready": { data: string };
     /** A drag of the brush or the eraser has reached its release; the box is null when it changed nothing. */

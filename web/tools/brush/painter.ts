@@ -98,7 +98,6 @@ export class Painter {
     // Before the end, so that it moves when the bitmap gets another frame.
     if (endPt) Brush.lastEnd = { layerId: this.layer.id, x: endPt.x, y: endPt.y };
     Draw.end(edit, edit.erase ? "Tẩy" : "Nét cọ");
-    Brush.noteUsed(this.kind);
   }
 
   /** Takes the stroke back without a trace. */

@@ -174,5 +174,4 @@ export const tool = {
   assistants,
   makeTool,
   optionsFor,
-  noteUsed: () => {},
 } satisfies Partial<BrushApi>;

@@ -1,0 +1,82 @@
+import { App } from "../../../core/app";
+import { util } from "../../../core/util";
+import { Brush } from "../../../tools/brush/api";
+import { UI } from "../../../ui/api";
+import { BrushLib, type BrushLibApi, type SavedPreset, type UserPreset } from "./api";
+import { addPreset, bare, kindOf } from "./presets";
+import { storeSoon } from "./store";
+
+const FORMAT = "vqbrush";
+
+type Given = Partial<SavedPreset> | null;
+
+/** Adds what the library lacks; answers how many, and under which id each given one stands now. */
+function addAll(list: readonly Given[], source: UserPreset["source"]) {
+  const ids = new Map<string, string>();
+  let added = 0;
+  for (const given of list) {
+    if (!given?.params) continue;
+    const params = Brush.norm(given.params);
+    const known = given.id ? BrushLib.get(given.id) : null;
+    // Both have the same keys in the same order, so that equal ones read the same.
+    const same = known && JSON.stringify(Brush.norm(known.params)) === JSON.stringify(params);
+    const kind = given.kind === "brush" || given.kind === "eraser" ? given.kind : kindOf(params);
+    const id = same
+      ? known.id
+      : addPreset({ id: given.id, name: given.name || "Preset nhập", kind, params, source });
+    if (given.id) ids.set(given.id, id);
+    if (same) continue;
+    added++;
+    if (params.tip.data) Brush.tipImage(params.tip.data);
+  }
+  if (added) {
+    storeSoon();
+    App.emit("brush:presets", { imported: added });
+  }
+  return { added, ids };
+}
+
+export const exchanging = {
+  exportData(ids) {
+    const chosen = BrushLib.all().filter((preset) => !ids || ids.includes(preset.id));
+    return { format: FORMAT, version: 1, app: App.version, presets: chosen.map(bare) };
+  },
+
+  exportFile(ids) {
+    const data = BrushLib.exportData(ids);
+    const name = ids?.length === 1 ? util.safeName(data.presets[0]?.name || "preset") : "bo-co-ve";
+    const file = new Blob([JSON.stringify(data, null, 1)], { type: "application/json" });
+    void util.download(file, `${name}.vqbrush`);
+    return data;
+  },
+
+  importData(data) {
+    const { format, presets } = (data ?? {}) as { format?: unknown; presets?: unknown };
+    if (format !== FORMAT || !Array.isArray(presets)) throw new Error("Tệp không phải .vqbrush");
+    return addAll(presets, "import").added;
+  },
+
+  async importFile(file) {
+    const text = await file.text().catch(() => {
+      throw new Error("Không đọc được tệp");
+    });
+    return BrushLib.importData(JSON.parse(text));
+  },
+
+  projectExport() {
+    const used = Object.values(BrushLib.used);
+    return used.length ? used.map(bare) : undefined;
+  },
+
+  projectImport(list) {
+    BrushLib.used = {};
+    if (!Array.isArray(list) || !list.length) return 0;
+    const { added, ids } = addAll(list, "project");
+    for (const given of list as Given[]) {
+      const preset = given?.id && given.params ? BrushLib.get(ids.get(given.id) ?? given.id) : null;
+      if (preset) BrushLib.used[preset.id] = bare(preset);
+    }
+    if (added) UI.toast(`Dự án có ${added} preset cọ mới → đã thêm vào bảng "Cọ vẽ"`);
+    return added;
+  },
+} satisfies Partial<BrushLibApi>;

@@ -1,0 +1,48 @@
+/** The user's brush presets: kept on this machine, in files and in the projects that use them. */
+import { App, messageOf } from "../../../core/app";
+import { Project } from "../../../model/project/api";
+import { Brush } from "../../../tools/brush/api";
+import { UI } from "../../../ui/api";
+import { BrushLib } from "./api";
+import { exchanging } from "./exchange";
+import { bare, presets } from "./presets";
+import { flush, recall } from "./store";
+
+Object.assign(BrushLib, presets, exchanging, { flush });
+recall();
+
+/** The project carries the preset as the library has it, not as it was changed since. */
+App.on("brush:stroke", ({ kind, box }) => {
+  const id = Brush.activeId[kind];
+  const preset = box && !BrushLib.used[id] ? BrushLib.get(id) : null;
+  if (preset) BrushLib.used[id] = bare(preset);
+});
+
+Project.sections.add({
+  id: "brushes",
+  save: BrushLib.projectExport,
+  load: (list) => void BrushLib.projectImport(list),
+  merge(list) {
+    const { used } = BrushLib;
+    BrushLib.projectImport(list);
+    BrushLib.used = { ...BrushLib.used, ...used };
+  },
+});
+
+async function chooseFile(): Promise<void> {
+  const [file] = await App.pickFiles("file-import-brush", ".vqbrush,.json,application/json", false);
+  if (!file) return;
+  try {
+    UI.toast(`Đã nhập ${await BrushLib.importFile(file)} preset cọ`);
+  } catch (error) {
+    UI.toast(messageOf(error), "warn");
+  }
+}
+
+const command = (id: string, label: string, run: () => unknown) =>
+  App.registerCommand({ id: `brush.${id}`, label, category: "Công cụ", run });
+
+command("panel", 'Bảng "Cọ vẽ" (preset, đầu cọ, làm mượt...)', () => UI.openPanel("brush"));
+command("export", "Xuất tất cả preset cọ (.vqbrush)...", () => BrushLib.exportFile());
+command("import", "Nhập preset cọ (.vqbrush)...", chooseFile);
+App.registerMenuItem({ menu: "window", order: 14, command: "brush.panel" });

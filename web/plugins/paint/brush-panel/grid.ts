@@ -1,0 +1,166 @@
+import type { PopupMenuItem } from "../../../core/defs";
+import { util } from "../../../core/util";
+import { Brush, type BrushKind, type BrushParams } from "../../../tools/brush/api";
+import { UI } from "../../../ui/api";
+import type { BrushLibApi, PresetEntry } from "../brush-library/api";
+import { askName } from "./ask-name";
+
+const { h } = util;
+const KEPT = 120;
+const [WIDTH, HEIGHT] = [132, 40];
+/** So long the page may be held by samples before the next ones wait for a pause. */
+const SLICE = 12;
+
+export interface GridHost {
+  lib: BrushLibApi;
+  kind(): BrushKind;
+  /** The preset used last here: the target of "Cập nhật preset". */
+  select(id: string | null): void;
+  say(text: string): void;
+}
+
+const plain = (kind: BrushKind): PresetEntry => ({
+  id: "default",
+  name: "Mặc định (tròn cứng)",
+  params: Brush.norm(kind === "eraser" ? { blend: "erase", size: 30 } : {}),
+  kind,
+  builtin: true,
+  fav: false,
+});
+
+/** The presets as cards, each with a stroke of it. Strokes are painted once, a few at a time. */
+export class Grid {
+  readonly el = h("div", { class: "bp-grid" });
+  favouritesOnly = false;
+  readonly #samples = new Map<string, HTMLCanvasElement>();
+  #wanted: { canvas: HTMLCanvasElement; params: BrushParams; key: string }[] = [];
+  #waiting = 0;
+
+  constructor(readonly host: GridHost) {}
+
+  /** Tips or presets have changed: every stroke is painted anew. */
+  forget(): void {
+    this.#samples.clear();
+  }
+
+  build(): void {
+    const { host } = this;
+    const shown = host.lib.all().filter((preset) => !this.favouritesOnly || preset.fav);
+    this.#wanted = [];
+    this.el.replaceChildren(...[plain(host.kind()), ...shown].map((preset) => this.#card(preset)));
+    this.#paintSoon();
+  }
+
+  /** The active preset's parameters have been edited. */
+  markEdited(): void {
+    const name = this.el.querySelector(".bp-card.active > .bp-name");
+    if (name && Brush.dirty[this.host.kind()] && !name.textContent!.endsWith("*")) name.append(" *");
+  }
+
+  #card(preset: PresetEntry): HTMLElement {
+    const { id, name, params, builtin, fav } = preset;
+    const kind = this.host.kind();
+    const active = Brush.activeId[kind] === id;
+    const classes = ["bp-card", active && "active", params.blend === "erase" && "erase"];
+    const edited = active && Brush.dirty[kind] ? " *" : "";
+    const card = h(
+      "div",
+      {
+        class: classes.filter(Boolean).join(" "),
+        title: `${name}${builtin ? " (có sẵn)" : ""} — bấm để dùng, chuột phải: thêm`,
+      },
+      this.#sample(id, params),
+      h("span", { class: "bp-name" }, name + edited),
+      id !== "default" && this.#star(id, fav),
+    );
+    card.addEventListener("click", () => this.#use(preset));
+    card.addEventListener("contextmenu", (event) => {
+      event.preventDefault();
+      UI.popupMenu(this.#menu(preset), event.clientX, event.clientY);
+    });
+    return card;
+  }
+
+  #star(id: string, fav: boolean): HTMLElement {
+    const star = h(
+      "button",
+      { class: fav ? "bp-star on" : "bp-star", type: "button", title: "Yêu thích" },
+      fav ? "★" : "☆",
+    );
+    star.addEventListener("click", (event) => {
+      event.stopPropagation();
+      this.host.lib.toggleFav(id);
+    });
+    return star;
+  }
+
+  #use({ id }: PresetEntry): void {
+    const { lib, kind, select } = this.host;
+    if (id === "default") lib.resetDefaults(kind());
+    else lib.apply(id, kind());
+    select(id);
+  }
+
+  #menu(preset: PresetEntry): PopupMenuItem[] {
+    const { lib, select, say, kind } = this.host;
+    const { id, name, fav, builtin } = preset;
+    const use = {
+      label: `Áp dụng cho ${kind() === "eraser" ? "Tẩy" : "Cọ"}`,
+      run: () => this.#use(preset),
+    };
+    // The plain brush is no preset of the library: there is nothing else to do with it.
+    if (id === "default") return [use];
+    const duplicate = () => {
+      select(lib.duplicate(id));
+      say("Đã nhân đôi");
+    };
+    const remove = async () => {
+      if (!(await UI.confirm(`Xóa preset "${name}"?`, "Xóa"))) return;
+      lib.remove(id);
+      say("Đã xóa preset");
+    };
+    const rename = () => askName("Đổi tên preset", name, (text) => lib.rename(id, text));
+    return [
+      use,
+      { label: fav ? "Bỏ yêu thích" : "Thêm vào yêu thích", run: () => void lib.toggleFav(id) },
+      { label: "Nhân đôi", run: duplicate },
+      ...(builtin
+        ? []
+        : [
+            { label: "Đổi tên...", run: rename },
+            { label: "Xóa", run: () => void remove() },
+          ]),
+      { label: "Xuất .vqbrush (preset này)", run: () => void lib.exportFile([id]) },
+    ];
+  }
+
+  #sample(id: string, params: BrushParams): HTMLCanvasElement {
+    const key = `${id}|${JSON.stringify(params)}`;
+    const canvas = h("canvas", { width: WIDTH, height: HEIGHT });
+    const known = this.#samples.get(key);
+    if (known) canvas.getContext("2d")!.drawImage(known, 0, 0);
+    else this.#wanted.push({ canvas, params, key });
+    return canvas;
+  }
+
+  #paintSoon(): void {
+    cancelAnimationFrame(this.#waiting);
+    if (this.#wanted.length) this.#waiting = requestAnimationFrame(() => this.#paintSome());
+  }
+
+  #paintSome(): void {
+    const start = performance.now();
+    while (this.#wanted.length && performance.now() - start < SLICE) {
+      const { canvas, params, key } = this.#wanted.shift()!;
+      try {
+        Brush.previewStroke(canvas, params, { color: "#e9ecf4" });
+      } catch (error) {
+        console.warn("[Cọ vẽ]", error);
+      }
+      this.#samples.set(key, canvas);
+      const [oldest] = this.#samples.keys();
+      if (this.#samples.size > KEPT) this.#samples.delete(oldest!);
+    }
+    this.#paintSoon();
+  }
+}

@@ -1,0 +1,58 @@
+import { App } from "../../../core/app";
+import { util } from "../../../core/util";
+import { Brush, type BrushKind } from "../../../tools/brush/api";
+
+const MOST = 256;
+
+declare module "../../../tools/brush/api" {
+  interface BrushApi {
+    /** Makes a picture the tip of a kind; answers its data address once it can be painted with. */
+    setTipFromDataURL?(kind: BrushKind, data: string): Promise<string>;
+  }
+}
+
+async function smaller(data: string): Promise<string> {
+  const picture = new Image();
+  picture.src = data;
+  await picture.decode().catch(() => {
+    throw new Error("ảnh lỗi");
+  });
+  const { naturalWidth, naturalHeight } = picture;
+  const scale = Math.min(1, MOST / Math.max(naturalWidth, naturalHeight));
+  const width = Math.max(1, Math.round(naturalWidth * scale));
+  const height = Math.max(1, Math.round(naturalHeight * scale));
+  const canvas = util.h("canvas", { width, height });
+  const pen = canvas.getContext("2d")!;
+  pen.imageSmoothingQuality = "high";
+  pen.drawImage(picture, 0, 0, width, height);
+  return canvas.toDataURL("image/png");
+}
+
+Brush.setTipFromDataURL = async (kind, given) => {
+  const data = await smaller(given);
+  Brush.tipImage(data);
+  while (!Brush.tipReady(data))
+    await new Promise<void>((resolve) => void App.once("brush:tipready", () => resolve()));
+  Brush.set(kind, "tip", { type: "image", data });
+  return data;
+};
+
+function read(file: File): Promise<string> {
+  const reader = new FileReader();
+  reader.readAsDataURL(file);
+  return new Promise((resolve, reject) => {
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(reader.error);
+  });
+}
+
+export async function chooseTip(kind: BrushKind, say: (text: string) => void): Promise<void> {
+  const [file] = await App.pickFiles("file-brush-tip", "image/png,image/*", false);
+  if (!file) return;
+  try {
+    await Brush.setTipFromDataURL!(kind, await read(file));
+    say("Đã đặt ảnh làm đầu cọ");
+  } catch {
+    say("Không đọc được ảnh");
+  }
+}

@@ -1,0 +1,121 @@
+import "../../../model";
+import "../../../engine";
+import "../../../layers";
+import ".";
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../../core/app";
+import { penOf } from "../../../core/bitmap";
+import type { Layer } from "../../../core/records";
+import { Draw } from "../../../layers/drawing/api";
+import { UI } from "../../../ui/api";
+import { frameAround } from "./frame";
+
+const { Project, Renderer, History } = App;
+UI.toast = vi.fn();
+
+/** A drawing cut tight around something, turned and mirrored; a mark lies in its middle. */
+function drawing(fields: Partial<Layer> = {}): Layer {
+  const layer = Project.addLayer("drawing");
+  Object.assign(layer, { pos: [200, 100], rotation: 90, flipH: true }, fields);
+  const canvas = layer.rt.canvas!;
+  [canvas.width, canvas.height] = [60, 40];
+  Object.assign(layer.data, { w: 60, h: 40 });
+  const pen = penOf(canvas);
+  pen.fillStyle = "red";
+  pen.fillRect(28, 18, 4, 4);
+  return layer;
+}
+
+/** Paints a square of 4 pixels around a point of the composition. */
+function dab(layer: Layer, x: number, y: number, grow = true): void {
+  const edit = Draw.begin(layer, { grow });
+  const at = Draw.toLocal(layer, x, y);
+  edit.ctx.fillStyle = "lime";
+  edit.ctx.fillRect(at.x - 2, at.y - 2, 4, 4);
+  Draw.grow(edit, at.x, at.y, 2);
+  Draw.end(edit, "Nét cọ");
+}
+
+function colourAt(x: number, y: number): string {
+  const canvas = document.createElement("canvas");
+  [canvas.width, canvas.height] = [400, 200];
+  const ctx = canvas.getContext("2d", { willReadFrequently: true })!;
+  Renderer.render(ctx, 0, { transparent: true });
+  return [...ctx.getImageData(x, y, 1, 1).data].map((v) => (v > 127 ? 1 : 0)).join("");
+}
+
+const size = ({ rt: { canvas } }: Layer) => [canvas!.width, canvas!.height];
+const label = () => History.undoStack.at(-1)!.label;
+const now = () => App.project.layers.at(-1)!;
+
+beforeEach(() => {
+  Project.newProject();
+  Project.setComp({ width: 400, height: 200 });
+});
+
+test("a stroke inside leaves the frame, one outside widens it and nothing moves; undo gives all back", () => {
+  const layer = drawing();
+  const child = Object.assign(Project.addLayer("solid"), { parent: layer.id });
+  const place = () => Renderer.worldMatrix(child, 0).map((v) => Math.round(v * 1000) / 1000);
+  const before = place();
+  const record = JSON.stringify({ ...layer, rt: undefined });
+  dab(layer, 210, 110);
+  expect([label(), size(layer), JSON.stringify({ ...layer, rt: undefined })]).toEqual([
+    "Nét cọ",
+    [60, 40],
+    record,
+  ]);
+  expect([colourAt(200, 100), colourAt(210, 110)]).toEqual(["1001", "0101"]);
+
+  dab(layer, 300, 100);
+  expect([label(), place()]).toEqual(["Nét cọ (nới khung lớp vẽ)", before]);
+  expect([colourAt(200, 100), colourAt(210, 110), colourAt(300, 100)]).toEqual(["1001", "0101", "0101"]);
+  // The layer is turned: the right of the composition is above or below in its bitmap.
+  expect(size(layer)).toEqual([60, 20 + 100 + 2 + 24]);
+  dab(layer, 290, 100);
+  expect(label()).toBe("Nét cọ");
+
+  History.undo();
+  History.undo();
+  expect([size(now()), colourAt(200, 100), colourAt(300, 100), place()]).toEqual([
+    [60, 40],
+    "1001",
+    "0000",
+    before,
+  ]);
+  History.undo();
+  expect(colourAt(210, 110)).toBe("0000");
+  for (let i = 0; i < 3; i++) History.redo();
+  expect([colourAt(210, 110), colourAt(300, 100), colourAt(290, 100)]).toEqual(["0101", "0101", "0101"]);
+});
+
+test.each<[string, Partial<Layer>]>([
+  ["a locked alpha", { alphaLock: true }],
+  ["a distortion", { distort: [0.1, 0, 0, 0, 0, 0, 0, 0] } as never],
+])("a layer with %s keeps its frame", (_, fields) => {
+  const layer = drawing(fields);
+  dab(layer, 300, 100);
+  expect(size(layer)).toEqual([60, 40]);
+});
+
+test("an edit that was broken off leaves no trace of the larger bitmap", () => {
+  const layer = drawing();
+  const before = JSON.stringify({ ...layer, rt: undefined });
+  const { canvas } = layer.rt;
+  Draw.begin(layer, { grow: true });
+  expect(layer.rt.canvas).not.toBe(canvas);
+  Draw.cancelGrow(layer);
+  expect([layer.rt.canvas === canvas, JSON.stringify({ ...layer, rt: undefined })]).toEqual([true, before]);
+});
+
+test("the larger frame covers what is asked for, up to the largest side", () => {
+  const bitmap = { width: 100, height: 50 };
+  const points = (x0: number, x1: number) => [
+    { x: x0, y: 0 },
+    { x: x1, y: 50 },
+  ];
+  expect(frameAround(bitmap, points(-20.5, 130), 4096)).toEqual({ x: 21, y: 0, w: 151, h: 50 });
+  expect(frameAround(bitmap, points(-3000, 6100), 4096)).toMatchObject({ x: 1332, w: 4096 });
+  expect(frameAround(bitmap, points(0, 101), 4096)).toBeNull();
+  expect(frameAround(bitmap, points(Number.NaN, 500), 4096)).toBeNull();
+});
