@@ -26,9 +26,10 @@ function paint(layers: readonly Layer[], { x, y, w, h }: Frame, t: number): Bitm
 
 /** What is only there while the editor runs, made before the layers go. */
 function contentOf(layers: readonly Layer[], frame: Frame, t: number): LayerRuntime {
-  const full = layers.some(({ rt }) => (rt as { strokeTrunc?: boolean }).strokeTrunc);
-  const strokeLog = layers.flatMap((layer) => strokesIn(frame, layer, t)) as LayerRuntime["strokeLog"];
-  return { canvas: paint(layers, frame, t), strokeLog, ...(full && { strokeTrunc: true }) };
+  const strokeLog = layers.flatMap((layer) => strokesIn(frame, layer, t));
+  // A full log stays so: strokes that it lacks would be drawn again without those before them.
+  const strokeTrunc = layers.some(({ rt }) => rt.strokeTrunc);
+  return { canvas: paint(layers, frame, t), strokeLog, strokeTrunc };
 }
 
 function addMerged(layers: readonly Layer[], { x, y, w, h }: Frame, content: LayerRuntime): Layer {

@@ -64,7 +64,7 @@ test("drawings become one that looks like them, with their strokes; one undo bri
   });
   expect([merged.rt.canvas!.width % 2, merged.rt.canvas!.height % 2]).toEqual([0, 0]);
   expect([App.state.selection, child.parent, child.matte]).toEqual([[merged.id], null, undefined]);
-  const strokes = merged.rt.strokeLog as { id: string; w: number; a: number; p: number[] }[];
+  const strokes = merged.rt.strokeLog;
   const [x, y] = [merged.pos[0] - merged.rt.canvas!.width / 2, merged.pos[1] - merged.rt.canvas!.height / 2];
   expect(strokes).toMatchObject([
     { id: "s1m", w: 8, a: 0.5, p: [-25 - x, -3 - y, 15 - x, 17 - y] },

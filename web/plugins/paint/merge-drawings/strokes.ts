@@ -1,22 +1,13 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
+import type { StrokeRecord } from "../../../layers/drawing/api";
 import type { Frame } from "./frame";
-
-/** A painted stroke as drawings remember it. */
-interface Stroke {
-  id: string;
-  /** Width in bitmap pixels, opacity from 0 to 1. */
-  w: number;
-  a?: number;
-  /** x and y of every point in turn, in bitmap pixels. */
-  p: number[];
-}
 
 const round = (v: number, digits: number) => Number(v.toFixed(digits));
 
 /** The layer's strokes where they lie in a bitmap that covers `frame`. */
-export function strokesIn(frame: Frame, layer: Layer, t: number): Stroke[] {
+export function strokesIn(frame: Frame, layer: Layer, t: number): StrokeRecord[] {
   const { w, h } = Renderer.layerSize(layer, t);
   const [a, b, c, d, e, f] = Renderer.worldMatrix(layer, t);
   const scale = Math.sqrt(Math.abs(a * d - b * c)) || 1;
@@ -27,7 +18,7 @@ export function strokesIn(frame: Frame, layer: Layer, t: number): Stroke[] {
       const [u, v] = [x - w / 2, p[i + 1]! - h / 2];
       return [round(a * u + c * v + e - frame.x, 1), round(b * u + d * v + f - frame.y, 1)];
     });
-  return ((layer.rt.strokeLog ?? []) as Stroke[]).map((stroke) => ({
+  return (layer.rt.strokeLog ?? []).map((stroke) => ({
     ...stroke,
     id: `${stroke.id}m`,
     w: round(stroke.w * scale, 1),
