@@ -44,6 +44,26 @@ export function flatten(path: FlatPath, closed: boolean): readonly PathPoint[] {
   return points;
 }
 
+export interface PathBox {
+  x0: number;
+  y0: number;
+  x1: number;
+  y1: number;
+}
+
+/** What the points span; null without any. Traced pictures have too many of them for one call of `Math.min`. */
+export function boundsOf(points: readonly (readonly [number, number])[]): PathBox | null {
+  if (!points.length) return null;
+  const box = { x0: Infinity, y0: Infinity, x1: -Infinity, y1: -Infinity };
+  for (const [x, y] of points) {
+    if (x < box.x0) box.x0 = x;
+    if (x > box.x1) box.x1 = x;
+    if (y < box.y0) box.y0 = y;
+    if (y > box.y1) box.y1 = y;
+  }
+  return box;
+}
+
 export type PathRange = [from: number, to: number];
 
 const WHOLE = 1 - 1e-9;

@@ -4,6 +4,7 @@ import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { hasSize } from "../../../tools/edited-layers";
 import { Masks } from "./api";
+import { removePath } from "./edit/paths";
 
 /** A second press of the key within this time (ms) shows all rows of the masks. */
 const DOUBLE = 450;
@@ -42,7 +43,7 @@ function deleteActive(): void {
   const layer = App.getSelectedLayer();
   const path = Masks.getActive(layer);
   if (!layer || !path) return;
-  App.edit("Xóa mặt nạ", () => Masks.remove(layer, path.id));
+  App.edit("Xóa mặt nạ", () => removePath(layer, path));
   App.emit("project:changed", { structure: true });
   Renderer.request();
 }

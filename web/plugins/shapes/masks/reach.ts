@@ -1,5 +1,6 @@
 import type { LayerSize } from "../../../core/records";
 import { type FlatPath, transformed, verts } from "../../../model/path/bezier";
+import { boundsOf } from "../../../model/path/polyline";
 import type { MaskNow } from "./stage";
 
 /** Whole pixels of a canvas. */
@@ -13,13 +14,12 @@ export interface Box {
 type Points = readonly (readonly [x: number, y: number])[];
 
 function around(points: Points, margin: number): Box {
-  const xs = points.map(([x]) => x);
-  const ys = points.map(([, y]) => y);
+  const { x0, y0, x1, y1 } = boundsOf(points) ?? { x0: 0, y0: 0, x1: 0, y1: 0 };
   return {
-    left: Math.floor(Math.min(...xs)) - margin,
-    top: Math.floor(Math.min(...ys)) - margin,
-    right: Math.ceil(Math.max(...xs)) + margin,
-    bottom: Math.ceil(Math.max(...ys)) + margin,
+    left: Math.floor(x0) - margin,
+    top: Math.floor(y0) - margin,
+    right: Math.ceil(x1) + margin,
+    bottom: Math.ceil(y1) + margin,
   };
 }
 

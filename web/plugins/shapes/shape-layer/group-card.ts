@@ -4,7 +4,7 @@ import { util } from "../../../core/util";
 import { vertexCount } from "../../../model/path/bezier";
 import { iconButton } from "../../../ui/icons";
 import { Shape, type ShapeFill, type ShapeGroupEntry, type ShapePath, type ShapeStroke } from "./api";
-import { type Axis, groupBox, setGroupSize } from "./size";
+import { type Axis, groupBox, lengthOf, setGroupSize } from "./size";
 
 const { h } = util;
 
@@ -108,17 +108,17 @@ function pathRows(body: HTMLElement, { id, name, closed, path }: ShapePath, port
 }
 
 function sizeRow({ port, id }: GroupCard, label: string, axis: Axis): HTMLElement {
-  const side = axis === "x" ? "w" : "h";
   const field = port.field.number({
     min: 0.1,
     max: 100_000,
     ...PLAIN,
     get() {
       const layer = port.getLayer();
-      return (layer && groupBox(layer, id, App.state.time)?.[side]) ?? 0;
+      const box = layer && groupBox(layer, id, App.state.time);
+      return box ? lengthOf(box, axis) : 0;
     },
     set: (v: number) =>
-      port.edit("Kích thước nhóm hình", `shsize${id}${side}`, (layer) => setGroupSize(layer, id, axis, v)),
+      port.edit("Kích thước nhóm hình", `shsize${id}${axis}`, (layer) => setGroupSize(layer, id, axis, v)),
   });
   return port.UI.row(label, port.add(field).el);
 }

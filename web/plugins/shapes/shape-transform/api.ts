@@ -3,6 +3,7 @@ import type { ToolEvent } from "../../../core/defs";
 import type { ViewerApi } from "../../../core/ports";
 import type { Layer, Matrix } from "../../../core/records";
 import type { Point } from "../../../engine/renderer/api";
+import type { PathBox } from "../../../model/path/polyline";
 import type { ShapeGroupEntry } from "../shape-layer/api";
 
 /** Where the chosen group stands at the playhead; worked out anew for each event. Points are stage pixels. */
@@ -13,7 +14,7 @@ export interface GroupBox {
   /** From the group's paths to the composition. */
   E: Matrix;
   /** What the paths span, in their own coordinates. */
-  b: { x0: number; y0: number; x1: number; y1: number };
+  b: PathBox;
   /** Top left, top right, bottom right, bottom left. */
   c: readonly Point[];
   /** Top, right, bottom, left. */

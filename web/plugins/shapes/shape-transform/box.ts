@@ -4,7 +4,7 @@ import type { ViewerApi } from "../../../core/ports";
 import type { Layer, Matrix } from "../../../core/records";
 import { type Point, Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
-import { flatten } from "../../../model/path/polyline";
+import { boundsOf, flatten, type PathBox } from "../../../model/path/polyline";
 import { now } from "../../../tools/edited-layers";
 import type { ShapeGroupEntry } from "../shape-layer/api";
 import { type GroupBox, type GroupHandle, ShapeXf, type ShapeXfApi } from "./api";
@@ -35,22 +35,22 @@ export function isPristine(layer: Layer, group: ShapeGroupEntry): boolean {
 }
 
 /** A line has no thickness to take hold of. */
-const widened = (from: number, to: number) => (to - from < 2 ? [from - 1, to + 1] : [from, to]);
+const widened = (from: number, to: number): [number, number] =>
+  to - from < 2 ? [from - 1, to + 1] : [from, to];
 
-function spanOf(layer: Layer, group: ShapeGroupEntry, t: number): GroupBox["b"] | null {
+function spanOf(layer: Layer, group: ShapeGroupEntry, t: number): PathBox | null {
   const points = group.paths.flatMap(({ id, closed }) => {
     const value = Anim.value(layer, `mask:${id}:path`, t);
     return Array.isArray(value) ? flatten(value, closed !== false) : [];
   });
-  if (!points.length) return null;
-  const xs = points.map(([x]) => x);
-  const ys = points.map(([, y]) => y);
-  const [x0, x1] = widened(Math.min(...xs), Math.max(...xs)) as [number, number];
-  const [y0, y1] = widened(Math.min(...ys), Math.max(...ys)) as [number, number];
+  const box = boundsOf(points);
+  if (!box) return null;
+  const [x0, x1] = widened(box.x0, box.x1);
+  const [y0, y1] = widened(box.y0, box.y1);
   return { x0, y0, x1, y1 };
 }
 
-function anchorOf(layer: Layer, group: ShapeGroupEntry, { x0, y0, x1, y1 }: GroupBox["b"], t: number): Point {
+function anchorOf(layer: Layer, group: ShapeGroupEntry, { x0, y0, x1, y1 }: PathBox, t: number): Point {
   if (isPristine(layer, group)) return { x: (x0 + x1) / 2, y: (y0 + y1) / 2 };
   const field = (name: string) => Number(Anim.value(layer, group.prop(name), t)) || 0;
   return { x: field("anchorX"), y: field("anchorY") };

@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import { flat, verts } from "../../../../model/path/bezier";
 import { deleteTargets, deselectSteps } from "../../../../shell/commands/targets";
 import { Masks } from "../api";
-import { pathNow, setTopology } from "./paths";
+import { pathNow, removePath, setTopology } from "./paths";
 
 /** Less is no path. */
 const FEWEST = 2;
@@ -15,7 +15,7 @@ export function deleteSelectedVerts(): boolean {
   const rest = verts(pathNow(layer, path)).filter((_, i) => !sel.includes(i));
   App.edit("Xóa đỉnh mặt nạ", () => {
     Masks.state.sel = [];
-    if (rest.length < FEWEST) Masks.remove(layer, path.id);
+    if (rest.length < FEWEST) removePath(layer, path);
     else setTopology(layer, path, flat(rest));
   });
   App.emit("project:changed", { structure: true });

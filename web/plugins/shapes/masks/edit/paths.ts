@@ -43,3 +43,9 @@ export function setTopology(layer: Layer, path: EditablePath, flat: FlatPath): v
   App.emit("project:changed", { source: "canvas", structure: true });
   Renderer.request();
 }
+
+/** Removes a path and, with the last one, its group of a shape layer. */
+export function removePath(layer: Layer, path: EditablePath): void {
+  Masks.remove(layer, path.id);
+  if (layer.type === "shape") App.Shape?.pruneGroups(layer);
+}

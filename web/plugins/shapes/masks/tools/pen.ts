@@ -18,7 +18,7 @@ import { Keyboard } from "../../../../shell/keyboard/api";
 import { changedOnCanvas, endStep, now } from "../../../../tools/edited-layers";
 import { type EditablePath, Masks } from "../api";
 import type { PathHit } from "../edit/hit";
-import { mapped, pathNow, putPath, setTopology, toStage } from "../edit/paths";
+import { mapped, pathNow, putPath, removePath, setTopology, toStage } from "../edit/paths";
 import { pathHit, pressPath } from "../edit/press";
 import { addPath, type DrawTarget, drawTarget, layerOf } from "./target";
 
@@ -146,7 +146,7 @@ function removeVertex({ layer, path }: Place, i: number): void {
   const rest = verts(pathNow(layer, path)).filter((_, k) => k !== i);
   Masks.state.sel = [];
   if (rest.length > 1) setTopology(layer, path, flat(rest));
-  else Masks.remove(layer, path.id);
+  else removePath(layer, path);
   finish(tx);
 }
 
@@ -201,9 +201,7 @@ function letGo(use: (owner: PressOwner) => void): void {
 /** Takes a path away that never became one, with the layer and the group that were made for it. */
 function discard({ layer, path }: Place, created: boolean): void {
   App.edit("Hủy đường vẽ", () => {
-    Masks.remove(layer, path.id);
-    if (layer.type !== "shape") return;
-    App.Shape?.pruneGroups(layer);
+    removePath(layer, path);
     if (created && !Masks.shapePaths(layer).length) Project.removeLayers([layer.id]);
   });
 }
