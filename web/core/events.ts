@@ -13,6 +13,8 @@ export interface Events {
   "tool:changed": { id: string };
   /** What a drag holds is about to be exchanged, or its tool: whoever drags records what it did and lets go. */
   "drag:interrupt": { tool: string } | undefined;
+  /** There is no drag under way any more. */
+  "drag:ended": undefined;
   "selection:changed": { ids: string[] };
   "dirty:changed": { dirty: boolean };
   /** The text of the selected layer wants to be typed. */

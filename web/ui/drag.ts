@@ -51,7 +51,9 @@ export function holdDrag(press: PointerEvent, broken: (why: DragBreak) => void):
   const release = () => {
     listening.abort();
     for (const off of subscriptions) off();
-    if (running === drag) running = null;
+    if (running !== drag) return;
+    running = null;
+    App.emit("drag:ended");
   };
   const stop = (why: DragBreak) => {
     if (signal.aborted) return;

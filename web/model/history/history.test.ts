@@ -4,6 +4,9 @@ import { Project } from "../project/api";
 import { clip, events, toast } from "../test-kit";
 import { History, type HistoryEntry } from "./api";
 
+const dragged = vi.hoisted(() => ({ number: 0 }));
+vi.mock("../../ui/drag", () => ({ dragNumber: () => dragged.number }));
+
 const step = (label: string, more: Partial<HistoryEntry> = {}): HistoryEntry => ({
   label,
   undo: vi.fn(),
@@ -74,6 +77,35 @@ test("a transaction taken back leaves the document of its beginning, and no step
   tx.takeBack();
   tx.commit();
   expect([x(), labels(), History.open]).toEqual([1, ["Một"], 0]);
+});
+
+test("a drag is one step however long it pauses, and the document is looked at once it has ended", () => {
+  dragged.number = 1;
+  const look = vi.spyOn(Project, "snapshot");
+  for (const x of [1, 2, 3]) {
+    move("Kéo", x, "pos");
+    vi.advanceTimersByTime(5000);
+  }
+  expect([labels(), look.mock.calls.length]).toEqual([["Kéo"], 2]);
+  dragged.number = 0;
+  App.emit("drag:ended");
+  App.setSelection([]);
+  move("Sau", 4, "pos");
+  History.undo();
+  History.undo();
+  expect(x()).toBe(0);
+  History.redo();
+  expect(x()).toBe(3);
+  History.redo();
+  expect([x(), labels()]).toEqual([4, ["Kéo", "Sau"]]);
+
+  dragged.number = 2;
+  move("Lại", 5, "pos");
+  move("Lại", 6, "pos");
+  History.undo();
+  History.redo();
+  expect(x()).toBe(6);
+  dragged.number = 0;
 });
 
 test("work that belongs to the edit runs in its order and lands in the step", () => {

@@ -16,6 +16,21 @@ function removedBytes(before: ProjectSnapshot, after: ProjectSnapshot): number {
   return bytes;
 }
 
+/** The step of a drag under way. The document changes at every motion, so it is looked at when something needs it. */
+let growing: HistoryEntry | null = null;
+
+export function grow(step: HistoryEntry): void {
+  growing = step;
+}
+
+/** From here on the document may change by something else than the drag. */
+export function endGrowth(): void {
+  const step = growing;
+  growing = null;
+  if (step) step.after = Project.snapshot();
+}
+App.on("drag:ended", endGrowth);
+
 let pushed = 0;
 
 /** Forgets the oldest steps beyond both limits. The newest one stays in any case. */
@@ -107,6 +122,7 @@ export const steps = {
   maxBytes: 512 * 1_048_576,
 
   push(entry: HistoryEntry): HistoryEntry {
+    endGrowth();
     entry.time = Date.now();
     entry.number = ++pushed;
     History.undoStack.push(entry);
@@ -119,6 +135,7 @@ export const steps = {
   /** In the middle of a drag it takes the drag back; the rest of the drag then finds its layers gone. */
   undo(): void {
     History.interrupt();
+    endGrowth();
     play("undo", "Hoàn tác: ");
   },
 
@@ -128,6 +145,7 @@ export const steps = {
   },
 
   takeBack(since: HistoryEntry | undefined): boolean {
+    endGrowth();
     const { undoStack } = History;
     const isLater = (step: HistoryEntry | undefined) => (step?.number ?? 0) > (since?.number ?? 0);
     if (!isLater(undoStack.at(-1))) return false;
@@ -158,6 +176,7 @@ export const steps = {
   },
 
   mergeTop(since: HistoryEntry | undefined, label?: string): HistoryEntry | undefined {
+    endGrowth();
     const stack = History.undoStack;
     // By number, as the earlier step itself may have left the full stack meanwhile.
     const index = stack.findIndex((step) => (step.number ?? 0) > (since?.number ?? 0));

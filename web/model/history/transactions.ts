@@ -11,7 +11,7 @@ import {
   type HistoryTx,
   type StepActions,
 } from "./api";
-import { changed, documentStep, isDocumentStep } from "./steps";
+import { changed, documentStep, endGrowth, grow, isDocumentStep } from "./steps";
 
 /** Edits of one key that follow each other faster than this become one step; those of a drag always do. */
 const MERGE_MS = 1000;
@@ -26,6 +26,8 @@ const open = new Set<Transaction>();
 
 class Transaction implements HistoryTx {
   readonly #top = History.undoStack.at(-1);
+  /** The step of the drag that it goes on with. */
+  readonly #drag: HistoryEntry | null;
   readonly #before: ProjectSnapshot;
   readonly #noted = new Map<string, unknown>();
 
@@ -33,8 +35,10 @@ class Transaction implements HistoryTx {
     readonly label: string,
     coalesce?: string,
   ) {
-    // In the middle of a drag the step before has just looked at the whole document.
-    this.#before = (follows(this.#top, coalesce) && this.#top.after) || Project.snapshot();
+    this.#drag = dragNumber() && follows(this.#top, coalesce) ? this.#top : null;
+    if (!this.#drag) endGrowth();
+    // Another snapshot for each motion of the pointer would make drags in large projects stutter.
+    this.#before = this.#drag?.before ?? Project.snapshot();
     works.each((work) => this.#noted.set(work.id, work.begin?.()));
   }
 
@@ -42,14 +46,18 @@ class Transaction implements HistoryTx {
     if (!open.has(this)) return false;
     try {
       works.each((work) => work.run(this.#noted.get(work.id)));
+      if (this.#drag) {
+        this.#merge(this.#drag, this.#takeOver());
+        grow(this.#drag);
+        return true;
+      }
       const after = Project.snapshot();
       const chained = this.#takeOver();
       if (after.equals(this.#before) && !chained.length) return false;
       const top = History.undoStack.at(-1);
       if (follows(top, coalesce)) {
-        Object.assign(top, { after, time: Date.now(), chained: [...(top.chained ?? []), ...chained] });
-        History.redoStack = [];
-        changed(top);
+        top.after = after;
+        this.#merge(top, chained);
       } else {
         const step = documentStep(this.label, coalesce ?? null, this.#before, after);
         History.push(Object.assign(step, { chained, drag: dragNumber() }));
@@ -59,6 +67,12 @@ class Transaction implements HistoryTx {
       open.delete(this);
     }
   };
+
+  #merge(step: HistoryEntry, chained: readonly StepActions[]): void {
+    Object.assign(step, { time: Date.now(), chained: [...(step.chained ?? []), ...chained] });
+    History.redoStack = [];
+    changed(step);
+  }
 
   /** The steps of edits inside of this one would have nothing left to undo: it spans them. */
   #takeOver(): StepActions[] {
