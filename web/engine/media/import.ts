@@ -51,9 +51,9 @@ function takeFile(item: MediaItem, tried: MediaItem): void {
 async function importMedium(
   file: File,
   kind: MediaKind,
+  items: typeof Media.items,
   signal?: AbortSignal,
 ): Promise<MediaItem | undefined> {
-  const { items } = Media;
   const lost = Media.list().find((item) => item.missing && item.name === file.name);
   const blank = { name: file.name, kind, size: file.size, width: 0, height: 0, duration: 0 };
   const target = lost ?? { ...blank, id: `m${++Media._n}` };
@@ -118,6 +118,7 @@ export const importing = {
   },
 
   async _importOne(file, options) {
+    const { items } = Media;
     const handler = await handlerOf(file);
     if (handler) {
       try {
@@ -130,7 +131,7 @@ export const importing = {
       }
     }
     const kind = Media.kindOf(file);
-    if (kind) return importMedium(file, kind, options?.signal);
+    if (kind) return importMedium(file, kind, items, options?.signal);
     UI.toast(`Không hỗ trợ tệp: ${file.name}`, "error");
     return undefined;
   },

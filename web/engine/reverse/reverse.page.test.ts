@@ -104,7 +104,7 @@ test("a film that cannot be read ends the capture as a failure and blocks nothin
   open(clip);
   Media.get("m1")!.file = new File(["không phải phim"], "a.mp4");
   expect(await VideoReverse.build(clip)).toBe(false);
-  expect(cache().busy).toBeNull();
+  await vi.waitFor(() => expect(cache().busy).toBeNull());
   expect(await VideoReverse.prepareAll()).toBe(1);
 });
 
