@@ -142,7 +142,7 @@ export interface RendererApi extends DrawScope {
   drawCoverage(ctx: CanvasRenderingContext2D, layer: Layer, t: number): void;
   /**
    * Lends an empty canvas from the pool that all drawing shares. It goes back when the drawing of the layer or
-   * composition ends in which it was taken, also after a failure; outside of those, see `borrowing`.
+   * composition ends in which it was taken, also after a failure, and outside of drawing when the running code ends.
    */
   canvas(width: number, height: number, options?: CanvasOptions): CanvasRenderingContext2D;
   /** Lends a canvas of the target's size and transform: what is drawn there lies in the same place. */

@@ -26,6 +26,13 @@ test("no two borrowers share a canvas, and all go back, also after a failure", (
   create.mockRestore();
 });
 
+test("one that is taken outside of drawing goes back by itself", async () => {
+  const first = Renderer.canvas(33, 22);
+  expect(Renderer.canvas(33, 22)).not.toBe(first);
+  await Promise.resolve();
+  expect(Renderer.canvas(33, 22)).toBe(first);
+});
+
 test("canvases that may be larger serve a growing size, and grow again after the memory was freed", () => {
   const lend = (w: number, h: number) => Renderer.borrowing(() => Renderer.canvas(w, h, { larger: true }));
   const first = lend(500, 300);

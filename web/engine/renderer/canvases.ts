@@ -11,6 +11,13 @@ interface Pooled extends Required<CanvasOptions> {
 
 const pool: Pooled[] = [];
 const lent: Pooled[] = [];
+/** Drawings under way, one inside the other. */
+let borrowers = 0;
+
+/** Takes back all canvases but those lent first. */
+function takeBack(count: number): void {
+  for (const entry of lent.splice(count)) entry.lent = false;
+}
 
 /** A canvas that nobody has needed for so many milliseconds may take another size. */
 const IDLE = 1000;
@@ -59,6 +66,8 @@ export const canvases = {
   canvas(width: number, height: number, { read = false, larger = false }: CanvasOptions = {}): Ctx {
     const free = pool.filter((one) => !one.lent && one.read === read);
     const entry = (larger ? roomy : exact)(free, Math.max(1, width), Math.max(1, height), read);
+    // Outside of all drawing nobody else would take it back.
+    if (!borrowers) queueMicrotask(() => takeBack(0));
     entry.lent = true;
     entry.at = performance.now();
     lent.push(entry);
@@ -75,10 +84,12 @@ export const canvases = {
 
   borrowing<T>(work: () => T): T {
     const before = lent.length;
+    borrowers++;
     try {
       return work();
     } finally {
-      for (const entry of lent.splice(before)) entry.lent = false;
+      borrowers--;
+      takeBack(before);
     }
   },
 
