@@ -30,6 +30,8 @@ export interface SchemaItem {
   /** number, text (when absent), textarea, color, select, checkbox, range or button. */
   type?: string;
   label?: string;
+  /** Said in the row's tooltip. */
+  description?: string;
   /** The name under which the form's owner reads and writes the value. */
   key?: string;
   default?: unknown;

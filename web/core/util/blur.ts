@@ -9,7 +9,7 @@ function boxRadii(sigma: number): number[] {
 }
 
 /** Averages each sample with `radius` neighbours on both sides of its row; the edge samples are repeated. */
-function blurRows(from: Float32Array, to: Float32Array, radius: number, w: number, h: number): void {
+export function blurRows(from: Float32Array, to: Float32Array, radius: number, w: number, h: number): void {
   const part = 1 / (2 * radius + 1);
   for (let row = 0; row < w * h; row += w) {
     const last = row + w - 1;
@@ -24,7 +24,13 @@ function blurRows(from: Float32Array, to: Float32Array, radius: number, w: numbe
 }
 
 /** The same along the columns: all of them at once, row by row, as the pixels lie in memory. */
-function blurColumns(from: Float32Array, to: Float32Array, radius: number, w: number, h: number): void {
+export function blurColumns(
+  from: Float32Array,
+  to: Float32Array,
+  radius: number,
+  w: number,
+  h: number,
+): void {
   const part = 1 / (2 * radius + 1);
   const last = (h - 1) * w;
   const sums = new Float64Array(w);
@@ -96,7 +102,7 @@ export const blur = {
 
   /** A new canvas holding a region of `src` blurred with standard deviation `sigma`. */
   blurCanvas(
-    src: HTMLCanvasElement,
+    src: HTMLCanvasElement | OffscreenCanvas,
     sigma: number,
     sx = 0,
     sy = 0,

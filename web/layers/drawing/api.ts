@@ -122,7 +122,7 @@ export interface DrawApi {
   /** Ends an edit without a step. A bitmap enlarged for it comes back, with what was painted inside. */
   cancelGrow(layer: Layer): void;
   keepAlpha(edit: PaintEdit, x: number, y: number, w: number, h: number): void;
-  /** From a point of the composition to a pixel of the bitmap. */
+  /** From a point of the composition to a pixel of the bitmap, or of another layer's picture. */
   toLocal(layer: Layer, x: number, y: number): Point;
   /** A length of the composition in bitmap pixels. */
   sizeFor(layer: Layer, size: number): number;

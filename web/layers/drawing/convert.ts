@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { newBitmap, penOf } from "../../core/bitmap";
+import { type Bitmap, newBitmap, penOf } from "../../core/bitmap";
 import type { Layer } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
 import { UI } from "../../ui/api";
@@ -42,6 +42,20 @@ function frameOf(layer: Layer, w: number, h: number) {
   return { x: across.before, y: down.before, w: across.length, h: down.length };
 }
 
+/**
+ * Makes the layer a drawing with that bitmap, in place: id, times, transform and keyframes stay. `rect` is where the
+ * picture that it showed lies in the bitmap. Runs inside an edit.
+ */
+export function toDrawing(layer: Layer, canvas: Bitmap, rect: DrawingData["imgRect"]): void {
+  const data: DrawingData = { w: canvas.width, h: canvas.height, imgRect: rect };
+  if (layer.data.mediaId) data.fromMedia = layer.data.mediaId;
+  layer.type = "drawing";
+  layer.data = data;
+  // A runtime part of its own: the steps before keep the one with the photo.
+  layer.rt = { canvas };
+  App.Project.ensureRt(layer);
+}
+
 function convert(layer: Layer, picture: CanvasImageSource): void {
   const size = Renderer.layerSize(layer, App.state.time);
   const [w, h] = [Math.max(1, Math.round(size.w)), Math.max(1, Math.round(size.h))];
@@ -51,13 +65,7 @@ function convert(layer: Layer, picture: CanvasImageSource): void {
   pen.imageSmoothingQuality = "high";
   pen.drawImage(picture, frame.x, frame.y, w, h);
   Draw.moveFrame(layer, frameMove({ w, h }, frame, frame.x, frame.y));
-  const data: DrawingData = { w: frame.w, h: frame.h, imgRect: [frame.x, frame.y, w, h] };
-  if (layer.data.mediaId) data.fromMedia = layer.data.mediaId;
-  layer.type = "drawing";
-  layer.data = data;
-  // A runtime part of its own: the steps before keep the one with the photo.
-  layer.rt = { canvas };
-  App.Project.ensureRt(layer);
+  toDrawing(layer, canvas, [frame.x, frame.y, w, h]);
 }
 
 export const conversion = {

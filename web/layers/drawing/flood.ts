@@ -2,6 +2,8 @@
 
 /** Below this alpha a pixel counts as empty, whatever colour it has. */
 const EMPTY = 8;
+/** The whole pixel is meant. */
+const MARK = 255;
 
 export interface Picture {
   data: Uint8ClampedArray;
@@ -18,8 +20,8 @@ interface Region {
   bottom: number;
 }
 
-/** 1 for every pixel like the one at the seed. */
-function likeness({ data, width, height }: Picture, seed: number, tolerance: number): Uint8Array {
+/** Marks every pixel like the one at the seed. */
+export function likeness({ data, width, height }: Picture, seed: number, tolerance: number): Uint8Array {
   const [r, g, b, a] = data.subarray(seed * 4, seed * 4 + 4) as unknown as [number, number, number, number];
   const like = new Uint8Array(width * height);
   for (let i = 0, at = 0; i < like.length; i++, at += 4) {
@@ -31,14 +33,14 @@ function likeness({ data, width, height }: Picture, seed: number, tolerance: num
         Math.abs(data[at + 2]! - b) <= tolerance &&
         Math.abs(alpha - a) <= tolerance)
     ) {
-      like[i] = 1;
+      like[i] = MARK;
     }
   }
   return like;
 }
 
 /** Marks what is connected to the seed, run by run; `like` is used up on the way. */
-function connected(like: Uint8Array, width: number, height: number, seed: number): Region {
+export function connected(like: Uint8Array, width: number, height: number, seed: number): Region {
   const mask = new Uint8Array(like.length);
   const region: Region = { mask, left: width, top: height, right: 0, bottom: 0 };
   const stack = [seed];
@@ -52,11 +54,11 @@ function connected(like: Uint8Array, width: number, height: number, seed: number
     let [above, below] = [false, false];
     for (; to < row + width && like[to]; to++) {
       like[to] = 0;
-      mask[to] = 1;
-      const up = row > 0 && like[to - width] === 1;
+      mask[to] = MARK;
+      const up = row > 0 && like[to - width] === MARK;
       if (up && !above) stack.push(to - width);
       above = up;
-      const down = like[to + width] === 1;
+      const down = like[to + width] === MARK;
       if (down && !below) stack.push(to + width);
       below = down;
     }
@@ -79,7 +81,7 @@ function widen(region: Region, width: number, height: number): void {
     for (let x = left, i = y * width + left; x <= right; x++, i++) {
       if (old[i]) continue;
       const near = (x > 0 && old[i - 1]) || (x < width - 1 && old[i + 1]) || old[i - width] || old[i + width];
-      if (near) region.mask[i] = 1;
+      if (near) region.mask[i] = MARK;
     }
   }
   Object.assign(region, { left, right, top, bottom });

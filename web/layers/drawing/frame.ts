@@ -113,8 +113,8 @@ export const points = {
     Draw.points.each((step) => {
       point = step.toRest(layer, point, t) ?? point;
     });
-    const { width = 0, height = 0 } = layer.rt.canvas ?? {};
-    return { x: point.x + width / 2, y: point.y + height / 2 };
+    const { w, h } = App.Renderer.layerSize(layer, t);
+    return { x: point.x + w / 2, y: point.y + h / 2 };
   },
 
   sizeFor(layer, size) {

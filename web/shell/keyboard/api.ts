@@ -47,6 +47,8 @@ export interface KeyboardApi {
   /** Combo to the commands that share it by their `when`, in the order in which they are asked. */
   alts: Map<string, string[]>;
   held: HeldKey | null;
+  /** The Alt key is down. The overlay of the picture is redrawn when that changes: tools show what Alt does. */
+  altDown: boolean;
   /** The last position of the pointer anywhere in the window. */
   mouse: { x: number; y: number };
   escapeHandlers: OrderedList<EscapeHandler>;

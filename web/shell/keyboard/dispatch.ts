@@ -5,7 +5,7 @@ import { OWN_ESCAPE } from "../../ui/modal";
 import { type EscapeHandler, Keyboard, type KeyboardApi } from "./api";
 import { suppressBrowserKeys } from "./browser-keys";
 import { dialogOpen, isField, isTyping, leaveButton, leaveChosen, leaveFieldOnPress, unfocus } from "./focus";
-import { releasesHold, startHold, trackPointer } from "./hold";
+import { releasesHold, startHold, trackAlt, trackPointer } from "./hold";
 import { isModifier } from "./names";
 
 /** What acts although a field has the focus: saving, opening, exporting, importing, composition settings. */
@@ -96,6 +96,7 @@ function listen(): void {
   window.addEventListener("keydown", suppressBrowserKeys, capture);
   window.addEventListener("keyup", suppressBrowserKeys, capture);
   window.addEventListener("keydown", record, capture);
+  for (const type of ["keydown", "keyup", "blur"] as const) window.addEventListener(type, trackAlt, capture);
   document.addEventListener(
     "keydown",
     (event) => pressAltInField(event) || pressSaveInField(event) || pressHold(event),

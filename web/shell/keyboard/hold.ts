@@ -35,9 +35,17 @@ export function trackPointer(event: PointerEvent): void {
   if (held && event.buttons && Math.hypot(x - held.x0, y - held.y0) > DRAG_PX) held.moved = true;
 }
 
+export function trackAlt(event: KeyboardEvent | FocusEvent): void {
+  const down = "altKey" in event && event.altKey;
+  if (down === Keyboard.altDown) return;
+  Keyboard.altDown = down;
+  App.Viewer?.drawOverlay();
+}
+
 /** Keys that act while they are down; a quick tap may run another command. */
 export const hold = {
   held: null,
+  altDown: false,
   mouse: { x: 0, y: 0 },
   TAP_MS: 350,
 

@@ -44,7 +44,9 @@ export const form = {
       if (type === "button") container.append(field.el);
       else {
         field.input?.setAttribute("aria-label", label);
-        container.append(type === "checkbox" && item.inline ? field.el : UI.row(label, field.el));
+        const row = type === "checkbox" && item.inline ? field.el : UI.row(label, field.el);
+        if (item.description) row.title = item.description;
+        container.append(row);
       }
     }
     return fields;

@@ -1,0 +1,70 @@
+import { App } from "../../../core/app";
+import type { PixelSelApi } from "../../../core/ports";
+import { PixelSel } from "./api";
+import { making } from "./make";
+import { invertMask } from "./masks/mask";
+import { ants } from "./outline/ants";
+import { pieces } from "./pieces/layers";
+import { combine, held, select } from "./state";
+import { opLabel, restore, snap, step } from "./steps";
+import { sizeOf, supported, targetLayer } from "./target";
+import { conversion } from "./tools/from-path";
+import { pen } from "./tools/pen";
+import "./icons";
+import "./tools/wand";
+import "./tools/quick";
+import "./tools/drag";
+import "./commands";
+
+const members: PixelSelApi = {
+  has: () => PixelSel.layer() !== null,
+  get: () => held.selection,
+  layer: () => App.getLayer(held.selection?.layerId),
+
+  clear() {
+    if (held.selection) step("Bỏ chọn", () => select(null));
+  },
+
+  setMask(layer, mask, op = "replace") {
+    step(opLabel("Vùng chọn", op), () => combine(layer, mask, op));
+  },
+
+  selectAll(layer = targetLayer()) {
+    if (!supported(layer)) return false;
+    const { w, h } = sizeOf(layer);
+    step("Chọn toàn bộ", () => combine(layer, new Uint8Array(w * h).fill(255), "replace"));
+    return true;
+  },
+
+  invert() {
+    if (!PixelSel.has()) {
+      const layer = targetLayer();
+      if (!layer) return false;
+      const { w, h } = sizeOf(layer);
+      step("Đảo vùng chọn", () => combine(layer, new Uint8Array(w * h).fill(255), "replace"));
+      return true;
+    }
+    const selection = held.selection!;
+    step("Đảo vùng chọn", () => {
+      invertMask(selection.mask);
+      select(selection);
+    });
+    return true;
+  },
+
+  _snap: snap,
+  _setSnap: restore,
+
+  ...making,
+  ...pieces,
+  ...pen,
+  ...conversion,
+  ...ants,
+};
+Object.assign(PixelSel, members);
+
+App.registerPlugin({
+  id: "pixel-select",
+  name: "Chọn vùng điểm ảnh (Đũa thần, Chọn nhanh, Lasso, Khung, Bút chọn vùng) — v1.10.1",
+  description: "Chọn vùng trên lớp ảnh/vẽ/video, Ctrl+J tách ra lớp mới, Ctrl+C/V/X, đảo, làm mềm mép.",
+});

@@ -1,0 +1,88 @@
+import type { Box } from "../../../../core/box";
+import type { SelectionOp } from "../api";
+
+/** Masks of selections: a byte for each pixel, row by row. */
+
+const SELECTED = 255;
+
+/** The same byte four times: long runs are passed over by whole words. */
+const word = (value: number) => Math.imul(value, 0x01010101) >>> 0;
+
+const wordsOf = (mask: Uint8Array) => new Uint32Array(mask.buffer, mask.byteOffset, mask.length >> 2);
+
+/** Each value and how often it follows, in turn. */
+export function runsOf(mask: Uint8Array): Int32Array {
+  const words = wordsOf(mask);
+  let runs = new Int32Array(1024);
+  let length = 0;
+  let i = 0;
+  while (i < mask.length) {
+    const from = i;
+    const value = mask[i++]!;
+    const four = word(value);
+    while (i < mask.length && mask[i] === value) {
+      if (i & 3 || words[i >> 2] !== four) i++;
+      else i += 4;
+    }
+    if (length === runs.length) {
+      const longer = new Int32Array(length * 2);
+      longer.set(runs);
+      runs = longer;
+    }
+    runs[length++] = value;
+    runs[length++] = i - from;
+  }
+  return runs.slice(0, length);
+}
+
+export function maskOfRuns(runs: Int32Array, size: number): Uint8Array {
+  const mask = new Uint8Array(size);
+  for (let i = 0, at = 0; i < runs.length; i += 2) {
+    const end = at + runs[i + 1]!;
+    if (runs[i]) mask.fill(runs[i]!, at, end);
+    at = end;
+  }
+  return mask;
+}
+
+/** How many bytes from `i` on are 0, up to `end`. */
+function emptyUntil(mask: Uint8Array, words: Uint32Array, i: number, end: number): number {
+  while (i < end && !mask[i]) {
+    if (!(i & 3) && i + 4 <= end && !words[i >> 2]) i += 4;
+    else i++;
+  }
+  return i;
+}
+
+/** The smallest box around all that is not 0, which lies inside of `within`; null when there is nothing. */
+export function boxIn(mask: Uint8Array, w: number, within: Box): Box | null {
+  const words = wordsOf(mask);
+  let box: Box | null = null;
+  for (let y = within.y0; y < within.y1; y++) {
+    const end = y * w + within.x1;
+    const first = emptyUntil(mask, words, y * w + within.x0, end);
+    if (first === end) continue;
+    let last = end - 1;
+    while (!mask[last]) last--;
+    box ??= { x0: w, y0: y, x1: 0, y1: 0 };
+    box.x0 = Math.min(box.x0, first - y * w);
+    box.x1 = Math.max(box.x1, last + 1 - y * w);
+    box.y1 = y + 1;
+  }
+  return box;
+}
+
+/** Adds a new mask to the old one or takes it away, in place. */
+export function combineInto(old: Uint8Array, mask: Uint8Array, op: Exclude<SelectionOp, "replace">): void {
+  for (let i = 0; i < old.length; i++) {
+    const value = mask[i]!;
+    if (!value) continue;
+    old[i] = op === "add" ? Math.max(old[i]!, value) : Math.min(old[i]!, SELECTED - value);
+  }
+}
+
+export function invertMask(mask: Uint8Array): void {
+  const words = wordsOf(mask);
+  for (let i = 0; i < words.length; i++) words[i] = ~words[i]!;
+  for (let i = words.length * 4; i < mask.length; i++) mask[i] = SELECTED - mask[i]!;
+}

@@ -1,0 +1,99 @@
+import type { Box } from "../../../../core/box";
+import type { Picture } from "../../../../layers/drawing/flood";
+
+/** Below this alpha a pixel counts as empty, whatever colour it has. */
+const EMPTY = 8;
+/** So many radii around its middle a dab grows at most. */
+export const REACH = 4;
+
+type Colour = readonly [r: number, g: number, b: number, a: number];
+
+export interface Dab {
+  /** Its middle and its radius, in pixels of the picture. */
+  x: number;
+  y: number;
+  r: number;
+  tolerance: number;
+}
+
+/** The mean colour of what lies under the brush, on a grid that is coarser for a larger one. */
+function colourUnder({ data, width }: Picture, { x, y, r }: Dab, brush: Box): Colour {
+  const step = Math.max(1, Math.floor(r / 10));
+  const sum = [0, 0, 0, 0];
+  let count = 0;
+  const add = (px: number, py: number) => {
+    const at = (py * width + px) * 4;
+    for (let c = 0; c < 4; c++) sum[c]! += data[at + c]!;
+    count++;
+  };
+  for (let py = brush.y0; py < brush.y1; py += step) {
+    for (let px = brush.x0; px < brush.x1; px += step) {
+      if ((px - x) ** 2 + (py - y) ** 2 <= r * r) add(px, py);
+    }
+  }
+  if (!count) {
+    const near = (v: number, from: number, to: number) => Math.min(to - 1, Math.max(from, Math.round(v)));
+    add(near(x, brush.x0, brush.x1), near(y, brush.y0, brush.y1));
+  }
+  return sum.map((v) => v / count) as unknown as Colour;
+}
+
+/** How far every pixel's colour is from the reference: the largest difference of a channel. */
+function distances({ data, width, height }: Picture, [r, g, b, a]: Colour): Uint8Array {
+  const far = new Uint8Array(width * height);
+  for (let i = 0, at = 0; i < far.length; i++, at += 4) {
+    const alpha = data[at + 3]!;
+    if (a < EMPTY && alpha < EMPTY) continue;
+    const colour = Math.max(
+      Math.abs(data[at]! - r),
+      Math.abs(data[at + 1]! - g),
+      Math.abs(data[at + 2]! - b),
+    );
+    far[i] = Math.ceil(Math.max(colour, Math.abs(alpha - a)));
+  }
+  return far;
+}
+
+/**
+ * Marks what the brush means at one place: the pixels under it that are like their mean colour, and what is connected
+ * to them and still more alike, up to the next edge. Null when the brush is not on the picture.
+ */
+export function quickDab(picture: Picture, dab: Dab): Uint8Array | null {
+  const { width, height } = picture;
+  const { x, y, r, tolerance } = dab;
+  const brush = {
+    x0: Math.max(0, Math.floor(x - r)),
+    y0: Math.max(0, Math.floor(y - r)),
+    x1: Math.min(width, Math.ceil(x + r) + 1),
+    y1: Math.min(height, Math.ceil(y + r) + 1),
+  };
+  if (brush.x0 >= brush.x1 || brush.y0 >= brush.y1) return null;
+  const far = distances(picture, colourUnder(picture, dab, brush));
+  const marks = new Uint8Array(far.length);
+  const stack = new Int32Array(far.length);
+  let height0 = 0;
+  const mark = (i: number) => {
+    marks[i] = 255;
+    stack[height0++] = i;
+  };
+  for (let py = brush.y0; py < brush.y1; py++) {
+    for (let px = brush.x0; px < brush.x1; px++) {
+      const i = py * width + px;
+      if ((px - x) ** 2 + (py - y) ** 2 <= r * r && far[i]! <= 2 * tolerance) mark(i);
+    }
+  }
+  const reach = (REACH * r) ** 2;
+  const grow = (i: number, px: number, py: number) => {
+    if (!marks[i] && far[i]! <= tolerance && (px - x) ** 2 + (py - y) ** 2 <= reach) mark(i);
+  };
+  while (height0) {
+    const i = stack[--height0]!;
+    const px = i % width;
+    const py = (i - px) / width;
+    if (px > 0) grow(i - 1, px - 1, py);
+    if (px < width - 1) grow(i + 1, px + 1, py);
+    if (py > 0) grow(i - width, px, py - 1);
+    if (py < height - 1) grow(i + width, px, py + 1);
+  }
+  return marks;
+}

@@ -1,0 +1,158 @@
+import type { Box } from "../../../../core/box";
+import { blurColumns, blurRows } from "../../../../core/util/blur";
+import { boxIn } from "./mask";
+
+/** A part of a mask in two values. */
+interface Area {
+  bits: Uint8Array;
+  w: number;
+  h: number;
+}
+
+/** From here on a pixel counts as selected. */
+export const HALF = 128;
+/** Marks of pixels whose island was looked at: it may still be small, or it is not. */
+const MAYBE = 2;
+const LARGE = 3;
+
+/** Turns over every island of `value` whose larger side is at most `most`; at the edge holes stay open. */
+class Islands {
+  readonly #stack: number[] = [];
+  #box: Box = { x0: 0, y0: 0, x1: 0, y1: 0 };
+  #mark = MAYBE;
+
+  constructor(
+    readonly area: Area,
+    readonly value: 0 | 1,
+    readonly most: number,
+  ) {}
+
+  turnSmall(): void {
+    const { bits } = this.area;
+    for (let i = 0; i < bits.length; i++) if (bits[i] === this.value) this.#follow(i);
+    for (let i = 0; i < bits.length; i++) if (bits[i] === LARGE) bits[i] = this.value;
+  }
+
+  #follow(seed: number): void {
+    const { w } = this.area;
+    const [x, y] = [seed % w, Math.floor(seed / w)];
+    this.#box = { x0: x, y0: y, x1: x, y1: y };
+    this.#mark = MAYBE;
+    this.#stack.push(seed);
+    while (this.#stack.length) this.#run(this.#stack.pop()!);
+    if (this.#mark === MAYBE) this.#settle(1 - this.value);
+  }
+
+  /** Marks the pixels to both sides and goes on above and below them. */
+  #run(at: number): void {
+    const { bits, w } = this.area;
+    const { value } = this;
+    if (bits[at] !== value) return;
+    const row = at - (at % w);
+    let from = at;
+    while (from > row && bits[from - 1] === value) from--;
+    let to = from;
+    while (to < row + w && bits[to] === value) bits[to++] = this.#mark;
+    for (const beside of [row - w, row + w]) {
+      let open = false;
+      for (let i = from - row + beside, end = to - row + beside; i < end; i++) {
+        const next = bits[i] === value;
+        if (next && !open) this.#stack.push(i);
+        open = next;
+      }
+    }
+    if (this.#mark === MAYBE) this.#widen(from - row, to - row - 1, row / w);
+  }
+
+  #widen(left: number, right: number, y: number): void {
+    const { w, h } = this.area;
+    const box = this.#box;
+    box.x0 = Math.min(box.x0, left);
+    box.x1 = Math.max(box.x1, right);
+    box.y0 = Math.min(box.y0, y);
+    box.y1 = Math.max(box.y1, y);
+    const atEdge = this.value === 0 && (left === 0 || right === w - 1 || y === 0 || y === h - 1);
+    if (!atEdge && Math.max(box.x1 - box.x0, box.y1 - box.y0) < this.most) return;
+    this.#mark = LARGE;
+    this.#settle(LARGE);
+  }
+
+  #settle(value: number): void {
+    const { bits, w } = this.area;
+    const { x0, y0, x1, y1 } = this.#box;
+    for (let y = y0; y <= y1; y++) {
+      for (let i = y * w + x0; i <= y * w + x1; i++) if (bits[i] === MAYBE) bits[i] = value;
+    }
+  }
+}
+
+/** Closes narrow gaps and rounds the edge. */
+function smoothEdge({ bits, w, h }: Area, strength: number): void {
+  const grey = Float32Array.from(bits);
+  const spare = new Float32Array(grey.length);
+  const blur = (radius: number) => {
+    blurRows(grey, spare, radius, w, h);
+    blurColumns(spare, grey, radius, w, h);
+  };
+  const cut = (least: number) => {
+    for (let i = 0; i < grey.length; i++) grey[i] = grey[i]! >= least ? 1 : 0;
+  };
+  const gap = Math.max(1, Math.round(strength / 2));
+  // The share of one pixel among all around it: any of them widens the area, all of them keep it.
+  const one = 1 / (2 * gap + 1) ** 2;
+  blur(gap);
+  cut(one / 2);
+  blur(gap);
+  cut(1 - one / 2);
+  const soft = Math.max(1, Math.round(strength / 3));
+  blur(soft);
+  blur(soft);
+  cut(0.5);
+  bits.set(grey);
+}
+
+/** The box of all that counts as selected, with room for the edge to move. */
+function areaBox(mask: Uint8Array, w: number, h: number, room: number): Box | null {
+  const bits = mask.map((v) => (v >= HALF ? 1 : 0));
+  const box = boxIn(bits, w, { x0: 0, y0: 0, x1: w, y1: h });
+  return (
+    box && {
+      x0: Math.max(0, box.x0 - room),
+      y0: Math.max(0, box.y0 - room),
+      x1: Math.min(w, box.x1 + room),
+      y1: Math.min(h, box.y1 + room),
+    }
+  );
+}
+
+export function refineMask(
+  mask: Uint8Array,
+  w: number,
+  h: number,
+  minSize: number,
+  smooth: number,
+): Uint8Array {
+  const least = Math.max(0, Math.round(Number(minSize) || 0));
+  const strength = Math.max(0, Number(smooth) || 0);
+  if (!least && !strength) return mask;
+  const box = areaBox(mask, w, h, 1 + (strength ? Math.ceil(strength) * 2 + 2 : 0));
+  if (!box) return mask;
+  const { x0, y0 } = box;
+  const area: Area = { w: box.x1 - x0, h: box.y1 - y0, bits: new Uint8Array((box.x1 - x0) * (box.y1 - y0)) };
+  const rows = (use: (inMask: number, inArea: number) => void) => {
+    for (let y = 0; y < area.h; y++) use((y0 + y) * w + x0, y * area.w);
+  };
+  rows((from, to) => {
+    for (let x = 0; x < area.w; x++) area.bits[to + x] = mask[from + x]! >= HALF ? 1 : 0;
+  });
+  if (least) {
+    new Islands(area, 1, least).turnSmall();
+    new Islands(area, 0, least).turnSmall();
+  }
+  if (strength) smoothEdge(area, strength);
+  const refined = mask.slice();
+  rows((to, from) => {
+    for (let x = 0; x < area.w; x++) refined[to + x] = area.bits[from + x] ? 255 : 0;
+  });
+  return refined;
+}

@@ -1,0 +1,79 @@
+import { App } from "../../../../core/app";
+import type { PixelSelApi } from "../../../../core/ports";
+import type { Matrix } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import { Draw } from "../../../../layers/drawing/api";
+import { overlayPainters } from "../../../../panels/viewer/api";
+import { PixelSel } from "../api";
+import { held } from "../state";
+import { buildOutline } from "./outline";
+import { dashed, PHASES } from "./strokes";
+
+const TICK_MS = 140;
+/** While a stroke changes the selection all the time, its edge follows at this pace. */
+const REBUILD_MS = 90;
+
+let outline: { version: number; path: Path2D; built: number } | null = null;
+let phase = 0;
+let timer: ReturnType<typeof setInterval> | undefined;
+/** A stroke may enlarge the drawing for its time: so far have its pixels moved meanwhile. */
+let moved = { x: 0, y: 0 };
+
+function currentPath(): Path2D {
+  const now = performance.now();
+  const fresh = outline?.version === held.version;
+  if (outline && (fresh || (held.stroking && now - outline.built < REBUILD_MS))) return outline.path;
+  const { mask, w, h } = held.selection!;
+  const path = new Path2D();
+  for (const loop of buildOutline(mask, w, h)) {
+    path.moveTo(loop[0]!, loop[1]!);
+    for (let i = 2; i < loop.length; i += 2) path.lineTo(loop[i]!, loop[i + 1]!);
+    path.closePath();
+  }
+  outline = { version: held.version, path, built: now };
+  return path;
+}
+
+function tick(): void {
+  if (App.Engine.playing) return;
+  phase = (phase + 1) % PHASES;
+  App.Viewer.drawOverlay();
+}
+
+App.on("pixelsel:changed", ({ has }) => {
+  moved = { x: 0, y: 0 };
+  if (!has) {
+    clearInterval(timer);
+    timer = undefined;
+    outline = null;
+  }
+  if (has) timer ??= setInterval(tick, TICK_MS);
+});
+
+Draw.followers.add({
+  id: "pixel-selection",
+  order: 60,
+  move(layer, { pixels }) {
+    if (layer.id === held.selection?.layerId) moved = { x: moved.x + pixels.x, y: moved.y + pixels.y };
+  },
+});
+
+export const ants = {
+  drawOverlay(ctx, viewer) {
+    const layer = PixelSel.layer();
+    if (!layer) return;
+    const t = App.state.time;
+    const { w, h } = Renderer.layerSize(layer, t);
+    const toLayer: Matrix = [1, 0, 0, 1, moved.x - w / 2, moved.y - h / 2];
+    const toComp = Renderer.mulMat(Renderer.worldMatrix(layer, t), toLayer);
+    const edge = new Path2D();
+    edge.addPath(currentPath(), new DOMMatrix(Renderer.mulMat(viewer.viewMatrix(), toComp)));
+    dashed(ctx, edge, phase);
+  },
+} satisfies Partial<PixelSelApi>;
+
+overlayPainters.add({
+  id: "pixel-selection",
+  order: 50,
+  draw: (ctx, viewer) => PixelSel.drawOverlay(ctx, viewer),
+});

@@ -1,0 +1,125 @@
+import { App } from "../../../../core/app";
+import { cropOf } from "../../../../core/bitmap";
+import type { PixelSelApi } from "../../../../core/ports";
+import type { Layer } from "../../../../core/records";
+import { Draw } from "../../../../layers/drawing/api";
+import { toDrawing } from "../../../../layers/drawing/convert";
+import { History } from "../../../../model/history/api";
+import { UI } from "../../../../ui/api";
+import { type PixelClipboard, type PixelExtraction, PixelSel } from "../api";
+import { pixelsOf } from "../source";
+import { select } from "../state";
+import { step } from "../steps";
+import { applyMask, extract } from "./extract";
+import { atHome, carry, place } from "./piece";
+
+let clipboard: PixelClipboard | null = null;
+
+function setClip(held: PixelClipboard): void {
+  clipboard = held;
+  App.clipKind = "pixels";
+}
+
+const warn = (text: string) => UI.toast(text, "warn");
+
+/** Pixels can't be taken from the layer; `hidden` says what it would have to be visible for. */
+function refused(layer: Layer, hidden: string): boolean {
+  if (layer.locked) warn("Lớp đang bị khóa");
+  else if (layer.visible === false) warn(`Lớp đang ẩn — bật con mắt để ${hidden}`);
+  else return false;
+  return true;
+}
+
+/** Takes the pixels away. A photo becomes a drawing for that, in its place and as large as it was. */
+function takeOut(extraction: PixelExtraction, label: string): void {
+  const { layer, bx, by, bw, bh } = extraction;
+  if (layer.type === "image") {
+    const size = PixelSel.get()!;
+    const canvas = cropOf(pixelsOf(layer, size)!);
+    applyMask(canvas, extraction, "destination-out");
+    App.edit(label, () => toDrawing(layer, canvas, [0, 0, size.w, size.h]));
+    Draw.pixelsChanged(layer);
+    return;
+  }
+  const edit = Draw.begin(layer);
+  applyMask(edit.canvas, extraction, "destination-out");
+  edit.erase = true;
+  edit.box = { x0: bx, y0: by, x1: bx + bw, y1: by + bh };
+  Draw.end(edit, label);
+}
+
+/** One step, also where the pixels go to a layer of their own. */
+function cutOut(extraction: PixelExtraction, held: PixelClipboard | null): Layer | null {
+  const label = held ? "Cắt vùng chọn sang lớp mới" : "Xóa điểm ảnh trong vùng chọn";
+  const { name, type } = extraction.layer;
+  const since = History.undoStack.at(-1);
+  takeOut(extraction, label);
+  const made = held && App.edit(label, () => place(held));
+  History.mergeTop(since, label);
+  App.emit("project:changed", { structure: true });
+  if (type === "image") {
+    UI.toast(`Lớp ảnh "${name}" đã chuyển thành lớp vẽ để khoét vùng cắt (Ctrl+Z để hoàn tác)`);
+  }
+  return made;
+}
+
+function separate(extraction: PixelExtraction, held: PixelClipboard, cut: boolean): Layer | null {
+  const film = extraction.layer.type === "video";
+  if (cut && !film) return refused(extraction.layer, "cắt") ? null : cutOut(extraction, held);
+  if (cut) warn("Lớp video chỉ SAO CHÉP được (Ctrl+J / Ctrl+C), không cắt được — đã tạo bản sao");
+  return App.edit("Sao chép vùng chọn sang lớp mới", () => place(held));
+}
+
+/** From selected pixels to layers, at once or by way of the clipboard. */
+export const pieces = {
+  clipboard: () => clipboard,
+
+  toLayer(cut, toClipboard = false) {
+    if (!PixelSel.has()) {
+      warn("Chưa có vùng chọn");
+      return null;
+    }
+    const extraction = extract();
+    if (!extraction) return null;
+    const held = carry(extraction);
+    // Also where the layer can't be cut: its pixels were asked for.
+    if (toClipboard) setClip(held);
+    return step("Vùng chọn", () => {
+      const made = separate(extraction, held, cut);
+      if (made) select(null);
+      return made;
+    });
+  },
+
+  clearPixels() {
+    const extraction = extract();
+    if (!extraction) return false;
+    const { layer } = extraction;
+    if (layer.type === "video") warn("Không xóa điểm ảnh trên lớp video được");
+    else if (!refused(layer, "xóa điểm ảnh")) {
+      cutOut(extraction, null);
+      return true;
+    }
+    return false;
+  },
+
+  copy() {
+    const extraction = extract();
+    if (!extraction) return false;
+    setClip(carry(extraction));
+    const { bw, bh } = extraction;
+    UI.toast(`Đã sao chép vùng chọn (${bw}×${bh} px) — Ctrl+V để dán thành lớp mới`);
+    return true;
+  },
+
+  cut: () => PixelSel.toLayer(true, true),
+
+  paste() {
+    const held = clipboard;
+    if (!held) return null;
+    const { start, dur } = held.piece;
+    const { time } = App.state;
+    const stays = atHome(held) && time >= start && time < start + dur;
+    return App.edit("Dán vùng chọn thành lớp mới", () => place(held, stays ? 0 : time - start));
+  },
+} satisfies Partial<PixelSelApi>;

@@ -1,0 +1,86 @@
+import { App } from "../../../../core/app";
+import { type Bitmap, newBitmap, penOf } from "../../../../core/bitmap";
+import type { Keyframe, Layer, PropValue } from "../../../../core/records";
+import { util } from "../../../../core/util";
+import { Renderer } from "../../../../engine/renderer/api";
+import { moved } from "../../../../layers/drawing/frame";
+import { Anim } from "../../../../model/anim/api";
+import { newLayer } from "../../../../model/layer";
+import { Project } from "../../../../model/project/api";
+import { Tracks } from "../../../../model/tracks/api";
+import type { PixelClipboard, PixelExtraction } from "../api";
+import { sizeOf } from "../target";
+
+/** What moves a layer and goes along with its pixels; masks, effects and fades stay with the layer. */
+const PROPS = ["anchor", "pos", "scale", "rotation", "opacity"] as const;
+
+function mirrored(canvas: Bitmap, { flipH, flipV }: Layer): Bitmap {
+  if (!flipH && !flipV) return canvas;
+  const { width, height } = canvas;
+  const copy = newBitmap(width, height);
+  const pen = penOf(copy);
+  pen.translate(flipH ? width : 0, flipV ? height : 0);
+  pen.scale(flipH ? -1 : 1, flipV ? -1 : 1);
+  pen.drawImage(canvas, 0, 0);
+  return copy;
+}
+
+/** The time in which the pixels are seen. Of a running film only the picture under the playhead was taken. */
+function timing(layer: Layer): Pick<Layer, "start" | "dur"> {
+  const { start, dur } = layer;
+  if (layer.type !== "video" || layer.data.freeze) return { start, dur };
+  const frame = util.timeOfFrame(1);
+  const from = util.clamp(util.snapTime(App.state.time), start, start + dur - frame);
+  return { start: from, dur: Math.max(frame, start + dur - from) };
+}
+
+/**
+ * Extracted pixels as a drawing that shows them where they were. A flipped layer turns its picture over about its
+ * anchor: the drawing has the picture turned over already and its anchor on the other side.
+ */
+function pieceOf({ layer, canvas, bx, by, bw, bh }: PixelExtraction): Layer {
+  const { w, h } = sizeOf(layer);
+  const middle = { x: w / 2 - bx - bw / 2, y: h / 2 - by - bh / 2 };
+  const anchorFor = (anchor: PropValue): PropValue => {
+    const [x, y, ...more] = moved(anchor, middle) as number[];
+    return [layer.flipH ? -x! : x!, layer.flipV ? -y! : y!, ...more];
+  };
+  const piece = newLayer("", "drawing", `${layer.name} (vùng chọn)`, layer.pos);
+  for (const prop of PROPS) {
+    (piece as unknown as Record<string, unknown>)[prop] = util.clone(layer[prop]);
+    piece.keys[prop] = util.clone(layer.keys[prop] ?? []);
+  }
+  piece.anchor = anchorFor(piece.anchor) as [number, number];
+  for (const key of piece.keys.anchor as Keyframe[]) if (Array.isArray(key.v)) key.v = anchorFor(key.v);
+  piece.parent = layer.parent ?? null;
+  piece.data = { w: bw, h: bh };
+  piece.rt = { canvas: mirrored(canvas, layer), _ok: true };
+  return Object.assign(piece, timing(layer));
+}
+
+export const carry = (extraction: PixelExtraction): PixelClipboard => ({
+  piece: pieceOf(extraction),
+  row: extraction.layer.row,
+  compId: App.project.comp.id,
+  mark: App.project.mark,
+});
+
+/** The same composition of the same document is open. */
+export const atHome = ({ compId, mark }: PixelClipboard): boolean =>
+  mark === App.project.mark && compId === App.project.comp.id;
+
+/** A new layer with the pixels in the open composition, right above the row that they came from. Runs inside an edit. */
+export function place(held: PixelClipboard, shift = 0): Layer {
+  const home = atHome(held);
+  const known = (id: string) => (home && App.getLayer(id) ? id : null);
+  const layer = Project.copyLayers([held.piece], { outside: { layer: known } })[0]!;
+  if (shift) Anim.shiftKeys(layer, shift);
+  layer.start = util.snapTime(layer.start + shift);
+  layer.row = Tracks.newRowId();
+  App.project.layers.splice(Project.insertIndex(), 0, layer);
+  if (home && held.row && Tracks.rowById(held.row)) Tracks.moveToNewRow([layer], held.row);
+  App.setSelection([layer.id]);
+  App.emit("project:changed", { structure: true });
+  Renderer.request();
+  return layer;
+}

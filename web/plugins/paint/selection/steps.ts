@@ -1,0 +1,77 @@
+import { App } from "../../../core/app";
+import { History, type HistoryEntry } from "../../../model/history/api";
+import type { SelectionOp, SelectionSnapshot } from "./api";
+import { maskOfRuns, runsOf } from "./masks/mask";
+import { held, select } from "./state";
+import { sizeOf, supported } from "./target";
+
+const SUFFIX = { replace: "", add: " (cộng)", sub: " (trừ)" } satisfies Record<SelectionOp, string>;
+
+export const opLabel = (base: string, op: SelectionOp): string => base + SUFFIX[op];
+
+/** The last snapshot serves until the selection changes: a large mask takes milliseconds. */
+let taken: { version: number; snapshot: SelectionSnapshot | null } = { version: 0, snapshot: null };
+
+export function snap(): SelectionSnapshot | null {
+  const { selection, version } = held;
+  if (taken.version !== version) {
+    const { layerId, w, h, mask } = selection ?? {};
+    taken = { version, snapshot: mask ? { layerId: layerId!, w: w!, h: h!, r: runsOf(mask) } : null };
+  }
+  return taken.snapshot;
+}
+
+export function restore(snapshot: SelectionSnapshot | null): void {
+  const layer = App.getLayer(snapshot?.layerId);
+  const size = supported(layer) ? sizeOf(layer) : null;
+  if (!snapshot || size?.w !== snapshot.w || size.h !== snapshot.h) {
+    select(null);
+    return;
+  }
+  const { layerId, w, h, r } = snapshot;
+  select({ layerId, w, h, mask: maskOfRuns(r, w * h) });
+}
+
+function same(a: SelectionSnapshot | null, b: SelectionSnapshot | null): boolean {
+  if (!a || !b || a === b) return a === b;
+  if (a.layerId !== b.layerId || a.w !== b.w || a.h !== b.h || a.r.length !== b.r.length) return false;
+  return a.r.every((v, i) => v === b.r[i]);
+}
+
+/**
+ * Makes an undo step of what has changed since `before`. It is no change of the project; one that came with an edit
+ * of the project, made after `top`, belongs to that edit's step.
+ */
+export function record(
+  label: string,
+  before: SelectionSnapshot | null,
+  top: HistoryEntry | undefined = History.undoStack.at(-1),
+): HistoryEntry | null {
+  const after = snap();
+  if (same(before, after)) return null;
+  const actions = { undo: () => restore(before), redo: () => restore(after) };
+  const edit = History.undoStack.at(-1);
+  if (edit && edit !== top) {
+    History.chain(edit, actions);
+    return edit;
+  }
+  const _bytes = (before?.r.byteLength ?? 0) + (after?.r.byteLength ?? 0);
+  return History.push({ label, kind: "pixelsel", noDirty: true, _bytes, ...actions });
+}
+
+let depth = 0;
+
+/** Runs what changes the selection as one undo step; steps inside of it are part of it. */
+export function step<T>(label: string, change: () => T): T {
+  const before = snap();
+  const top = History.undoStack.at(-1);
+  let result: T;
+  depth++;
+  try {
+    result = change();
+  } finally {
+    depth--;
+  }
+  if (!depth) record(label, before, top);
+  return result;
+}

@@ -1,0 +1,54 @@
+import { App } from "../../../core/app";
+import type { Layer, Matrix } from "../../../core/records";
+import { type Point, Renderer } from "../../../engine/renderer/api";
+import { UI } from "../../../ui/api";
+import { pictureOf } from "./source";
+
+const TYPES = ["image", "drawing", "video"];
+
+export const supported = (layer: Layer | null | undefined): layer is Layer =>
+  Boolean(layer && TYPES.includes(layer.type));
+
+export const NOT_LOADED = "Ảnh của lớp chưa tải xong";
+
+/** The layer's own pixels, whatever its size on screen. */
+export function sizeOf(layer: Layer): { w: number; h: number } {
+  const { w, h } = Renderer.layerSize(layer, App.state.time);
+  return { w: Math.max(1, Math.round(w)), h: Math.max(1, Math.round(h)) };
+}
+
+/** From the composition to the layer's pixels, at the playhead. */
+export function compToBmp(layer: Layer): Matrix {
+  const { w, h } = sizeOf(layer);
+  const inverse = Renderer.invMat(Renderer.worldMatrix(layer, App.state.time));
+  return Renderer.mulMat([1, 0, 0, 1, w / 2, h / 2], inverse);
+}
+
+export const apply = ([a, b, c, d, e, f]: Matrix, x: number, y: number): Point => ({
+  x: a * x + c * y + e,
+  y: b * x + d * y + f,
+});
+
+/** The layer that a new selection goes to. One under the given point that was not selected gets selected. */
+export function targetLayer(point?: Point): Layer | null {
+  const t = App.state.time;
+  const selected = App.getSelectedLayer();
+  if (supported(selected) && Renderer.isActive(selected, t)) return selected;
+  const under = point ? Renderer.hitTest(point.x, point.y, t) : null;
+  if (supported(under)) {
+    App.setSelection([under.id]);
+    return under;
+  }
+  return supported(selected) ? selected : null;
+}
+
+/** The same, with its picture there to be measured; otherwise the user learns why not. */
+export function needTarget(point: Point): Layer | null {
+  const layer = targetLayer(point);
+  if (layer && pictureOf(layer)) return layer;
+  const reason = layer
+    ? NOT_LOADED
+    : "Chọn một lớp ẢNH, lớp VẼ hoặc VIDEO (đang hiện tại đầu phát) để tạo vùng chọn";
+  UI.toast(reason, "warn");
+  return null;
+}

@@ -1,0 +1,124 @@
+import type { ToolDef, ToolEvent } from "../../../../core/defs";
+import type { ViewerApi } from "../../../../core/ports";
+import type { Point } from "../../../../engine/renderer/api";
+import { PixelSel, type SelectionOp } from "../api";
+import { dashed } from "../outline/strokes";
+import { hinted, opFrom, registerSelectionTool, rows } from "./options";
+
+/** Screen pixels: a press that moved no further is a click, and a lasso's vertices are so far apart. */
+const SLACK = 3;
+const SPACING = 2;
+const FEWEST_VERTICES = 3;
+
+type Kind = "rect" | "ellipse" | "lasso";
+
+interface Drag {
+  op: SelectionOp;
+  press: ToolEvent;
+  points: Point[];
+  now: Point;
+  moved: boolean;
+}
+
+const pointOf = ({ x, y }: ToolEvent): Point => ({ x, y });
+
+function draw(ctx: CanvasRenderingContext2D, viewer: ViewerApi, kind: Kind, { points, now }: Drag): void {
+  const corner = (x: number, y: number) => viewer.compToScreen(x, y);
+  const [{ x: x0, y: y0 }] = points as [Point];
+  ctx.beginPath();
+  if (kind === "ellipse") {
+    // On a turned view, or inside a turned layer, the ellipse lies as askew as its box.
+    const middle = { x: (x0 + now.x) / 2, y: (y0 + now.y) / 2 };
+    const [rx, ry] = [Math.abs(now.x - x0) / 2, Math.abs(now.y - y0) / 2];
+    for (let turn = 0; turn < 2 * Math.PI; turn += Math.PI / 36) {
+      const { x, y } = corner(middle.x + rx * Math.cos(turn), middle.y + ry * Math.sin(turn));
+      ctx.lineTo(x, y);
+    }
+  } else {
+    const rect = [
+      [x0, y0],
+      [now.x, y0],
+      [now.x, now.y],
+      [x0, now.y],
+    ] as const;
+    const line = kind === "rect" ? rect : [...points, now].map(({ x, y }) => [x, y] as const);
+    for (const [px, py] of line) {
+      const { x, y } = corner(px, py);
+      ctx.lineTo(x, y);
+    }
+  }
+  if (kind !== "lasso") ctx.closePath();
+  dashed(ctx);
+}
+
+function dragTool(kind: Kind): Partial<ToolDef> {
+  let drag: Drag | null = null;
+
+  const follow = (event: ToolEvent) => {
+    if (!drag) return;
+    const { press, points } = drag;
+    drag.moved ||= Math.hypot(event.sx - press.sx, event.sy - press.sy) > SLACK;
+    drag.now = pointOf(event);
+    const last = points.at(-1)!;
+    const far = Math.hypot(event.x - last.x, event.y - last.y) * event.viewer.effZoom() > SPACING;
+    if (kind === "lasso" && far) points.push(drag.now);
+    event.viewer.drawOverlay();
+  };
+
+  const finish = ({ op, moved, points, now }: Drag) => {
+    const vertices = points.at(-1) === now ? points : [...points, now];
+    if (!moved) {
+      if (op === "replace") PixelSel.clear();
+    } else if (kind !== "lasso") PixelSel.shapeSelect(kind, [points[0]!, now], op);
+    else if (vertices.length >= FEWEST_VERTICES) PixelSel.shapeSelect(kind, vertices, op);
+  };
+
+  return {
+    onPointerDown(event) {
+      if (event.button !== 0) return;
+      const at = pointOf(event);
+      drag = { op: opFrom(event), press: event, points: [at], now: at, moved: false };
+    },
+    onPointerMove: follow,
+    onPointerUp(event) {
+      follow(event);
+      const done = drag;
+      drag = null;
+      if (done) finish(done);
+    },
+    onCancel() {
+      drag = null;
+    },
+    drawOverlay(ctx, viewer) {
+      if (drag?.moved) draw(ctx, viewer, kind, drag);
+    },
+  };
+}
+
+registerSelectionTool({
+  id: "sellasso",
+  label: "Lasso (chọn vùng tự do)",
+  shortcut: "Alt+L",
+  order: 38.2,
+  hint: hinted("Giữ chuột vẽ vòng quanh vùng cần chọn"),
+  options: rows.common,
+  ...dragTool("lasso"),
+});
+registerSelectionTool({
+  id: "selrect",
+  label: "Khung chọn chữ nhật",
+  shortcut: "Alt+M",
+  order: 38.3,
+  hint: hinted("Kéo để chọn vùng chữ nhật • bấm không kéo = bỏ chọn"),
+  options: rows.common,
+  ...dragTool("rect"),
+});
+registerSelectionTool({
+  id: "selellipse",
+  label: "Khung chọn elip",
+  shortcut: "Alt+Shift+M",
+  order: 38.4,
+  hint: hinted("Kéo để chọn vùng elip / tròn • bấm không kéo = bỏ chọn"),
+  options: rows.common,
+  ...dragTool("ellipse"),
+});

@@ -1,0 +1,110 @@
+import { App } from "../../../../core/app";
+import type { PixelSelApi } from "../../../../core/ports";
+import type { Layer } from "../../../../core/records";
+import { type Point, Renderer } from "../../../../engine/renderer/api";
+import { Anim } from "../../../../model/anim/api";
+import { type FlatPath, flat, transformed, vertexCount } from "../../../../model/path/bezier";
+import { Project } from "../../../../model/project/api";
+import { UI } from "../../../../ui/api";
+import type { EditablePath } from "../../../shapes/masks/api";
+import { PixelSel, type SelectionOp } from "../api";
+import { pathCenter } from "../make";
+import { opLabel, step } from "../steps";
+import { supported } from "../target";
+import { FEWEST_VERTICES } from "./pen";
+
+const LABEL = "Bút → vùng chọn";
+
+/** The path that the pen edits, as it lies in the composition now. */
+interface PenToolPath {
+  layer: Layer;
+  path: EditablePath;
+  flat: FlatPath;
+  shape: boolean;
+}
+
+function penToolPath(): PenToolPath | null {
+  const { Masks } = App;
+  const layer = App.getSelectedLayer();
+  const path = Masks?.getActive(layer);
+  if (!Masks || !layer || !path) return null;
+  const t = App.state.time;
+  const keyed = Anim.valueRaw(layer, Masks.prop(path, "path"), t);
+  const value = Array.isArray(keyed) ? keyed : path.path;
+  if (vertexCount(value) < FEWEST_VERTICES) return null;
+  const shown = transformed(value, Masks.matrix(layer, path, t));
+  return { layer, path, flat: shown, shape: Masks.isShapePath(layer, path) };
+}
+
+export function canPath(): boolean {
+  if (App.state.tool === "selpen") return PixelSel.penPath().pts.length >= FEWEST_VERTICES;
+  return App.state.tool === "pen" && penToolPath() !== null;
+}
+
+const activeNow = (layer: Layer) => Renderer.isActive(layer, App.state.time);
+
+/** The topmost one whose box holds the point, locked or not. */
+function layerUnder({ x, y }: Point, skip: Layer): Layer | null {
+  const t = App.state.time;
+  const holds = (layer: Layer) => {
+    const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
+    const at = Renderer.toLocal(layer, t, x, y);
+    return Math.abs(at.x - cx) <= w / 2 && Math.abs(at.y - cy) <= h / 2;
+  };
+  const meant = (layer: Layer) => layer !== skip && supported(layer) && layer.visible && activeNow(layer);
+  return App.project.layers.find((layer) => meant(layer) && holds(layer)) ?? null;
+}
+
+function targetOf({ layer, flat: path, shape }: PenToolPath): Layer | null {
+  if (!shape && supported(layer)) return layer;
+  const selected = App.getSelectedLayers().find(
+    (other) => other !== layer && supported(other) && activeNow(other),
+  );
+  return selected ?? layerUnder(pathCenter(path), layer);
+}
+
+/** The path has done its work. A shape layer that it leaves empty goes as well. */
+function removePath({ layer: { id }, path, shape }: PenToolPath): void {
+  App.edit(LABEL, () => {
+    const layer = App.getLayer(id);
+    if (!layer) return;
+    App.Masks?.remove(layer, path.id);
+    if (shape && !App.Shape?.ensure(layer).paths.length) Project.removeLayers([id]);
+    App.emit("project:changed", { structure: true });
+  });
+}
+
+function fromPenTool(op: SelectionOp): boolean {
+  const found = penToolPath();
+  const target = found && targetOf(found);
+  if (!target) {
+    const reason = found
+      ? "Không có lớp ảnh / vẽ / video dưới đường Bút để tạo vùng chọn"
+      : "Chọn / vẽ một đường Bút (ít nhất 3 đỉnh) trước";
+    UI.toast(reason, "warn");
+    return false;
+  }
+  return step(opLabel(LABEL, op), () => {
+    if (!PixelSel.pathSelect(found.flat, op, target)) return false;
+    removePath(found);
+    App.Masks?.setActive(null, null);
+    if (App.getLayer(target.id)) App.setSelection([target.id]);
+    Renderer.request();
+    return true;
+  });
+}
+
+function fromSelectionPen(op: SelectionOp): boolean {
+  const { pts } = PixelSel.penPath();
+  if (pts.length < FEWEST_VERTICES) {
+    UI.toast("Vẽ ít nhất 3 đỉnh bằng Bút chọn vùng trước", "warn");
+    return false;
+  }
+  const done = PixelSel.pathSelect(flat(pts), op);
+  if (done) PixelSel.penClear();
+  return done;
+}
+
+export const conversion = {
+  pathToSelection: (op) => (App.state.tool === "selpen" ? fromSelectionPen(op) : fromPenTool(op)),
+} satisfies Partial<PixelSelApi>;

@@ -1,0 +1,175 @@
+import { App } from "../../../../core/app";
+import type { ToolEvent } from "../../../../core/defs";
+import type { PixelSelApi, ViewerApi } from "../../../../core/ports";
+import type { Point } from "../../../../engine/renderer/api";
+import { corner, flat, type PathVertex, trace } from "../../../../model/path/bezier";
+import { PixelSel, type SelectionPath } from "../api";
+import { DARK, LIGHT, lined } from "../outline/strokes";
+import { button, registerSelectionTool, rows } from "./options";
+
+/** Screen pixels: how near a vertex is hit, and how far a drag has to go to pull its handles. */
+const HIT = 7;
+const SLACK = 2;
+/** Only with so many vertices there is an inside. */
+export const FEWEST_VERTICES = 3;
+const FIRST = "#ffd45c";
+
+interface Pull {
+  vertex: PathVertex;
+  /** "move" takes the vertex, the others its handles. */
+  mode: "new" | "close" | "move" | "handle";
+  /** From the press to the vertex. */
+  dx: number;
+  dy: number;
+  /** The path before the press. */
+  before: SelectionPath;
+}
+
+const path: SelectionPath = { pts: [], closed: false };
+let pull: Pull | null = null;
+
+const onScreen = (viewer: ViewerApi, { x, y }: Point) => viewer.compToScreen(x, y);
+
+function hitVertex({ viewer, sx, sy }: ToolEvent): PathVertex | undefined {
+  return path.pts.find((vertex) => {
+    const at = onScreen(viewer, vertex);
+    return Math.hypot(at.x - sx, at.y - sy) <= HIT;
+  });
+}
+
+function pressed(event: ToolEvent): Pull {
+  const { x, y } = event;
+  const hit = hitVertex(event);
+  const before = structuredClone(path);
+  const taking = (vertex: PathVertex, mode: Pull["mode"]): Pull => ({
+    vertex,
+    mode,
+    dx: vertex.x - x,
+    dy: vertex.y - y,
+    before,
+  });
+  if (hit && event.ctrl) return taking(hit, "move");
+  if (hit && event.alt) return taking(hit, "handle");
+  if (hit === path.pts[0] && hit && !path.closed && path.pts.length >= FEWEST_VERTICES) {
+    path.closed = true;
+    return taking(hit, "close");
+  }
+  if (path.closed) Object.assign(path, { pts: [], closed: false });
+  const vertex = corner(x, y);
+  path.pts.push(vertex);
+  return taking(vertex, "new");
+}
+
+function drag({ vertex, mode, dx, dy }: Pull, { x, y, shift, viewer }: ToolEvent): void {
+  if (mode === "move") {
+    Object.assign(vertex, { x: x + dx, y: y + dy });
+    return;
+  }
+  const [ox, oy] = [x - vertex.x, y - vertex.y];
+  if (Math.hypot(ox, oy) * viewer.effZoom() < SLACK) return;
+  Object.assign(vertex, { ox, oy });
+  const broken = mode === "handle" && shift;
+  if (!broken) Object.assign(vertex, { ix: -ox, iy: -oy });
+}
+
+/** The vertex as it stands on the screen: handles turn and grow with the view. */
+function shown(viewer: ViewerApi, vertex: PathVertex): PathVertex {
+  const at = onScreen(viewer, vertex);
+  const end = (dx: number, dy: number) => {
+    const { x, y } = viewer.compToScreen(vertex.x + dx, vertex.y + dy);
+    return [x - at.x, y - at.y] as const;
+  };
+  const [ix, iy] = end(vertex.ix, vertex.iy);
+  const [ox, oy] = end(vertex.ox, vertex.oy);
+  return { ...at, ix, iy, ox, oy };
+}
+
+/** Where the next vertex would lead the path. */
+function drawPreview(ctx: CanvasRenderingContext2D, { x, y, ox, oy }: PathVertex, to: Point): void {
+  ctx.beginPath();
+  ctx.moveTo(x, y);
+  ctx.bezierCurveTo(x + ox, y + oy, to.x, to.y, to.x, to.y);
+  ctx.setLineDash([4, 3]);
+  lined(ctx);
+  ctx.setLineDash([]);
+}
+
+function drawHandles(ctx: CanvasRenderingContext2D, { x, y, ix, iy, ox, oy }: PathVertex): void {
+  if (!ix && !iy && !ox && !oy) return;
+  ctx.beginPath();
+  ctx.moveTo(x + ix, y + iy);
+  ctx.lineTo(x, y);
+  ctx.lineTo(x + ox, y + oy);
+  lined(ctx);
+  ctx.fillStyle = LIGHT;
+  for (const [dx, dy] of [
+    [ix, iy],
+    [ox, oy],
+  ] as const) {
+    ctx.beginPath();
+    ctx.arc(x + dx, y + dy, 2.5, 0, Math.PI * 2);
+    ctx.fill();
+  }
+}
+
+function draw(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
+  const vertices = path.pts.map((vertex) => shown(viewer, vertex));
+  const last = vertices.at(-1);
+  if (!last) return;
+  trace(ctx, flat(vertices), path.closed);
+  lined(ctx);
+  if (!path.closed && !pull && viewer.mouse) drawPreview(ctx, last, onScreen(viewer, viewer.mouse));
+  for (const vertex of vertices) drawHandles(ctx, vertex);
+  ctx.strokeStyle = DARK;
+  ctx.lineWidth = 1;
+  for (const [i, { x, y }] of vertices.entries()) {
+    ctx.fillStyle = i === 0 && !path.closed ? FIRST : "#fff";
+    ctx.fillRect(x - 3.5, y - 3.5, 7, 7);
+    ctx.strokeRect(x - 3.5, y - 3.5, 7, 7);
+  }
+}
+
+export const pen = {
+  penPath: () => path,
+
+  penClear() {
+    Object.assign(path, { pts: [], closed: false });
+    pull = null;
+    App.Viewer.drawOverlay();
+  },
+} satisfies Partial<PixelSelApi>;
+
+const letGo = () => {
+  pull = null;
+  App.Viewer.drawOverlay();
+};
+
+registerSelectionTool({
+  id: "selpen",
+  label: "Bút chọn vùng (đường Bezier → vùng chọn)",
+  shortcut: "Alt+B",
+  order: 38.5,
+  hint: "Bấm: đỉnh góc • bấm-kéo: đỉnh mượt (tay nắm) • bấm đỉnh đầu: khép kín • Ctrl+kéo đỉnh: dời đỉnh • Alt+kéo đỉnh: kéo tay nắm • Ctrl+Enter: thành vùng chọn (Shift+Ctrl+Enter: cộng, Alt+Ctrl+Enter: trừ) • Esc: xóa đường",
+  options: [
+    button("Chuyển đường thành vùng chọn (Ctrl+Enter)", "sel.fromPath"),
+    button("Cộng vào vùng chọn (Shift+Ctrl+Enter)", "sel.fromPathAdd"),
+    button("Trừ khỏi vùng chọn (Alt+Ctrl+Enter)", "sel.fromPathSub"),
+    { type: "button", label: "Xóa đường đang vẽ (Esc)", run: () => PixelSel.penClear() },
+    ...rows.common,
+  ],
+  onPointerDown(event) {
+    if (event.button !== 0) return;
+    pull = pressed(event);
+    event.viewer.drawOverlay();
+  },
+  onPointerMove(event) {
+    if (pull) drag(pull, event);
+    event.viewer.drawOverlay();
+  },
+  onPointerUp: letGo,
+  onCancel(why) {
+    if (why === "cancel" && pull) Object.assign(path, pull.before);
+    letGo();
+  },
+  drawOverlay: draw,
+});
