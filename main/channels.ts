@@ -1,10 +1,13 @@
 import { stat } from "node:fs/promises";
+import { basename, join } from "node:path";
 import type { OpenDialogOptions, SaveDialogOptions, WriteFileOptions } from "./bridge-types";
+import { freeName } from "./file-name";
 import { openDialog } from "./open-dialog";
 import { openExternal } from "./open-external";
 import type { HostParts } from "./parts";
 import { saveDialog } from "./save-dialog";
 import { DiskFile, type HostWindow } from "./window/api";
+import { userFolder } from "./window/folders";
 
 type Channel = (window: HostWindow, ...args: never[]) => unknown;
 
@@ -21,6 +24,13 @@ export function channels(parts: HostParts): Record<string, Channel> {
     "svl:write-file": (_window, path: string, options: WriteFileOptions = {}) => {
       const target = paths.check(path);
       return desktop.expectBytes((bytes) => writer.write(target, bytes, options));
+    },
+    "svl:download": (_window, name: string) => {
+      const path = freeName(
+        join(userFolder("Downloads"), basename(String(name).replaceAll("\\", "/")) || "tep"),
+      );
+      paths.add(path);
+      return path;
     },
     "svl:read-file": async (_window, path: string) => {
       const file = paths.check(path);

@@ -15,6 +15,12 @@ async function writeFile(
   throw new DOMException(error.message, error.name);
 }
 
+async function download(name: string, bytes: Blob): Promise<string> {
+  const path = await call<string>("svl:download", name);
+  await writeFile(path, bytes, { last: true });
+  return path.split(/[\\/]/).at(-1)!;
+}
+
 const fileAt = (path: string) => call<File>("svl:read-file", path);
 
 /** The global `svlNative`, without the members that this machine cannot serve. */
@@ -24,6 +30,7 @@ export function makeBridge(absent: readonly (keyof SvlNative)[]): SvlNative {
     saveDialog: (options) => call("svl:save-dialog", options ?? {}),
     openDialog: (options) => call("svl:open-dialog", options ?? {}),
     writeFile,
+    download,
     readFile: async (path) => new Uint8Array(await (await fileAt(path)).arrayBuffer()),
     fileAt,
     pendingFiles: () => call("svl:pending"),

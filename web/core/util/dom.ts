@@ -57,8 +57,13 @@ export const dom = {
     return element;
   },
 
-  /** Hands a finished file to the user. Null when they turned it down: then it counts as not saved. */
+  /**
+   * Hands a finished file to the user. Null when they turned it down: then it counts as not saved. A browser never tells
+   * what became of a download; the desktop window writes it itself, and a failure reaches the caller.
+   */
   async download(blob: Blob, name: string): Promise<Delivery | null> {
+    const written = await globalThis.svlNative?.download?.(name, blob);
+    if (written) return { via: "download", name: written };
     const url = URL.createObjectURL(blob);
     const link = dom.h("a", { href: url, download: name, style: { display: "none" } });
     document.body.append(link);

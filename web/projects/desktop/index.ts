@@ -1,7 +1,9 @@
 /** The page inside its own window: project files that the system hands over, and commands for the window. */
-import { App, messageOf } from "../../core/app";
+import { App } from "../../core/app";
+import { reasonOf } from "../../core/reasons";
 import { holdsBack } from "../../shell/leave";
 import { startSteps } from "../../shell/start";
+import { changedSince } from "../file/on-disk";
 import { nativeTarget } from "../file/target";
 
 type Bridge = NonNullable<typeof svlNative>;
@@ -23,10 +25,21 @@ declare module "../../core/app" {
 const QUESTION = "Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?";
 const SOON = 500;
 
+/** The file is open already, and what the window shows is at least as new. */
+async function isOpen(path: string): Promise<boolean> {
+  const { handle } = App.ProjectFile;
+  return Boolean(handle && "native" in handle && handle.path === path && !(await changedSince(handle)));
+}
+
 async function open(bridge: Bridge, path: string, name: string): Promise<boolean> {
+  if (await isOpen(path)) {
+    App.Projects.hideHome();
+    return true;
+  }
   // Media are read from the file where it lies: copied into memory, a large project would not fit.
   const onDisk = await bridge.fileAt(path);
-  const file = new File([onDisk], name, { type: "application/x-svl" });
+  const { lastModified } = onDisk;
+  const file = new File([onDisk], name, { type: "application/x-svl", lastModified });
   if (!(await App.Projects.putAway(QUESTION, "Mở"))) return false;
   if (!(await App.ProjectFile.openFile(file, nativeTarget(path)))) return false;
   App.Projects.hideHome();
@@ -91,7 +104,7 @@ if (globalThis.svlNative) {
       try {
         return await open(bridge, path, name);
       } catch (error) {
-        App.UI.toast(`Không mở được ${name}: ${messageOf(error)}`, "error");
+        App.UI.toast(`Không mở được ${name}: ${reasonOf(error)}`, "error");
         return false;
       }
     },

@@ -91,6 +91,8 @@ declare module "../../core/ports" {
     relink(): Promise<void>;
     /** The media whose files cannot be read any more. */
     checkMedia(): Promise<MediaItem[]>;
+    /** Gives unreadable media another copy of their files, where there is one; answers those without. */
+    rescueMedia(): Promise<MediaItem[]>;
     progress(title: string): ProgressBox;
     handleSvl(file: File, options?: Record<string, unknown>): Promise<unknown>;
     importAsComp(file: File, options?: Record<string, unknown>): Promise<CompItem>;

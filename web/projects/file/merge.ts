@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { faultOf } from "../../core/reasons";
 import type { CompData } from "../../core/records";
 import { Media } from "../../engine/media/api";
 import type { ZipReader } from "../../engine/zip/api";
@@ -11,7 +12,6 @@ import { relateCopies } from "../../model/refs";
 import { type MergeResult, ProjectFile } from "./api";
 import { type MergedMedia, mergeMedia } from "./merge-media";
 import { bindDrawings, isPackage, openZip, readDocument } from "./read";
-import { faultOf } from "./reasons";
 
 type Ids = Map<string, string>;
 

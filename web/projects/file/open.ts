@@ -1,4 +1,5 @@
 import { App, messageOf } from "../../core/app";
+import { faultOf } from "../../core/reasons";
 import { Media } from "../../engine/media/api";
 import type { ZipReader } from "../../engine/zip/api";
 import { Project, type ProjectJSON } from "../../model/project/api";
@@ -6,8 +7,8 @@ import { EVERY_FILE } from "../../shell/files/accept";
 import { isCancel } from "../../shell/files/allowed";
 import { LastDir, type PickerOptions } from "../../shell/files/api";
 import { type ProgressBox, ProjectFile } from "./api";
+import { remember } from "./on-disk";
 import { bindDrawings, inMemory, isPackage, openZip, parseDocument, readDocument } from "./read";
-import { faultOf } from "./reasons";
 import { offerRelink } from "./relink";
 import { KIND, nativeTarget, PACKAGES, PICKER } from "./target";
 import { during } from "./work";
@@ -69,6 +70,7 @@ async function read(
     }
     await openPackage(file, box);
     ProjectFile.handle = handle;
+    remember(handle, file);
     return "package";
   } catch (error) {
     console.warn("[Mở dự án]", error);

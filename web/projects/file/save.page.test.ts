@@ -177,13 +177,56 @@ test("without a dialog the package is downloaded, which counts only when the use
   vi.restoreAllMocks();
 });
 
+describe("a file that another program has changed since", () => {
+  const press = async (label: string) => {
+    const buttons = () => [...document.querySelectorAll<HTMLElement>(".dlg-foot .btn")];
+    await vi.waitFor(() => expect(buttons()).toHaveLength(3));
+    buttons()
+      .find((one) => one.textContent === label)!
+      .click();
+  };
+
+  test.each([
+    ["Hủy", false, "của người khác", false],
+    ["Ghi đè", true, "PK", false],
+    ["Lưu thành tệp khác...", true, "của người khác", true],
+  ])("%s", async (label, saved, old, elsewhere) => {
+    choose("phim.kivrel");
+    await ProjectFile.save();
+    await onDisk("phim.kivrel", "của người khác");
+    choose("mới.kivrel");
+    const [result] = await Promise.all([ProjectFile.save(), press(label)]);
+    expect([result, (await textOf("phim.kivrel")).startsWith(old)]).toEqual([saved, true]);
+    expect((await files()).includes("mới.kivrel")).toBe(elsewhere);
+  });
+});
+
+test("an export takes lost media from elsewhere, and names those that are lost for good", async () => {
+  App.registerExporter({ id: "thử", label: "Thử", order: 1, options: [], run: () => ({}) });
+  for (const name of ["a.mp4", "b.mp4"]) {
+    const { id } = await addMedium(await onDisk(name, await clipFile()));
+    Project.addLayer("video", { mediaId: id });
+  }
+  choose("phim.kivrel");
+  await ProjectFile.save();
+  for (const name of ["a.mp4", "phim.kivrel"]) await folder.removeEntry(name);
+  said();
+  await App.runExporter("thử");
+  expect(said()).toEqual(['Tệp xuất ra thiếu 1 media không đọc được: "a.mp4".']);
+  expect([await readable("m1"), await readable("m2")]).toEqual(["không đọc được", "ftyp"]);
+});
+
 test("the desktop host writes to the path, and the media are then read from the new file", async () => {
   await addMedium(await onDisk("clip.mp4", await clipFile()));
   const chunks: Blob[] = [];
+  let lying: Promise<File>;
   const svlNative = {
     saveDialog: async () => ({ canceled: false, filePath: "/nhà/phim.kivrel" }),
     writeFile: async (_path: string, chunk: Blob) => chunks.push(chunk),
-    fileAt: async () => onDisk("trên đĩa", new Blob(chunks.splice(0))),
+    fileAt: () => {
+      if (chunks.length) lying = onDisk("trên đĩa", new Blob(chunks.splice(0)));
+      return lying;
+    },
   };
   vi.stubGlobal("svlNative", svlNative);
   for (let i = 0; i < 2; i++) {

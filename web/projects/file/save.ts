@@ -1,11 +1,12 @@
 import { App } from "../../core/app";
+import { reasonOf } from "../../core/reasons";
 import { Media } from "../../engine/media/api";
 import { Zip } from "../../engine/zip/api";
 import { type BuiltPackage, type ProgressBox, ProjectFile, type ProjectTarget } from "./api";
-import { reasonOf } from "./reasons";
-import { isMediaError, mediaError, readFrom, recover } from "./sources";
+import { askWhoseStays, changedSince, remember } from "./on-disk";
+import { isMediaError, mediaError, readFrom } from "./sources";
 import { allowWriting, askTarget, stillThere, suggestedName } from "./target";
-import { during } from "./work";
+import { during, storeFirst } from "./work";
 import { removeEmpty, writeTo } from "./write";
 
 /** The share of building in the whole progress. */
@@ -27,7 +28,7 @@ function blameTarget(error: unknown): never {
  * not get that far.
  */
 async function requireMedia(): Promise<void> {
-  const lost = await recover(await ProjectFile.checkMedia());
+  const lost = await ProjectFile.rescueMedia();
   if (lost.length) throw mediaError(lost);
   Zip.check(Media.list().map(({ name, file }) => ({ name, size: file?.size ?? 0 })));
 }
@@ -64,11 +65,14 @@ async function write(target: ProjectTarget, built: BuiltPackage, box: ProgressBo
 
 /** Building and writing. Answers false when the user turned the download down. */
 async function put(target: ProjectTarget | null, suggested: string, box: ProgressBox): Promise<boolean> {
+  // Writing takes its time, and what happens meanwhile must not cost the last changes.
+  await storeFirst();
   const read = new Map(Media.list().map(({ id, file }) => [id, file]));
   const built = await build(box);
   if (target) {
     const file = await write(target, built, box).catch(blameTarget);
     ProjectFile.handle = target;
+    remember(target, file);
     readFrom(file, built, read);
   } else if (!(await App.util.download(built.blob, suggested))) return false;
   succeed(built, target, target?.name || suggested);
@@ -110,10 +114,26 @@ async function attempt(asNew: boolean, retry: boolean, box: ProgressBox): Promis
   }
 }
 
+/** Whether to save, and whether to ask where: the file of the last save may hold another program's work by now. */
+async function decide(asNew: boolean): Promise<{ asNew: boolean } | null> {
+  const { handle } = ProjectFile;
+  if (asNew || !handle || !(await changedSince(handle))) return { asNew };
+  const answer = await askWhoseStays(handle.name);
+  return answer === "cancel" ? null : { asNew: answer === "elsewhere" };
+}
+
+let deciding = false;
+
 export const saving = {
   async save(asNew = false, retry = false) {
-    if (ProjectFile.busy()) return false;
-    const saved = await during("save", "Đang lưu dự án...", (box) => attempt(asNew, retry, box));
+    if (ProjectFile.busy() || deciding) return false;
+    deciding = true;
+    const decided = await decide(asNew).finally(() => {
+      deciding = false;
+    });
+    if (!decided || ProjectFile.busy()) return false;
+    const run = (box: ProgressBox) => attempt(decided.asNew, retry, box);
+    const saved = await during("save", "Đang lưu dự án...", run);
     return saved === "again" ? ProjectFile.save(true, true) : saved;
   },
 } satisfies Partial<typeof ProjectFile>;

@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
-import type { MediaItem } from "../../core/records";
+import type { Layer, MediaItem } from "../../core/records";
 import { Media } from "../../engine/media/api";
 import { Project } from "../../model/project/api";
-import type { BuiltPackage, ProjectFile } from "./api";
+import { type BuiltPackage, ProjectFile } from "./api";
 import { checksums } from "./media-entry";
 
 const NAMED = 6;
@@ -29,11 +29,21 @@ export function readable(file: Blob): Promise<boolean> {
   );
 }
 
+/** An element that has failed once shows nothing any more, also when its file is back. */
+const hasFailed = ({ rt }: Layer): boolean =>
+  Boolean((rt.video ?? rt.audio)?.error || (rt.img?.src && rt.img.complete && !rt.img.naturalWidth));
+
 export const sources = {
   async checkMedia() {
     const present = Media.list().filter((item) => item.file?.size && !item.missing);
     const answers = await Promise.all(present.map((item) => readable(item.file!)));
     return present.filter((_, i) => !answers[i]);
+  },
+
+  async rescueMedia() {
+    const lost = await recover(await ProjectFile.checkMedia());
+    if (Project.allLayers().some(hasFailed)) Project.reinitAllMedia();
+    return lost;
   },
 } satisfies Partial<typeof ProjectFile>;
 
@@ -55,7 +65,7 @@ async function recoverFromLibrary(items: readonly MediaItem[]): Promise<readonly
 }
 
 /** Gives unreadable media another copy of their files, where there is one; answers those without. */
-export async function recover(lost: readonly MediaItem[]): Promise<MediaItem[]> {
+async function recover(lost: readonly MediaItem[]): Promise<MediaItem[]> {
   if (!lost.length) return [];
   const found = await Promise.all(lost.map(recoverFromDisk));
   const still = lost.filter((_, i) => !found[i]);

@@ -4,6 +4,8 @@ import { type ProgressBox, ProjectFile } from "./api";
 
 /** What runs now: one save or one open at a time. */
 let running: "save" | "open" | null = null;
+/** The running save lets the library go first. */
+let storing = false;
 
 /** Runs the work behind its progress box. Not while another one runs: see `busy`. */
 export async function during<T>(
@@ -22,12 +24,23 @@ export async function during<T>(
   }
 }
 
+/** Puts the project into the library before it is written to a file. */
+export async function storeFirst(): Promise<void> {
+  storing = true;
+  try {
+    await App.Projects?.save?.();
+  } finally {
+    storing = false;
+  }
+}
+
 export const state = {
   handle: null as typeof ProjectFile.handle,
   busy: () => running !== null,
 
   turn() {
-    if (running || App.Engine.exporting) return "no";
+    if ((running && !storing) || App.Engine.exporting) return "no";
+    if (storing) return "yes";
     const atWork = App.Engine.playing || App.Viewer.toolActive() || (App.Touch?.on && App.Touch.penDown);
     return atWork ? "later" : "yes";
   },

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { SaveTarget, type SaveTargetChoice } from "../../shell/files/api";
 import type { ProjectTarget } from "./api";
+import { fileOf } from "./on-disk";
 
 const choiceOf = (target: ProjectTarget): SaveTargetChoice =>
   "native" in target ? target : { handle: target, name: target.name, ext: App.Formats.projectExt };
@@ -12,7 +13,7 @@ export async function writeTo(
   onProgress: (fraction: number) => void,
 ): Promise<File> {
   await SaveTarget.write(choiceOf(target), blob, onProgress);
-  return "native" in target ? globalThis.svlNative!.fileAt(target.path) : target.getFile();
+  return fileOf(target);
 }
 
 /** The browser's dialog creates the file before anything is written. An empty one must not stay behind. */

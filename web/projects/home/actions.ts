@@ -1,9 +1,9 @@
 import { App } from "../../core/app";
 import type { PopupMenuItem } from "../../core/defs";
+import { reasonOf } from "../../core/reasons";
 import { util } from "../../core/util";
 import { UI } from "../../ui/api";
 import { typeFirst } from "../../ui/dialog";
-import { reasonOf } from "../file/reasons";
 import { type LibraryProjectMeta, Projects } from "../library/api";
 import { patiently } from "../library/patience";
 

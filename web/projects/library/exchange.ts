@@ -1,5 +1,6 @@
-import { App, messageOf } from "../../core/app";
+import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
+import { reasonOf } from "../../core/reasons";
 import { Project } from "../../model/project/api";
 import { Projects } from "./api";
 import { keys, resume } from "./keys";
@@ -48,7 +49,7 @@ export const exchanging = {
       try {
         return await open(id);
       } catch (error) {
-        App.UI.toast(`Không mở được dự án: ${messageOf(error)}`, "error");
+        App.UI.toast(`Không mở được dự án: ${reasonOf(error)}`, "error");
         return false;
       }
     });

@@ -1,5 +1,6 @@
-import { App, messageOf } from "../../core/app";
+import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
+import { reasonOf } from "../../core/reasons";
 import { Project } from "../../model/project/api";
 import { type LibraryProjectMeta, Projects } from "./api";
 import { RecordChanged, type Snapshot, takeSnapshot, writeRecord } from "./record";
@@ -86,7 +87,7 @@ function tell(error: unknown): void {
   console.warn("[Thư viện dự án]", error);
   if (Projects._warned) return;
   Projects._warned = true;
-  const text = `Không tự lưu được dự án: ${messageOf(error)} — hãy Lưu (Ctrl+S) ra tệp .svl.`;
+  const text = `Không tự lưu được dự án: ${reasonOf(error)} — hãy Lưu (Ctrl+S) ra tệp .svl.`;
   App.UI.toast(text, "error");
 }
 

@@ -90,12 +90,42 @@ describe("running an exporter", () => {
   });
 });
 
+async function press(label: string): Promise<void> {
+  const button = () =>
+    [...document.querySelectorAll<HTMLElement>(".dlg-foot .btn")].find((one) => one.textContent === label);
+  await vi.waitFor(() => expect(button()).toBeTruthy());
+  button()!.click();
+}
+
+test("a film that can't be written is kept until it has another place", async () => {
+  write
+    .mockRejectedValueOnce(new DOMException("", "QuotaExceededError"))
+    .mockRejectedValueOnce(new Error("?"));
+  const other = { ...target, path: "/y/clip.mp4", name: "khác.mp4" };
+  vi.spyOn(SaveTarget, "pick")
+    .mockResolvedValueOnce("cancel")
+    .mockResolvedValueOnce(target)
+    .mockResolvedValue(other);
+  const exported = App.runExporter("video", {}, { target });
+  for (let i = 0; i < 3; i++) {
+    await press("Chọn nơi khác...");
+    await vi.waitFor(() => expect(SaveTarget.pick).toHaveBeenCalledTimes(i + 1));
+  }
+  expect(await exported).toMatchObject({ savedTo: "khác.mp4", saveError: undefined });
+  expect(write.mock.calls.map(([place, content]) => [place.name, content])).toEqual([
+    ["clip.mp4", blob],
+    ["clip.mp4", blob],
+    ["khác.mp4", blob],
+  ]);
+});
+
 test("the quick export asks for the place and tells every outcome", async () => {
   const pick = vi.spyOn(SaveTarget, "pick");
   await App.quickExport("png");
   expect(pick).toHaveBeenCalledWith("Bố cục 1.PNG", "PNG");
-  write.mockRejectedValue(new Error("đĩa đầy"));
-  await App.quickExport("png");
+  write.mockRejectedValueOnce(new Error("đĩa đầy"));
+  const [, given] = await Promise.all([press("Bỏ tệp vừa xuất"), App.quickExport("png")]);
+  expect(given?.cancelled).toBe(true);
   run.mockImplementation(() => {
     throw new Error("hết bộ nhớ");
   });
@@ -104,7 +134,7 @@ test("the quick export asks for the place and tells every outcome", async () => 
   expect([await App.quickExport("png"), await App.quickExport("khác")]).toEqual([null, null]);
   expect(toast.mock.calls).toEqual([
     ['Đã lưu "clip.mp4"', "ok"],
-    ["Xong! Tệp đã được tải xuống. (Không ghi được vào nơi đã chọn: đĩa đầy)", "warn"],
+    ["Đã hủy. (Không ghi được vào nơi đã chọn: đĩa đầy)", "warn"],
     ["Lỗi xuất: hết bộ nhớ", "error"],
   ]);
 });

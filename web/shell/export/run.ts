@@ -5,6 +5,8 @@ import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
 import { SaveTarget, type SaveTargetChoice } from "../files/api";
 import { type ExportHooks, exportSteps } from "./api";
+import { deliver } from "./deliver";
+import { prepareMedia } from "./media";
 
 export function defaultValues(exporter: ExporterDef): Record<string, unknown> {
   return Object.fromEntries(
@@ -46,18 +48,6 @@ function ownName(made: string, wanted: string | null | undefined): string {
   return util.safeName(base) + (ext && `.${ext}`);
 }
 
-async function write(result: ExportResult, blob: Blob, name: string, target: SaveTargetChoice) {
-  await SaveTarget.write(target, blob);
-  const ext = extensionOf(name);
-  const other = ext && ext.toLowerCase() !== target.ext;
-  const notes = [result.info, other && `(Lưu ý: tệp thật là .${ext})`];
-  return { ...result, savedTo: target.name, info: notes.filter(Boolean).join(" ") };
-}
-
-async function download(result: ExportResult, blob: Blob, name: string): Promise<ExportResult> {
-  return (await util.download(blob, name)) ? result : { ...result, cancelled: true };
-}
-
 async function run(
   id: string,
   options: Record<string, unknown> | null | undefined,
@@ -67,19 +57,14 @@ async function run(
   if (!exporter) throw new Error(`Không có exporter ${id}`);
   const { comp } = App.project;
   const values = { ...defaultValues(exporter), ...options };
+  await prepareMedia(comp);
   const result = await exporter.run({ comp, options: values, onProgress, signal });
   if (!result?.blob) return result;
   // Some exporters notice too late; nobody wants the file of an export that was stopped.
   if (signal?.aborted) return { ...result, blob: null, cancelled: true };
   const made = result.filename || `${util.safeName(comp.name)}.${exporter.ext ?? "bin"}`;
   const name = ownName(made, fileName);
-  if (!target) return download(result, result.blob, name);
-  try {
-    return await write(result, result.blob, name, target);
-  } catch (error) {
-    console.warn("[Lưu] ghi tệp lỗi, chuyển sang tải xuống:", error);
-    return download({ ...result, saveError: messageOf(error) }, result.blob, name);
-  }
+  return deliver(result, result.blob, name, target);
 }
 
 App.runExporter = async (id, options, hooks = {}) => {

@@ -1,4 +1,4 @@
-import { messageOf } from "../../core/app";
+import { messageOf } from "./app";
 
 /** The browser's own messages are English; each kind of failure by name or by a part of its message. */
 const REASONS: [names: string[], part: string | null, reason: string][] = [
@@ -6,8 +6,19 @@ const REASONS: [names: string[], part: string | null, reason: string][] = [
   [["NotReadableError"], "could not be read", "không đọc được tệp (tệp đã bị đổi hoặc bị khoá)"],
   [["NotAllowedError", "SecurityError"], null, "trình duyệt không cho ghi vào tệp / thư mục này"],
   [["InvalidStateError"], null, "tệp đã bị thay đổi bên ngoài ứng dụng"],
-  [["QuotaExceededError"], null, "ổ đĩa đã đầy"],
+  [["QuotaExceededError"], "full disk", "ổ đĩa đã đầy"],
+  [["NoModificationAllowedError"], null, "một chương trình khác đang giữ tệp này"],
+  [[], "name is not allowed", "tên tệp không dùng được (quá dài hoặc có ký tự lạ)"],
+  [["UnknownError", "AbortError", "TransactionInactiveError"], null, "bộ nhớ của trình duyệt báo lỗi"],
+  [["RangeError"], "allocation failed", "không đủ bộ nhớ"],
+  [[], "failed to fetch", "mất kết nối với cửa sổ Kivrel"],
 ];
+
+/** Our own messages: hardly a Vietnamese sentence does without its marks. */
+const isOurs = (message: string): boolean => /[À-ỹ]/.test(message);
+
+/** The kinds that have one wording, whoever reports them. */
+const FIXED = 4;
 
 /** What reading a damaged file comes upon: numbers and texts that make no sense. */
 const DAMAGE = ["SyntaxError", "RangeError", "TypeError"];
@@ -25,5 +36,6 @@ export function reasonOf(error: unknown): string {
   const { name = "" } = (error ?? {}) as Partial<Error>;
   const fits = ([names, part]: (typeof REASONS)[number]) =>
     names.includes(name) || (part !== null && message.toLowerCase().includes(part));
-  return REASONS.find(fits)?.[2] ?? message;
+  const known = isOurs(message) ? REASONS.slice(0, FIXED) : REASONS;
+  return known.find(fits)?.[2] ?? message;
 }

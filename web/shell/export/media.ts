@@ -1,0 +1,32 @@
+import { App } from "../../core/app";
+import type { Composition, MediaItem } from "../../core/records";
+import { Media } from "../../engine/media/api";
+import { Project } from "../../model/project/api";
+import { namedBy } from "../../model/refs";
+
+const NAMED = 6;
+
+/** The ids of all media in the composition and those inside it. */
+function mediaIn({ id }: Composition): Set<string> {
+  const inside = Project.allComps().filter((one) => Project.compUses(id, one.id));
+  return new Set(inside.flatMap(({ layers }) => layers.flatMap((layer) => [...namedBy(layer, "media")])));
+}
+
+function warn(lost: readonly MediaItem[]): void {
+  const names = lost.slice(0, NAMED).map(({ name }) => `"${name}"`);
+  const others = lost.length > NAMED ? ` và ${lost.length - NAMED} tệp khác` : "";
+  App.UI.toast(
+    `Tệp xuất ra thiếu ${lost.length} media không đọc được: ${names.join(", ")}${others}.`,
+    "warn",
+  );
+}
+
+/** Files may have been moved or deleted since they were read last. What can't be had any more is named. */
+export async function prepareMedia(comp: Composition): Promise<void> {
+  const unreadable = (await App.ProjectFile?.rescueMedia?.()) ?? [];
+  const used = mediaIn(comp);
+  const lost = Media.list().filter(
+    (item) => used.has(item.id) && (item.missing || unreadable.includes(item)),
+  );
+  if (lost.length) warn(lost);
+}
