@@ -159,7 +159,15 @@ export const transport = {
   },
 
   holdExport() {
-    leases++;
+    // A film whose file vanished while it was drawn marks every canvas until it gets its size anew, and a
+    // marked one can't be read.
+    if (!leases++) {
+      Renderer.release();
+      const { canvas } = Engine;
+      const { width } = canvas;
+      canvas.width = width;
+      Engine._dirty = true;
+    }
     Engine.exporting = true;
     let held = true;
     return () => {
