@@ -37,6 +37,19 @@ describe.runIf(process.platform === "linux")("the editor in its own window", () 
     await until(async () => (await stored()).join() === "Hai,Một");
   });
 
+  it("shows the open project again when its file is opened, with all that was changed since", async () => {
+    const path = join(app.home, "Phim.kivrel");
+    app.answerDialog(path);
+    await app.run(
+      `await App.ProjectFile.save(true); App.project.layers[0].name = "Chưa có trong tệp"; App.markDirty()`,
+    );
+    const cards = (await stored()).length;
+    await app.ended(app.start([path]));
+    await app.run(`await App.NativeApp.openPath(${JSON.stringify(path)})`);
+    expect(await app.run("return App.project.layers[0].name")).toBe("Chưa có trong tệp");
+    expect(await stored()).toHaveLength(cards);
+  });
+
   it("closes without a question right after a change, and keeps it", async () => {
     // As it stands after an edit, and after one that has just been saved to a file.
     for (const name of ["Vừa đổi", "Đã có trong tệp"]) {

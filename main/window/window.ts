@@ -70,7 +70,8 @@ export class BrowserWindow implements HostWindow {
       if (message.executionContextId === this.context) void this.answer(message.payload, this.context);
     });
     const cookie = { ...server.cookie, url: ORIGIN, httpOnly: true, sameSite: "Strict" };
-    server.giveSecret = () => session.send("Network.setCookie", cookie);
+    // Fails only when the window is closing.
+    server.giveSecret = () => session.send("Network.setCookie", cookie).catch(() => {});
     this.keepOnEditor(frame, server);
     this.leave.watch(this.page.leaveQuestion);
     session.on("Inspector.targetCrashed", () => void this.revive().catch(() => {}));

@@ -217,6 +217,8 @@ export class Panel {
     this.trail.scrollLeft = this.trail.scrollWidth;
     for (const el of this.places.querySelectorAll<HTMLElement>("[data-path]"))
       el.classList.toggle("selected", el.dataset["path"] === view.path);
+    // A typed way to a folder has done its work.
+    if (/[\\/]|^~$/.test(this.name.value)) this.name.value = this.opening.name;
     this.list.show(this.visible(), select);
     this.follow();
   }
