@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
+import type { SavedPicture } from "../../core/saved-picture";
 import type { ProjectJSON } from "../../model/project/api";
 import { addMedium, clipFile, fresh, paint, painted, pictureFile, said } from "./test-kit";
 
@@ -115,7 +116,8 @@ test("a layer of a missing plugin keeps its picture through opening and merging,
   const layer = Project.addLayer("later");
   paint(layer, 1);
   const { blob } = await ProjectFile.buildPackage();
-  const { png } = Project.toJSON().layers[0]!.data;
+  const picture = await (Project.toJSON().layers[0]!.data.png as SavedPicture).file();
+  const png = await App.util.dataAddress(picture);
   App.reg.layerTypes.remove("later");
   expect(await ProjectFile.openFile(file(blob))).toBe(true);
   expect([Project.allLayers(), Project.toJSON().layers[0]!.data.png]).toEqual([[], png]);
