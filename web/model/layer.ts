@@ -80,7 +80,7 @@ declare module "../core/records" {
   }
 }
 
-const WITHOUT_PIXELS = ["audio", "amplitude", "null"];
+const WITHOUT_PIXELS = ["audio", "amplitude", "null", "skeleton"];
 
 /** Layers of this type draw pixels. */
 export const isVisual = ({ type }: Layer): boolean => !WITHOUT_PIXELS.includes(type);

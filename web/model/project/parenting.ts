@@ -8,7 +8,7 @@ const MAX_CHAIN = 100;
 const SAME = 1e-6;
 const FLAT = 1e-9;
 
-interface Placement {
+export interface Placement {
   pos: PropValue;
   scale: PropValue;
   rotation: PropValue;
@@ -18,7 +18,7 @@ const pair = (layer: Layer, prop: "anchor" | "scale", t: number) =>
   Anim.valueRaw(layer, prop, t) as [number, number];
 
 /** The position, scale and rotation that give the layer this local matrix; null when it is flat. */
-function placement(layer: Layer, t: number, [a, b, c, d, e, f]: Matrix): Placement | null {
+export function placement(layer: Layer, t: number, [a, b, c, d, e, f]: Matrix): Placement | null {
   const fx = layer.flipH ? -1 : 1;
   const fy = layer.flipV ? -1 : 1;
   const sign = pair(layer, "scale", t)[0] < 0 ? -1 : 1;

@@ -1,1 +1,4 @@
 import "./refs";
+import { App } from "../../../core/app";
+
+App.registerMenu({ id: "character", label: "Nhân vật", order: 46 });

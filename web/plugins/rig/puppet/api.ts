@@ -4,6 +4,7 @@ import { type Ordered, OrderedList } from "../../../core/ordered";
 import type { PuppetApi } from "../../../core/ports";
 import type { Layer, LayerSize } from "../../../core/records";
 import type { Point } from "../../../engine/renderer/api";
+import type { PinBone } from "../skeleton/api";
 import type { Output, Pins, Points } from "./kernel/deform";
 import type { Mesh } from "./kernel/mesh";
 
@@ -19,7 +20,7 @@ export interface PuppetPin {
   pos: Pair;
   joint?: true;
   /** Set by the skeleton that drives the pin. */
-  bone?: unknown;
+  bone?: PinBone;
 }
 
 export interface PuppetData {
@@ -63,6 +64,8 @@ declare module "../../../core/ports" {
     /** The layer's record, created when absent. */
     ensure(layer: Layer): PuppetData;
     findPin(layer: Layer, id: string): PuppetPin | null;
+    /** Takes pins away with all that drives them, inside an edit of the caller. */
+    removePins(layer: Layer, gone: readonly PuppetPin[]): void;
     hitPin(layer: Layer, event: ToolEvent): PuppetPin | null;
     hasJoint(data: PuppetData): boolean;
     hardZone(data: PuppetData): number;

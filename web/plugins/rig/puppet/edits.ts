@@ -52,18 +52,15 @@ function forget(layer: Layer & Linked, { id }: PuppetPin): void {
 }
 
 export function deletePin(layer: Layer, pin: PuppetPin): void {
-  edit("Xóa ghim", () => {
-    layer.puppet!.pins = layer.puppet!.pins.filter((one) => one !== pin);
-    forget(layer, pin);
-  });
+  edit("Xóa ghim", () => Puppet.removePins(layer, [pin]));
 }
 
 export function clearPins(): void {
   const layer = currentLayer();
   if (!layer?.puppet) return;
   edit("Xóa tất cả ghim", () => {
-    for (const pin of layer.puppet!.pins) forget(layer, pin);
-    Object.assign(layer.puppet!, { pins: [], nextN: 1 });
+    Puppet.removePins(layer, layer.puppet!.pins);
+    layer.puppet!.nextN = 1;
   });
 }
 
@@ -83,7 +80,14 @@ export function toggleJoint(layer: Layer | null, id = layer?.rt.pinSel): void {
 /** The selected layers that have pins. */
 export const pinLayers = () => App.getSelectedLayers().filter((layer) => layer.puppet?.pins.length);
 
-export const keying = {
+export const edits = {
+  removePins(layer, gone) {
+    const { puppet } = layer;
+    if (!puppet) return;
+    for (const pin of gone) forget(layer, pin);
+    puppet.pins = puppet.pins.filter((pin) => !gone.includes(pin));
+  },
+
   keyAll() {
     const layers = pinLayers();
     if (!layers.length) {

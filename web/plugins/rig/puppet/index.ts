@@ -5,7 +5,7 @@ import { App } from "../../../core/app";
 import { Anim } from "../../../model/anim/api";
 import { type Pair, Puppet } from "./api";
 import { bending } from "./bending";
-import { keying, pinLayers } from "./edits";
+import { edits, pinLayers } from "./edits";
 import { pinIK } from "./pin-ik";
 import { pinRecords, propOf } from "./pins";
 import "./draw";
@@ -13,7 +13,7 @@ import { buildSection } from "./section";
 import "./painting";
 import "./tool";
 
-Object.assign(Puppet, pinRecords, bending, keying, { pinIK });
+Object.assign(Puppet, pinRecords, bending, edits, { pinIK });
 
 const PREFIX = propOf("");
 const pinOf = (layer: Parameters<typeof Puppet.findPin>[0], prop: string) =>

@@ -1,1 +1,69 @@
+/** A virtual skeleton: a figure on the viewer whose bones pose what hangs on them. */
 import "./refs";
+import { App } from "../../../core/app";
+import { Skeleton, type SkeletonApi, type SkeletonStart } from "./api";
+import "./binding/companions";
+import "./binding/drawn";
+import { carryGroup, groupBindings } from "./binding/groups";
+import { layerBindings } from "./binding/layers";
+import { stacking } from "./binding/order";
+import { rebasing } from "./binding/rebase";
+import { byName } from "./commands/by-name";
+import { creating } from "./commands/create";
+import { keying } from "./commands/keys";
+import { modes } from "./commands/modes";
+import { naming } from "./commands/names";
+import "./commands/register";
+import { attaching } from "./editing/attach";
+import { drawing } from "./editing/joints";
+import "./editing/press";
+import { selecting } from "./editing/selection";
+import { scaling } from "./editing/whole";
+import { finding } from "./figure/find";
+import { figure } from "./figure/joints";
+import "./figure/layer-type";
+import { posing } from "./figure/pose";
+import "./figure/property";
+import { rooting } from "./figure/root";
+import { tables } from "./figure/tables";
+import "./figure/upgrade";
+import "./follow";
+import { places } from "./guide/places";
+import { proxying } from "./motion/proxy";
+import { hud } from "./panel";
+
+const members: Omit<SkeletonApi, SkeletonStart> = {
+  ...tables,
+  ...figure,
+  ...posing,
+  ...rooting,
+  ...finding,
+  ...layerBindings,
+  ...groupBindings,
+  ...rebasing,
+  ...stacking,
+  ...selecting,
+  ...scaling,
+  ...drawing,
+  ...attaching,
+  ...places,
+  ...creating,
+  ...naming,
+  ...byName,
+  ...keying,
+  ...modes,
+  ...proxying,
+  ...hud,
+};
+Object.assign(Skeleton, members);
+
+App.registerPlugin({
+  id: "skeleton",
+  name: "Bộ xương ảo — v1.17.23",
+  description:
+    "Bộ xương người 3 hướng (chính diện / 3/4 / nghiêng): chọn xương rồi vẽ = tự gắn; Ctrl+bấm lớp / hình = gắn cứng; ≥ 2 xương = gắn uốn (puppet) hoặc khớp cứng ⟂ (chuột phải). Chỉ hiện khi dựng.",
+  init(app) {
+    if (app.Shape) app.Shape.groupHook = carryGroup;
+    Skeleton.refreshHud();
+  },
+});

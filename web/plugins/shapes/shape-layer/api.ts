@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer, LayerSize, Matrix } from "../../../core/records";
 import type { FlatPath, PathPoint } from "../../../model/path/bezier";
+import type { GroupBoneBinding } from "../../rig/skeleton/api";
 import type { EditablePath } from "../masks/api";
 
 export interface ShapeFill {
@@ -54,7 +55,7 @@ export interface ShapePath extends EditablePath {
 export interface GroupStore {
   tf?: GroupTransform;
   /** The bone that carries the group. */
-  bone?: object;
+  bone?: GroupBoneBinding;
 }
 
 export interface ShapeGroup extends GroupStore {

@@ -1,0 +1,29 @@
+import type { Layer } from "../../../../core/records";
+import { Project } from "../../../../model/project/api";
+import { isSkel } from "../figure/find";
+import { groupsOf } from "./groups";
+
+/** The skeletons that the layer, or a group of it, hangs on. */
+function skelRefs(layer: Layer): string[] {
+  const bound = [layer, ...groupsOf(layer).map(({ store }) => store)];
+  return bound.flatMap(({ bone }) => bone?.s ?? []);
+}
+
+/** A skeleton and all that hangs on it go together, with what hangs on those layers or cuts them out. */
+Project.companions.add({
+  id: "skeleton",
+  of(gathered, all) {
+    const chosen = [...gathered];
+    const ids = new Set(chosen.flatMap((layer) => (isSkel(layer) ? [layer.id] : skelRefs(layer))));
+    if (!ids.size) return [];
+    const sources = new Set(chosen.flatMap(({ matte }) => matte?.src ?? []));
+    const inside = new Set(chosen.map(({ id }) => id));
+    return all.filter(
+      (layer) =>
+        ids.has(layer.id) ||
+        sources.has(layer.id) ||
+        inside.has(layer.parent ?? "") ||
+        skelRefs(layer).some((id) => ids.has(id)),
+    );
+  },
+});

@@ -1,0 +1,60 @@
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { History } from "../../../../model/history/api";
+import { Skeleton } from "../api";
+import { toolKind } from "../editing/selection";
+import { isBend } from "../figure/carry";
+import { chosenSkel } from "../figure/find";
+import { groupsOf } from "./groups";
+import { restackSides } from "./order";
+
+/** The layers and groups that were there before an edit. */
+interface Known {
+  layers: Set<string>;
+  groups: Set<string>;
+}
+
+const keyOf = (layer: Layer, group: string): string => `${layer.id}/${group}`;
+
+function known(): Known {
+  const { layers } = App.project;
+  const groups = layers.flatMap((layer) => groupsOf(layer).map(({ id }) => keyOf(layer, id)));
+  return { layers: new Set(layers.map(({ id }) => id)), groups: new Set(groups) };
+}
+
+const drawsOnBone = (): boolean => Boolean(toolKind() && Skeleton.sel.bones.length && chosenSkel());
+
+/** Binds what the edit has drawn; true when there was something. */
+function bindNew(layer: Layer, before: Known, s: Layer, b: string): boolean {
+  if (!before.layers.has(layer.id)) {
+    const drawn = layer.type === "drawing" || layer.type === "shape";
+    return drawn && !layer.bone && Skeleton.attachRigid(layer, s, b);
+  }
+  const { bone } = layer;
+  if (bone?.s === s.id && !isBend(bone) && bone.b === b) return false;
+  const fresh = groupsOf(layer).filter(
+    ({ id, store, paths }) => !before.groups.has(keyOf(layer, id)) && !store.bone && paths.length,
+  );
+  return fresh.filter(({ id }) => Skeleton.attachGroup(layer, id, s, b)).length > 0;
+}
+
+let running = false;
+
+/** What is drawn while a bone is chosen hangs on it, and one undo takes away both. */
+History.beforeCommit<Known | null>({
+  id: "skeleton",
+  order: 10,
+  begin: () => (drawsOnBone() ? known() : null),
+  run(before) {
+    const s = chosenSkel();
+    const [b] = Skeleton.sel.bones;
+    if (!before || !s || !b || running || !toolKind()) return;
+    running = true;
+    try {
+      const bound = App.project.layers.filter((layer) => layer !== s && bindNew(layer, before, s, b));
+      if (bound.length) restackSides(s);
+    } finally {
+      running = false;
+    }
+  },
+});

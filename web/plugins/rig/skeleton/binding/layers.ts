@@ -1,0 +1,156 @@
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { util } from "../../../../core/util";
+import { Renderer } from "../../../../engine/renderer/api";
+import { type PinBone, Skeleton, type SkeletonApi } from "../api";
+import { carriersOf, isBend, wholeChange } from "../figure/carry";
+import { findSkel, isSkel } from "../figure/find";
+import { BY } from "../figure/tables";
+import { at, distance, minus, type Pair, pairOf, plus } from "../geometry";
+import { anchorAt, freeFromParent, keepWorld, layAlong, withoutAutoKey } from "./place";
+
+const HARD_ZONE_DEF = 0.15;
+
+/** Nothing may hang on a skeleton that hangs on it. */
+export const canAttachLayer = (layer: Layer | null, s: Layer | null): s is Layer =>
+  Boolean(layer && s && !isSkel(layer) && !layer.locked && !carriersOf(s, App.state.time).includes(layer));
+
+export const canBend = (layer: Layer): boolean => Boolean(App.Puppet?.supported(layer));
+
+/** Whether the picture turns in blocks that only bend around the joints. */
+export function setHard(layer: Layer, hard: boolean): void {
+  const puppet = App.Puppet!.ensure(layer);
+  if (hard) {
+    puppet.hardJoint = true;
+    puppet.hardZone ??= HARD_ZONE_DEF;
+  } else {
+    delete puppet.hardJoint;
+    delete puppet.hardZone;
+  }
+}
+
+function removeBonePins(layer: Layer): void {
+  if (!layer.puppet) return;
+  const driven = layer.puppet.pins.filter(({ bone }) => bone);
+  App.Puppet!.removePins(layer, driven);
+  setHard(layer, false);
+}
+
+/** A pin on each joint of the chain, driven by the bone that begins there; the last bone also drives the last pin. */
+function setPins(layer: Layer, s: Layer, chain: string[], length: number | null, t: number): void {
+  const pose = Skeleton.solve(s, t);
+  const joints = [...chain.map((id) => BY[id]!.root), BY[chain.at(-1)!]!.tip];
+  const places = joints.map((joint) => Skeleton.jointWorld(pose, joint)!);
+  const [first] = places as [Pair];
+  const span = distance(first, places.at(-1)!);
+  const k = length !== null && span > 1e-6 ? length / span : 1;
+  const inFrame = (bone: string, place: Pair) => at(Renderer.invMat(pose.world[bone]!), place);
+  const drive: Pick<PinBone, "k" | "b0" | "p0"> = { k, b0: chain[0]!, p0: inFrame(chain[0]!, first) };
+  const data = App.Puppet!.ensure(layer);
+  App.Puppet!.removePins(layer, data.pins);
+  data.nextN = 1;
+  data.pins = places.map((place, i) => {
+    const b = chain[Math.min(i, chain.length - 1)]!;
+    const [dx, dy] = minus(place, first);
+    const rest = pairOf(Renderer.toLocal(layer, t, ...plus(first, [k * dx, k * dy])));
+    const inner = i > 0 && i < places.length - 1;
+    return {
+      id: util.uid("p"),
+      n: data.nextN++,
+      rest,
+      pos: [...rest] as Pair,
+      ...(inner && { joint: true as const }),
+      bone: { b, p: inFrame(b, place), ...drive },
+    };
+  });
+}
+
+/** The ends of the chain on the stage of the composition. */
+function spanOf(s: Layer, chain: readonly string[], t: number): [Pair, Pair] {
+  const pose = Skeleton.solve(s, t);
+  const joints = [BY[chain[0]!]!.root, BY[chain.at(-1)!]!.tip];
+  return joints.map((joint) => Skeleton.jointWorld(pose, joint)!) as [Pair, Pair];
+}
+
+/** Layers on bones. Binding and removing leave the picture where it is. */
+export const layerBindings = {
+  attachRigid(layer, s, b, { snap } = {}) {
+    if (!canAttachLayer(layer, s) || !BY[b]) return false;
+    return withoutAutoKey(() => {
+      const t = App.state.time;
+      Skeleton.detachLayer(layer, t);
+      freeFromParent(layer);
+      const world = Renderer.worldMatrix(layer, t);
+      layer.bone = { s: s.id, b };
+      keepWorld(layer, world, t);
+      const [root, tip] = spanOf(s, [b], t);
+      if (snap) layAlong(layer, root, tip, t);
+      else anchorAt(layer, root, t);
+      return true;
+    });
+  },
+
+  attachPuppet(layer, s, chain, { hard, snap } = {}) {
+    const known = chain.length > 1 && chain.every((id) => BY[id]);
+    if (!known || !canAttachLayer(layer, s) || !canBend(layer)) return false;
+    return withoutAutoKey(() => {
+      const t = App.state.time;
+      Skeleton.detachLayer(layer, t);
+      const length = snap ? layAlong(layer, ...spanOf(s, chain, t), t) : null;
+      setPins(layer, s, chain, length, t);
+      setHard(layer, Boolean(hard));
+      layer.bone = { s: s.id, chain: [...chain], m: "puppet", sw0: Renderer.worldMatrix(s, t) };
+      App.Puppet?.dropMesh(layer);
+      return true;
+    });
+  },
+
+  detachLayer(layer, t = App.state.time) {
+    if (!layer?.bone) return;
+    const s = findSkel(layer.bone.s);
+    const bent = isBend(layer.bone);
+    const moves = !bent || (s && wholeChange(layer, s, t));
+    const world = moves ? Renderer.worldMatrix(layer, t) : null;
+    if (bent) removeBonePins(layer);
+    delete layer.bone;
+    if (world) keepWorld(layer, world, t);
+  },
+
+  isHard: (layer) => isBend(layer.bone) && Boolean(layer.puppet?.hardJoint),
+
+  pinNow(layer, { bone }, t) {
+    const s = bone && isBend(layer.bone) ? findSkel(layer.bone?.s) : null;
+    const frame = s && Skeleton.boneWorld(s, bone!.b, t);
+    if (!bone || !frame) return null;
+    let place = at(frame, bone.p);
+    const { k, b0, p0 } = bone;
+    const first = k && k !== 1 ? Skeleton.boneWorld(s, b0, t) : null;
+    if (first) {
+      const origin = at(first, p0);
+      const [dx, dy] = minus(place, origin);
+      place = plus(origin, [k * dx, k * dy]);
+    }
+    return pairOf(Renderer.toLocal(layer, t, ...place));
+  },
+
+  chainOf(bones, s = findSkel(Skeleton.sel.s)) {
+    const ids = [...new Set(bones)].filter((id) => BY[id]);
+    const parentOf = (id: string) => (s ? Skeleton.effParent(s, id) : BY[id]!.parent);
+    const roots = ids.filter((id) => !ids.includes(parentOf(id) ?? ""));
+    if (ids.length < 2 || roots.length !== 1) return null;
+    const chain = roots;
+    while (chain.length < ids.length) {
+      const next = ids.filter((id) => parentOf(id) === chain.at(-1));
+      if (next.length !== 1) return null;
+      chain.push(next[0]!);
+    }
+    return chain;
+  },
+} satisfies Partial<SkeletonApi>;
+
+/** Bones drive the pins that they were given, whatever else is keyed there. */
+App.Puppet?.pinSources.add({
+  id: "bone",
+  order: 10,
+  at: (layer, pin, t) => Skeleton.pinNow(layer, pin, t),
+});

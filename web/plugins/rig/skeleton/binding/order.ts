@@ -1,0 +1,58 @@
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { Tracks } from "../../../../model/tracks/api";
+import { rewrite } from "../../../../model/tracks/place";
+import { type BindingMark, Skeleton, type SkeletonApi } from "../api";
+import { isBend } from "../figure/carry";
+import { dataOf, depthOf } from "../figure/joints";
+import { BY } from "../figure/tables";
+import { groupsOf } from "./groups";
+
+const layerSide = ({ bone }: Layer): string | undefined => BY[bone?.b ?? bone?.chain?.[0] ?? ""]?.side;
+
+function restackRows(s: Layer): void {
+  const rows = Tracks.rows();
+  const depths = new Map(
+    rows.flatMap((row) => {
+      const first = row.clips.find(({ bone }) => bone?.s === s.id);
+      return first ? [[row, depthOf(s, layerSide(first))] as const] : [];
+    }),
+  );
+  const sorted = [...depths.keys()].sort((a, b) => depths.get(b)! - depths.get(a)!);
+  const order = rows.map((row) => (depths.has(row) ? sorted.shift()! : row)).flatMap(({ clips }) => clips);
+  const { layers } = App.project;
+  if (order.some((layer, i) => layer !== layers[i])) rewrite(layers, order);
+}
+
+function restackGroups(layer: Layer, s: Layer): void {
+  const groups = groupsOf(layer);
+  const bound = ({ store }: (typeof groups)[number]) => (store.bone?.s === s.id ? store.bone : undefined);
+  if (!groups.some(bound)) return;
+  const depth = (group: (typeof groups)[number]) => depthOf(s, BY[bound(group)?.b ?? ""]?.side);
+  App.Shape!.ensure(layer).order = groups.sort((a, b) => depth(a) - depth(b)).map(({ id }) => id);
+}
+
+/** What each bone carries: pictures that it bends count before those that it only moves. */
+export function attachInfo(s: Layer): Record<string, BindingMark> {
+  const marks: Record<string, BindingMark> = {};
+  for (const layer of App.project.layers) {
+    const { bone } = layer;
+    if (bone?.s === s.id && isBend(bone)) {
+      for (const id of bone.chain ?? []) marks[id] = Skeleton.isHard(layer) ? "hard" : "puppet";
+    } else if (bone?.s === s.id && bone.b) marks[bone.b] ??= "rigid";
+    for (const { store } of groupsOf(layer)) if (store.bone?.s === s.id) marks[store.bone.b] ??= "rigid";
+  }
+  return marks;
+}
+
+export const stacking = {
+  restack(s) {
+    restackRows(s);
+    for (const layer of App.project.layers) restackGroups(layer, s);
+  },
+} satisfies Partial<SkeletonApi>;
+
+/** In the front view no side is nearer. */
+export function restackSides(s: Layer): void {
+  if (dataOf(s).view !== "front") Skeleton.restack(s);
+}

@@ -1,0 +1,87 @@
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import { type FrozenBindings, type PinBone, Skeleton, type SkeletonApi } from "../api";
+import { isBend } from "../figure/carry";
+import { BY } from "../figure/tables";
+import { at, minus, type Pair, pairOf, plus } from "../geometry";
+import { groupFrame, groupItem, groupsOf, hangGroup } from "./groups";
+import { anchorAt, keepWorld, withoutAutoKey } from "./place";
+
+type FrozenPin = FrozenBindings["puppet"][number]["pins"][number];
+
+const onBones = (layer: Layer, s: Layer): boolean => layer.bone?.s === s.id;
+
+function freezePins(layer: Layer, s: Layer, t: number): FrozenPin[] {
+  const pose = Skeleton.solve(s, t);
+  const driven = (layer.puppet?.pins ?? []).filter(({ bone }) => bone);
+  return driven.map((pin) => {
+    const [x, y] = Skeleton.pinNow(layer, pin, t) ?? pin.pos;
+    const first = BY[pin.bone!.b0];
+    const wr = first ? Skeleton.jointWorld(pose, first.root) : null;
+    return { id: pin.id, w: pairOf(Renderer.toComp(layer, t, x, y)), wr };
+  });
+}
+
+/** The pin's place in the frames of its bones as they are now. */
+function restPin(bone: PinBone, { w, wr }: FrozenPin, s: Layer, t: number): void {
+  const inverse = Renderer.invMat(Skeleton.boneWorld(s, bone.b, t)!);
+  const first = bone.k && bone.k !== 1 ? Skeleton.boneWorld(s, bone.b0, t) : null;
+  if (!first) {
+    bone.p = at(inverse, w);
+    return;
+  }
+  if (wr) bone.p0 = at(Renderer.invMat(first), wr);
+  const origin = at(first, bone.p0);
+  const [dx, dy] = minus(w, origin);
+  bone.p = at(inverse, plus(origin, [dx / bone.k, dy / bone.k] as Pair));
+}
+
+/** Pictures stay where they are while the bones under them are edited. */
+export const rebasing = {
+  captureBindings(s, t = App.state.time) {
+    const frozen: FrozenBindings = { t, rigid: [], puppet: [], groups: [] };
+    for (const layer of s ? App.project.layers : []) {
+      if (onBones(layer, s!) && isBend(layer.bone)) {
+        frozen.puppet.push({ l: layer.id, pins: freezePins(layer, s!, t) });
+      } else if (onBones(layer, s!)) {
+        frozen.rigid.push({ l: layer.id, b: layer.bone!.b!, W: Renderer.worldMatrix(layer, t) });
+      }
+      for (const group of groupsOf(layer)) {
+        const { bone } = group.store;
+        if (bone?.s !== s!.id) continue;
+        frozen.groups.push({ l: layer.id, gid: group.id, b: bone.b, W: groupFrame(layer, group, t) });
+      }
+    }
+    return frozen;
+  },
+
+  rebindAttached(s, frozen, t = frozen?.t ?? App.state.time) {
+    if (!s || !frozen) return;
+    withoutAutoKey(() => {
+      const pose = Skeleton.solve(s, t);
+      const bound = (id: string) => App.project.layers.find((one) => one.id === id && onBones(one, s));
+      for (const { l, b, W } of frozen.rigid) {
+        const layer = bound(l);
+        const joint = BY[b] && Skeleton.jointWorld(pose, BY[b].root);
+        if (!layer || !joint || isBend(layer.bone)) continue;
+        keepWorld(layer, W, t);
+        anchorAt(layer, joint, t);
+      }
+      for (const { l, pins } of frozen.puppet) {
+        const layer = bound(l);
+        if (!isBend(layer?.bone)) continue;
+        for (const pin of pins) {
+          const bone = layer!.puppet?.pins.find(({ id }) => id === pin.id)?.bone;
+          if (bone) restPin(bone, pin, s, t);
+        }
+        App.Puppet?.dropMesh(layer!);
+      }
+      for (const { l, gid, b, W } of frozen.groups) {
+        const layer = App.getLayer(l);
+        const group = groupItem(layer, gid);
+        if (layer && group?.store.bone?.s === s.id) hangGroup(layer, group, s, b, W, t);
+      }
+    });
+  },
+} satisfies Partial<SkeletonApi>;

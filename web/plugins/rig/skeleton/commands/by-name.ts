@@ -1,0 +1,52 @@
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { UI } from "../../../../ui/api";
+import { Skeleton, type SkeletonApi } from "../api";
+import { groupsOf } from "../binding/groups";
+import { restackSides } from "../binding/order";
+import { isSkel } from "../figure/find";
+import { BY } from "../figure/tables";
+
+const NO_SKELETON = 'Chưa có bộ xương. Dùng "Tạo bộ xương ảo..." trước.';
+const NO_NAMES =
+  'Không có lớp / hình nào có tên bộ phận (vd "tay trái", "đầu", "đùi phải", "cẳng chân trái").';
+const MOST_NOTES = 4;
+
+/** Hangs the layer, or else its groups, on the bones that they are named after; answers what went where. */
+function attach(layer: Layer, s: Layer): string[] {
+  const boneOf = (name: string) => {
+    const id = Skeleton.nameToBone(name);
+    return id && Skeleton.isOn(s, id) ? id : null;
+  };
+  if (layer.bone?.s === s.id) return [];
+  const bone = boneOf(layer.name);
+  if (bone) return Skeleton.attachRigid(layer, s, bone) ? [`${layer.name} → ${BY[bone]!.label}`] : [];
+  return groupsOf(layer).flatMap(({ id, name, store }) => {
+    const own = store.bone ? null : boneOf(name);
+    if (!own || !Skeleton.attachGroup(layer, id, s, own)) return [];
+    return `${layer.name} › ${name} → ${BY[own]!.label}`;
+  });
+}
+
+export const byName = {
+  autoAttachByName() {
+    const s = Skeleton.activeSkel();
+    if (!s) {
+      UI.toast(NO_SKELETON, "warn");
+      return 0;
+    }
+    const done = App.edit("Gắn theo tên lớp vào bộ xương", () => {
+      const free = App.project.layers.filter((layer) => !isSkel(layer) && !layer.locked);
+      const notes = free.flatMap((layer) => attach(layer, s));
+      restackSides(s);
+      App.emit("project:changed", { structure: true });
+      return notes;
+    });
+    if (!done.length) UI.toast(NO_NAMES, "warn");
+    else {
+      const list = done.slice(0, MOST_NOTES).join(", ") + (done.length > MOST_NOTES ? "…" : "");
+      UI.toast(`Đã gắn ${done.length} mục theo tên: ${list}`, "ok");
+    }
+    return done.length;
+  },
+} satisfies Partial<SkeletonApi>;

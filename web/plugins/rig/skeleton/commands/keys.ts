@@ -1,0 +1,50 @@
+import { App } from "../../../../core/app";
+import type { Layer, PropValue } from "../../../../core/records";
+import { Anim } from "../../../../model/anim/api";
+import { UI } from "../../../../ui/api";
+import { Skeleton, type SkeletonApi } from "../api";
+import { labelsOf } from "../editing/attach";
+import { chosenBones, chosenSkel } from "../figure/find";
+import { kidsOf } from "../figure/joints";
+import { propOf } from "../figure/pose";
+
+const CHOOSE =
+  "Bấm chọn một xương (vd Cánh tay) trước — Keyframe nhánh đặt khóa cho xương đó và các xương con";
+
+function keyBones(label: string, s: Layer, bones: readonly string[]): void {
+  const t = App.state.time;
+  App.edit(label, () => {
+    for (const id of bones) Anim.setKey(s, propOf(id), t, Anim.valueRaw(s, propOf(id), t) as PropValue);
+    App.emit("project:changed", { structure: true });
+  });
+}
+
+export const keying = {
+  keyPose(s) {
+    if (!s) return;
+    const bones = Skeleton.onBones(s).map(({ id }) => id);
+    keyBones("Keyframe tư thế", s, bones);
+    UI.toast(`Đã đặt keyframe tư thế (${bones.length} xương) tại đầu phát`, "ok");
+  },
+
+  branchOf(s, bones) {
+    const branch = new Set(bones.filter((id) => Skeleton.isOn(s, id)));
+    for (const id of branch) for (const kid of kidsOf(s, id)) branch.add(kid.id);
+    return Skeleton.onBones(s)
+      .map(({ id }) => id)
+      .filter((id) => branch.has(id));
+  },
+
+  keyBranch(s = chosenSkel(), bones = chosenBones(s)) {
+    if (!s || !bones.length) {
+      UI.toast(CHOOSE, "warn");
+      return 0;
+    }
+    const branch = Skeleton.branchOf(s, bones);
+    if (!branch.length) return 0;
+    keyBones("Keyframe nhánh", s, branch);
+    const names = labelsOf(branch, ", ");
+    UI.toast(`Đã đặt keyframe nhánh (${branch.length} xương: ${names}) tại đầu phát`, "ok");
+    return branch.length;
+  },
+} satisfies Partial<SkeletonApi>;

@@ -1,0 +1,161 @@
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import { UI } from "../../../../ui/api";
+import { Skeleton, type SkeletonApi } from "../api";
+import { groupsOf } from "../binding/groups";
+import { canBend, setHard } from "../binding/layers";
+import { bindingStep, labelsOf } from "../editing/attach";
+import { isBend } from "../figure/carry";
+import { findSkel, isSkel } from "../figure/find";
+import { dataOf, kidsOf, mirrored } from "../figure/joints";
+import { tables } from "../figure/tables";
+
+const CHOOSE = "Chọn một lớp đã gắn vào xương";
+const HARD_DONE =
+  'Đã đổi kiểu gắn: khớp cứng ⟂ (xoay nguyên khối, chỉ uốn ở khớp). Chỉnh "Vùng uốn ở khớp" trong bảng Thuộc tính.';
+
+/** The selected layer that hangs on a bone; says so when there is none. */
+function boundLayer(): Layer | null {
+  const layer = App.getSelectedLayer();
+  if (layer?.bone) return layer;
+  UI.toast(CHOOSE, "warn");
+  return null;
+}
+
+/** The bone with the next one, above which the picture can bend. */
+function pairOfBones(s: Layer, bone: string): string[] | null {
+  const next = kidsOf(s, bone)[0]?.id;
+  if (next) return [bone, next];
+  const before = Skeleton.effParent(s, bone);
+  return before ? [before, bone] : null;
+}
+
+/** The one group that is chosen on the picture. */
+const groupInHand = (layer: Layer): string | null => {
+  const { lid, gid } = App.ShapeXf?.state ?? {};
+  return lid === layer.id ? (gid ?? null) : null;
+};
+
+const boundGroups = (layer: Layer): string[] =>
+  groupsOf(layer)
+    .filter(({ store }) => store.bone)
+    .map(({ id }) => id);
+
+export const isBound = (layer: Layer): boolean => Boolean(layer.bone) || boundGroups(layer).length > 0;
+
+function detach(layer: Layer): void {
+  if (layer.bone) Skeleton.detachLayer(layer);
+  else {
+    const chosen = groupInHand(layer);
+    for (const id of chosen ? [chosen] : boundGroups(layer)) Skeleton.detachGroup(layer, id);
+  }
+}
+
+export function detachSelected(): void {
+  const layers = App.getSelectedLayers().filter(isBound);
+  if (!layers.length) {
+    UI.toast(CHOOSE, "warn");
+    return;
+  }
+  App.edit("Gỡ khỏi xương", () => {
+    layers.forEach(detach);
+    App.emit("project:changed", { structure: true });
+  });
+  Renderer.request();
+}
+
+/** An undo step about the skeleton as a whole. */
+function change(s: Layer, label: string, work: () => void): void {
+  App.edit(label, () => {
+    work();
+    Skeleton.restack(s);
+    App.emit("project:changed", { structure: true });
+  });
+  Renderer.request();
+  Skeleton.refreshHud();
+}
+
+export const modes = {
+  setView(s, view) {
+    const next = tables.VIEWS.find(({ id }) => id === view);
+    if (!s || !next || next.id === dataOf(s).view) return;
+    change(s, `Bộ xương: ${next.label}`, () => {
+      dataOf(s).view = next.id;
+      Skeleton.anchorToHip(s);
+    });
+  },
+
+  flipSide(s) {
+    if (!s || dataOf(s).view === "front") return;
+    change(s, "Đảo bên bộ xương", () => {
+      const data = dataOf(s);
+      data.far = data.far === "L" ? "R" : "L";
+      for (const [view, joints] of Object.entries(data.jv ?? {})) {
+        if (view !== "front") data.jv = { ...data.jv, [view]: mirrored(joints) };
+      }
+    });
+  },
+
+  toggleMode() {
+    const layer = boundLayer();
+    const s = findSkel(layer?.bone?.s);
+    if (!layer || !s) return;
+    const { b, chain = [] } = layer.bone!;
+    let done = false;
+    if (isBend(layer.bone)) {
+      done = bindingStep("Đổi sang gắn cứng", s, () => Skeleton.attachRigid(layer, s, chain[0] ?? ""));
+    } else {
+      const pair = canBend(layer) ? pairOfBones(s, b!) : null;
+      if (!pair) {
+        const why = canBend(layer)
+          ? "Xương này không có xương liền kề để uốn"
+          : "Gắn uốn chỉ dùng cho ảnh / lớp vẽ / video";
+        UI.toast(why, "warn");
+        return;
+      }
+      done = bindingStep("Đổi sang gắn uốn", s, () => Skeleton.attachPuppet(layer, s, pair));
+    }
+    if (done) UI.toast(`Đã đổi kiểu gắn: ${isBend(layer.bone) ? "uốn (puppet)" : "cứng"}`, "ok");
+  },
+
+  hardMode(wanted) {
+    const layer = boundLayer();
+    const s = findSkel(layer?.bone?.s);
+    if (!layer || !s) return false;
+    const on = wanted ?? !Skeleton.isHard(layer);
+    const { b, chain } = layer.bone!;
+    const bones = chain && chain.length > 1 ? chain : b ? pairOfBones(s, b) : null;
+    if (!canBend(layer) || !bones) {
+      const why = canBend(layer)
+        ? "Xương này không có xương liền kề"
+        : "Khớp cứng chỉ dùng cho ảnh / lớp vẽ / video";
+      UI.toast(why, "warn");
+      return false;
+    }
+    const done = bindingStep(on ? "Đổi sang gắn khớp cứng" : "Đổi sang gắn uốn", s, () => {
+      if (!isBend(layer.bone) || !layer.puppet) return Skeleton.attachPuppet(layer, s, bones, { hard: on });
+      setHard(layer, on);
+      return true;
+    });
+    if (done) UI.toast(on ? HARD_DONE : "Đã đổi kiểu gắn: uốn (puppet)", "ok");
+    return done;
+  },
+
+  menuItems() {
+    const s = Skeleton.activeSkel();
+    if (!s) return [];
+    const selected = App.getSelectedLayer();
+    const attachTo = (bone: string) => {
+      const layer = App.getSelectedLayer();
+      if (!layer) return;
+      const group = groupInHand(layer);
+      const done = bindingStep("Gắn vào xương", s, () =>
+        group ? Skeleton.attachGroup(layer, group, s, bone) : Skeleton.attachRigid(layer, s, bone),
+      );
+      UI.toast(done ? `Đã gắn vào ${labelsOf([bone], "")}` : "Không gắn được lớp này", done ? "ok" : "warn");
+    };
+    const submenu = Skeleton.onBones(s).map(({ id, label }) => ({ label, run: () => attachTo(id) }));
+    return [{ label: "Gắn vào xương", enabled: () => Boolean(selected && !isSkel(selected)), submenu }];
+  },
+} satisfies Partial<SkeletonApi>;

@@ -1,0 +1,87 @@
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import { pressSteps } from "../../../../panels/timeline/api";
+import { UI } from "../../../../ui/api";
+import { Skeleton, type SkeletonApi } from "../api";
+import { groupItem } from "../binding/groups";
+import { canBend } from "../binding/layers";
+import { restackSides } from "../binding/order";
+import { chosenSkel, isSkel } from "../figure/find";
+import { BY } from "../figure/tables";
+import { isSyncing } from "./selection";
+
+const APART = "Gắn kiểu uốn cần các xương LIỀN NHAU (vd cánh tay + cẳng tay).";
+const STIFF = "Gắn kiểu uốn chỉ dùng cho ảnh / lớp vẽ / video. Hình vector: chọn 1 xương để gắn cứng.";
+const REFUSED = "Không gắn được lớp này (đang khóa / là bộ xương?)";
+
+export const labelsOf = (bones: readonly string[], between: string): string =>
+  bones.map((id) => BY[id]?.label ?? id).join(between);
+
+/** One undo step for a binding, with the order of the layers that follows from it. */
+export function bindingStep(label: string, s: Layer, bind: () => boolean): boolean {
+  const done = App.edit(label, () => {
+    if (!bind()) return false;
+    restackSides(s);
+    App.emit("project:changed", { structure: true });
+    return true;
+  });
+  Renderer.request();
+  Skeleton.refreshHud();
+  return done;
+}
+
+function bend(layer: Layer, s: Layer, bones: readonly string[]): boolean {
+  const chain = Skeleton.chainOf(bones, s);
+  if (!chain || !canBend(layer)) {
+    UI.toast(chain ? STIFF : APART, "warn");
+    return false;
+  }
+  const done = bindingStep("Gắn uốn vào xương", s, () => Skeleton.attachPuppet(layer, s, chain));
+  const text = `Đã gắn uốn "${layer.name}" vào ${labelsOf(chain, " + ")}`;
+  UI.toast(done ? text : REFUSED, done ? "ok" : "warn");
+  return done;
+}
+
+export const attaching = {
+  attachSelectedTo(layer, s, group) {
+    const { bones } = Skeleton.sel;
+    const [bone] = bones;
+    if (!s || !bone) return false;
+    if (bones.length > 1) return bend(layer, s, bones);
+    const done = group
+      ? bindingStep("Gắn hình vào xương", s, () => Skeleton.attachGroup(layer, group, s, bone))
+      : bindingStep("Gắn vào xương", s, () => Skeleton.attachRigid(layer, s, bone));
+    const name = group ? (groupItem(layer, group)?.name ?? "hình") : layer.name;
+    UI.toast(done ? `Đã gắn "${name}" vào ${labelsOf([bone], "")}` : REFUSED, done ? "ok" : "warn");
+    return done;
+  },
+} satisfies Partial<SkeletonApi>;
+
+/** A selection that comes later was not made by the press. */
+const SOON_MS = 600;
+let pressed = 0;
+let before: readonly string[] = [];
+
+/** Ctrl+click on a clip hangs it on the chosen bones as well. */
+pressSteps.add({
+  id: "skeleton",
+  order: 5,
+  press(_tl, event) {
+    pressed = event.ctrlKey || event.metaKey ? performance.now() : 0;
+    return false;
+  },
+});
+
+App.on("selection:changed", ({ ids }) => {
+  const added = ids.filter((id) => !before.includes(id));
+  before = ids;
+  const soon = performance.now() - pressed < SOON_MS && pressed > 0;
+  if (isSyncing() || !soon || added.length !== 1 || !chosenSkel() || !Skeleton.sel.bones.length) return;
+  pressed = 0;
+  // The timeline is still busy with the press.
+  setTimeout(() => {
+    const layer = App.getLayer(added[0]);
+    if (layer && !isSkel(layer)) Skeleton.attachSelectedTo(layer, chosenSkel(), null);
+  });
+});

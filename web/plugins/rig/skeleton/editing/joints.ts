@@ -1,0 +1,132 @@
+import { App } from "../../../../core/app";
+import type { PressOwner, ToolEvent } from "../../../../core/defs";
+import type { Layer } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import { History } from "../../../../model/history/api";
+import { UI } from "../../../../ui/api";
+import { type BoneDef, Skeleton, type SkeletonApi } from "../api";
+import { boneOwnerOfJoint, dataOf } from "../figure/joints";
+import { ownFrame, parentFrame, propOf } from "../figure/pose";
+import { BONES, BY } from "../figure/tables";
+import { at, distance, type Pair } from "../geometry";
+import { isShown } from "../guide/places";
+import { drag, editDrag } from "./drag";
+
+const SNAP_PX = 12;
+const SHORTEST = 6;
+
+/** Puts a rest joint where the posed figure then shows it at a place of the composition. */
+function putJoint(s: Layer, joint: string, bone: BoneDef, place: Pair, t: number): void {
+  // A bone turns about its own root: that one is carried by what the bone hangs on.
+  const frame = bone.root === joint ? parentFrame(s, bone, t) : ownFrame(s, bone, t);
+  Skeleton.setJointRest(s, joint, at(Renderer.invMat(frame), place));
+}
+
+/** Changes the length of bones; all that hangs on them stays where it is. */
+export function jointDrag(s: Layer, joint: string): PressOwner {
+  return editDrag(s, "joint", "Chỉnh khớp bộ xương", () => {
+    const t = App.state.time;
+    const frozen = Skeleton.captureBindings(s, t);
+    const owner = boneOwnerOfJoint(joint, s)!;
+    return {
+      move({ x, y }) {
+        putJoint(s, joint, owner, [x, y], t);
+        Skeleton.rebindAttached(s, frozen);
+      },
+      finish() {
+        Skeleton.anchorToHip(s, t);
+        Skeleton.rebindAttached(s, frozen);
+      },
+    };
+  });
+}
+
+/** The joint under the pointer from which a bone can start; none of the bone itself. */
+function snapStart(s: Layer, bone: string, { sx, sy, viewer }: ToolEvent): Pair | null {
+  let [best, nearest]: [Pair | null, number] = [null, SNAP_PX];
+  for (const { b, a, z, wa, wz } of Skeleton.screenBones(s, viewer).bones) {
+    if (b.id === bone || !isShown(s, b.id)) continue;
+    for (const [place, joint] of [[a, wa] as const, [z, wz] as const]) {
+      const far = distance(place, [sx, sy]);
+      if (far < nearest) [best, nearest] = [joint, far];
+    }
+  }
+  return best;
+}
+
+function announce(bone: BoneDef): void {
+  const next = BONES[BONES.indexOf(bone) + 1];
+  Skeleton.drawTarget = next?.id ?? null;
+  UI.toast(`Đã vẽ ${bone.label} — ${next ? `tiếp: ${next.label}` : "hết danh sách xương"}`, "ok");
+}
+
+/** Draws a bone from its root joint to its tip; a drag that is too short draws nothing. */
+export function drawDrag(press: ToolEvent, s: Layer, bone: BoneDef): PressOwner {
+  const tx = History.begin(`Vẽ xương: ${bone.label}`);
+  const start = snapStart(s, bone.id, press);
+  const from = start ?? ([press.x, press.y] as Pair);
+  const draft = { from, to: null as Pair | null, snapped: start !== null };
+  drag.now = { mode: "draw", s, draft };
+  const stop = () => {
+    drag.now = null;
+    App.emit("project:changed", { structure: true });
+    Renderer.request();
+    Skeleton.refreshHud();
+    App.Viewer.drawOverlay();
+  };
+  return {
+    move({ x, y }) {
+      draft.to = [x, y];
+      App.Viewer.drawOverlay();
+    },
+    up(event) {
+      const long = distance([event.sx, event.sy], [press.sx, press.sy]) >= SHORTEST;
+      if (long && Skeleton.placeBone(s, bone.id, from, [event.x, event.y])) {
+        tx.commit();
+        announce(bone);
+        Skeleton.setBones(s, [bone.id], { keepLayers: true });
+      } else tx.cancel();
+      stop();
+    },
+    end() {
+      tx.cancel();
+      stop();
+    },
+  };
+}
+
+export const drawing = {
+  placeBone(s, id, root, tip) {
+    const bone = BY[id];
+    if (!bone) return false;
+    const t = App.state.time;
+    const frozen = Skeleton.captureBindings(s, t);
+    const data = dataOf(s);
+    if (data.drawn) {
+      data.cj ??= App.util.clone(Skeleton.joints(s));
+      if (!data.drawn[id]) {
+        data.drawn = { ...data.drawn, [id]: 1 };
+        delete data.rot[id];
+        delete s.keys[propOf(id)];
+      }
+    }
+    putJoint(s, bone.root, bone, root, t);
+    putJoint(s, bone.tip, bone, tip, t);
+    Skeleton.anchorToHip(s, t);
+    Skeleton.rebindAttached(s, frozen);
+    return true;
+  },
+
+  setDrawMode(on, bone) {
+    Skeleton.drawMode = on;
+    if (on) Skeleton.editJoints = false;
+    if (on && App.state.tool !== "select") App.setTool("select");
+    const s = Skeleton.activeSkel();
+    const missing = s && BONES.find(({ id }) => !Skeleton.isOn(s, id));
+    const target = bone ?? Skeleton.drawTarget ?? missing?.id ?? "hips";
+    Skeleton.drawTarget = on ? target : null;
+    Skeleton.refreshHud();
+    App.Viewer.drawOverlay();
+    Renderer.request();
+  },
+} satisfies Partial<SkeletonApi>;

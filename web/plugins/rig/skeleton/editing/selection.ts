@@ -1,0 +1,58 @@
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import { Skeleton, type SkeletonApi } from "../api";
+import { isBend } from "../figure/carry";
+import { chosenSkel } from "../figure/find";
+import { BY } from "../figure/tables";
+
+/** What the current tool draws. */
+export function toolKind(): "shape" | "drawing" | null {
+  const tool = App.getTool();
+  if (tool?.group === "mask") return "shape";
+  return tool?.group === "draw" && tool.id !== "eyedropper" ? "drawing" : null;
+}
+
+let syncing = false;
+
+/** The selection is being changed here, not by the user. */
+export const isSyncing = (): boolean => syncing;
+
+function takesDrawing(layer: Layer, kind: string, s: Layer): boolean {
+  const { bone, type, locked, visible } = layer;
+  const hangs = bone?.s === s.id && !isBend(bone) && bone.b === Skeleton.sel.bones[0];
+  return hangs && type === kind && !locked && visible && Renderer.isActive(layer, App.state.time);
+}
+
+/** The next stroke lands on the layer of the chosen bone, or makes it one. */
+export function syncDrawTarget(): void {
+  const kind = toolKind();
+  const s = chosenSkel();
+  if (!kind || !s || !Skeleton.sel.bones.length) return;
+  const target = App.project.layers.find((layer) => takesDrawing(layer, kind, s));
+  syncing = true;
+  try {
+    App.setSelection(target ? [target.id] : []);
+  } finally {
+    syncing = false;
+  }
+}
+
+export const selecting = {
+  setBones(s, bones, { keepLayers } = {}) {
+    Skeleton.sel = { s: s?.id ?? null, bones: bones.filter((id) => BY[id]) };
+    App.emit("skeleton:sel", Skeleton.sel);
+    if (!keepLayers) syncDrawTarget();
+    App.Viewer.drawOverlay();
+    Skeleton.refreshHud();
+  },
+} satisfies Partial<SkeletonApi>;
+
+export const clearBones = (): void => Skeleton.setBones(null, [], { keepLayers: true });
+
+/** Adds a bone to the chosen ones or takes it away; a choice on another skeleton ends. */
+export function toggleBone(s: Layer, bone: string): void {
+  const chosen = Skeleton.sel.s === s.id ? Skeleton.sel.bones : [];
+  const next = chosen.includes(bone) ? chosen.filter((id) => id !== bone) : [...chosen, bone];
+  Skeleton.setBones(s, next);
+}

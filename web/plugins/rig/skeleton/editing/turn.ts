@@ -1,0 +1,50 @@
+import { App } from "../../../../core/app";
+import type { PressOwner, ToolEvent } from "../../../../core/defs";
+import type { Layer } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import { Anim } from "../../../../model/anim/api";
+import { type BoneDef, Skeleton } from "../api";
+import { parentFrame, propOf } from "../figure/pose";
+import { angle, at, distance, minus, type Pair } from "../geometry";
+import { editDrag } from "./drag";
+
+const DEAD_ZONE = 3;
+const STEP = 15;
+
+const stepped = (degrees: number): number => Math.round(degrees / STEP) * STEP;
+
+/**
+ * Turns a bone with the pointer, or all chosen ones by the same angle. The angle is measured where the bone turns, so
+ * that it follows the pointer on mirrored and stretched figures too.
+ */
+export function turnDrag(press: ToolEvent, s: Layer, bone: BoneDef, group: readonly string[]): PressOwner {
+  const many = group.length > 1;
+  let moved = false;
+  const begin = () => {
+    const t = App.state.time;
+    const inverse = Renderer.invMat(parentFrame(s, bone, t));
+    const pivot = Skeleton.joints(s)[bone.root]!;
+    const arm = ({ x, y }: ToolEvent): Pair => minus(at(inverse, [x, y]), pivot);
+    const from = angle(arm(press));
+    const turns = group.map((id) => ({ id, r0: Anim.valueRaw(s, propOf(id), t) as number }));
+    return {
+      move(event: ToolEvent) {
+        moved ||= distance([event.sx, event.sy], [press.sx, press.sy]) >= DEAD_ZONE;
+        const to = arm(event);
+        // On the joint itself the pointer has no direction.
+        if (!moved || distance(to, [0, 0]) <= 1e-6) return;
+        const turned = ((angle(to) - from) * 180) / Math.PI;
+        const degrees = turned - 360 * Math.round(turned / 360);
+        for (const { id, r0 } of turns) {
+          const free = r0 + degrees;
+          const value = !event.shift ? free : many ? r0 + stepped(degrees) : stepped(free);
+          Anim.setValue(s, propOf(id), value, t);
+        }
+      },
+      finish() {
+        if (many && !moved) Skeleton.setBones(s, [bone.id]);
+      },
+    };
+  };
+  return editDrag(s, "rot", many ? `Xoay ${group.length} xương` : `Xoay xương: ${bone.label}`, begin);
+}

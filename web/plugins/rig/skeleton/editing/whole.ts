@@ -1,0 +1,61 @@
+import { App } from "../../../../core/app";
+import type { PressOwner, ToolEvent } from "../../../../core/defs";
+import type { Layer } from "../../../../core/records";
+import { util } from "../../../../core/util";
+import { Renderer } from "../../../../engine/renderer/api";
+import { Anim } from "../../../../model/anim/api";
+import { Skeleton, type SkeletonApi } from "../api";
+import { along, at, minus, type Pair, plus } from "../geometry";
+import { pointOf, stageOf } from "../guide/places";
+import { editDrag } from "./drag";
+
+const LEAST = 0.05;
+const MOST = 40;
+
+const pair = (s: Layer, prop: string, t: number): Pair => Anim.valueRaw(s, prop, t) as Pair;
+
+/** From the composition into what the layer's position counts in. */
+const intoParent = (s: Layer, t: number, by: Pair): Pair =>
+  along(Renderer.invMat(Renderer.parentMatrix(s, t)), by);
+
+export function moveDrag(press: ToolEvent, s: Layer): PressOwner {
+  return editDrag(s, "move", "Dời bộ xương", () => {
+    const t = App.state.time;
+    const start = pair(s, "pos", t);
+    return {
+      move: ({ x, y }) =>
+        Anim.setValue(s, "pos", plus(start, intoParent(s, t, [x - press.x, y - press.y])), t),
+    };
+  });
+}
+
+/** Pulling a handle away from the hip enlarges the figure about it, pushing it there makes it smaller. */
+export function scaleDrag(press: ToolEvent, s: Layer): PressOwner {
+  return editDrag(s, "box", "Co giãn cả bộ xương", () => {
+    const t = App.state.time;
+    Skeleton.anchorToHip(s, t);
+    const middle = at(Renderer.worldMatrix(s, t), pointOf(Skeleton.restBox(s)!, 0.5, 0.5));
+    const fixed = Skeleton.rootWorld(s, t) ?? middle;
+    const center = stageOf(press.viewer, fixed);
+    const [mx, my] = minus([press.sx, press.sy], center);
+    const length = mx * mx + my * my;
+    const [sx, sy] = pair(s, "scale", t);
+    return {
+      move(event) {
+        const [x, y] = minus([event.sx, event.sy], center);
+        const k = length <= 1e-6 ? 1 : util.clamp((x * mx + y * my) / length, LEAST, MOST);
+        Skeleton.setRigScale(s, [sx * k, sy * k], fixed, t);
+      },
+    };
+  });
+}
+
+export const scaling = {
+  setRigScale(s, scale, fixed, t = App.state.time) {
+    Anim.setValue(s, "scale", scale, t);
+    const now = Skeleton.rootWorld(s, t);
+    const by: Pair | null = fixed && now && minus(fixed, now);
+    if (!by?.some((value) => Math.abs(value) >= 1e-9)) return;
+    Anim.setValue(s, "pos", plus(pair(s, "pos", t), intoParent(s, t, by)), t);
+  },
+} satisfies Partial<SkeletonApi>;

@@ -1,0 +1,34 @@
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import { Skeleton, type SkeletonApi } from "../api";
+
+export const isSkel = (layer: Layer | null | undefined): boolean => layer?.type === "skeleton";
+
+/** The skeletons of the open composition. */
+export const skels = (): Layer[] => App.project.layers.filter(isSkel);
+
+/** Among the layers being drawn or edited: a binding acts only inside its skeleton's composition. */
+export function findSkel(id: string | null | undefined): Layer | null {
+  if (!id) return null;
+  return Renderer.curLayers().find((layer) => layer.id === id && isSkel(layer)) ?? null;
+}
+
+/** The skeleton whose bones are chosen. */
+export const chosenSkel = (): Layer | null => {
+  const layer = App.getLayer(Skeleton.sel.s);
+  return isSkel(layer) ? layer : null;
+};
+
+/** The bones of this skeleton that are chosen. */
+export const chosenBones = (s: Layer | null): string[] =>
+  s && Skeleton.sel.s === s.id ? Skeleton.sel.bones : [];
+
+export const finding = {
+  activeSkel() {
+    const selected = App.getSelectedLayer();
+    return (
+      chosenSkel() ?? (isSkel(selected) ? selected : null) ?? skels().find(({ visible }) => visible) ?? null
+    );
+  },
+} satisfies Partial<SkeletonApi>;

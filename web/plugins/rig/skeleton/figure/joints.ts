@@ -1,0 +1,97 @@
+import type { Layer } from "../../../../core/records";
+import { util } from "../../../../core/util";
+import {
+  type BoneDef,
+  type Joints,
+  Skeleton,
+  type SkeletonApi,
+  type SkeletonData,
+  type ViewId,
+} from "../api";
+import type { Pair } from "../geometry";
+import { BONES, BY, tables } from "./tables";
+
+export const dataOf = (s: Layer): SkeletonData => s.data as unknown as SkeletonData;
+
+/** A skeleton that the user draws bone by bone. */
+export const isCustom = (s: Layer): boolean => Boolean(dataOf(s).drawn);
+
+/** The other side's joint of the same kind; joints in the middle are their own. */
+const twin = (joint: string): string => joint.replace(/[LR]$/, (side) => (side === "L" ? "R" : "L"));
+
+/** Left and right exchanged. */
+export const mirrored = (joints: Joints): Joints =>
+  Object.fromEntries(Object.entries(joints).map(([joint]) => [joint, joints[twin(joint)] ?? joints[joint]!]));
+
+/** Asked for each bone of each frame; there are only a few. */
+const scaled = new Map<string, Joints>();
+
+function presetOf({ far, k = 1 }: SkeletonData, view: ViewId): Joints {
+  const known = Object.hasOwn(tables.PRESETS, view) ? view : "front";
+  const swap = known !== "front" && far === "L";
+  const key = `${known}${swap}${k}`;
+  let joints = scaled.get(key);
+  if (!joints) {
+    const preset = swap ? mirrored(tables.PRESETS[known]) : tables.PRESETS[known];
+    joints = Object.fromEntries(Object.entries(preset).map(([joint, [x, y]]) => [joint, [x * k, y * k]]));
+    scaled.set(key, joints);
+  }
+  return joints;
+}
+
+/** How near the viewer a side is: 0 far, 1 in the middle or unknown, 2 near. */
+export function depthOf(s: Layer, side: string | undefined): number {
+  const { view, far = "R" } = dataOf(s);
+  if (view === "front" || !side || side === "C") return 1;
+  return side === far ? 0 : 2;
+}
+
+/** Whether the bone lies on the side that is turned away. */
+export const isFar = (s: Layer, bone: BoneDef): boolean => depthOf(s, bone.side) === 0;
+
+/** The bones in use that follow this one directly. */
+export const kidsOf = (s: Layer, bone: string): BoneDef[] =>
+  Skeleton.onBones(s).filter(({ id }) => Skeleton.effParent(s, id) === bone);
+
+/** The bone in whose frame a joint is edited. */
+export function boneOwnerOfJoint(joint: string, s: Layer): BoneDef | null {
+  for (const bones of isCustom(s) ? [Skeleton.onBones(s), BONES] : [BONES]) {
+    const owner = bones.find(({ root }) => root === joint) ?? bones.find(({ tip }) => tip === joint);
+    if (owner) return owner;
+  }
+  return null;
+}
+
+/** The figure at rest and which of its bones are in use. */
+export const figure = {
+  joints(s, view = dataOf(s).view) {
+    const data = dataOf(s);
+    if (data.drawn && data.cj) return data.cj;
+    return data.jv?.[view] ?? presetOf(data, view);
+  },
+
+  allJointSets(s) {
+    if (isCustom(s)) return { cj: util.clone(Skeleton.joints(s)) };
+    return Object.fromEntries(tables.VIEWS.map(({ id }) => [id, util.clone(Skeleton.joints(s, id))]));
+  },
+
+  setJointRest(s, joint, place) {
+    const data = dataOf(s);
+    const joints: Joints = { ...util.clone(Skeleton.joints(s)), [joint]: [...place] as Pair };
+    if (data.drawn) data.cj = joints;
+    else data.jv = { ...data.jv, [data.view]: joints };
+  },
+
+  isOn(s, bone) {
+    const { drawn } = dataOf(s);
+    return Boolean(BY[bone] && (!drawn || drawn[bone]));
+  },
+
+  onBones: (s) => BONES.filter(({ id }) => Skeleton.isOn(s, id)),
+
+  effParent(s, bone) {
+    let parent = BY[bone]?.parent ?? null;
+    while (parent && !Skeleton.isOn(s, parent)) parent = BY[parent]!.parent;
+    return parent;
+  },
+} satisfies Partial<SkeletonApi>;

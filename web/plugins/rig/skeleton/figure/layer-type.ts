@@ -1,0 +1,64 @@
+import { App } from "../../../../core/app";
+import type { Layer, LayerSize } from "../../../../core/records";
+import { Skeleton, type SkeletonData, type ViewId } from "../api";
+import { drawSkeleton } from "../guide/draw";
+import { isSkel } from "./find";
+import { dataOf } from "./joints";
+import { tables } from "./tables";
+
+/** How much of the composition's height a new figure takes, and how high the preset one is. */
+const SHARE = 0.62;
+const PRESET_HEIGHT = 650;
+const PAD = 30;
+
+function dataFor(height: number, view: unknown): SkeletonData {
+  const known = tables.VIEWS.find(({ id }) => id === view)?.id ?? "front";
+  const k = Number(((height * SHARE) / PRESET_HEIGHT).toFixed(3));
+  return { view: known as ViewId, far: "R", k, jv: {}, rot: {}, hideFar: false, lockFar: false };
+}
+
+function sizeOf(s: Layer): LayerSize {
+  const joints = Skeleton.joints(s);
+  const names = new Set(Skeleton.onBones(s).flatMap(({ root, tip }) => [root, tip]));
+  const places = [...names].map((name) => joints[name]!);
+  if (!places.length) return { w: 100, h: 100 };
+  const pad = PAD * (dataOf(s).k ?? 1);
+  const [xs, ys] = [places.map(([x]) => x), places.map(([, y]) => y)];
+  const [left, right] = [Math.min(...xs), Math.max(...xs)];
+  const [top, bottom] = [Math.min(...ys), Math.max(...ys)];
+  return {
+    w: right - left + 2 * pad,
+    h: bottom - top + 2 * pad,
+    cx: (left + right) / 2,
+    cy: (top + bottom) / 2,
+  };
+}
+
+App.registerIcon(
+  "skel",
+  '<circle cx="12" cy="4.8" r="2.3"/><path d="M12 7.100v7.400M5.500 10.200L12 8.800l6.500 1.400M8 21l4-6.500 4 6.500"/>',
+);
+
+/** Without a drawing of its own: the figure is a guide on the viewer and never part of the picture. */
+App.registerLayerType({
+  id: "skeleton",
+  label: "Bộ xương ảo",
+  icon: "skel",
+  color: "#e0a030",
+  defaultDuration: 10,
+  originAtCenter: false,
+
+  create(layer, { view }) {
+    const { width, height, duration } = App.project.comp;
+    const others = App.project.layers.filter((one) => isSkel(one) && one !== layer).length;
+    layer.name = others ? `Bộ xương ${others + 1}` : "Bộ xương";
+    Object.assign(layer.data, dataFor(height, view));
+    layer.pos = [width / 2, height * 0.5 + height * SHARE * 0.05];
+    layer.start = 0;
+    layer.dur = duration;
+  },
+
+  getSize: sizeOf,
+  hit: () => false,
+  drawGuide: drawSkeleton,
+});

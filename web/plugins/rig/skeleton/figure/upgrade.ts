@@ -1,0 +1,37 @@
+import type { Layer } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import { Anim } from "../../../../model/anim/api";
+import { Project } from "../../../../model/project/api";
+import { Skeleton } from "../api";
+import { minus, type Pair } from "../geometry";
+import { isBend } from "./carry";
+import { findSkel, isSkel } from "./find";
+
+const ON_JOINT = 0.5;
+
+/** Older files don't tell where the skeleton stood when a picture was bound: it counts as standing there. */
+function noteStart(layer: Layer): void {
+  const { bone } = layer;
+  const s = isBend(bone) && !bone!.sw0 ? findSkel(bone!.s) : null;
+  if (s) bone!.sw0 = Renderer.worldMatrix(s, 0);
+}
+
+function settleAnchor(s: Layer): void {
+  const joint = Skeleton.rigRoot(s);
+  if (!joint) return;
+  const off = minus(Anim.valueRaw(s, "anchor", 0) as Pair, Skeleton.joints(s)[joint]!);
+  if (off.some((value) => Math.abs(value) > ON_JOINT)) Skeleton.anchorToHip(s, 0);
+}
+
+/** Inside each composition, so that its layers find their skeleton. */
+Project.upgrades.add({
+  id: "skeleton",
+  run(comps) {
+    for (const cur of comps) {
+      Renderer.within({ cur }, () => {
+        cur.layers.forEach(noteStart);
+        cur.layers.filter(isSkel).forEach(settleAnchor);
+      });
+    }
+  },
+});

@@ -1,0 +1,224 @@
+import type { ViewerApi } from "../../../../core/ports";
+import type { Layer } from "../../../../core/records";
+import { frameStandIns } from "../../../../tools/select/handles";
+import { type BindingMark, type ScreenBone, Skeleton } from "../api";
+import { attachInfo } from "../binding/order";
+import { drag } from "../editing/drag";
+import { chosenBones } from "../figure/find";
+import { dataOf, isFar } from "../figure/joints";
+import { BY } from "../figure/tables";
+import type { Pair } from "../geometry";
+import { drawMark } from "./marks";
+import { guideOn, isShown, stageOf } from "./places";
+
+type Ctx = CanvasRenderingContext2D;
+
+/** While joints are edited, the figure has a box of its own around it. */
+frameStandIns.add({
+  id: "skeleton",
+  order: 20,
+  stands: (layer) => Skeleton.editJoints && layer === Skeleton.activeSkel(),
+});
+
+/** From far to near. */
+const BONE_FILLS = ["#f3c892", "#f0a23c", "#e2801a"];
+const OPACITY = [0.38, 0.85, 1];
+const CHOSEN = "#4aa3ff";
+const OUTLINE = "rgba(24, 16, 6, 0.85)";
+const CYAN = "#3fd4ee";
+
+/** Half the width of a bone of this length. */
+const halfWidth = (length: number): number => Math.min(10, Math.max(3, 0.12 * length));
+
+interface Line {
+  length: number;
+  /** Along the bone and across it. */
+  u: Pair;
+  n: Pair;
+}
+
+function lineOf({ a, z }: ScreenBone): Line {
+  const [dx, dy] = [z[0] - a[0], z[1] - a[1]];
+  const length = Math.hypot(dx, dy) || 1;
+  return { length, u: [dx / length, dy / length], n: [-dy / length, dx / length] };
+}
+
+function blade(ctx: Ctx, { a, z }: ScreenBone, { length, u, n }: Line): void {
+  const w = halfWidth(length);
+  const [x, y] = [a[0] + 0.18 * length * u[0], a[1] + 0.18 * length * u[1]];
+  ctx.beginPath();
+  ctx.moveTo(...a);
+  ctx.lineTo(x + w * n[0], y + w * n[1]);
+  ctx.lineTo(...z);
+  ctx.lineTo(x - w * n[0], y - w * n[1]);
+  ctx.closePath();
+}
+
+function drawBone(ctx: Ctx, s: Layer, bone: ScreenBone, chosen: boolean, mark?: BindingMark): void {
+  const line = lineOf(bone);
+  ctx.globalAlpha = OPACITY[bone.d]!;
+  blade(ctx, bone, line);
+  ctx.fillStyle = chosen ? CHOSEN : BONE_FILLS[bone.d]!;
+  ctx.fill();
+  ctx.lineJoin = "round";
+  ctx.lineWidth = chosen ? 2 : 1;
+  ctx.strokeStyle = chosen ? "#fff" : OUTLINE;
+  ctx.stroke();
+  if (dataOf(s).lockFar && isFar(s, bone.b)) {
+    ctx.setLineDash([3, 3]);
+    ctx.lineWidth = 1.5;
+    ctx.stroke();
+    ctx.setLineDash([]);
+  }
+  if (!mark) return;
+  const beside = halfWidth(line.length) + 8;
+  ctx.globalAlpha = Math.max(0.6, OPACITY[bone.d]!);
+  drawMark(ctx, mark, [
+    bone.a[0] + 0.55 * line.length * line.u[0] + beside * line.n[0],
+    bone.a[1] + 0.55 * line.length * line.u[1] + beside * line.n[1],
+  ]);
+}
+
+/** Each joint once, where the first bone that reaches it puts it. */
+function drawJoints(ctx: Ctx, bones: readonly ScreenBone[]): void {
+  const seen = new Set<string>();
+  const editing = Skeleton.editJoints;
+  for (const { b, a, z, d } of bones) {
+    for (const [joint, place, size] of [[b.root, a, 3.2] as const, [b.tip, z, 2.2] as const]) {
+      if (seen.has(joint)) continue;
+      seen.add(joint);
+      ctx.globalAlpha = editing ? 0.95 : d ? 0.6 : 0.35;
+      ctx.beginPath();
+      ctx.arc(...place, editing ? 5 : size, 0, 2 * Math.PI);
+      ctx.fillStyle = joint === "pelvis" ? "#ff4f4f" : "#fdf6ea";
+      ctx.fill();
+      ctx.lineWidth = 1;
+      ctx.strokeStyle = OUTLINE;
+      ctx.stroke();
+    }
+  }
+  ctx.globalAlpha = 1;
+}
+
+function outlined(ctx: Ctx, text: string, x: number, y: number, color: string): void {
+  ctx.font = "bold 12px sans-serif";
+  ctx.lineJoin = "round";
+  ctx.lineWidth = 3;
+  ctx.strokeStyle = "rgba(0, 0, 0, 0.8)";
+  ctx.strokeText(text, x, y);
+  ctx.fillStyle = color;
+  ctx.fillText(text, x, y);
+}
+
+function drawNames(ctx: Ctx, bones: readonly ScreenBone[], chosen: readonly string[]): void {
+  const first = bones.find(({ b }) => b.id === chosen[0]);
+  if (!first) return;
+  const [x, y] = [(first.a[0] + first.z[0]) / 2 + 12, (first.a[1] + first.z[1]) / 2 + 4];
+  outlined(ctx, chosen.map((id) => BY[id]!.label).join(" + "), x, y, "#8cc4ff");
+}
+
+function drawArrows(ctx: Ctx, x: number, y: number, reach: number): void {
+  ctx.beginPath();
+  for (const [dx, dy] of [
+    [1, 0],
+    [0, 1],
+    [-1, 0],
+    [0, -1],
+  ] as Pair[]) {
+    const [tx, ty] = [x + dx * reach, y + dy * reach];
+    ctx.moveTo(x, y);
+    ctx.lineTo(tx, ty);
+    ctx.moveTo(tx - 4 * dx - 3.5 * dy, ty - 4 * dy - 3.5 * dx);
+    ctx.lineTo(tx, ty);
+    ctx.lineTo(tx - 4 * dx + 3.5 * dy, ty - 4 * dy + 3.5 * dx);
+  }
+  ctx.lineCap = ctx.lineJoin = "round";
+  ctx.lineWidth = 1.6;
+  ctx.strokeStyle = "#fff";
+  ctx.stroke();
+}
+
+/** Under the bones: what lies on it can still be taken. */
+function drawMoveHandle(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
+  const handle = Skeleton.moveHandle(s, viewer);
+  if (!handle) return;
+  const { x, y, r } = handle;
+  const moving = drag.now?.mode === "move" && drag.now.s === s;
+  const ring = (radius: number, width: number, color: string) => {
+    ctx.beginPath();
+    ctx.arc(x, y, radius, 0, 2 * Math.PI);
+    ctx.lineWidth = width;
+    ctx.strokeStyle = color;
+    ctx.stroke();
+  };
+  ring(r, 3.5, "rgba(0, 0, 0, 0.45)");
+  ctx.fillStyle = moving ? "rgba(63, 212, 238, 0.45)" : "rgba(63, 212, 238, 0.22)";
+  ctx.fill();
+  ring(r, 1.6, CYAN);
+  if (moving) ring(r + 2.5, 1.5, "#fff");
+  drawArrows(ctx, x, y, 0.62 * r);
+}
+
+function drawBox(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
+  const found = Skeleton.boxHandles(s, viewer);
+  if (!found) return;
+  ctx.beginPath();
+  for (const corner of found.c) ctx.lineTo(...corner);
+  ctx.closePath();
+  ctx.lineWidth = 1.2;
+  ctx.strokeStyle = CYAN;
+  ctx.setLineDash([5, 4]);
+  ctx.stroke();
+  ctx.setLineDash([]);
+  ctx.beginPath();
+  for (const { x, y } of found.h) ctx.rect(x - 4, y - 4, 8, 8);
+  ctx.fillStyle = "#fff";
+  ctx.fill();
+  ctx.lineWidth = 1;
+  ctx.strokeStyle = "#15505c";
+  ctx.stroke();
+}
+
+/** The bone that is being drawn, and the one that the next drag will draw. */
+function drawDraft(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
+  const draft = drag.now?.s === s ? drag.now.draft : undefined;
+  if (draft?.to) {
+    const [from, to] = [stageOf(viewer, draft.from), stageOf(viewer, draft.to)];
+    ctx.beginPath();
+    ctx.moveTo(...from);
+    ctx.lineTo(...to);
+    ctx.lineWidth = 3;
+    ctx.lineCap = "round";
+    ctx.strokeStyle = CHOSEN;
+    ctx.setLineDash([6, 4]);
+    ctx.stroke();
+    ctx.setLineDash([]);
+    ctx.beginPath();
+    ctx.arc(...from, 5, 0, 2 * Math.PI);
+    ctx.fillStyle = draft.snapped ? "#57d977" : CHOSEN;
+    ctx.fill();
+    ctx.lineWidth = 1.5;
+    ctx.strokeStyle = "#fff";
+    ctx.stroke();
+  }
+  const next = Skeleton.drawTarget && BY[Skeleton.drawTarget];
+  if (!next || !viewer.mouse) return;
+  const { x, y } = viewer.compToScreen(viewer.mouse.x, viewer.mouse.y);
+  outlined(ctx, `Vẽ: ${next.label}`, x + 14, y - 10, "#8cc4ff");
+}
+
+/** The figure on the viewer; it never becomes part of the picture. */
+export function drawSkeleton(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
+  if (!guideOn(s)) return;
+  const { bones } = Skeleton.screenBones(s, viewer);
+  const shown = bones.filter(({ b }) => isShown(s, b.id)).sort((one, other) => one.d - other.d);
+  const chosen = chosenBones(s);
+  const marks = attachInfo(s);
+  drawMoveHandle(ctx, s, viewer);
+  for (const bone of shown) drawBone(ctx, s, bone, chosen.includes(bone.b.id), marks[bone.b.id]);
+  drawJoints(ctx, shown);
+  drawNames(ctx, bones, chosen);
+  if (s !== Skeleton.activeSkel()) return;
+  if (Skeleton.editJoints) drawBox(ctx, s, viewer);
+  if (Skeleton.drawMode) drawDraft(ctx, s, viewer);
+}

@@ -1,0 +1,29 @@
+import type { BindingMark } from "../api";
+import type { Pair } from "../geometry";
+
+/** What a bone carries, as the panel writes it: moved whole, bent, bent only at the joints. */
+export const SIGNS: Record<BindingMark, string> = { rigid: "▢", puppet: "∿", hard: "⟂" };
+
+/** The same signs on the picture, on a disc that any picture lets through. */
+export function drawMark(ctx: CanvasRenderingContext2D, mark: BindingMark, [x, y]: Pair): void {
+  ctx.beginPath();
+  ctx.arc(x, y, 7, 0, 2 * Math.PI);
+  ctx.fillStyle = "rgba(18, 20, 24, 0.88)";
+  ctx.fill();
+  ctx.beginPath();
+  if (mark === "rigid") ctx.rect(x - 3.5, y - 3.5, 7, 7);
+  else if (mark === "puppet") {
+    ctx.moveTo(x - 4, y + 1.5);
+    ctx.bezierCurveTo(x - 2.5, y - 5, x, y - 3, x, y);
+    ctx.bezierCurveTo(x, y + 3, x + 2.5, y + 5, x + 4, y - 1.5);
+  } else {
+    ctx.moveTo(x - 4, y + 3.5);
+    ctx.lineTo(x + 4, y + 3.5);
+    ctx.moveTo(x, y + 3.5);
+    ctx.lineTo(x, y - 4);
+  }
+  ctx.lineWidth = 1.5;
+  ctx.lineCap = ctx.lineJoin = "round";
+  ctx.strokeStyle = "#ffd79a";
+  ctx.stroke();
+}

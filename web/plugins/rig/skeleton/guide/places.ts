@@ -1,0 +1,124 @@
+import { App } from "../../../../core/app";
+import type { ViewerApi } from "../../../../core/ports";
+import type { Layer } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import { type RestBox, Skeleton, type SkeletonApi } from "../api";
+import { dataOf, depthOf, isFar } from "../figure/joints";
+import { BONES, BY } from "../figure/tables";
+import { at, distance, distanceToLine, middle, minus, type Pair, pairOf } from "../geometry";
+
+const MOVE_R = 20;
+const MOVE_REACH = MOVE_R + 2;
+const BONE_REACH = 7;
+const JOINT_REACH = { normal: 7, editing: 9 };
+/** The scaling handles stand so far outside the figure's box. */
+const BOX_OFFSET = 14;
+/** Clockwise from the top left corner. */
+const BOX_H: readonly Pair[] = [
+  [0, 0],
+  [0.5, 0],
+  [1, 0],
+  [1, 0.5],
+  [1, 1],
+  [0.5, 1],
+  [0, 1],
+  [0, 0.5],
+];
+
+/** The figure is shown and can be taken hold of. */
+export const guideOn = (s: Layer | null): s is Layer =>
+  Boolean(s?.visible && Renderer.isActive(s, App.state.time));
+
+export const isShown = (s: Layer, bone: string): boolean =>
+  Skeleton.isOn(s, bone) && !(dataOf(s).hideFar && isFar(s, BY[bone]!));
+
+export const isPickable = (s: Layer, bone: string): boolean =>
+  isShown(s, bone) && !(dataOf(s).lockFar && isFar(s, BY[bone]!));
+
+export const stageOf = (viewer: ViewerApi, [x, y]: Pair): Pair => pairOf(viewer.compToScreen(x, y));
+
+/** At least one unit long, around the same middle. */
+const widened = (from: number, to: number): Pair =>
+  to - from < 1 ? [(from + to - 1) / 2, (from + to + 1) / 2] : [from, to];
+
+/** What of the figure can be taken, in pixels of the stage: the same at every zoom. */
+export const places = {
+  MOVE_R,
+
+  screenBones(s, viewer) {
+    const pose = Skeleton.solve(s);
+    const bones = BONES.map((b) => {
+      const frame = Renderer.mulMat(pose.SW, pose.pose[b.id]!);
+      const [wa, wz] = [at(frame, pose.J[b.root]!), at(frame, pose.J[b.tip]!)];
+      return { b, a: stageOf(viewer, wa), z: stageOf(viewer, wz), wa, wz, d: depthOf(s, b.side) };
+    });
+    return { pose, bones };
+  },
+
+  bonesAt(s, viewer, x, y, reach = BONE_REACH) {
+    return Skeleton.screenBones(s, viewer)
+      .bones.filter(({ b }) => isPickable(s, b.id))
+      .map(({ b, a, z, d }) => ({ id: b.id, d, far: distanceToLine([x, y], a, z) }))
+      .filter(({ far }) => far <= reach)
+      .sort((one, other) => other.d - one.d || one.far - other.far)
+      .map(({ id }) => id);
+  },
+
+  jointAt(s, viewer, x, y, reach = Skeleton.editJoints ? JOINT_REACH.editing : JOINT_REACH.normal) {
+    let [best, nearest]: [string | null, number] = [null, reach];
+    for (const { b, a, z } of Skeleton.screenBones(s, viewer).bones) {
+      if (!isPickable(s, b.id)) continue;
+      for (const [joint, place] of [[b.root, a] as const, [b.tip, z] as const]) {
+        const far = distance(place, [x, y]);
+        if (far < nearest) [best, nearest] = [joint, far];
+      }
+    }
+    return best;
+  },
+
+  moveHandle(s, viewer) {
+    const offered = s === Skeleton.activeSkel() && !Skeleton.drawMode && !s.locked && guideOn(s);
+    const root = offered ? Skeleton.rootWorld(s) : null;
+    if (!root) return null;
+    const [x, y] = stageOf(viewer, root);
+    return { x, y, r: MOVE_R };
+  },
+
+  handleHit(s, viewer, x, y) {
+    const handle = Skeleton.moveHandle(s, viewer);
+    return Boolean(handle && Math.hypot(handle.x - x, handle.y - y) <= MOVE_REACH);
+  },
+
+  restBox(s) {
+    const joints = Skeleton.joints(s);
+    const used = Skeleton.onBones(s).flatMap(({ root, tip }) => [joints[root]!, joints[tip]!]);
+    if (!used.length) return null;
+    const span = (axis: 0 | 1) => {
+      const values = used.map((place) => place[axis]);
+      return widened(Math.min(...values), Math.max(...values));
+    };
+    const [[x0, x1], [y0, y1]] = [span(0), span(1)];
+    return { x0, y0, x1, y1 };
+  },
+
+  boxHandles(s, viewer) {
+    const box = Skeleton.restBox(s);
+    if (!box) return null;
+    const world = Renderer.worldMatrix(s, App.state.time);
+    const on = (u: number, w: number) => stageOf(viewer, at(world, pointOf(box, u, w)));
+    const c = [on(0, 0), on(1, 0), on(1, 1), on(0, 1)];
+    const center = middle(c[0]!, c[2]!);
+    const h = BOX_H.map(([u, w], i) => {
+      const place = on(u, w);
+      const [dx, dy] = minus(place, center);
+      const further = BOX_OFFSET / (Math.hypot(dx, dy) || 1);
+      return { i, u, w, x: place[0] + dx * further, y: place[1] + dy * further };
+    });
+    return { box, c, h };
+  },
+} satisfies Partial<SkeletonApi>;
+
+export const pointOf = ({ x0, y0, x1, y1 }: RestBox, u: number, w: number): Pair => [
+  x0 + u * (x1 - x0),
+  y0 + w * (y1 - y0),
+];

@@ -1,0 +1,159 @@
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { util } from "../../../../core/util";
+import { Renderer } from "../../../../engine/renderer/api";
+import { iconEl } from "../../../../ui/icons";
+import { Skeleton } from "../api";
+import { chosenBones } from "../figure/find";
+import { dataOf } from "../figure/joints";
+import { tables } from "../figure/tables";
+import { boneList } from "./bones";
+import { hintFor } from "./hint";
+
+const { h } = util;
+
+/** What is folded, while the editor runs. */
+const folded = { panel: false, bones: false };
+
+function fold(part: keyof typeof folded): void {
+  folded[part] = !folded[part];
+  Skeleton.refreshHud();
+}
+
+const arrow = (part: keyof typeof folded): string => (folded[part] ? "▸" : "▾");
+
+interface Button {
+  label: string;
+  title: string;
+  on?: boolean;
+  off?: boolean;
+  run(): void;
+}
+
+const buttonRow = (buttons: readonly Button[]): HTMLElement =>
+  h(
+    "div",
+    { class: "skel-buttons" },
+    buttons.map(({ label, title, on, off, run }) =>
+      h(
+        "button",
+        { class: `btn small${on ? " on" : ""}`, type: "button", title, disabled: off, onclick: run },
+        label,
+      ),
+    ),
+  );
+
+function head(s: Layer): HTMLElement {
+  const view = h(
+    "select",
+    { class: "f-input skel-view", title: "Hướng nhìn" },
+    tables.VIEWS.map(({ id, label }) => h("option", { value: id, selected: id === dataOf(s).view }, label)),
+  );
+  view.addEventListener("change", () => Skeleton.setView(s, view.value));
+  return h(
+    "div",
+    { class: "skel-head" },
+    h(
+      "button",
+      { class: "icon-btn skel-fold", type: "button", title: "Thu gọn / mở", onclick: () => fold("panel") },
+      arrow("panel"),
+    ),
+    iconEl("skel", 16),
+    h("span", { class: "skel-name", title: s.name }, s.name),
+    view,
+  );
+}
+
+function flip(s: Layer, field: "hideFar" | "lockFar", label: string): void {
+  App.edit(label, () => {
+    dataOf(s)[field] = !dataOf(s)[field];
+  });
+  Skeleton.refreshHud();
+  App.Viewer.drawOverlay();
+}
+
+export function editJoints(on: boolean): void {
+  Skeleton.editJoints = on;
+  if (on) Object.assign(Skeleton, { drawMode: false, drawTarget: null });
+  Skeleton.refreshHud();
+  Renderer.request();
+  App.Viewer.drawOverlay();
+}
+
+const modeButtons = (s: Layer): Button[] => {
+  const { view, hideFar, lockFar } = dataOf(s);
+  const off = view === "front";
+  return [
+    { label: "Đảo bên", title: "Đổi bên gần / bên xa (3/4, nghiêng)", off, run: () => Skeleton.flipSide(s) },
+    {
+      label: "Vẽ xương",
+      title:
+        "Bật: bấm tên xương trong danh sách rồi kéo trên khung xem từ khớp gốc tới đầu xương (gần đầu xương có sẵn = hút vào khớp)",
+      on: Skeleton.drawMode,
+      run: () => Skeleton.setDrawMode(!Skeleton.drawMode),
+    },
+    {
+      label: "Chỉnh khớp",
+      title:
+        "Bật: kéo chấm khớp để chỉnh độ dài từng xương (người lùn, tay dài…); kéo ô vuông quanh khung = phóng to / thu nhỏ cả bộ xương + lớp đã gắn (tâm là Hông); kéo nút tròn ở Hông = dời cả bộ",
+      on: Skeleton.editJoints,
+      run: () => editJoints(!Skeleton.editJoints),
+    },
+    {
+      label: "Ẩn bên xa",
+      title: "Tạm ẩn xương bên xa",
+      on: hideFar,
+      off,
+      run: () => flip(s, "hideFar", "Ẩn bên xa"),
+    },
+    {
+      label: "Khóa bên xa",
+      title: "Không bấm chọn được xương bên xa",
+      on: lockFar,
+      off,
+      run: () => flip(s, "lockFar", "Khóa bên xa"),
+    },
+  ];
+};
+
+const keyButtons = (s: Layer): Button[] => {
+  const [key] = App.Keyboard.get("skel.keyBranch");
+  const branch =
+    "Đặt keyframe tại đầu phát cho xương đang chọn và mọi xương con (vd Cánh tay → Cẳng tay → Bàn tay); xương khác giữ nguyên";
+  return [
+    {
+      label: "Gắn theo tên",
+      title: "Gắn mọi lớp / hình có tên bộ phận (tay trái, đầu, đùi phải…)",
+      run: () => void Skeleton.autoAttachByName(),
+    },
+    {
+      label: "Keyframe tư thế",
+      title: "Đặt keyframe cho mọi xương đang dùng tại đầu phát",
+      run: () => Skeleton.keyPose(s),
+    },
+    {
+      label: "Keyframe nhánh",
+      title: branch + (key ? ` (${key})` : ""),
+      off: !chosenBones(s).length,
+      run: () => void Skeleton.keyBranch(s),
+    },
+  ];
+};
+
+/** The whole panel for a skeleton, made anew at each refresh. */
+export function buildPanel(s: Layer): HTMLElement[] {
+  if (folded.panel) return [head(s)];
+  const bones = h(
+    "button",
+    { class: "skel-list-head", type: "button", onclick: () => fold("bones") },
+    `${arrow("bones")} Danh sách xương`,
+  );
+  return [
+    head(s),
+    buttonRow(modeButtons(s)),
+    bones,
+    ...(folded.bones ? [] : [boneList(s)]),
+    h("p", { class: "hint skel-hint" }, hintFor(s)),
+    buttonRow(keyButtons(s)),
+  ];
+}

@@ -1,0 +1,32 @@
+import type { Layer } from "../../../../core/records";
+import { Skeleton } from "../api";
+import { chosenBones } from "../figure/find";
+import { isCustom } from "../figure/joints";
+import { BY } from "../figure/tables";
+
+const JOINTS =
+  "Chỉnh khớp: kéo chấm khớp = đổi độ dài 1 xương; kéo ô vuông = co giãn cả bộ (tâm Hông); kéo nút tròn ở Hông = dời cả bộ.";
+const START = "Bấm xương để chọn. Kéo xương = xoay. Kéo nút tròn ở Hông = dời cả bộ.";
+
+function forDrawing(s: Layer): string {
+  const bone = Skeleton.drawTarget && BY[Skeleton.drawTarget];
+  const how = bone
+    ? `Kéo trên khung xem từ khớp gốc tới đầu xương "${bone.label}". Bắt đầu gần đầu xương có sẵn = hút vào khớp.`
+    : "Bấm tên xương trong danh sách để vẽ.";
+  return how + (isCustom(s) ? " Chỉ xương đã vẽ được dùng." : "");
+}
+
+/** What can be done next. */
+export function hintFor(s: Layer): string {
+  if (Skeleton.drawMode) return forDrawing(s);
+  const bones = chosenBones(s);
+  if (bones.length === 1) {
+    return `Vẽ (Cọ / Bút / Hình) = gắn vào "${BY[bones[0]!]!.label}". Ctrl+bấm lớp / hình = gắn cứng.`;
+  }
+  if (bones.length) {
+    return Skeleton.chainOf(bones, s)
+      ? `Ctrl+bấm ảnh / lớp vẽ = gắn UỐN (puppet) theo ${bones.length} xương.`
+      : "Các xương chưa liền nhau.";
+  }
+  return Skeleton.editJoints ? JOINTS : START;
+}
