@@ -1,0 +1,264 @@
+import { beforeEach, describe, expect, test } from "vitest";
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { Skeleton } from "../api";
+import { figure, groupWorld, jointAt, picture, round, shapes, turn, worldOf } from "../test-kit";
+
+const { Project, Anim, Renderer, History } = App;
+const ARM = ["upperArmL", "lowerArmL", "handL"];
+
+beforeEach(() => {
+  App.state.time = 0;
+  Project.newProject();
+});
+
+const pinsAt = (layer: Layer) =>
+  layer.puppet!.pins.map((pin) => {
+    const [x, y] = App.Puppet!.pinNow(layer, pin, App.state.time);
+    const { x: cx, y: cy } = Renderer.toComp(layer, App.state.time, x, y);
+    return round([cx, cy]);
+  });
+
+/** How far the pins are from their rest. */
+const bentBy = (layer: Layer) =>
+  Math.max(
+    ...layer.puppet!.pins.map((pin) => {
+      const [x, y] = App.Puppet!.pinNow(layer, pin, App.state.time);
+      return Math.hypot(x - pin.rest[0], y - pin.rest[1]);
+    }),
+  );
+
+describe("a layer on one bone", () => {
+  test("stays where it is, keyed or mirrored, and then turns about the joint", () => {
+    const s = figure({ view: "q34" });
+    turn(s, "chest", 12);
+    const parent = picture({ rotation: 15, pos: [900, 500] });
+    const layer = picture({ pos: [1000, 480], scale: [-80, 120], rotation: 400, flipV: true });
+    Project.setParent(layer, parent, false);
+    for (const t of [0, 2]) {
+      Anim.setKey(layer, "pos", t, [100 + 50 * t, 40]);
+      Anim.setKey(layer, "anchor", t, [t * 5, 3]);
+    }
+    App.state.time = 1;
+    App.state.autoKey = true;
+    const before = worldOf(layer);
+    expect(Skeleton.attachRigid(layer, s, "upperArmL")).toBe(true);
+    expect([round(worldOf(layer)), layer.parent, App.state.autoKey]).toEqual([round(before), null, true]);
+    App.state.autoKey = false;
+    expect([layer.keys["pos"]!.length, layer.keys["rotation"]!.length]).toEqual([3, 0]);
+
+    const joint = jointAt(s, "shoulderL");
+    const anchor = Renderer.anchorWorld(layer, 1);
+    expect(round([anchor.x, anchor.y])).toEqual(round(joint));
+    turn(s, "upperArmL", 30);
+    const moved = Renderer.anchorWorld(layer, 1);
+    expect(round([moved.x, moved.y])).toEqual(round(joint));
+    const turned = Renderer.mulMat(worldOf(layer), Renderer.invMat(before));
+    expect(Math.atan2(turned[1], turned[0])).toBeCloseTo(Math.PI / 6, 6);
+
+    const shown = worldOf(layer);
+    Skeleton.detachLayer(layer);
+    expect([round(worldOf(layer)), layer.bone]).toEqual([round(shown), undefined]);
+  });
+
+  test("is refused when locked, a skeleton, or what carries the skeleton", () => {
+    const s = figure();
+    const carrier = picture();
+    Project.setParent(s, carrier);
+    const refused = [picture({ locked: true }), s, carrier].map((one) =>
+      Skeleton.attachRigid(one, s, "head"),
+    );
+    expect([...refused, Skeleton.attachRigid(picture(), s, "tail")]).toEqual([false, false, false, false]);
+  });
+
+  test("follows its parent instead while it has one, and itself when the skeleton is gone", () => {
+    const s = figure();
+    const [layer, parent] = [picture({ pos: [900, 400] }), picture()];
+    Skeleton.attachRigid(layer, s, "head");
+    Project.setParent(layer, parent);
+    const before = worldOf(layer);
+    turn(s, "head", 50);
+    expect(round(worldOf(layer))).toEqual(round(before));
+    Project.setParent(layer, null, false);
+    Project.removeLayers([s.id]);
+    expect(round(worldOf(layer))).toEqual(round(Renderer.localMatrix(layer, 0)));
+  });
+});
+
+describe("a picture bent along bones", () => {
+  test("gets a pin on each joint, and bends only when the bones turn", () => {
+    const s = figure();
+    const layer = picture({ type: "drawing", pos: [1000, 500], rotation: 10 });
+    expect(Skeleton.attachPuppet(picture(), s, ARM)).toBe(false);
+    expect(Skeleton.attachPuppet(layer, s, ARM)).toBe(true);
+    const joints = ["shoulderL", "elbowL", "wristL", "handTipL"];
+    expect(pinsAt(layer)).toEqual(joints.map((joint) => round(jointAt(s, joint))));
+    expect(layer.puppet!.pins.map(({ n, joint }) => [n, joint])).toEqual([
+      [1, undefined],
+      [2, true],
+      [3, true],
+      [4, undefined],
+    ]);
+    const at = worldOf(layer);
+    Object.assign(s, { pos: [s.pos[0] + 100, s.pos[1]], scale: [200, 200], rotation: 25 });
+    expect(bentBy(layer)).toBeLessThan(1e-6);
+    expect(worldOf(layer)[4]).not.toBeCloseTo(at[4], 0);
+    turn(s, "lowerArmL", 40);
+    expect(bentBy(layer)).toBeGreaterThan(10);
+    expect(pinsAt(layer)).toEqual(joints.map((joint) => round(jointAt(s, joint))));
+  });
+
+  test("keeps its place and the user's pins when it is taken off", () => {
+    const s = figure();
+    const layer = picture({ type: "drawing", pos: [1000, 500] });
+    Skeleton.attachPuppet(layer, s, ARM, { hard: true });
+    expect([Skeleton.isHard(layer), layer.puppet!.hardZone]).toEqual([true, 0.15]);
+    layer.puppet!.pins.push({ id: "own", n: 5, rest: [0, 0], pos: [0, 0] });
+    Anim.setKey(layer, `pin:${layer.puppet!.pins[0]!.id}`, 0, [0, 0]);
+    Object.assign(s, { pos: [700, 600], scale: [150, 150] });
+    const shown = worldOf(layer);
+    Skeleton.detachLayer(layer);
+    expect(round(worldOf(layer))).toEqual(round(shown));
+    expect([layer.puppet!.pins.map(({ id }) => id), "hardJoint" in layer.puppet!]).toEqual([["own"], false]);
+    expect(Object.keys(layer.keys).filter((prop) => prop.startsWith("pin:"))).toEqual([]);
+  });
+
+  test("can be laid along the bones first, with its own length", () => {
+    const s = figure();
+    const layer = picture({ type: "drawing", pos: [300, 300] });
+    Skeleton.attachPuppet(layer, s, ARM.slice(0, 2), { snap: true });
+    const [first] = pinsAt(layer);
+    expect([first, bentBy(layer) < 1e-6]).toEqual([round(jointAt(s, "shoulderL")), true]);
+    turn(s, "upperArmL", 60);
+    expect(pinsAt(layer)[0]).toEqual(first);
+  });
+
+  test.each([
+    [
+      ["lowerArmL", "upperArmL"],
+      ["upperArmL", "lowerArmL"],
+    ],
+    [["upperArmL", "handL"], null],
+    [["chest", "upperArmL", "upperArmR"], null],
+    [["head", "head"], null],
+  ])("%j is a chain of %j", (bones, chain) => {
+    const s = figure();
+    expect(Skeleton.chainOf(bones, s)).toEqual(chain);
+    s.data["drawn"] = { upperArmL: 1, handL: 1 };
+    expect(Skeleton.chainOf(["upperArmL", "handL"], s)).toEqual(["upperArmL", "handL"]);
+  });
+});
+
+test("one group of a shape layer follows a bone and comes off where it is shown", () => {
+  const s = figure();
+  const { layer, arm } = shapes({ pos: [1000, 450], scale: [120, 120], rotation: 30 });
+  const rest = groupWorld(layer, "root");
+  const before = groupWorld(layer, arm);
+  expect(Skeleton.attachGroup(layer, arm, s, "upperArmL")).toBe(true);
+  expect(round(groupWorld(layer, arm))).toEqual(round(before));
+  turn(s, "upperArmL", 45);
+  const shown = groupWorld(layer, arm);
+  expect([round(shown), round(groupWorld(layer, "root"))]).not.toEqual([round(before), round(rest)]);
+  expect(round(groupWorld(layer, "root"))).toEqual(round(rest));
+  Skeleton.detachGroup(layer, arm);
+  expect(round(groupWorld(layer, arm))).toEqual(round(shown));
+});
+
+test("pictures stay where they are while a joint is edited, also on a scaled skeleton", () => {
+  const s = figure();
+  const rigid = picture({ pos: [1000, 700] });
+  const bent = picture({ type: "drawing", pos: [1000, 500] });
+  const { layer, arm } = shapes({ pos: [1000, 450] });
+  Skeleton.attachRigid(rigid, s, "shinL");
+  Skeleton.attachPuppet(bent, s, ["upperArmL", "lowerArmL"]);
+  Skeleton.attachGroup(layer, arm, s, "lowerArmL");
+  Object.assign(s, { scale: [140, 140], rotation: 10 });
+  turn(s, "lowerArmL", 20);
+  turn(s, "shinL", 15);
+  const seen = () => [worldOf(rigid), worldOf(bent), groupWorld(layer, arm)].map(round);
+  const [before, pins, sw0] = [seen(), pinsAt(bent), [...bent.bone!.sw0!]];
+  const frozen = Skeleton.captureBindings(s);
+  for (const [joint, place] of [
+    ["kneeL", [60, 180]],
+    ["elbowL", [120, -80]],
+    ["shoulderL", [70, -170]],
+  ] as const) {
+    Skeleton.setJointRest(s, joint, [...place]);
+    Skeleton.rebindAttached(s, frozen);
+  }
+  expect([seen(), pinsAt(bent), bent.bone!.sw0]).toEqual([before, pins, sw0]);
+  const anchor = Renderer.anchorWorld(rigid, 0);
+  expect(round([anchor.x, anchor.y])).toEqual(round(jointAt(s, "kneeL")));
+});
+
+test("another view takes the pictures along; turning the sides twice changes nothing", () => {
+  const s = figure();
+  const arm = picture({ pos: [1000, 450] });
+  Skeleton.attachRigid(arm, s, "upperArmL");
+  const front = worldOf(arm);
+  Skeleton.setView(s, "q34");
+  expect(round(worldOf(arm))).not.toEqual(round(front));
+  Skeleton.setJointRest(s, "elbowL", [90, -100]);
+  const joints = structuredClone(Skeleton.joints(s));
+  Skeleton.flipSide(s);
+  expect(Skeleton.joints(s)["elbowR"]).toEqual([90, -100]);
+  Skeleton.flipSide(s);
+  expect(Skeleton.joints(s)).toEqual(joints);
+  Skeleton.setView(s, "front");
+  expect(round(worldOf(arm))).toEqual(round(front));
+  expect(History.undoStack.map(({ label }) => label)).toEqual([
+    "Bộ xương: Góc 3/4",
+    "Đảo bên bộ xương",
+    "Đảo bên bộ xương",
+    "Bộ xương: Chính diện",
+  ]);
+});
+
+test("what hangs on the far side goes behind; rows without a bone keep their places", () => {
+  const s = figure();
+  const names = ["far", "free", "mid", "near"];
+  for (const name of names) picture({ name, pos: [900, 500] });
+  const named = (name: string) => App.project.layers.find((layer) => layer.name === name)!;
+  Skeleton.attachRigid(named("far"), s, "handR");
+  Skeleton.attachRigid(named("mid"), s, "chest");
+  Skeleton.attachRigid(named("near"), s, "handL");
+  Skeleton.setView(s, "q34");
+  const order = () => App.project.layers.map(({ name }) => name).filter((name) => names.includes(name));
+  expect(order()).toEqual(["near", "free", "mid", "far"]);
+  Skeleton.flipSide(s);
+  expect(order()).toEqual(["far", "free", "mid", "near"]);
+});
+
+test("what is drawn while a bone is chosen hangs on it, in the same undo step", () => {
+  const s = figure();
+  App.setTool("brush");
+  Skeleton.setBones(s, ["lowerArmL"]);
+  const layer = App.edit("Tạo lớp vẽ", () => Project.addLayer("drawing"));
+  expect(layer.bone).toEqual({ s: s.id, b: "lowerArmL" });
+  Skeleton.setBones(s, ["head"]);
+  expect(App.state.selection).toEqual([]);
+  Skeleton.setBones(s, ["lowerArmL"]);
+  expect(App.state.selection).toEqual([layer.id]);
+  App.edit("Khác", () => Project.addLayer("solid"));
+  expect(App.project.layers[0]!.bone).toBeUndefined();
+  History.undo();
+  History.undo();
+  expect(App.project.layers.map(({ type }) => type)).toEqual(["skeleton"]);
+  App.setTool("select");
+});
+
+test("pre-composing one part takes the whole character along, and it still works there", () => {
+  const s = figure();
+  const [arm, child, matte, other] = [picture(), picture(), picture(), picture({ name: "nền" })];
+  const { layer: drawn, arm: group } = shapes();
+  Skeleton.attachRigid(arm, s, "handL");
+  Skeleton.attachGroup(drawn, group, s, "head");
+  Project.setParent(child, arm);
+  child.matte = { src: matte.id, mode: "alpha" };
+  const before = worldOf(arm);
+  const host = Project.precompose([arm])!;
+  expect(App.project.layers).toEqual([host, other]);
+  Project.openComp(host.data.compId!);
+  const inner = App.project.layers.find(({ id }) => id === arm.id)!;
+  expect([App.project.layers.length, round(worldOf(inner))]).toEqual([5, round(before)]);
+});

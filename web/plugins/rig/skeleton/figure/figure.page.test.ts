@@ -1,0 +1,109 @@
+import { beforeEach, expect, test } from "vitest";
+import { App } from "../../../../core/app";
+import { Skeleton } from "../api";
+import { figure, jointAt, picture, round, turn, worldOf } from "../test-kit";
+
+const { Project, Renderer, Anim } = App;
+
+beforeEach(() => {
+  App.state.time = 0;
+  Project.newProject();
+});
+
+test("a new figure stands in the frame and is numbered; its size is that of its joints", () => {
+  const s = Skeleton.create();
+  expect([s.name, s.data.k, round(s.pos), s.anchor, s.data.far]).toEqual([
+    "Bộ xương",
+    1.03,
+    [960, 573.48],
+    [0, 0],
+    "R",
+  ]);
+  s.data.k = 1;
+  expect(Renderer.layerSize(s)).toEqual({ w: 236, h: 707, cx: 0, cy: -11.5 });
+  expect([Skeleton.create().name, Skeleton.create("front", { custom: true }).name]).toEqual([
+    "Bộ xương 2",
+    "Bộ xương tự vẽ 3",
+  ]);
+});
+
+test("a bone turns about its root and takes along what follows it", () => {
+  const s = figure({ k: 1 }, true);
+  turn(s, "upperArmL", 90);
+  expect([round(jointAt(s, "shoulderL")), round(jointAt(s, "elbowL"))]).toEqual([
+    [58, -188],
+    [-35, -172],
+  ]);
+  const neck = jointAt(s, "neck");
+  turn(s, "head", 40);
+  expect(round(jointAt(s, "neck"))).toEqual(round(neck));
+  expect(round(Skeleton.boneWorld(s, "handL"))).toEqual(round(Skeleton.solve(s).world["handL"]));
+  expect(Anim.listProps(s).filter(({ prop }) => prop.startsWith("bone:"))).toEqual([
+    { prop: "bone:head", label: "Xoay › Đầu" },
+    { prop: "bone:upperArmL", label: "Xoay › Cánh tay trái" },
+  ]);
+});
+
+test("with the left side turned away, the near joints are the right ones", () => {
+  const s = figure({ k: 1, view: "q34", far: "L" });
+  const { shoulderL, shoulderR, neck } = Skeleton.joints(s);
+  expect([shoulderR, shoulderL, neck]).toEqual([
+    [34, -186],
+    [-50, -190],
+    [-14, -205],
+  ]);
+});
+
+test("of a drawn figure only the drawn bones count", () => {
+  const s = Skeleton.create("front", { custom: true });
+  expect([Skeleton.rigRoot(s), Renderer.layerSize(s)]).toEqual([null, { w: 100, h: 100 }]);
+  s.data["drawn"] = { handL: 1 };
+  s.data["rot"] = { lowerArmL: 50, handL: 20 };
+  const at = jointAt(s, "wristL");
+  turn(s, "handL", 70);
+  expect([Skeleton.effParent(s, "handL"), Skeleton.rigRoot(s), round(jointAt(s, "wristL"))]).toEqual([
+    null,
+    "wristL",
+    round(at),
+  ]);
+});
+
+test("skeletons that come to carry each other do not run in circles", () => {
+  const [a, b] = [figure(), figure()];
+  const [onA, onB] = [picture({ name: "onA" }), picture({ name: "onB" })];
+  Skeleton.attachRigid(onA, a, "handL");
+  Skeleton.attachRigid(onB, b, "handL");
+  Project.setParent(a, onB);
+  const free = picture({ name: "free" });
+  Skeleton.attachRigid(free, b, "head");
+  const before = worldOf(free);
+  // The second link would close the ring; files may hold it all the same.
+  b.parent = onA.id;
+  expect(worldOf(a).every(Number.isFinite)).toBe(true);
+  expect(Skeleton.attachRigid(onB, a, "head")).toBe(false);
+  b.parent = null;
+  expect(round(worldOf(free))).toEqual(round(before));
+});
+
+test("older files learn where the skeleton stood and get their anchor on the hip, once", () => {
+  const s = figure();
+  const bent = picture({ type: "drawing" });
+  Skeleton.attachPuppet(bent, s, ["upperArmL", "lowerArmL"]);
+  delete bent.bone!.sw0;
+  Object.assign(s, { anchor: [30, 10], pos: [500, 400], scale: [150, 80], rotation: 20 });
+  Anim.setKey(s, "pos", 0, [500, 400]);
+  Anim.setKey(s, "pos", 2, [700, 400]);
+  const before = worldOf(s);
+  const load = () => {
+    const json = Project.toJSON();
+    delete json.savedAt;
+    Project.loadJSON(JSON.parse(JSON.stringify(json)), { quiet: true });
+    return JSON.stringify({ ...Project.toJSON(), savedAt: 0 });
+  };
+  const first = load();
+  const [loaded] = App.project.layers.filter(({ type }) => type === "skeleton");
+  expect(round(worldOf(loaded!))).toEqual(round(before));
+  expect(round(loaded!.anchor)).toEqual([0, 0]);
+  expect(App.project.layers.find(({ bone }) => bone)!.bone!.sw0).toBeDefined();
+  expect(load()).toBe(first);
+});
