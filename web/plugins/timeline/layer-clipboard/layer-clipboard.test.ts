@@ -6,7 +6,7 @@ import { Project } from "../../../model/project/api";
 import { clip, items, toast } from "../../../model/test-kit";
 import { LayerClip, type PasteOptions } from "./api";
 import ".";
-import "../../rig/skeleton";
+import "../../rig/skeleton/refs";
 import "../../sound/amplitude";
 
 App.UI.toast = toast;
