@@ -16,6 +16,15 @@ export function newBitmap(width: number, height: number): Bitmap {
   return bitmap;
 }
 
+/**
+ * Drawing is put off until somebody looks. Till then a bitmap that was drawn from is held as it was, and its next
+ * change would copy all of it.
+ */
+export function settle(bitmap: Bitmap): Bitmap {
+  penOf(bitmap).getImageData(0, 0, 1, 1);
+  return bitmap;
+}
+
 /** A bitmap of its own with a region of another picture, pixel on pixel. */
 export function cropOf(
   source: Bitmap | HTMLCanvasElement,
@@ -26,5 +35,5 @@ export function cropOf(
 ): Bitmap {
   const bitmap = newBitmap(w, h);
   penOf(bitmap).drawImage(source, -x, -y);
-  return bitmap;
+  return settle(bitmap);
 }

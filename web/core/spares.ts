@@ -1,7 +1,7 @@
 import { type Bitmap, newBitmap } from "./bitmap";
 
-/** Long enough for the pause between two strokes. */
-const KEPT_MS = 20_000;
+/** Long enough for a look at the drawing between two strokes. */
+const KEPT_MS = 60_000;
 const MOST_BYTES = 256 * 1_048_576;
 
 /**

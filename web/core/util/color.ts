@@ -1,15 +1,13 @@
-let pixel: CanvasRenderingContext2D | null = null;
+import { newBitmap, type Pen, penOf } from "../bitmap";
+
+let pixel: Pen | null = null;
 
 const hex2 = (v: number) => Math.round(v).toString(16).padStart(2, "0");
 
 export const color = {
   /** Red, green, blue and alpha (0 to 255) of any colour text the canvas knows; opaque black otherwise. */
   toRGBA(text: string): [number, number, number, number] {
-    if (!pixel) {
-      const canvas = document.createElement("canvas");
-      canvas.width = canvas.height = 1;
-      pixel = canvas.getContext("2d", { willReadFrequently: true })!;
-    }
+    pixel ??= penOf(newBitmap(1, 1));
     pixel.clearRect(0, 0, 1, 1);
     pixel.fillStyle = "#000";
     pixel.fillStyle = text;

@@ -46,8 +46,9 @@ export interface PaintEdit {
   /** The bitmap and what tools draw on it with. */
   canvas: Bitmap;
   ctx: Pen;
-  /** The bitmap as it was. */
+  /** The bitmap as it was, from `snapAt` on: brushes copy only what they are about to change. */
   snap: Bitmap;
+  snapAt: Point;
   /** What has changed; tools widen it with `grow`. */
   box: Box | null;
   /** Paint is taken away: alpha lock does not count. */
@@ -63,6 +64,8 @@ export interface PaintEdit {
 export interface PaintOptions {
   /** The tool may paint beyond the bitmap. */
   grow?: boolean;
+  /** The tool paints only at the end, after `keep`: copying a large bitmap at the press would be felt. */
+  late?: boolean;
 }
 
 /** Takes part in every paint edit. Growing bitmaps 10, stroke log 50. */
@@ -113,6 +116,8 @@ export interface DrawApi {
   /** Turns an image layer into a drawing, in place; false when that can't be done. */
   convertImage(layer: Layer, quiet?: boolean): boolean;
   begin(layer: Layer, options?: PaintOptions): PaintEdit;
+  /** Copies what lies in the box, before a late tool paints there. */
+  keep(edit: PaintEdit, box: Box): void;
   /** Adds the square of half-side `r` around a pixel to the edit's box. */
   grow(edit: PaintEdit, x: number, y: number, r: number): void;
   /** Puts the bitmap back to how it was. */

@@ -1,7 +1,8 @@
-import { type Bitmap, cropOf, penOf } from "../../core/bitmap";
+import { type Bitmap, cropOf, penOf, settle } from "../../core/bitmap";
 import { around, type Box, union, wholePixels } from "../../core/box";
 import { OrderedList } from "../../core/ordered";
 import { spares } from "../../core/spares";
+import type { Point } from "../../engine/renderer/api";
 import { History } from "../../model/history/api";
 import { Draw, type DrawApi, type PaintPart } from "./api";
 import { keepAlpha } from "./keep-alpha";
@@ -9,6 +10,7 @@ import { pixelsChanged } from "./picture";
 
 /** Undo takes a little more than the tools say they have touched: the soft edge of what they drew. */
 const MARGIN = 2;
+const TOP_LEFT: Point = { x: 0, y: 0 };
 
 function copyOf(canvas: Bitmap): Bitmap {
   const copy = spares.lend(canvas.width, canvas.height);
@@ -16,10 +18,13 @@ function copyOf(canvas: Bitmap): Bitmap {
   pen.globalCompositeOperation = "copy";
   pen.drawImage(canvas, 0, 0);
   pen.globalCompositeOperation = "source-over";
-  return copy;
+  return settle(copy);
 }
 
-const crop = (source: Bitmap, { x0, y0, x1, y1 }: Box): Bitmap => cropOf(source, x0, y0, x1 - x0, y1 - y0);
+const crop = (source: Bitmap, { x0, y0, x1, y1 }: Box, at: Point = TOP_LEFT): Bitmap =>
+  cropOf(source, x0 - at.x, y0 - at.y, x1 - x0, y1 - y0);
+
+const undone = (box: Box | null, { width, height }: Bitmap) => wholePixels(box, width, height, MARGIN);
 
 export const edits = {
   parts: new OrderedList<PaintPart>("Phần của nét vẽ"),
@@ -28,36 +33,47 @@ export const edits = {
     Draw.cancelGrow(layer);
     Draw.parts.each((part) => part.begin?.(layer, options));
     const canvas = layer.rt.canvas!;
-    return { layer, canvas, ctx: penOf(canvas), snap: copyOf(canvas), box: null, erase: false };
+    const snap = options.late ? canvas : copyOf(canvas);
+    return { layer, canvas, ctx: penOf(canvas), snap, snapAt: TOP_LEFT, box: null, erase: false };
+  },
+
+  keep(edit, box) {
+    const whole = undone(box, edit.canvas);
+    if (!whole) return;
+    edit.snap = crop(edit.canvas, whole);
+    edit.snapAt = { x: whole.x0, y: whole.y0 };
   },
 
   grow(edit, x, y, r) {
     edit.box = union(edit.box, around(x, y, r));
   },
 
-  reset({ ctx, snap }) {
+  reset({ ctx, canvas, snap, snapAt: { x, y } }) {
+    if (snap === canvas) return;
     ctx.save();
     ctx.resetTransform();
     ctx.globalAlpha = 1;
-    ctx.globalCompositeOperation = "copy";
-    ctx.drawImage(snap, 0, 0);
+    ctx.globalCompositeOperation = "source-over";
+    ctx.clearRect(x, y, snap.width, snap.height);
+    ctx.drawImage(snap, x, y);
     ctx.restore();
   },
 
   end(edit, label) {
-    const { layer, canvas, snap } = edit;
-    const box = wholePixels(edit.box, canvas.width, canvas.height, MARGIN);
+    const { layer, canvas, snap, snapAt } = edit;
+    const box = undone(edit.box, canvas);
     if (!box) {
       Draw.cancelGrow(layer);
       return null;
     }
     const rect = { x: box.x0, y: box.y0, w: box.x1 - box.x0, h: box.y1 - box.y0 };
     if (layer.alphaLock && !edit.erase) Draw.keepAlpha(edit, rect.x, rect.y, rect.w, rect.h);
-    let step = History.pixelStep(layer.id, rect, crop(snap, box), crop(canvas, box), label);
+    const before = snap.width === rect.w && snap.height === rect.h ? snap : crop(snap, box, snapAt);
+    let step = History.pixelStep(layer.id, rect, before, crop(canvas, box), label);
     Draw.parts.each((part) => {
       step = part.end?.(edit, step) ?? step;
     });
-    spares.giveBack(snap);
+    if (before !== snap) spares.giveBack(snap);
     History.push(step);
     pixelsChanged(layer);
     return step;
@@ -67,9 +83,9 @@ export const edits = {
     Draw.parts.each((part) => part.cancel?.(layer));
   },
 
-  keepAlpha({ ctx, snap }, x, y, w, h) {
+  keepAlpha({ ctx, snap, snapAt }, x, y, w, h) {
     const image = ctx.getImageData(x, y, w, h);
-    keepAlpha(image.data, penOf(snap).getImageData(x, y, w, h).data);
+    keepAlpha(image.data, penOf(snap).getImageData(x - snapAt.x, y - snapAt.y, w, h).data);
     ctx.putImageData(image, x, y);
   },
 

@@ -1,11 +1,12 @@
 import { App } from "../../core/app";
+import { type Bitmap, newBitmap, penOf } from "../../core/bitmap";
 import type { Layer, LayerRuntime } from "../../core/records";
 import { INTO_PICTURE, pictureElement, showPicture } from "../../engine/exact-picture";
 
 declare module "../../core/records" {
   interface LayerRuntime {
     /** The picture of a freeze frame. */
-    freezeCanvas?: HTMLCanvasElement;
+    freezeCanvas?: Bitmap;
     /** Whether it has been captured. */
     freezeReady?(): boolean;
   }
@@ -17,10 +18,8 @@ const POLLS = 150;
 async function capture(rt: LayerRuntime, video: HTMLVideoElement, at: number): Promise<void> {
   video.addEventListener("loadeddata", () => App.Renderer.request());
   if ((await showPicture(video, at + INTO_PICTURE)) && video.videoWidth) {
-    const canvas = document.createElement("canvas");
-    canvas.width = video.videoWidth;
-    canvas.height = video.videoHeight;
-    canvas.getContext("2d")!.drawImage(video, 0, 0);
+    const canvas = newBitmap(video.videoWidth, video.videoHeight);
+    penOf(canvas).drawImage(video, 0, 0);
     // The runtime part may serve another medium by now.
     if (rt.video === video) rt.freezeCanvas = canvas;
   }

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { DRAGGED_ITEM, Media } from "../../engine/media/api";
 import { Engine } from "../../engine/playback/api";
+import { Renderer } from "../../engine/renderer/api";
 import { Project } from "../../model/project/api";
 import { toolCursor, Viewer } from "./api";
 import { buildBar } from "./bar";
@@ -29,6 +30,16 @@ function watchResolution(): void {
     watchResolution();
   };
   query.addEventListener("change", changed, { once: true });
+}
+
+/** A restart of the browser's graphics process leaves every canvas of the page blank: all are drawn anew. */
+function watchGraphics(): void {
+  const redraw = () => {
+    Renderer.request();
+    Viewer.drawOverlay();
+    App.Timeline?.schedule();
+  };
+  window.addEventListener("contextrestored", redraw, true);
 }
 
 /** Focus moving into the stage must not scroll the picture away. */
@@ -90,6 +101,7 @@ function create(body: HTMLElement) {
     if (sizeOverlay()) resize();
   });
   watchResolution();
+  watchGraphics();
   resize();
   return { onShow: () => void setTimeout(resize) };
 }

@@ -38,6 +38,8 @@ export interface StrokeOptions {
   /** Where the stroke before on the same layer ended: a click with Ctrl joins it. */
   lineFrom?: Point | null;
   alphaLock?: boolean;
+  /** Called with what is about to change in the bitmap. */
+  before?(box: Box): void;
 }
 
 /** What was held and measured with a sample of the pointer. */

@@ -28,12 +28,13 @@ export class Painter {
   ) {
     const params = Brush.get(kind);
     if (params.tip.data) Brush.tipImage(params.tip.data);
-    this.#edit = Draw.begin(layer, { grow: true });
+    this.#edit = Draw.begin(layer, { grow: true, late: true });
     this.stroke = Brush.stroke(this.#edit.canvas, params, {
       unit: Draw.sizeFor(layer, 1),
       color: App.state.fg,
       lineFrom: Brush.lastEnd?.layerId === layer.id ? Brush.lastEnd : null,
       alphaLock: layer.alphaLock,
+      before: (box) => Draw.keep(this.#edit, box),
     });
     this.#edit.erase = kind === "eraser" || this.stroke.erase;
     this.#last = press;

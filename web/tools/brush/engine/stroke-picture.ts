@@ -1,4 +1,4 @@
-import { type Bitmap, penOf } from "../../../core/bitmap";
+import { type Bitmap, type Pen, penOf } from "../../../core/bitmap";
 import { around, type Box, union, wholePixels } from "../../../core/box";
 import { Spares, spares } from "../../../core/spares";
 import { keepAlpha } from "../../../layers/drawing/keep-alpha";
@@ -16,6 +16,7 @@ const TILE = 512;
 export interface PictureOptions {
   color: string;
   alphaLock: boolean;
+  before?(box: Box): void;
 }
 
 function* tilesOf({ x0, y0, x1, y1 }: Box): Generator<Box> {
@@ -106,6 +107,24 @@ export class StrokePicture {
     return ink;
   }
 
+  /** Nothing is mixed into the paint: it can be used as it lies there. */
+  get #pure(): boolean {
+    return !this.p.grain && !this.#tail.box;
+  }
+
+  /** Puts the paint of a tile on what is there, the tile's corner at (x, y). */
+  #lay(pen: Pen, tile: Box, x: number, y: number): void {
+    pen.globalAlpha = this.p.opacity / 100;
+    pen.globalCompositeOperation = compOp(this.p.blend);
+    if (this.#pure) {
+      this.#paint.drawTo(pen, { x0: tile.x0 - x, y0: tile.y0 - y });
+      return;
+    }
+    const ink = this.#ink(tile);
+    pen.drawImage(ink, x, y);
+    spares.giveBack(ink);
+  }
+
   /** The bitmap's pixels inside a tile as they will be, in a bitmap that goes back to the spares. */
   #result(tile: Box): Bitmap {
     const { p, target, options } = this;
@@ -114,11 +133,7 @@ export class StrokePicture {
     const pen = penOf(result);
     pen.reset();
     pen.drawImage(target, -x0, -y0);
-    const ink = this.#ink(tile);
-    pen.globalAlpha = p.opacity / 100;
-    pen.globalCompositeOperation = compOp(p.blend);
-    pen.drawImage(ink, 0, 0);
-    spares.giveBack(ink);
+    this.#lay(pen, tile, 0, 0);
     if (options.alphaLock && p.blend !== "erase") {
       const [w, h] = [tile.x1 - x0, tile.y1 - y0];
       const image = pen.getImageData(0, 0, w, h);
@@ -177,10 +192,20 @@ export class StrokePicture {
     ctx.drawImage(this.#view ?? this.target, x, y);
   }
 
-  /** Puts the paint into the bitmap; the box that has changed. */
+  /** Puts the paint into the bitmap, which is not read for it; the box that has changed. */
   commit(): Box | null {
     const box = wholePixels(this.box, this.target.width, this.target.height);
-    if (box) this.#put(this.target, box);
+    if (box) {
+      this.options.before?.(box);
+      const pen = penOf(this.target);
+      pen.save();
+      pen.resetTransform();
+      pen.beginPath();
+      pen.rect(box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0);
+      pen.clip();
+      for (const tile of this.#pure ? [box] : tilesOf(box)) this.#lay(pen, tile, tile.x0, tile.y0);
+      pen.restore();
+    }
     this.release();
     return box;
   }

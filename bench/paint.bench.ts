@@ -1,0 +1,111 @@
+import "../web/core/util";
+import "../web/model";
+import "../web/engine";
+import "../web/layers";
+import "../web/tools/brush";
+import { App } from "../web/core/app";
+import { newBitmap, penOf } from "../web/core/bitmap";
+import type { Box } from "../web/core/box";
+import type { Layer } from "../web/core/records";
+import { defaultComp } from "../web/model/comp";
+import { newLayer } from "../web/model/layer";
+import type { Bench } from "./bench";
+
+const SIDE = 4096;
+const screen = document.createElement("canvas");
+screen.width = 1920;
+screen.height = 1080;
+const ctx = screen.getContext("2d")!;
+
+/** Drawing is put off until somebody looks at a pixel. */
+const finish = (canvas: OffscreenCanvas | HTMLCanvasElement) =>
+  (canvas.getContext("2d") as CanvasRenderingContext2D).getImageData(0, 0, 1, 1);
+
+function drawing(): Layer {
+  const layer = newLayer("D", "drawing", "Vẽ", [960, 540]);
+  layer.data = { w: SIDE, h: SIDE };
+  App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers: [layer] }], "C1");
+  App.Project.ensureRt(layer);
+  const pen = penOf(layer.rt.canvas!);
+  pen.fillRect(900, 900, 2000, 2000);
+  pen.getImageData(0, 0, 1, 1);
+  return layer;
+}
+
+const layer = drawing();
+const { canvas } = layer.rt;
+let edit = App.Draw.begin(layer);
+let stroke = App.Brush.stroke(canvas!, { size: 100 });
+let x = 0;
+
+function press(): void {
+  edit = App.Draw.begin(layer, { late: true });
+  const before = (box: Box) => App.Draw.keep(edit, box);
+  stroke = App.Brush.stroke(canvas!, { size: 100, opacity: 80 }, { color: "#ff5522", before });
+  layer.rt.stroke = stroke;
+  x = 1000;
+  stroke.down(x, 1000, 0);
+  frame();
+}
+
+const sample = () => stroke.move((x += 20), 1000 + 300 * Math.sin(x / 200), x);
+
+function frame(): void {
+  App.Renderer.render(ctx, 0);
+  finish(screen);
+}
+
+function release(): void {
+  edit.box = stroke.up(x, 1000, x);
+  App.Draw.end(edit, "Nét cọ");
+  finish(canvas!);
+}
+
+/** Nobody presses twice without letting go. */
+function finishLast(): void {
+  if (!stroke.done) release();
+}
+
+function draw(samples: number): void {
+  finishLast();
+  press();
+  for (let i = 0; i < samples; i++) sample();
+  frame();
+}
+
+/** An outline around most of a frame, with a soft edge. */
+const page = newBitmap(1920, 1080);
+function outline(): void {
+  const pen = penOf(page);
+  pen.reset();
+  pen.lineWidth = 8;
+  pen.ellipse(960, 540, 900, 500, 0, 0, 7);
+  pen.stroke();
+  pen.getImageData(0, 0, 1, 1);
+}
+
+export default [
+  {
+    name: "A press of the brush on a bitmap of 4096 pixels, and what it shows",
+    goal: 30,
+    prepare: finishLast,
+    run: press,
+  },
+  { name: "A sample of a 100 px brush on it", goal: 4, prepare: () => draw(20), run: sample },
+  {
+    name: "A frame of the preview of that stroke",
+    goal: 16,
+    prepare() {
+      draw(30);
+      for (let i = 0; i < 8; i++) sample();
+    },
+    run: frame,
+  },
+  { name: "Its release after 60 samples", goal: 30, prepare: () => draw(60), run: release },
+  {
+    name: "A fill of a full HD picture",
+    goal: 150,
+    prepare: outline,
+    run: () => App.Draw.floodFill(page, 960, 540, "#30b0ff", 24, 1),
+  },
+] satisfies Bench[];
