@@ -3,6 +3,7 @@ import "../web/model";
 import "../web/engine";
 import "../web/layers";
 import "../web/tools/brush";
+import "../web/plugins/paint/growth";
 import { App } from "../web/core/app";
 import { newBitmap, penOf } from "../web/core/bitmap";
 import type { Box } from "../web/core/box";
@@ -84,6 +85,26 @@ function outline(): void {
   pen.getImageData(0, 0, 1, 1);
 }
 
+/** A drawing as large as the composition, moved aside: what is painted at its edge makes it grow. */
+let aside = layer;
+function moveAside(): void {
+  aside = newLayer("A", "drawing", "Vẽ", [1400, 540]);
+  aside.data = { w: 1920, h: 1080 };
+  App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers: [aside] }], "C1");
+  App.Project.ensureRt(aside);
+  finish(aside.rt.canvas!);
+}
+
+function growAside(): void {
+  const growing = App.Draw.begin(aside, { grow: true, late: true });
+  const at = App.Draw.toLocal(aside, 100, 500);
+  growing.box = { x0: at.x, y0: at.y, x1: at.x + 50, y1: at.y + 50 };
+  App.Draw.keep(growing, growing.box);
+  growing.ctx.fillRect(at.x, at.y, 50, 50);
+  App.Draw.end(growing, "Nét cọ");
+  finish(aside.rt.canvas!);
+}
+
 export default [
   {
     name: "A press of the brush on a bitmap of 4096 pixels, and what it shows",
@@ -102,6 +123,7 @@ export default [
     run: frame,
   },
   { name: "Its release after 60 samples", goal: 30, prepare: () => draw(60), run: release },
+  { name: "A small stroke that makes a full HD drawing grow", goal: 40, prepare: moveAside, run: growAside },
   {
     name: "A fill of a full HD picture",
     goal: 150,
