@@ -94,6 +94,7 @@ export class StrokePicture {
     const pen = penOf(ink);
     pen.reset();
     this.#paint.drawTo(pen, tile);
+    this.#tail.drawTo(pen, tile);
     if (grain > 0) {
       // The grain belongs to the paper: it lies still under all strokes.
       pen.globalCompositeOperation = "destination-in";
@@ -101,9 +102,7 @@ export class StrokePicture {
       pen.setTransform(grainScale, 0, 0, grainScale, -tile.x0, -tile.y0);
       pen.fillRect(tile.x0 / grainScale, tile.y0 / grainScale, TILE / grainScale, TILE / grainScale);
       pen.resetTransform();
-      pen.globalCompositeOperation = "source-over";
     }
-    this.#tail.drawTo(pen, tile);
     return ink;
   }
 

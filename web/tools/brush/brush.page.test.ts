@@ -1,0 +1,176 @@
+import "../../model";
+import "../../engine";
+import "../../layers";
+import ".";
+import { beforeEach, describe, expect, test, vi } from "vitest";
+import { App } from "../../core/app";
+import { type Bitmap, newBitmap, penOf } from "../../core/bitmap";
+import type { Layer } from "../../core/records";
+import { UI } from "../../ui/api";
+import type { BrushParams, StrokeMods, StrokeOptions } from "./api";
+
+const { Brush, Draw, History, Project } = App;
+const [W, H] = [240, 160];
+UI.toast = vi.fn();
+
+/** Half of it covered, a part of that half see-through. */
+function ground(): Bitmap {
+  const bitmap = newBitmap(W, H);
+  const pen = penOf(bitmap);
+  pen.fillStyle = "#306090";
+  pen.fillRect(0, 0, W, H / 2);
+  pen.clearRect(0, 0, 60, H);
+  pen.fillStyle = "rgba(200, 60, 20, 0.4)";
+  pen.fillRect(20, 0, 40, H / 2);
+  return bitmap;
+}
+
+const pixels = (bitmap: Bitmap) => penOf(bitmap).getImageData(0, 0, W, H).data;
+const alphaAt = (bitmap: Bitmap, x: number, y: number) => penOf(bitmap).getImageData(x, y, 1, 1).data[3]!;
+
+function seen(stroke: { preview(ctx: CanvasRenderingContext2D, x: number, y: number): void }): Bitmap {
+  const view = newBitmap(W, H);
+  stroke.preview(penOf(view) as never, 0, 0);
+  return view;
+}
+
+/** As far as it can be seen: the colour of a pixel that hardly covers anything is a matter of rounding. */
+function mostApart(a: Uint8ClampedArray, b: Uint8ClampedArray): number {
+  const ink = (all: Uint8ClampedArray, i: number) => (i % 4 === 3 ? all[i]! : (all[i]! * all[i | 3]!) / 255);
+  return a.reduce((most, _, i) => Math.max(most, Math.round(Math.abs(ink(a, i) - ink(b, i)))), 0);
+}
+
+/** A loop that crosses itself. */
+const loop = Array.from({ length: 40 }, (_, i) => ({
+  x: 30 + i * 4.5,
+  y: 80 + 50 * Math.sin(i / 4),
+}));
+
+function begin(bitmap: Bitmap, params: Partial<BrushParams>, options: StrokeOptions = {}, mods?: StrokeMods) {
+  const stroke = Brush.stroke(bitmap, params, { color: "#ffcc00", seed: 3, ...options });
+  for (const [i, { x, y }] of loop.entries()) stroke[i ? "move" : "down"](x, y, i * 8, mods);
+  return stroke;
+}
+
+const end = (stroke: ReturnType<typeof begin>, { x, y } = loop.at(-1)!, mods?: StrokeMods) =>
+  stroke.up(x, y, 400, mods);
+
+describe("what is seen while the pointer is down is what the bitmap gets", () => {
+  test.each<[string, Partial<BrushParams>]>([
+    ["half opacity over a crossing", { size: 24, opacity: 50 }],
+    ["a rough paper", { size: 24, grain: 80, grainScale: 3, hardness: 30, flow: 40 }],
+    ["dabs thrown about", { size: 10, scatter: 120, jitterSize: 60, jitterAngle: 90, roundness: 40 }],
+    ["added light", { size: 30, blend: "add", core: 90, hardness: 0 }],
+    ["a screen", { size: 30, blend: "screen", opacity: 60, hardness: 20 }],
+    ["an eraser at half strength", { size: 30, blend: "erase", opacity: 50 }],
+    ["a thin beginning", { size: 20, taperIn: 60 }],
+    ["a smoothed hand", { size: 14, smooth: 60 }],
+  ])("%s", (_, params) => {
+    const bitmap = ground();
+    const stroke = begin(bitmap, params);
+    const before = seen(stroke);
+    expect(mostApart(pixels(bitmap), pixels(ground()))).toBe(0);
+    end(stroke);
+    expect(mostApart(pixels(before), pixels(bitmap))).toBeLessThanOrEqual(4);
+    expect(mostApart(pixels(bitmap), pixels(ground()))).toBeGreaterThan(60);
+  });
+
+  test("a locked alpha", () => {
+    Project.newProject();
+    const layer = Project.addLayer("drawing");
+    layer.rt.canvas = ground();
+    layer.alphaLock = true;
+    const edit = Draw.begin(layer, { late: true });
+    const stroke = begin(
+      edit.canvas,
+      { size: 40 },
+      { alphaLock: true, before: (box) => Draw.keep(edit, box) },
+    );
+    const before = pixels(seen(stroke));
+    edit.box = end(stroke);
+    Draw.end(edit, "Nét cọ");
+    const after = pixels(layer.rt.canvas);
+    expect(mostApart(before, after)).toBeLessThanOrEqual(2);
+    const was = pixels(ground());
+    expect(after.every((v, i) => i % 4 !== 3 || v === was[i])).toBe(true);
+  });
+});
+
+test("a stroke gets no darker where it crosses itself, and ends where the pointer was let go", () => {
+  const bitmap = newBitmap(W, H);
+  const stroke = begin(bitmap, { size: 24, opacity: 50, smooth: 100 });
+  const box = end(stroke, { x: 200, y: 20 })!;
+  expect(Math.max(...pixels(bitmap).filter((_, i) => i % 4 === 3))).toBe(128);
+  expect([alphaAt(bitmap, 199, 20), stroke.endPt]).toEqual([128, { x: 200, y: 20 }]);
+  expect(box.x1).toBeLessThanOrEqual(200 + 0.75 * 24 + 4);
+});
+
+test("samples of other brushes leave a running stroke alone", () => {
+  const alone = ground();
+  end(begin(alone, { size: 20, grain: 40 }));
+  const bitmap = ground();
+  const stroke = begin(bitmap, { size: 20, grain: 40 });
+  Brush.previewStroke(newBitmap(W, H), { size: 50, grain: 90 });
+  Brush.renderPoints(newBitmap(W, H), loop, { size: 50, smooth: 50 });
+  end(stroke);
+  expect(mostApart(pixels(alone), pixels(bitmap))).toBe(0);
+});
+
+describe("Ctrl", () => {
+  test("shows a line in the middle of a stroke, and the stroke again when it is let go", () => {
+    const plain = ground();
+    end(begin(plain, { size: 8, jitterSize: 50 }));
+    const bitmap = ground();
+    const stroke = begin(bitmap, { size: 8, jitterSize: 50 });
+    const { x, y } = loop.at(-1)!;
+    stroke.move(x, y, 330, { ctrl: true });
+    const [from, to] = stroke.pts;
+    expect([stroke.mode, stroke.pts.length, from, to]).toMatchObject(["line", 2, loop[0], { x, y }]);
+    stroke.move(x, y, 330, {});
+    end(stroke);
+    expect(stroke.mode).toBe("free");
+    expect(mostApart(pixels(plain), pixels(bitmap))).toBeLessThanOrEqual(2);
+  });
+
+  test.each<[string, StrokeOptions, StrokeMods, [number, number], [number, number]]>([
+    ["a click joins the stroke before", { lineFrom: { x: 20, y: 20 } }, { ctrl: true }, [101, 100], [20, 20]],
+    ["a drag begins at the press", { lineFrom: { x: 20, y: 20 } }, { ctrl: true }, [160, 100], [100, 100]],
+    ["with Shift the angle goes by steps", {}, { ctrl: true, shift: true }, [150, 106], [100, 100]],
+  ])("%s", (_, options, mods, [x, y], [fromX, fromY]) => {
+    const stroke = Brush.stroke(newBitmap(W, H), { size: 6 }, options);
+    stroke.down(100, 100, 0, mods);
+    stroke.up(x, y, 10, mods);
+    const straight = mods.shift ? { x: 100 + Math.hypot(50, 6), y: 100 } : { x, y };
+    expect([stroke.pts[0], stroke.endPt]).toMatchObject([{ x: fromX, y: fromY }, straight]);
+  });
+});
+
+describe("one undo step", () => {
+  let layer: Layer;
+  beforeEach(() => {
+    Project.newProject();
+    layer = Project.addLayer("drawing");
+    const pen = penOf(layer.rt.canvas!);
+    pen.fillStyle = "#306090";
+    pen.fillRect(0, 0, 600, 600);
+  });
+
+  test.each<[string, Partial<BrushParams>]>([
+    ["paint", { size: 40, opacity: 60 }],
+    ["an eraser", { size: 40, blend: "erase" }],
+  ])("holds only what %s has changed, and brings it back", (_, params) => {
+    const { canvas } = layer.rt;
+    const before = pixels(canvas!);
+    const edit = Draw.begin(layer, { late: true });
+    const stroke = begin(edit.canvas, params, { before: (box) => Draw.keep(edit, box) });
+    edit.box = end(stroke);
+    const step = Draw.end(edit, "Nét cọ")!;
+    const after = pixels(canvas!);
+    expect(step._bytes).toBe(step.rect!.w * step.rect!.h * 8);
+    expect(step.rect!.w).toBeLessThan(260);
+    History.undo();
+    expect(mostApart(pixels(canvas!), before)).toBe(0);
+    History.redo();
+    expect(mostApart(pixels(canvas!), after)).toBe(0);
+  });
+});
