@@ -35,7 +35,7 @@ export function buildSection(container: HTMLElement, layer: Layer, port: Section
   const target = App.getLayer(ik.target);
   const names = [App.getLayer(ik.upper)?.name ?? "?", found.name, end?.name].filter(Boolean);
   const check = (label: string, get: () => boolean, change: (on: boolean) => void) =>
-    port.add(port.field.checkbox({ label, inline: true, get, set: change })).el;
+    App.UI.row(label, port.add(port.field.checkbox({ get, set: change })).el);
   const button = (label: string, run: (now: Layer) => void) =>
     port.field.button({
       label,
