@@ -47,6 +47,21 @@ test("folders import only from earlier ones", () => {
   expect(wrong.map(show)).toEqual([]);
 });
 
+test("no files import each other in a ring, types included", () => {
+  const host = readdirSync(join(WEB, "../main"), { recursive: true, encoding: "utf8" });
+  const all = [...files, ...host.filter((name) => name.endsWith(".ts")).map((name) => join("../main", name))];
+  const fileOf = (path: string) => [path, `${path}.ts`, `${path}/index.ts`].find((one) => all.includes(one));
+  let links = all.flatMap((file) => importsOf(file).map(({ target }) => [file, fileOf(target)] as const));
+  // Whoever imports nothing that is left, or is imported by nobody, is in no ring.
+  for (let before = 0; before !== links.length; ) {
+    before = links.length;
+    const importers = new Set(links.map(([from]) => from));
+    const imported = new Set(links.map(([, to]) => to));
+    links = links.filter(([from, to]) => to && importers.has(to) && imported.has(from));
+  }
+  expect(links.map((link) => link.join(" → "))).toEqual([]);
+});
+
 test("a feature's folder can be deleted: others take at most its types", () => {
   const feature = (path: string) => path.split("/").slice(0, 3).join("/");
   const wrong = imports.filter(

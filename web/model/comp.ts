@@ -1,3 +1,4 @@
+import { App } from "../core/app";
 import type { Composition, Layer } from "../core/records";
 import { mend } from "./mend";
 
@@ -44,6 +45,13 @@ declare module "../core/records" {
     aside?: LayerAside[];
   }
 }
+
+/** The composition's layers that were set aside: their ids count as taken, and their references as in use. */
+export const asideIn = ({ aside }: Composition): Layer[] => (aside ?? []).map(({ layer }) => layer as Layer);
+
+/** The same for the whole document. */
+export const layersAside = (): Layer[] =>
+  [...App.project.comps.values()].flatMap(({ comp }) => asideIn(comp));
 
 /** A new record; its creator sets the id. */
 export function defaultComp(): Composition {

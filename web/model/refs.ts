@@ -1,7 +1,7 @@
 import { App } from "../core/app";
 import { type Ordered, OrderedList } from "../core/ordered";
 import type { Composition, Layer } from "../core/records";
-import { layersAside } from "./project/format/aside";
+import { layersAside } from "./comp";
 
 /** What an id stands for: "layer", "comp", "media", "block" or a kind that a feature adds. */
 export type RefKind = "layer" | "comp" | "media" | "block" | (string & {});

@@ -1,3 +1,4 @@
+import type { PopupMenuItem } from "../core/defs";
 import "../ui/api";
 import "./docks/api";
 import "./export/api";
@@ -9,6 +10,31 @@ declare module "../ui/api" {
     /** Builds menubar, toolbar and docks. */
     build(): void;
     compDialog(): void;
+  }
+}
+
+/** The context menu of layers. */
+export interface LayerMenuApi {
+  build(): PopupMenuItem[];
+}
+
+/** Durations that follow the content. */
+export interface AutoFitApi {
+  /** Fits every composition that asks for it. `inTx`: inside an edit, which reports the change itself. */
+  apply(options?: { inTx?: boolean }): boolean;
+}
+
+/** The contact for help and the installation guide. */
+export interface SupportApi {
+  button(options?: { cls?: string; text?: string; icon?: string }): HTMLElement;
+  guide(): void;
+}
+
+declare module "../core/app" {
+  interface Namespaces {
+    LayerMenu?: LayerMenuApi;
+    AutoFit?: AutoFitApi;
+    Support?: SupportApi;
   }
 }
 

@@ -1,5 +1,6 @@
 import { App } from "../core/app";
 import type { DragBreak } from "../core/defs";
+import { type Ordered, OrderedList } from "../core/ordered";
 import type { Layer } from "../core/records";
 import { Renderer } from "../engine/renderer/api";
 import { Anim } from "../model/anim/api";
@@ -19,6 +20,17 @@ export function editable(layer: Layer | null | undefined): layer is Layer {
 }
 
 export const editableSelection = () => App.getSelectedLayers().filter(editable);
+
+/** Answers the layer to move instead of one that follows it. Chains of two segments 10. */
+export interface Leader extends Ordered {
+  of(layer: Layer): Layer | undefined;
+}
+export const leaders = new OrderedList<Leader>("Di chuyển");
+
+/** What has to be moved so that these layers do, each once. */
+export const leadersOf = (layers: readonly Layer[]): Layer[] => [
+  ...new Set(layers.map((layer) => leaders.first((leader) => leader.of(layer)) ?? layer)),
+];
 
 /** After every change of a drag on the picture. */
 export function changedOnCanvas(): void {

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
 import type { FrameSource } from "../decode/api";
 
@@ -44,6 +45,12 @@ export type StepTimeouts = Record<
   "decode" | "render" | "probe" | "frame" | "frameAt" | "decodeOpen" | "img",
   number
 >;
+
+/** Builds what drawing a layer takes long for, before frames are asked for one by one. Puppet 10. */
+export interface WarmUp extends Ordered {
+  run(layer: Layer): void;
+}
+export const warmUps = new OrderedList<WarmUp>("Chuẩn bị");
 
 /** Waits for pictures, and brings every source to exactly the frame at the playhead. */
 export interface PictureStepApi {

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { Engine } from "../playback/api";
 import { limited } from "../time-limit";
-import { FrameStep, type FrameStepApi } from "./api";
+import { FrameStep, type FrameStepApi, warmUps } from "./api";
 
 const READY_LIMIT = 20_000;
 
@@ -22,13 +22,7 @@ export const ready = {
   async prepareAll() {
     const layers = App.Project.allLayers();
     await allReady(layers);
-    for (const layer of layers) {
-      try {
-        App.Puppet?.warm(layer, 0);
-      } catch {
-        // The compositor reports what it cannot draw.
-      }
-    }
+    for (const layer of layers) warmUps.each((one) => one.run(layer));
   },
 
   async settle(signal) {

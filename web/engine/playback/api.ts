@@ -77,8 +77,15 @@ export interface PlayStep extends Ordered {
 }
 export const playSteps = new OrderedList<PlayStep>("Phát");
 
+/** Animated volumes and fades. Without it, the static volume of each layer counts. */
+export interface VolumeApi {
+  /** Linear gain of the layer alone, fades included; mute and reverse are not. */
+  gainOf(layer: Layer, t: number): number;
+}
+
 declare module "../../core/app" {
   interface Namespaces {
+    Volume?: VolumeApi;
     Engine: EngineApi;
     clipSpeed(layer: Layer | null | undefined): number;
     /** The time in the clip's file at a composition time. */

@@ -6,7 +6,7 @@ import type { ViewerApi } from "../../core/ports";
 import type { Layer, LayerData } from "../../core/records";
 import type { Point } from "../../engine/renderer/api";
 import type { HistoryEntry } from "../../model/history/api";
-import type { ToolHandlers } from "./tools";
+import type { ToolHandlers } from "./tool-kinds";
 
 /** A brush stroke that is not in the bitmap yet. */
 export interface LiveStroke {

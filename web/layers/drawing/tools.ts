@@ -1,46 +1,10 @@
 import { App } from "../../core/app";
 import type { Pen } from "../../core/bitmap";
-import type { ToolDef, ToolEvent } from "../../core/defs";
+import type { ToolEvent } from "../../core/defs";
 import type { Layer } from "../../core/records";
 import type { Point } from "../../engine/renderer/api";
 import { Draw, type DrawApi, type PaintEdit } from "./api";
-
-export interface ShapeStyle {
-  /** Line width in bitmap pixels. */
-  size: number;
-  color: string;
-  bg: string;
-  fill: boolean;
-  stroke: boolean;
-}
-
-export interface ShapeConfig {
-  /** The undo label. */
-  label: string;
-  /** Draws the shape between two pixels of the bitmap; line width, caps and joins are set. */
-  draw(ctx: Pen, x0: number, y0: number, x1: number, y1: number, style: ShapeStyle): void;
-  /** The second point while Shift is held. */
-  constrain?(x0: number, y0: number, x1: number, y1: number): [number, number];
-  /** Alt draws from the middle. */
-  centered?: boolean;
-}
-
-export interface FreehandConfig {
-  /** Tool options that hold the width in composition pixels and the opacity in percent. */
-  sizeKey: string;
-  alphaKey?: string;
-  erase?: boolean;
-}
-
-type Handlers = Pick<
-  ToolDef,
-  "cursor" | "onPointerDown" | "onPointerMove" | "onPointerUp" | "onCancel" | "onDeactivate" | "drawOverlay"
->;
-
-export interface ToolHandlers {
-  shape(config: ShapeConfig): Handlers;
-  freehand(config: FreehandConfig): Handlers;
-}
+import type { FreehandConfig, Handlers, ShapeConfig, ShapeStyle } from "./tool-kinds";
 
 interface Drag {
   layer: Layer;

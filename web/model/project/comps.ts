@@ -1,9 +1,8 @@
 import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
-import { adoptComp, defaultComp } from "../comp";
+import { adoptComp, defaultComp, layersAside } from "../comp";
 import { Inplace } from "../inplace/api";
 import { Project, type ProjectApi } from "./api";
-import { layersAside } from "./format/aside";
 import { hostedComp } from "./nesting";
 
 const IN_USE = "Bố cục đang được dùng trong một lớp, hãy xóa lớp đó trước.";

@@ -1,9 +1,9 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
+import { asideIn } from "../comp";
 import { type CopiedLayers, relateCopies } from "../refs";
 import { Tracks } from "../tracks/api";
 import { type CopyOptions, Project, type ProjectApi } from "./api";
-import { asideIn } from "./format/aside";
 import { changedStructure } from "./layers";
 
 /** What each copy was made from. */

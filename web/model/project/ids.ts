@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { layersAside } from "../comp";
 import { Project, type ProjectApi } from "./api";
-import { layersAside } from "./format/aside";
 
 /** Far above it, adding one gives the same number again, and the search for a free id would never end. */
 const LARGEST = 1e15;

@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
 import type { RowMeta } from "../comp";
+import { asideIn } from "../comp";
 import { Project } from "../project/api";
-import { asideIn } from "../project/format/aside";
 import { Tracks, type TracksApi } from "./api";
 
 const MAX_STEPS = 50;

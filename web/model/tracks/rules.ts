@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
+import { asideIn } from "../comp";
 import { Project } from "../project/api";
-import { asideIn } from "../project/format/aside";
 import { Tracks, type TracksApi } from "./api";
 import { rowsInUse, sweepMeta } from "./links";
 import { rewrite } from "./place";

@@ -1,8 +1,26 @@
 import { App } from "../../core/app";
-import type { HeldKey, Shift } from "../../core/ports";
 import type { Keyframe, Layer } from "../../core/records";
 import { Anim } from "../anim/api";
 import { Tracks } from "./api";
+
+/** A keyframe and where it stood when an edit began. */
+export interface HeldKey {
+  key: Keyframe;
+  t: number;
+}
+
+/** What moves along when an edit takes time away or puts time in, as it stood when the edit began. */
+export interface Shift {
+  movers: { layer: Layer; start: number; keys: HeldKey[] }[];
+  /** Clips that run across the edit point: they stay, and of their keyframes only the later ones move. */
+  spanners: { layer: Layer; props: { prop: string; stays: Keyframe[]; moves: HeldKey[] }[] }[];
+  /** The most negative shift that lets no clips overlap. */
+  minDelta: number;
+  /** The edited row takes part: no clip on it is locked. */
+  ownRow: boolean;
+  /** Shifts everything by so many seconds from where it stood when the edit began. */
+  apply(delta: number): void;
+}
 
 export interface ShiftOptions {
   /** The row on which time is taken away or put in. */

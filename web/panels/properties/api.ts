@@ -1,4 +1,5 @@
-import type { SchemaItem } from "../../core/defs";
+import type { SchemaItem, SectionPort } from "../../core/defs";
+import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
 import type { Field, UIApi } from "../../ui/api";
 
@@ -40,6 +41,27 @@ declare module "../../core/defs" {
   }
 }
 
+/** Properties computed by expressions. */
+export interface ExprApi {
+  has(layer: Layer, prop: string): boolean;
+  isOn(layer: Layer, prop: string): boolean;
+  /** Why the expression fails; empty while it works. */
+  error(layer: Layer, prop: string): string | null | undefined;
+  /** Opens or closes the property's editor, which its row then shows or hides. */
+  open(layerId: string, prop: string): void;
+  isOpen(layerId: string, prop: string): boolean;
+  /** The badge of a property row; it calls `open`. */
+  button(layerId: string, prop: string): HTMLElement;
+  /** The editor that stands under the row while it is open. */
+  editor(layerId: string, prop: string): HTMLElement;
+}
+
+declare module "../../core/app" {
+  interface Namespaces {
+    Expr?: ExprApi;
+  }
+}
+
 /** What a row says instead of the property's own name and the usual tooltips. */
 export interface AnimRowTexts {
   label?: string;
@@ -48,3 +70,9 @@ export interface AnimRowTexts {
 }
 
 export type NumOptions = Pick<SchemaItem, "min" | "max" | "step" | "decimals" | "suffix">;
+
+/** Adds rows to the transform section: parent 10, the transform itself 50, distortion 60. */
+export interface TransformRows extends Ordered {
+  build(body: HTMLElement, layer: Layer, port: SectionPort): void;
+}
+export const transformRows = new OrderedList<TransformRows>("Biến đổi");

@@ -1,10 +1,13 @@
 import { App } from "../../core/app";
 import type { SectionPort } from "../../core/defs";
+import { DEFAULT_ORDER } from "../../core/ordered";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
-import { UI } from "../../ui/api";
-import type { NumOptions } from "./api";
+import { type NumOptions, transformRows } from "./api";
 import type { NumState } from "./num-field";
+
+/** The place of the transform itself among its `transformRows`. */
+const OWN = 50;
 
 const POINT: NumOptions = { step: 1, decimals: 1 };
 const PERCENT: NumOptions = { step: 0.5, decimals: 1, suffix: "%" };
@@ -25,14 +28,22 @@ function linkButton(state: NumState): HTMLElement {
   return button;
 }
 
-export function buildTransform(body: HTMLElement, layer: Layer, port: SectionPort, state: NumState): void {
+function ownRows(body: HTMLElement, port: SectionPort, state: NumState): void {
   const pair = (prop: string, options: NumOptions) => [0, 1].map((i) => port.numField(prop, i, options));
-  if (App.Parenting) body.append(UI.row("Lớp cha", App.Parenting.select(layer)));
   port.animRow(body, "anchor", pair("anchor", POINT));
   port.animRow(body, "pos", pair("pos", POINT));
   port.animRow(body, "scale", [...pair("scale", PERCENT), linkButton(state)]);
   port.animRow(body, "rotation", [port.numField("rotation", null, { step: 0.5, decimals: 1, suffix: "°" })]);
   const opacity = { step: 0.5, decimals: 0, suffix: "%", min: 0, max: 100 };
   port.animRow(body, "opacity", [port.numField("opacity", null, opacity)]);
-  App.DistortWarp?.buildTransformFields(body, layer, port);
+}
+
+export function buildTransform(body: HTMLElement, layer: Layer, port: SectionPort, state: NumState): void {
+  const others = (first: boolean) =>
+    transformRows.each((rows) => {
+      if ((rows.order ?? DEFAULT_ORDER) < OWN === first) rows.build(body, layer, port);
+    });
+  others(true);
+  ownRows(body, port, state);
+  others(false);
 }

@@ -276,6 +276,23 @@ export interface GesturesApi {
 }
 export const Gestures: Partial<GesturesApi> = {};
 
+/** Selecting keyframes with a rectangle. */
+export interface KeySelApi {
+  /**
+   * Selects the keyframes of the scope's property rows in a rectangle of client pixels; null when there are
+   * none. `add` adds them to `base`, the keys selected before. Without a scope: the edited composition's rows.
+   */
+  boxKeys(
+    scope: HTMLElement | null | undefined,
+    left: number,
+    top: number,
+    right: number,
+    bottom: number,
+    add: boolean,
+    base: readonly string[],
+  ): { ids: string[]; finish(): void } | null;
+}
+
 /** Deleting the space between clips. */
 export interface TimelineGapsApi {
   /** True when there was a gap, whose menu is open now. */
@@ -289,6 +306,7 @@ declare module "../../core/app" {
     /** The timeline of the composition being edited. */
     Timeline?: TimelineApi | null;
     TimelineGaps?: TimelineGapsApi;
+    KeySel?: KeySelApi;
   }
 }
 

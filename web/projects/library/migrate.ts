@@ -4,6 +4,19 @@ import type { LibraryProjectMeta } from "./api";
 import { keys } from "./keys";
 import { change, newProjectId } from "./store";
 
+/** The offline app for tablets. */
+export interface PwaApi {
+  db: { get(key: string): Promise<unknown> };
+  /** The project library has taken over from the app's own copy of the open project. */
+  disableLegacyAutosave?: boolean;
+}
+
+declare module "../../core/app" {
+  interface Namespaces {
+    PWA?: PwaApi;
+  }
+}
+
 /** The one project that the tablet version used to keep by itself. */
 interface TabletAutosave {
   blob?: Blob;

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
+import { layersAside } from "../../model/comp";
 import { Project } from "../../model/project/api";
-import { layersAside } from "../../model/project/format/aside";
 import { type LibraryProjectMeta, Projects } from "./api";
 import { keys, resume } from "./keys";
 

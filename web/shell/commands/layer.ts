@@ -7,6 +7,7 @@ import { Anim } from "../../model/anim/api";
 import { Project } from "../../model/project/api";
 import { offsetAt } from "../../model/project/timing";
 import { Tracks } from "../../model/tracks/api";
+import "../../model/tracks/ripple";
 import { needSelection } from "./targets";
 
 /** A trim leaves at least this much of a clip. */

@@ -50,13 +50,7 @@ export function removeSelectedKeys(label: string): boolean {
 function deleteLayers(): boolean {
   const ids = [...App.state.selection];
   if (!ids.length) return false;
-  const ripple = App.Ripple;
-  if (ripple?.editMode()) {
-    const label = ripple.mode() ? "Xóa lớp (ripple)" : "Xóa lớp (hút dính)";
-    App.edit(label, () => ripple.rippleDelete(ids));
-  } else {
-    App.edit("Xóa lớp", () => Project.removeLayers(ids));
-  }
+  App.edit("Xóa lớp", () => Project.removeLayers(ids));
   return true;
 }
 

@@ -4,7 +4,15 @@ import type { Layer, Matrix } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
 import { Anim } from "../../model/anim/api";
 import { History } from "../../model/history/api";
-import { changedOnCanvas, countLabel, editableSelection, endStep, now, pair } from "../edited-layers";
+import {
+  changedOnCanvas,
+  countLabel,
+  editableSelection,
+  endStep,
+  leadersOf,
+  now,
+  pair,
+} from "../edited-layers";
 import { TurnMeter, turnAll, turning } from "../turning";
 import type { HandleHit } from "./handles";
 
@@ -21,11 +29,6 @@ interface Moving {
   layer: Layer;
   pos0: [number, number];
   inverse: Matrix;
-}
-
-/** Layers bent by a chain are moved through its target. */
-function movable(layers: Layer[]): Layer[] {
-  return [...new Set(layers.map((layer) => App.IK?.redirect(layer) ?? layer))];
 }
 
 /** Whether the layer comes along with another one: moved itself as well, it would run ahead of the pointer. */
@@ -46,7 +49,7 @@ function isCarried(layer: Layer, moved: readonly Layer[]): boolean {
  */
 export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null): Drag {
   const tx = History.begin("Di chuyển lớp");
-  const all = movable(layers);
+  const all = leadersOf(layers);
   const items: Moving[] = all
     .filter((layer) => !isCarried(layer, all))
     .map((layer) => ({

@@ -1,5 +1,4 @@
 import { App } from "../../../core/app";
-import type { Composition, Layer } from "../../../core/records";
 import type { LayerAside } from "../../comp";
 import type { SavedLayer } from "../api";
 
@@ -26,10 +25,3 @@ export function withAside(layers: readonly SavedLayer[], aside: readonly LayerAs
   }
   return all;
 }
-
-/** The composition's layers that were set aside: their ids count as taken, and their references as in use. */
-export const asideIn = ({ aside }: Composition): Layer[] => (aside ?? []).map(({ layer }) => layer as Layer);
-
-/** The same for the whole document. */
-export const layersAside = (): Layer[] =>
-  [...App.project.comps.values()].flatMap(({ comp }) => asideIn(comp));

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import { OrderedList } from "../../../core/ordered";
 import type { CompData, Composition, Layer, MediaItem } from "../../../core/records";
+import { layersAside } from "../../comp";
 import { Inplace } from "../../inplace/api";
 import { adoptLayer } from "../../layer";
 import { separateKeyIds } from "../../refs";
@@ -13,7 +14,7 @@ import {
   type SavedComp,
   type SavedLayer,
 } from "../api";
-import { asideOf, isKnown, layersAside } from "./aside";
+import { asideOf, isKnown } from "./aside";
 import { startLayers } from "./snapshot";
 
 const FORMATS: unknown[] = ["Selvaro", "Kivrel"];

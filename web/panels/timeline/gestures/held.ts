@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
-import type { HeldKey } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
+import type { HeldKey } from "../../../model/tracks/shift";
 import { settle } from "../../../model/tracks/shift";
 
 /** A clip as it stood at the press. Every step of a drag is computed from here, so that nothing adds up. */

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { App } from "../../../core/app";
-import type { RippleContext } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
 import { clip } from "../../../model/test-kit";
+import type { RippleContext } from "../../../model/tracks/ripple";
 import type { TimelineView } from "../api";
 import type { DragPlan } from "./drag-edit";
 import { moveClips } from "./move";

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
-import type { RippleContext } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
+import type { RippleContext } from "../../../model/tracks/ripple";
 import { settle } from "../../../model/tracks/shift";
 import type { TimelineView } from "../api";
 import { snapper } from "../snap";

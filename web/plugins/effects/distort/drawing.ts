@@ -1,10 +1,10 @@
 import { App } from "../../../core/app";
-import type { DistortWarpApi } from "../../../core/ports";
 import type { Layer, LayerSize, Matrix } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { reportOnce } from "../../../engine/renderer/report";
 import { Anim } from "../../../model/anim/api";
 import { isVisual } from "../../../model/layer";
+import type { DistortWarpApi } from "./api";
 import { DistortWarp, type PropId } from "./api";
 import { distortCorners, ident8, ident18, mapping, nearZero } from "./geometry";
 import { drawOnGpu, painter } from "./gpu";

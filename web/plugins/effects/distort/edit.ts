@@ -1,12 +1,12 @@
 import { App } from "../../../core/app";
 import type { DragBreak, PressOwner, ToolEvent } from "../../../core/defs";
-import type { DistortWarpApi } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
 import { overlayPainters, Viewer } from "../../../panels/viewer/api";
 import { changedOnCanvas, editable, endStep, now } from "../../../tools/edited-layers";
+import type { DistortWarpApi } from "./api";
 import { type DistortMode, DistortWarp } from "./api";
 import { ident8, ident18 } from "./geometry";
 import { gridLines, type Handle, handleAt, handlesOf, pulledTo } from "./handles";

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
-import type { DistortWarpApi } from "../../../core/ports";
+import { transformRows } from "../../../panels/properties/api";
+import type { DistortWarpApi } from "./api";
 import { type DistortMode, DistortWarp } from "./api";
 import { deforming } from "./drawing";
 import { editing, isDragging } from "./edit";
@@ -26,6 +27,12 @@ function modeCommand(mode: DistortMode, label: string, order: number): void {
     run: () => DistortWarp.toggleMode(mode),
   });
 }
+
+transformRows.add({
+  id: "distort-warp",
+  order: 60,
+  build: (...given) => DistortWarp.buildTransformFields(...given),
+});
 
 modeCommand("distort", "Biến dạng (Distort)", 10);
 modeCommand("warp", "Uốn lưới (Warp)", 20);

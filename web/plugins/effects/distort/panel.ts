@@ -1,6 +1,6 @@
-import type { DistortWarpApi } from "../../../core/ports";
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
+import type { DistortWarpApi } from "./api";
 import { type DistortMode, DistortWarp } from "./api";
 import { presetInUse } from "./presets";
 import "./distort.css";

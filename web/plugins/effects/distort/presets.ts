@@ -1,8 +1,8 @@
 import { App } from "../../../core/app";
-import type { DistortWarpApi } from "../../../core/ports";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
+import type { DistortWarpApi } from "./api";
 import { DistortWarp, type WarpPreset } from "./api";
 import { ident8, ident18 } from "./geometry";
 

@@ -1,6 +1,6 @@
-import type { ColorApi } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
+import type { ColorApi } from "./api";
 import { type AEEffect, Color, type EffectValue } from "./api";
 import type { GradeId } from "./formula";
 

@@ -1,5 +1,4 @@
 import { App } from "../../../core/app";
-import type { ColorApi } from "../../../core/ports";
 import type { Composition, Layer } from "../../../core/records";
 import type { Interpolation } from "../../../model/layer";
 import type { Grade, GradeId } from "./formula";
@@ -37,32 +36,34 @@ export interface AEEffect {
   note?: string;
 }
 
-declare module "../../../core/ports" {
-  interface ColorApi {
-    PROPS: Readonly<Record<GradeId, GradeParam>>;
-    /** The formula on one colour with channels from 0 to 1. */
-    applyRGB(r: number, g: number, b: number, grade: Grade): [number, number, number];
-    gradeAt(layer: Layer, t?: number): Grade;
-    isNeutral(grade: Grade): boolean;
-    /** The layer has a grade at that time which changes something. */
-    needed(layer: Layer | null | undefined, t?: number): boolean;
-    /** Grades all pixels of the context's canvas. */
-    applyCanvas(ctx: CanvasRenderingContext2D, grade: Grade, options?: ApplyOptions): Backend;
-    applyPerPixel(image: ImageData, grade: Grade, mask?: ImageData | null): void;
-    applyImage(image: ImageData, grade: Grade, mask?: ImageData | null): ImageData;
-    backend(): Exclude<Backend, "skip">;
-    lastBackend: Backend;
-    forcePerPixel: boolean;
-    adjMode(layer: Layer): AdjScope["mode"];
-    /** The adjustment layer covers the composition exactly. */
-    isFullFrame(layer: Layer, t: number, comp: Composition): boolean;
-    /** Grades what has been drawn so far by an adjustment layer. */
-    applyAdjustment(ctx: CanvasRenderingContext2D, layer: Layer, t: number, comp: Composition): void;
-    keyOrVal(layer: Layer, id: GradeId): EffectValue;
-    aeEffects(layer: Layer | null | undefined): AEEffect[];
-    /** Back to the defaults; expressions stay. Runs inside an edit. */
-    resetLayer(layer: Layer, keepKeys?: boolean): void;
-  }
+/** Colour grades. */
+export interface ColorApi {
+  /** The parameters: each a layer field of that name that can be animated. */
+  NAMES: readonly GradeId[];
+  isVisual(layer: Layer): boolean;
+  PROPS: Readonly<Record<GradeId, GradeParam>>;
+  /** The formula on one colour with channels from 0 to 1. */
+  applyRGB(r: number, g: number, b: number, grade: Grade): [number, number, number];
+  gradeAt(layer: Layer, t?: number): Grade;
+  isNeutral(grade: Grade): boolean;
+  /** The layer has a grade at that time which changes something. */
+  needed(layer: Layer | null | undefined, t?: number): boolean;
+  /** Grades all pixels of the context's canvas. */
+  applyCanvas(ctx: CanvasRenderingContext2D, grade: Grade, options?: ApplyOptions): Backend;
+  applyPerPixel(image: ImageData, grade: Grade, mask?: ImageData | null): void;
+  applyImage(image: ImageData, grade: Grade, mask?: ImageData | null): ImageData;
+  backend(): Exclude<Backend, "skip">;
+  lastBackend: Backend;
+  forcePerPixel: boolean;
+  adjMode(layer: Layer): AdjScope["mode"];
+  /** The adjustment layer covers the composition exactly. */
+  isFullFrame(layer: Layer, t: number, comp: Composition): boolean;
+  /** Grades what has been drawn so far by an adjustment layer. */
+  applyAdjustment(ctx: CanvasRenderingContext2D, layer: Layer, t: number, comp: Composition): void;
+  keyOrVal(layer: Layer, id: GradeId): EffectValue;
+  aeEffects(layer: Layer | null | undefined): AEEffect[];
+  /** Back to the defaults; expressions stay. Runs inside an edit. */
+  resetLayer(layer: Layer, keepKeys?: boolean): void;
 }
 
 /** What an adjustment layer grades: everything below it, or the layers of the same composition that are ticked. */
@@ -91,6 +92,7 @@ declare module "../../../core/records" {
 
 declare module "../../../core/app" {
   interface Namespaces {
+    Color?: ColorApi;
     AdjLayer?: AdjLayerApi;
   }
 }

@@ -1,4 +1,4 @@
-import type { ColorApi } from "../../../core/ports";
+import type { ColorApi } from "./api";
 import { Color } from "./api";
 import { applyRGB, gradePixels, matrixOf } from "./formula";
 import { gradeOnGpu, painter } from "./gpu";

@@ -1,6 +1,6 @@
-import type { ColorApi } from "../../../core/ports";
 import type { Composition, Layer } from "../../../core/records";
 import { type CompPlan, Renderer } from "../../../engine/renderer/api";
+import type { ColorApi } from "./api";
 import { AdjLayer, Color } from "./api";
 
 type Ctx = CanvasRenderingContext2D;

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
-import type { ColorApi } from "../../../core/ports";
 import { afterEffects } from "./after-effects";
+import type { ColorApi } from "./api";
 import { AdjLayer, Color } from "./api";
 import { applying } from "./apply";
 import { adjusting } from "./drawing";

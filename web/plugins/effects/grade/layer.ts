@@ -1,8 +1,8 @@
 import { App } from "../../../core/app";
-import type { ColorApi } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
 import { isVisual } from "../../../model/layer";
+import type { ColorApi } from "./api";
 import { Color } from "./api";
 import type { Grade, GradeId } from "./formula";
 import { NAMES, PROPS } from "./table";

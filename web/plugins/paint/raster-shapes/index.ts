@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { SchemaItem } from "../../../core/defs";
 import { Draw } from "../../../layers/drawing/api";
-import type { ShapeConfig } from "../../../layers/drawing/tools";
+import type { ShapeConfig } from "../../../layers/drawing/tool-kinds";
 
 /** Shared with each other, and the first one with the brush. */
 const options: SchemaItem[] = [

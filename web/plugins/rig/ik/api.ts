@@ -1,5 +1,4 @@
 import { App } from "../../../core/app";
-import type { IKApi } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
 
 /** Two segments that bend so that the end of the chain reaches a target layer; kept by the lower segment. */
@@ -35,18 +34,25 @@ declare module "../../../core/records" {
   }
 }
 
-declare module "../../../core/ports" {
-  interface IKApi {
-    create(options?: { layers?: Layer[] }): (Segments & { target: Layer }) | null;
-    remove(lower: Layer, delTarget?: boolean): void;
-    /** By how many degrees the segments turn on top of their own rotation. */
-    solve(lower: Layer, t?: number): { da: number; db: number } | null;
-    chainOf(lower: Layer): IKChain | null;
-    setFlip(lower: Layer, value: boolean): void;
-    setOn(lower: Layer, value: boolean): void;
-    /** Writes the solved pose as rotation keyframes at the playhead. */
-    bake(lower: Layer): void;
-    pickChain(layers: readonly Layer[]): Segments | null;
+/** Chains of two segments that bend towards a target. */
+export interface IKApi {
+  /** The layer to move instead of one that a chain bends. */
+  redirect(layer: Layer): Layer;
+  create(options?: { layers?: Layer[] }): (Segments & { target: Layer }) | null;
+  remove(lower: Layer, delTarget?: boolean): void;
+  /** By how many degrees the segments turn on top of their own rotation. */
+  solve(lower: Layer, t?: number): { da: number; db: number } | null;
+  chainOf(lower: Layer): IKChain | null;
+  setFlip(lower: Layer, value: boolean): void;
+  setOn(lower: Layer, value: boolean): void;
+  /** Writes the solved pose as rotation keyframes at the playhead. */
+  bake(lower: Layer): void;
+  pickChain(layers: readonly Layer[]): Segments | null;
+}
+
+declare module "../../../core/app" {
+  interface Namespaces {
+    IK?: IKApi;
   }
 }
 

@@ -1,10 +1,10 @@
 import { App } from "../../../core/app";
-import type { IKApi } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
 import { type Point, Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { UI } from "../../../ui/api";
+import type { IKApi } from "./api";
 import { IK, type Segments } from "./api";
 
 const NO_CHAIN = "IK: chọn bàn tay (hoặc cẳng tay) đã nối cha-con: bắp tay → cẳng tay → bàn tay";

@@ -2,6 +2,7 @@
 import "./ik.css";
 import { App } from "../../../core/app";
 import { refs } from "../../../model/refs";
+import { leaders } from "../../../tools/edited-layers";
 import { IK } from "./api";
 import { edits } from "./edits";
 import { buildSection } from "./section";
@@ -10,6 +11,8 @@ import { bend, solving } from "./solve";
 Object.assign(IK, solving, edits);
 
 App.registerStateModifier(bend, { id: "ik", order: 20 });
+
+leaders.add({ id: "ik", order: 10, of: (layer) => IK.redirect(layer) });
 
 refs.add({
   id: "ik",

@@ -1,8 +1,8 @@
 import { App } from "../../../core/app";
-import type { IKApi } from "../../../core/ports";
 import type { Layer, Matrix } from "../../../core/records";
 import { type Point, Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
+import type { IKApi } from "./api";
 import { IK, type IKChain } from "./api";
 import { solveTwoBones } from "./two-bones";
 

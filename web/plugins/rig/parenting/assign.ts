@@ -1,9 +1,9 @@
 import { App } from "../../../core/app";
-import type { ParentingApi } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
+import type { ParentingApi } from "./api";
 import { Parenting } from "./api";
 
 const REFUSED = "Không thể đặt làm cha: ";

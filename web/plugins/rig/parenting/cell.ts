@@ -1,9 +1,9 @@
 import { App } from "../../../core/app";
-import type { ParentingApi } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Project } from "../../../model/project/api";
 import { iconEl } from "../../../ui/icons";
+import type { ParentingApi } from "./api";
 import { Parenting } from "./api";
 
 const { h } = util;

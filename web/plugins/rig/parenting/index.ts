@@ -1,7 +1,9 @@
 /** Parents chosen with a pick whip, from lists and by commands. */
 import "./parenting.css";
 import { App } from "../../../core/app";
+import { transformRows } from "../../../panels/properties/api";
 import { headCells } from "../../../panels/timeline/api";
+import { UI } from "../../../ui/api";
 import { Parenting } from "./api";
 import { assigning, unparent } from "./assign";
 import { controls } from "./cell";
@@ -17,6 +19,12 @@ headCells.add({
     return parent ? `${clip.id}:${App.project.layers.indexOf(parent)}:${parent.name}` : clip.id;
   },
   build: ({ clip }) => Parenting.cell(clip),
+});
+
+transformRows.add({
+  id: "parent",
+  order: 10,
+  build: (body, layer) => body.append(UI.row("Lớp cha", Parenting.select(layer))),
 });
 
 const above = () => {

@@ -1,10 +1,10 @@
 import { App } from "../../../core/app";
-import type { ParentingApi } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
 import { Inplace } from "../../../model/inplace/api";
 import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import { followPointer } from "../../../ui/drag";
+import type { ParentingApi } from "./api";
 import { Parenting } from "./api";
 
 const SVG = "http://www.w3.org/2000/svg";

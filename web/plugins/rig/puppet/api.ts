@@ -1,7 +1,6 @@
 import { App } from "../../../core/app";
 import type { ToolEvent } from "../../../core/defs";
 import { type Ordered, OrderedList } from "../../../core/ordered";
-import type { PuppetApi } from "../../../core/ports";
 import type { Layer, LayerSize } from "../../../core/records";
 import type { Point } from "../../../engine/renderer/api";
 import type { PinBone } from "../skeleton/api";
@@ -54,44 +53,51 @@ declare module "../../../core/records" {
   }
 }
 
-declare module "../../../core/ports" {
-  interface PuppetApi {
-    /** GPU drawing is tried only while it is on. */
-    useGL: boolean;
-    pinSources: OrderedList<PinSource>;
-    glAvailable(): boolean;
-    supported(layer: Layer): boolean;
-    /** The layer's record, created when absent. */
-    ensure(layer: Layer): PuppetData;
-    findPin(layer: Layer, id: string): PuppetPin | null;
-    /** Takes pins away with all that drives them, inside an edit of the caller. */
-    removePins(layer: Layer, gone: readonly PuppetPin[]): void;
-    hitPin(layer: Layer, event: ToolEvent): PuppetPin | null;
-    hasJoint(data: PuppetData): boolean;
-    hardZone(data: PuppetData): number;
-    pinNow(layer: Layer, pin: PuppetPin, t: number): Pair;
-    /**
-     * The mesh with where its vertices are now, two numbers each; only valid until the next call. Null without pins, no
-     * mesh while all pins rest.
-     */
-    computeDeform(
-      layer: Layer,
-      t: number,
-      picture: CanvasImageSource,
-      size: LayerSize,
-    ): { mesh: null } | { mesh: Mesh; out: Float32Array } | null;
-    /** From a point of the bent layer to the one at rest; null where nothing is bent. */
-    toRest(layer: Layer, t: number, lx: number, ly: number): Point | null;
-    /** The point at rest that is carried to this one now. */
-    restFor(layer: Layer, t: number, qx: number, qy: number): Pair;
-    /** Moves a pin behind a joint together with the joint; false where that does not apply. */
-    pinIK(layer: Layer, pin: PuppetPin, target: Pair, t: number): boolean;
-    skin(mesh: Points, pins: Pins, np: number, softness: number, out: Output): Output;
-    skinHard(mesh: Points, pins: Pins, np: number, zone: number, out: Output): Output;
-    /** The mesh is built anew when it is next needed. */
-    dropMesh(layer: Layer): void;
-    /** Keys every pin of the selected layers at the playhead; answers how many. */
-    keyAll(): number;
+/** Bending layers by pins. */
+export interface PuppetApi {
+  /** Builds what drawing the layer at a time needs, before anything waits for the picture. */
+  warm(layer: Layer, t: number): void;
+  /** GPU drawing is tried only while it is on. */
+  useGL: boolean;
+  pinSources: OrderedList<PinSource>;
+  glAvailable(): boolean;
+  supported(layer: Layer): boolean;
+  /** The layer's record, created when absent. */
+  ensure(layer: Layer): PuppetData;
+  findPin(layer: Layer, id: string): PuppetPin | null;
+  /** Takes pins away with all that drives them, inside an edit of the caller. */
+  removePins(layer: Layer, gone: readonly PuppetPin[]): void;
+  hitPin(layer: Layer, event: ToolEvent): PuppetPin | null;
+  hasJoint(data: PuppetData): boolean;
+  hardZone(data: PuppetData): number;
+  pinNow(layer: Layer, pin: PuppetPin, t: number): Pair;
+  /**
+   * The mesh with where its vertices are now, two numbers each; only valid until the next call. Null without pins, no
+   * mesh while all pins rest.
+   */
+  computeDeform(
+    layer: Layer,
+    t: number,
+    picture: CanvasImageSource,
+    size: LayerSize,
+  ): { mesh: null } | { mesh: Mesh; out: Float32Array } | null;
+  /** From a point of the bent layer to the one at rest; null where nothing is bent. */
+  toRest(layer: Layer, t: number, lx: number, ly: number): Point | null;
+  /** The point at rest that is carried to this one now. */
+  restFor(layer: Layer, t: number, qx: number, qy: number): Pair;
+  /** Moves a pin behind a joint together with the joint; false where that does not apply. */
+  pinIK(layer: Layer, pin: PuppetPin, target: Pair, t: number): boolean;
+  skin(mesh: Points, pins: Pins, np: number, softness: number, out: Output): Output;
+  skinHard(mesh: Points, pins: Pins, np: number, zone: number, out: Output): Output;
+  /** The mesh is built anew when it is next needed. */
+  dropMesh(layer: Layer): void;
+  /** Keys every pin of the selected layers at the playhead; answers how many. */
+  keyAll(): number;
+}
+
+declare module "../../../core/app" {
+  interface Namespaces {
+    Puppet?: PuppetApi;
   }
 }
 

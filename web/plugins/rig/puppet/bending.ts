@@ -1,9 +1,9 @@
 import { App } from "../../../core/app";
-import type { PuppetApi } from "../../../core/ports";
 import type { Layer, LayerRuntime, LayerSize } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { hostedComp } from "../../../model/project/nesting";
+import type { PuppetApi } from "./api";
 import { Puppet, type PuppetData } from "./api";
 import { deform, type Output, type Pins, type Points, skin, skinHard } from "./kernel/deform";
 import { buildMesh, type Mesh, type Opaque, restingPoint } from "./kernel/mesh";

@@ -1,9 +1,9 @@
 import { App } from "../../../core/app";
-import type { PuppetApi } from "../../../core/ports";
 import type { Layer, PropValue } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { UI } from "../../../ui/api";
+import type { PuppetApi } from "./api";
 import { Puppet, type PuppetData, type PuppetPin } from "./api";
 import { propOf } from "./pins";
 

@@ -2,6 +2,7 @@
 import "./puppet.css";
 import "./attributes";
 import { App } from "../../../core/app";
+import { warmUps } from "../../../engine/frame-step/api";
 import { Anim } from "../../../model/anim/api";
 import { type Pair, Puppet } from "./api";
 import { bending } from "./bending";
@@ -32,6 +33,8 @@ Anim.registerAccessor({
   label: (layer, prop) => `Ghim ${pinOf(layer, prop)?.n ?? "?"}`,
   list: (layer) => (layer.puppet?.pins ?? []).map(({ id, n }) => ({ prop: propOf(id), label: `Ghim ${n}` })),
 });
+
+warmUps.add({ id: "puppet", order: 10, run: (layer) => Puppet.warm(layer, 0) });
 
 App.registerCommand({
   id: "puppet.keyAll",

@@ -1,7 +1,7 @@
-import type { PuppetApi } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
+import type { PuppetApi } from "./api";
 import { type Pair, Puppet, type PuppetData, pinSources } from "./api";
 import type { Pins } from "./kernel/deform";
 

@@ -46,6 +46,9 @@ export interface MaskValues {
   expansion: number;
 }
 
+/** A mask at the time that is drawn. */
+export type MaskNow = MaskValues & Pick<Mask, "mode" | "inverted">;
+
 export type MaskOptions = Partial<Pick<Mask, "mode" | "inverted" | "closed">>;
 
 /**

@@ -1,14 +1,11 @@
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { trace } from "../../../model/path/bezier";
-import { type Mask, Masks, type MaskValues } from "./api";
+import { type MaskNow, Masks } from "./api";
 import { cuts } from "./list";
 import { type Box, reachOf, touched } from "./reach";
 
 type Ctx = CanvasRenderingContext2D;
-
-/** A mask at the time that is drawn. */
-export type MaskNow = MaskValues & Pick<Mask, "mode" | "inverted">;
 
 /** No canvas is larger. */
 const LARGEST = 16_000;

@@ -1,8 +1,8 @@
 import { App } from "../../../core/app";
-import type { AutoFitApi } from "../../../core/ports";
 import type { Composition, Layer } from "../../../core/records";
+import type { AutoFitApi } from "../../../shell/api";
 
-declare module "../../../core/ports" {
+declare module "../../../shell/api" {
   interface AutoFitApi {
     /** Whether the composition's duration follows its content; without an argument the open one's. */
     isOn(comp?: Composition): boolean;

@@ -1,8 +1,8 @@
 import { App } from "../../../core/app";
-import type { AutoFitApi } from "../../../core/ports";
 import { Renderer } from "../../../engine/renderer/api";
 import { History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
+import type { AutoFitApi } from "../../../shell/api";
 import { AutoFit } from "./api";
 import { fitDuration, fitOf, noteEnds, recallEnds } from "./fit";
 

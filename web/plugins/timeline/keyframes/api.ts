@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
-import type { KeySelApi } from "../../../core/ports";
 import type { PropValue } from "../../../core/records";
 import type { Interpolation } from "../../../model/layer";
+import type { KeySelApi } from "../../../panels/timeline/api";
 import type { KeyRef } from "../../../panels/timeline/keys/find";
 
 /** Copied keyframes. */
@@ -13,7 +13,7 @@ export interface KeyClipboard {
   mark: symbol;
 }
 
-declare module "../../../core/ports" {
+declare module "../../../panels/timeline/api" {
   interface KeySelApi {
     findKey(id: string): KeyRef | null;
     /** Selects keyframes with a rectangle that begins at the press, on the rows of the timeline under it. */

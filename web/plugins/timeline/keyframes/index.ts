@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
-import type { KeySelApi } from "../../../core/ports";
+import type { KeySelApi } from "../../../panels/timeline/api";
 import { timelineAt } from "../../../panels/timeline/focus";
 import { findKey, findKeys, refresh } from "../../../panels/timeline/keys/find";
 import { placedKeys } from "../../../panels/timeline/keys/places";

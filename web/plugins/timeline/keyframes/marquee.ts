@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import type { KeySelApi } from "../../../core/ports";
+import type { KeySelApi } from "../../../panels/timeline/api";
 import { pressSteps } from "../../../panels/timeline/api";
 import { timelineAt } from "../../../panels/timeline/focus";
 import { dragBox } from "../../../panels/timeline/gestures/box";

@@ -54,7 +54,7 @@ export const LayerMenu = {
   extractSelected,
 };
 
-declare module "../../../core/ports" {
+declare module "../../../shell/api" {
   interface LayerMenuApi {
     flatten(items: PopupMenuItem[]): string[];
     extractFromMedia: typeof extractFromMedia;

@@ -1,8 +1,16 @@
 import { App } from "../../../core/app";
-import type { RippleApi, RippleMode } from "../../../core/ports";
+import type { Layer } from "../../../core/records";
+import type { RippleApi, RippleMode } from "../../../model/tracks/ripple";
 
-declare module "../../../core/ports" {
+declare module "../../../model/tracks/ripple" {
   interface RippleApi {
+    /** How far edits reach now. Magnetic snapping alone lets the edited row close up. */
+    editMode(): RippleMode;
+    mode(): RippleMode;
+    /** Removes clips and closes their time; false when no ripple edit is on, and nothing is removed. */
+    rippleDelete(ids: readonly string[]): boolean;
+    /** Trims at a time and closes the gap; false when the layer is left to an ordinary trim. */
+    trimAt(layer: Layer, t: number, side: "in" | "out"): boolean;
     /** The names of the modes. */
     NAMES: readonly string[];
     setMode(mode: number): void;

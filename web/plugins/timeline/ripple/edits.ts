@@ -1,9 +1,9 @@
 import { App } from "../../../core/app";
-import type { RippleApi } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
+import type { RippleApi } from "../../../model/tracks/ripple";
 import { settle, shiftFrom } from "../../../model/tracks/shift";
 import { Ripple } from "./api";
 

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
-import type { RippleApi, RippleMode } from "../../../core/ports";
+import type { RippleApi, RippleMode } from "../../../model/tracks/ripple";
+import { deleteTargets } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import { Ripple } from "./api";
 import { edits } from "./edits";
@@ -36,6 +37,17 @@ App.registerCommand({
   run() {
     const mode = Ripple.cycle();
     UI.toast(`Ripple: ${nameOf(mode).toUpperCase()}${EFFECTS[mode]}`);
+  },
+});
+deleteTargets.add({
+  id: "layers-ripple",
+  order: 35,
+  run() {
+    const ids = [...App.state.selection];
+    if (!ids.length || !Ripple.editMode()) return false;
+    const label = Ripple.mode() ? "Xóa lớp (ripple)" : "Xóa lớp (hút dính)";
+    App.edit(label, () => Ripple.rippleDelete(ids));
+    return true;
   },
 });
 App.registerMenuItem({ menu: "layer", order: 28.5, command: "timeline.ripple" });

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
-import type { RippleApi, RippleMode } from "../../../core/ports";
 import { stored } from "../../../core/stored";
 import { util } from "../../../core/util";
+import type { RippleApi, RippleMode } from "../../../model/tracks/ripple";
 
 const KEY = "svl.ripple";
 
