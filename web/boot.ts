@@ -1,6 +1,6 @@
 /**
  * The only place that fixes the load order: what shows a failing load, core, then the folders in the order of ARCHITECTURE.md,
- * and last the start-up. Deleting a feature's folder and its line in `plugins/index.ts` removes it.
+ * and last the start-up. Features load by themselves: deleting a feature's folder removes it.
  */
 import "./ui/error-bar";
 import "./core/util";

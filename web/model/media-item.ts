@@ -38,9 +38,9 @@ declare module "../core/records" {
     file?: File | Blob;
     /** Object address of `file`; absent while the file is missing. */
     url?: string;
-    /** The WAV item split from this video's sound. */
+    /** The WAV item split from this film's sound. */
     audioFix?: string;
-    /** Whether the video has a sound track; absent while unknown. */
+    /** Whether the film has a sound track; absent while unknown. */
     audioTrack?: boolean;
   }
 }

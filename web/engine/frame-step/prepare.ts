@@ -39,7 +39,7 @@ function begin(options: PrepareOptions): Preparation {
   return { ...options, current, step };
 }
 
-/** The video clips that the frame shows, each at the place that steers its media element. */
+/** The clips of films that the frame shows, each at the place that steers its media element. */
 function shownClips(): Clip[] {
   const clips = new Map<Layer, Clip>();
   Engine.walkMedia((layer, { t, active }) => {

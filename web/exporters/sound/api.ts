@@ -33,7 +33,7 @@ export type MixProgress = (fraction: number, text?: string) => void;
 
 /** The sound's share of `FrameStep`. */
 export interface SoundStepApi {
-  /** Finds out which videos have sound, so that silent ones no longer count. Never fails. */
+  /** Finds out which films have sound, so that silent ones no longer count. Never fails. */
   probeAudioTracks(signal?: AbortSignal | null): Promise<void>;
   /** Everything that can be heard in the open composition, in the order of its layers. */
   audioSources(duration: number): AudioSource[];

@@ -49,7 +49,7 @@ export const sources = {
         const { ok, audio } = await FrameStep.guard(info, FrameStep.TIMEOUT.probe, "dò rãnh tiếng", signal);
         if (ok) item.audioTrack = audio;
       } catch {
-        // Unknown: it counts as a video with sound.
+        // Unknown: it counts as a film with sound.
       }
       if (signal?.aborted) return;
     }

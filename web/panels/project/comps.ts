@@ -1,11 +1,18 @@
 import { App } from "../../core/app";
-import type { CompData } from "../../core/records";
+import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
 import { addButton, compFacts, deleteButton, dragAs, smallButton, texts } from "./parts";
 
 const { h } = util;
+
+declare module "../../core/app" {
+  interface Namespaces {
+    /** Adds a composition to the open one as a layer, at the playhead unless a time is given. */
+    addCompLayer?(compId: string, time?: number): Layer | null;
+  }
+}
 
 /** How many layers show each composition. */
 function countUses(): Map<string, number> {
@@ -18,7 +25,7 @@ function countUses(): Map<string, number> {
 
 function addToTimeline(id: string): HTMLElement {
   const button = addButton("Thêm bố cục này vào timeline đang mở");
-  button.addEventListener("click", () => App.addCompLayer(id));
+  button.addEventListener("click", () => App.addCompLayer?.(id));
   return button;
 }
 
@@ -49,7 +56,7 @@ function compRow(data: CompData & { id: string }, uses?: number): HTMLElement {
     h("div", { class: "mi-thumb", html: App.icon("layers", 20) }),
     described,
     !isRoot && !isOpen && deleteButton("Xóa bố cục (nếu không được dùng)", remove),
-    !isOpen && addToTimeline(id),
+    !isOpen && App.addCompLayer && addToTimeline(id),
   );
   if (isOpen) return row;
   dragAs(row, `comp:${id}`, comp.name);
@@ -80,7 +87,7 @@ export function compList(): HTMLElement[] {
     "div",
     { class: "pj-head" },
     h("span", { text: `Bố cục (${listed.length})` }),
-    smallButton("＋ Bố cục", "Tạo bố cục rỗng", create),
+    App.reg.commands.has("comp.new") && smallButton("＋ Bố cục", "Tạo bố cục rỗng", create),
   );
   return [head, ...listed.map((data) => compRow(data, uses.get(data.id)))];
 }

@@ -4,7 +4,7 @@ import type { ZipReader } from "../../engine/zip/api";
 import type { MediaMeta } from "../../model/media-item";
 import { inMemory } from "./read";
 
-/** How much of both ends is compared; reading whole videos would take minutes. */
+/** How much of both ends is compared; reading whole films would take minutes. */
 const ENDS = 65_536;
 
 export interface MergedMedia {

@@ -12,7 +12,7 @@ const { Project, Media, ProjectFile, Zip } = App;
 
 beforeEach(fresh);
 
-/** A file whose root shows a video, a drawing and a nested composition. */
+/** A file whose root shows a film, a drawing and a nested composition. */
 async function makeFile(): Promise<File> {
   await addMedium(new File([await clipFile()], "clip.mp4"));
   Project.addMedia(Media.get("m1")!);

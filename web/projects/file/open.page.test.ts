@@ -47,7 +47,7 @@ test("an old document asks for its media, which come back by name whatever its c
 
   const picked = [
     new File([await pictureFile()], "ảnh.png"),
-    // A video can't stand in for the picture that once had its name.
+    // A film can't stand in for the picture that once had its name.
     new File([await clipFile()], "clip.mp4"),
     new File(["?"], "lạ.png"),
   ];

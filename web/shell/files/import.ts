@@ -4,7 +4,7 @@ import { Media } from "../../engine/media/api";
 import type { CompItem } from "../../model/media-item";
 import { Project } from "../../model/project/api";
 
-/** Places items from the playhead on. Pictures and videos follow one another; sound lies beside what comes next. */
+/** Places items from the playhead on. Pictures and films follow one another; sound lies beside what comes next. */
 export function placeInTurn(items: readonly (MediaItem | CompItem)[]): Layer[] {
   let { time } = App.state;
   const placed: Layer[] = [];

@@ -1,5 +1,4 @@
 import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
 import { Project, type ProjectApi } from "../../../model/project/api";
 import { mayEnter, openableComp } from "../../../model/project/nesting";
 import { addToViewer } from "./crumbs";
@@ -7,8 +6,6 @@ import { openPrecompose } from "./precompose";
 
 declare module "../../../core/app" {
   interface Namespaces {
-    /** Adds a composition to the open one as a layer, at the playhead unless a time is given. */
-    addCompLayer(compId: string, time?: number): Layer | null;
     PrecompSplit: Pick<ProjectApi, "cloneComp">;
   }
 }

@@ -5,7 +5,7 @@ export interface FreezeFrameApi {
   /** Seconds that a new freeze frame lasts. */
   getDuration(): number;
   setDuration(seconds: number): void;
-  /** Holds the video clip's picture at `t` and pushes what follows it later. Runs inside an edit. */
+  /** Holds the film clip's picture at `t` and pushes what follows it later. Runs inside an edit. */
   apply(layer: Layer, t: number, duration?: number): Layer;
 }
 

@@ -20,7 +20,7 @@ function shownBy(layers: readonly Layer[]): Map<string, string> {
   return new Map(keys.map((key) => [key, nameOf(key) ?? ""]));
 }
 
-/** Later painting must not reach the copy. What a layer can make anew, such as its video, it gets when it is pasted. */
+/** Later painting must not reach the copy. What a layer can make anew, such as its film, it gets when it is pasted. */
 function hold(source: Layer): Layer {
   const { rt: _, ...fields } = source;
   const copy: Layer = { ...App.util.clone(fields), rt: {} };

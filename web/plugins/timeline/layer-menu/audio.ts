@@ -32,7 +32,7 @@ export function extractFromLayer(layer: Layer): Layer | null {
   return sound;
 }
 
-/** The sound of a video of the library as a new layer. Runs inside an edit. */
+/** The sound of a film of the library as a new layer. Runs inside an edit. */
 export function extractFromMedia(
   item: MediaItem | null | undefined,
   options: { start?: number } = {},
