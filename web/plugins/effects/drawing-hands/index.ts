@@ -1,0 +1,2 @@
+/** Drawn hands that hold a pen. */
+import "./api";
