@@ -52,6 +52,12 @@ export interface WarmUp extends Ordered {
 }
 export const warmUps = new OrderedList<WarmUp>("Chuẩn bị");
 
+/** What a layer needs beside the picture of its own type before it can be drawn; asked once that is there. */
+export interface Readiness extends Ordered {
+  ready(layer: Layer): Promise<unknown> | null | undefined;
+}
+export const readiness = new OrderedList<Readiness>("Chờ hình");
+
 /** Waits for pictures, and brings every source to exactly the frame at the playhead. */
 export interface PictureStepApi {
   /** Time limits in milliseconds. */

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { Engine } from "../playback/api";
 import { limited } from "../time-limit";
-import { FrameStep, type FrameStepApi, warmUps } from "./api";
+import { FrameStep, type FrameStepApi, readiness, warmUps } from "./api";
 
 const READY_LIMIT = 20_000;
 
@@ -10,6 +10,7 @@ const READY_LIMIT = 20_000;
 async function layerReady(layer: Layer): Promise<void> {
   App.Project.ensureRt(layer);
   await App.layerType(layer)?.whenReady?.(layer);
+  await Promise.all(readiness.sorted().map((one) => one.ready(layer)));
 }
 
 /** Never fails: what is missing by then is drawn as missing. */

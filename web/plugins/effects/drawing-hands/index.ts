@@ -1,2 +1,102 @@
 /** Drawn hands that hold a pen. */
-import "./api";
+import { type HandGradient, type HandPart, WBHands, type WBHandsApi } from "./api";
+import { handParts } from "./hand";
+import { LOOKS } from "./looks";
+
+/** What stands for hands of earlier versions. */
+const FORMER: Record<string, string> = { "hoat-hinh": "but-chi" };
+
+/** Shows the pen tip at the left and the hand beside it. */
+const VIEW = "-10 -160 330 330";
+
+const known = new Map<string, readonly HandPart[]>();
+const paths = new WeakMap<HandPart, Path2D>();
+
+const current = (id: string): string => FORMER[id] ?? id;
+
+const stopTag = ([offset, color]: HandGradient["stops"][number]) =>
+  `<stop offset="${offset}" stop-color="${color}"/>`;
+
+function gradientTag({ lin, rad, stops }: HandGradient, id: string): string {
+  const [name, fields, values] = lin
+    ? ["linearGradient", ["x1", "y1", "x2", "y2"], lin]
+    : ["radialGradient", ["cx", "cy", "r"], rad!];
+  const place = fields.map((field, i) => `${field}="${values[i]}"`).join(" ");
+  return `<${name} id="${id}" gradientUnits="userSpaceOnUse" ${place}>${stops.map(stopTag).join("")}</${name}>`;
+}
+
+function pathTag({ d, stroke, lw, op }: HandPart, fill: string): string {
+  const line = stroke
+    ? ` stroke="${stroke}" stroke-width="${lw}" stroke-linejoin="round" stroke-linecap="round"`
+    : "";
+  return `<path d="${d}" fill="${fill}"${op < 1 ? ` opacity="${op}"` : ""}${line}/>`;
+}
+
+function canvasGradient(ctx: CanvasRenderingContext2D, { lin, rad, stops }: HandGradient): CanvasGradient {
+  const gradient = lin
+    ? ctx.createLinearGradient(...lin)
+    : ctx.createRadialGradient(rad![0], rad![1], 0, ...rad!);
+  for (const stop of stops) gradient.addColorStop(...stop);
+  return gradient;
+}
+
+function pathOf(part: HandPart): Path2D {
+  let path = paths.get(part);
+  if (!path) paths.set(part, (path = new Path2D(part.d)));
+  return path;
+}
+
+const members: WBHandsApi = {
+  list: [
+    ...Object.entries(LOOKS).map(([id, { label }]) => ({ id, label })),
+    { id: "khong", label: "Không có tay (chỉ nét vẽ)" },
+  ],
+
+  has: (id) => Object.hasOwn(LOOKS, current(id)),
+
+  get(id) {
+    const name = current(id);
+    if (!WBHands.has(name)) return undefined;
+    const parts = known.get(name) ?? handParts(LOOKS[name]!);
+    known.set(name, parts);
+    return parts;
+  },
+
+  svg(id, px) {
+    const parts = WBHands.get(id);
+    if (!parts) return "";
+    const gradients: string[] = [];
+    const fillOf = ({ fill }: HandPart): string => {
+      if (!fill || typeof fill === "string") return fill ?? "none";
+      const name = `wbg-${current(id)}-${gradients.length}`;
+      gradients.push(gradientTag(fill, name));
+      return `url(#${name})`;
+    };
+    const tags = parts.map((part) => pathTag(part, fillOf(part))).join("");
+    const size = px ? ` width="${px}" height="${px}"` : "";
+    return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${VIEW}"${size}><defs>${gradients.join("")}</defs>${tags}</svg>`;
+  },
+
+  draw(ctx, id) {
+    const parts = WBHands.get(id);
+    if (!parts) return;
+    ctx.save();
+    ctx.lineJoin = ctx.lineCap = "round";
+    const alpha = ctx.globalAlpha;
+    for (const part of parts) {
+      const { fill, stroke, lw, op } = part;
+      ctx.globalAlpha = alpha * op;
+      if (fill) {
+        ctx.fillStyle = typeof fill === "string" ? fill : canvasGradient(ctx, fill);
+        ctx.fill(pathOf(part));
+      }
+      if (stroke) {
+        ctx.strokeStyle = stroke;
+        ctx.lineWidth = lw;
+        ctx.stroke(pathOf(part));
+      }
+    }
+    ctx.restore();
+  },
+};
+Object.assign(WBHands, members);

@@ -1,0 +1,27 @@
+import type { HandGradient, HandPart } from "./api";
+import { type PenPoint, toHand } from "./outline";
+
+type Stops = HandGradient["stops"];
+
+export const linear = (from: PenPoint, to: PenPoint, ...stops: Stops): HandGradient => ({
+  lin: [...toHand(from), ...toHand(to)],
+  stops,
+});
+
+export const radial = (centre: PenPoint, radius: number, ...stops: Stops): HandGradient => ({
+  rad: [...toHand(centre), radius],
+  stops,
+});
+
+/** An area, with an outline when a width is given. */
+export const area = (d: string, fill: HandPart["fill"], stroke = "", lw = 0, op = 1): HandPart => ({
+  d,
+  fill,
+  stroke: stroke || null,
+  lw,
+  op,
+});
+
+export const line = (d: string, stroke: string, lw: number, op = 1): HandPart => ({
+  ...{ d, fill: null, stroke, lw, op },
+});

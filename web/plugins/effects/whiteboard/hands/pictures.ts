@@ -1,0 +1,127 @@
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { readiness } from "../../../../engine/frame-step/api";
+import { Media } from "../../../../engine/media/api";
+import { Renderer } from "../../../../engine/renderer/api";
+import { type CustomHandApi, type LayerHand, type PictureHand, Whiteboard } from "../api";
+import { drawPicture } from "../drawing";
+import { planReady } from "../plans";
+import { isOn } from "../settings";
+
+type Ctx = CanvasRenderingContext2D;
+
+/** The height of these hands in hand units. */
+const HEIGHT = 330;
+/** Hands that draw hands. */
+const MOST_NESTED = 3;
+const HAND_TYPES = new Set(["drawing", "image", "comp"]);
+
+interface Loaded {
+  url: string;
+  picture: HTMLImageElement;
+  done: Promise<void>;
+}
+
+const loaded = new Map<string, Loaded>();
+
+/** The picture of a medium, which may still be loading. */
+function pictureOf(mediaId: string | undefined): Loaded | undefined {
+  const item = Media.get(mediaId);
+  if (!item?.url) return undefined;
+  const known = loaded.get(item.id);
+  if (known?.url === item.url) return known;
+  const picture = new Image();
+  const done = new Promise<void>((resolve) => {
+    picture.onerror = () => resolve();
+    picture.onload = () => {
+      Renderer.request();
+      resolve();
+    };
+  });
+  picture.src = item.url;
+  const entry = { url: item.url, picture, done };
+  loaded.set(item.id, entry);
+  return entry;
+}
+
+function drawPictureHand(ctx: Ctx, { media, tip: [u, v] = [0, 0] }: PictureHand): void {
+  const picture = pictureOf(media)?.picture;
+  if (!picture?.complete || !picture.naturalWidth) return;
+  const { naturalWidth, naturalHeight } = picture;
+  const scale = HEIGHT / naturalHeight;
+  const [w, h] = [naturalWidth * scale, HEIGHT];
+  ctx.drawImage(picture, -u * w, -v * h, w, h);
+}
+
+/** In the composition that is drawn, else in the open one. */
+const findLayer = (id: string | undefined): Layer | undefined => {
+  const isWanted = (layer: Layer) => layer.id === id;
+  return Renderer.curLayers().find(isWanted) ?? App.project.layers.find(isWanted);
+};
+
+let nested = 0;
+
+function drawLayerHand(ctx: Ctx, owner: Layer, t: number, { id, tip: [u, v] = [0.5, 0.5] }: LayerHand): void {
+  const source = findLayer(id);
+  if (!source || source.id === owner.id || nested >= MOST_NESTED) return;
+  App.Project.ensureRt(source);
+  const size = Renderer.layerSize(source, t);
+  const { w, h, cx = 0, cy = 0 } = size;
+  if (!h) return;
+  const scale = HEIGHT / h;
+  ctx.save();
+  nested++;
+  try {
+    ctx.scale(scale, scale);
+    ctx.translate(-(u - 0.5) * w - cx, -(v - 0.5) * h - cy);
+    drawPicture(ctx, source, t, size);
+  } finally {
+    nested--;
+    ctx.restore();
+  }
+}
+
+/** The id of the layer that is seen as this one's hand and nowhere else. */
+function hiddenBy(layer: Layer): string | undefined {
+  const { wb } = layer;
+  if (wb?.hand !== "layer" || !isOn(layer) || wb.hl?.hide === false || wb.hl?.id === layer.id)
+    return undefined;
+  return wb.hl?.id;
+}
+
+Renderer.planners.add({
+  id: "drawing-hands",
+  plan({ layers, hidden }) {
+    const ids = new Set(layers.map(hiddenBy));
+    if (ids.size < 2 && ids.has(undefined)) return;
+    for (const layer of layers) if (ids.has(layer.id)) hidden.add(layer);
+  },
+});
+
+/** Layers that serve as a hand may stand where they are not active. */
+async function handReady(layer: Layer): Promise<void> {
+  await Whiteboard.customHand.ready(layer);
+  const source = layer.wb?.hand === "layer" && App.findLayer(layer.wb.hl?.id);
+  if (!source) return;
+  App.Project.ensureRt(source);
+  await App.layerType(source)?.whenReady?.(source);
+}
+
+readiness.add({
+  id: "whiteboard",
+  ready: (layer) => (isOn(layer) ? Promise.all([planReady(layer), handReady(layer)]) : null),
+});
+
+export const handPictures = {
+  draw(ctx, layer, t, { hand, ch, hl }) {
+    if (hand === "custom" && ch) drawPictureHand(ctx, ch);
+    else if (hand === "layer" && hl) drawLayerHand(ctx, layer, t, hl);
+    else App.WBHands?.draw(ctx, hand);
+  },
+
+  hiddenSrc: ({ id }) => Renderer.curLayers().some((layer) => hiddenBy(layer) === id),
+
+  ready: ({ wb }) => (wb?.hand === "custom" && pictureOf(wb.ch?.media)?.done) || null,
+
+  candidates: ({ id }) => App.project.layers.filter((one) => one.id !== id && HAND_TYPES.has(one.type)),
+} satisfies Partial<CustomHandApi>;

@@ -1,0 +1,158 @@
+import { util } from "../../../../core/util";
+import type { PathPoint } from "../../../../model/path/bezier";
+import type {
+  FillOp,
+  FillPath,
+  InkOp,
+  JumpOp,
+  PlanOp,
+  Rect,
+  Stroke,
+  StrokeLook,
+  WhiteboardApi,
+  WhiteboardPlan,
+  WhiteboardTrace,
+} from "../api";
+import { styleOf } from "../settings";
+import { order, orderSweep } from "./order";
+import { clusters } from "./regions";
+import { zig, zigDiag, zigSpiral } from "./sweeps";
+import { distance, measured } from "./track";
+
+/** A lifted pen is so much faster: this part of its way counts. */
+const JUMP = 0.3;
+/** Width of a coloured row, in parts of the diagonal; in films of the longer side. */
+const BAND = 0.09;
+const VIDEO_BAND = 0.13;
+const SPIRAL = 0.8;
+const GAP = 0.025;
+/** Taller regions are coloured in columns. */
+const TALL = 1.4;
+/** A dot is drawn as a line of this length. */
+const DOT = 0.5;
+
+function pathThrough(stroke: Stroke): Path2D {
+  const path = new Path2D();
+  path.moveTo(...stroke[0]!);
+  for (const point of stroke.slice(1)) path.lineTo(...point);
+  if (stroke.length === 1) path.lineTo(stroke[0]![0] + DOT, stroke[0]![1]);
+  return path;
+}
+
+/** What the pen does, one thing after another. */
+class Pen {
+  readonly ops: PlanOp[] = [];
+  ink = 0;
+
+  constructor(
+    public at: PathPoint,
+    readonly band: number,
+    readonly looks: ReadonlyMap<Stroke, StrokeLook>,
+  ) {}
+
+  move(to: PathPoint): void {
+    const len = JUMP * distance(this.at, to);
+    if (len > 0) this.ops.push({ k: "jump", len, a: this.at, b: to, t0: 0, w: 0 } satisfies JumpOp);
+    this.at = to;
+  }
+
+  draw(strokes: readonly Stroke[]): void {
+    for (const stroke of strokes) {
+      this.move(stroke[0]!);
+      const track = measured(stroke);
+      const length = track.cum.at(-1)!;
+      const op: InkOp = {
+        k: "ink",
+        ...track,
+        len: Math.max(DOT, length),
+        path: pathThrough(stroke),
+        t0: 0,
+        w: 0,
+      };
+      const look = this.looks.get(stroke);
+      if (look) Object.assign(op, { col: look.c, lw: look.w, a: look.a });
+      this.ops.push(op);
+      this.ink += length;
+      this.at = stroke.at(-1)!;
+    }
+  }
+
+  sweep(path: FillPath): void {
+    this.move(path.pts[0]!);
+    this.ops.push({ k: "fill", len: path.len, z: path, t0: 0, w: 0 } satisfies FillOp);
+    this.at = path.pts.at(-1)!;
+  }
+
+  colour(rect: Rect, vertical: boolean): void {
+    this.sweep(zig(rect, Math.min(this.band, Math.max(rect.w, rect.h)), vertical));
+  }
+}
+
+function sweepVideo(pen: Pen, full: Rect, style: string): void {
+  const band = VIDEO_BAND * Math.max(full.w, full.h);
+  if (style === "vdiag") pen.sweep(zigDiag(full, band));
+  else if (style === "vspiral") pen.sweep(zigSpiral(full, SPIRAL * band));
+  else pen.sweep(zig(full, band, false));
+}
+
+function drawRegions(pen: Pen, strokes: readonly Stroke[], w: number, h: number): void {
+  const left = clusters(strokes, w, h, GAP * Math.hypot(w, h));
+  while (left.length) {
+    const far = left.map(({ rect }) => distance([rect.x, rect.y], pen.at));
+    const [{ rect, strokes: own }] = left.splice(far.indexOf(Math.min(...far)), 1) as [(typeof left)[0]];
+    pen.draw(order(own, pen.at));
+    pen.colour(rect, rect.h > TALL * rect.w);
+  }
+}
+
+/** Gives every operation its time. Colouring takes the part `share` of all. */
+function time(ops: readonly PlanOp[], share: number): void {
+  const lengthOf = (fills: boolean) =>
+    ops.reduce((sum, { k, len }) => sum + ((k === "fill") === fills ? len : 0), 0);
+  const [lines, fills] = [lengthOf(false), lengthOf(true)];
+  const scale = lines && fills ? ((share / Math.max(0.05, 1 - share)) * lines) / fills : 1;
+  const total = lines + fills * scale || 1;
+  let done = 0;
+  for (const op of ops) {
+    op.t0 = done / total;
+    op.w = (op.k === "fill" ? op.len * scale : op.len) / total;
+    done += op.w * total;
+  }
+}
+
+/** How much of the time goes into colouring. */
+export const fillShare = (style: string, fillPct: number, video = false): number =>
+  style === "paint" || video ? 1 : util.clamp((Number(fillPct) || 0) / 100, 0, 0.95);
+
+function areaOf({ box, w: fullW, h: fullH }: WhiteboardTrace, w: number, h: number): Rect {
+  if (!box) return { x: -w / 2, y: -h / 2, w, h };
+  const [kx, ky] = [w / fullW, h / fullH];
+  const [x0, y0, x1, y1] = box;
+  const size = { w: Math.max(1, (x1 - x0) * kx), h: Math.max(1, (y1 - y0) * ky) };
+  return { x: x0 * kx - w / 2, y: y0 * ky - h / 2, ...size };
+}
+
+export const planning = {
+  buildPlan(trace, w, h, { style: id, fillPct }): WhiteboardPlan {
+    const { id: style, video = false } = styleOf(id);
+    const [kx, ky] = [w / trace.w, h / trace.h];
+    const strokes = trace.strokes.map(
+      (stroke): Stroke => stroke.map(([x, y]): PathPoint => [x * kx - w / 2, y * ky - h / 2]),
+    );
+    const thickness = Math.sqrt(Math.abs(kx * ky));
+    const looks = new Map(trace.styles?.map((look, i) => [strokes[i]!, { ...look, w: look.w * thickness }]));
+    const full = areaOf(trace, w, h);
+    const pen = new Pen([full.x, full.y], BAND * Math.hypot(full.w, full.h), looks);
+    if (video) sweepVideo(pen, full, style);
+    else if (style === "paint") pen.colour(full, false);
+    else if (!trace.ordered && style === "region") drawRegions(pen, strokes, w, h);
+    else {
+      const sweep = style === "sweep";
+      if (trace.ordered) pen.draw(strokes);
+      else pen.draw(sweep ? orderSweep(strokes, w, pen.at) : order(strokes, pen.at));
+      pen.colour(full, sweep);
+    }
+    time(pen.ops, fillShare(style, fillPct, video));
+    return { w, h, strokes, ops: pen.ops, ink: pen.ink, diag: Math.hypot(w, h), style, end: pen.at, video };
+  },
+} satisfies Partial<WhiteboardApi>;

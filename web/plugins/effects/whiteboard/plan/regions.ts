@@ -1,0 +1,88 @@
+import { type Box, union } from "../../../../core/box";
+import { boundsOf } from "../../../../model/path/polyline";
+import type { Rect, Stroke } from "../api";
+
+export interface Region {
+  rect: Rect;
+  strokes: Stroke[];
+}
+
+interface Item {
+  stroke: Stroke;
+  box: Box;
+}
+
+type Axis = "x" | "y";
+
+interface Cut {
+  sides: [Item[], Item[]];
+  /** Where between the sides. */
+  at: number;
+  cost: number;
+}
+
+/** Parts smaller than this share of the picture, each way, are one thing. */
+const SMALL = 0.3;
+/** Two parts may lie in each other to this degree: colouring one covers the lines of the other there. */
+const SHARED = 0.2;
+/** How many cuts are tried each way, and what it costs to cut off the middle. */
+const TRIES = 16;
+const ASIDE = 0.2;
+
+const areaOf = ({ x0, y0, x1, y1 }: Box): number => Math.max(0, x1 - x0) * Math.max(0, y1 - y0);
+
+const common = (a: Box, b: Box): Box => ({
+  x0: Math.max(a.x0, b.x0),
+  y0: Math.max(a.y0, b.y0),
+  x1: Math.min(a.x1, b.x1),
+  y1: Math.min(a.y1, b.y1),
+});
+
+const around = (items: readonly Item[]): Box => items.map(({ box }) => box).reduce(union<Box>);
+
+function cutAt(items: readonly Item[], box: Box, axis: Axis, share: number): Cut | null {
+  const [low, high] = [`${axis}0`, `${axis}1`] as const;
+  const line = box[low] + (box[high] - box[low]) * share;
+  const isBefore = ({ box: own }: Item) => own[low] + own[high] < 2 * line;
+  const sides: Cut["sides"] = [items.filter(isBefore), items.filter((item) => !isBefore(item))];
+  if (!sides[0].length || !sides[1].length) return null;
+  const [a, b] = sides.map(around) as [Box, Box];
+  const shared = areaOf(common(a, b)) / (Math.min(areaOf(a), areaOf(b)) || 1);
+  if (shared > SHARED) return null;
+  return { sides, at: (a[high] + b[low]) / 2, cost: shared + ASIDE * Math.abs(share - 0.5) };
+}
+
+/** Cuts the items where they hang together least. Each region gets its part of the cell. */
+function divide(items: readonly Item[], cell: Box, w: number, h: number): Region[] {
+  const box = around(items);
+  const isSmall = { x: box.x1 - box.x0 < SMALL * w, y: box.y1 - box.y0 < SMALL * h };
+  const cuts = (["x", "y"] as const)
+    .filter((axis) => !isSmall[axis])
+    .flatMap((axis) =>
+      Array.from({ length: TRIES - 1 }, (_, i) => ({ axis, cut: cutAt(items, box, axis, (i + 1) / TRIES) })),
+    );
+  let best: { axis: Axis; cut: Cut } | null = null;
+  for (const { axis, cut } of cuts) if (cut && cut.cost < (best?.cut.cost ?? Infinity)) best = { axis, cut };
+  if (!best) {
+    const { x0, y0, x1, y1 } = union(cell, box);
+    const rect = { x: x0, y: y0, w: Math.max(1, x1 - x0), h: Math.max(1, y1 - y0) };
+    return [{ rect, strokes: items.map(({ stroke }) => stroke) }];
+  }
+  const { axis, cut } = best;
+  return [
+    ...divide(cut.sides[0], { ...cell, [`${axis}1`]: cut.at }, w, h),
+    ...divide(cut.sides[1], { ...cell, [`${axis}0`]: cut.at }, w, h),
+  ];
+}
+
+/**
+ * What a person would draw one after another: each stroke belongs to one region, whose rectangle holds it. Together
+ * the rectangles cover all strokes with a margin, as far as the picture reaches. Its middle is the origin.
+ */
+export function clusters(strokes: readonly Stroke[], w: number, h: number, gap: number): Region[] {
+  if (!strokes.length) return [];
+  const items = strokes.map((stroke) => ({ stroke, box: boundsOf(stroke)! }));
+  const { x0, y0, x1, y1 } = around(items);
+  const margins = { x0: x0 - gap, y0: y0 - gap, x1: x1 + gap, y1: y1 + gap };
+  return divide(items, common(margins, { x0: -w / 2, y0: -h / 2, x1: w / 2, y1: h / 2 }), w, h);
+}

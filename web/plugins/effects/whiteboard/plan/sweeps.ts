@@ -1,0 +1,55 @@
+import type { PathPoint } from "../../../../model/path/bezier";
+import type { FillPath, Rect } from "../api";
+import { measured } from "./track";
+
+/** Rows overlap by nearly half, so that no gap stays between them. */
+const OVERLAP = 1.45;
+
+function fillPath(pts: PathPoint[], spacing: number, rect: Rect): FillPath {
+  const track = measured(pts);
+  return { ...track, len: Math.max(1, track.cum.at(-1)!), width: OVERLAP * spacing, rect };
+}
+
+/** To and fro in rows or in columns, each at most as wide as the band. */
+export function zig(rect: Rect, band: number, vertical: boolean): FillPath {
+  const { x, y, w, h } = rect;
+  const [length, side] = vertical ? [h, w] : [w, h];
+  const count = Math.max(1, Math.ceil(side / band));
+  const spacing = side / count;
+  const pts = Array.from({ length: count }, (_, i) => {
+    const across = spacing * (i + 0.5);
+    const ends = i % 2 ? [length, 0] : [0, length];
+    return ends.map((on): PathPoint => (vertical ? [x + across, y + on] : [x + on, y + across]));
+  });
+  return fillPath(pts.flat(), spacing, rect);
+}
+
+/** To and fro along the diagonals, from the top left corner to the bottom right one. */
+export function zigDiag(rect: Rect, band: number): FillPath {
+  const { x, y, w, h } = rect;
+  const count = Math.max(1, Math.ceil((w + h) / (band * Math.SQRT2)));
+  const step = (w + h) / count;
+  const pts = Array.from({ length: count }, (_, i) => {
+    const c = step * (i + 0.5);
+    const ends: PathPoint[] = [
+      [x + Math.min(c, w), y + Math.max(0, c - w)],
+      [x + Math.max(0, c - h), y + Math.min(c, h)],
+    ];
+    return i % 2 ? ends.reverse() : ends;
+  });
+  return fillPath(pts.flat(), step / Math.SQRT2, rect);
+}
+
+/** Round and round from the middle, one band further out with each turn. */
+export function zigSpiral(rect: Rect, band: number): FillPath {
+  const { x, y, w, h } = rect;
+  const end = Math.hypot(w, h) / 2 + band / 2;
+  const pts: PathPoint[] = [];
+  for (let angle = 0; ; ) {
+    const r = (angle * band) / (2 * Math.PI);
+    if (r >= end) break;
+    pts.push([x + w / 2 + r * Math.cos(angle), y + h / 2 + r * Math.sin(angle)]);
+    angle += Math.max(0.05, Math.min(0.5, 6 / Math.max(1, r)));
+  }
+  return fillPath(pts, band, rect);
+}

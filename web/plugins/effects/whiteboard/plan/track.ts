@@ -1,0 +1,30 @@
+import type { PathPoint } from "../../../../model/path/bezier";
+import type { Stroke, Track } from "../api";
+
+export const distance = ([ax, ay]: PathPoint, [bx, by]: PathPoint): number => Math.hypot(bx - ax, by - ay);
+
+export const between = ([ax, ay]: PathPoint, [bx, by]: PathPoint, u: number): PathPoint => [
+  ax + (bx - ax) * u,
+  ay + (by - ay) * u,
+];
+
+/** A line with the length up to each of its points. */
+export function measured(pts: Stroke): Track {
+  const cum = [0];
+  for (let i = 1; i < pts.length; i++) cum.push(cum[i - 1]! + distance(pts[i - 1]!, pts[i]!));
+  return { pts, cum };
+}
+
+/** The place `d` along a line, and how many of its points lie before. */
+export function along({ pts, cum }: Track, d: number): { k: number; p: PathPoint } {
+  if (d <= 0) return { k: 0, p: pts[0]! };
+  if (d > cum.at(-1)!) return { k: pts.length, p: pts.at(-1)! };
+  let [low, high] = [1, pts.length - 1];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (cum[middle]! >= d) high = middle;
+    else low = middle + 1;
+  }
+  const [from, to] = [cum[low - 1]!, cum[low]!];
+  return { k: low, p: between(pts[low - 1]!, pts[low]!, (d - from) / (to - from)) };
+}

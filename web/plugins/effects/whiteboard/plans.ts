@@ -1,0 +1,129 @@
+import { App } from "../../../core/app";
+import type { Layer, LayerSize } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
+import type { PathPoint } from "../../../model/path/bezier";
+import { type LayerPlan, Whiteboard, type WhiteboardApi, type WhiteboardTrace } from "./api";
+import { alphaBox, edgesOf, logTrace, shapeLines } from "./sources";
+
+declare module "../../../core/records" {
+  interface LayerRuntime {
+    /** The lines of the layer's picture, or the search for them. */
+    wbTrace?: { key: string; trace?: WhiteboardTrace; done: Promise<void> };
+  }
+}
+
+/** What a plan is made from. */
+interface Source {
+  /** Another one for other lines. */
+  key: string;
+  size: LayerSize;
+  /** The middle of the picture in the layer. */
+  at?: PathPoint;
+  /** Null while they are looked for. */
+  lines(): WhiteboardTrace | null;
+}
+
+/** The lines as they were found for that key. A search that fails leaves a picture that is only coloured. */
+function searched(layer: Layer, key: string, search: () => Promise<WhiteboardTrace>): WhiteboardTrace | null {
+  const { rt } = layer;
+  const { wbTrace } = rt;
+  if (wbTrace?.key === key) return wbTrace.trace ?? null;
+  // One search after another: the frame that follows each asks for what is wanted by then.
+  if (wbTrace && !wbTrace.trace) return null;
+  const found = (trace: WhiteboardTrace) => {
+    if (rt.wbTrace === job) job.trace = trace;
+    Renderer.request();
+  };
+  const failed = (error: unknown) => {
+    console.warn("[Vẽ tay] Không dò được nét:", error);
+    found({ ...Renderer.layerSize(layer), strokes: [] });
+  };
+  const job: NonNullable<typeof rt.wbTrace> = { key, done: search().then(found, failed) };
+  rt.wbTrace = job;
+  return null;
+}
+
+function imageSource(layer: Layer, t: number, detail: number): Source | null {
+  const { img } = layer.rt;
+  if (!img?.complete || !img.naturalWidth) return null;
+  const key = [img.src, img.naturalWidth, img.naturalHeight, detail].join();
+  return {
+    key,
+    size: Renderer.layerSize(layer, t),
+    lines: () => searched(layer, key, () => Whiteboard.trace(img, detail)),
+  };
+}
+
+function drawingSource(layer: Layer, detail: number): Source | null {
+  const { canvas, loading, strokeVer = 0, wbPix = 0 } = layer.rt;
+  if (!canvas || loading) return null;
+  const size = { w: canvas.width, h: canvas.height };
+  if (isReplayed(layer)) {
+    return { key: `log,${strokeVer},${wbPix}`, size, lines: () => logTrace(layer, size) };
+  }
+  const key = ["pixels", wbPix, detail, size.w, size.h].join();
+  const search = async () => {
+    const box = edgesOf(alphaBox(canvas));
+    return { ...(await Whiteboard.trace(canvas, detail, true)), box };
+  };
+  return { key, size, lines: () => searched(layer, key, search) };
+}
+
+function shapeSource(layer: Layer, t: number): Source | null {
+  const found = shapeLines(layer, t);
+  if (!found) return null;
+  const { bounds, trace, key } = found;
+  return { key, size: bounds, at: [bounds.cx ?? 0, bounds.cy ?? 0], lines: () => trace };
+}
+
+function videoSource(layer: Layer, t: number): Source {
+  const size = Renderer.layerSize(layer, t);
+  return { key: "video", size, lines: () => ({ w: size.w, h: size.h, strokes: [] }) };
+}
+
+function sourceOf(layer: Layer, t: number): Source | null {
+  const { detail } = Whiteboard.cfg(layer);
+  if (layer.type === "image") return imageSource(layer, t, detail);
+  if (layer.type === "drawing") return drawingSource(layer, detail);
+  if (layer.type === "shape") return shapeSource(layer, t);
+  return layer.type === "video" ? videoSource(layer, t) : null;
+}
+
+/** The layer shows the strokes that were painted on it. */
+export const isReplayed = (layer: Layer): boolean => Boolean(layer.wb?.replay) && Whiteboard.canReplay(layer);
+
+export const plans = {
+  plan(layer, t = App.state.time): LayerPlan | null {
+    const source = layer.rt && sourceOf(layer, t);
+    if (!source?.size.w || !source.size.h) return null;
+    const { size, at } = source;
+    const { style, fillPct } = Whiteboard.cfg(layer);
+    const key = [source.key, size.w, size.h, style, fillPct].join();
+    const known = layer.rt.wb;
+    if (known?.key === key) {
+      known.at = at;
+      return known;
+    }
+    const lines = source.lines();
+    // While new lines are looked for, the picture is drawn by the old ones.
+    if (!lines) return known?.w === size.w && known.h === size.h ? known : null;
+    const plan = Whiteboard.buildPlan(lines, size.w, size.h, { style, fillPct });
+    return (layer.rt.wb = { ...plan, key, at, replay: Boolean(lines.styles) });
+  },
+} satisfies Partial<WhiteboardApi>;
+
+/** Completes when the lines of the layer as it is now are known. Its picture has to be loaded before. */
+export async function planReady(layer: Layer): Promise<void> {
+  for (;;) {
+    Whiteboard.plan(layer);
+    const search = layer.rt?.wbTrace;
+    if (!search || search.trace) return;
+    await search.done;
+  }
+}
+
+App.on("layer:pixels", ({ id }) => {
+  for (const { id: own, rt } of App.Project.allLayers()) {
+    if (own === id && rt) rt.wbPix = (rt.wbPix ?? 0) + 1;
+  }
+});

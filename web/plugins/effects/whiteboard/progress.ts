@@ -1,0 +1,89 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Anim } from "../../../model/anim/api";
+import type { PathPoint } from "../../../model/path/bezier";
+import {
+  type PlanOp,
+  type RevealPhase,
+  type RevealState,
+  Whiteboard,
+  type WhiteboardApi,
+  type WhiteboardPlan,
+} from "./api";
+import { along, between } from "./plan/track";
+import { isOn } from "./settings";
+
+export const PROP = "wbProg";
+export const PROP_LABEL = "Vẽ tay: tiến độ";
+
+/** The last part of the progress, in which the hand leaves. */
+export const OUT = 0.06;
+/** So far it gets, in widths and heights of the picture. */
+const WAY_OUT = 0.9;
+
+Anim.registerAccessor({
+  id: "whiteboard",
+  dim: 1,
+  match: (prop) => prop === PROP,
+  get: ({ wbProg = 100 }) => wbProg,
+  set(layer, _prop, value) {
+    layer.wbProg = util.clamp(Number(value) || 0, 0, 100);
+  },
+  label: () => PROP_LABEL,
+  list: (layer) => (isOn(layer) ? [{ prop: PROP, label: PROP_LABEL }] : []),
+});
+
+/** 0 to 1. */
+export const progressAt = (layer: Layer, t: number): number =>
+  util.clamp((Number(Anim.value(layer, PROP, t)) || 0) / 100, 0, 1);
+
+/** The place of the operation that runs at `u`, the last one that has begun; -1 in an empty plan. */
+export function opAt({ ops }: WhiteboardPlan, u: number): number {
+  let [low, high] = [0, ops.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (ops[middle]!.t0 <= u) low = middle + 1;
+    else high = middle;
+  }
+  return low - 1;
+}
+
+export function phaseOf(plan: WhiteboardPlan | null, prog: number): RevealState {
+  const state = (phase: RevealPhase, u: number) => ({ prog, phase, u });
+  if (prog <= 0) return state("none", 0);
+  if (prog >= 1) return state("done", 1);
+  if (prog > 1 - OUT) return state("out", (prog - (1 - OUT)) / OUT);
+  const u = prog / (1 - OUT);
+  return state(plan?.ops[opAt(plan, u)]?.k === "fill" ? "fill" : "draw", u);
+}
+
+/** How much of an operation is done at `u`. */
+export const doneOf = ({ t0, w }: PlanOp, u: number): number =>
+  util.clamp((u - t0) / Math.max(1e-9, w), 0, 1);
+
+export function tipOf(plan: WhiteboardPlan, { phase, u }: RevealState): PathPoint {
+  const { w, h, ops, end } = plan;
+  if (phase === "out") return [end[0] + WAY_OUT * w * u * u, end[1] + WAY_OUT * h * u * u];
+  const op = ops[opAt(plan, u)];
+  if (!op) return [-w / 2, -h / 2];
+  const done = doneOf(op, u);
+  if (op.k === "jump") return between(op.a, op.b, done);
+  return along(op.k === "fill" ? op.z : op, done * op.len).p;
+}
+
+export const progress = {
+  stateAt: (layer, t) => phaseOf(isOn(layer) ? Whiteboard.plan(layer, t) : null, progressAt(layer, t)),
+
+  tipAt(layer, t) {
+    const prog = progressAt(layer, t);
+    if (!isOn(layer) || prog <= 0 || prog >= 1) return null;
+    const plan = Whiteboard.plan(layer, t);
+    if (!plan || !Whiteboard.srcOf(layer, t, plan)) return null;
+    const [x, y] = tipOf(plan, phaseOf(plan, prog));
+    const [left, top] = plan.at ?? [0, 0];
+    return [x + left, y + top];
+  },
+
+  hands: () => App.WBHands?.list ?? [],
+} satisfies Partial<WhiteboardApi>;

@@ -1,0 +1,120 @@
+import { App } from "../../../core/app";
+import type { Bitmap } from "../../../core/bitmap";
+import { type Box, union } from "../../../core/box";
+import type { Layer, LayerSize } from "../../../core/records";
+import { Anim } from "../../../model/anim/api";
+import { type FlatPath, type PathPoint, vertexCount } from "../../../model/path/bezier";
+import { boundsOf } from "../../../model/path/polyline";
+import type { Stroke, WhiteboardApi, WhiteboardTrace } from "./api";
+
+/** Lines that nobody has to look for: those of shapes, and those that were painted. */
+
+const LONGEST = 400;
+/** Pixels around what is painted, and the alpha from which a pixel counts. */
+const MARGIN = 3;
+const FAINT = 8;
+
+/** What of a bitmap is painted. */
+export function alphaBox(bitmap: Bitmap): Box | null {
+  const { width, height } = bitmap;
+  const scale = Math.min(1, LONGEST / Math.max(width, height, 1));
+  const [w, h] = [width, height].map((side) => Math.max(1, Math.round(side * scale))) as [number, number];
+  const pen = new OffscreenCanvas(w, h).getContext("2d", { willReadFrequently: true })!;
+  pen.drawImage(bitmap, 0, 0, w, h);
+  const { data } = pen.getImageData(0, 0, w, h);
+  const box = { x0: w, y0: h, x1: -1, y1: -1 };
+  for (let i = 0; i < w * h; i++) {
+    if (data[4 * i + 3]! <= FAINT) continue;
+    const [x, y] = [i % w, Math.floor(i / w)];
+    box.x0 = Math.min(box.x0, x);
+    box.y0 = Math.min(box.y0, y);
+    box.x1 = Math.max(box.x1, x);
+    box.y1 = Math.max(box.y1, y);
+  }
+  if (box.x1 < 0) return null;
+  return {
+    x0: Math.max(0, (box.x0 - MARGIN) / scale),
+    y0: Math.max(0, (box.y0 - MARGIN) / scale),
+    x1: Math.min(width, (box.x1 + 1 + MARGIN) / scale),
+    y1: Math.min(height, (box.y1 + 1 + MARGIN) / scale),
+  };
+}
+
+export const edgesOf = (box: Box | null): WhiteboardTrace["box"] => box && [box.x0, box.y0, box.x1, box.y1];
+
+const pairs = (numbers: readonly number[]): PathPoint[] =>
+  Array.from({ length: Math.floor(numbers.length / 2) }, (_, i) => [numbers[2 * i]!, numbers[2 * i + 1]!]);
+
+/** The strokes of a drawing as they were painted; what was rubbed out is not drawn again. */
+export function logTrace(layer: Layer, { w, h }: LayerSize): WhiteboardTrace {
+  const records = (App.StrokeLog?.list(layer) ?? []).filter(({ e, p }) => !e && p.length > 1);
+  const strokes = records.map(({ p }) => pairs(p));
+  let box = alphaBox(layer.rt.canvas!);
+  for (const [i, stroke] of strokes.entries()) {
+    const { x0, y0, x1, y1 } = boundsOf(stroke)!;
+    const half = records[i]!.w / 2;
+    box = union(box, { x0: x0 - half, y0: y0 - half, x1: x1 + half, y1: y1 + half });
+  }
+  const inside = box && {
+    x0: Math.max(0, box.x0),
+    y0: Math.max(0, box.y0),
+    x1: Math.min(w, box.x1),
+    y1: Math.min(h, box.y1),
+  };
+  const styles = records.map(({ c, w: width, a }) => ({ c, w: width, a }));
+  return { w, h, strokes, styles, ordered: true, box: edgesOf(inside) };
+}
+
+/** A number for a form, to a tenth of a pixel: the same one for the same form. */
+function digest(strokes: readonly Stroke[]): number {
+  let sum = 0;
+  const add = (v: number) => {
+    sum = (Math.imul(sum, 31) + Math.round(v * 10)) | 0;
+  };
+  for (const stroke of strokes) {
+    add(stroke.length);
+    for (const [x, y] of stroke) {
+      add(x);
+      add(y);
+    }
+  }
+  return sum;
+}
+
+export interface ShapeLines {
+  bounds: LayerSize;
+  trace: WhiteboardTrace;
+  /** Another one when the shape changes, the same when it only moves. */
+  key: string;
+}
+
+/** The paths of a shape layer in the order in which they lie on each other; null when there is nothing to see. */
+export function shapeLines(layer: Layer, t: number): ShapeLines | null {
+  const { Shape } = App;
+  const bounds = Shape?.bounds(layer, t);
+  if (!Shape || !bounds || (bounds.w <= 1 && bounds.h <= 1)) return null;
+  const { w, h, cx = 0, cy = 0 } = bounds;
+  const strokes: Stroke[] = [];
+  for (const group of Shape.groupList(layer)) {
+    if (group.hidden) continue;
+    const [a, b, c, d, e, f] = Shape.groupMatrix(layer, group, t);
+    for (const { id, closed } of group.paths) {
+      const path = Anim.value(layer, `mask:${id}:path`, t) as FlatPath | undefined;
+      if (!path || !vertexCount(path)) continue;
+      const points = Shape.flatten(path, closed !== false);
+      strokes.push(
+        points.map(([x, y]): PathPoint => [a * x + c * y + e - cx + w / 2, b * x + d * y + f - cy + h / 2]),
+      );
+    }
+  }
+  if (!strokes.length) return null;
+  return {
+    bounds,
+    trace: { w, h, strokes, ordered: true },
+    key: `${w.toFixed(1)},${h.toFixed(1)},${digest(strokes)}`,
+  };
+}
+
+export const replaying = {
+  canReplay: (layer) => layer.type === "drawing" && Boolean(App.StrokeLog?.has(layer)),
+} satisfies Partial<WhiteboardApi>;

@@ -1,0 +1,119 @@
+/** Where a picture changes most, as thin lines. All maps have a value for each pixel, row by row. */
+
+/** How dark each pixel is: 0 black, 255 white. With `transparent`, whatever covers its pixel is dark. */
+export function greyOf(rgba: Uint8ClampedArray, transparent: boolean): Float32Array<ArrayBuffer> {
+  const grey = new Float32Array(rgba.length / 4);
+  for (let i = 0; i < grey.length; i++) {
+    const at = 4 * i;
+    const luma = 0.299 * rgba[at]! + 0.587 * rgba[at + 1]! + 0.114 * rgba[at + 2]!;
+    grey[i] = transparent ? 255 - (rgba[at + 3]! / 255) * (255 - Math.min(0.35 * luma, 60)) : luma;
+  }
+  return grey;
+}
+
+const KERNEL = [1 / 16, 4 / 16, 6 / 16, 4 / 16, 1 / 16] as const;
+
+/** One direction of the blur: `step` leads to the next pixel of a line, `next` to the next line. */
+function blurLines(
+  from: Float32Array,
+  to: Float32Array,
+  [length, step]: readonly [number, number],
+  [lines, next]: readonly [number, number],
+): void {
+  const [far, near, middle] = KERNEL;
+  for (let line = 0; line < lines; line++) {
+    const start = line * next;
+    const end = start + (length - 1) * step;
+    const at = (i: number) => from[Math.max(start, Math.min(i, end))]!;
+    for (let i = start; i <= end; i += step) {
+      to[i] =
+        far * (at(i - 2 * step) + at(i + 2 * step)) +
+        near * (at(i - step) + at(i + step)) +
+        middle * from[i]!;
+    }
+  }
+}
+
+export function blur(grey: Float32Array, w: number, h: number): void {
+  const rows = new Float32Array(grey.length);
+  blurLines(grey, rows, [w, 1], [h, w]);
+  blurLines(rows, grey, [h, w], [w, 1]);
+}
+
+interface Gradient {
+  size: Float32Array;
+  /** The way across the edge: 0 along a row, 1 down to the right, 2 along a column, 3 down to the left. */
+  way: Uint8Array;
+}
+
+function wayOf(gx: number, gy: number): number {
+  const angle = (Math.atan2(gy, gx) * 180) / Math.PI;
+  const half = angle < 0 ? angle + 180 : angle;
+  if (half < 22.5 || half >= 157.5) return 0;
+  if (half < 67.5) return 1;
+  return half < 112.5 ? 2 : 3;
+}
+
+function gradientOf(grey: Float32Array, w: number, h: number): Gradient {
+  const size = new Float32Array(grey.length);
+  const way = new Uint8Array(grey.length);
+  for (let y = 1; y < h - 1; y++) {
+    for (let i = y * w + 1; i < (y + 1) * w - 1; i++) {
+      const [nw, n, ne] = [grey[i - w - 1]!, grey[i - w]!, grey[i - w + 1]!];
+      const [sw, s, se] = [grey[i + w - 1]!, grey[i + w]!, grey[i + w + 1]!];
+      const gx = ne + 2 * grey[i + 1]! + se - nw - 2 * grey[i - 1]! - sw;
+      const gy = sw + 2 * s + se - nw - 2 * n - ne;
+      size[i] = Math.sqrt(gx * gx + gy * gy);
+      way[i] = wayOf(gx, gy);
+    }
+  }
+  return { size, way };
+}
+
+/** Smaller changes are noise. */
+const LEAST = 6;
+
+/** Keeps the pixels that change more than both neighbours across the edge. */
+function ridges({ size, way }: Gradient, w: number): { ridge: Float32Array; found: number[] } {
+  const across = [1, w + 1, w, w - 1];
+  const ridge = new Float32Array(size.length);
+  const found: number[] = [];
+  for (let i = w + 1; i < size.length - w - 1; i++) {
+    const value = size[i]!;
+    if (value < LEAST) continue;
+    const step = across[way[i]!]!;
+    if (value < size[i - step]! || value < size[i + step]!) continue;
+    ridge[i] = value;
+    found.push(value);
+  }
+  return { ridge, found };
+}
+
+/** Strong edges, and weaker ones as far as they hang on strong ones. `detail` from 0 to 100. */
+export function edgesOf(grey: Float32Array, w: number, h: number, detail: number): Uint8Array {
+  const edges = new Uint8Array(grey.length);
+  const { ridge, found } = ridges(gradientOf(grey, w, h), w);
+  if (!found.length) return edges;
+  const ranked = Float32Array.from(found).sort();
+  const share = 0.1 + (0.4 * detail) / 100;
+  const rank = Math.min(ranked.length - 1, Math.floor(ranked.length * (1 - share)));
+  const strong = Math.max(28 - 0.12 * detail, ranked[rank]!);
+  const weak = 0.45 * strong;
+  const open: number[] = [];
+  for (let i = 0; i < ridge.length; i++) {
+    if (ridge[i]! < strong) continue;
+    edges[i] = 1;
+    open.push(i);
+  }
+  const around = [-w - 1, -w, -w + 1, -1, 1, w - 1, w, w + 1];
+  for (let i = open.pop(); i !== undefined; i = open.pop()) {
+    for (const step of around) {
+      // Beyond the picture and on its border there are no ridges.
+      const next = i + step;
+      if (edges[next] || !(ridge[next]! >= weak)) continue;
+      edges[next] = 1;
+      open.push(next);
+    }
+  }
+  return edges;
+}

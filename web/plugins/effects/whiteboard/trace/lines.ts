@@ -1,0 +1,111 @@
+import type { PathPoint } from "../../../../model/path/bezier";
+import { segDist } from "../../../../model/path/polyline";
+
+/** From marked pixels to lines that a hand could have drawn. */
+
+type Points = readonly PathPoint[];
+
+/** East, then clockwise. */
+const WAYS = [
+  [1, 0],
+  [1, 1],
+  [0, 1],
+  [-1, 1],
+  [-1, 0],
+  [-1, -1],
+  [0, -1],
+  [1, -1],
+] as const;
+
+/** Follows the lines of a map, as straight as possible where they cross. Those with fewer points are left out. */
+export function link(map: Uint8Array, w: number, h: number, least: number): PathPoint[][] {
+  const left = map.slice();
+  const isLeft = (x: number, y: number) => x >= 0 && y >= 0 && x < w && y < h && left[y * w + x] === 1;
+
+  const nextWay = (x: number, y: number, before: number): number => {
+    let [best, least] = [-1, Infinity];
+    for (const [way, [dx, dy]] of WAYS.entries()) {
+      if (!isLeft(x + dx, y + dy)) continue;
+      const apart = Math.abs(way - before);
+      const turn = before < 0 ? 0 : 2 * Math.min(apart, 8 - apart);
+      const score = turn + (way % 2);
+      if (score < least) [best, least] = [way, score];
+    }
+    return best;
+  };
+
+  const walk = (x: number, y: number): PathPoint[] => {
+    const line: PathPoint[] = [];
+    for (let way = -1; ; ) {
+      line.push([x, y]);
+      left[y * w + x] = 0;
+      way = nextWay(x, y, way);
+      if (way < 0) return line;
+      x += WAYS[way]![0];
+      y += WAYS[way]![1];
+    }
+  };
+
+  const lines: PathPoint[][] = [];
+  // First from the ends of lines, then around the rings that are left.
+  for (const ends of [true, false]) {
+    for (let y = 0; y < h; y++) {
+      for (let x = 0; x < w; x++) {
+        if (!left[y * w + x]) continue;
+        if (ends && WAYS.filter(([dx, dy]) => isLeft(x + dx, y + dy)).length > 1) continue;
+        const line = walk(x, y);
+        if (line.length >= least) lines.push(line);
+      }
+    }
+  }
+  return lines;
+}
+
+/** How far apart the ends of a ring may be. */
+const GAP = 1.5;
+
+/** Takes the steps out of a line; a ring stays one. */
+export function smooth(points: Points, passes: number): Points {
+  const last = points.length - 1;
+  if (last < 3) return points;
+  const [[ax, ay], [bx, by]] = [points[0]!, points[last]!];
+  const closed = Math.abs(ax - bx) <= GAP && Math.abs(ay - by) <= GAP;
+  let line = points;
+  for (let pass = 0; pass < passes; pass++) {
+    const before = line;
+    line = before.map((point, i): PathPoint => {
+      if (!closed && (i === 0 || i === last)) return point;
+      const [px, py] = before[i ? i - 1 : last]!;
+      const [nx, ny] = before[i < last ? i + 1 : 0]!;
+      return [(px + 2 * point[0] + nx) / 4, (py + 2 * point[1] + ny) / 4];
+    });
+  }
+  return closed ? [...line.slice(0, -1), line[0]!] : line;
+}
+
+/** From a point to the endless line through the ends of a span, or to the place where they coincide. */
+function offLine(a: PathPoint, b: PathPoint, x: number, y: number): number {
+  const [dx, dy] = [b[0] - a[0], b[1] - a[1]];
+  const length = Math.hypot(dx, dy);
+  return length ? Math.abs((x - a[0]) * dy - (y - a[1]) * dx) / length : segDist(a, b, x, y);
+}
+
+/** Leaves out the points without which the line stays where it is, but for the tolerance. */
+export function rdp(points: Points, tolerance: number): PathPoint[] {
+  const last = points.length - 1;
+  if (last < 2) return [...points];
+  const kept = new Set([0, last]);
+  const spans: [number, number][] = [[0, last]];
+  for (let span = spans.pop(); span; span = spans.pop()) {
+    const [from, to] = span;
+    let [farthest, distance] = [-1, tolerance];
+    for (let i = from + 1; i < to; i++) {
+      const own = offLine(points[from]!, points[to]!, ...points[i]!);
+      if (own > distance) [farthest, distance] = [i, own];
+    }
+    if (farthest < 0) continue;
+    kept.add(farthest);
+    spans.push([from, farthest], [farthest, to]);
+  }
+  return points.filter((_, i) => kept.has(i));
+}

@@ -1,0 +1,63 @@
+/** Maps of marked pixels: 1 or 0 for each, row by row. Their border always stays as it is. */
+
+/** Grows or shrinks what is marked by one pixel all around. */
+export function morph(map: Uint8Array, w: number, h: number, grow: boolean): void {
+  const before = map.slice();
+  const wanted = grow ? 1 : 0;
+  for (let y = 1; y < h - 1; y++) {
+    for (let i = y * w + 1; i < (y + 1) * w - 1; i++) {
+      if (before[i] === wanted) continue;
+      const touches = (row: number) =>
+        before[row - 1] === wanted || before[row] === wanted || before[row + 1] === wanted;
+      if (touches(i - w) || touches(i) || touches(i + w)) map[i] = wanted;
+    }
+  }
+}
+
+export function clearBorder(map: Uint8Array, w: number, h: number): void {
+  map.fill(0, 0, w);
+  map.fill(0, (h - 1) * w);
+  for (let row = 0; row < map.length; row += w) map[row] = map[row + w - 1] = 0;
+}
+
+/** The thickest lines that are thinned to the end have twice as many pixels. */
+const ROUNDS = 20;
+
+/**
+ * Which pixels each half of a round takes away, by their eight neighbours as bits, from the north clockwise: those on
+ * one side whose loss breaks no line and shortens none.
+ */
+const REMOVED = [
+  [0b00010101, 0b01010100],
+  [0b01000101, 0b01010001],
+].map((sides) =>
+  Uint8Array.from({ length: 256 }, (_, around) => {
+    const bits = Array.from({ length: 8 }, (_, i) => (around >> i) & 1);
+    const count = bits.filter(Boolean).length;
+    const starts = bits.filter((bit, i) => !bit && bits[(i + 1) % 8]).length;
+    const open = sides.every((side) => (around & side) !== side);
+    return Number(count >= 2 && count <= 6 && starts === 1 && open);
+  }),
+);
+
+/** Thins lines to their middle, one pixel wide. */
+export function thin(map: Uint8Array, w: number, h: number): void {
+  const clockwise = [-w, -w + 1, 1, w + 1, w, w - 1, -1, -w - 1];
+  let left: number[] = [];
+  for (let y = 1; y < h - 1; y++) {
+    for (let i = y * w + 1; i < (y + 1) * w - 1; i++) if (map[i]) left.push(i);
+  }
+  for (let round = 0; round < ROUNDS; round++) {
+    const before = left.length;
+    for (const removed of REMOVED) {
+      const goes = left.filter((i) => {
+        let around = 0;
+        for (let k = 0; k < 8; k++) around |= map[i + clockwise[k]!]! << k;
+        return removed[around];
+      });
+      for (const i of goes) map[i] = 0;
+      if (goes.length) left = left.filter((i) => map[i]);
+    }
+    if (left.length === before) return;
+  }
+}
