@@ -1,9 +1,15 @@
 /** A hand draws the lines of a picture, colours it and leaves. */
+import "./whiteboard.css";
 import { App } from "../../../core/app";
 import { type CustomHandApi, Whiteboard, type WhiteboardApi } from "./api";
+import "./command";
 import { pictures } from "./drawing";
 import { editing } from "./edits";
+import { handDialog } from "./hands/dialog";
+import { handLibrary } from "./hands/library";
 import { handPictures } from "./hands/pictures";
+import { buildSection } from "./panel/section";
+import { tiles } from "./panel/tiles";
 import { planning } from "./plan/build";
 import { plans } from "./plans";
 import { progress } from "./progress";
@@ -12,8 +18,8 @@ import { settings } from "./settings";
 import { replaying } from "./sources";
 import { tracing } from "./trace";
 
-const customHand = { ...handPictures } as unknown as CustomHandApi;
-const members = {
+const customHand: CustomHandApi = { ...handPictures, ...handLibrary, ...handDialog };
+const members: WhiteboardApi = {
   ...settings,
   ...replaying,
   ...tracing,
@@ -22,9 +28,18 @@ const members = {
   ...pictures,
   ...progress,
   ...editing,
+  ...tiles,
   customHand,
 };
-Object.assign(Whiteboard, members as unknown as WhiteboardApi);
+Object.assign(Whiteboard, members);
+
+App.registerPropertySection({
+  id: "whiteboard",
+  title: "Vẽ tay (bảng trắng)",
+  order: 41,
+  appliesTo: (layer) => Whiteboard.supports(layer),
+  build: buildSection,
+});
 
 App.registerPlugin({
   id: "whiteboard",

@@ -13,6 +13,8 @@ interface Item {
 }
 
 type Axis = "x" | "y";
+/** Of the whole picture. */
+type Size = readonly [w: number, h: number];
 
 interface Cut {
   sides: [Item[], Item[]];
@@ -21,10 +23,11 @@ interface Cut {
   cost: number;
 }
 
-/** Parts smaller than this share of the picture, each way, are one thing. */
+/** Parts smaller than this share of the picture are not cut that way, and none is made that is smaller still. */
 const SMALL = 0.3;
+const SMALLEST = 0.1;
 /** Two parts may lie in each other to this degree: colouring one covers the lines of the other there. */
-const SHARED = 0.2;
+const SHARED = 0.25;
 /** How many cuts are tried each way, and what it costs to cut off the middle. */
 const TRIES = 16;
 const ASIDE = 0.2;
@@ -40,26 +43,29 @@ const common = (a: Box, b: Box): Box => ({
 
 const around = (items: readonly Item[]): Box => items.map(({ box }) => box).reduce(union<Box>);
 
-function cutAt(items: readonly Item[], box: Box, axis: Axis, share: number): Cut | null {
+function cutAt(items: readonly Item[], axis: Axis, share: number, [w, h]: Size): Cut | null {
+  const box = around(items);
   const [low, high] = [`${axis}0`, `${axis}1`] as const;
   const line = box[low] + (box[high] - box[low]) * share;
   const isBefore = ({ box: own }: Item) => own[low] + own[high] < 2 * line;
   const sides: Cut["sides"] = [items.filter(isBefore), items.filter((item) => !isBefore(item))];
   if (!sides[0].length || !sides[1].length) return null;
   const [a, b] = sides.map(around) as [Box, Box];
-  const shared = areaOf(common(a, b)) / (Math.min(areaOf(a), areaOf(b)) || 1);
+  if ([a, b].some(({ x0, y0, x1, y1 }) => x1 - x0 < SMALLEST * w || y1 - y0 < SMALLEST * h)) return null;
+  const shared = areaOf(common(a, b)) / Math.min(areaOf(a), areaOf(b));
   if (shared > SHARED) return null;
   return { sides, at: (a[high] + b[low]) / 2, cost: shared + ASIDE * Math.abs(share - 0.5) };
 }
 
 /** Cuts the items where they hang together least. Each region gets its part of the cell. */
-function divide(items: readonly Item[], cell: Box, w: number, h: number): Region[] {
+function divide(items: readonly Item[], cell: Box, size: Size): Region[] {
+  const [w, h] = size;
   const box = around(items);
   const isSmall = { x: box.x1 - box.x0 < SMALL * w, y: box.y1 - box.y0 < SMALL * h };
   const cuts = (["x", "y"] as const)
     .filter((axis) => !isSmall[axis])
     .flatMap((axis) =>
-      Array.from({ length: TRIES - 1 }, (_, i) => ({ axis, cut: cutAt(items, box, axis, (i + 1) / TRIES) })),
+      Array.from({ length: TRIES - 1 }, (_, i) => ({ axis, cut: cutAt(items, axis, (i + 1) / TRIES, size) })),
     );
   let best: { axis: Axis; cut: Cut } | null = null;
   for (const { axis, cut } of cuts) if (cut && cut.cost < (best?.cut.cost ?? Infinity)) best = { axis, cut };
@@ -70,8 +76,8 @@ function divide(items: readonly Item[], cell: Box, w: number, h: number): Region
   }
   const { axis, cut } = best;
   return [
-    ...divide(cut.sides[0], { ...cell, [`${axis}1`]: cut.at }, w, h),
-    ...divide(cut.sides[1], { ...cell, [`${axis}0`]: cut.at }, w, h),
+    ...divide(cut.sides[0], { ...cell, [`${axis}1`]: cut.at }, size),
+    ...divide(cut.sides[1], { ...cell, [`${axis}0`]: cut.at }, size),
   ];
 }
 
@@ -84,5 +90,5 @@ export function clusters(strokes: readonly Stroke[], w: number, h: number, gap: 
   const items = strokes.map((stroke) => ({ stroke, box: boundsOf(stroke)! }));
   const { x0, y0, x1, y1 } = around(items);
   const margins = { x0: x0 - gap, y0: y0 - gap, x1: x1 + gap, y1: y1 + gap };
-  return divide(items, common(margins, { x0: -w / 2, y0: -h / 2, x1: w / 2, y1: h / 2 }), w, h);
+  return divide(items, common(margins, { x0: -w / 2, y0: -h / 2, x1: w / 2, y1: h / 2 }), [w, h]);
 }

@@ -1,0 +1,31 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { UI } from "../../../ui/api";
+import { Whiteboard } from "./api";
+
+const targets = (): Layer[] => App.getSelectedLayers().filter((layer) => Whiteboard.supports(layer));
+
+function toggle(): void {
+  const layers = targets();
+  const [first] = layers;
+  if (!first) {
+    UI.toast("Chọn một lớp ảnh, lớp vẽ, lớp hình hoặc video trước", "warn");
+    return;
+  }
+  for (const layer of layers) {
+    if (layer.wb) Whiteboard.remove(layer);
+    else Whiteboard.apply(layer);
+  }
+  if (!App.getLayer(first.id)?.wb) return;
+  UI.toast("Đã bật hiệu ứng vẽ tay: chọn kiểu trong Thuộc tính › Vẽ tay (bảng trắng)");
+}
+
+App.registerCommand({
+  id: "wb.toggle",
+  label: "Hiệu ứng vẽ tay bảng trắng (bật / gỡ) cho lớp ảnh / vẽ / hình / video",
+  category: "Lớp",
+  contexts: ["layer"],
+  enabled: () => targets().length > 0,
+  run: toggle,
+});
+App.registerMenuItem({ menu: "layer", order: 24.5, command: "wb.toggle" });

@@ -1,0 +1,69 @@
+import { util } from "../../../../core/util";
+
+const SIDE = 320;
+const MARGIN = 10;
+const SQUARE = 16;
+const MARK = "#e53935";
+
+type Tip = [number, number];
+
+/** Shows a picture on which one presses to say where the pen tip is. */
+export class TipView {
+  readonly el = util.h("canvas", { class: "wb-tip", width: SIDE, height: SIDE });
+  picture: HTMLCanvasElement | null = null;
+  tip: Tip | null = null;
+
+  constructor(picked: (tip: Tip) => void) {
+    this.el.addEventListener("click", ({ clientX, clientY }) => {
+      if (!this.picture) return;
+      const shown = this.el.getBoundingClientRect();
+      const { x, y, w, h } = this.#place(this.picture);
+      const share = (v: number, from: number, length: number) => util.clamp((v - from) / length, 0, 1);
+      this.tip = [
+        share(((clientX - shown.left) * SIDE) / shown.width, x, w),
+        share(((clientY - shown.top) * SIDE) / shown.height, y, h),
+      ];
+      picked(this.tip);
+      this.paint();
+    });
+    this.paint();
+  }
+
+  show(picture: HTMLCanvasElement | null, tip: Tip | null): void {
+    this.picture = picture;
+    this.tip = tip;
+    this.paint();
+  }
+
+  /** Where the picture lies in the view. */
+  #place({ width, height }: HTMLCanvasElement) {
+    const room = SIDE - 2 * MARGIN;
+    const scale = Math.min(room / width, room / height);
+    const [w, h] = [width * scale, height * scale];
+    return { x: (SIDE - w) / 2, y: (SIDE - h) / 2, w, h };
+  }
+
+  paint(): void {
+    const ctx = this.el.getContext("2d")!;
+    for (let x = 0; x < SIDE; x += SQUARE) {
+      for (let y = 0; y < SIDE; y += SQUARE) {
+        ctx.fillStyle = ((x + y) / SQUARE) % 2 ? "#e9e9e9" : "#ffffff";
+        ctx.fillRect(x, y, SQUARE, SQUARE);
+      }
+    }
+    if (!this.picture) return;
+    const { x, y, w, h } = this.#place(this.picture);
+    ctx.drawImage(this.picture, x, y, w, h);
+    if (!this.tip) return;
+    const [tx, ty] = [x + this.tip[0] * w, y + this.tip[1] * h];
+    ctx.strokeStyle = MARK;
+    ctx.lineWidth = 2;
+    ctx.beginPath();
+    ctx.arc(tx, ty, 7, 0, 2 * Math.PI);
+    ctx.moveTo(tx - 12, ty);
+    ctx.lineTo(tx + 12, ty);
+    ctx.moveTo(tx, ty - 12);
+    ctx.lineTo(tx, ty + 12);
+    ctx.stroke();
+  }
+}

@@ -1,0 +1,108 @@
+/** What the tiles show: a small picture to draw, and a film that plays. */
+
+type Ctx = CanvasRenderingContext2D;
+
+export const SIDE = 240;
+const TURN = 2 * Math.PI;
+
+function newCanvas(): Ctx {
+  const canvas = document.createElement("canvas");
+  canvas.width = canvas.height = SIDE;
+  return canvas.getContext("2d")!;
+}
+
+function paintScene(ctx: Ctx): void {
+  const shape = (fill: string | null, trace: () => void) => {
+    ctx.beginPath();
+    trace();
+    if (fill) {
+      ctx.fillStyle = fill;
+      ctx.fill();
+    }
+    ctx.stroke();
+  };
+  const box = (fill: string, x: number, y: number, w: number, h: number) =>
+    shape(fill, () => ctx.rect(x, y, w, h));
+  const polygon = (...points: [number, number][]) => {
+    for (const point of points) ctx.lineTo(...point);
+    ctx.closePath();
+  };
+  ctx.fillStyle = "#fff";
+  ctx.fillRect(0, 0, SIDE, SIDE);
+  ctx.strokeStyle = "#222";
+  ctx.lineWidth = 5;
+  ctx.lineJoin = ctx.lineCap = "round";
+
+  const [sunX, sunY] = [186, 50];
+  shape("#ffcf3a", () => ctx.arc(sunX, sunY, 24, 0, TURN));
+  for (let ray = 0; ray < 8; ray++) {
+    const [dx, dy] = [Math.cos((ray * TURN) / 8), Math.sin((ray * TURN) / 8)];
+    shape(null, () => {
+      ctx.moveTo(sunX + 32 * dx, sunY + 32 * dy);
+      ctx.lineTo(sunX + 42 * dx, sunY + 42 * dy);
+    });
+  }
+  shape("#e8f1ff", () => {
+    ctx.arc(50, 52, 16, Math.PI, TURN);
+    ctx.arc(78, 46, 20, Math.PI, TURN);
+    polygon([98, 66], [34, 66]);
+  });
+  shape("#8fd16a", () => {
+    ctx.moveTo(0, 192);
+    ctx.quadraticCurveTo(120, 176, 240, 196);
+    polygon([240, 240], [0, 240]);
+  });
+  box("#ffe3a8", 80, 118, 90, 72);
+  shape("#e0533d", () => polygon([68, 122], [125, 76], [182, 122]));
+  box("#8a5a3a", 113, 148, 24, 42);
+  box("#9fd4ff", 90, 132, 18, 16);
+  box("#9fd4ff", 144, 132, 18, 16);
+  box("#8a5a3a", 30, 140, 12, 50);
+  shape("#3e9e4a", () => ctx.arc(36, 128, 22, 0, TURN));
+}
+
+let scenery: HTMLCanvasElement | null = null;
+
+export function scene(): HTMLCanvasElement {
+  if (!scenery) {
+    const ctx = newCanvas();
+    paintScene(ctx);
+    scenery = ctx.canvas;
+  }
+  return scenery;
+}
+
+const FILM = 2400;
+let film: Ctx | null = null;
+
+/** The film as it is now: it goes on while a hand reveals it. */
+export function filmNow(): HTMLCanvasElement {
+  film ??= newCanvas();
+  const ctx = film;
+  const phase = (Date.now() % FILM) / FILM;
+  const fill = (color: string | CanvasGradient, trace: () => void) => {
+    ctx.beginPath();
+    trace();
+    ctx.fillStyle = color;
+    ctx.fill();
+  };
+  const land = ctx.createLinearGradient(0, 0, 0, SIDE);
+  land.addColorStop(0, "#2d6fd6");
+  land.addColorStop(0.62, "#8fd0ff");
+  land.addColorStop(0.62, "#3e9e4a");
+  land.addColorStop(1, "#2c7a36");
+  fill(land, () => ctx.rect(0, 0, SIDE, SIDE));
+  fill("#ffd23a", () => ctx.arc(190, 52, 22, 0, TURN));
+  const x = 30 + 180 * phase;
+  const y = 150 - 70 * Math.abs(Math.sin(3 * Math.PI * phase));
+  fill("rgba(0,0,0,0.25)", () => ctx.ellipse(x, 160, 18, 5, 0, 0, TURN));
+  fill("#e8473b", () => ctx.arc(x, y - 6, 16, 0, TURN));
+  fill("rgba(0,0,0,0.55)", () => ctx.rect(0, SIDE - 18, SIDE, 18));
+  fill("#fff", () => {
+    ctx.moveTo(8, 226);
+    ctx.lineTo(18, 231);
+    ctx.lineTo(8, 236);
+  });
+  fill("#e8473b", () => ctx.rect(26, 229, 204 * phase, 4));
+  return ctx.canvas;
+}

@@ -1,0 +1,135 @@
+import { App } from "../../../../core/app";
+import { util } from "../../../../core/util";
+import { Renderer } from "../../../../engine/renderer/api";
+import { Whiteboard, type WhiteboardApi, type WhiteboardPlan, type WhiteboardTrace } from "../api";
+import { phaseOf, tipOf } from "../progress";
+import { render } from "../render";
+import { styleOf } from "../settings";
+import { filmNow, scene } from "./scene";
+
+/** Small pictures that show what each style does, as long as one of them is on the screen. */
+
+type Ctx = CanvasRenderingContext2D;
+
+/** Pixels of a tile; it is shown at half that size. */
+const PIXELS = 128;
+/** The space in which tiles are drawn, around its middle. */
+const SPACE = 120;
+const HAND_SCALE = 0.13;
+/** One round in milliseconds, and the part of it in which the hand draws. */
+const ROUND = 3200;
+const DRAWING = 0.82;
+/** Frames without tiles after which the loop ends. */
+const PATIENCE = 30;
+
+export const NONE = "none";
+
+let lines: WhiteboardTrace | Promise<void> | null = null;
+const plans = new Map<string, WhiteboardPlan>();
+let pending = 0;
+let patience = 0;
+let frozen: number | null = null;
+
+/** The plan for the sample picture; null while its lines are looked for. */
+function planOf(style: string): WhiteboardPlan | null {
+  const known = plans.get(style);
+  if (known) return known;
+  const { id, fill, video } = styleOf(style);
+  lines ??= Whiteboard.trace(scene(), 60).then((trace) => {
+    lines = trace;
+  });
+  const trace = video ? { w: SPACE, h: SPACE, strokes: [] } : lines;
+  if (trace instanceof Promise) return null;
+  const plan = Whiteboard.buildPlan(trace, SPACE, SPACE, { style: id, fillPct: fill });
+  plans.set(style, plan);
+  return plan;
+}
+
+function drawNone(ctx: Ctx, picture: HTMLCanvasElement): void {
+  ctx.globalAlpha = 0.35;
+  ctx.drawImage(picture, -SPACE / 2, -SPACE / 2, SPACE, SPACE);
+  ctx.globalAlpha = 1;
+  ctx.strokeStyle = "#777";
+  ctx.lineWidth = 7;
+  ctx.beginPath();
+  ctx.arc(0, 0, 30, 0, 2 * Math.PI);
+  ctx.moveTo(-21, 21);
+  ctx.lineTo(21, -21);
+  ctx.stroke();
+}
+
+function drawTile({ dataset, width }: HTMLCanvasElement, ctx: Ctx, progress: number): void {
+  const { style = NONE, hand = "khong", video } = dataset;
+  const picture = video ? filmNow() : scene();
+  ctx.reset();
+  ctx.fillStyle = "#ffffff";
+  ctx.fillRect(0, 0, width, width);
+  ctx.translate(width / 2, width / 2);
+  ctx.scale(width / SPACE, width / SPACE);
+  if (style === NONE) {
+    drawNone(ctx, picture);
+    return;
+  }
+  const plan = planOf(style);
+  if (progress >= 1 || !plan) {
+    ctx.drawImage(picture, -SPACE / 2, -SPACE / 2, SPACE, SPACE);
+    return;
+  }
+  if (plan.video) {
+    ctx.fillStyle = "#20242c";
+    ctx.fillRect(-SPACE / 2, -SPACE / 2, SPACE, SPACE);
+  }
+  const settings = { ...Whiteboard.DEF, lineW: 2.2, ...(plan.video && { paper: "" }) };
+  const state = phaseOf(plan, Math.max(0.001, progress));
+  render(ctx, plan, picture, settings, state);
+  ctx.translate(...tipOf(plan, state));
+  ctx.scale(HAND_SCALE, HAND_SCALE);
+  App.WBHands?.draw(ctx, hand);
+}
+
+/** Hidden tiles would take the time that the viewer and the pen need. */
+function isShown(tile: HTMLCanvasElement): boolean {
+  if (!tile.checkVisibility({ visibilityProperty: true, contentVisibilityAuto: true })) return false;
+  const { left, top, right, bottom } = tile.getBoundingClientRect();
+  return bottom > 0 && right > 0 && top < innerHeight && left < innerWidth;
+}
+
+function progressNow(): number {
+  const phase = (Date.now() % ROUND) / ROUND;
+  return frozen ?? Math.min(1, phase / DRAWING);
+}
+
+function loop(): void {
+  pending = 0;
+  const tiles = document.querySelectorAll<HTMLCanvasElement>(".wb-tile canvas");
+  patience = tiles.length ? PATIENCE : patience - 1;
+  if (patience < 0) return;
+  if (!document.hidden) {
+    const progress = progressNow();
+    for (const tile of tiles) {
+      const ctx = isShown(tile) && tile.getContext("2d");
+      if (ctx) Renderer.borrowing(() => drawTile(tile, ctx, progress));
+    }
+  }
+  pending = requestAnimationFrame(loop);
+}
+
+/** Starts the tiles. */
+export function kick(): void {
+  patience = PATIENCE;
+  if (!pending) pending = requestAnimationFrame(loop);
+}
+
+export const newTile = (style: string, hand: string, video: boolean): HTMLCanvasElement =>
+  util.h("canvas", {
+    width: PIXELS,
+    height: PIXELS,
+    dataset: { style, hand, ...(video && { video: "1" }) },
+  });
+
+export const tiles = {
+  thumbFreeze(progress = null) {
+    frozen = progress;
+    kick();
+  },
+} satisfies Partial<WhiteboardApi>;
