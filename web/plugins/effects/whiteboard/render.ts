@@ -1,69 +1,45 @@
 import { Renderer } from "../../../engine/renderer/api";
-import type { FillOp, InkOp, RevealState, Track, WhiteboardPlan, WhiteboardSettings } from "./api";
+import type { PathPoint } from "../../../model/path/bezier";
+import type { FillOp, RevealState, WhiteboardPlan, WhiteboardSettings } from "./api";
+import { drawInk } from "./ink";
 import { along } from "./plan/track";
 import { doneOf, opAt } from "./progress";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** The picture's diagonal is so many times as long as lines are wide that have no width of their own. */
-const THIN = 300;
-const THINNEST = 1.2;
-
-function strokePart(ctx: Ctx, track: Track, length: number): void {
-  const { k, p } = along(track, length);
-  ctx.beginPath();
-  for (let i = 0; i < Math.max(1, k); i++) ctx.lineTo(...track.pts[i]!);
-  ctx.lineTo(...p);
-  ctx.stroke();
-}
-
-function drawInk(
-  ctx: Ctx,
-  ops: readonly InkOp[],
-  u: number,
-  { color, lineW }: WhiteboardSettings,
-  diag: number,
-) {
-  const width = lineW > 0 ? lineW : Math.max(THINNEST, diag / THIN);
-  const alpha = ctx.globalAlpha;
-  ctx.lineCap = ctx.lineJoin = "round";
-  for (const op of ops) {
-    ctx.strokeStyle = op.col ?? (color || "#1b1b1b");
-    ctx.lineWidth = op.lw === undefined ? width : Math.max(0.5, op.lw);
-    ctx.globalAlpha = alpha * (op.a ?? 1);
-    const done = doneOf(op, u);
-    if (done < 1) strokePart(ctx, op, done * op.cum.at(-1)!);
-    else ctx.stroke(op.path);
-  }
-  ctx.globalAlpha = alpha;
+/** Adds what a round pen covers on its way. */
+function addWay(path: Path2D, [ax, ay]: PathPoint, [bx, by]: PathPoint, radius: number): void {
+  const angle = Math.atan2(by - ay, bx - ax);
+  const [right, left] = [angle + Math.PI / 2, angle - Math.PI / 2];
+  path.moveTo(ax + radius * Math.cos(right), ay + radius * Math.sin(right));
+  path.arc(ax, ay, radius, right, left);
+  path.arc(bx, by, radius, left, right);
+  path.closePath();
 }
 
 /** The picture, wherever the pen has coloured. */
 function drawColoured(
   ctx: Ctx,
-  ops: readonly FillOp[],
-  u: number,
+  { z }: FillOp,
+  done: number,
   picture: CanvasImageSource,
   plan: WhiteboardPlan,
 ) {
   const { w, h } = plan;
-  const own = Renderer.canvasLike(ctx);
-  own.lineCap = own.lineJoin = "round";
-  for (const op of ops) {
-    const { rect, width, len } = op.z;
-    const done = doneOf(op, u);
-    if (!done) continue;
-    own.save();
-    own.beginPath();
-    own.rect(rect.x, rect.y, rect.w, rect.h);
-    own.clip();
-    own.lineWidth = width;
-    strokePart(own, op.z, done * len);
-    own.restore();
+  const { x, y, w: width, h: height } = z.rect;
+  ctx.save();
+  ctx.beginPath();
+  ctx.rect(x, y, width, height);
+  ctx.clip();
+  if (done < 1) {
+    const { k, p } = along(z, done * z.len);
+    const way = new Path2D();
+    const points = [...z.pts.slice(0, k), p];
+    for (const [i, to] of points.entries()) if (i) addWay(way, points[i - 1]!, to, z.width / 2);
+    ctx.clip(way);
   }
-  own.globalCompositeOperation = "source-in";
-  own.drawImage(picture, -w / 2, -h / 2, w, h);
-  Renderer.paste(ctx, own);
+  ctx.drawImage(picture, -w / 2, -h / 2, w, h);
+  ctx.restore();
 }
 
 function drawSoFar(
@@ -73,16 +49,17 @@ function drawSoFar(
   settings: WhiteboardSettings,
   u: number,
 ) {
-  const { w, h, diag } = plan;
+  const { w, h, ops } = plan;
   if (settings.paper) {
     ctx.fillStyle = settings.paper;
     ctx.fillRect(-w / 2, -h / 2, w, h);
   }
-  const begun = plan.ops.slice(0, opAt(plan, u) + 1);
-  const ink = begun.filter((op) => op.k === "ink");
-  const fills = begun.filter((op) => op.k === "fill");
-  drawInk(ctx, ink, u, settings, diag);
-  if (fills.length) drawColoured(ctx, fills, u, picture, plan);
+  const current = opAt(plan, u);
+  if (current < 0) return;
+  if (ops.some(({ k }) => k === "ink")) drawInk(ctx, plan, current, u, settings);
+  for (const [i, op] of ops.slice(0, current + 1).entries()) {
+    if (op.k === "fill") drawColoured(ctx, op, i < current ? 1 : doneOf(op, u), picture, plan);
+  }
 }
 
 /** Goes over from the finished drawing to the picture, without a moment at which either shines through. */
