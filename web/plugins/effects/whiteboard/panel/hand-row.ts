@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Whiteboard } from "../api";
-import type { Form } from "./section";
+import type { Form } from "./form";
 
 const { h } = util;
 

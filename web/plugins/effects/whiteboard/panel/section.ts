@@ -1,12 +1,12 @@
 import { App } from "../../../../core/app";
-import type { FieldInfo, SchemaItem, SectionPort } from "../../../../core/defs";
+import type { SectionPort } from "../../../../core/defs";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Anim } from "../../../../model/anim/api";
-import type { DialogContent, Field } from "../../../../ui/api";
 import { iconEl } from "../../../../ui/icons";
-import { Whiteboard, type WhiteboardSettings } from "../api";
+import { Whiteboard } from "../api";
 import { PROP, PROP_LABEL } from "../progress";
+import { Form, hint } from "./form";
 import { handRow } from "./hand-row";
 import { kick, NONE, newTile } from "./tiles";
 
@@ -25,58 +25,6 @@ const SPEEDS = [
   ["Vừa", 1],
   ["Nhanh", 2],
 ] as const;
-
-const hint = (text = "") => h("div", { class: "hint", text });
-
-/** The section of one layer while it is on show. */
-export class Form {
-  constructor(
-    readonly container: HTMLElement,
-    readonly layer: Layer,
-    readonly port: SectionPort,
-  ) {}
-
-  /** The layer now; undo exchanges its record. */
-  get now(): Layer {
-    return this.port.getLayer() ?? this.layer;
-  }
-
-  get settings(): WhiteboardSettings {
-    return Whiteboard.cfg(this.now);
-  }
-
-  change(label: string, key: string, change: (settings: WhiteboardSettings) => void, retime = false): void {
-    this.port.edit(label, `wb:${key}`, (layer) => {
-      const settings = Whiteboard.cfg(layer);
-      change(settings);
-      layer.wb = settings;
-      if (retime) Whiteboard.retime(layer);
-    });
-  }
-
-  row(label: string, content: DialogContent, to = this.container): void {
-    to.append(this.port.UI.row(label, content, "wb-row"));
-  }
-
-  /** Adds a field for one setting, which also names its undo step. */
-  field<K extends keyof WhiteboardSettings>(
-    type: "number" | "color" | "select",
-    label: string,
-    key: K,
-    options: SchemaItem,
-    to?: HTMLElement,
-  ): Field {
-    const field = this.port.field[type]({
-      get: () => this.settings[key] ?? "",
-      set: (value: WhiteboardSettings[K], _info?: FieldInfo) =>
-        this.change(label, key, (settings) => void (settings[key] = value), key === "dur"),
-      ...options,
-    });
-    field.input?.setAttribute("aria-label", label);
-    this.row(label, [this.port.add(field).el, options.placeholder && hint(options.placeholder)], to);
-    return field;
-  }
-}
 
 function buildTiles(form: Form): void {
   const { layer, port, settings } = form;
