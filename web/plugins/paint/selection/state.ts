@@ -55,4 +55,6 @@ function follow(): void {
 }
 
 App.on("project:changed", follow);
+// A stroke beyond the edge of a drawing has made it larger.
+App.on("layer:pixels", follow);
 App.on("comp:changed", () => App.Viewer.drawOverlay());

@@ -37,7 +37,9 @@ export const wandOn = (layer: Layer, size: Size, order: WandOrder): Promise<Uint
     const { w, h } = size;
     if (isLarge(size)) {
       const shown = pictureOf(layer);
-      const picture = shown && (await createImageBitmap(shown as ImageBitmapSource));
+      // Drawings made of lines may have no size of their own.
+      const other = () => createImageBitmap(pixelsOf(layer, size)!);
+      const picture = shown && (await createImageBitmap(shown as ImageBitmapSource).catch(other));
       return picture && ask({ picture, w, h, ...order }, picture);
     }
     const pixels = pixelsOf(layer, size);

@@ -10,27 +10,35 @@ const word = (value: number) => Math.imul(value, 0x01010101) >>> 0;
 
 const wordsOf = (mask: Uint8Array) => new Uint32Array(mask.buffer, mask.byteOffset, mask.length >> 2);
 
+/** The first place from `i` on where the mask has another value; `end` when there is none before. */
+function runEnd(mask: Uint8Array, words: Uint32Array, value: number, i: number, end: number): number {
+  while (i < end && i & 3 && mask[i] === value) i++;
+  if (!(i & 3)) {
+    const four = word(value);
+    const last = end >> 2;
+    let k = i >> 2;
+    while (k < last && words[k] === four) k++;
+    i = Math.max(i, k << 2);
+  }
+  while (i < end && mask[i] === value) i++;
+  return i;
+}
+
 /** Each value and how often it follows, in turn. */
 export function runsOf(mask: Uint8Array): Int32Array {
   const words = wordsOf(mask);
   let runs = new Int32Array(1024);
   let length = 0;
-  let i = 0;
-  while (i < mask.length) {
-    const from = i;
-    const value = mask[i++]!;
-    const four = word(value);
-    while (i < mask.length && mask[i] === value) {
-      if (i & 3 || words[i >> 2] !== four) i++;
-      else i += 4;
-    }
+  for (let from = 0, to = 0; from < mask.length; from = to) {
+    const value = mask[from]!;
+    to = runEnd(mask, words, value, from + 1, mask.length);
     if (length === runs.length) {
       const longer = new Int32Array(length * 2);
       longer.set(runs);
       runs = longer;
     }
     runs[length++] = value;
-    runs[length++] = i - from;
+    runs[length++] = to - from;
   }
   return runs.slice(0, length);
 }
@@ -45,22 +53,13 @@ export function maskOfRuns(runs: Int32Array, size: number): Uint8Array {
   return mask;
 }
 
-/** How many bytes from `i` on are 0, up to `end`. */
-function emptyUntil(mask: Uint8Array, words: Uint32Array, i: number, end: number): number {
-  while (i < end && !mask[i]) {
-    if (!(i & 3) && i + 4 <= end && !words[i >> 2]) i += 4;
-    else i++;
-  }
-  return i;
-}
-
 /** The smallest box around all that is not 0, which lies inside of `within`; null when there is nothing. */
 export function boxIn(mask: Uint8Array, w: number, within: Box): Box | null {
   const words = wordsOf(mask);
   let box: Box | null = null;
   for (let y = within.y0; y < within.y1; y++) {
     const end = y * w + within.x1;
-    const first = emptyUntil(mask, words, y * w + within.x0, end);
+    const first = runEnd(mask, words, 0, y * w + within.x0, end);
     if (first === end) continue;
     let last = end - 1;
     while (!mask[last]) last--;

@@ -104,7 +104,7 @@ export class QuickStroke {
       const { mask, w, h } = selection;
       select({ ...selection, mask: refineMask(mask, w, h, options.min, options.smooth) });
     }
-    const step = record(opLabel("Chọn nhanh", this.op), this.#before);
+    const step = record(opLabel("Chọn nhanh", this.op === "sub" ? "sub" : "replace"), this.#before);
     if (step && later) void this.#refineLater(step);
   }
 

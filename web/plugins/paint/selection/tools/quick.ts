@@ -35,7 +35,7 @@ function drawCursor(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   ctx.beginPath();
   ctx.moveTo(x - ARM, y);
   ctx.lineTo(x + ARM, y);
-  if (!Keyboard.altDown) {
+  if (!Keyboard.altDown && !viewer.mods?.alt) {
     ctx.moveTo(x, y - ARM);
     ctx.lineTo(x, y + ARM);
   }

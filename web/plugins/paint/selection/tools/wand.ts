@@ -1,5 +1,17 @@
+import type { ToolEvent } from "../../../../core/defs";
+import { toolCursor } from "../../../../panels/viewer/api";
 import { PixelSel } from "../api";
 import { hinted, opFrom, registerSelectionTool, rows } from "./options";
+
+/** A large picture takes a moment. */
+async function pick(event: ToolEvent): Promise<void> {
+  event.viewer.setCursor("progress");
+  try {
+    await PixelSel.wandAt(event.x, event.y, opFrom(event));
+  } finally {
+    event.viewer.setCursor(toolCursor());
+  }
+}
 
 registerSelectionTool({
   id: "selwand",
@@ -9,6 +21,6 @@ registerSelectionTool({
   hint: hinted("Bấm vào màu cần chọn (vd nền trắng)"),
   options: [rows.tolerance, rows.contiguous, ...rows.refine, ...rows.common],
   onPointerDown(event) {
-    if (event.button === 0) void PixelSel.wandAt(event.x, event.y, opFrom(event));
+    if (event.button === 0) void pick(event);
   },
 });
