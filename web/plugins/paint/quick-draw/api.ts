@@ -17,11 +17,6 @@ export type PickedBy = "alt" | "hold";
 /** Where a press was, in the composition and on the stage. */
 export type PressPoint = Pick<ToolEvent, "x" | "y" | "sx" | "sy">;
 
-/** Pixels selected on a drawing. */
-export interface PixelSelApi {
-  has(): boolean;
-}
-
 /** Quick gestures with the brush and the eraser: pick a colour, change size and hardness. */
 export interface QuickDrawApi {
   st: QuickDrawSettings;
@@ -51,7 +46,6 @@ export interface QuickDrawApi {
 declare module "../../../core/app" {
   interface Namespaces {
     QuickDraw?: QuickDrawApi;
-    PixelSel?: PixelSelApi;
   }
 }
 

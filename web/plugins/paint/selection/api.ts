@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Bitmap } from "../../../core/bitmap";
 import type { Box } from "../../../core/box";
-import type { PixelSelApi } from "../../../core/ports";
+import type { ViewerApi } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
 import type { Point } from "../../../engine/renderer/api";
 import type { FlatPath, PathVertex } from "../../../model/path/bezier";
@@ -58,47 +58,51 @@ export interface SelectionPath {
   closed: boolean;
 }
 
-declare module "../../../core/ports" {
-  /** Points are in composition coordinates. What changes the selection is one undo step. */
-  interface PixelSelApi {
-    /** A selection lies on a layer of the open composition. */
-    has(): boolean;
-    /** The selection, wherever its layer is. */
-    get(): PixelSelection | null;
-    /** The selection's layer, when it is in the open composition. */
-    layer(): Layer | null;
-    clipboard(): PixelClipboard | null;
+/** Points are in composition coordinates. What changes the selection is one undo step. */
+export interface PixelSelApi {
+  /** A selection lies on a layer of the open composition. */
+  has(): boolean;
+  /** The selection, wherever its layer is. */
+  get(): PixelSelection | null;
+  /** The selection's layer, when it is in the open composition. */
+  layer(): Layer | null;
+  clipboard(): PixelClipboard | null;
 
-    clear(): void;
-    /** Takes the mask, which has a byte for each pixel of the layer, over. */
-    setMask(layer: Layer, mask: Uint8Array, op?: SelectionOp): void;
-    selectAll(layer?: Layer | null): boolean;
-    invert(): boolean;
-    _snap(): SelectionSnapshot | null;
-    /** Records no step. */
-    _setSnap(snapshot: SelectionSnapshot | null): void;
+  clear(): void;
+  /** Takes the mask, which has a byte for each pixel of the layer, over. */
+  setMask(layer: Layer, mask: Uint8Array, op?: SelectionOp): void;
+  selectAll(layer?: Layer | null): boolean;
+  invert(): boolean;
+  _snap(): SelectionSnapshot | null;
+  /** Records no step. */
+  _setSnap(snapshot: SelectionSnapshot | null): void;
 
-    /** Selects the colour under a point; completes once the pixels are looked through. */
-    wandAt(x: number, y: number, op?: SelectionOp): Promise<boolean>;
-    /** Two corners of a rectangle or an ellipse, or the vertices of a polygon. */
-    shapeSelect(kind: "rect" | "ellipse" | "lasso", points: readonly Point[], op?: SelectionOp): boolean;
-    pathSelect(path: FlatPath, op?: SelectionOp, layer?: Layer | null, label?: string): boolean;
-    /** Without small islands and holes, and with a smooth edge. Answers the mask itself when there is nothing to do. */
-    refineMask(mask: Uint8Array, w: number, h: number, minSize: number, smooth: number): Uint8Array;
+  /** Selects the colour under a point; completes once the pixels are looked through. */
+  wandAt(x: number, y: number, op?: SelectionOp): Promise<boolean>;
+  /** Two corners of a rectangle or an ellipse, or the vertices of a polygon. */
+  shapeSelect(kind: "rect" | "ellipse" | "lasso", points: readonly Point[], op?: SelectionOp): boolean;
+  pathSelect(path: FlatPath, op?: SelectionOp, layer?: Layer | null, label?: string): boolean;
+  /** Without small islands and holes, and with a smooth edge. Answers the mask itself when there is nothing to do. */
+  refineMask(mask: Uint8Array, w: number, h: number, minSize: number, smooth: number): Uint8Array;
 
-    /** The selected pixels as a layer of their own, copied or cut. */
-    toLayer(cut: boolean, toClipboard?: boolean): Layer | null;
-    clearPixels(): boolean;
-    copy(): boolean;
-    cut(): Layer | null;
-    paste(): Layer | null;
+  /** The selected pixels as a layer of their own, copied or cut. */
+  toLayer(cut: boolean, toClipboard?: boolean): Layer | null;
+  clearPixels(): boolean;
+  copy(): boolean;
+  cut(): Layer | null;
+  paste(): Layer | null;
 
-    penPath(): SelectionPath;
-    penClear(): void;
-    /** Selects inside the selection pen's path, or inside the path that the pen edits, which goes. */
-    pathToSelection(op: SelectionOp): boolean;
+  penPath(): SelectionPath;
+  penClear(): void;
+  /** Selects inside the selection pen's path, or inside the path that the pen edits, which goes. */
+  pathToSelection(op: SelectionOp): boolean;
 
-    drawOverlay(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void;
+  drawOverlay(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void;
+}
+
+declare module "../../../core/app" {
+  interface Namespaces {
+    PixelSel?: PixelSelApi;
   }
 }
 

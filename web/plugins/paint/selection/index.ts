@@ -1,6 +1,5 @@
 import { App } from "../../../core/app";
-import type { PixelSelApi } from "../../../core/ports";
-import { PixelSel } from "./api";
+import { PixelSel, type PixelSelApi } from "./api";
 import { making } from "./make";
 import { invertMask } from "./masks/mask";
 import { ants } from "./outline/ants";

@@ -1,5 +1,4 @@
 import { App } from "../../../core/app";
-import type { PixelSelApi } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
 import type { Point } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
@@ -14,7 +13,7 @@ import {
   verts,
 } from "../../../model/path/bezier";
 import { UI } from "../../../ui/api";
-import { PixelSel, type SelectionOp } from "./api";
+import { PixelSel, type PixelSelApi, type SelectionOp } from "./api";
 import { wandOn } from "./masks/away";
 import { refineMask } from "./masks/refine";
 import { pathMask } from "./masks/shape";

@@ -1,10 +1,9 @@
 import { App } from "../../../../core/app";
-import type { PixelSelApi } from "../../../../core/ports";
 import type { Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Draw } from "../../../../layers/drawing/api";
 import { overlayPainters } from "../../../../panels/viewer/api";
-import { PixelSel } from "../api";
+import { PixelSel, type PixelSelApi } from "../api";
 import { held } from "../state";
 import { buildOutline } from "./outline";
 import { dashed, PHASES } from "./strokes";

@@ -1,12 +1,11 @@
 import { App } from "../../../../core/app";
 import { cropOf } from "../../../../core/bitmap";
-import type { PixelSelApi } from "../../../../core/ports";
 import type { Layer } from "../../../../core/records";
 import { Draw } from "../../../../layers/drawing/api";
 import { toDrawing } from "../../../../layers/drawing/convert";
 import { History } from "../../../../model/history/api";
 import { UI } from "../../../../ui/api";
-import { type PixelClipboard, type PixelExtraction, PixelSel } from "../api";
+import { type PixelClipboard, type PixelExtraction, PixelSel, type PixelSelApi } from "../api";
 import { pixelsOf } from "../source";
 import { select } from "../state";
 import { step } from "../steps";

@@ -1,5 +1,4 @@
 import { App } from "../../../../core/app";
-import type { PixelSelApi } from "../../../../core/ports";
 import type { Layer } from "../../../../core/records";
 import { type Point, Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
@@ -7,7 +6,7 @@ import { type FlatPath, flat, transformed, vertexCount } from "../../../../model
 import { Project } from "../../../../model/project/api";
 import { UI } from "../../../../ui/api";
 import type { EditablePath } from "../../../shapes/masks/api";
-import { PixelSel, type SelectionOp } from "../api";
+import { PixelSel, type PixelSelApi, type SelectionOp } from "../api";
 import { pathCenter } from "../make";
 import { opLabel, step } from "../steps";
 import { supported } from "../target";
