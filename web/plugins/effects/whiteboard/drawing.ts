@@ -107,10 +107,16 @@ Renderer.stages.add({
   run(ctx, { layer, t, state, size, world }, next) {
     const now = penDuring(() => next(ctx));
     if (!now) return;
+    // The pieces of a hand lie on each other: only the whole can be transparent.
+    const own = state.opacity < 1 ? Renderer.canvasLike(ctx) : ctx;
+    own.save();
+    own.transform(...world);
+    drawHand(own, layer, t, { ...now, tip: bent(layer, t, size, now.tip) });
+    own.restore();
+    if (own === ctx) return;
     ctx.save();
     ctx.globalAlpha *= state.opacity;
-    ctx.transform(...world);
-    drawHand(ctx, layer, t, { ...now, tip: bent(layer, t, size, now.tip) });
+    Renderer.paste(ctx, own);
     ctx.restore();
   },
 });

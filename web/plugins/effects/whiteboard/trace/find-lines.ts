@@ -19,6 +19,9 @@ const MOST = 2500;
 const MOSTLY_DARK = 0.35;
 /** From a dark line to the edges beside it, in pixels. */
 const BESIDE = 3;
+/** Half the width from which on something dark is an area and has an outline; pixels at a round edge belong to it. */
+const THICK = 9;
+const ROUND = 3;
 
 /** How large a picture is made for the search. */
 export function searchSize(fullW: number, fullH: number, detail: number): { w: number; h: number } {
@@ -38,12 +41,27 @@ function clearAround(edges: Uint8Array, dark: Uint8Array, w: number, h: number):
   }
 }
 
+function grown(map: Uint8Array, w: number, h: number, pixels: number): Uint8Array {
+  const next = map.slice();
+  for (let i = 0; i < Math.abs(pixels); i++) morph(next, w, h, pixels > 0);
+  return next;
+}
+
+/** Takes what is too thick for a line out of the map: its middle would say nothing about its form. */
+function dropAreas(dark: Uint8Array, w: number, h: number): void {
+  const cores = grown(dark, w, h, -THICK);
+  if (!cores.includes(1)) return;
+  const areas = grown(cores, w, h, THICK + ROUND);
+  for (let i = 0; i < dark.length; i++) if (areas[i]) dark[i] = 0;
+}
+
 /** Gives drawn lines one line along their middle in place of the two edges beside them. */
 function centreLines(edges: Uint8Array, grey: Float32Array, w: number, h: number, detail: number): void {
   const limit = 70 + 0.6 * detail;
   const dark = Uint8Array.from(grey, (value) => Number(value < limit));
   const count = dark.reduce((sum, one) => sum + one, 0);
   if (!count || count >= MOSTLY_DARK * dark.length) return;
+  dropAreas(dark, w, h);
   clearAround(edges, dark, w, h);
   // Small holes would split the middle in two.
   morph(dark, w, h, true);
