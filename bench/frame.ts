@@ -1,14 +1,18 @@
 import { App } from "../web/core/app";
 import type { Layer } from "../web/core/records";
 import { defaultComp } from "../web/model/comp";
+import { newLayer } from "../web/model/layer";
 
 export const WIDTH = 1920;
 export const HEIGHT = 1080;
 
-const canvas = document.createElement("canvas");
-canvas.width = WIDTH;
-canvas.height = HEIGHT;
-const ctx = canvas.getContext("2d")!;
+const newCanvas = (): CanvasRenderingContext2D => {
+  const canvas = document.createElement("canvas");
+  canvas.width = WIDTH;
+  canvas.height = HEIGHT;
+  return canvas.getContext("2d")!;
+};
+const ctx = newCanvas();
 
 /** Draws one frame to the end: reading a pixel waits for the drawing, which the browser puts off. */
 export function frame(t: number): void {
@@ -19,3 +23,26 @@ export function frame(t: number): void {
 export function open(layers: Layer[]): void {
   App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers }], "C1");
 }
+
+/** Drawings that fill the frame, each with a picture of its own. */
+export function pictures(count: number, change: (layer: Layer, i: number) => void): Layer[] {
+  return Array.from({ length: count }, (_, i) => {
+    const pen = newCanvas();
+    const fill = pen.createLinearGradient(0, 0, WIDTH, HEIGHT);
+    fill.addColorStop(0, `hsl(${i * 50} 80% 60%)`);
+    fill.addColorStop(1, "rgba(0, 80, 200, 0.7)");
+    pen.fillStyle = fill;
+    pen.fillRect(0, 0, WIDTH, HEIGHT);
+    const layer = newLayer(`L${i}`, "drawing", `Ảnh ${i}`, [WIDTH / 2, HEIGHT / 2]);
+    layer.data = { w: WIDTH, h: HEIGHT };
+    layer.rt.canvas = pen.canvas as never;
+    layer.rt._ok = true;
+    change(layer, i);
+    return layer;
+  });
+}
+
+let t = 0;
+
+/** The next frame of a film that plays. */
+export const next = () => frame((t += 1 / 30) % 5);

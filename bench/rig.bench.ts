@@ -2,25 +2,18 @@ import "../web/core/util";
 import "../web/model";
 import "../web/engine";
 import "../web/layers";
+import "../web/panels";
 import "../web/plugins/rig/ik";
+import "../web/plugins/rig/puppet";
 import { App } from "../web/core/app";
 import type { Layer } from "../web/core/records";
-import { defaultComp } from "../web/model/comp";
 import { newLayer } from "../web/model/layer";
 import { IK } from "../web/plugins/rig/ik/api";
+import { type Pair, Puppet } from "../web/plugins/rig/puppet/api";
 import type { Bench } from "./bench";
+import { next, open, pictures } from "./frame";
 
 App.UI.toast = () => {};
-const canvas = document.createElement("canvas");
-canvas.width = 1920;
-canvas.height = 1080;
-const ctx = canvas.getContext("2d")!;
-let t = 0;
-
-function frame(): void {
-  App.Renderer.render(ctx, (t += 1 / 60) % 5);
-  ctx.getImageData(0, 0, 1, 1);
-}
 
 function limb(id: string, parent: Layer | null, x: number, y: number): Layer {
   const layer = newLayer(id, "solid", id, [x, y]);
@@ -31,7 +24,7 @@ function limb(id: string, parent: Layer | null, x: number, y: number): Layer {
 }
 
 function arms(): void {
-  App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers: [] }], "C1");
+  open([]);
   for (let i = 0; i < 20; i++) {
     const upper = limb(`A${i}`, null, 100 + i * 85, 500);
     const hand = limb(`C${i}`, limb(`B${i}`, upper, 60, 5), 60, 0);
@@ -41,6 +34,33 @@ function arms(): void {
   }
 }
 
+/** Ten films or pictures that fill the frame, each swaying between four pins. */
+function swaying(density: number): () => void {
+  const layers = pictures(10, (layer, i) => {
+    const data = Puppet.ensure(layer);
+    data.density = density;
+    for (const rest of [
+      [-900, -500],
+      [900, -500],
+      [0, 0],
+      [0, 500],
+    ] as Pair[]) {
+      const id = `p${data.nextN}`;
+      data.pins.push({ id, n: data.nextN++, rest, pos: rest });
+      App.Anim.setKey(layer, `pin:${id}`, 0, rest);
+      App.Anim.setKey(layer, `pin:${id}`, 5, [rest[0] + 60 - 10 * i, rest[1] + 30]);
+    }
+  });
+  return () => open(layers);
+}
+
 export default [
-  { name: "A frame of 20 arms bent towards their targets", goal: 1000 / 60, prepare: arms, run: frame },
+  { name: "A frame of 20 arms bent towards their targets", goal: 1000 / 60, prepare: arms, run: next },
+  {
+    name: "A frame of 10 layers bent by pins, mesh density 24",
+    goal: 1000 / 30,
+    prepare: swaying(24),
+    run: next,
+  },
+  { name: "A frame of 10 layers bent by pins, mesh density 90", prepare: swaying(90), run: next },
 ] satisfies Bench[];

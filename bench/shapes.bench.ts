@@ -12,7 +12,7 @@ import type { Layer } from "../web/core/records";
 import { newLayer } from "../web/model/layer";
 import type { Mask } from "../web/plugins/shapes/masks/api";
 import type { Bench } from "./bench";
-import { frame, HEIGHT, open, WIDTH } from "./frame";
+import { HEIGHT, next, open, WIDTH } from "./frame";
 
 function layerOf(i: number, masks: number, fields: Partial<Mask>): Layer {
   const layer = newLayer(`L${i}`, "solid", `Nền ${i}`, [WIDTH / 2, HEIGHT / 2]);
@@ -47,9 +47,6 @@ const scene =
   (...layers: Layer[]) =>
   () =>
     open(layers);
-
-let t = 0;
-const next = () => frame((t += 1 / 30) % 5);
 
 export default [
   {

@@ -23,10 +23,12 @@ const stepped = (length: number) => Math.ceil(length / STEP) * STEP;
 interface Shaders {
   vertex: string;
   fragment: string;
+  /** What each corner has, two numbers each; their places in this list are their numbers on the card. */
+  attributes: readonly string[];
   /** The texture of each unit, by its name in the shaders. */
   textures: readonly string[];
   /** Buffers and what else is set once; also called when a lost card is back. */
-  prepare(gl: WebGLRenderingContext, program: WebGLProgram): void;
+  prepare(gl: WebGLRenderingContext): void;
 }
 
 /** Draws with a program of the graphics card. Its picture stands in the top left corner of its canvas. */
@@ -51,10 +53,15 @@ export class GpuPainter {
     this.#canvas.addEventListener("webglcontextrestored", () => this.#prepare());
   }
 
+  /** False while the card is lost. */
+  isReady(): boolean {
+    return this.#ready && !this.gl.isContextLost();
+  }
+
   /** Begins an empty picture. False while the card is lost, or when it can't draw one so large. */
   begin(width: number, height: number): boolean {
     const { gl } = this;
-    if (!this.#ready || gl.isContextLost()) return false;
+    if (!this.isReady()) return false;
     if (Math.max(width, height) > gl.getParameter(gl.MAX_TEXTURE_SIZE) - STEP) return false;
     const canvas = this.#canvas;
     if (canvas.width < width) canvas.width = stepped(width);
@@ -104,7 +111,10 @@ export class GpuPainter {
       addTexture(gl, unit);
       gl.uniform1i(this.at(name), unit);
     });
-    shaders.prepare(gl, this.#program);
+    shaders.attributes.forEach((_, i) => {
+      gl.enableVertexAttribArray(i);
+    });
+    shaders.prepare(gl);
     this.#ready = true;
   }
 }
@@ -117,19 +127,24 @@ function compiled(gl: WebGLRenderingContext, type: number, source: string): WebG
   return shader;
 }
 
-function linked(gl: WebGLRenderingContext, { vertex, fragment }: Shaders): WebGLProgram {
+function linked(gl: WebGLRenderingContext, { vertex, fragment, attributes }: Shaders): WebGLProgram {
   const program = gl.createProgram();
   gl.attachShader(program, compiled(gl, gl.VERTEX_SHADER, vertex));
   gl.attachShader(program, compiled(gl, gl.FRAGMENT_SHADER, fragment));
+  attributes.forEach((name, i) => {
+    gl.bindAttribLocation(program, i, name);
+  });
   gl.linkProgram(program);
   if (!gl.getProgramParameter(program, gl.LINK_STATUS))
     throw new Error(String(gl.getProgramInfoLog(program)));
   return program;
 }
 
-function addTexture(gl: WebGLRenderingContext, unit: number): void {
+/** A new texture, in its unit at once. */
+export function addTexture(gl: WebGLRenderingContext, unit: number): WebGLTexture {
+  const texture = gl.createTexture()!;
   gl.activeTexture(gl.TEXTURE0 + unit);
-  gl.bindTexture(gl.TEXTURE_2D, gl.createTexture());
+  gl.bindTexture(gl.TEXTURE_2D, texture);
   for (const name of [gl.TEXTURE_MIN_FILTER, gl.TEXTURE_MAG_FILTER]) {
     gl.texParameteri(gl.TEXTURE_2D, name, gl.LINEAR);
   }
@@ -138,6 +153,7 @@ function addTexture(gl: WebGLRenderingContext, unit: number): void {
   }
   // One without a picture would count as incomplete.
   gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, 1, 1, 0, gl.RGBA, gl.UNSIGNED_BYTE, null);
+  return texture;
 }
 
 /** Makes a painter when it is first asked for; null where there is no card to use, until the page is loaded anew. */

@@ -2,6 +2,7 @@ import "../../../ui";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { BORDER } from "../../../engine/mesh/mesh";
 import { Renderer } from "../../../engine/renderer/api";
 import { box, type Fields, layerOf, paint, scene } from "../../../engine/renderer/test-kit";
 import { Viewer } from "../../../panels/viewer/api";
@@ -59,7 +60,7 @@ describe("a deformed layer", () => {
     expect(lend).not.toHaveBeenCalled();
     large.distort = [0.1, 0, 0, 0, 0, 0, 0, 0];
     expect(alpha(20, 10)).toBe(255);
-    expect(lend.mock.calls[0]!.slice(0, 2)).toEqual([2048 + 4, 512 + 4]);
+    expect(lend.mock.calls[0]!.slice(0, 2)).toEqual([2048 + 2 * BORDER, 512 + 2 * BORDER]);
     lend.mockRestore();
   });
 

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
-import type { Layer, LayerSize, Matrix } from "../../../core/records";
+import type { Layer } from "../../../core/records";
+import { drawMesh } from "../../../engine/mesh";
 import { Renderer } from "../../../engine/renderer/api";
 import { reportOnce } from "../../../engine/renderer/report";
 import { Anim } from "../../../model/anim/api";
@@ -7,16 +8,10 @@ import { isVisual } from "../../../model/layer";
 import type { DistortWarpApi } from "./api";
 import { DistortWarp, type PropId } from "./api";
 import { distortCorners, ident8, ident18, mapping, nearZero } from "./geometry";
-import { drawOnGpu, painter } from "./gpu";
-import { BORDER, boxOf, meshOf, stretchOf } from "./mesh";
-import { drawMesh } from "./raster";
+import { gridOf } from "./grid";
 
-type Ctx = CanvasRenderingContext2D;
-
-/** No side of the picture that is bent is longer. */
+/** No side of the picture that is deformed takes more pixels. */
 const LONGEST = 2048;
-/** Layers that change their size slowly keep the same picture size for a while. */
-const SIZES = 8;
 
 const ZERO = { distort: ident8(), warp: ident18() };
 const IDS = ["distort", "warp"] as const;
@@ -34,26 +29,6 @@ for (const [i, id] of IDS.entries()) {
     reset: true,
     show: (layer) => isUsed(layer, id),
   };
-}
-
-/** The layer's picture with an empty border, `scale` times as large as the layer. */
-function pictureOf(size: LayerSize, scale: number, layer: Layer, content: (ctx: Ctx) => void): Ctx {
-  const { w, h, cx = 0, cy = 0, bleed = 0 } = size;
-  const [width, height] = [w + 2 * bleed, h + 2 * bleed];
-  const pixels = (side: number) => Math.ceil(side * scale) + 2 * BORDER;
-  const picture = Renderer.canvas(pixels(width), pixels(height), { read: !painter() });
-  picture.translate(BORDER, BORDER);
-  picture.scale(scale, scale);
-  picture.beginPath();
-  picture.rect(0, 0, width, height);
-  picture.clip();
-  picture.translate(width / 2 - cx, height / 2 - cy);
-  try {
-    content(picture);
-  } catch (error) {
-    reportOnce(`distort:${layer.id}`, "[DistortWarp] raster", error);
-  }
-  return picture;
 }
 
 /** Deformed layers: their values and their picture. */
@@ -80,21 +55,26 @@ export const deforming = {
   isIdentity: (layer, t) => !DistortWarp.needed(layer, t),
 
   draw(ctx, layer, t, size, content) {
+    const { w, h, cx = 0, cy = 0, bleed = 0 } = size;
     const map = mapping(DistortWarp.value(layer, "distort", t), DistortWarp.value(layer, "warp", t));
-    const { a, b, c, d, e, f } = ctx.getTransform();
-    const toTarget: Matrix = [a, b, c, d, e, f];
-    const full = Math.min(1, LONGEST / Math.max(size.w, size.h));
-    // A picture much larger than what is seen of it would flicker.
-    const seen = stretchOf(meshOf(map, size, toTarget, 1));
-    const scale = Math.min(full, Math.max(1, Math.ceil(seen * SIZES)) / SIZES);
-    const picture = pictureOf(size, scale, layer, content);
-    const { width, height } = picture.canvas;
-    const mesh = meshOf(map, size, toTarget, scale);
-    const box = boxOf(mesh, ctx.canvas);
-    if (!box || drawOnGpu(ctx, mesh, picture.canvas, box)) return;
-    const own = Renderer.canvas(box.width, box.height, { read: true, larger: true });
-    own.putImageData(drawMesh(mesh, picture.getImageData(0, 0, width, height), box), 0, 0);
-    Renderer.paste(ctx, own, box.left, box.top);
+    const { mesh, points } = gridOf(size);
+    const now = points.flatMap((point) => {
+      const [u, v] = map(point);
+      return [cx + (u - 0.5) * w, cy + (v - 0.5) * h];
+    });
+    drawMesh(ctx, mesh, now, {
+      width: mesh.width,
+      height: mesh.height,
+      longest: LONGEST,
+      draw(pen) {
+        pen.translate(bleed + w / 2 - cx, bleed + h / 2 - cy);
+        try {
+          content(pen);
+        } catch (error) {
+          reportOnce(`distort:${layer.id}`, "[DistortWarp] raster", error);
+        }
+      },
+    });
   },
 } satisfies Partial<DistortWarpApi>;
 

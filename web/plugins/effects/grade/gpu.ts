@@ -31,13 +31,12 @@ const MASK = 1;
 export const painter = gpuPainter("Chỉnh màu", {
   vertex: VERTEX,
   fragment: FRAGMENT,
+  attributes: ["corner"],
   textures: ["picture", "mask"],
-  prepare(gl, program) {
+  prepare(gl) {
     gl.bindBuffer(gl.ARRAY_BUFFER, gl.createBuffer());
     gl.bufferData(gl.ARRAY_BUFFER, new Float32Array([-1, -1, 1, -1, -1, 1, 1, 1]), gl.STATIC_DRAW);
-    const corner = gl.getAttribLocation(program, "corner");
-    gl.enableVertexAttribArray(corner);
-    gl.vertexAttribPointer(corner, 2, gl.FLOAT, false, 0, 0);
+    gl.vertexAttribPointer(0, 2, gl.FLOAT, false, 0, 0);
   },
 });
 

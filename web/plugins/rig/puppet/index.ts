@@ -9,7 +9,7 @@ import { bending } from "./bending";
 import { edits, pinLayers } from "./edits";
 import { pinIK } from "./pin-ik";
 import { pinRecords, propOf } from "./pins";
-import "./draw";
+import "./drawing";
 import { buildSection } from "./section";
 import "./painting";
 import "./tool";

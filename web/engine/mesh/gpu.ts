@@ -1,0 +1,114 @@
+import { addTexture, gpuPainter } from "../gpu";
+import { BORDER, type Box, type Mesh } from "./mesh";
+import { type MeshPicture, Pictures } from "./pictures";
+
+const VERTEX = `
+attribute vec2 place;
+attribute vec2 rest;
+uniform vec2 corner;
+uniform vec2 box;
+uniform vec2 size;
+uniform float scale;
+varying vec2 at;
+void main() {
+  at = (rest * scale + ${BORDER.toFixed(1)}) / size;
+  vec2 inside = (place - corner) / box;
+  gl_Position = vec4(inside.x * 2.0 - 1.0, 1.0 - inside.y * 2.0, 0.0, 1.0);
+}`;
+
+const FRAGMENT = `
+precision highp float;
+uniform sampler2D picture;
+varying vec2 at;
+void main() {
+  gl_FragColor = texture2D(picture, at);
+}`;
+
+interface Texture {
+  texture: WebGLTexture;
+  width: number;
+  height: number;
+}
+
+/** What lies on the card, and is gone when that was lost. */
+interface Stored {
+  places: WebGLBuffer;
+  /** What never changes of a mesh. */
+  meshes: WeakMap<Mesh, { rest: WebGLBuffer; triangles: WebGLBuffer }>;
+  textures: Pictures<Texture>;
+}
+let stored: Stored | null = null;
+
+const PLACE = 0;
+const REST = 1;
+
+const painter = gpuPainter("Lưới ảnh", {
+  vertex: VERTEX,
+  fragment: FRAGMENT,
+  attributes: ["place", "rest"],
+  textures: ["picture"],
+  prepare(gl) {
+    // Where a picture is folded over itself, its empty parts hide nothing.
+    gl.enable(gl.BLEND);
+    gl.blendFunc(gl.ONE, gl.ONE_MINUS_SRC_ALPHA);
+    stored = { places: gl.createBuffer()!, meshes: new WeakMap(), textures: texturesOf(gl) };
+  },
+});
+
+const texturesOf = (gl: WebGLRenderingContext) =>
+  new Pictures<Texture>(
+    ({ canvas }, old) => {
+      const texture = old?.texture ?? addTexture(gl, 0);
+      gl.bindTexture(gl.TEXTURE_2D, texture);
+      painter()!.upload(0, canvas, true);
+      return { texture, width: canvas.width, height: canvas.height };
+    },
+    ({ texture }) => gl.deleteTexture(texture),
+  );
+
+export const hasCard = () => painter() !== null;
+export const freeTextures = () => stored?.textures.clear();
+export const forgetTexture = (owner: object) => stored?.textures.forget(owner);
+
+function bindMesh(gl: WebGLRenderingContext, { meshes }: Stored, mesh: Mesh): void {
+  let own = meshes.get(mesh);
+  if (!own) {
+    own = { rest: gl.createBuffer()!, triangles: gl.createBuffer()! };
+    meshes.set(mesh, own);
+    gl.bindBuffer(gl.ARRAY_BUFFER, own.rest);
+    gl.bufferData(gl.ARRAY_BUFFER, mesh.rest, gl.STATIC_DRAW);
+    gl.bindBuffer(gl.ELEMENT_ARRAY_BUFFER, own.triangles);
+    gl.bufferData(gl.ELEMENT_ARRAY_BUFFER, mesh.triangles, gl.STATIC_DRAW);
+  }
+  gl.bindBuffer(gl.ARRAY_BUFFER, own.rest);
+  gl.vertexAttribPointer(REST, 2, gl.FLOAT, false, 0, 0);
+  gl.bindBuffer(gl.ELEMENT_ARRAY_BUFFER, own.triangles);
+}
+
+/** Draws on the graphics card; false when that is not possible now. */
+export function drawOnGpu(
+  ctx: CanvasRenderingContext2D,
+  mesh: Mesh,
+  places: Float32Array,
+  picture: MeshPicture,
+  seen: number,
+  { left, top, width, height }: Box,
+): boolean {
+  const gpu = painter();
+  if (!gpu?.isReady() || !stored) return false;
+  const { gl } = gpu;
+  // First the picture: meshes may be drawn on the way.
+  const { made, scale } = stored.textures.of(picture, seen);
+  if (!gpu.begin(width, height)) return false;
+  gl.bindTexture(gl.TEXTURE_2D, made.texture);
+  gl.uniform2f(gpu.at("corner"), left, top);
+  gl.uniform2f(gpu.at("box"), width, height);
+  gl.uniform2f(gpu.at("size"), made.width, made.height);
+  gl.uniform1f(gpu.at("scale"), scale);
+  bindMesh(gl, stored, mesh);
+  gl.bindBuffer(gl.ARRAY_BUFFER, stored.places);
+  gl.bufferData(gl.ARRAY_BUFFER, places, gl.STREAM_DRAW);
+  gl.vertexAttribPointer(PLACE, 2, gl.FLOAT, false, 0, 0);
+  gl.drawElements(gl.TRIANGLES, mesh.triangles.length, gl.UNSIGNED_SHORT, 0);
+  return gpu.paste(ctx, left, top);
+}

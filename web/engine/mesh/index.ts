@@ -1,0 +1,65 @@
+import { App } from "../../core/app";
+import { Renderer } from "../renderer/api";
+import { drawOnGpu, forgetTexture, freeTextures } from "./gpu";
+import { BORDER, type Box, boxOf, type Mesh, stretchOf } from "./mesh";
+import { type MeshPicture, Pictures } from "./pictures";
+import { drawTriangles, type Texels, texelsOf } from "./raster";
+
+export { hasCard } from "./gpu";
+export { Mesh } from "./mesh";
+export type { MeshPicture } from "./pictures";
+
+type Ctx = CanvasRenderingContext2D;
+
+const texels = new Pictures<Texels>(
+  (pen) => texelsOf(pen.getImageData(0, 0, pen.canvas.width, pen.canvas.height)),
+  undefined,
+  true,
+);
+
+function drawOnProcessor(
+  ctx: Ctx,
+  mesh: Mesh,
+  places: Float32Array,
+  picture: MeshPicture,
+  seen: number,
+  box: Box,
+) {
+  const { made, scale } = texels.of(picture, seen);
+  const at = mesh.rest.map((place) => BORDER + place * scale);
+  const own = Renderer.canvas(box.width, box.height, { read: true, larger: true });
+  own.putImageData(drawTriangles(mesh.triangles, places, at, made, box), 0, 0);
+  Renderer.paste(ctx, own, box.left, box.top);
+}
+
+/**
+ * Draws a picture through a mesh whose corners lie at `now`, two numbers each in units of the context. Each pixel is
+ * drawn once, with the context's alpha; only where the picture is folded, the later triangles cover the earlier.
+ */
+export function drawMesh(
+  ctx: Ctx,
+  mesh: Mesh,
+  now: ArrayLike<number>,
+  picture: MeshPicture,
+  useCard = true,
+): void {
+  const { a, b, c, d, e, f } = ctx.getTransform();
+  const places = mesh.placesOf(now, [a, b, c, d, e, f]);
+  const box = boxOf(places, ctx.canvas);
+  if (!box) return;
+  const seen = stretchOf(mesh, places);
+  const drawn = useCard && drawOnGpu(ctx, mesh, places, picture, seen, box);
+  if (!drawn) drawOnProcessor(ctx, mesh, places, picture, seen, box);
+}
+
+/** The owner's picture has changed. */
+export function forgetPicture(owner: object): void {
+  texels.forget(owner);
+  forgetTexture(owner);
+}
+
+App.on("project:changed", ({ reset }) => {
+  if (!reset) return;
+  texels.clear();
+  freeTextures();
+});

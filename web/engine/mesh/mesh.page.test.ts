@@ -1,0 +1,129 @@
+import "../../ui";
+import { expect, test, vi } from "vitest";
+import { imitateCard, made } from "../gpu-test-kit";
+import "../renderer/test-kit";
+import { drawMesh, forgetPicture, Mesh, type MeshPicture } from ".";
+
+imitateCard();
+
+const [W, H] = [60, 40];
+const CELLS = 6;
+
+/** A grid, and where its corners lie after a change. */
+function grid(change: (x: number, y: number) => [number, number]): { mesh: Mesh; now: number[] } {
+  const places = Array.from({ length: (CELLS + 1) ** 2 }, (_, i) => [
+    ((i % (CELLS + 1)) / CELLS) * W,
+    (Math.floor(i / (CELLS + 1)) / CELLS) * H,
+  ]) as [number, number][];
+  const triangles = Array.from({ length: CELLS ** 2 }, (_, cell) => {
+    const a = Math.floor(cell / CELLS) * (CELLS + 1) + (cell % CELLS);
+    return [a, a + 1, a + CELLS + 2, a, a + CELLS + 2, a + CELLS + 1];
+  }).flat();
+  return { mesh: new Mesh(W, H, places.flat(), triangles), now: places.flatMap(([x, y]) => change(x, y)) };
+}
+
+function target(): CanvasRenderingContext2D {
+  const canvas = document.createElement("canvas");
+  [canvas.width, canvas.height] = [120, 80];
+  return canvas.getContext("2d")!;
+}
+
+const pixelsOf = (ctx: CanvasRenderingContext2D) => ctx.getImageData(0, 0, 120, 80).data;
+
+const faded: MeshPicture = {
+  width: W,
+  height: H,
+  longest: 4096,
+  draw(pen) {
+    const fill = pen.createLinearGradient(0, 0, W, H);
+    fill.addColorStop(0, "#f40");
+    fill.addColorStop(1, "rgba(0, 90, 255, 0.5)");
+    pen.fillStyle = fill;
+    pen.fillRect(0, 0, W, H);
+  },
+};
+
+test("the graphics card and the processor draw alike, edges included", () => {
+  const { mesh, now } = grid((x, y) => [x + 6 * Math.sin(y / 9), y + 0.2 * x + 4 * Math.cos(x / 12)]);
+  const [card, own] = [true, false].map((useCard) => {
+    const ctx = target();
+    ctx.setTransform(1.5, 0.2, -0.1, 1.4, 15, 3);
+    drawMesh(ctx, mesh, now, faded, useCard);
+    return pixelsOf(ctx);
+  }) as [Uint8ClampedArray, Uint8ClampedArray];
+  let covered = 0;
+  let soft = 0;
+  let most = 0;
+  for (let i = 0; i < own.length; i += 4) {
+    const [alpha, other] = [own[i + 3]!, card[i + 3]!];
+    if (alpha > 100) covered++;
+    if (alpha > 10 && alpha < 100) soft++;
+    const steps = [0, 1, 2].map((k) => Math.abs(own[i + k]! * alpha - card[i + k]! * other) / 255);
+    most = Math.max(most, Math.abs(alpha - other), ...steps);
+  }
+  expect(covered).toBeGreaterThan(3000);
+  expect(soft).toBeGreaterThan(100);
+  expect(most).toBeLessThan(12);
+});
+
+test.each([true, false])("undeformed, a picture keeps its pixels and its opacity; card: %s", (useCard) => {
+  const { mesh, now } = grid((x, y) => [x, y]);
+  const [through, plain] = [target(), target()];
+  for (const ctx of [through, plain]) {
+    ctx.translate(20, 10);
+    ctx.globalAlpha = 0.5;
+  }
+  drawMesh(through, mesh, now, faded, useCard);
+  const flat = target();
+  faded.draw(flat);
+  plain.drawImage(flat.canvas, 0, 0);
+  const expected = pixelsOf(plain);
+  const most = pixelsOf(through).reduce((far, byte, i) => Math.max(far, Math.abs(byte - expected[i]!)), 0);
+  expect(most).toBeLessThanOrEqual(4);
+});
+
+test.each([true, false])("empty parts of a folded picture hide nothing; card: %s", (useCard) => {
+  // The right half, which is empty, comes to lie over the left one.
+  const { mesh, now } = grid((x, y) => [x <= W / 2 ? x : W - x, y]);
+  const ctx = target();
+  const half = { ...faded, draw: (pen: CanvasRenderingContext2D) => pen.fillRect(0, 0, 25, H) };
+  drawMesh(ctx, mesh, now, half, useCard);
+  expect([ctx.getImageData(10, 20, 1, 1).data[3], ctx.getImageData(28, 20, 1, 1).data[3]]).toEqual([255, 0]);
+});
+
+test.each([true, false])("a still picture is drawn when it changes, another each time; card: %s", (useCard) => {
+  const { mesh, now } = grid((x, y) => [x, y + 5]);
+  const draw = vi.fn(faded.draw);
+  const owner = {};
+  const paint = (still?: MeshPicture["still"]) => {
+    drawMesh(target(), mesh, now, { ...faded, draw, still }, useCard);
+    return draw.mock.calls.length;
+  };
+  expect([paint({ owner, version: 1 }), paint({ owner, version: 1 }), paint({ owner, version: 2 })]).toEqual([
+    1, 1, 2,
+  ]);
+  forgetPicture(owner);
+  expect([paint({ owner, version: 2 }), paint(), paint()]).toEqual([3, 4, 5]);
+});
+
+test("without its card a picture is drawn all the same, and on the card again when that is back", async () => {
+  const { mesh, now } = grid((x, y) => [x, y + 5]);
+  const still = { owner: {}, version: 1 };
+  const alpha = () => {
+    const ctx = target();
+    drawMesh(ctx, mesh, now, { ...faded, still });
+    return ctx.getImageData(30, 20, 1, 1).data[3]!;
+  };
+  const draw = vi.spyOn(WebGLRenderingContext.prototype, "drawElements");
+  expect([alpha() > 100, draw.mock.calls.length]).toEqual([true, 1]);
+  const card = made.gl!.getExtension("WEBGL_lose_context")!;
+  card.loseContext();
+  expect([alpha() > 100, made.gl!.isContextLost()]).toEqual([true, true]);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  card.restoreContext();
+  draw.mockClear();
+  await vi.waitFor(() => {
+    expect(alpha()).toBeGreaterThan(100);
+    expect(draw).toHaveBeenCalled();
+  });
+});

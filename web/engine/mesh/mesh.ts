@@ -1,0 +1,132 @@
+import type { Matrix } from "../../core/records";
+
+/** Units around a picture that belong to its mesh too: its edge fades into them. */
+const MARGIN = 8;
+
+/** Empty pixels around a picture. It is never drawn larger than one pixel to a unit. */
+export const BORDER = MARGIN + 2;
+
+/** An edge of the mesh on the rim of the picture, with the strip that is added outside. */
+interface Strip {
+  from: number;
+  to: number;
+  /** The third corner of its triangle, opposite to `foot` of the way along the edge. */
+  inner: number;
+  foot: number;
+  /** The width of the strip in heights of the triangle. */
+  width: number;
+}
+
+/** Triangles over a picture, which may be pulled out of shape. Corners are given by two numbers each. */
+export class Mesh {
+  /** Where the corners are in the picture, in its units from the top left one. */
+  readonly rest: Float32Array;
+  /** Three corners for each triangle. */
+  readonly triangles: Uint16Array;
+  readonly #strips: Strip[];
+
+  constructor(
+    readonly width: number,
+    readonly height: number,
+    rest: ArrayLike<number>,
+    triangles: ArrayLike<number>,
+  ) {
+    this.#strips = stripsOf(width, height, rest, triangles);
+    const all = Array.from(triangles);
+    this.#strips.forEach(({ from, to }, i) => {
+      const outer = rest.length / 2 + 2 * i;
+      all.push(from, outer, outer + 1, from, outer + 1, to);
+    });
+    this.triangles = Uint16Array.from(all);
+    this.rest = new Float32Array(rest.length + 4 * this.#strips.length);
+    this.rest.set(rest);
+    this.#widen(this.rest);
+  }
+
+  /** Where the corners are on a target, when they lie at `now` in the units of `matrix`. */
+  placesOf(now: ArrayLike<number>, [a, b, c, d, e, f]: Matrix): Float32Array {
+    const places = new Float32Array(this.rest.length);
+    for (let i = 0; i < this.rest.length - 4 * this.#strips.length; i += 2) {
+      const [x, y] = [now[i]!, now[i + 1]!];
+      places[i] = a * x + c * y + e;
+      places[i + 1] = b * x + d * y + f;
+    }
+    this.#widen(places);
+    return places;
+  }
+
+  /** Adds the corners of the strips: each goes on as its triangle does. */
+  #widen(corners: Float32Array): void {
+    let at = corners.length - 4 * this.#strips.length;
+    for (const { from, to, inner, foot, width } of this.#strips) {
+      for (const axis of [0, 1]) {
+        const [p, q] = [corners[2 * from + axis]!, corners[2 * to + axis]!];
+        const out = (p + foot * (q - p) - corners[2 * inner + axis]!) * width;
+        corners[at + axis] = p + out;
+        corners[at + 2 + axis] = q + out;
+      }
+      at += 4;
+    }
+  }
+}
+
+function stripsOf(
+  width: number,
+  height: number,
+  rest: ArrayLike<number>,
+  triangles: ArrayLike<number>,
+): Strip[] {
+  const strips: Strip[] = [];
+  const x = (corner: number) => rest[2 * corner]!;
+  const y = (corner: number) => rest[2 * corner + 1]!;
+  for (let i = 0; i < triangles.length; i++) {
+    const first = i - (i % 3);
+    const [from, to, inner] = [0, 1, 2].map((k) => triangles[first + ((i + k) % 3)]!) as [
+      number,
+      number,
+      number,
+    ];
+    const upright = x(from) === x(to) && (x(from) === 0 || x(from) === width);
+    if (!upright && !(y(from) === y(to) && (y(from) === 0 || y(from) === height))) continue;
+    const [along, across] = upright ? [y, x] : [x, y];
+    const foot = (along(inner) - along(from)) / (along(to) - along(from));
+    strips.push({ from, to, inner, foot, width: MARGIN / Math.abs(across(inner) - across(from)) });
+  }
+  return strips;
+}
+
+/** How many pixels of the target a unit of the picture becomes where it is stretched most. */
+export function stretchOf({ rest, triangles }: Mesh, places: Float32Array): number {
+  let most = 0;
+  const square = (list: Float32Array, p: number, q: number) =>
+    (list[2 * q]! - list[2 * p]!) ** 2 + (list[2 * q + 1]! - list[2 * p + 1]!) ** 2;
+  for (let i = 0; i < triangles.length; i += 3) {
+    for (let k = 0; k < 2; k++) {
+      const [p, q] = [triangles[i + k]!, triangles[i + k + 1]!];
+      most = Math.max(most, square(places, p, q) / square(rest, p, q));
+    }
+  }
+  return Math.sqrt(most);
+}
+
+export interface Box {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+/** The part of a target that the corners enclose; null when it lies outside. */
+export function boxOf(places: Float32Array, target: { width: number; height: number }): Box | null {
+  const reach = (axis: number, length: number): [number, number] => {
+    let [least, most] = [length, 0];
+    for (let i = axis; i < places.length; i += 2) {
+      least = Math.min(least, places[i]!);
+      most = Math.max(most, places[i]!);
+    }
+    return [Math.max(0, Math.floor(least)), Math.min(length, Math.ceil(most))];
+  };
+  const [left, right] = reach(0, target.width);
+  const [top, bottom] = reach(1, target.height);
+  return right > left && bottom > top ? { left, top, width: right - left, height: bottom - top } : null;
+}

@@ -1,0 +1,74 @@
+import { App } from "../../../core/app";
+import type { Layer, LayerSize } from "../../../core/records";
+import { drawMesh, forgetPicture, hasCard, Mesh } from "../../../engine/mesh";
+import { Puppet } from "./api";
+import { changes, pictureOf } from "./bending";
+import type { Mesh as PuppetMesh } from "./kernel/mesh";
+
+type Ctx = CanvasRenderingContext2D;
+
+/** How far from the centre, in longer sides of the picture, a pin can pull it. */
+const REACH = 1.5;
+const LONGEST = 4096;
+
+const meshes = new WeakMap<PuppetMesh, Mesh>();
+
+/** The same triangles for the drawing. */
+function meshFor(own: PuppetMesh): Mesh {
+  let mesh = meshes.get(own);
+  if (!mesh) {
+    const rest = Array.from({ length: 2 * own.n }, (_, i) => (i % 2 ? own.v : own.u)[i >> 1]!);
+    mesh = new Mesh(own.w, own.h, rest, own.idx);
+    meshes.set(own, mesh);
+  }
+  return mesh;
+}
+
+/** A stroke under the pen is not in the bitmap yet: only the layer's type draws it. */
+const isPainted = ({ rt }: Layer) => Boolean(rt.stroke && !rt.stroke.done);
+
+/** Draws a layer whose pins have moved; every other is left to its type. */
+function draw(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean {
+  const { w, h } = size;
+  if (!layer.puppet?.pins.length || !w || !h) return false;
+  // First the picture: a nested composition may bend layers of its own on the way.
+  const picture = pictureOf(layer, t);
+  const bent = picture ? Puppet.computeDeform(layer, t, picture, size) : null;
+  if (!picture || !bent?.mesh) return false;
+  if (!bent.mesh.n) return true;
+  const painted = isPainted(layer);
+  const reach = REACH * Math.max(w, h);
+  ctx.save();
+  ctx.beginPath();
+  ctx.rect(-reach, -reach, 2 * reach, 2 * reach);
+  ctx.clip();
+  const content = {
+    width: w,
+    height: h,
+    longest: LONGEST,
+    still: painted || changes(layer) ? undefined : { owner: layer.rt, version: picture },
+    draw(pen: Ctx) {
+      if (!painted) {
+        pen.drawImage(picture, 0, 0, w, h);
+        return;
+      }
+      pen.translate(w / 2, h / 2);
+      App.layerType(layer)!.draw!(pen, layer, t, size);
+    },
+  };
+  drawMesh(ctx, meshFor(bent.mesh), bent.out, content, Puppet.useGL);
+  ctx.restore();
+  return true;
+}
+
+App.registerDrawHook(draw, { id: "puppet", order: 10 });
+
+App.on("layer:pixels", ({ id }) => {
+  for (const layer of App.Project.allLayers()) {
+    if (layer.id !== id) continue;
+    Puppet.dropMesh(layer);
+    forgetPicture(layer.rt);
+  }
+});
+
+Puppet.glAvailable = hasCard;
