@@ -24,15 +24,19 @@ export function open(layers: Layer[]): void {
   App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers }], "C1");
 }
 
-/** Drawings that fill the frame, each with a picture of its own. */
+/** Layers with pictures that fill the frame and have detail everywhere, like those of films. */
 export function pictures(count: number, change: (layer: Layer, i: number) => void): Layer[] {
   return Array.from({ length: count }, (_, i) => {
     const pen = newCanvas();
     const fill = pen.createLinearGradient(0, 0, WIDTH, HEIGHT);
     fill.addColorStop(0, `hsl(${i * 50} 80% 60%)`);
-    fill.addColorStop(1, "rgba(0, 80, 200, 0.7)");
+    fill.addColorStop(1, "#0050c8");
     pen.fillStyle = fill;
     pen.fillRect(0, 0, WIDTH, HEIGHT);
+    for (let k = 0; k < 4000; k++) {
+      pen.fillStyle = `hsl(${k * 137} 70% ${20 + (k % 60)}% / 0.5)`;
+      pen.fillRect((k * 331) % WIDTH, (k * 197) % HEIGHT, 60, 40);
+    }
     const layer = newLayer(`L${i}`, "drawing", `Ảnh ${i}`, [WIDTH / 2, HEIGHT / 2]);
     layer.data = { w: WIDTH, h: HEIGHT };
     layer.rt.canvas = pen.canvas as never;

@@ -5,7 +5,7 @@ import "../web/layers";
 import { App } from "../web/core/app";
 import { newLayer } from "../web/model/layer";
 import type { Bench } from "./bench";
-import { frame, HEIGHT, open, WIDTH } from "./frame";
+import { HEIGHT, next, open, WIDTH } from "./frame";
 
 async function picture(hue: number): Promise<HTMLImageElement> {
   const source = document.createElement("canvas");
@@ -48,9 +48,6 @@ function luma(): void {
   App.layerType(solid)!.create!(solid, {});
   open([text, { ...solid, matte: { src: "M", mode: "luma" } }]);
 }
-
-let t = 0;
-const next = () => frame((t += 1 / 60) % 5);
 
 export default [
   { name: "A frame of 30 pictures, 5 of them through mattes", goal: 1000 / 60, prepare: pictures, run: next },

@@ -91,20 +91,25 @@ test.each([true, false])("empty parts of a folded picture hide nothing; card: %s
   expect([ctx.getImageData(10, 20, 1, 1).data[3], ctx.getImageData(28, 20, 1, 1).data[3]]).toEqual([255, 0]);
 });
 
-test.each([true, false])("a still picture is drawn when it changes, another each time; card: %s", (useCard) => {
-  const { mesh, now } = grid((x, y) => [x, y + 5]);
-  const draw = vi.fn(faded.draw);
-  const owner = {};
-  const paint = (still?: MeshPicture["still"]) => {
-    drawMesh(target(), mesh, now, { ...faded, draw, still }, useCard);
-    return draw.mock.calls.length;
-  };
-  expect([paint({ owner, version: 1 }), paint({ owner, version: 1 }), paint({ owner, version: 2 })]).toEqual([
-    1, 1, 2,
-  ]);
-  forgetPicture(owner);
-  expect([paint({ owner, version: 2 }), paint(), paint()]).toEqual([3, 4, 5]);
-});
+test.each([true, false])(
+  "a still picture is drawn when it changes, another each time; card: %s",
+  (useCard) => {
+    const { mesh, now } = grid((x, y) => [x, y + 5]);
+    const draw = vi.fn(faded.draw);
+    const owner = {};
+    const paint = (still?: MeshPicture["still"]) => {
+      drawMesh(target(), mesh, now, { ...faded, draw, still }, useCard);
+      return draw.mock.calls.length;
+    };
+    expect([
+      paint({ owner, version: 1 }),
+      paint({ owner, version: 1 }),
+      paint({ owner, version: 2 }),
+    ]).toEqual([1, 1, 2]);
+    forgetPicture(owner);
+    expect([paint({ owner, version: 2 }), paint(), paint()]).toEqual([3, 4, 5]);
+  },
+);
 
 test("without its card a picture is drawn all the same, and on the card again when that is back", async () => {
   const { mesh, now } = grid((x, y) => [x, y + 5]);

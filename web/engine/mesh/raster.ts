@@ -28,9 +28,7 @@ export function texelsOf({ data, width }: ImageData): Texels {
 }
 
 /** 255 / alpha, in parts of 65536. */
-const PARTS = Float64Array.from({ length: 256 }, (_, alpha) =>
-  alpha ? Math.ceil((255 * 65_536) / alpha) : 0,
-);
+const PARTS = Int32Array.from({ length: 256 }, (_, alpha) => (alpha ? Math.ceil((255 * 65_536) / alpha) : 0));
 
 function restored(pixels: Int32Array): void {
   for (let i = 0; i < pixels.length; i++) {
@@ -39,9 +37,9 @@ function restored(pixels: Int32Array): void {
     if (!isBlended(alpha)) continue;
     const factor = PARTS[alpha]!;
     // Rounding may have left a colour a little above its alpha.
-    const red = Math.min(255, ((pixel & 255) * factor + 32_768) >>> 16);
-    const green = Math.min(255, (((pixel >>> 8) & 255) * factor + 32_768) >>> 16);
-    const blue = Math.min(255, (((pixel >>> 16) & 255) * factor + 32_768) >>> 16);
+    const red = Math.min(255, (Math.imul(pixel & 255, factor) + 32_768) >> 16);
+    const green = Math.min(255, (Math.imul((pixel >>> 8) & 255, factor) + 32_768) >> 16);
+    const blue = Math.min(255, (Math.imul((pixel >>> 16) & 255, factor) + 32_768) >> 16);
     pixels[i] = (alpha << 24) | (blue << 16) | (green << 8) | red;
   }
 }
@@ -91,40 +89,69 @@ function fill(
     const first = Math.max(0, Math.ceil(Math.min(long, short) - 0.5));
     const end = row * width + Math.min(width, Math.ceil(Math.max(long, short) - 0.5));
     const [dx, dy] = [first + 0.5 - ax, y - ay];
-    let u = ((at[a]! + dx * ux + dy * uy - 0.5) * ONE + NEAR) | 0;
-    let v = ((at[a + 1]! + dx * vx + dy * vy - 0.5) * ONE + NEAR) | 0;
-    for (let i = row * width + first; i < end; i++) {
-      const from = (v >> 16) * stride + (u >> 16);
-      let pixel = pixels[from]!;
-      const right = pixels[from + 1]!;
-      const below = pixels[from + stride]!;
-      const across = pixels[from + stride + 1]!;
-      if (pixel !== right || pixel !== below || pixel !== across) {
-        // In sixteenths of a pixel, so that the four weights make 256.
-        const f = (u >> 12) & 15;
-        const g = (v >> 12) & 15;
-        const w3 = f * g;
-        const w1 = 16 * f - w3;
-        const w2 = 16 * g - w3;
-        const w0 = 256 - 16 * f - w2;
-        const even =
-          ((Math.imul(pixel & EVEN, w0) + Math.imul(right & EVEN, w1)) | 0) +
-          ((Math.imul(below & EVEN, w2) + Math.imul(across & EVEN, w3)) | 0);
-        const odd =
-          ((Math.imul((pixel >>> 8) & EVEN, w0) + Math.imul((right >>> 8) & EVEN, w1)) | 0) +
-          ((Math.imul((below >>> 8) & EVEN, w2) + Math.imul((across >>> 8) & EVEN, w3)) | 0);
-        pixel = ((even >>> 8) & EVEN) | (odd & ~EVEN);
-      }
-      u += stepU;
-      v += stepV;
-      if (!pixel) continue;
-      const under = out[i]!;
-      out[i] = under && pixel >>> 24 < 255 ? over(pixel, under) : pixel;
-    }
+    const u = ((at[a]! + dx * ux + dy * uy - 0.5) * ONE + NEAR) | 0;
+    const v = ((at[a + 1]! + dx * vx + dy * vy - 0.5) * ONE + NEAR) | 0;
+    fillLine(out, row * width + first, end, pixels, stride, u, v, stepU, stepV);
   }
 }
 
-/** Draws triangles of a picture into the box: `places` are its corners on the target, `at` those in the picture. */
+/** A run of pixels. Whole numbers all the way: what the browser makes of this is several times faster. */
+function fillLine(
+  out: Int32Array,
+  first: number,
+  end: number,
+  pixels: Int32Array,
+  stride: number,
+  fromU: number,
+  fromV: number,
+  stepU: number,
+  stepV: number,
+): void {
+  let u = fromU;
+  let v = fromV;
+  for (let i = first; i < end; i++) {
+    const at = (Math.imul(v >> 16, stride) + (u >> 16)) | 0;
+    let pixel = pixels[at]!;
+    const right = pixels[at + 1]!;
+    const below = pixels[at + stride]!;
+    const across = pixels[at + stride + 1]!;
+    if (pixel !== right || pixel !== below || pixel !== across) {
+      // In sixteenths of a pixel, so that the four weights make 256.
+      const f = (u >> 12) & 15;
+      const g = (v >> 12) & 15;
+      const w3 = Math.imul(f, g);
+      const w1 = ((f << 4) - w3) | 0;
+      const w2 = ((g << 4) - w3) | 0;
+      const w0 = (256 - (f << 4) - w2) | 0;
+      const even =
+        ((Math.imul(pixel & EVEN, w0) + Math.imul(right & EVEN, w1)) | 0) +
+        ((Math.imul(below & EVEN, w2) + Math.imul(across & EVEN, w3)) | 0);
+      const odd =
+        ((Math.imul((pixel >>> 8) & EVEN, w0) + Math.imul((right >>> 8) & EVEN, w1)) | 0) +
+        ((Math.imul((below >>> 8) & EVEN, w2) + Math.imul((across >>> 8) & EVEN, w3)) | 0);
+      pixel = ((even >>> 8) & EVEN) | (odd & ~EVEN);
+    }
+    if (pixel >>> 24 === 255) out[i] = pixel;
+    else if (pixel) out[i] = out[i] ? over(pixel, out[i]!) : pixel;
+    u = (u + stepU) | 0;
+    v = (v + stepV) | 0;
+  }
+}
+
+let memory = new Uint8ClampedArray(0);
+
+/** An empty picture; only valid until the next one, as new memory costs more than drawing a part of it. */
+function emptyImage(width: number, height: number): ImageData {
+  const length = 4 * width * height;
+  if (memory.length < length) memory = new Uint8ClampedArray(length);
+  else memory.fill(0, 0, length);
+  return new ImageData(memory.subarray(0, length), width, height);
+}
+
+/**
+ * Draws triangles of a picture into the box: `places` are its corners on the target, `at` those in the picture. The
+ * answer is only valid until the next call.
+ */
 export function drawTriangles(
   triangles: Uint16Array,
   places: Float32Array,
@@ -132,8 +159,8 @@ export function drawTriangles(
   texels: Texels,
   box: Box,
 ): ImageData {
-  const image = new ImageData(box.width, box.height);
-  const out = new Int32Array(image.data.buffer);
+  const image = emptyImage(box.width, box.height);
+  const out = new Int32Array(image.data.buffer, 0, box.width * box.height);
   const isAbove = (p: number, q: number) =>
     places[p + 1]! < places[q + 1]! || (places[p + 1] === places[q + 1] && places[p]! <= places[q]!);
   for (let i = 0; i < triangles.length; i += 3) {

@@ -1,4 +1,7 @@
 import "../../../ui";
+import "../../../model";
+import "../../../engine";
+import "../../../layers";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";

@@ -6,6 +6,7 @@ import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
 import { overlayPainters, Viewer } from "../../../panels/viewer/api";
 import { changedOnCanvas, editable, endStep, now } from "../../../tools/edited-layers";
+import { frameStandIns } from "../../../tools/select/handles";
 import type { DistortWarpApi } from "./api";
 import { type DistortMode, DistortWarp } from "./api";
 import { ident8, ident18 } from "./geometry";
@@ -113,6 +114,8 @@ App.registerPress({
 App.on("selection:changed", ({ ids }) => {
   if (mode && (!edited() || !ids.includes(layerId!))) DistortWarp.setMode(null);
 });
+
+frameStandIns.add({ id: "distort-warp", order: 10, stands: (layer) => layer === shown()?.layer });
 
 function dot(ctx: CanvasRenderingContext2D, { x, y }: Handle): void {
   ctx.beginPath();

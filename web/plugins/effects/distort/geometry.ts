@@ -122,3 +122,25 @@ export function mapping(distort: Offsets, warp: Offsets): (point: UV) => UV {
   const map = nearZero(distort) ? null : homography(distortCorners(distort));
   return (point) => (map ? project(map, warped(warp, point)) : warped(warp, point));
 }
+
+const STEPS = 20;
+const CLOSE = 1e-6;
+const NEARBY = 1e-4;
+
+/** The point of the frame that goes to this one, found step by step; null where no step leads nearer. */
+export function origin(distort: Offsets, warp: Offsets, [x, y]: UV): UV | null {
+  const map = mapping(distort, warp);
+  const back = inverse(homography(distortCorners(distort)));
+  let [u, v] = back ? project(back, [x, y]) : [x, y];
+  for (let step = 0; step < STEPS; step++) {
+    const [px, py] = map([u, v]);
+    const [dx, dy] = [x - px, y - py];
+    if (Math.hypot(dx, dy) < CLOSE) return [u, v];
+    const [ax, ay] = map([u + NEARBY, v]);
+    const [bx, by] = map([u, v + NEARBY]);
+    const area = (ax - px) * (by - py) - (bx - px) * (ay - py);
+    u += (NEARBY * (dx * (by - py) - dy * (bx - px))) / area;
+    v += (NEARBY * (dy * (ax - px) - dx * (ay - py))) / area;
+  }
+  return null;
+}

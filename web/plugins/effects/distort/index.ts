@@ -4,6 +4,7 @@ import type { DistortWarpApi } from "./api";
 import { type DistortMode, DistortWarp } from "./api";
 import { deforming } from "./drawing";
 import { editing, isDragging } from "./edit";
+import "./painting";
 import { panel } from "./panel";
 import { presets } from "./presets";
 

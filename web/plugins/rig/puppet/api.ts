@@ -73,12 +73,12 @@ export interface PuppetApi {
   pinNow(layer: Layer, pin: PuppetPin, t: number): Pair;
   /**
    * The mesh with where its vertices are now, two numbers each; only valid until the next call. Null without pins, no
-   * mesh while all pins rest.
+   * mesh while all pins rest. Without a picture the mesh covers the whole layer.
    */
   computeDeform(
     layer: Layer,
     t: number,
-    picture: CanvasImageSource,
+    picture: CanvasImageSource | null,
     size: LayerSize,
   ): { mesh: null } | { mesh: Mesh; out: Float32Array } | null;
   /** From a point of the bent layer to the one at rest; null where nothing is bent. */

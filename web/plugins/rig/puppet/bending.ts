@@ -21,6 +21,8 @@ interface Kept {
 }
 
 const meshes = new WeakMap<LayerRuntime, Kept>();
+/** The same cells, and those where nothing is drawn yet. */
+const wholeMeshes = new WeakMap<LayerRuntime, Kept>();
 const pins: Pins = new Float64Array(4 * MOST_PINS);
 const ownPins: Pins = new Float64Array(4 * MOST_PINS);
 let out = new Float32Array(0);
@@ -40,16 +42,24 @@ function opacityOf(picture: CanvasImageSource, w: number, h: number): Opaque {
   });
 }
 
-export function getMesh(layer: Layer, picture: CanvasImageSource, { w, h }: LayerSize): Mesh {
+/** Built anew when its settings, its size or the picture that it is cut to change. */
+function keptMesh(
+  cache: WeakMap<LayerRuntime, Kept>,
+  layer: Layer,
+  { w, h }: LayerSize,
+  picture: CanvasImageSource | null,
+): Mesh {
   const { density = DEFAULTS.density, expand = DEFAULTS.expand } = Puppet.ensure(layer);
   const key = [density, expand, w, h].join("|");
-  const source = changes(layer) ? null : picture;
-  const kept = meshes.get(layer.rt);
-  if (kept?.key === key && kept.picture === source) return kept.mesh;
-  const mesh = buildMesh(w, h, { density, expand }, source && opacityOf(picture, w, h));
-  meshes.set(layer.rt, { key, picture: source, mesh });
+  const kept = cache.get(layer.rt);
+  if (kept?.key === key && kept.picture === picture) return kept.mesh;
+  const mesh = buildMesh(w, h, { density, expand }, picture && opacityOf(picture, w, h));
+  cache.set(layer.rt, { key, picture, mesh });
   return mesh;
 }
+
+export const getMesh = (layer: Layer, picture: CanvasImageSource, size: LayerSize): Mesh =>
+  keptMesh(meshes, layer, size, changes(layer) ? null : picture);
 
 function byRule(data: PuppetData, points: Points, from: Pins, np: number, into: Output): Output {
   if (data.hardJoint && np > 1) return skinHard(points, from, np, Puppet.hardZone(data), into);
@@ -68,7 +78,7 @@ export const bending = {
     if (!data?.pins.length) return null;
     const { np, moved } = fillPins(layer, data, t, pins);
     if (!moved) return { mesh: null };
-    const mesh = getMesh(layer, picture, size);
+    const mesh = picture ? getMesh(layer, picture, size) : keptMesh(wholeMeshes, layer, size, null);
     if (out.length < 2 * mesh.n) out = new Float32Array(2 * mesh.n);
     byRule(data, mesh, pins, np, out);
     return { mesh, out };
@@ -77,9 +87,16 @@ export const bending = {
   toRest(layer, t, lx, ly) {
     const size = layer.puppet?.pins.length ? Renderer.layerSize(layer, t) : null;
     const picture = size?.w && size.h ? pictureOf(layer, t) : null;
-    const bent = picture && Puppet.computeDeform(layer, t, picture, size!);
-    const found = bent?.mesh ? restingPoint(bent.mesh, bent.out, lx, ly) : null;
-    return found && found.miss < BESIDE ? { x: found.x, y: found.y } : null;
+    if (!picture) return null;
+    // Beside what is drawn a new stroke will be bent just as well.
+    for (const source of [picture, null]) {
+      const bent = Puppet.computeDeform(layer, t, source, size!);
+      if (!bent?.mesh) return null;
+      const found = restingPoint(bent.mesh, bent.out, lx, ly);
+      if (found && found.miss < BESIDE) return { x: found.x, y: found.y };
+    }
+    const [x, y] = Puppet.restFor(layer, t, lx, ly);
+    return { x, y };
   },
 
   restFor(layer, t, qx, qy) {

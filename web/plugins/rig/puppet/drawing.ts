@@ -33,10 +33,10 @@ function draw(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean {
   if (!layer.puppet?.pins.length || !w || !h) return false;
   // First the picture: a nested composition may bend layers of its own on the way.
   const picture = pictureOf(layer, t);
-  const bent = picture ? Puppet.computeDeform(layer, t, picture, size) : null;
+  const painted = isPainted(layer);
+  const bent = picture ? Puppet.computeDeform(layer, t, painted ? null : picture, size) : null;
   if (!picture || !bent?.mesh) return false;
   if (!bent.mesh.n) return true;
-  const painted = isPainted(layer);
   const reach = REACH * Math.max(w, h);
   ctx.save();
   ctx.beginPath();

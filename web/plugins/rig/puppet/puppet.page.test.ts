@@ -132,6 +132,25 @@ test("a pin is set and dragged in one step without a jump, keyed, and goes with 
   App.state.time = 0;
 });
 
+test("a stroke shows under the pen on a bent drawing, also where nothing was drawn yet", () => {
+  const layer = Project.addLayer("drawing");
+  Object.assign(layer, { pos: [100, 50] });
+  const paint = (ctx: CanvasRenderingContext2D, x: number, y: number) => ctx.fillRect(x, y, 10, 10);
+  const pen = layer.rt.canvas!.getContext("2d")! as unknown as CanvasRenderingContext2D;
+  paint(pen, 150, 80);
+  pin(layer, [0, 0], [30, 10]);
+  const at = Puppet.toRest(layer, 0, -20, -10)!;
+  expect([at.x, at.y].map(Math.round)).toEqual([-50, -20]);
+  const stroke = {
+    done: false,
+    preview: (ctx: CanvasRenderingContext2D, x: number, y: number) => paint(ctx, x + 50, y + 30),
+  };
+  Object.assign(layer.rt, { stroke });
+  expect(render()(85, 45)[3]).toBe(255);
+  stroke.done = true;
+  expect([render()(85, 45)[3], render()(185, 95)[3]]).toEqual([0, 255]);
+});
+
 test("behind a joint the limb keeps its lengths and its side, also out of reach", async () => {
   const layer = await add(100, 40);
   for (const place of [
