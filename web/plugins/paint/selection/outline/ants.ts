@@ -11,8 +11,10 @@ import { dashed, PHASES } from "./strokes";
 const TICK_MS = 140;
 /** While a stroke changes the selection all the time, its edge follows at this pace. */
 const REBUILD_MS = 90;
+/** Around more corners than that the page could not keep pace: the dashes stand still. */
+const MOST_CORNERS = 100_000;
 
-let outline: { version: number; path: Path2D; built: number } | null = null;
+let outline: { version: number; path: Path2D; corners: number; built: number } | null = null;
 let phase = 0;
 let timer: ReturnType<typeof setInterval> | undefined;
 /** A stroke may enlarge the drawing for its time: so far have its pixels moved meanwhile. */
@@ -24,17 +26,19 @@ function currentPath(): Path2D {
   if (outline && (fresh || (held.stroking && now - outline.built < REBUILD_MS))) return outline.path;
   const { mask, w, h } = held.selection!;
   const path = new Path2D();
+  let corners = 0;
   for (const loop of buildOutline(mask, w, h)) {
+    corners += loop.length / 2;
     path.moveTo(loop[0]!, loop[1]!);
     for (let i = 2; i < loop.length; i += 2) path.lineTo(loop[i]!, loop[i + 1]!);
     path.closePath();
   }
-  outline = { version: held.version, path, built: now };
+  outline = { version: held.version, path, corners, built: now };
   return path;
 }
 
 function tick(): void {
-  if (App.Engine.playing) return;
+  if (App.Engine.playing || (outline?.corners ?? 0) > MOST_CORNERS) return;
   phase = (phase + 1) % PHASES;
   App.Viewer.drawOverlay();
 }
@@ -45,8 +49,7 @@ App.on("pixelsel:changed", ({ has }) => {
     clearInterval(timer);
     timer = undefined;
     outline = null;
-  }
-  if (has) timer ??= setInterval(tick, TICK_MS);
+  } else timer ??= setInterval(tick, TICK_MS);
 });
 
 Draw.followers.add({
