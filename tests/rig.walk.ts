@@ -8,7 +8,7 @@ beforeAll(async () => {
 afterAll(() => user.close());
 
 const row = (name: string) => `.tl-row.layer:has(.tl-name:text-is("${name}"))`;
-const whip = (name: string) => `${row(name)} .whip`;
+const whip = (name: string) => `${row(name)} .tl-parent .whip`;
 
 /** The names of the parents, and where every layer stands in the composition. */
 const links = () =>
