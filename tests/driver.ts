@@ -115,6 +115,10 @@ export class Driver {
   async #point(where: Where): Promise<{ x: number; y: number }> {
     if (typeof where !== "string") return where;
     const target = this.page.locator(where).first();
+    // What lies inside a row out of sight has no place before the row is scrolled to.
+    await target.evaluate((element) =>
+      (element.closest(".tl-row") ?? element).scrollIntoView({ block: "nearest" }),
+    );
     await target.waitFor({ state: "visible" });
     await target.scrollIntoViewIfNeeded();
     const box = (await target.boundingBox())!;
@@ -159,6 +163,24 @@ export class Driver {
     await this.page.mouse.down();
     await this.page.mouse.move(b.x, b.y, { steps });
     await this.page.mouse.up();
+    await this.check();
+  }
+
+  /** A stroke of a pen through points of the composition; it presses more in the middle. */
+  async stroke(...points: readonly (readonly [x: number, y: number])[]): Promise<void> {
+    const places = await Promise.all(points.map(([x, y]) => this.at(x, y)));
+    const pen = { pointerType: "pen", button: "left", clickCount: 1 } as const;
+    const send = (type: "mousePressed" | "mouseMoved" | "mouseReleased", i: number, buttons = 1) =>
+      this.cdp.send("Input.dispatchMouseEvent", {
+        type,
+        ...places[i]!,
+        ...pen,
+        buttons,
+        force: 0.3 + 0.6 * Math.sin((Math.PI * i) / points.length),
+      });
+    await send("mousePressed", 0);
+    for (const i of places.keys()) await send("mouseMoved", i);
+    await send("mouseReleased", places.length - 1, 0);
     await this.check();
   }
 

@@ -1,5 +1,6 @@
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
+import { typeFirst } from "../../../ui/dialog";
 
 /** Asks for a name; an empty one keeps the dialog open. */
 export function askName(title: string, start: string, run: (name: string) => void): void {
@@ -16,13 +17,5 @@ export function askName(title: string, start: string, run: (name: string) => voi
     content: input,
     buttons: [{ label: "Hủy" }, { label: "OK", primary: true, run: accept }],
   });
-  input.addEventListener("keydown", (event) => {
-    event.stopPropagation();
-    if (event.key === "Enter" && !event.isComposing) accept(() => dialog.close());
-    if (event.key === "Escape") dialog.close("escape");
-  });
-  setTimeout(() => {
-    input.focus();
-    input.select();
-  }, 30);
+  typeFirst(dialog, input);
 }
