@@ -4,6 +4,7 @@ import "./zip";
 import "./mp4/probe";
 import "./media";
 import "./decode";
+import "./sound";
 import "./playback";
 import "./reverse";
 import "./frame-step";

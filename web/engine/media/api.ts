@@ -58,10 +58,17 @@ export interface MediaApi {
   inUse(id: string): boolean;
 }
 
-/** Largest sample values of equal slices of a medium's sound. */
+/** How far a medium's sound swings, for drawings. */
 export interface MediaPeaks {
-  peaks: Float32Array;
+  /** Seconds of sound. */
   dur: number;
+  /** The largest absolute sample of each of 1024 equal slices of it. */
+  peaks: Float32Array;
+  /** The smallest and the largest sample of each of `n` bins, `rate` of them a second. */
+  rate: number;
+  n: number;
+  min: Float32Array;
+  max: Float32Array;
 }
 
 declare module "../../core/app" {

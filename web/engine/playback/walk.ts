@@ -12,7 +12,7 @@ import {
   type MediaWalkContext,
   type MediaWalkParent,
 } from "./api";
-import { layerGain } from "./layer-gain";
+import { layerGain, silent } from "./layer-gain";
 
 const MAX_DEPTH = 6;
 
@@ -48,7 +48,7 @@ function descend(
     const inside: MediaWalkContext = {
       t: t - layer.start + (layer.srcOffset || 0),
       active,
-      muted: inherited.muted || layer.muted || !App.layerType(layer)?.hasAudio,
+      muted: silent(layer, inherited) || !App.layerType(layer)?.hasAudio,
       vol: inherited.vol * layerGain(layer, t, active),
     };
     descend(child.layers, inside, { layer, t, above }, depth + 1, visit);

@@ -8,7 +8,8 @@ const EPS = 1e-6;
 
 const clamp01 = (v: number) => App.util.clamp(v, 0, 1);
 
-function fadeAt({ start, dur, fadeIn, fadeOut }: Layer, t: number): number {
+/** How much of a layer shows and sounds while it fades in or out, from 0 to 1. */
+export function fadeAt({ start, dur, fadeIn, fadeOut }: Layer, t: number): number {
   const left = start + dur - t;
   let fade = 1;
   if (fadeIn > 0 && t - start < fadeIn) fade = Math.min(fade, (t - start) / fadeIn);

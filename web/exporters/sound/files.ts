@@ -1,47 +1,15 @@
 import { App } from "../../core/app";
 import type { Layer, MediaItem } from "../../core/records";
 import { type DecodedSound, VideoDecodeSource } from "../../engine/decode/api";
-import { fileAt } from "../../engine/decode/movie";
 import { FrameStep } from "../../engine/frame-step/api";
 import { Media } from "../../engine/media/api";
+import { MediaSound } from "../../engine/sound/api";
 import type { LimitError } from "../../engine/time-limit";
 import type { MixResult, SoundStepApi } from "./api";
 
-/** Files above this size are not taken into memory whole; their sound is read piece by piece. */
-const LARGE = 512 * 1024 * 1024;
-
-/** Sound may begin later than the pictures of its file. Browsers leave that time out when they decode it. */
-async function startOf(file: Blob): Promise<number> {
-  const { ALL_FORMATS, BlobSource, Input } = await import("mediabunny");
-  const input = new Input({ source: new BlobSource(file), formats: ALL_FORMATS });
-  try {
-    const track = await input.getPrimaryAudioTrack();
-    return Math.max(0, (await track?.getFirstTimestamp()) ?? 0);
-  } finally {
-    input.dispose();
-  }
-}
-
-function delayed(context: BaseAudioContext, sound: AudioBuffer, seconds: number): AudioBuffer {
-  const silence = Math.round(seconds * sound.sampleRate);
-  if (!silence) return sound;
-  const { numberOfChannels, length, sampleRate } = sound;
-  const buffer = context.createBuffer(numberOfChannels, silence + length, sampleRate);
-  for (let i = 0; i < numberOfChannels; i++) buffer.copyToChannel(sound.getChannelData(i), i, silence);
-  return buffer;
-}
-
-async function decodeFile(context: BaseAudioContext, url: string): Promise<AudioBuffer> {
-  const file = await fileAt(url);
-  if (file.size > LARGE) throw new Error("Tệp quá lớn");
-  const sound = await context.decodeAudioData(await file.arrayBuffer());
-  return delayed(context, sound, await startOf(file).catch(() => 0));
-}
-
 export const decoding = {
   decode(context, url, limit, signal) {
-    const decoded = decodeFile(context, url);
-    return FrameStep.guard(decoded, limit, "giải mã tiếng", signal);
+    return FrameStep.guard(MediaSound.decodeFile(context, url), limit, "giải mã tiếng", signal);
   },
 } satisfies Partial<SoundStepApi>;
 

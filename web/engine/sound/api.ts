@@ -1,0 +1,50 @@
+import { App } from "../../core/app";
+import type { MediaItem } from "../../core/records";
+import type { MediaPeaks } from "../media/api";
+
+/** A stretch of a sound, as it leaves the decoder. */
+export interface SoundPiece {
+  /** Seconds of the file at which it begins; below 0 for what is not heard. */
+  t: number;
+  rate: number;
+  channels: readonly Float32Array[];
+}
+
+/** The sound of media files, decoded in one place. */
+export interface MediaSoundApi {
+  /**
+   * Decodes the sound of a medium piece by piece, so that an hour of it needs no more memory than a minute; false
+   * when the medium has none that can be read here. When a first way to decode fails on the road, the second one
+   * begins again from the start.
+   */
+  read(item: MediaItem, use: (piece: SoundPiece) => void, signal?: AbortSignal): Promise<boolean>;
+  /** The whole sound of a file, each moment at its time in the file. Fails for large files. */
+  decodeFile(context: BaseAudioContext, url: string): Promise<AudioBuffer>;
+  /** What drawings of a medium's sound are made from; null while it is being read, which the first call begins. */
+  peaks(item: MediaItem | null | undefined): MediaPeaks | NoSound | null;
+  whenPeaks(item: MediaItem): Promise<MediaPeaks | NoSound>;
+  /** How many media have been read for their peaks. */
+  readonly reads: number;
+}
+
+/** The medium has no sound, or none that can be read. */
+export interface NoSound {
+  none: true;
+}
+
+declare module "../../core/app" {
+  interface Namespaces {
+    MediaSound: MediaSoundApi;
+  }
+}
+
+declare module "../../core/events" {
+  interface Events {
+    /** The peaks of a medium are there, or it turned out to have no sound. */
+    "wavex:peaks": { media: string };
+  }
+}
+
+/** Implemented by the files of `engine/sound/`. */
+export const MediaSound = {} as MediaSoundApi;
+App.MediaSound = MediaSound;
