@@ -85,6 +85,11 @@ const WITHOUT_PIXELS = ["audio", "amplitude", "null", "skeleton"];
 /** Layers of this type draw pixels. */
 export const isVisual = ({ type }: Layer): boolean => !WITHOUT_PIXELS.includes(type);
 
+type Switch = { [K in keyof Layer]-?: true extends Layer[K] ? K : never }[keyof Layer];
+
+/** The switches that tell how the timeline shows a clip. They are saved, and no edit of the film. */
+export const layerLooks = new Set<Switch>(["expanded", "ipx"]);
+
 /** The keyframe table of a layer without animation. */
 function emptyKeys(): Record<string, Keyframe[]> {
   return { anchor: [], pos: [], scale: [], rotation: [], opacity: [] };

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { CompData, Composition, Layer, LayerRuntime } from "../../../core/records";
 import { Inplace } from "../../inplace/api";
+import { layerLooks } from "../../layer";
 import { Project, type ProjectApi, type ProjectSnapshot, type SavedLayer } from "../api";
 import { keep, reads } from "./kept";
 
@@ -21,19 +22,25 @@ interface Kept {
 let known = new Map<string, object>();
 
 /**
- * Which clips and nested compositions are unfolded, and which compositions hide shy rows. That is no edit of the film, though it is saved:
- * undo leaves it as the user sees it, and needs it only for what it brings back.
+ * How the timeline shows layers, by their ids, and which compositions hide shy rows. That is no edit of the film,
+ * though it is saved: undo leaves it as the user sees it, and needs it only for what it brings back.
  */
-type Looks = ReadonlyMap<string, boolean | undefined>;
+type Looks = ReadonlyMap<string, object>;
 
 const compKey = (comp: Composition): string => `comp ${comp.id}`;
-const nestedKey = (layer: { id: string }): string => `nested ${layer.id}`;
+
+function looksOf(layer: Layer): Partial<Layer> {
+  const looks: Partial<Layer> = {};
+  for (const field of layerLooks) if (layer[field]) looks[field] = true;
+  return looks;
+}
 
 function looksNow(): Looks {
   const all = [...App.project.comps.values()];
-  const looks = new Map(all.map(({ comp }) => [compKey(comp), comp.shyHide]));
-  for (const layer of all.flatMap(({ layers }) => layers)) {
-    looks.set(layer.id, layer.expanded).set(nestedKey(layer), layer.ipx);
+  const looks = new Map<string, object>();
+  for (const { comp, layers } of all) {
+    looks.set(compKey(comp), comp.shyHide ? { shyHide: true } : {});
+    for (const layer of layers) looks.set(layer.id, looksOf(layer));
   }
   return looks;
 }
@@ -77,14 +84,13 @@ function replaceBy({ rts, kept, sel, looks }: Snapshot): void {
   const now = looksNow();
   const lookOf = (key: string) => (now.has(key) ? now : looks).get(key);
   const back = comps.map(({ comp, layers }): CompData => {
-    const shyHide = lookOf(compKey(comp));
     const revive = (layer: SavedLayer): Layer => ({
       ...keep(layer),
-      expanded: lookOf(layer.id) ?? false,
-      ...(lookOf(nestedKey(layer)) && { ipx: true }),
+      expanded: false,
+      ...lookOf(layer.id),
       rt: rts.get(twinKey(comp, layer)) ?? rts.get(layer.id) ?? {},
     });
-    return { comp: { ...keep(comp), ...(shyHide && { shyHide }) }, layers: layers.map(revive) };
+    return { comp: { ...keep(comp), ...lookOf(compKey(comp)) }, layers: layers.map(revive) };
   });
   Project._disposeAll();
   App.project.replace(back, openId);
@@ -115,7 +121,8 @@ export const snapshots = {
       layers: layers.map((layer) => {
         const { rt, ...record } = layer;
         rts.set(rts.has(layer.id) ? twinKey(comp, layer) : layer.id, rt);
-        return take(layer.id, { ...record, expanded: undefined, ipx: undefined }) as unknown as SavedLayer;
+        for (const field of layerLooks) delete record[field];
+        return take(layer.id, record) as unknown as SavedLayer;
       }),
     });
     const written = [...comps.values()].map(takeComp);
