@@ -247,11 +247,19 @@ export interface ClipLanes extends Ordered {
 }
 export const clipLanes = new OrderedList<ClipLanes>("Timeline");
 
+/** The stretch of a clip bar, in pixels from its left end, that is in or near the visible part. */
+export interface BarPart {
+  from: number;
+  to: number;
+  /** The height of the bar. */
+  height: number;
+}
+
 /** Adds to a clip bar, whose label and tooltip exist already. The layer type's own 10, volume 20. */
 export interface BarDecorator extends Ordered {
   /** As for cells. */
-  shows?(layer: Layer): string;
-  decorate(bar: HTMLElement, layer: Layer, pps: number): void;
+  shows?(layer: Layer, part: BarPart): string;
+  decorate(bar: HTMLElement, layer: Layer, pps: number, part: BarPart): void;
 }
 export const barDecorators = new OrderedList<BarDecorator>("Timeline");
 

@@ -56,7 +56,7 @@ export class Timeline implements TimelineView {
    * The visible stretch of the tracks, in pixels from their left end. Measured where the rows are drawn: what
    * follows the playhead reads it here, since asking the page would lay it out again at each step.
    */
-  seen = { left: 0, width: 0 };
+  seen = { left: 0, width: 0, barHeight: 0 };
   /** Where the next render scrolls to, once the content has its new width: the view could not go there before. */
   goTo: number | null = null;
   /** How far the view was scrolled when it was last seen. */

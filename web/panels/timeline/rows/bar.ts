@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Tracks } from "../../../model/tracks/api";
-import { barDecorators } from "../api";
+import { type BarPart, barDecorators } from "../api";
 import { snapPx } from "../ruler-ticks";
 import type { Shared } from "./shared";
 
@@ -10,6 +10,9 @@ const { h } = util;
 const MIN_WIDTH = 3;
 const FADE_KNOB = 4;
 const STATES = ["sel", "hidden", "locked", "dragging", "labeled", "matted", "mattesrc"] as const;
+
+/** Parts of bars begin and end on multiples of so many pixels, so that a clip can move without being drawn anew. */
+const PART = 200;
 
 const px = (n: number) => `${n}px`;
 
@@ -42,6 +45,18 @@ function marks(layer: Layer, { fps, pps, ratio, shift, tl }: Shared): number[] {
     }
   }
   return [...places];
+}
+
+/** The near part of a bar. */
+function partOf({ start, dur }: Layer, { pps, shift, tl }: Shared): BarPart {
+  const left = start * pps + shift;
+  const { from, to } = tl.span;
+  const width = Math.max(MIN_WIDTH, dur * pps);
+  return {
+    from: Math.max(0, Math.floor((from - left) / PART) * PART),
+    to: Math.min(width, Math.ceil((to - left) / PART) * PART),
+    height: tl.seen.barHeight,
+  };
 }
 
 const handle = (type: string, side: string, title: string, style?: Record<string, string>) =>
@@ -90,14 +105,15 @@ export class Bar {
     const spots = marks(layer, this.#shared);
     const time = (t: number) => util.fmtT(t, fps);
     const title = `${layer.name}  (${time(layer.start)} → ${time(layer.start + layer.dur)})`;
-    const extras = barDecorators.sorted().map((one) => one.shows?.(layer) ?? tl.renders);
+    const part = partOf(layer, this.#shared);
+    const extras = barDecorators.sorted().map((one) => one.shows?.(layer, part) ?? tl.renders);
     const content = [title, pps, layer.dur, layer.fadeIn, layer.fadeOut, spots, extras].join("|");
     if (content === this.#content || this.el.querySelector(".tl-rename-bar")) return;
     this.#content = content;
-    this.#fill(title, spots);
+    this.#fill(title, spots, part);
   }
 
-  #fill(title: string, spots: readonly number[]): void {
+  #fill(title: string, spots: readonly number[], part: BarPart): void {
     const { el } = this;
     const layer = this.#layer;
     const { pps } = this.#shared;
@@ -109,7 +125,7 @@ export class Bar {
       h("span", { class: "tl-bar-label" }, layer.name),
       ...spots.map((x) => h("i", { class: "kfmark", style: { left: px(x) } })),
     );
-    barDecorators.each((one) => one.decorate(el, layer, pps));
+    barDecorators.each((one) => one.decorate(el, layer, pps, part));
     const rest = [
       fadeShape("in", layer.fadeIn, pps),
       fadeShape("out", layer.fadeOut, pps),

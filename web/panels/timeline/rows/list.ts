@@ -11,8 +11,8 @@ export interface Line {
 
 /** A timeline as its list of lines sees it. */
 interface Listed extends TimelineView {
-  /** The visible stretch of the tracks, in pixels from their left end. */
-  seen: { left: number; width: number };
+  /** The visible stretch of the tracks, in pixels from their left end, and the height of clip bars. */
+  seen: { left: number; width: number; barHeight: number };
   /** Where the next render scrolls to, once the content has its new width: the view could not go there before. */
   goTo: number | null;
 }
@@ -60,8 +60,9 @@ export class RowList {
 
   /** Fills the lines that are in or near the visible part. */
   drawSeen(): void {
-    this.tl.seen = { left: this.tl.scroll.scrollLeft, width: seenWidth(this.tl) };
     // All are measured before the first is filled: measuring in between would lay out the page again each time.
+    const barHeight = this.tl.rows.querySelector<HTMLElement>(".tl-bar")?.offsetHeight ?? 0;
+    this.tl.seen = { left: this.tl.scroll.scrollLeft, width: seenWidth(this.tl), barHeight };
     const seen = new Set(this.#seen());
     for (const line of this.#near) if (!seen.has(line)) line.el.classList.add(FAR);
     for (const line of seen) {

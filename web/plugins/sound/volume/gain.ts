@@ -1,0 +1,76 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { FrameStep } from "../../../engine/frame-step/api";
+import type { VolumeApi } from "../../../engine/playback/api";
+import { finite } from "../../../engine/playback/layer-gain";
+import { fadeAt } from "../../../engine/renderer/state";
+import { Anim } from "../../../model/anim/api";
+import { Project } from "../../../model/project/api";
+import { hostedComp } from "../../../model/project/nesting";
+import { type PathEntry, Volume } from "./api";
+
+const LOUDEST = 400;
+const NORMAL = 100;
+const MAX_DEPTH = 6;
+const SILENT_DB = -100;
+
+/** Pixels above and below the line of a volume. */
+const MARGIN = 3;
+/** The part of the line that belongs to volumes up to 100 %. */
+const NORMAL_PART = 0.7;
+
+const inside = (height: number): number => Math.max(1, height - 2 * MARGIN);
+
+/** One gain for everything that is heard or drawn. */
+export const gain = {
+  hasAudio: (layer) => Boolean(App.layerType(layer)?.hasAudio) && !layer.data.freeze,
+
+  at(layer, t) {
+    if (!layer) return NORMAL;
+    const animated = Anim.hasKeys(layer, "volume") || layer.expr?.volume?.on;
+    const volume = Number(animated ? Anim.value(layer, "volume", t) : layer.volume);
+    return Number.isFinite(volume) ? util.clamp(volume, 0, LOUDEST) : NORMAL;
+  },
+
+  gainOf: (layer, t) => Math.max(0, finite((Volume.at(layer, t) / 100) * fadeAt(layer, t))),
+
+  toDb: (value) => (Number.isFinite(value) && value >= 0.00001 ? 20 * Math.log10(value) : SILENT_DB),
+
+  findPath(layer, layers = App.project.layers, offset = 0, depth = 0) {
+    const find = (l: Layer): PathEntry[] | null => {
+      if (l === layer || l.id === layer.id) return [{ l, off: offset }];
+      const child = depth < MAX_DEPTH && Project.getCompData(hostedComp(l));
+      if (!child) return null;
+      const below = Volume.findPath(layer, child.layers, offset + l.start - (l.srcOffset || 0), depth + 1);
+      return below && [{ l, off: offset }, ...below];
+    };
+    for (const l of layers) {
+      const path = find(l);
+      if (path) return path;
+    }
+    return null;
+  },
+
+  gainAtLayer(layer, t) {
+    const chain = Volume.findPath(layer) ?? [{ l: layer, off: 0 }];
+    const { l, off } = chain.pop()!;
+    return FrameStep.gainAt({ l, off, chain, a: t, b: t }, t);
+  },
+
+  gainAtSource: (source, t) => FrameStep.gainAt(source, t),
+
+  yFromVol(volume, height) {
+    const v = util.clamp(Number(volume) || 0, 0, LOUDEST);
+    const above = Math.max(0, v - NORMAL) / (LOUDEST - NORMAL);
+    const u = (Math.min(v, NORMAL) / NORMAL) * NORMAL_PART + above * (1 - NORMAL_PART);
+    return MARGIN + inside(height) * (1 - u);
+  },
+
+  volFromY(y, height) {
+    const u = 1 - util.clamp((y - MARGIN) / inside(height), 0, 1);
+    const above = Math.max(0, u - NORMAL_PART) / (1 - NORMAL_PART);
+    const v = (Math.min(u, NORMAL_PART) / NORMAL_PART) * NORMAL + above * (LOUDEST - NORMAL);
+    return util.clamp(Math.round(v), 0, LOUDEST);
+  },
+} satisfies Partial<VolumeApi>;

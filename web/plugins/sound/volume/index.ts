@@ -1,0 +1,41 @@
+import { App } from "../../../core/app";
+import { Media } from "../../../engine/media/api";
+import type { VolumeApi } from "../../../engine/playback/api";
+import { Engine } from "../../../engine/playback/api";
+import { soundLooks } from "../../../engine/sound/looks";
+import { barDecorators } from "../../../panels/timeline/api";
+import { Volume } from "./api";
+import { colors } from "./colors";
+import { gain } from "./gain";
+import { wave } from "./wave";
+
+const members: VolumeApi = { ...gain, ...colors, ...wave };
+Object.assign(Volume, members);
+
+barDecorators.add({
+  id: "volume",
+  order: 20,
+  shows(layer, part) {
+    if (!Volume.hasAudio(layer)) return "";
+    return Object.values(part).join() + soundLooks(layer, Media.get(layer.data.mediaId));
+  },
+  decorate: (bar, layer, pps, part) => Volume.decorateBar(bar, layer, pps, part),
+});
+
+/** A wave that has been read shows wherever its clips stand. */
+App.on("wavex:peaks", () => {
+  for (const { api } of App.TimelineSync.instances()) api.schedule();
+});
+
+let pending = false;
+
+/** Whatever changed, it is heard at once. */
+App.on("project:changed", () => {
+  if (pending) return;
+  pending = true;
+  setTimeout(() => {
+    pending = false;
+    Engine.syncMedia(Engine.playing);
+    Engine.scheduleGains();
+  });
+});

@@ -1,0 +1,101 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import type { MediaPeaks } from "../../../engine/media/api";
+import type { VolumeApi } from "../../../engine/playback/api";
+import { steadyGain } from "../../../engine/playback/layer-gain";
+import { MediaSound } from "../../../engine/sound/api";
+import { envelope } from "../../../engine/sound/peaks";
+import { Tracks } from "../../../model/tracks/api";
+import { Volume, type WaveColors } from "./api";
+import { showOn } from "./bar-wave";
+
+/** Asking the page for the colour of each bar would be felt; bars of one label colour look alike. */
+const known = new Map<string, WaveColors>();
+
+function colorsOf(layer: Layer, bar: Element | null | undefined): WaveColors {
+  const label = Tracks.clipColor(layer);
+  const colors = known.get(label) ?? Volume.waveColors(Volume.barColorOf(layer, bar as HTMLElement));
+  known.set(label, colors);
+  return colors;
+}
+
+/** The loudest moment of a stretch of the file, from the coarse slices where many bins would have to be read. */
+function loudest(sound: MediaPeaks, m0: number, m1: number): number {
+  const { peaks, dur } = sound;
+  const slice = dur / peaks.length;
+  if (Math.abs(m1 - m0) < 2 * slice) {
+    const { low, high } = envelope(sound, m0, m1) ?? { low: 0, high: 0 };
+    return Math.max(-low, high);
+  }
+  const first = Math.max(0, Math.floor(Math.min(m0, m1) / slice));
+  const last = Math.min(peaks.length, Math.ceil(Math.max(m0, m1) / slice));
+  let peak = 0;
+  for (let i = first; i < last; i++) peak = Math.max(peak, peaks[i]!);
+  return peak;
+}
+
+/** How loud the clip is in each column, `scale` columns a second, from `from` columns after its start. */
+function levelsOf(
+  sound: MediaPeaks,
+  layer: Layer,
+  count: number,
+  from: number,
+  scale: number,
+): Float32Array<ArrayBuffer> {
+  const steady = steadyGain(layer) ? Volume.gainOf(layer, layer.start + layer.dur / 2) : null;
+  const timeAt = (x: number) => layer.start + (from + x) / scale;
+  return Float32Array.from({ length: count }, (_, x) => {
+    const [t0, t1] = [timeAt(x), timeAt(x + 1)];
+    const peak = loudest(sound, App.mediaTimeAt(layer, t0), App.mediaTimeAt(layer, t1));
+    return peak && peak * (steady ?? Volume.gainOf(layer, t0));
+  });
+}
+
+export const wave = {
+  CLIP_THRESHOLD: 1,
+
+  peaksOf: (item) => item?.peaks,
+
+  ensurePeaks(item) {
+    const peaks = MediaSound.peaks(item);
+    return peaks && "peaks" in peaks ? peaks : null;
+  },
+
+  sizeWaveCanvas(canvas, width, height) {
+    const ratio = devicePixelRatio || 1;
+    canvas.width = Math.max(1, Math.round(width * ratio));
+    canvas.height = Math.max(1, Math.round(height * ratio));
+    Object.assign(canvas.style, { width: `${width}px`, height: `${height}px` });
+  },
+
+  drawWave(canvas, sound, layer, from = 0, pps) {
+    const ctx = canvas.getContext("2d")!;
+    const { width, height } = canvas;
+    ctx.clearRect(0, 0, width, height);
+    if (!sound || layer.muted || width < 2 || height < 2) return;
+    const shown = Number.parseFloat(canvas.style.width) || width;
+    const ratio = width / shown;
+    const levels = levelsOf(sound, layer, width, from * ratio, (pps ?? shown / layer.dur) * ratio);
+    const colors = colorsOf(layer, canvas.closest(".tl-bar"));
+    const mid = Math.floor(height / 2);
+    const most = mid - Math.round(ratio);
+    // Enough room beyond full scale for a colour that is seen at a glance.
+    const full = Math.max(1, mid - Math.round(3 * ratio));
+    ctx.fillStyle = colors.wave;
+    levels.forEach((level, x) => {
+      const half = Math.round(Math.min(level, Volume.CLIP_THRESHOLD) * full);
+      if (half) ctx.fillRect(x, mid - half, 1, 2 * half);
+    });
+    ctx.fillStyle = colors.clip;
+    levels.forEach((level, x) => {
+      const over = Math.round(Math.min(level * full, most)) - full;
+      if (over <= 0) return;
+      ctx.fillRect(x, mid - full - over, 1, over);
+      ctx.fillRect(x, mid + full, 1, over);
+    });
+  },
+
+  decorateBar(bar, layer, pps, part = { from: 0, to: layer.dur * pps, height: bar.offsetHeight }) {
+    if (Volume.hasAudio(layer) && layer.dur > 0) showOn(bar, layer, pps, part);
+  },
+} satisfies Partial<VolumeApi>;
