@@ -1,0 +1,98 @@
+import { App } from "../../../core/app";
+import { OrderedList } from "../../../core/ordered";
+import { util } from "../../../core/util";
+import { Media } from "../../../engine/media/api";
+import { MediaSound } from "../../../engine/sound/api";
+import { layerLooks } from "../../../model/layer";
+import { hostedComp } from "../../../model/project/nesting";
+import { type Row, Tracks } from "../../../model/tracks/api";
+import { headCells, rowLanes } from "../../../panels/timeline/api";
+import { type WaveKind, WaveX, type WaveXApi } from "./api";
+import { lane, wholeLane } from "./lane";
+import { canvasOf } from "./picture";
+
+/** Opening a lane is no edit of the film. */
+layerLooks.add("wavex");
+
+function redraw(): void {
+  for (const { api } of App.TimelineSync.instances()) api.schedule();
+}
+
+const OPEN = { text: "▾", title: "Thu sóng âm" };
+const CLOSED = { text: "▸", title: "Xổ sóng âm rõ (hàng cao, căn theo thời gian, theo âm lượng)" };
+
+const members: WaveXApi = {
+  ROWH: 64,
+  kinds: new OrderedList<WaveKind>("Sóng âm"),
+  stats: {
+    get decodes() {
+      return MediaSound.reads;
+    },
+    draws: 0,
+  },
+  peaks: (item) => MediaSound.peaks(item),
+  whenPeaks: (item) => MediaSound.whenPeaks(item),
+  kindOf: (layer) => WaveX.kinds.sorted().find((kind) => kind.fits(layer))?.id,
+  canRow: ({ clips }) => clips.some((clip) => WaveX.kindOf(clip)),
+  rowOpen: ({ clips }) => clips.some((clip) => clip.wavex && WaveX.kindOf(clip)),
+
+  toggle(row) {
+    const open = !WaveX.rowOpen(row);
+    for (const clip of row.clips) {
+      const layer = App.getLayer(clip.id) ?? clip;
+      if (!WaveX.kindOf(layer)) continue;
+      if (open) layer.wavex = true;
+      else delete layer.wavex;
+    }
+    App.markDirty();
+    App.emit("wavex:toggled", { row: row.id, open });
+    redraw();
+  },
+
+  canvasOf,
+  row: wholeLane,
+
+  button(row) {
+    if (!WaveX.canRow(row)) return null;
+    const open = WaveX.rowOpen(row);
+    const { text, title } = open ? OPEN : CLOSED;
+    const look = { class: `tl-ipx tl-wavexb${open ? " on" : ""}`, type: "button", tabindex: -1, title };
+    const button = util.h("button", look, text);
+    button.addEventListener("click", () => WaveX.toggle(Tracks.rowById(row.id) ?? row));
+    return button;
+  },
+};
+Object.assign(WaveX, members);
+
+WaveX.kinds.add({
+  id: "audio",
+  order: 20,
+  fits: (layer) =>
+    Boolean(layer.data.mediaId && App.layerType(layer)?.hasAudio) && !layer.data.freeze && !hostedComp(layer),
+  label: () => "Sóng âm",
+  media: ({ data }) => Media.get(data.mediaId),
+  timeAt: (layer, t) => App.mediaTimeAt(layer, t),
+  gainAt: (layer, t) => (layer.muted ? 0 : (App.Volume?.gainOf(layer, t) ?? 1)),
+});
+
+App.registerIcon("wave", '<path d="M2.5 12H6l2-6 3.5 13L15 8l2 6 1.5-2h3"/>');
+
+const stateOf = (row: Row) => (WaveX.canRow(row) ? String(WaveX.rowOpen(row)) : "");
+
+headCells.add({
+  id: "waveform",
+  order: 100,
+  shows: ({ row }) => stateOf(row),
+  build: ({ row }) => WaveX.button(row),
+});
+rowLanes.add({
+  id: "waveform",
+  order: 10,
+  lanes: (context) => (WaveX.rowOpen(context.row) ? [lane(context)] : []),
+});
+App.registerPlugin({
+  id: "wave-expand",
+  name: "Xổ sóng âm trên timeline — v1.17.17",
+  description:
+    "Nút ▸ trên hàng âm thanh / video có tiếng / Biên độ / lớp có liên kết biên độ: hàng con cao vẽ sóng âm rõ (đỉnh tính 1 lần), căn theo cắt / dời / chia tách / tốc độ, theo âm lượng; lớp biên độ / liên kết có đường biên độ / giá trị chồng lên.",
+});

@@ -1,0 +1,80 @@
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import type { Row } from "../../../model/tracks/api";
+import type { Lane, LaneContext } from "../../../panels/timeline/api";
+import { iconEl } from "../../../ui/icons";
+import { WaveX } from "./api";
+import { pictureFor } from "./picture";
+import "./lanes.css";
+
+const { h } = util;
+
+/** As long as the pictures of a row are together no wider than this, all are made at once: scrolling finds them. */
+const ALL_AT_ONCE = 48_000;
+
+const HINT =
+  "Sóng âm rõ (xổ từ nút ▸ của hàng). Sáng = biên độ × âm lượng; mờ = biên độ gốc; cam = vượt 0 dBFS";
+
+const kindOf = (layer: Layer) => WaveX.kinds.sorted().find((kind) => kind.fits(layer));
+
+/** The clips of the row that have a picture now. */
+function shownClips({ row, pps, shift, tl }: LaneContext): Layer[] {
+  const clips = row.clips.filter((clip) => clip.dur > 0 && WaveX.kindOf(clip));
+  const width = clips.reduce((sum, { dur }) => sum + dur * pps, 0);
+  const near = ({ start, dur }: Layer) => tl.near(start * pps + shift, dur * pps);
+  return width <= ALL_AT_ONCE ? clips : clips.filter(near);
+}
+
+/** A clip may be seen in two timelines; a picture stands in one place. */
+function placed(canvas: HTMLCanvasElement, track: HTMLElement): HTMLCanvasElement {
+  if (!canvas.isConnected || track.contains(canvas)) return canvas;
+  const copy = canvas.cloneNode() as HTMLCanvasElement;
+  copy.getContext("2d")!.drawImage(canvas, 0, 0);
+  return copy;
+}
+
+function box(layer: Layer, pps: number, from: number, track: HTMLElement): HTMLElement {
+  const left = layer.start * pps;
+  const width = Math.max(2, Math.round(layer.dur * pps));
+  const picture = placed(WaveX.canvasOf(layer, pps, from - left), track);
+  return h("div", { class: "tl-wavex-box", style: { left: `${left}px`, width: `${width}px` } }, picture);
+}
+
+const leadOf = ({ clips }: Row): Layer => clips.find((clip) => clip.wavex && WaveX.kindOf(clip)) ?? clips[0]!;
+
+function fill(el: HTMLElement, row: Row, clips: readonly Layer[], pps: number, from: number): void {
+  const lead = leadOf(row);
+  const kind = kindOf(lead);
+  el.dataset.wavex = lead.id;
+  const track = el.querySelector<HTMLElement>(".tl-track") ?? h("div", { class: "tl-track" });
+  const title = HINT + (kind?.hint ?? "");
+  const name = h("span", { class: "tl-name", title }, iconEl("wave", 13), kind?.label(lead));
+  const boxes = clips.map((clip) => box(clip, pps, from, track));
+  track.replaceChildren(...boxes);
+  el.replaceChildren(h("div", { class: "tl-head" }, name), track);
+}
+
+const make = (row: Row): HTMLElement => h("div", { class: "tl-row wavex", dataset: { row: row.id } });
+
+export function lane(context: LaneContext): Lane {
+  const { row, pps, shift, tl } = context;
+  const from = () => Math.max(0, tl.span.from - shift);
+  return {
+    key: "wave",
+    make: () => make(row),
+    shows: () =>
+      shownClips(context)
+        .map((clip) => clip.id + pictureFor(clip, pps, from() - clip.start * pps).key)
+        .join(),
+    fill: (el) => fill(el, row, shownClips(context), pps, from()),
+  };
+}
+
+/** The lane with all its pictures. */
+export function wholeLane(row: Row, trackWidth: number, pps: number): HTMLElement {
+  const el = make(row);
+  const clips = row.clips.filter((clip) => clip.dur > 0 && WaveX.kindOf(clip));
+  fill(el, row, clips, pps, 0);
+  el.querySelector<HTMLElement>(".tl-track")!.style.width = `${trackWidth}px`;
+  return el;
+}

@@ -1,0 +1,141 @@
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import type { MediaPeaks } from "../../../engine/media/api";
+import { MediaSound } from "../../../engine/sound/api";
+import { soundLooks } from "../../../engine/sound/looks";
+import { envelope } from "../../../engine/sound/peaks";
+import { type WaveKind, WaveX } from "./api";
+
+/** Browsers draw no wider pictures reliably. */
+const WIDEST = 16_000;
+/** Less than this is silence. */
+const SILENCE = 0.004;
+
+const COLORS = {
+  back: "#121a20",
+  middle: "rgba(255,255,255,0.10)",
+  half: "rgba(255,255,255,0.05)",
+  raw: "rgba(140,225,255,0.28)",
+  heard: "#8CE1FF",
+  over: "#FF6040",
+  text: "rgba(255,255,255,0.55)",
+};
+
+/** A picture of `width` × `height` pixels of the page; its column x stands for the time `start + x / pps`. */
+interface Frame {
+  ctx: CanvasRenderingContext2D;
+  width: number;
+  height: number;
+  /** The width of a screen pixel. */
+  step: number;
+  timeAt(x: number): number;
+}
+
+function drawBack({ ctx, width, height }: Frame): void {
+  ctx.fillStyle = COLORS.back;
+  ctx.fillRect(0, 0, width, height);
+  for (const [part, color] of [
+    [0.5, COLORS.middle],
+    [0.25, COLORS.half],
+    [0.75, COLORS.half],
+  ] as const) {
+    ctx.fillStyle = color;
+    ctx.fillRect(0, Math.round(height * part), width, 1);
+  }
+}
+
+function drawSound(frame: Frame, sound: MediaPeaks, kind: WaveKind, layer: Layer): void {
+  const { ctx, width, height, step, timeAt } = frame;
+  const mid = height / 2;
+  const bar = (x: number, low: number, high: number, color: string) => {
+    ctx.fillStyle = color;
+    ctx.fillRect(x, mid - high * (mid - 2), step, Math.max(1, (high - low) * (mid - 2)));
+  };
+  for (let x = 0; x < width; x += step) {
+    const [t0, t1] = [timeAt(x), timeAt(x + step)];
+    const m0 = kind.timeAt(layer, t0);
+    const swing = m0 === null ? null : envelope(sound, m0, kind.timeAt(layer, t1) ?? m0 + t1 - t0);
+    if (!swing || swing.high - swing.low < SILENCE) continue;
+    bar(x, swing.low, swing.high, COLORS.raw);
+    const gain = kind.gainAt?.(layer, t0) ?? 1;
+    if (gain <= 0) continue;
+    const [low, high] = [swing.low * gain, swing.high * gain];
+    bar(x, Math.max(-1, low), Math.min(1, high), COLORS.heard);
+    ctx.fillStyle = COLORS.over;
+    if (high > 1) ctx.fillRect(x, 0, step, 2);
+    if (low < -1) ctx.fillRect(x, height - 2, step, 2);
+  }
+}
+
+function drawCurve({ ctx, width, height, timeAt }: Frame, kind: WaveKind, layer: Layer): void {
+  const { curve } = kind;
+  if (!curve) return;
+  ctx.strokeStyle = curve.color;
+  ctx.lineWidth = 2;
+  ctx.lineJoin = "round";
+  ctx.beginPath();
+  let broken = true;
+  for (let x = 0; x < width; x++) {
+    const value = curve.at(layer, timeAt(x));
+    const gap = value === null || !Number.isFinite(value);
+    if (!gap) ctx[broken ? "moveTo" : "lineTo"](x + 0.5, height - 2 - util.clamp(value, 0, 1) * (height - 4));
+    broken = gap;
+  }
+  ctx.stroke();
+}
+
+function drawText({ ctx, height }: Frame, text: string): void {
+  ctx.fillStyle = COLORS.text;
+  ctx.font = "11px sans-serif";
+  ctx.textBaseline = "middle";
+  ctx.fillText(text, 6, height / 2);
+}
+
+function draw(frame: Frame, kind: WaveKind, layer: Layer): void {
+  const item = kind.media(layer);
+  const sound = MediaSound.peaks(item);
+  drawBack(frame);
+  if (sound && "peaks" in sound) drawSound(frame, sound, kind, layer);
+  drawCurve(frame, kind, layer);
+  if (!item?.url) drawText(frame, "Không tìm thấy âm thanh nguồn");
+  else if (!sound) drawText(frame, "Đang đọc sóng âm…");
+  else if ("none" in sound) drawText(frame, "Không có tiếng");
+}
+
+/** The stretch of a clip that one picture holds: all of it, or as much as fits around `x`. */
+export function partAt(width: number, ratio: number, x: number): { from: number; width: number } {
+  const most = Math.floor(WIDEST / ratio);
+  if (width <= most) return { from: 0, width };
+  // In halves, so that scrolling seldom needs another picture.
+  const half = Math.floor(most / 2);
+  const from = Math.floor(util.clamp(x, 0, width - half) / half) * half;
+  return { from, width: Math.min(most, width - from) };
+}
+
+/** Which picture a clip needs to be seen around `x` pixels from its start; `key` tells everything that it shows. */
+export function pictureFor(layer: Layer, pps: number, x: number) {
+  const kind = WaveX.kinds.sorted().find((one) => one.fits(layer))!;
+  const ratio = Math.max(1, devicePixelRatio || 1);
+  const part = partAt(Math.max(2, Math.round(layer.dur * pps)), ratio, x);
+  const looks = [kind.id, kind.looks?.(layer), soundLooks(layer, kind.media(layer))];
+  const key = [pps.toFixed(4), part.from, part.width, ratio, layer.start, layer.dur, ...looks].join("|");
+  return { kind, ratio, part, key };
+}
+
+export function canvasOf(layer: Layer, pps: number, x = 0): HTMLCanvasElement {
+  const { kind, ratio, part, key } = pictureFor(layer, pps, x);
+  const held = layer.rt.wave;
+  if (held?.key === key) return held.canvas;
+  const canvas = held?.canvas ?? util.h("canvas", { class: "tl-wavex-cv" });
+  canvas.width = Math.round(part.width * ratio);
+  canvas.height = Math.round(WaveX.ROWH * ratio);
+  canvas.style.cssText = `left:${part.from}px;width:${part.width}px;height:${WaveX.ROWH}px`;
+  const ctx = canvas.getContext("2d")!;
+  ctx.scale(canvas.width / part.width, ratio);
+  const timeAt = (column: number) => layer.start + (part.from + column) / pps;
+  const size = { width: part.width, height: WaveX.ROWH, step: part.width / canvas.width };
+  draw({ ctx, ...size, timeAt }, kind, layer);
+  WaveX.stats.draws++;
+  layer.rt.wave = { canvas, key };
+  return canvas;
+}
