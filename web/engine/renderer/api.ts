@@ -179,6 +179,13 @@ export interface RendererApi extends DrawScope {
   release(): void;
 }
 
+declare module "../../core/records" {
+  interface LayerRuntime {
+    /** The frame to show while the layer's picture is larger for the time of an edit. */
+    frame?: LayerSize;
+  }
+}
+
 declare module "../../core/app" {
   interface Namespaces {
     Renderer: RendererApi;

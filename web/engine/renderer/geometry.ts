@@ -93,7 +93,7 @@ export const geometry = {
   },
 
   corners(layer: Layer, t: number): Point[] {
-    const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
+    const { w, h, cx = 0, cy = 0 } = layer.rt.frame ?? Renderer.layerSize(layer, t);
     const world = Renderer.worldMatrix(layer, t);
     const [left, right, top, bottom] = [cx - w / 2, cx + w / 2, cy - h / 2, cy + h / 2];
     return [

@@ -56,6 +56,8 @@ export const states = {
 
   layerOff(layer: Layer): [number, number] {
     if (App.layerType(layer)?.originAtCenter === false) return [0, 0];
+    const { frame } = layer.rt;
+    if (frame) return [frame.w / 2 - (frame.cx ?? 0), frame.h / 2 - (frame.cy ?? 0)];
     const { w, h } = Renderer.layerSize(layer);
     return [w / 2, h / 2];
   },

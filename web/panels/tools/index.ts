@@ -37,7 +37,8 @@ const options = {
 
 function toolSection(): { parts: HTMLElement[]; rebuild(): void } {
   const head = h("div", { class: "tool-head" });
-  const hint = h("div", { class: "hint tool-hint" });
+  // Two lines of it leave room for the colours on a small screen; a click shows the rest.
+  const hint = h("div", { class: "hint tool-hint", onclick: () => hint.classList.toggle("whole") });
   const box = h("div", { class: "tool-options" });
   let fields: Field[] = [];
   const rebuild = () => {
@@ -47,7 +48,7 @@ function toolSection(): { parts: HTMLElement[]; rebuild(): void } {
     head.replaceChildren();
     if (!tool) return;
     head.append(iconEl(tool.icon ?? "star", 18), h("b", null, tool.label));
-    hint.textContent = tool.hint ?? "";
+    hint.textContent = hint.title = tool.hint ?? "";
     if (tool.options.length) fields = App.UI.buildSchema(box, tool.options, options);
     else box.append(h("div", { class: "hint" }, NO_OPTIONS));
   };

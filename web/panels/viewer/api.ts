@@ -35,8 +35,10 @@ declare module "../../core/ports" {
     /** The view is fitted again whenever the stage or the composition changes. */
     fitMode: boolean;
     showGrid: boolean;
-    /** The last pointer position in tool coordinates; null while the pointer is elsewhere. */
-    mouse: Point | null;
+    /** Where the pointer is on the stage; null while it is elsewhere. */
+    pointer: Point | null;
+    /** The same in tool coordinates, also after the view or the edited composition has moved beneath it. */
+    readonly mouse: Point | null;
     stageW: number;
     stageH: number;
     views: Map<string, SavedView>;
@@ -106,7 +108,7 @@ const start = {
   rot: 0,
   fitMode: true,
   showGrid: false,
-  mouse: null,
+  pointer: null,
   stageW: 0,
   stageH: 0,
   views: new Map(),

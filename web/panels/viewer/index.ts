@@ -8,7 +8,7 @@ import "./panel";
 import "./commands";
 import "./viewer.css";
 
-const members: Omit<ViewerApi, ViewerStart> = {
+const members: Omit<ViewerApi, ViewerStart | "mouse"> = {
   ...view,
   ...input,
   drawOverlay,
@@ -18,3 +18,6 @@ const members: Omit<ViewerApi, ViewerStart> = {
   },
 };
 Object.assign(Viewer, members);
+Object.defineProperty(Viewer, "mouse", {
+  get: () => Viewer.pointer && Viewer.screenToComp(Viewer.pointer.x, Viewer.pointer.y),
+});

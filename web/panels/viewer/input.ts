@@ -123,7 +123,7 @@ export const input = {
   _move(event) {
     const own = Viewer._mkEvent(event);
     const owner = held?.owner;
-    if (!owner?.viewOnly) Viewer.mouse = { x: own.x, y: own.y };
+    Viewer.pointer = { x: own.sx, y: own.sy };
     if (!owner) hover(own);
     else if (owner.viewOnly) owner.move?.(own);
     else for (const sample of [...earlierSamples(event), own]) owner.move?.(sample);
@@ -173,7 +173,7 @@ export function listen(overlay: HTMLCanvasElement): void {
     if (event.pointerId === held?.pointerId) Viewer._cancel();
   });
   overlay.addEventListener("pointerleave", () => {
-    Viewer.mouse = null;
+    Viewer.pointer = null;
     Viewer.drawOverlay();
   });
   overlay.addEventListener("contextmenu", openMenu);

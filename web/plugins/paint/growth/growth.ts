@@ -56,6 +56,8 @@ export class Growth {
     pen.drawImage(this.#old, frame.x, frame.y);
     pen.globalCompositeOperation = "source-over";
     setFrame(layer, this.#old, wide, frame.x, frame.y);
+    const { w, h } = sizeOf(this.#old);
+    rt.frame = { w, h, cx: frame.x + (w - frame.w) / 2, cy: frame.y + (h - frame.h) / 2 };
   }
 
   /** Null where the layer keeps its frame or covers the composition already. */
@@ -86,6 +88,7 @@ export class Growth {
     }
     Object.assign(layer, this.#record);
     layer.rt.canvas = this.#old;
+    delete layer.rt.frame;
     const back = frameMove({ w, h }, sizeOf(this.#old), -x, -y);
     Draw.moveFrame(layer, back, true);
     spares.giveBack(this.wide);
