@@ -67,7 +67,7 @@ test("a deleted composition comes back by undo; those of switch layers are not l
   expect(rows()).toHaveLength(2);
   Project.getCompData("C2")!.comp.swOf = "L1";
   App.emit("comps:changed");
-  expect([rows().length, body.querySelector(".pj-head")!.textContent]).toEqual([1, "Bố cục (1)＋ Bố cục"]);
+  expect([rows().length, body.querySelector(".pj-head")!.textContent]).toEqual([1, "Bố cục (1)"]);
 });
 
 test("a double press opens a composition under the root, whatever was open before", () => {
