@@ -89,11 +89,15 @@ test("a clip joins a row of its kind where it fits; elsewhere a new row opens", 
   expect((await clips()).map((clip) => clip.split(" ")[0])).toEqual(["đất", "trời", "chữ", "biển"]);
   await app.keys("Control+z", "Control+z", "Control+z");
   expect(await clips()).toEqual(start);
-  // The empty part below the rows takes clips to a new one at the bottom.
-  await drag("trời", 0, height * 9);
-  expect((await clips()).at(-1)).toMatch(/^trời R\d+ 30\+60$/);
-  await app.keys("Control+z");
-  expect(await clips()).toEqual(start);
+  // The empty part below the last line takes clips to a new row, right below it as well as at the panel's end.
+  const { y } = await bar("trời");
+  const last = await app.page.locator(".tl-row").last().boundingBox();
+  for (const below of [6, 22]) {
+    await drag("trời", 0, last!.y + last!.height + below - (y + height / 2));
+    expect((await clips()).at(-1)).toMatch(/^trời R\d+ 30\+60$/);
+    await app.keys("Control+z");
+    expect(await clips()).toEqual(start);
+  }
 });
 
 test("Escape and undo in the middle of a drag leave no trace of it", async () => {

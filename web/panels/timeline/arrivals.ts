@@ -5,23 +5,26 @@ import { type TimelineView, timelineParts } from "./api";
 import { seenWidth } from "./scale";
 import { START_PPS } from "./timeline";
 
-/** The ids of the clips that the timeline shows, and its composition's. */
+/** What the timeline shows: its composition, the ids of its clips and when the last one ends. */
 interface Known {
   comp: string;
   clips: ReadonlySet<string>;
+  end: number;
 }
 
 const look = (tl: TimelineView): Known =>
   tl.inComp(() => ({
     comp: App.project.comp.id,
     clips: new Set(App.project.layers.map(({ id }) => id)),
-  })) ?? { comp: "", clips: new Set() };
+    end: Math.max(0, ...App.project.layers.map(({ start, dur }) => start + dur)),
+  })) ?? { comp: "", clips: new Set(), end: 0 };
 
-/** Whether new clips are out of sight. Of the first ones all should be seen, of later ones something. */
-function outOfSight(tl: TimelineView, clips: readonly Layer[], first: boolean): boolean {
+/** Whether new clips are out of sight. Who saw the whole film goes on seeing all of it, others see something new. */
+function outOfSight(tl: TimelineView, clips: readonly Layer[], before: Known): boolean {
   const from = tl.scroll.scrollLeft / tl.pps;
   const to = from + seenWidth(tl) / tl.pps;
-  return clips.some(({ start, dur }) => start >= to || start + dur <= from || (first && start + dur > to));
+  const whole = from <= 0 && before.end <= to;
+  return clips.some(({ start, dur }) => start >= to || start + dur <= from || (whole && start + dur > to));
 }
 
 /** Brings the row of a clip into view. */
@@ -48,7 +51,7 @@ timelineParts.add({
       const other = before.comp !== known.comp;
       if (opened) tl.api.fit();
       else if (!other && added[0]) {
-        if (outOfSight(tl, added, !before.clips.size)) tl.api.fit();
+        if (outOfSight(tl, added, before)) tl.api.fit();
         reveal(tl, added[0]);
       }
       opened = false;

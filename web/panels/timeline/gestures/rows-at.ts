@@ -34,11 +34,10 @@ export function rowBoxes(elements: readonly HTMLElement[]): RowBox[] {
   });
 }
 
-/** Where the lines of the edited composition end, in client pixels. */
+/** Where the lines of the edited composition end, in client pixels. The element around them fills the panel. */
 export function rowsEnd(tl: TimelineView): number {
-  const { chain } = Inplace.st ?? {};
-  if (!chain) return tl.rows.getBoundingClientRect().bottom;
+  const chain = Inplace.ctxKey();
+  const isInside = ({ dataset }: HTMLElement) => !chain || `${dataset["ipctx"]},`.startsWith(`${chain},`);
   const lines = [...tl.rows.querySelectorAll<HTMLElement>(".tl-row")];
-  const isInside = ({ dataset }: HTMLElement) => `${dataset["ipctx"]},`.startsWith(`${chain},`);
   return lines.findLast(isInside)?.getBoundingClientRect().bottom ?? 0;
 }
