@@ -154,11 +154,11 @@ export class Driver {
   }
 
   async drag(from: Where, to: Where | { dx: number; dy: number }, steps = 8): Promise<void> {
+    const by = typeof to === "object" && "dx" in to ? to : null;
+    // Bringing one end into view may move the other.
+    if (!by) await this.#point(to as Where);
     const a = await this.#point(from);
-    const b =
-      typeof to === "object" && "dx" in to
-        ? { x: a.x + to.dx, y: a.y + to.dy }
-        : await this.#point(to as Where);
+    const b = by ? { x: a.x + by.dx, y: a.y + by.dy } : await this.#point(to as Where);
     await this.page.mouse.move(a.x, a.y);
     await this.page.mouse.down();
     await this.page.mouse.move(b.x, b.y, { steps });

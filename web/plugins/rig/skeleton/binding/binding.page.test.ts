@@ -1,3 +1,4 @@
+import "../../ik";
 import { beforeEach, describe, expect, test } from "vitest";
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
@@ -261,4 +262,15 @@ test("pre-composing one part takes the whole character along, and it still works
   Project.openComp(host.data.compId!);
   const inner = App.project.layers.find(({ id }) => id === arm.id)!;
   expect([App.project.layers.length, round(worldOf(inner))]).toEqual([5, round(before)]);
+});
+
+test("an arm that reaches for a target stays bent when its parts are hung on bones by their names", () => {
+  figure();
+  const names = ["bắp tay phải", "cẳng tay phải", "bàn tay phải"];
+  const arm = names.map((name, i) => picture({ name, pos: [700 + 80 * i, 500], rotation: 5 * i }));
+  Project.setParent(arm[2]!, arm[1]!);
+  Project.setParent(arm[1]!, arm[0]!);
+  App.IK!.create({ layers: [arm[2]!] })!.target.pos = [760, 440];
+  const places = arm.map((layer) => round(worldOf(layer)));
+  expect([Skeleton.autoAttachByName(), arm.map((layer) => round(worldOf(layer)))]).toEqual([4, places]);
 });

@@ -1,9 +1,11 @@
 import { App } from "../../../../core/app";
-import type { Layer } from "../../../../core/records";
+import type { Layer, Matrix } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
 import { UI } from "../../../../ui/api";
 import { Skeleton, type SkeletonApi } from "../api";
 import { groupsOf } from "../binding/groups";
 import { restackSides } from "../binding/order";
+import { keepWorld, withoutAutoKey } from "../binding/place";
 import { isSkel } from "../figure/find";
 import { BY } from "../figure/tables";
 
@@ -11,6 +13,7 @@ const NO_SKELETON = 'Chưa có bộ xương. Dùng "Tạo bộ xương ảo..." 
 const NO_NAMES =
   'Không có lớp / hình nào có tên bộ phận (vd "tay trái", "đầu", "đùi phải", "cẳng chân trái").';
 const MOST_NOTES = 4;
+const SAME_PLACE = 1e-6;
 
 /** Hangs the layer, or else its groups, on the bones that they are named after; answers what went where. */
 function attach(layer: Layer, s: Layer): string[] {
@@ -28,6 +31,13 @@ function attach(layer: Layer, s: Layer): string[] {
   });
 }
 
+function keepPlace(layer: Layer, place: Matrix): void {
+  const { time } = App.state;
+  const now = Renderer.worldMatrix(layer, time);
+  if (layer.bone && now.some((value, i) => Math.abs(value - place[i]!) > SAME_PLACE))
+    withoutAutoKey(() => keepWorld(layer, place, time));
+}
+
 export const byName = {
   autoAttachByName() {
     const s = Skeleton.activeSkel();
@@ -37,7 +47,10 @@ export const byName = {
     }
     const done = App.edit("Gắn theo tên lớp vào bộ xương", () => {
       const free = App.project.layers.filter((layer) => !isSkel(layer) && !layer.locked);
+      const places = free.map((layer) => Renderer.worldMatrix(layer, App.state.time));
       const notes = free.flatMap((layer) => attach(layer, s));
+      // Freeing one limb may end what bent the others: a chain that reaches for a target.
+      for (const [i, layer] of free.entries()) keepPlace(layer, places[i]!);
       restackSides(s);
       App.emit("project:changed", { structure: true });
       return notes;
