@@ -55,7 +55,7 @@ function detach(layer: Layer): void {
 export function detachSelected(): void {
   const layers = App.getSelectedLayers().filter(isBound);
   if (!layers.length) {
-    UI.toast(CHOOSE, "warn");
+    UI.toast("Chọn lớp đã gắn vào xương", "warn");
     return;
   }
   App.edit("Gỡ khỏi xương", () => {

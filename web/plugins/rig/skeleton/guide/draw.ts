@@ -13,11 +13,11 @@ import { guideOn, isShown, stageOf } from "./places";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** While joints are edited, the figure has a box of its own around it. */
+/** While joints are edited, the figure has a box of its own around it; while bones are drawn, none can be taken. */
 frameStandIns.add({
   id: "skeleton",
   order: 20,
-  stands: (layer) => Skeleton.editJoints && layer === Skeleton.activeSkel(),
+  stands: (layer) => (Skeleton.editJoints || Skeleton.drawMode) && layer === Skeleton.activeSkel(),
 });
 
 /** From far to near. */

@@ -30,18 +30,15 @@ interface Button {
   run(): void;
 }
 
-const buttonRow = (buttons: readonly Button[]): HTMLElement =>
+const buttonOf = ({ label, title, on, off, run }: Button): HTMLElement =>
   h(
-    "div",
-    { class: "skel-buttons" },
-    buttons.map(({ label, title, on, off, run }) =>
-      h(
-        "button",
-        { class: `btn small${on ? " on" : ""}`, type: "button", title, disabled: off, onclick: run },
-        label,
-      ),
-    ),
+    "button",
+    { class: `btn small${on ? " on" : ""}`, type: "button", title, disabled: off, onclick: run },
+    label,
   );
+
+const buttonRows = (rows: readonly Button[][]): HTMLElement[] =>
+  rows.map((buttons) => h("div", { class: "skel-buttons" }, buttons.map(buttonOf)));
 
 function head(s: Layer): HTMLElement {
   const view = h(
@@ -80,63 +77,76 @@ export function editJoints(on: boolean): void {
   App.Viewer.drawOverlay();
 }
 
-const modeButtons = (s: Layer): Button[] => {
+const modeButtons = (s: Layer): Button[][] => {
   const { view, hideFar, lockFar } = dataOf(s);
   const off = view === "front";
   return [
-    { label: "Đảo bên", title: "Đổi bên gần / bên xa (3/4, nghiêng)", off, run: () => Skeleton.flipSide(s) },
-    {
-      label: "Vẽ xương",
-      title:
-        "Bật: bấm tên xương trong danh sách rồi kéo trên khung xem từ khớp gốc tới đầu xương (gần đầu xương có sẵn = hút vào khớp)",
-      on: Skeleton.drawMode,
-      run: () => Skeleton.setDrawMode(!Skeleton.drawMode),
-    },
-    {
-      label: "Chỉnh khớp",
-      title:
-        "Bật: kéo chấm khớp để chỉnh độ dài từng xương (người lùn, tay dài…); kéo ô vuông quanh khung = phóng to / thu nhỏ cả bộ xương + lớp đã gắn (tâm là Hông); kéo nút tròn ở Hông = dời cả bộ",
-      on: Skeleton.editJoints,
-      run: () => editJoints(!Skeleton.editJoints),
-    },
-    {
-      label: "Ẩn bên xa",
-      title: "Tạm ẩn xương bên xa",
-      on: hideFar,
-      off,
-      run: () => flip(s, "hideFar", "Ẩn bên xa"),
-    },
-    {
-      label: "Khóa bên xa",
-      title: "Không bấm chọn được xương bên xa",
-      on: lockFar,
-      off,
-      run: () => flip(s, "lockFar", "Khóa bên xa"),
-    },
+    [
+      {
+        label: "Đảo bên",
+        title: "Đổi bên gần / bên xa (3/4, nghiêng)",
+        off,
+        run: () => Skeleton.flipSide(s),
+      },
+      {
+        label: "Vẽ xương",
+        title:
+          "Bật: bấm tên xương trong danh sách rồi kéo trên khung xem từ khớp gốc tới đầu xương (gần đầu xương có sẵn = hút vào khớp)",
+        on: Skeleton.drawMode,
+        run: () => Skeleton.setDrawMode(!Skeleton.drawMode),
+      },
+      {
+        label: "Chỉnh khớp",
+        title:
+          "Bật: kéo chấm khớp để chỉnh độ dài từng xương (người lùn, tay dài…); kéo ô vuông quanh khung = phóng to / thu nhỏ cả bộ xương + lớp đã gắn (tâm là Hông); kéo nút tròn ở Hông = dời cả bộ",
+        on: Skeleton.editJoints,
+        run: () => editJoints(!Skeleton.editJoints),
+      },
+    ],
+    [
+      {
+        label: "Ẩn bên xa",
+        title: "Tạm ẩn xương bên xa",
+        on: hideFar,
+        off,
+        run: () => flip(s, "hideFar", "Ẩn bên xa"),
+      },
+      {
+        label: "Khóa bên xa",
+        title: "Không bấm chọn được xương bên xa",
+        on: lockFar,
+        off,
+        run: () => flip(s, "lockFar", "Khóa bên xa"),
+      },
+    ],
   ];
 };
 
-const keyButtons = (s: Layer): Button[] => {
+const keyButtons = (s: Layer): Button[][] => {
   const [key] = App.Keyboard.get("skel.keyBranch");
   const branch =
     "Đặt keyframe tại đầu phát cho xương đang chọn và mọi xương con (vd Cánh tay → Cẳng tay → Bàn tay); xương khác giữ nguyên";
   return [
-    {
-      label: "Gắn theo tên",
-      title: "Gắn mọi lớp / hình có tên bộ phận (tay trái, đầu, đùi phải…)",
-      run: () => void Skeleton.autoAttachByName(),
-    },
-    {
-      label: "Keyframe tư thế",
-      title: "Đặt keyframe cho mọi xương đang dùng tại đầu phát",
-      run: () => Skeleton.keyPose(s),
-    },
-    {
-      label: "Keyframe nhánh",
-      title: branch + (key ? ` (${key})` : ""),
-      off: !chosenBones(s).length,
-      run: () => void Skeleton.keyBranch(s),
-    },
+    [
+      {
+        label: "Gắn theo tên",
+        title: "Gắn mọi lớp / hình có tên bộ phận (tay trái, đầu, đùi phải…)",
+        run: () => void Skeleton.autoAttachByName(),
+      },
+    ],
+    [
+      {
+        label: "Keyframe tư thế",
+        title: "Đặt keyframe cho mọi xương đang dùng tại đầu phát",
+        run: () => Skeleton.keyPose(s),
+      },
+      {
+        label: "Keyframe nhánh",
+        title: branch + (key ? ` (${key})` : ""),
+        off: !chosenBones(s).length,
+        run: () => void Skeleton.keyBranch(s),
+      },
+    ],
   ];
 };
 
@@ -150,10 +160,10 @@ export function buildPanel(s: Layer): HTMLElement[] {
   );
   return [
     head(s),
-    buttonRow(modeButtons(s)),
+    h("div", null, buttonRows(modeButtons(s))),
     bones,
     ...(folded.bones ? [] : [boneList(s)]),
     h("p", { class: "hint skel-hint" }, hintFor(s)),
-    buttonRow(keyButtons(s)),
+    h("div", null, buttonRows(keyButtons(s))),
   ];
 }
