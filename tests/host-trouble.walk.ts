@@ -3,6 +3,11 @@ import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { HostDriver, startScreen, until } from "./host-driver";
 
+/** The middle of the viewer's picture. */
+const PIXEL = `const { canvas } = App.Engine;
+  const { data } = canvas.getContext("2d").getImageData(canvas.width / 2, canvas.height / 2, 1, 1);
+  return [...data].join()`;
+
 describe.runIf(process.platform === "linux")("the desktop window in trouble", () => {
   let screen: Awaited<ReturnType<typeof startScreen>>;
   let app: HostDriver;
@@ -52,6 +57,26 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     for (const pid of app.processes("network.mojom.NetworkService")) process.kill(pid, "SIGKILL");
     app.lay("globalThis.old = 1; await svlNative.reload()");
     await until(() => app.run("return !globalThis.old && App.ready"));
+  });
+
+  it("loses no picture when the browser's graphics process restarts", async () => {
+    await app.run(`App.Project.setComp({ width: 640, height: 360 });
+      const edit = App.Draw.begin(App.Project.addLayer("drawing"));
+      edit.ctx.fillStyle = "#f80";
+      edit.ctx.fillRect(0, 0, 640, 360);
+      App.Draw.grow(edit, 320, 180, 400);
+      App.Draw.end(edit, "Tô")`);
+    const shows = (color: string) =>
+      until(async () => (await app.run(PIXEL)) === color && !(await app.run("return App.Engine._dirty")));
+    await shows("255,136,0,255");
+    await app.run(`globalThis.back = false; App.once("graphics:restored", () => { back = true })`);
+    for (const pid of app.processes("--type=gpu-process")) process.kill(pid, "SIGKILL");
+    await until(() => app.run("return back"));
+    await shows("255,136,0,255");
+    await app.run("App.History.undo()");
+    await shows("17,17,17,255");
+    await app.run("App.History.redo()");
+    await shows("255,136,0,255");
   });
 
   it("loads a crashed page again, with its project", async () => {

@@ -8,3 +8,4 @@ import "./sound";
 import "./playback";
 import "./reverse";
 import "./frame-step";
+import "./graphics";

@@ -108,6 +108,10 @@ function follow(tl: Timeline): void {
   tl.on("project:changed", api.schedule);
   tl.on("selection:changed", api.schedule);
   tl.on("inplace:toggled", api.schedule);
+  tl.on("graphics:restored", () => {
+    tl.rulerShows = "";
+    api.schedule();
+  });
   tl.on("comp:changed", () => {
     api.schedule();
     if (tl.active) App.Timeline = api;

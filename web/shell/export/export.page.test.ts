@@ -53,7 +53,7 @@ afterEach(() => {
 describe("running an exporter", () => {
   test("fills the options with their defaults", async () => {
     await App.runExporter("video", { rate: 5 });
-    expect(run.mock.calls[0][0]).toMatchObject({ options: { quality: "high", rate: 5 }, signal: null });
+    expect(run.mock.calls[0][0]).toMatchObject({ options: { quality: "high", rate: 5 } });
     expect(run.mock.calls[0][0].comp).toBe(App.project.comp);
     await expect(App.runExporter("khác")).rejects.toThrow("Không có exporter khác");
   });
@@ -88,6 +88,21 @@ describe("running an exporter", () => {
     expect((await App.runExporter("video", {}, { target, signal: stop.signal })).cancelled).toBe(true);
     expect(write).not.toHaveBeenCalled();
   });
+});
+
+test("pictures that were being made when the graphics process ended are made anew", async () => {
+  run.mockImplementationOnce(({ signal }) => {
+    queueMicrotask(() => App.emit("graphics:lost"));
+    setTimeout(() => App.emit("graphics:restored"), 50);
+    return new Promise((done) => signal!.addEventListener("abort", () => done({ cancelled: true })));
+  });
+  run.mockImplementationOnce(async () => {
+    App.emit("graphics:lost");
+    setTimeout(() => App.emit("graphics:restored"));
+    throw new Error("mất bộ mã hóa");
+  });
+  expect(await App.runExporter("video")).toEqual({ blob });
+  expect(run).toHaveBeenCalledTimes(3);
 });
 
 async function press(label: string): Promise<void> {

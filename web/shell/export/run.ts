@@ -6,6 +6,7 @@ import { Engine } from "../../engine/playback/api";
 import { SaveTarget, type SaveTargetChoice } from "../files/api";
 import { type ExportHooks, exportSteps } from "./api";
 import { deliver } from "./deliver";
+import { make } from "./make";
 import { prepareMedia } from "./media";
 
 export function defaultValues(exporter: ExporterDef): Record<string, unknown> {
@@ -58,7 +59,7 @@ async function run(
   const { comp } = App.project;
   const values = { ...defaultValues(exporter), ...options };
   await prepareMedia(comp);
-  const result = await exporter.run({ comp, options: values, onProgress, signal });
+  const result = await make(exporter, { comp, options: values, onProgress, signal });
   if (!result?.blob) return result;
   // Some exporters notice too late; nobody wants the file of an export that was stopped.
   if (signal?.aborted) return { ...result, blob: null, cancelled: true };

@@ -147,11 +147,13 @@ function listen(panel: BrushPanel): void {
     panel.grid.forget();
     panel.grid.build();
   });
-  App.on("brush:tipready", () => {
-    panel.grid.forget();
-    panel.grid.build();
-    panel.drawLive();
-  });
+  for (const event of ["brush:tipready", "graphics:restored"] as const) {
+    App.on(event, () => {
+      panel.grid.forget();
+      panel.grid.build();
+      panel.drawLive();
+    });
+  }
   App.on("tool:changed", ({ id }) => {
     if ((id === "brush" || id === "eraser") && id !== panel.kind) panel.show(id);
   });
