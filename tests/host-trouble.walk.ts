@@ -60,21 +60,23 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
   });
 
   it("loses no picture when the browser's graphics process restarts", async () => {
-    await app.run(`App.Project.setComp({ width: 640, height: 360 });
-      const edit = App.Draw.begin(App.Project.addLayer("drawing"));
+    await app.run(`await App.Projects.create();
+      App.Project.setComp({ width: 640, height: 360 })`);
+    const shows = (color: string) =>
+      until(async () => (await app.run(PIXEL)) === color && !(await app.run("return App.Engine._dirty")));
+    const empty = await app.run<string>(PIXEL);
+    await app.run(`const edit = App.Draw.begin(App.Project.addLayer("drawing"));
       edit.ctx.fillStyle = "#f80";
       edit.ctx.fillRect(0, 0, 640, 360);
       App.Draw.grow(edit, 320, 180, 400);
       App.Draw.end(edit, "Tô")`);
-    const shows = (color: string) =>
-      until(async () => (await app.run(PIXEL)) === color && !(await app.run("return App.Engine._dirty")));
     await shows("255,136,0,255");
     await app.run(`globalThis.back = false; App.once("graphics:restored", () => { back = true })`);
     for (const pid of app.processes("--type=gpu-process")) process.kill(pid, "SIGKILL");
     await until(() => app.run("return back"));
     await shows("255,136,0,255");
     await app.run("App.History.undo()");
-    await shows("17,17,17,255");
+    await shows(empty);
     await app.run("App.History.redo()");
     await shows("255,136,0,255");
   });

@@ -33,8 +33,8 @@ interface Context {
 
 type Bounds = { windowState?: string };
 
-/** A little more than the page gives itself. */
-const SETTLE_LIMIT = 6000;
+/** What systems give a program that they end, as far as they give it any. */
+const SETTLE_LIMIT = 20_000;
 const CRASHES_APART = 60_000;
 const CRASH_PAUSE = 2000;
 

@@ -11,15 +11,17 @@ export function onLeave(callback: () => Promise<boolean>): void {
   ready = callback;
 }
 
-/** True when the page has nothing left that could be lost. */
-export async function settled(): Promise<boolean> {
+/** Stores what can be stored; true when nothing is left that could be lost. */
+export const settled = async (): Promise<boolean> => (await ready?.().catch(() => false)) ?? false;
+
+function settledSoon(): Promise<boolean> {
   const late = new Promise<false>((done) => setTimeout(done, PATIENCE, false));
-  return Promise.race([ready?.() ?? false, late]).catch(() => false);
+  return Promise.race([settled(), late]);
 }
 
 /** Whether the page may go after it held back its leaving: everything is stored by now, or the user says so. */
 export function mayLeave(question: Question): Promise<boolean> {
-  asking ??= settled()
+  asking ??= settledSoon()
     .then((leave) => leave || ask(question))
     .finally(() => {
       asking = undefined;

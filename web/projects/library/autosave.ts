@@ -48,6 +48,11 @@ document.addEventListener("visibilitychange", () => {
   if (document.hidden && canSave()) saveNow();
 });
 
+// Who turns to something else may be about to log out, which leaves no time for storing.
+window.addEventListener("blur", () => {
+  if (waitingSince !== null && App.ProjectFile.turn() === "yes") saveNow();
+});
+
 window.addEventListener("pagehide", () => {
   resume.keep(Projects.current);
   void Projects.save();
