@@ -22,6 +22,8 @@ export type RefVisitor = (kind: RefKind, id: string, tie?: RefTie) => string | n
 export interface RefDef extends Ordered {
   /** Passes every id that the layer's record names to `ref` and stores the answer. */
   visit(layer: Layer, ref: RefVisitor): void;
+  /** The layer's own picture and sound are not made from these media, and need not load again with them. */
+  aside?: boolean;
   /** The same for the settings of a composition. */
   visitComp?(comp: Composition, ref: RefVisitor): void;
   /**

@@ -44,7 +44,7 @@ function mediaOf(layer: Layer): string[] {
     if (kind === "media") found.push(id);
     return id;
   };
-  refs.each((def) => def.visit(layer, look));
+  refs.each((def) => def.aside || def.visit(layer, look));
   return found;
 }
 

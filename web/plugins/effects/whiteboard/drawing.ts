@@ -4,6 +4,7 @@ import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import type { PathPoint } from "../../../model/path/bezier";
 import { type RevealState, Whiteboard, type WhiteboardApi, type WhiteboardPlan } from "./api";
+import { isSearching } from "./plans";
 import { phaseOf, progressAt, tipOf } from "./progress";
 import { render } from "./render";
 import { isOn } from "./settings";
@@ -47,12 +48,28 @@ function penOf(plan: WhiteboardPlan, state: RevealState, [left, top]: PathPoint)
   return { tip: [x + left, y + top], gone: state.phase === "out" ? state.u : 0 };
 }
 
-function drawReveal(ctx: Ctx, layer: Layer, t: number): boolean {
+/** The sheet lies there before the first line: the finished picture must not be seen ahead of its drawing. */
+function drawEmpty(ctx: Ctx, layer: Layer, { w, h, cx = 0, cy = 0 }: LayerSize): void {
+  const { paper } = Whiteboard.cfg(layer);
+  if (!paper) return;
+  ctx.fillStyle = paper;
+  ctx.fillRect(cx - w / 2, cy - h / 2, w, h);
+}
+
+function drawReveal(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean {
   if (!isOn(layer) || isPainted(layer)) return false;
   const prog = progressAt(layer, t);
   if (prog >= 1) return false;
-  if (prog <= 0) return true;
+  if (prog <= 0) {
+    // Looks for the lines before they are needed.
+    if (!layer.rt.wb) Whiteboard.plan(layer, t);
+    return true;
+  }
   const plan = Whiteboard.plan(layer, t);
+  if (!plan && isSearching(layer)) {
+    drawEmpty(ctx, layer, size);
+    return true;
+  }
   const picture = plan && Whiteboard.srcOf(layer, t, plan);
   if (!plan || !picture) return false;
   const state = phaseOf(plan, prog);

@@ -43,6 +43,9 @@ function searched(layer: Layer, key: string, search: () => Promise<WhiteboardTra
   return null;
 }
 
+/** Its lines will be there in a moment. */
+export const isSearching = ({ rt }: Layer): boolean => Boolean(rt.wbTrace && !rt.wbTrace.trace);
+
 function imageSource(layer: Layer, t: number, detail: number): Source | null {
   const { img } = layer.rt;
   if (!img?.complete || !img.naturalWidth) return null;

@@ -188,6 +188,15 @@ describe("the reveal", () => {
     expect(plan()!.strokes.length).toBeGreaterThan(second!.strokes.length);
   });
 
+  test("is empty while its lines are looked for, which begins before it does", async () => {
+    const layer = await drawing();
+    Object.assign(layer.rt, { wb: undefined, wbTrace: undefined });
+    expect([covered(frame(0)), covered(frame(5))]).toEqual([0, 0]);
+    expect(layer.rt.wbTrace).toBeDefined();
+    await App.FrameStep.settle();
+    expect(covered(frame(5))).toBeGreaterThan(50);
+  });
+
   test("a stroke that is being painted is seen", async () => {
     const layer = await drawing();
     layer.rt.stroke = { done: false, preview: (ctx) => ctx.fillRect(0, 0, 10, 10) };
@@ -265,6 +274,14 @@ describe("the hand", () => {
     const log = vi.spyOn(console, "error");
     frame(4);
     expect(log).not.toHaveBeenCalled();
+  });
+
+  test("of another picture leaves the layer's own as it is", async () => {
+    const layer = add("image", { mediaId: await imported() });
+    const { img } = layer.rt;
+    customHand.set(layer, "custom", { media: await imported(), tip: [0, 0] });
+    App.Project.ensureRt(live(layer));
+    expect(live(layer).rt.img).toBe(img);
   });
 
   test("a lost picture is no hand, and nobody waits for it", async () => {
