@@ -10,9 +10,10 @@ const status = ".export-status";
 const written = (name: string) =>
   app.eval(
     async ([file, read]) => {
+      // The page's policy allows this only until the first pause.
+      const numberOf = new Function(`return ${read}`)() as (picture: CanvasImageSource) => number;
       const folder = await navigator.storage.getDirectory();
       const film = await (await folder.getFileHandle(file)).getFile();
-      const numberOf = new Function(`return ${read}`)() as (picture: CanvasImageSource) => number;
       const video = document.createElement("video");
       video.src = URL.createObjectURL(film);
       await new Promise((resolve) => {

@@ -99,7 +99,10 @@ export class HostDriver {
     else mkdirSync(join(this.program, "web"));
     writeFileSync(join(this.program, "package.json"), `{ "type": "module" }`);
     const page = join(this.program, "web/index.html");
-    writeFileSync(page, editor ? readFileSync(page, "utf8") + RUNNER : PAGE);
+    // The editor allows no scripts but its own files.
+    const own =
+      editor && readFileSync(page, "utf8").replace("script-src", "script-src 'unsafe-inline' 'unsafe-eval'");
+    writeFileSync(page, own ? own + RUNNER : PAGE);
     this.lay("");
     this.env = {
       ...process.env,

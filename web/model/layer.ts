@@ -131,6 +131,9 @@ function adoptKeys(raw: Layer): Record<string, Keyframe[]> {
   );
 }
 
+/** Label colours become part of styles, in which any other text could do more than colour. */
+const COLOR = /^(#[0-9a-f]{3,8}|[a-z]+|(rgb|hsl)a?\([\d\s.,%/-]+\))$/i;
+
 /** A layer read from a file: fills in what older files lack. All other fields stay as they are. */
 export function adoptLayer(raw: Layer): Layer {
   const { anchor, pos, scale, start, dur, srcOffset, volume, rotation, opacity } = newLayer(
@@ -140,6 +143,7 @@ export function adoptLayer(raw: Layer): Layer {
     [0, 0],
   );
   mend(raw, { anchor, pos, scale, start, dur, srcOffset, volume, rotation, opacity });
+  if (!COLOR.test(String(raw.labelColor))) delete raw.labelColor;
   raw.rt = {};
   raw.data ??= {};
   raw.keys = adoptKeys(raw);

@@ -46,12 +46,15 @@ export interface ZipReader {
   blob(name: string, type?: string): Blob;
   bytes(name: string): Promise<Uint8Array<ArrayBuffer>>;
   text(name: string): Promise<string>;
+  /** Reads the whole entry; false when it is not what was once written. */
+  intact(name: string): Promise<boolean>;
 }
 
 export interface ZipApi {
   /** Fails with the reason when contents of these sizes don't fit into an archive. */
   check(contents: readonly { name: string; size: number }[]): void;
   build(items: readonly ZipItem[], options?: ZipBuildOptions): Promise<ZipBuildResult>;
+  /** Of a damaged archive it gives what is whole. */
   read(source: Blob): Promise<ZipReader>;
   /** CRC-32 of the bytes, continued from that of the bytes before them. */
   crcUpdate(crc: number, bytes: Uint8Array): number;

@@ -45,12 +45,12 @@ function dosStamp(now: Date): [time: number, date: number] {
 
 const contentOf = ({ blob, bytes, text }: ZipItem): Blob => blob ?? new Blob([bytes ?? text ?? ""]);
 
-async function crcOf(content: Blob, onRange: (read: number) => void): Promise<number> {
+export async function crcOf(content: Blob, onRange?: (read: number) => void): Promise<number> {
   let crc = 0;
   for (let at = 0; at < content.size; at += RANGE) {
     const end = Math.min(at + RANGE, content.size);
     crc = Zip.crcUpdate(crc, new Uint8Array(await content.slice(at, end).arrayBuffer()));
-    onRange(end);
+    onRange?.(end);
     await breathe();
   }
   return crc;

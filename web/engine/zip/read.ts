@@ -1,7 +1,9 @@
 import type { ZipEntryRecord, ZipReader } from "./api";
+import { crcOf } from "./build";
 
 const END_SIZE = 22;
 const LOCAL_SIZE = 30;
+const LOCAL = 0x04034b50;
 const MAX_COMMENT = 65_535;
 const HEADERS_AT_ONCE = 64;
 
@@ -40,12 +42,50 @@ function readCentral(view: DataView, count: number): ZipEntryRecord[] {
   return records;
 }
 
-/** The contents begin after the entry's own header, whose extra field may differ from the directory's. */
-async function locate(source: Blob, entry: ZipEntryRecord): Promise<void> {
+/**
+ * The contents begin after the entry's own header, whose extra field may differ from the directory's. False when the
+ * header is damaged or the archive ends before the contents do.
+ */
+async function locate(source: Blob, entry: ZipEntryRecord): Promise<boolean> {
   const header = await viewOf(source, entry.headerOffset, entry.headerOffset + LOCAL_SIZE);
-  if (header.getUint32(0, true) !== 0x04034b50) throw new Error(`Local header hỏng: ${entry.name}`);
+  if (header.byteLength < LOCAL_SIZE || header.getUint32(0, true) !== LOCAL) return false;
   const lengths = header.getUint16(26, true) + header.getUint16(28, true);
   entry.offset = entry.headerOffset + LOCAL_SIZE + lengths;
+  return entry.method !== 0 || entry.offset + entry.size <= source.size;
+}
+
+async function readDirectory(source: Blob): Promise<ZipEntryRecord[]> {
+  const end = await findEnd(source);
+  const central = await viewOf(source, end.offset, end.offset + end.size);
+  const records = readCentral(central, end.count);
+  const whole: ZipEntryRecord[] = [];
+  for (let at = 0; at < records.length; at += HEADERS_AT_ONCE) {
+    const some = records.slice(at, at + HEADERS_AT_ONCE);
+    const found = await Promise.all(some.map((entry) => locate(source, entry)));
+    whole.push(...some.filter((_, i) => found[i]));
+  }
+  return whole;
+}
+
+/** An archive whose end was cut off has no directory, but its contents still stand one behind the other. */
+async function walk(source: Blob): Promise<ZipEntryRecord[]> {
+  const records: ZipEntryRecord[] = [];
+  for (let at = 0; at + LOCAL_SIZE <= source.size; ) {
+    const header = await viewOf(source, at, at + LOCAL_SIZE);
+    if (header.getUint32(0, true) !== LOCAL) break;
+    const nameEnd = at + LOCAL_SIZE + header.getUint16(26, true);
+    const entry: ZipEntryRecord = {
+      name: await source.slice(at + LOCAL_SIZE, nameEnd).text(),
+      method: header.getUint16(8, true),
+      crc: header.getUint32(14, true),
+      size: header.getUint32(18, true),
+      headerOffset: at,
+      offset: nameEnd + header.getUint16(28, true),
+    };
+    at = entry.offset + entry.size;
+    if (at <= source.size) records.push(entry);
+  }
+  return records;
 }
 
 function reader(source: Blob, records: ZipEntryRecord[]): ZipReader {
@@ -68,15 +108,19 @@ function reader(source: Blob, records: ZipEntryRecord[]): ZipReader {
         .arrayBuffer()
         .then((buffer) => new Uint8Array(buffer)),
     text: (name) => blob(name).text(),
+    intact: async (name) => {
+      const known = entries.get(name)?.crc;
+      return !known || (await crcOf(blob(name))) === known;
+    },
   };
 }
 
 export async function read(source: Blob): Promise<ZipReader> {
-  const end = await findEnd(source);
-  const central = await viewOf(source, end.offset, end.offset + end.size);
-  const records = readCentral(central, end.count);
-  for (let at = 0; at < records.length; at += HEADERS_AT_ONCE) {
-    await Promise.all(records.slice(at, at + HEADERS_AT_ONCE).map((entry) => locate(source, entry)));
+  try {
+    return reader(source, await readDirectory(source));
+  } catch (error) {
+    const records = await walk(source);
+    if (!records.length) throw error;
+    return reader(source, records);
   }
-  return reader(source, records);
 }

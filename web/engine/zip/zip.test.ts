@@ -134,29 +134,39 @@ with open(sys.argv[1], "wb") as f:
 });
 
 describe("damaged archives", () => {
-  const damaged = async (change: (bytes: Uint8Array, view: DataView) => void) => {
-    const bytes = await bytesOf((await Zip.build([{ name: "a", text: "x" }])).blob);
-    change(bytes, new DataView(bytes.buffer));
-    return new Blob([bytes]);
-  };
-  const central = 30 + 1 + 1;
-
   it.each([
-    ["too small", () => new Blob([new Uint8Array(21)]), "Tệp quá nhỏ, không phải gói .svl"],
-    [
-      "no directory",
-      () => new Blob([new Uint8Array(22)]),
-      "Không tìm thấy mục lục ZIP (tệp hỏng hoặc không phải .svl)",
-    ],
-    [
-      "64-bit form",
-      () => damaged((b, view) => view.setUint32(b.length - 6, 0xffffffff, true)),
-      "ZIP64 không được hỗ trợ",
-    ],
-    ["directory record", () => damaged((b) => b.fill(0, central, central + 4)), "Mục lục ZIP bị hỏng"],
-    ["entry header", () => damaged((b) => b.fill(0, 0, 4)), "Local header hỏng: a"],
-  ])("are refused: %s", async (_, make, message) => {
-    await expect(Zip.read(await make())).rejects.toThrow(message);
+    ["too small", 21, "Tệp quá nhỏ, không phải gói .svl"],
+    ["no directory and no entry", 22, "Không tìm thấy mục lục ZIP (tệp hỏng hoặc không phải .svl)"],
+  ])("are refused: %s", async (_, size, message) => {
+    await expect(Zip.read(new Blob([new Uint8Array(size)]))).rejects.toThrow(message);
+  });
+
+  const central = 2 * (30 + 1 + 3);
+  it.each<[string, (bytes: Uint8Array, view: DataView) => Uint8Array | void, string]>([
+    ["nothing", () => {}, "a b"],
+    ["the end", (bytes) => bytes.subarray(0, central), "a b"],
+    ["the end of the last entry", (bytes) => bytes.subarray(0, central - 1), "a"],
+    ["the place of the directory", (b, view) => view.setUint32(b.length - 6, 0xffffffff, true), "a b"],
+    ["a record of the directory", (bytes) => void bytes.fill(0, central, central + 4), "a b"],
+    ["the header of an entry", (bytes) => void bytes.fill(0, 0, 4), "b"],
+  ])("give what is whole when damage has met %s", async (_, damage, names) => {
+    const items = [
+      { name: "a", text: "mot" },
+      { name: "b", text: "hai" },
+    ];
+    const bytes = await bytesOf((await Zip.build(items)).blob);
+    const rest = damage(bytes, new DataView(bytes.buffer)) ?? bytes;
+    const archive = await Zip.read(new Blob([rest as Uint8Array<ArrayBuffer>]));
+    expect(archive.names.join(" ")).toBe(names);
+    expect(await archive.text(archive.names.at(-1)!)).toBe(names.endsWith("b") ? "hai" : "mot");
+  });
+
+  it("tell a changed content from a whole one", async () => {
+    const { blob, entries } = await Zip.build([{ name: "a", text: "phim" }]);
+    const bytes = await bytesOf(blob);
+    expect(await (await Zip.read(blob)).intact("a")).toBe(true);
+    bytes[entries[0]!.offset]! ^= 1;
+    expect(await (await Zip.read(new Blob([bytes]))).intact("a")).toBe(false);
   });
 });
 

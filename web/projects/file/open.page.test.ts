@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import type { ProjectJSON } from "../../model/project/api";
-import { choose, clipFile, fresh, pictureFile, said } from "./test-kit";
+import { addMedium, choose, clipFile, fresh, pictureFile, said, toast } from "./test-kit";
 
 const { Project, Media, ProjectFile } = App;
 
@@ -77,4 +77,38 @@ test("picking a file asks first when work would be lost, and saves go back into 
   expect([ProjectFile.handle === handle, App.state.dirty]).toEqual([true, false]);
   await ProjectFile.open();
   expect(confirm).toHaveBeenCalledTimes(2);
+});
+
+test("of a damaged file everything whole is opened, the rest is named, and saving asks for another place", async () => {
+  const clip = await clipFile();
+  await addMedium(new File([clip], "a.mp4"));
+  await addMedium(new File([clip], "b.mp4"));
+  for (const item of Media.list()) Project.addMedia(item);
+  const { blob, mediaEntries } = await ProjectFile.buildPackage();
+  const bytes = new Uint8Array(await blob.arrayBuffer());
+  const [first, last] = mediaEntries;
+  // A bit has turned over in the first film, and the end of the second one is gone.
+  bytes[first!.offset + first!.size - 1]! ^= 1;
+  const cut = new File([bytes.subarray(0, last!.offset + 100)], "phim.kivrel");
+  said();
+  const handle = { kind: "file", name: "phim.kivrel" } as never;
+  expect(await ProjectFile.openFile(cut, handle)).toBe(true);
+  expect(ProjectFile.handle).toBeNull();
+  expect(Media.list().map(({ missing }) => missing)).toEqual([false, true]);
+  await vi.waitFor(() => expect(toast).toHaveBeenCalledTimes(3));
+  expect(said()).toEqual([
+    "Đã mở phim.kivrel (2 media)",
+    'Tệp "phim.kivrel" bị hỏng, thiếu "b.mp4". Phần còn lại đã được mở.',
+    'Trong tệp "phim.kivrel" có nội dung bị hỏng: "a.mp4".',
+  ]);
+});
+
+test("one damaged layer costs no other one", async () => {
+  const solid = Project.addLayer("solid", { name: "Nền" });
+  const json = JSON.parse(JSON.stringify(Project.toJSON()));
+  json.layers.push(null, 5);
+  json.comps = [null];
+  expect(await ProjectFile.openFile(new File([JSON.stringify(json)], "cũ.json"))).toBe(true);
+  expect(App.project.layers.map(({ name }) => name)).toEqual([solid.name]);
+  expect(said()[0]).toBe("3 phần của dự án bị hỏng trong tệp nên không mở được.");
 });

@@ -7,6 +7,7 @@ import { EVERY_FILE } from "../../shell/files/accept";
 import { isCancel } from "../../shell/files/allowed";
 import { LastDir, type PickerOptions } from "../../shell/files/api";
 import { type ProgressBox, ProjectFile } from "./api";
+import { contentsOf, inspect, tellMissing } from "./damage";
 import { remember } from "./on-disk";
 import { bindDrawings, inMemory, isPackage, openZip, parseDocument, readDocument } from "./read";
 import { offerRelink } from "./relink";
@@ -42,10 +43,12 @@ function releaseLater(addresses: string[]): void {
   }, KEEP_ADDRESSES);
 }
 
-async function openPackage(file: File, box: ProgressBox): Promise<void> {
+/** False when a part of it is missing. */
+async function openPackage(file: File, box: ProgressBox): Promise<boolean> {
   const zip = await openZip(file);
   box.set(0.3, "Đọc project.json");
   const json = await readDocument(zip);
+  const contents = contentsOf(json);
   const count = json.media?.length ?? 0;
   box.set(0.55, `Nạp ${count} media + bitmap lớp vẽ`);
   const addresses = await bindDrawings(json, zip);
@@ -54,6 +57,8 @@ async function openPackage(file: File, box: ProgressBox): Promise<void> {
   releaseLater(addresses);
   box.set(1, "Xong");
   App.UI.toast(`Đã mở ${file.name} (${count} media)`);
+  void inspect(file, zip, contents);
+  return tellMissing(file, zip, contents);
 }
 
 /** How the file was opened; null when it could not be. */
@@ -68,8 +73,9 @@ async function read(
       await openPlain(file, box);
       return "plain";
     }
-    await openPackage(file, box);
-    ProjectFile.handle = handle;
+    const whole = await openPackage(file, box);
+    // A damaged file may still be of use to somebody who can mend it.
+    ProjectFile.handle = whole ? handle : null;
     remember(handle, file);
     return "package";
   } catch (error) {

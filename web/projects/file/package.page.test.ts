@@ -79,7 +79,7 @@ test("pictures that are absent or lie on other servers leave an empty drawing, a
   const layer = Project.addLayer("drawing");
   const json = Project.toJSON();
   const foreign = "https://example.com/theo-doi.png";
-  const meta = { id: "m1", name: "a.png", kind: "image", thumb: foreign };
+  const meta = { id: "m1", name: "a.png", kind: "image", thumb: foreign, url: foreign };
   const layers = ["@asset:drawings/L9.png", foreign].map((png, i) => {
     const data = { w: 8, h: 4, png };
     return { ...json.layers[0], id: `L${i + 1}`, row: `r${i}`, data };
@@ -87,7 +87,11 @@ test("pictures that are absent or lie on other servers leave an empty drawing, a
   await ProjectFile.openFile(await pack({ ...json, layers, media: [meta] }));
   await ProjectFile.settled();
   expect(App.project.layers.map((one) => painted(one, 0))).toEqual(["0,0,0,0", "0,0,0,0"]);
-  expect([Media.get("m1")?.thumb, said()]).toEqual([undefined, ["Đã mở phim.kivrel (1 media)"]]);
+  expect([Media.get("m1")?.thumb, Media.get("m1")?.url]).toEqual([undefined, undefined]);
+  expect(said()).toEqual([
+    "Đã mở phim.kivrel (1 media)",
+    expect.stringMatching(/^Tệp "phim.kivrel" bị hỏng, thiếu hình của lớp /),
+  ]);
   expect(layer.id).toBe("L1");
 });
 

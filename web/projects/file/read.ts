@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import type { MediaItem } from "../../core/records";
 import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
 import { Zip, type ZipReader } from "../../engine/zip/api";
@@ -7,6 +8,7 @@ import type { ProjectJSON } from "../../model/project/api";
 import { isKnown } from "../../model/project/format/aside";
 import type { ProjectFile } from "./api";
 import { ASSET, DOCUMENT, savedLayers } from "./build";
+import { dropDamaged } from "./damage";
 
 /** Larger media stay in the file even where copies would sound better. */
 const MEMORY_LIMIT = 1200 * 1_048_576;
@@ -19,11 +21,15 @@ export async function isPackage(file: Blob): Promise<boolean> {
 }
 
 /**
- * Documents come from strangers. A picture that lies elsewhere would call a foreign server as soon as the file
- * is opened, so only pictures inside the file stay.
+ * Documents come from strangers. A picture or a film that lies elsewhere would call a foreign server as soon as the
+ * file is opened, so only what is inside the file stays.
  */
-function withOwnPictures(json: ProjectJSON): ProjectJSON {
-  for (const meta of json?.media ?? []) if (!isPicture(meta.thumb)) delete meta.thumb;
+function withoutForeign(json: ProjectJSON): ProjectJSON {
+  for (const meta of json?.media ?? []) {
+    if (!isPicture(meta.thumb)) delete meta.thumb;
+    delete (meta as Partial<MediaItem>).url;
+    delete (meta as Partial<MediaItem>).file;
+  }
   for (const { data } of savedLayers(json ?? {})) {
     const png = data?.png;
     if (typeof png === "string" && !png.startsWith(ASSET) && !isPicture(png)) delete data.png;
@@ -31,7 +37,12 @@ function withOwnPictures(json: ProjectJSON): ProjectJSON {
   return json;
 }
 
-export const parseDocument = (text: string): ProjectJSON => withOwnPictures(JSON.parse(text));
+export function parseDocument(text: string): ProjectJSON {
+  const json: ProjectJSON = JSON.parse(text);
+  const dropped = dropDamaged(json);
+  if (dropped) App.UI.toast(`${dropped} phần của dự án bị hỏng trong tệp nên không mở được.`, "warn");
+  return withoutForeign(json);
+}
 
 export async function readDocument(zip: ZipReader): Promise<ProjectJSON> {
   return parseDocument(await zip.text(DOCUMENT));

@@ -77,11 +77,16 @@ async function recover(lost: readonly MediaItem[]): Promise<MediaItem[]> {
   return still.filter(({ id }) => !given.includes(id));
 }
 
+/** The first of many names, and how many more there are. */
+export function someOf(names: readonly string[]): string {
+  const others = names.length > NAMED ? ` và ${names.length - NAMED} tệp khác` : "";
+  return names.slice(0, NAMED).join(", ") + others;
+}
+
 export function mediaError(lost: readonly MediaItem[]): MediaError {
-  const names = lost.slice(0, NAMED).map(({ name }) => `"${name}"`);
-  const others = lost.length > NAMED ? ` và ${lost.length - NAMED} tệp khác` : "";
+  const names = someOf(lost.map(({ name }) => `"${name}"`));
   const message =
-    `Tệp gốc của ${lost.length} media (${names.join(", ")}${others}) đã bị xoá hoặc di chuyển nên không đọc ` +
+    `Tệp gốc của ${lost.length} media (${names}) đã bị xoá hoặc di chuyển nên không đọc ` +
     "được. Hãy chép tệp đó về lại chỗ cũ, hoặc xoá media đó khỏi dự án rồi Lưu lại.";
   return Object.assign(new Error(message), { svlBadMedia: true as const });
 }
