@@ -10,7 +10,7 @@ import "../web/plugins/shapes/shape-layer";
 import { App } from "../web/core/app";
 import type { Layer } from "../web/core/records";
 import { newLayer } from "../web/model/layer";
-import type { Mask } from "../web/plugins/shapes/masks/api";
+import type { Mask } from "../web/plugins/shapes/masks-api";
 import type { Bench } from "./bench";
 import { HEIGHT, next, open, WIDTH } from "./frame";
 

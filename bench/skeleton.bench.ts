@@ -11,7 +11,7 @@ import "../web/plugins/rig/skeleton";
 import { App } from "../web/core/app";
 import type { Layer } from "../web/core/records";
 import { newLayer } from "../web/model/layer";
-import { Skeleton } from "../web/plugins/rig/skeleton/api";
+import { Skeleton } from "../web/plugins/rig/skeleton-api";
 import type { Bench } from "./bench";
 import { frame, open } from "./frame";
 

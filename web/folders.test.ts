@@ -62,13 +62,32 @@ test("no files import each other in a ring, types included", () => {
   expect(links.map((link) => link.join(" → "))).toEqual([]);
 });
 
-test("a feature's folder can be deleted: others take at most its types", () => {
-  const feature = (path: string) => path.split("/").slice(0, 3).join("/");
-  const wrong = imports.filter(
-    ({ file, target, type }) =>
-      target.startsWith("plugins/") && !target.includes("*") && !type && feature(target) !== feature(file),
-  );
+/** The folder of a feature, for its interface beside it as well: `shapes/masks` of `plugins/shapes/masks-api`. */
+const featureOf = (path: string) => /^plugins\/([^/]+\/[^/.]+?)(-api)?(\/|\.ts|$)/.exec(path)?.[1];
+
+test("a feature's folder can be deleted: others take at most types, from the interface beside it", () => {
+  const wrong = imports.filter(({ file, target, type }) => {
+    const feature = featureOf(target);
+    return (
+      feature && feature !== featureOf(file) && !target.includes("*") && !(type && target.endsWith("-api"))
+    );
+  });
   expect(wrong.map(show)).toEqual([]);
+});
+
+test("a feature that others ask has its interface beside its folder, where it stays without the folder", () => {
+  const text = (file: string) => readFileSync(join(WEB, file), "utf8");
+  const features = files.filter((file) => featureOf(file) && !/test/.test(file));
+  const wrong = features.flatMap((file) => {
+    const names = /interface Namespaces \{([^}]*)\}/.exec(text(file))?.[1].matchAll(/^ *(\w+)\??:/gm) ?? [];
+    if (file.endsWith("-api.ts")) return [];
+    return [...names].flatMap(([, name]) => {
+      const asks = new RegExp(`\\bApp\\.${name}\\b|\\{[^{}]*\\b${name}\\b[^{}]*\\} = App;`);
+      const others = features.filter((one) => featureOf(one) !== featureOf(file) && asks.test(text(one)));
+      return others.map((one) => `${one} → ${name}, ${file}`);
+    });
+  });
+  expect(wrong).toEqual([]);
 });
 
 test("others may host compositions too: hostedComp tells, not the layer's type", () => {

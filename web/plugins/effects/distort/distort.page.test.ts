@@ -9,7 +9,7 @@ import { BORDER } from "../../../engine/mesh/mesh";
 import { Renderer } from "../../../engine/renderer/api";
 import { box, type Fields, layerOf, paint, scene } from "../../../engine/renderer/test-kit";
 import { Viewer } from "../../../panels/viewer/api";
-import { DistortWarp } from "./api";
+import { DistortWarp } from "../distort-api";
 import ".";
 
 const alpha = (x: number, y: number) => paint()(x, y)[3];

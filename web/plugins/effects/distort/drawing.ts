@@ -5,8 +5,8 @@ import { Renderer } from "../../../engine/renderer/api";
 import { reportOnce } from "../../../engine/renderer/report";
 import { Anim } from "../../../model/anim/api";
 import { isVisual } from "../../../model/layer";
-import type { DistortWarpApi } from "./api";
-import { DistortWarp, type PropId } from "./api";
+import type { DistortWarpApi } from "../distort-api";
+import { DistortWarp, type PropId } from "../distort-api";
 import { distortCorners, ident8, ident18, mapping, nearZero } from "./geometry";
 import { gridOf } from "./grid";
 

@@ -7,8 +7,8 @@ import { History } from "../../../model/history/api";
 import { overlayPainters, Viewer } from "../../../panels/viewer/api";
 import { changedOnCanvas, editable, endStep, now } from "../../../tools/edited-layers";
 import { frameStandIns } from "../../../tools/select/handles";
-import type { DistortWarpApi } from "./api";
-import { type DistortMode, DistortWarp } from "./api";
+import type { DistortWarpApi } from "../distort-api";
+import { type DistortMode, DistortWarp } from "../distort-api";
 import { ident8, ident18 } from "./geometry";
 import { gridLines, type Handle, handleAt, handlesOf, pulledTo } from "./handles";
 

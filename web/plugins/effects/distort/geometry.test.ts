@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { UV } from "../distort-api";
 import {
   distortCorners,
   gridPoint,
@@ -10,7 +11,6 @@ import {
   nearZero,
   origin,
   project,
-  type UV,
 } from "./geometry";
 
 const close = ([u, v]: UV, [a, b]: UV) => {

@@ -1,9 +1,5 @@
-/**
- * Points of a layer's frame are given as (u, v): (0, 0) is its top left corner, (1, 1) the bottom right one.
- * Deformations are lists of offsets (du, dv): `distort` of the corners from the top left one clockwise, `warp` of the
- * nine points of a grid, row by row.
- */
-export type UV = [u: number, v: number];
+import type { UV } from "../distort-api";
+
 type Offsets = readonly number[];
 
 /** A projective map, row by row; the last entry is 1. */

@@ -1,6 +1,6 @@
 import type { LayerSize } from "../../../core/records";
 import { Mesh } from "../../../engine/mesh";
-import type { UV } from "./geometry";
+import type { UV } from "../distort-api";
 
 const CELLS = 16;
 /** Meshes of so many sizes are kept. */

@@ -2,17 +2,8 @@ import type { Layer } from "../../../core/records";
 import { type Point, Renderer } from "../../../engine/renderer/api";
 import { Viewer } from "../../../panels/viewer/api";
 import { now } from "../../../tools/edited-layers";
-import { type DistortMode, DistortWarp } from "./api";
-import {
-  distortCorners,
-  gridPoint,
-  homography,
-  inverse,
-  mapping,
-  nearZero,
-  project,
-  type UV,
-} from "./geometry";
+import { type DistortMode, DistortWarp, type UV } from "../distort-api";
+import { distortCorners, gridPoint, homography, inverse, mapping, nearZero, project } from "./geometry";
 
 /** A corner, or a point of the grid: `at` is where its offsets begin in the value. */
 export interface Handle extends Point {

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import { transformRows } from "../../../panels/properties/api";
-import type { DistortWarpApi } from "./api";
-import { type DistortMode, DistortWarp } from "./api";
+import type { DistortWarpApi } from "../distort-api";
+import { type DistortMode, DistortWarp } from "../distort-api";
 import { deforming } from "./drawing";
 import { editing, isDragging } from "./edit";
 import "./painting";

@@ -1,6 +1,6 @@
 import { Renderer } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
-import { DistortWarp } from "./api";
+import { DistortWarp } from "../distort-api";
 import { origin } from "./geometry";
 
 /** Strokes land under the pen, also on a distorted drawing. */

@@ -1,7 +1,7 @@
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
-import type { DistortWarpApi } from "./api";
-import { type DistortMode, DistortWarp } from "./api";
+import type { DistortWarpApi } from "../distort-api";
+import { type DistortMode, DistortWarp } from "../distort-api";
 import { presetInUse } from "./presets";
 import "./distort.css";
 

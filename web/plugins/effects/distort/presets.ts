@@ -2,8 +2,8 @@ import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
-import type { DistortWarpApi } from "./api";
-import { DistortWarp, type WarpPreset } from "./api";
+import type { DistortWarpApi } from "../distort-api";
+import { DistortWarp, type WarpPreset } from "../distort-api";
 import { ident8, ident18 } from "./geometry";
 
 /** How far the points of the grid move, by their place in it, for a strength of `a`. */

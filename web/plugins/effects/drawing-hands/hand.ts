@@ -1,4 +1,4 @@
-import type { HandPart } from "./api";
+import type { HandPart } from "../drawing-hands-api";
 import type { HandLook, Skin } from "./looks";
 import { blob, curve, finger, type PenPoint } from "./outline";
 import { area, line, linear, radial } from "./paint";

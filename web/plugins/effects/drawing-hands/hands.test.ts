@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { WBHands } from "./api";
+import { WBHands } from "../drawing-hands-api";
 import "./index";
 
 test("each hand has its pieces; one of an earlier version is another one now", () => {

@@ -1,5 +1,5 @@
 /** Drawn hands that hold a pen. */
-import { type HandGradient, type HandPart, WBHands, type WBHandsApi } from "./api";
+import { type HandGradient, type HandPart, WBHands, type WBHandsApi } from "../drawing-hands-api";
 import { handParts } from "./hand";
 import { LOOKS } from "./looks";
 

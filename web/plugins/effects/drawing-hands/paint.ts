@@ -1,4 +1,4 @@
-import type { HandGradient, HandPart } from "./api";
+import type { HandGradient, HandPart } from "../drawing-hands-api";
 import { type PenPoint, toHand } from "./outline";
 
 type Stops = HandGradient["stops"];

@@ -1,4 +1,4 @@
-import type { HandPart } from "./api";
+import type { HandPart } from "../drawing-hands-api";
 import type { Pen } from "./looks";
 import { type PenPoint, polygon, to } from "./outline";
 import { area, line, linear } from "./paint";

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { Brush } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
-import { BrushLib, type BrushLibApi, type SavedPreset, type UserPreset } from "./api";
+import { BrushLib, type BrushLibApi, type SavedPreset, type UserPreset } from "../brush-library-api";
 import { addPreset, bare, kindOf } from "./presets";
 import { storeSoon } from "./store";
 

@@ -3,7 +3,7 @@ import { App, messageOf } from "../../../core/app";
 import { Project } from "../../../model/project/api";
 import { Brush } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
-import { BrushLib } from "./api";
+import { BrushLib } from "../brush-library-api";
 import { exchanging } from "./exchange";
 import { bare, presets } from "./presets";
 import { flush, recall } from "./store";

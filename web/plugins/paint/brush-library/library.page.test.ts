@@ -8,7 +8,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import { Brush } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
-import { BrushLib } from "./api";
+import { BrushLib } from "../brush-library-api";
 import { recall } from "./store";
 
 const toast = vi.fn();

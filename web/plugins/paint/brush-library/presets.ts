@@ -1,7 +1,13 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { Brush, type BrushKind, type BrushParams } from "../../../tools/brush/api";
-import { BrushLib, type BrushLibApi, type PresetEntry, type SavedPreset, type UserPreset } from "./api";
+import {
+  BrushLib,
+  type BrushLibApi,
+  type PresetEntry,
+  type SavedPreset,
+  type UserPreset,
+} from "../brush-library-api";
 import { storeSoon } from "./store";
 
 export const kindOf = ({ blend }: BrushParams): BrushKind => (blend === "erase" ? "eraser" : "brush");

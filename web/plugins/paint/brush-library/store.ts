@@ -3,7 +3,7 @@ import { stored } from "../../../core/stored";
 import { util } from "../../../core/util";
 import { Brush, type BrushKind, type BrushParams } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
-import { BrushLib, type SavedPreset, type UserPreset } from "./api";
+import { BrushLib, type SavedPreset, type UserPreset } from "../brush-library-api";
 
 const KEY = "svl.brush.v1";
 const SOON = 150;

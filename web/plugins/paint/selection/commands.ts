@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import { Keyboard } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
-import { PixelSel } from "./api";
+import { PixelSel } from "../selection-api";
 import { canPath } from "./tools/from-path";
 import { SELECTION_TOOLS } from "./tools/options";
 

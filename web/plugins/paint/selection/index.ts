@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import { PixelSel, type PixelSelApi } from "./api";
+import { PixelSel, type PixelSelApi } from "../selection-api";
 import { making } from "./make";
 import { invertMask } from "./masks/mask";
 import { ants } from "./outline/ants";

@@ -13,7 +13,7 @@ import {
   verts,
 } from "../../../model/path/bezier";
 import { UI } from "../../../ui/api";
-import { PixelSel, type PixelSelApi, type SelectionOp } from "./api";
+import { PixelSel, type PixelSelApi, type SelectionOp } from "../selection-api";
 import { wandOn } from "./masks/away";
 import { refineMask } from "./masks/refine";
 import { pathMask } from "./masks/shape";

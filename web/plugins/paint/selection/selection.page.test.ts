@@ -7,7 +7,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import { penOf } from "../../../core/bitmap";
 import type { Layer } from "../../../core/records";
-import { PixelSel, type SelectionOp } from "./api";
+import { PixelSel, type SelectionOp } from "../selection-api";
 import ".";
 
 const { History, Project, Renderer } = App;

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Box } from "../../../core/box";
 import type { Layer } from "../../../core/records";
-import type { PixelSelection, SelectionOp } from "./api";
+import type { PixelSelection, SelectionOp } from "../selection-api";
 import { boxIn, combineInto } from "./masks/mask";
 import { sizeOf, supported } from "./target";
 

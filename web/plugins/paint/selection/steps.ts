@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import { History, type HistoryEntry } from "../../../model/history/api";
-import type { SelectionOp, SelectionSnapshot } from "./api";
+import type { SelectionOp, SelectionSnapshot } from "../selection-api";
 import { maskOfRuns, runsOf } from "./masks/mask";
 import { held, select } from "./state";
 import { sizeOf, supported } from "./target";

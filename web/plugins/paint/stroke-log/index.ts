@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Draw, type PaintEdit, type PaintedStroke } from "../../../layers/drawing/api";
 import { History, type HistoryEntry } from "../../../model/history/api";
-import { StrokeLog, type StrokeLogApi, type StrokeRecord } from "./api";
+import { StrokeLog, type StrokeLogApi, type StrokeRecord } from "../stroke-log-api";
 
 let made = 0;
 

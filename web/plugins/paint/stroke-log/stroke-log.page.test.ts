@@ -8,7 +8,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { UI } from "../../../ui/api";
-import { StrokeLog } from "./api";
+import { StrokeLog } from "../stroke-log-api";
 
 const { Brush, Draw, History, Project } = App;
 UI.toast = vi.fn();

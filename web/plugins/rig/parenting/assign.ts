@@ -3,8 +3,8 @@ import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
-import type { ParentingApi } from "./api";
-import { Parenting } from "./api";
+import type { ParentingApi } from "../parenting-api";
+import { Parenting } from "../parenting-api";
 
 const REFUSED = "Không thể đặt làm cha: ";
 const LOOP = `${REFUSED}sẽ tạo vòng lặp (lớp cha là con/cháu của chính nó).`;

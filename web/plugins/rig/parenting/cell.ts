@@ -3,8 +3,8 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Project } from "../../../model/project/api";
 import { iconEl } from "../../../ui/icons";
-import type { ParentingApi } from "./api";
-import { Parenting } from "./api";
+import type { ParentingApi } from "../parenting-api";
+import { Parenting } from "../parenting-api";
 
 const { h } = util;
 

@@ -4,7 +4,7 @@ import { App } from "../../../core/app";
 import { transformRows } from "../../../panels/properties/api";
 import { headCells } from "../../../panels/timeline/api";
 import { UI } from "../../../ui/api";
-import { Parenting } from "./api";
+import { Parenting } from "../parenting-api";
 import { assigning, unparent } from "./assign";
 import { controls } from "./cell";
 import { whipping } from "./whip";

@@ -6,7 +6,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { UI } from "../../../ui/api";
-import { Parenting } from "./api";
+import { Parenting } from "../parenting-api";
 import { unparent } from "./assign";
 
 const { Project, Renderer, History, Tracks } = App;

@@ -4,8 +4,8 @@ import { Inplace } from "../../../model/inplace/api";
 import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import { followPointer } from "../../../ui/drag";
-import type { ParentingApi } from "./api";
-import { Parenting } from "./api";
+import type { ParentingApi } from "../parenting-api";
+import { Parenting } from "../parenting-api";
 
 const SVG = "http://www.w3.org/2000/svg";
 

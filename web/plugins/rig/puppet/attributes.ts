@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { type AttributeClip, attributes } from "../../../model/attributes";
-import type { PuppetData } from "./api";
+import type { PuppetData } from "../puppet-api";
 
 declare module "../../../model/attributes" {
   interface AttributeClip {

@@ -3,10 +3,10 @@ import type { Layer, LayerRuntime, LayerSize } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { hostedComp } from "../../../model/project/nesting";
-import type { PuppetApi } from "./api";
-import { Puppet, type PuppetData } from "./api";
-import { deform, type Output, type Pins, type Points, skin, skinHard } from "./kernel/deform";
-import { buildMesh, type Mesh, type Opaque, restingPoint } from "./kernel/mesh";
+import type { Output, Pins, Points, PuppetApi, PuppetMesh } from "../puppet-api";
+import { Puppet, type PuppetData } from "../puppet-api";
+import { deform, skin, skinHard } from "./kernel/deform";
+import { buildMesh, type Opaque, restingPoint } from "./kernel/mesh";
 import { DEFAULTS, fillPins, JOINT_SOFTNESS, MOST_PINS } from "./pins";
 
 /** A point this far beside the mesh, in parts of a triangle, still belongs to it. */
@@ -17,7 +17,7 @@ interface Kept {
   key: string;
   /** Null where the mesh does not depend on it. */
   picture: unknown;
-  mesh: Mesh;
+  mesh: PuppetMesh;
 }
 
 const meshes = new WeakMap<LayerRuntime, Kept>();
@@ -48,7 +48,7 @@ function keptMesh(
   layer: Layer,
   { w, h }: LayerSize,
   picture: CanvasImageSource | null,
-): Mesh {
+): PuppetMesh {
   const { density = DEFAULTS.density, expand = DEFAULTS.expand } = Puppet.ensure(layer);
   const key = [density, expand, w, h].join("|");
   const kept = cache.get(layer.rt);
@@ -58,7 +58,7 @@ function keptMesh(
   return mesh;
 }
 
-export const getMesh = (layer: Layer, picture: CanvasImageSource, size: LayerSize): Mesh =>
+export const getMesh = (layer: Layer, picture: CanvasImageSource, size: LayerSize): PuppetMesh =>
   keptMesh(meshes, layer, size, changes(layer) ? null : picture);
 
 function byRule(data: PuppetData, points: Points, from: Pins, np: number, into: Output): Output {

@@ -1,9 +1,8 @@
 import { App } from "../../../core/app";
 import type { Layer, LayerSize } from "../../../core/records";
 import { drawMesh, forgetPicture, hasCard, Mesh } from "../../../engine/mesh";
-import { Puppet } from "./api";
+import { Puppet, type PuppetMesh } from "../puppet-api";
 import { changes, pictureOf } from "./bending";
-import type { Mesh as PuppetMesh } from "./kernel/mesh";
 
 type Ctx = CanvasRenderingContext2D;
 

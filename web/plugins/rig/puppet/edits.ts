@@ -3,8 +3,8 @@ import type { Layer, PropValue } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { UI } from "../../../ui/api";
-import type { PuppetApi } from "./api";
-import { Puppet, type PuppetData, type PuppetPin } from "./api";
+import type { PuppetApi } from "../puppet-api";
+import { Puppet, type PuppetData, type PuppetPin } from "../puppet-api";
 import { propOf } from "./pins";
 
 /** Fields that the user sets for the whole layer. */

@@ -4,7 +4,7 @@ import "./attributes";
 import { App } from "../../../core/app";
 import { warmUps } from "../../../engine/frame-step/api";
 import { Anim } from "../../../model/anim/api";
-import { type Pair, Puppet } from "./api";
+import { type Pair, Puppet } from "../puppet-api";
 import { bending } from "./bending";
 import { edits, pinLayers } from "./edits";
 import { pinIK } from "./pin-ik";

@@ -3,7 +3,7 @@ import type { ViewerApi } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
 import { type Point, Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
-import { Puppet, type PuppetPin } from "./api";
+import { Puppet, type PuppetPin } from "../puppet-api";
 import { getMesh, pictureOf } from "./bending";
 import { currentLayer } from "./edits";
 import { propOf } from "./pins";

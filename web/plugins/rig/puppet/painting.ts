@@ -1,6 +1,6 @@
 import { Draw } from "../../../layers/drawing/api";
 import { moved, moveKeys } from "../../../layers/drawing/frame";
-import { Puppet } from "./api";
+import { Puppet } from "../puppet-api";
 import { propOf } from "./pins";
 
 /** Strokes land under the pen, also on a bent drawing. */

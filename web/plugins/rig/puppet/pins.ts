@@ -1,9 +1,8 @@
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
-import type { PuppetApi } from "./api";
-import { type Pair, Puppet, type PuppetData, pinSources } from "./api";
-import type { Pins } from "./kernel/deform";
+import type { Pins, PuppetApi } from "../puppet-api";
+import { type Pair, Puppet, type PuppetData, pinSources } from "../puppet-api";
 
 const TYPES = ["image", "drawing", "video", "comp"];
 export const DEFAULTS = { density: 24, expand: 1, stiffness: 2, showMesh: true } as const;

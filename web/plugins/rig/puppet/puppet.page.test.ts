@@ -8,7 +8,7 @@ import { App } from "../../../core/app";
 import type { ToolEvent } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { UI } from "../../../ui/api";
-import { type Pair, Puppet } from "./api";
+import { type Pair, Puppet } from "../puppet-api";
 import { deletePin } from "./edits";
 
 const { Anim, Project, Renderer, History } = App;

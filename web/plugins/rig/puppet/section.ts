@@ -5,7 +5,7 @@ import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { UI } from "../../../ui/api";
-import { type Pair, Puppet, type PuppetPin } from "./api";
+import { type Pair, Puppet, type PuppetPin } from "../puppet-api";
 import { deletePin, type Setting, toggleJoint } from "./edits";
 import { propOf } from "./pins";
 import { NUMBERS } from "./tool";

@@ -7,7 +7,7 @@ import { Anim } from "../../../model/anim/api";
 import { History, type HistoryTx } from "../../../model/history/api";
 import { changedOnCanvas, endStep } from "../../../tools/edited-layers";
 import { UI } from "../../../ui/api";
-import { type Pair, Puppet, type PuppetPin } from "./api";
+import { type Pair, Puppet, type PuppetPin } from "../puppet-api";
 import { clearPins, currentLayer, deletePin, type Setting, setSetting, toggleJoint } from "./edits";
 import { drawPins, pinScreen } from "./overlay";
 import { movePin } from "./pin-ik";

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import { deselectSteps } from "../../../shell/commands/targets";
 import { Keyboard } from "../../../shell/keyboard/api";
-import { Skeleton } from "./api";
+import { Skeleton } from "../skeleton-api";
 import { clearBones, syncDrawTarget } from "./editing/selection";
 import { chosenSkel } from "./figure/find";
 import { refreshSoon } from "./panel";

@@ -1,7 +1,7 @@
 /** A virtual skeleton: a figure on the viewer whose bones pose what hangs on them. */
 import "./refs";
 import { App } from "../../../core/app";
-import { Skeleton, type SkeletonApi, type SkeletonStart } from "./api";
+import { Skeleton, type SkeletonApi, type SkeletonStart } from "../skeleton-api";
 import "./binding/companions";
 import "./binding/drawn";
 import { carryGroup, groupBindings } from "./binding/groups";

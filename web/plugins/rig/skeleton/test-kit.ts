@@ -13,7 +13,7 @@ import { vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer, Matrix } from "../../../core/records";
 import { UI } from "../../../ui/api";
-import { Skeleton, type SkeletonData } from "./api";
+import { Skeleton, type SkeletonData } from "../skeleton-api";
 import type { Pair } from "./geometry";
 
 /** Figures and simple pictures for tests of the skeleton. */

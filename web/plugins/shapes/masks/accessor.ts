@@ -1,6 +1,6 @@
 import type { Layer, PropValue } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
-import { type EditablePath, type MaskField, Masks } from "./api";
+import { type EditablePath, type MaskField, Masks } from "../masks-api";
 
 /** The path and the field that a property names. */
 function parse(layer: Layer, prop: string) {

@@ -1,5 +1,5 @@
 import { attributes } from "../../../model/attributes";
-import type { Mask } from "./api";
+import type { Mask } from "../masks-api";
 
 declare module "../../../model/attributes" {
   interface AttributeClip {

@@ -3,7 +3,7 @@ import type { CommandDef } from "../../../core/defs";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { hasSize } from "../../../tools/edited-layers";
-import { Masks } from "./api";
+import { Masks } from "../masks-api";
 import { removePath } from "./edit/paths";
 
 /** A second press of the key within this time (ms) shows all rows of the masks. */

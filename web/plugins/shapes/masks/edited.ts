@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { vertexCount } from "../../../model/path/bezier";
-import { type EditablePath, Masks, type MasksApi } from "./api";
+import { type EditablePath, Masks, type MasksApi } from "../masks-api";
 
 /** The one path whose vertices are on show. */
 export const edited = {

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import * as G from "../../../model/path/bezier";
-import { Masks, type MasksApi } from "./api";
+import { Masks, type MasksApi } from "../masks-api";
 import { deleteSelectedVerts } from "./edit/delete";
 import { holdsVertex, isDragging, pressPath } from "./edit/press";
 import { edited } from "./edited";

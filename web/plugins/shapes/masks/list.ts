@@ -13,7 +13,7 @@ import {
   Masks,
   type MasksApi,
   type MaskValues,
-} from "./api";
+} from "../masks-api";
 
 const FIELDS = [
   ["path", "Đường dẫn"],

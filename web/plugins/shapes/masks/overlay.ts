@@ -12,7 +12,7 @@ import {
 } from "../../../model/path/bezier";
 import { overlayPainters } from "../../../panels/viewer/api";
 import { hasSize, now } from "../../../tools/edited-layers";
-import { type EditablePath, type Mask, Masks } from "./api";
+import { type EditablePath, type Mask, Masks } from "../masks-api";
 import { toStage } from "./edit/paths";
 
 type Ctx = CanvasRenderingContext2D;

@@ -1,7 +1,7 @@
 import type { LayerSize } from "../../../core/records";
 import { type FlatPath, transformed, verts } from "../../../model/path/bezier";
 import { boundsOf } from "../../../model/path/polyline";
-import type { MaskNow } from "./api";
+import type { MaskNow } from "../masks-api";
 
 /** Whole pixels of a canvas. */
 export interface Box {

@@ -5,7 +5,7 @@ import { util } from "../../../core/util";
 import { vertexCount } from "../../../model/path/bezier";
 import { hasSize } from "../../../tools/edited-layers";
 import { iconButton } from "../../../ui/icons";
-import { type Mask, type MaskField, type MaskMode, Masks } from "./api";
+import { type Mask, type MaskField, type MaskMode, Masks } from "../masks-api";
 import "./masks.css";
 
 const { h } = util;

@@ -7,7 +7,7 @@ import "../../../ui";
 import "../../../shell";
 import "../../../layers";
 import { type FlatPath, rect } from "../../../model/path/bezier";
-import { type Mask, Masks } from "./api";
+import { type Mask, Masks } from "../masks-api";
 import ".";
 
 afterEach(() => vi.restoreAllMocks());

@@ -1,7 +1,7 @@
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { trace } from "../../../model/path/bezier";
-import { type MaskNow, Masks } from "./api";
+import { type MaskNow, Masks } from "../masks-api";
 import { cuts } from "./list";
 import { type Box, reachOf, touched } from "./reach";
 

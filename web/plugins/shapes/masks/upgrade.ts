@@ -1,6 +1,6 @@
 import { mend } from "../../../model/mend";
 import { Project } from "../../../model/project/api";
-import type { Mask } from "./api";
+import type { Mask } from "../masks-api";
 
 const DEFAULTS: Omit<Mask, "id" | "path"> = {
   name: "Mặt nạ",

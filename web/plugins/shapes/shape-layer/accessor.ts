@@ -1,6 +1,6 @@
 import type { Layer, PropValue } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
-import { type GroupTransform, Shape, type ShapeGroupEntry } from "./api";
+import { type GroupTransform, Shape, type ShapeGroupEntry } from "../shape-layer-api";
 import { ROOT, TF_DEF } from "./data";
 
 type Part = "fill" | "stroke" | "trim" | "tf";

@@ -1,6 +1,6 @@
 import type { Layer } from "../../../core/records";
 import { mend } from "../../../model/mend";
-import type { EditablePath } from "../masks/api";
+import type { EditablePath } from "../masks-api";
 import {
   type GroupTransform,
   Shape,
@@ -11,7 +11,7 @@ import {
   type ShapeGroupEntry,
   type ShapePath,
   type ShapeStroke,
-} from "./api";
+} from "../shape-layer-api";
 
 export const ROOT = "root";
 

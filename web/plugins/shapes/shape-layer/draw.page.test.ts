@@ -6,7 +6,7 @@ import "../../../panels";
 import type { Layer } from "../../../core/records";
 import { layerOf, paint, scene } from "../../../engine/renderer/test-kit";
 import { corner, type FlatPath, flat, rect } from "../../../model/path/bezier";
-import { Shape, type ShapeData } from "./api";
+import { Shape, type ShapeData } from "../shape-layer-api";
 import ".";
 
 // The masks serve the values of all paths.

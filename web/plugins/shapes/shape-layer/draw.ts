@@ -3,7 +3,7 @@ import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { addTo, type FlatPath, type PathPoint, vertexCount } from "../../../model/path/bezier";
 import { flatten, inPoly, segDist, slice, trimRanges } from "../../../model/path/polyline";
-import type { ShapeApi, ShapeStyle } from "./api";
+import type { ShapeApi, ShapeStyle } from "../shape-layer-api";
 import { type GroupNow, groupsNow, isIdentity, scaleOf } from "./evaluate";
 
 type Ctx = CanvasRenderingContext2D;

@@ -3,7 +3,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import type { FlatPath } from "../../../model/path/bezier";
 import { newId } from "../../../model/refs";
-import { Shape, type ShapeApi, type ShapePath } from "./api";
+import { Shape, type ShapeApi, type ShapePath } from "../shape-layer-api";
 import { newFill, newStroke, ROOT, TF_DEF } from "./data";
 
 const listed = (layer: Layer) => Shape.groupList(layer).map(({ id }) => id);

@@ -4,7 +4,7 @@ import { type CompPlan, Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import type { FlatPath } from "../../../model/path/bezier";
 import { flatten, trimRanges } from "../../../model/path/polyline";
-import type { EditablePath } from "../masks/api";
+import type { EditablePath } from "../masks-api";
 import {
   type GroupTransform,
   Shape,
@@ -12,7 +12,7 @@ import {
   type ShapeGroupEntry,
   type ShapePath,
   type ShapeStyle,
-} from "./api";
+} from "../shape-layer-api";
 import { TF_DEF } from "./data";
 
 /** A visible group at a time. */

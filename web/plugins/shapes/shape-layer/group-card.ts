@@ -3,7 +3,13 @@ import type { SchemaItem, SectionPort } from "../../../core/defs";
 import { util } from "../../../core/util";
 import { vertexCount } from "../../../model/path/bezier";
 import { iconButton } from "../../../ui/icons";
-import { Shape, type ShapeFill, type ShapeGroupEntry, type ShapePath, type ShapeStroke } from "./api";
+import {
+  Shape,
+  type ShapeFill,
+  type ShapeGroupEntry,
+  type ShapePath,
+  type ShapeStroke,
+} from "../shape-layer-api";
 import { type Axis, groupBox, lengthOf, setGroupSize } from "./size";
 
 const { h } = util;

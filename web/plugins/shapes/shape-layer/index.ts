@@ -1,5 +1,5 @@
+import { Shape, type ShapeApi } from "../shape-layer-api";
 import { GFIELDS } from "./accessor";
-import { Shape, type ShapeApi } from "./api";
 import { data } from "./data";
 import { hitting } from "./draw";
 import { edits } from "./edits";

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
-import { Shape, type ShapeApi, type ShapeMode } from "./api";
+import { Shape, type ShapeApi, type ShapeMode } from "../shape-layer-api";
 
 /** What a drawing makes, and the layer that it starts in. */
 export const mode = {

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { SectionPort } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { Shape } from "./api";
+import { Shape } from "../shape-layer-api";
 import { addGroupCard } from "./group-card";
 import "./section.css";
 

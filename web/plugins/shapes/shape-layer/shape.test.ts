@@ -6,7 +6,7 @@ import type { Layer, Matrix } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
 import { newLayer } from "../../../model/layer";
 import { type FlatPath, flat, rect } from "../../../model/path/bezier";
-import { Shape, type ShapeData, type ShapeGroup } from "./api";
+import { Shape, type ShapeData, type ShapeGroup } from "../shape-layer-api";
 import "./accessor";
 import { data } from "./data";
 import { edits } from "./edits";

@@ -3,7 +3,7 @@ import type { Layer } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
 import { flat, verts } from "../../../model/path/bezier";
 import { boundsOf, flatten, type PathBox } from "../../../model/path/polyline";
-import { Shape } from "./api";
+import { Shape } from "../shape-layer-api";
 import { pathAt } from "./evaluate";
 
 export type Axis = "x" | "y";

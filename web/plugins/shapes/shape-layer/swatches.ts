@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
-import { Shape } from "./api";
+import { Shape } from "../shape-layer-api";
 
 const { h } = util;
 const HEX = /^#[0-9a-f]{6}$/;

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { stored } from "../../../core/stored";
 import { util } from "../../../core/util";
-import { Shape, type ShapeApi, type ShapeToolStyle } from "./api";
+import { Shape, type ShapeApi, type ShapeToolStyle } from "../shape-layer-api";
 
 const KEY = "svl.shapeStyle";
 const HEX = /^#[0-9a-f]{6}$/i;

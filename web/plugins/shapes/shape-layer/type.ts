@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import { Project } from "../../../model/project/api";
-import { Shape } from "./api";
+import { Shape } from "../shape-layer-api";
 import { draw } from "./draw";
 
 App.registerLayerType({

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { updateToolbar } from "../../../shell/toolbar";
-import { Shape, type ShapeMode, type ShapeToolStyle } from "./api";
+import { Shape, type ShapeMode, type ShapeToolStyle } from "../shape-layer-api";
 import { closeColors, type StylePart, toggleColors } from "./swatches";
 import "./widgets.css";
 

@@ -6,8 +6,8 @@ import { type Point, Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { boundsOf, flatten, type PathBox } from "../../../model/path/polyline";
 import { now } from "../../../tools/edited-layers";
-import type { ShapeGroupEntry } from "../shape-layer/api";
-import { type GroupBox, type GroupHandle, ShapeXf, type ShapeXfApi } from "./api";
+import type { ShapeGroupEntry } from "../shape-layer-api";
+import { type GroupBox, type GroupHandle, ShapeXf, type ShapeXfApi } from "../shape-transform-api";
 
 /** How far the pointer may be from each kind of handle, and how far outside the corners it turns. */
 const REACH = { anchor: 8, knob: 9, handle: 7, ring: 24 };

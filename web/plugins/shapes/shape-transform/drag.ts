@@ -5,7 +5,7 @@ import { Anim } from "../../../model/anim/api";
 import { History, type HistoryTx } from "../../../model/history/api";
 import { changedOnCanvas, endStep } from "../../../tools/edited-layers";
 import { TurnMeter } from "../../../tools/turning";
-import { type GroupBox, type GroupDragKind, type GroupHandle, ShapeXf } from "./api";
+import { type GroupBox, type GroupDragKind, type GroupHandle, ShapeXf } from "../shape-transform-api";
 import { apply, isPristine } from "./box";
 
 /** Smaller movements are a tap. */

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import { deselectSteps } from "../../../shell/commands/targets";
 import { Keyboard } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
-import { ShapeXf, type ShapeXfApi } from "./api";
+import { ShapeXf, type ShapeXfApi } from "../shape-transform-api";
 import { boxes, groupOf } from "./box";
 import { chosenLayer } from "./press";
 import "./overlay";

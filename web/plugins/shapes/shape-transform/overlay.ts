@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import { overlayPainters } from "../../../panels/viewer/api";
 import { frameStandIns } from "../../../tools/select/handles";
-import { type GroupBox, ShapeXf } from "./api";
+import { type GroupBox, ShapeXf } from "../shape-transform-api";
 
 type Ctx = CanvasRenderingContext2D;
 

@@ -4,7 +4,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { now } from "../../../tools/edited-layers";
-import { ShapeXf } from "./api";
+import { ShapeXf } from "../shape-transform-api";
 import { groupOf } from "./box";
 import { dragGroup } from "./drag";
 

@@ -7,7 +7,7 @@ import "../../../model";
 import "../../../layers";
 import type { Marked } from "../../../model/attributes";
 import { defaultComp } from "../../../model/comp";
-import type { Mask } from "../../shapes/masks/api";
+import type { Mask } from "../../shapes/masks-api";
 import "../../effects/grade";
 import { Attrs } from "./api";
 import ".";

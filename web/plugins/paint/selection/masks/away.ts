@@ -1,5 +1,5 @@
 import type { Layer } from "../../../../core/records";
-import type { PixelSelection } from "../api";
+import type { PixelSelection } from "../../selection-api";
 import { pictureOf, pixelsOf } from "../source";
 import { type Refinement, type WandOrder, wandMask } from "./wand";
 import type { MaskOrder } from "./worker";

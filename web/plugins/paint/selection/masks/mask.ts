@@ -1,5 +1,5 @@
 import type { Box } from "../../../../core/box";
-import type { SelectionOp } from "../api";
+import type { SelectionOp } from "../../selection-api";
 
 /** Masks of selections: a byte for each pixel, row by row. */
 

@@ -3,7 +3,7 @@ import type { Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Draw } from "../../../../layers/drawing/api";
 import { overlayPainters } from "../../../../panels/viewer/api";
-import { PixelSel, type PixelSelApi } from "../api";
+import { PixelSel, type PixelSelApi } from "../../selection-api";
 import { held } from "../state";
 import { buildOutline } from "./outline";
 import { dashed, PHASES } from "./strokes";

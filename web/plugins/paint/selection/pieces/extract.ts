@@ -3,7 +3,7 @@ import { type Bitmap, cropOf, newBitmap, penOf } from "../../../../core/bitmap";
 import { type Box, wholePixels } from "../../../../core/box";
 import { util } from "../../../../core/util";
 import { UI } from "../../../../ui/api";
-import { type PixelExtraction, PixelSel, type PixelSelection } from "../api";
+import { type PixelExtraction, PixelSel, type PixelSelection } from "../../selection-api";
 import { pixelsOf } from "../source";
 
 /** The selected part of each pixel in the box, as the alpha of a white picture. */

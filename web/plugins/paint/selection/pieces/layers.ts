@@ -5,7 +5,7 @@ import { Draw } from "../../../../layers/drawing/api";
 import { toDrawing } from "../../../../layers/drawing/convert";
 import { History } from "../../../../model/history/api";
 import { UI } from "../../../../ui/api";
-import { type PixelClipboard, type PixelExtraction, PixelSel, type PixelSelApi } from "../api";
+import { type PixelClipboard, type PixelExtraction, PixelSel, type PixelSelApi } from "../../selection-api";
 import { pixelsOf } from "../source";
 import { select } from "../state";
 import { step } from "../steps";

@@ -8,7 +8,7 @@ import { Anim } from "../../../../model/anim/api";
 import { newLayer } from "../../../../model/layer";
 import { Project } from "../../../../model/project/api";
 import { Tracks } from "../../../../model/tracks/api";
-import type { PixelClipboard, PixelExtraction } from "../api";
+import type { PixelClipboard, PixelExtraction } from "../../selection-api";
 import { sizeOf } from "../target";
 
 /** What moves a layer and goes along with its pixels; masks, effects and fades stay with the layer. */

@@ -1,7 +1,7 @@
 import type { ToolDef, ToolEvent } from "../../../../core/defs";
 import type { ViewerApi } from "../../../../core/ports";
 import type { Point } from "../../../../engine/renderer/api";
-import { PixelSel, type SelectionOp } from "../api";
+import { PixelSel, type SelectionOp } from "../../selection-api";
 import { dashed } from "../outline/strokes";
 import { hinted, opFrom, registerSelectionTool, rows } from "./options";
 

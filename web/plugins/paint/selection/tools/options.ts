@@ -1,6 +1,6 @@
 import { App } from "../../../../core/app";
 import type { SchemaItem, ToolDef, ToolEvent } from "../../../../core/defs";
-import type { SelectionOp } from "../api";
+import type { SelectionOp } from "../../selection-api";
 
 /** What the selection tools have in common. */
 

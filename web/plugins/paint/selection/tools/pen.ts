@@ -3,7 +3,7 @@ import type { ToolEvent } from "../../../../core/defs";
 import type { ViewerApi } from "../../../../core/ports";
 import type { Point } from "../../../../engine/renderer/api";
 import { corner, flat, type PathVertex, trace } from "../../../../model/path/bezier";
-import { PixelSel, type PixelSelApi, type SelectionPath } from "../api";
+import { PixelSel, type PixelSelApi, type SelectionPath } from "../../selection-api";
 import { DARK, LIGHT, lined } from "../outline/strokes";
 import { button, registerSelectionTool, rows } from "./options";
 

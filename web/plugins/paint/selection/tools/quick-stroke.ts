@@ -5,7 +5,7 @@ import type { Layer } from "../../../../core/records";
 import type { Point } from "../../../../engine/renderer/api";
 import { Draw } from "../../../../layers/drawing/api";
 import { History } from "../../../../model/history/api";
-import type { SelectionOp, SelectionSnapshot } from "../api";
+import type { SelectionOp, SelectionSnapshot } from "../../selection-api";
 import { refineOpts } from "../make";
 import { isLarge, refineAway } from "../masks/away";
 import { quickDab, REACH } from "../masks/quick-dab";

@@ -1,6 +1,6 @@
 import type { ToolEvent } from "../../../../core/defs";
 import { toolCursor } from "../../../../panels/viewer/api";
-import { PixelSel } from "../api";
+import { PixelSel } from "../../selection-api";
 import { hinted, opFrom, registerSelectionTool, rows } from "./options";
 
 /** A large picture takes a moment. */

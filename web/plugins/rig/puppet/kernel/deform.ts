@@ -1,15 +1,4 @@
-/** Points at rest that a deformation moves. */
-export interface Points {
-  n: number;
-  rx: ArrayLike<number>;
-  ry: ArrayLike<number>;
-}
-
-/** Four numbers for each pin: where it rests and where it is now. */
-export type Pins = Float64Array;
-
-/** The two numbers for each point that a deformation writes. */
-export type Output = Float32Array | Float64Array;
+import type { Output, Pins, Points } from "../../puppet-api";
 
 const TINY = 1e-9;
 

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { deform, type Output, type Points, skin, skinHard } from "./deform";
+import type { Output, Points } from "../../puppet-api";
+import { deform, skin, skinHard } from "./deform";
 import { buildMesh, restingPoint } from "./mesh";
 
 const points = (...list: [number, number][]): Points => ({

@@ -1,21 +1,4 @@
-/** Triangles over the opaque part of a picture. */
-export interface Mesh {
-  /** The picture's size that it was built for. */
-  w: number;
-  h: number;
-  /** The edge of a cell. */
-  cell: number;
-  /** How many vertices it has. */
-  n: number;
-  /** Where each vertex rests, from the picture's centre. */
-  rx: Float32Array;
-  ry: Float32Array;
-  /** The same from the top left corner. */
-  u: Float32Array;
-  v: Float32Array;
-  /** Three vertices for each triangle. */
-  idx: Uint32Array;
-}
+import type { PuppetMesh } from "../../puppet-api";
 
 export interface MeshOptions {
   /** Cells along the longer side. */
@@ -70,7 +53,12 @@ function keptCells(w: number, h: number, cell: number, expand: number, opaque: O
   return { columns, rows, kept };
 }
 
-export function buildMesh(w: number, h: number, { density, expand }: MeshOptions, opaque: Opaque): Mesh {
+export function buildMesh(
+  w: number,
+  h: number,
+  { density, expand }: MeshOptions,
+  opaque: Opaque,
+): PuppetMesh {
   const cell = cellSize(w, h, density);
   const { columns, rows, kept } = keptCells(w, h, cell, expand, opaque);
   const numbers = new Int32Array((columns + 1) * (rows + 1)).fill(-1);
@@ -115,7 +103,7 @@ interface Found {
 }
 
 /** What `out` has moved to a point: the resting point, also a little beside the mesh. */
-export function restingPoint(mesh: Mesh, out: Float32Array, px: number, py: number): Found | null {
+export function restingPoint(mesh: PuppetMesh, out: Float32Array, px: number, py: number): Found | null {
   const { idx, rx, ry } = mesh;
   let best: Found | null = null;
   for (let i = 0; i < idx.length; i += 3) {

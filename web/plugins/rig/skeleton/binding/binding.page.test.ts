@@ -2,7 +2,7 @@ import "../../ik";
 import { beforeEach, describe, expect, test } from "vitest";
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
-import { Skeleton } from "../api";
+import { Skeleton } from "../../skeleton-api";
 import { figure, groupWorld, jointAt, picture, round, shapes, turn, worldOf } from "../test-kit";
 
 const { Project, Anim, Renderer, History } = App;

@@ -1,7 +1,7 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { History } from "../../../../model/history/api";
-import { Skeleton } from "../api";
+import { Skeleton } from "../../skeleton-api";
 import { toolKind } from "../editing/selection";
 import { isBend } from "../figure/carry";
 import { chosenSkel } from "../figure/find";

@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
-import { type PinBone, Skeleton, type SkeletonApi } from "../api";
+import { type PinBone, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { carriersOf, isBend, wholeChange } from "../figure/carry";
 import { findSkel, isSkel } from "../figure/find";
 import { BY } from "../figure/tables";

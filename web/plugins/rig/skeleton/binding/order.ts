@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { Tracks } from "../../../../model/tracks/api";
 import { rewrite } from "../../../../model/tracks/place";
-import { type BindingMark, Skeleton, type SkeletonApi } from "../api";
+import { type BindingMark, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { isBend } from "../figure/carry";
 import { dataOf, depthOf } from "../figure/joints";
 import { BY } from "../figure/tables";

@@ -1,7 +1,7 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
-import { type FrozenBindings, type PinBone, Skeleton, type SkeletonApi } from "../api";
+import { type FrozenBindings, type PinBone, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { isBend } from "../figure/carry";
 import { BY } from "../figure/tables";
 import { at, minus, type Pair, pairOf, plus } from "../geometry";

@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import type { Layer, Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { UI } from "../../../../ui/api";
-import { Skeleton, type SkeletonApi } from "../api";
+import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { restackSides } from "../binding/order";
 import { keepWorld, withoutAutoKey } from "../binding/place";

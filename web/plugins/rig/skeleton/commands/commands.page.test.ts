@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
-import { Skeleton } from "../api";
+import { Skeleton } from "../../skeleton-api";
 import { figure, picture, round, shapes, toast, turn, worldOf } from "../test-kit";
 
 const { Project, Anim, History } = App;

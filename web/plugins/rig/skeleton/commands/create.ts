@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import { util } from "../../../../core/util";
 import { Project } from "../../../../model/project/api";
 import { UI } from "../../../../ui/api";
-import { Skeleton, type SkeletonApi, type ViewId } from "../api";
+import { Skeleton, type SkeletonApi, type ViewId } from "../../skeleton-api";
 import { dataOf } from "../figure/joints";
 import { tables } from "../figure/tables";
 

@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import type { Layer, PropValue } from "../../../../core/records";
 import { Anim } from "../../../../model/anim/api";
 import { UI } from "../../../../ui/api";
-import { Skeleton, type SkeletonApi } from "../api";
+import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { labelsOf } from "../editing/attach";
 import { chosenBones, chosenSkel } from "../figure/find";
 import { kidsOf } from "../figure/joints";

@@ -1,5 +1,5 @@
 import { App } from "../../../../core/app";
-import type { SkeletonApi } from "../api";
+import type { SkeletonApi } from "../../skeleton-api";
 import { BY } from "../figure/tables";
 
 type Words = readonly [result: string, words: readonly string[]];

@@ -1,6 +1,6 @@
 import { App } from "../../../../core/app";
 import type { CommandDef } from "../../../../core/defs";
-import { Skeleton } from "../api";
+import { Skeleton } from "../../skeleton-api";
 import { canBend } from "../binding/layers";
 import { chosenSkel, skels } from "../figure/find";
 import { motionDialog } from "../motion/dialog";

@@ -3,7 +3,7 @@ import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { pressSteps } from "../../../../panels/timeline/api";
 import { UI } from "../../../../ui/api";
-import { Skeleton, type SkeletonApi } from "../api";
+import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { groupItem } from "../binding/groups";
 import { canBend } from "../binding/layers";
 import { restackSides } from "../binding/order";

@@ -3,7 +3,7 @@ import type { PressOwner, ToolEvent } from "../../../../core/defs";
 import type { Layer } from "../../../../core/records";
 import { History } from "../../../../model/history/api";
 import { changedOnCanvas, endStep } from "../../../../tools/edited-layers";
-import { Skeleton } from "../api";
+import { Skeleton } from "../../skeleton-api";
 import type { Pair } from "../geometry";
 
 export type DragMode = "draw" | "box" | "rot" | "move" | "joint";

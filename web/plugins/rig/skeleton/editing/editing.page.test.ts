@@ -3,7 +3,7 @@ import { App } from "../../../../core/app";
 import type { PressOwner, ToolEvent } from "../../../../core/defs";
 import type { Layer } from "../../../../core/records";
 import { deselectSteps } from "../../../../shell/commands/targets";
-import { Skeleton } from "../api";
+import { Skeleton } from "../../skeleton-api";
 import type { Pair } from "../geometry";
 import { figure, jointAt, picture, round, shapes, toast, turn, worldOf } from "../test-kit";
 

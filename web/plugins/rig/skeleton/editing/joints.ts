@@ -4,7 +4,7 @@ import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { History } from "../../../../model/history/api";
 import { UI } from "../../../../ui/api";
-import { type BoneDef, Skeleton, type SkeletonApi } from "../api";
+import { type BoneDef, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { boneOwnerOfJoint, dataOf } from "../figure/joints";
 import { ownFrame, parentFrame, propOf } from "../figure/pose";
 import { BONES, BY } from "../figure/tables";

@@ -3,7 +3,7 @@ import type { PressOwner, ToolEvent } from "../../../../core/defs";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
-import { Skeleton } from "../api";
+import { Skeleton } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { chosenBones, chosenSkel } from "../figure/find";
 import { BY } from "../figure/tables";

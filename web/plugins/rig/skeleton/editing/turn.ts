@@ -3,7 +3,7 @@ import type { PressOwner, ToolEvent } from "../../../../core/defs";
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
-import { type BoneDef, Skeleton } from "../api";
+import { type BoneDef, Skeleton } from "../../skeleton-api";
 import { parentFrame, propOf } from "../figure/pose";
 import { angle, at, distance, minus, type Pair } from "../geometry";
 import { editDrag } from "./drag";

@@ -4,7 +4,7 @@ import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
-import { Skeleton, type SkeletonApi } from "../api";
+import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { along, at, minus, type Pair, plus } from "../geometry";
 import { pointOf, stageOf } from "../guide/places";
 import { editDrag } from "./drag";

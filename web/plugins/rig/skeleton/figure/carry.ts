@@ -1,6 +1,6 @@
 import type { Layer, Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
-import { type BoneBinding, Skeleton } from "../api";
+import { type BoneBinding, Skeleton } from "../../skeleton-api";
 import { findSkel } from "./find";
 
 const MAX_PARENTS = 40;

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { App } from "../../../../core/app";
-import { Skeleton } from "../api";
+import { Skeleton } from "../../skeleton-api";
 import { figure, jointAt, picture, round, turn, worldOf } from "../test-kit";
 
 const { Project, Renderer, Anim } = App;

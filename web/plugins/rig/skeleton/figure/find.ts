@@ -1,7 +1,7 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
-import { Skeleton, type SkeletonApi } from "../api";
+import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 
 export const isSkel = (layer: Layer | null | undefined): boolean => layer?.type === "skeleton";
 

@@ -7,7 +7,7 @@ import {
   type SkeletonApi,
   type SkeletonData,
   type ViewId,
-} from "../api";
+} from "../../skeleton-api";
 import type { Pair } from "../geometry";
 import { BONES, BY, tables } from "./tables";
 

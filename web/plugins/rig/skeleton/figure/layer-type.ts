@@ -1,6 +1,6 @@
 import { App } from "../../../../core/app";
 import type { Layer, LayerSize } from "../../../../core/records";
-import { Skeleton, type SkeletonData, type ViewId } from "../api";
+import { Skeleton, type SkeletonData, type ViewId } from "../../skeleton-api";
 import { drawSkeleton } from "../guide/draw";
 import { isSkel } from "./find";
 import { dataOf } from "./joints";

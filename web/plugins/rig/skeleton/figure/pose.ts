@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import type { Layer, Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
-import { type BoneDef, type Joints, Skeleton, type SkeletonApi } from "../api";
+import { type BoneDef, type Joints, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { at, frameAlong, turnAbout } from "../geometry";
 import { BONES, BY } from "./tables";
 

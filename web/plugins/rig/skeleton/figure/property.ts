@@ -1,5 +1,5 @@
 import { Anim } from "../../../../model/anim/api";
-import { Skeleton } from "../api";
+import { Skeleton } from "../../skeleton-api";
 import { chosenBones, isSkel } from "./find";
 import { dataOf } from "./joints";
 import { propOf } from "./pose";

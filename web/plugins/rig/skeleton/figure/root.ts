@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
-import { Skeleton, type SkeletonApi } from "../api";
+import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { along, at, minus, type Pair, plus } from "../geometry";
 import { BY } from "./tables";
 

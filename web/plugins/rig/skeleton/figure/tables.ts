@@ -1,4 +1,4 @@
-import type { BoneDef, Joints, Side, SkeletonApi, ViewDef, ViewId } from "../api";
+import type { BoneDef, Joints, Side, SkeletonApi, ViewDef, ViewId } from "../../skeleton-api";
 import type { Pair } from "../geometry";
 
 const bone = (id: string, label: string, parent: string | null, root: string, tip: string, side: Side) => ({

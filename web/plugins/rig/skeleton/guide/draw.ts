@@ -1,7 +1,7 @@
 import type { ViewerApi } from "../../../../core/ports";
 import type { Layer } from "../../../../core/records";
 import { frameStandIns } from "../../../../tools/select/handles";
-import { type BindingMark, type ScreenBone, Skeleton } from "../api";
+import { type BindingMark, type ScreenBone, Skeleton } from "../../skeleton-api";
 import { attachInfo } from "../binding/order";
 import { drag } from "../editing/drag";
 import { chosenBones } from "../figure/find";

@@ -1,4 +1,4 @@
-import type { BindingMark } from "../api";
+import type { BindingMark } from "../../skeleton-api";
 import type { Pair } from "../geometry";
 
 /** What a bone carries, as the panel writes it: moved whole, bent, bent only at the joints. */

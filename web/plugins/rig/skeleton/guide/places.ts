@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import type { ViewerApi } from "../../../../core/ports";
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
-import { type RestBox, Skeleton, type SkeletonApi } from "../api";
+import { type RestBox, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { dataOf, depthOf, isFar } from "../figure/joints";
 import { BONES, BY } from "../figure/tables";
 import { at, distance, distanceToLine, middle, minus, type Pair, pairOf } from "../geometry";

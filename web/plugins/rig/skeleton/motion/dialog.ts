@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { UI } from "../../../../ui/api";
-import { Skeleton } from "../api";
+import { Skeleton } from "../../skeleton-api";
 import { dataOf } from "../figure/joints";
 
 const LEAST_SECONDS = 0.5;

@@ -1,7 +1,7 @@
 import { App } from "../../../../core/app";
 import type { Keyframe, Layer, PropValue } from "../../../../core/records";
-import type { CharPart } from "../../character/api";
-import { Skeleton, type SkeletonApi } from "../api";
+import type { CharPart } from "../../character-api";
+import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { dataOf } from "../figure/joints";
 import { propOf } from "../figure/pose";
 import { tables } from "../figure/tables";

@@ -1,6 +1,6 @@
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
-import { type BoneDef, Skeleton } from "../api";
+import { type BoneDef, Skeleton } from "../../skeleton-api";
 import { attachInfo } from "../binding/order";
 import { toggleBone } from "../editing/selection";
 import { chosenBones } from "../figure/find";

@@ -3,7 +3,7 @@ import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { iconEl } from "../../../../ui/icons";
-import { Skeleton } from "../api";
+import { Skeleton } from "../../skeleton-api";
 import { chosenBones } from "../figure/find";
 import { dataOf } from "../figure/joints";
 import { tables } from "../figure/tables";

@@ -1,5 +1,5 @@
 import type { Layer } from "../../../../core/records";
-import { Skeleton } from "../api";
+import { Skeleton } from "../../skeleton-api";
 import { chosenBones } from "../figure/find";
 import { isCustom } from "../figure/joints";
 import { BY } from "../figure/tables";

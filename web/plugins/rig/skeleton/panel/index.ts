@@ -2,8 +2,8 @@ import "./panel.css";
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
-import type { SkeletonApi } from "../api";
-import { Skeleton } from "../api";
+import type { SkeletonApi } from "../../skeleton-api";
+import { Skeleton } from "../../skeleton-api";
 import { buildPanel } from "./build";
 
 /** Bursts of changes make one rebuild. */

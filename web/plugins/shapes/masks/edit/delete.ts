@@ -1,7 +1,7 @@
 import { App } from "../../../../core/app";
 import { flat, verts } from "../../../../model/path/bezier";
 import { deleteTargets, deselectSteps } from "../../../../shell/commands/targets";
-import { Masks } from "../api";
+import { Masks } from "../../masks-api";
 import { pathNow, removePath, setTopology } from "./paths";
 
 /** Less is no path. */

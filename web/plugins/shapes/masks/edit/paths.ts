@@ -4,7 +4,7 @@ import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
 import type { FlatPath } from "../../../../model/path/bezier";
 import { changedOnCanvas, now } from "../../../../tools/edited-layers";
-import { type EditablePath, Masks } from "../api";
+import { type EditablePath, Masks } from "../../masks-api";
 
 /** What everything that edits vertices on the picture shares. */
 

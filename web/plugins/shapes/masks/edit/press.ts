@@ -5,7 +5,7 @@ import { Renderer } from "../../../../engine/renderer/api";
 import { History } from "../../../../model/history/api";
 import { transformed } from "../../../../model/path/bezier";
 import { editable, endStep, now } from "../../../../tools/edited-layers";
-import { type EditablePath, Masks } from "../api";
+import { type EditablePath, Masks } from "../../masks-api";
 import { hitPath, type PathHit } from "./hit";
 import { mapped, pathNow, putPath, toStage } from "./paths";
 import { pulled } from "./pull";

@@ -4,7 +4,7 @@ import { Renderer } from "../../../../engine/renderer/api";
 import { History, type HistoryTx } from "../../../../model/history/api";
 import { ellipse, type FlatPath, rect } from "../../../../model/path/bezier";
 import { changedOnCanvas, endStep, now } from "../../../../tools/edited-layers";
-import { type EditablePath, Masks } from "../api";
+import { type EditablePath, Masks } from "../../masks-api";
 import { mapped } from "../edit/paths";
 import { addPath, type DrawTarget, drawTarget, layerOf } from "./target";
 

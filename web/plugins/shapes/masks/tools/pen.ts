@@ -16,7 +16,7 @@ import {
 import { Project } from "../../../../model/project/api";
 import { Keyboard } from "../../../../shell/keyboard/api";
 import { changedOnCanvas, endStep, now } from "../../../../tools/edited-layers";
-import { type EditablePath, Masks } from "../api";
+import { type EditablePath, Masks } from "../../masks-api";
 import type { PathHit } from "../edit/hit";
 import { mapped, pathNow, putPath, removePath, setTopology, toStage } from "../edit/paths";
 import { pathHit, pressPath } from "../edit/press";

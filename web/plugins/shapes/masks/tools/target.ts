@@ -4,7 +4,7 @@ import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import type { FlatPath } from "../../../../model/path/bezier";
 import { editable, now } from "../../../../tools/edited-layers";
-import { type EditablePath, Masks } from "../api";
+import { type EditablePath, Masks } from "../../masks-api";
 
 /** Where the next path goes: into a new shape layer, a new group of a shape layer, or a layer's masks. */
 export type DrawTarget = { kind: "new" } | { kind: "add" | "mask"; layer: Layer };

@@ -1,4 +1,4 @@
-import type { Keyframe, Layer, PropValue } from "../../../core/records";
+import type { Keyframe, Layer, PropValue } from "../../core/records";
 
 /** A part of a character as motions see it: a layer, or a bone that stands in for one. */
 export interface CharPart {
@@ -40,7 +40,7 @@ export interface CharRigApi {
   applyMotion(character: CharHandle, options: MotionOptions): { keys: number } | null;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     CharRig?: CharRigApi;
   }

@@ -1,10 +1,10 @@
-import { App } from "../../../core/app";
-import type { Bitmap } from "../../../core/bitmap";
-import type { Box } from "../../../core/box";
-import type { ViewerApi } from "../../../core/ports";
-import type { Layer } from "../../../core/records";
-import type { Point } from "../../../engine/renderer/api";
-import type { FlatPath, PathVertex } from "../../../model/path/bezier";
+import { App } from "../../core/app";
+import type { Bitmap } from "../../core/bitmap";
+import type { Box } from "../../core/box";
+import type { ViewerApi } from "../../core/ports";
+import type { Layer } from "../../core/records";
+import type { Point } from "../../engine/renderer/api";
+import type { FlatPath, PathVertex } from "../../model/path/bezier";
 
 /** How a new mask meets the selection that is there. */
 export type SelectionOp = "replace" | "add" | "sub";
@@ -100,13 +100,13 @@ export interface PixelSelApi {
   drawOverlay(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     PixelSel?: PixelSelApi;
   }
 }
 
-declare module "../../../core/events" {
+declare module "../../core/events" {
   interface Events {
     "pixelsel:changed": { has: boolean };
   }

@@ -1,8 +1,7 @@
-import { App } from "../../../core/app";
-import type { Layer, LayerSize, Matrix } from "../../../core/records";
-import type { FlatPath, PathPoint } from "../../../model/path/bezier";
-import type { GroupBoneBinding } from "../../rig/skeleton/api";
-import type { EditablePath } from "../masks/api";
+import { App } from "../../core/app";
+import type { Layer, LayerSize, Matrix } from "../../core/records";
+import type { FlatPath, PathPoint } from "../../model/path/bezier";
+import type { EditablePath } from "./masks-api";
 
 export interface ShapeFill {
   on: boolean;
@@ -54,8 +53,6 @@ export interface ShapePath extends EditablePath {
 /** What both kinds of group keep: the root group in the layer's data, the others in a record of their own. */
 export interface GroupStore {
   tf?: GroupTransform;
-  /** The bone that carries the group. */
-  bone?: GroupBoneBinding;
 }
 
 export interface ShapeGroup extends GroupStore {
@@ -177,20 +174,20 @@ export interface ShapeApi {
   applyToolStyle(layer: Layer): Layer;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     Shape?: ShapeApi;
   }
 }
 
-declare module "../../../core/state" {
+declare module "../../core/state" {
   interface AppState {
     /** Absent: "auto". */
     shapeMode?: ShapeMode;
   }
 }
 
-declare module "../../../core/events" {
+declare module "../../core/events" {
   interface Events {
     "shapemode:changed": ShapeMode;
     "shapestyle:changed": ShapeToolStyle;

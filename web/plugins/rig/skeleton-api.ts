@@ -1,9 +1,9 @@
-import { App } from "../../../core/app";
-import type { PopupMenuItem } from "../../../core/defs";
-import type { ViewerApi } from "../../../core/ports";
-import type { Layer, Matrix } from "../../../core/records";
-import type { CharHandle } from "../character/api";
-import type { Pair } from "./geometry";
+import { App } from "../../core/app";
+import type { PopupMenuItem } from "../../core/defs";
+import type { ViewerApi } from "../../core/ports";
+import type { Layer, Matrix } from "../../core/records";
+import type { CharHandle } from "./character-api";
+import type { Pair } from "./puppet-api";
 
 export type ViewId = "front" | "q34" | "side";
 /** The character's own left and right; C is the middle. */
@@ -225,19 +225,33 @@ export interface SkeletonApi {
   proxyChar(s: Layer): CharHandle;
 }
 
-declare module "../../../core/records" {
+declare module "../../core/records" {
   interface Layer {
     bone?: BoneBinding;
   }
 }
 
-declare module "../../../core/app" {
+declare module "./puppet-api" {
+  interface PuppetPin {
+    /** Set by the skeleton that drives the pin. */
+    bone?: PinBone;
+  }
+}
+
+declare module "../shapes/shape-layer-api" {
+  interface GroupStore {
+    /** The bone that carries the group. */
+    bone?: GroupBoneBinding;
+  }
+}
+
+declare module "../../core/app" {
   interface Namespaces {
     Skeleton?: SkeletonApi;
   }
 }
 
-declare module "../../../core/events" {
+declare module "../../core/events" {
   interface Events {
     "skeleton:sel": BoneSelection;
   }

@@ -1,8 +1,8 @@
-import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
-import type { StrokeRecord } from "../../../layers/drawing/api";
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import type { StrokeRecord } from "../../layers/drawing/api";
 
-export type { StrokeRecord } from "../../../layers/drawing/api";
+export type { StrokeRecord } from "../../layers/drawing/api";
 
 /** What was painted on each drawing, stroke by stroke. */
 export interface StrokeLogApi {
@@ -20,7 +20,7 @@ export interface StrokeLogApi {
   _insert(layerId: string, record: StrokeRecord, index: number): void;
 }
 
-declare module "../../../core/records" {
+declare module "../../core/records" {
   interface LayerRuntime {
     /** Rises with every change of the log. */
     strokeVer?: number;
@@ -29,13 +29,13 @@ declare module "../../../core/records" {
   }
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     StrokeLog?: StrokeLogApi;
   }
 }
 
-declare module "../../../core/events" {
+declare module "../../core/events" {
   interface Events {
     "strokelog:changed": { id: string };
   }

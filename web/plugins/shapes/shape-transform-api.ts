@@ -1,10 +1,10 @@
-import { App } from "../../../core/app";
-import type { ToolEvent } from "../../../core/defs";
-import type { ViewerApi } from "../../../core/ports";
-import type { Layer, Matrix } from "../../../core/records";
-import type { Point } from "../../../engine/renderer/api";
-import type { PathBox } from "../../../model/path/polyline";
-import type { ShapeGroupEntry } from "../shape-layer/api";
+import { App } from "../../core/app";
+import type { ToolEvent } from "../../core/defs";
+import type { ViewerApi } from "../../core/ports";
+import type { Layer, Matrix } from "../../core/records";
+import type { Point } from "../../engine/renderer/api";
+import type { PathBox } from "../../model/path/polyline";
+import type { ShapeGroupEntry } from "./shape-layer-api";
 
 /** Where the chosen group stands at the playhead; worked out anew for each event. Points are stage pixels. */
 export interface GroupBox {
@@ -52,13 +52,13 @@ export interface ShapeXfApi {
   pathMat(layer: Layer, group: ShapeGroupEntry, t: number): Matrix;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     ShapeXf?: ShapeXfApi;
   }
 }
 
-declare module "../../../core/events" {
+declare module "../../core/events" {
   interface Events {
     "shapexf:changed": { lid?: string | null; gid?: string | null; vtx?: boolean };
   }

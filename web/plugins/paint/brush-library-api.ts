@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
-import type { BrushKind, BrushParams } from "../../../tools/brush/api";
+import { App } from "../../core/app";
+import type { BrushKind, BrushParams } from "../../tools/brush/api";
 
 /** A preset as files and projects carry it. */
 export interface SavedPreset {
@@ -59,7 +59,7 @@ export interface BrushLibApi {
   flush(): void;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     BrushLib?: BrushLibApi;
   }

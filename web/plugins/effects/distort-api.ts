@@ -1,7 +1,13 @@
-import { App } from "../../../core/app";
-import type { SectionPort } from "../../../core/defs";
-import type { Layer, LayerSize } from "../../../core/records";
-import type { UV } from "./geometry";
+import { App } from "../../core/app";
+import type { SectionPort } from "../../core/defs";
+import type { Layer, LayerSize } from "../../core/records";
+
+/**
+ * Points of a layer's frame are given as (u, v): (0, 0) is its top left corner, (1, 1) the bottom right one.
+ * Deformations are lists of offsets (du, dv): `distort` of the corners from the top left one clockwise, `warp` of the
+ * nine points of a grid, row by row.
+ */
+export type UV = [u: number, v: number];
 
 export type DistortMode = "distort" | "warp";
 export type PropId = DistortMode;
@@ -58,14 +64,14 @@ export interface DistortWarpApi {
   reset(which?: DistortMode): void;
 }
 
-declare module "../../../core/records" {
+declare module "../../core/records" {
   interface Layer {
     distort?: number[];
     warp?: number[];
   }
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     DistortWarp?: DistortWarpApi;
   }

@@ -1,8 +1,8 @@
-import { App } from "../../../core/app";
-import type { PressOwner, ToolEvent } from "../../../core/defs";
-import type { Layer, Matrix } from "../../../core/records";
-import type * as Geometry from "../../../model/path/bezier";
-import type { FlatPath } from "../../../model/path/bezier";
+import { App } from "../../core/app";
+import type { PressOwner, ToolEvent } from "../../core/defs";
+import type { Layer, Matrix } from "../../core/records";
+import type * as Geometry from "../../model/path/bezier";
+import type { FlatPath } from "../../model/path/bezier";
 
 export type MaskMode = "add" | "subtract" | "intersect" | "none";
 
@@ -28,7 +28,7 @@ export interface Mask extends EditablePath {
   expansion: number;
 }
 
-declare module "../../../core/records" {
+declare module "../../core/records" {
   interface Layer {
     /** They combine in this order. */
     masks?: Mask[];
@@ -98,13 +98,13 @@ export interface MasksApi {
   penDrawing(): boolean;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     Masks?: MasksApi;
   }
 }
 
-declare module "../../../core/events" {
+declare module "../../core/events" {
   interface Events {
     "mask:active": { layerId: string | null; maskId: string | null };
   }

@@ -1,11 +1,8 @@
-import { App } from "../../../core/app";
-import type { ToolEvent } from "../../../core/defs";
-import { type Ordered, OrderedList } from "../../../core/ordered";
-import type { Layer, LayerSize } from "../../../core/records";
-import type { Point } from "../../../engine/renderer/api";
-import type { PinBone } from "../skeleton/api";
-import type { Output, Pins, Points } from "./kernel/deform";
-import type { Mesh } from "./kernel/mesh";
+import { App } from "../../core/app";
+import type { ToolEvent } from "../../core/defs";
+import { type Ordered, OrderedList } from "../../core/ordered";
+import type { Layer, LayerSize } from "../../core/records";
+import type { Point } from "../../engine/renderer/api";
 
 export type Pair = [number, number];
 
@@ -18,8 +15,6 @@ export interface PuppetPin {
   /** The static value of the property `pin:<id>`. */
   pos: Pair;
   joint?: true;
-  /** Set by the skeleton that drives the pin. */
-  bone?: PinBone;
 }
 
 export interface PuppetData {
@@ -43,7 +38,7 @@ export interface PinSource extends Ordered {
 }
 export const pinSources = new OrderedList<PinSource>("Ghim");
 
-declare module "../../../core/records" {
+declare module "../../core/records" {
   interface Layer {
     puppet?: PuppetData;
   }
@@ -51,6 +46,38 @@ declare module "../../../core/records" {
   interface LayerRuntime {
     pinSel?: string | null;
   }
+}
+
+/** Points at rest that a deformation moves. */
+export interface Points {
+  n: number;
+  rx: ArrayLike<number>;
+  ry: ArrayLike<number>;
+}
+
+/** Four numbers for each pin: where it rests and where it is now. */
+export type Pins = Float64Array;
+
+/** The two numbers for each point that a deformation writes. */
+export type Output = Float32Array | Float64Array;
+
+/** Triangles over the opaque part of a picture. */
+export interface PuppetMesh {
+  /** The picture's size that it was built for. */
+  w: number;
+  h: number;
+  /** The edge of a cell. */
+  cell: number;
+  /** How many vertices it has. */
+  n: number;
+  /** Where each vertex rests, from the picture's centre. */
+  rx: Float32Array;
+  ry: Float32Array;
+  /** The same from the top left corner. */
+  u: Float32Array;
+  v: Float32Array;
+  /** Three vertices for each triangle. */
+  idx: Uint32Array;
 }
 
 /** Bending layers by pins. */
@@ -80,7 +107,7 @@ export interface PuppetApi {
     t: number,
     picture: CanvasImageSource | null,
     size: LayerSize,
-  ): { mesh: null } | { mesh: Mesh; out: Float32Array } | null;
+  ): { mesh: null } | { mesh: PuppetMesh; out: Float32Array } | null;
   /** From a point of the bent layer to the one at rest; null where nothing is bent. */
   toRest(layer: Layer, t: number, lx: number, ly: number): Point | null;
   /** The point at rest that is carried to this one now. */
@@ -95,7 +122,7 @@ export interface PuppetApi {
   keyAll(): number;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     Puppet?: PuppetApi;
   }

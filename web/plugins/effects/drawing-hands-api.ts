@@ -1,4 +1,4 @@
-import { App } from "../../../core/app";
+import { App } from "../../core/app";
 
 /** In hand units: the pen tip is the origin, a whole hand about 300 units high. */
 export interface HandGradient {
@@ -33,7 +33,7 @@ export interface WBHandsApi {
   draw(ctx: CanvasRenderingContext2D, id: string): void;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     WBHands?: WBHandsApi;
   }

@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
 
 /** What a pick whip chooses, when it is not a parent. */
 export interface WhipConfig {
@@ -29,7 +29,7 @@ export interface ParentingApi {
   cell(layer: Layer): HTMLElement;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     Parenting?: ParentingApi;
   }
