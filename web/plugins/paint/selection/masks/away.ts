@@ -1,3 +1,4 @@
+import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import type { PixelSelection } from "../../selection-api";
 import { pictureOf, pixelsOf } from "../source";
@@ -37,9 +38,11 @@ export const wandOn = (layer: Layer, size: Size, order: WandOrder): Promise<Uint
     const { w, h } = size;
     if (isLarge(size)) {
       const shown = pictureOf(layer);
+      // From the file of a photo: from its element, the page itself would decode it.
+      const file = layer.type === "image" ? App.Media.get(layer.data.mediaId)?.file : undefined;
       // Drawings made of lines may have no size of their own.
       const other = () => createImageBitmap(pixelsOf(layer, size)!);
-      const picture = shown && (await createImageBitmap(shown as ImageBitmapSource).catch(other));
+      const picture = shown && (await createImageBitmap(file ?? (shown as ImageBitmapSource)).catch(other));
       return picture && ask({ picture, w, h, ...order }, picture);
     }
     const pixels = pixelsOf(layer, size);

@@ -31,7 +31,8 @@ function currentPath(): Path2D {
     corners += loop.length / 2;
     path.moveTo(loop[0]!, loop[1]!);
     for (let i = 2; i < loop.length; i += 2) path.lineTo(loop[i]!, loop[i + 1]!);
-    path.closePath();
+    // closePath() looks through the whole path each time, which takes seconds where there are many loops.
+    path.lineTo(loop[0]!, loop[1]!);
   }
   outline = { version: held.version, path, corners, built: now };
   return path;
