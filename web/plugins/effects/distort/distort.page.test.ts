@@ -4,10 +4,12 @@ import "../../../engine";
 import "../../../layers";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
+import { newBitmap } from "../../../core/bitmap";
 import type { Layer } from "../../../core/records";
 import { BORDER } from "../../../engine/mesh/mesh";
 import { Renderer } from "../../../engine/renderer/api";
 import { box, type Fields, layerOf, paint, scene } from "../../../engine/renderer/test-kit";
+import { Draw } from "../../../layers/drawing/api";
 import { Viewer } from "../../../panels/viewer/api";
 import { DistortWarp } from "../distort-api";
 import ".";
@@ -65,6 +67,14 @@ describe("a deformed layer", () => {
     expect(alpha(20, 10)).toBe(255);
     expect(lend.mock.calls[0]!.slice(0, 2)).toEqual([2048 + 2 * BORDER, 512 + 2 * BORDER]);
     lend.mockRestore();
+  });
+
+  test("is painted on where the pen is", () => {
+    const layer = box("a", {}, { distort: [0.25, 0.5, 0, 0, 0, 0, 0, 0], flipH: true });
+    layer.rt.canvas = newBitmap(40, 20);
+    scene(layer);
+    const corner = Draw.toLocal(layer, 30, 10);
+    expect([corner.x, corner.y]).toEqual([expect.closeTo(0, 4), expect.closeTo(0, 4)]);
   });
 
   test("is none without a picture or a size", () => {

@@ -46,8 +46,8 @@ export class Sheet {
     spares.giveBack(old);
   }
 
-  /** Draws what lies at (x0, y0) of the bitmap at (0, 0), and the rest around it. */
-  drawTo(pen: Pen, { x0, y0 }: Pick<Box, "x0" | "y0">): void {
+  /** Draws what lies in the box at (0, 0). */
+  drawTo(pen: Pen, { x0, y0 }: Box): void {
     if (this.#canvas) pen.drawImage(this.#canvas, this.#x - x0, this.#y - y0);
   }
 

@@ -1,17 +1,20 @@
-import { type Bitmap, type Pen, penOf } from "../../../core/bitmap";
-import { around, type Box, union, wholePixels } from "../../../core/box";
+import { type Bitmap, type Pen, penOf, settle } from "../../../core/bitmap";
+import { type Box, union, wholePixels } from "../../../core/box";
 import { Spares, spares } from "../../../core/spares";
 import { keepAlpha } from "../../../layers/drawing/keep-alpha";
 import type { Dab } from "./dab";
-import { type BrushParams, clamp, compOp } from "./params";
-import { Sheet } from "./sheet";
-import { grainPattern, tipFor } from "./tips";
+import { MaskPaint } from "./mask-paint";
+import { type Paint, reachOf, TILE } from "./paint";
+import { type BrushParams, compOp } from "./params";
+import { profileOf } from "./profile";
+import { StampedPaint } from "./stamped-paint";
+import { grainPattern } from "./tips";
 
 /** The browser may draw these where it is quickest: they are only looked at, and can be made anew. */
 const views = new Spares((width, height) => new OffscreenCanvas(width, height));
 
-/** Large boxes are put together piece by piece. */
-const TILE = 512;
+/** A soft edge narrower than this many pixels is drawn as a hard one, which stays smooth where dabs add up. */
+const NARROW = 1.5;
 
 export interface PictureOptions {
   color: string;
@@ -27,21 +30,26 @@ function* tilesOf({ x0, y0, x1, y1 }: Box): Generator<Box> {
   }
 }
 
+function paintFor(target: Bitmap, p: BrushParams, sizePx: number, color: string): Paint {
+  const { hardness, core } = p;
+  const square = p.tip.type === "square";
+  const narrow = ((1 - hardness / 100) * sizePx) / 2 < NARROW;
+  const hard = square || hardness >= 99.5 || (narrow && !core);
+  if (p.tip.type === "image" || (core && !hard)) return new StampedPaint(p, sizePx, color);
+  return new MaskPaint(target, { square, soft: hard ? undefined : profileOf(hardness) }, color);
+}
+
 /**
  * The paint of one stroke beside the bitmap that it belongs to. Overlapping dabs add up here; the whole then gets
  * the stroke's opacity once. What the preview shows is made the way the bitmap will be.
  */
 export class StrokePicture {
-  readonly #paint = new Sheet();
-  /** Where the stroke will go; only for the eye. */
-  readonly #tail = new Sheet();
+  readonly #paint: Paint;
   /** Changed since the view was made, and all that the view has been changed in. */
   #dirty: Box | null = null;
   #shown: Box | null = null;
   /** The bitmap with the stroke in it. */
   #view: Bitmap | null = null;
-  readonly #res: number;
-  #tip: Bitmap | null = null;
 
   constructor(
     readonly target: Bitmap,
@@ -49,7 +57,7 @@ export class StrokePicture {
     sizePx: number,
     readonly options: PictureOptions,
   ) {
-    this.#res = clamp(Math.ceil(sizePx), 8, 512);
+    this.#paint = paintFor(target, p, sizePx, options.color);
   }
 
   /** Everything painted since the last `clear`. */
@@ -57,34 +65,35 @@ export class StrokePicture {
     return this.#paint.box;
   }
 
-  /** Without a tip, while its picture loads, nothing is painted. */
-  stamp(dab: Dab, tail = false): void {
-    this.#tip ??= tipFor(this.p, this.#res, this.options.color);
-    const tip = this.#tip;
-    if (!tip) return;
-    const { x, y, size, flat, angle, alpha } = dab;
-    const box = around(x, y, 0.75 * size + 2);
-    const { width, height } = this.target;
-    if (box.x1 < 0 || box.y1 < 0 || box.x0 > width || box.y0 > height) return;
+  #isOutside(dab: Dab): boolean {
+    const { x0, y0, x1, y1 } = reachOf(dab);
+    return x1 < 0 || y1 < 0 || x0 > this.target.width || y0 > this.target.height;
+  }
+
+  stamp(dab: Dab): void {
+    if (this.#isOutside(dab)) return;
+    this.dropTail();
+    this.#paint.stamp(dab);
+    this.#dirty = union(this.#dirty, reachOf(dab));
+  }
+
+  /** Where the stroke will go; only for the eye. */
+  addTail(dabs: readonly Dab[]): void {
+    const seen = dabs.filter((dab) => !this.#isOutside(dab));
+    this.#paint.addTail(seen);
+    for (const dab of seen) this.#dirty = union(this.#dirty, reachOf(dab));
+  }
+
+  /** True when there was one. */
+  dropTail(): boolean {
+    const box = this.#paint.dropTail();
     this.#dirty = union(this.#dirty, box);
-    const sheet = (tail ? this.#tail : this.#paint).over(box);
-    const k = size / this.#res;
-    const [cos, sin] = [Math.cos(angle) * k, Math.sin(angle) * k];
-    sheet.pen.setTransform(cos, sin, -sin * flat, cos * flat, x - sheet.x, y - sheet.y);
-    sheet.pen.globalAlpha = alpha;
-    sheet.pen.imageSmoothingQuality = k > 1 ? "high" : "medium";
-    sheet.pen.drawImage(tip, -tip.width / 2, -tip.height / 2);
+    return box !== null;
   }
 
   /** Takes all paint away, for drawing the stroke anew. */
   clear(): void {
     this.#dirty = union(this.#dirty, this.#paint.clear());
-  }
-
-  clearTail(): boolean {
-    const box = this.#tail.clear();
-    this.#dirty = union(this.#dirty, box);
-    return box !== null;
   }
 
   /** The paint inside a tile, with the paper's grain, in a bitmap that goes back to the spares. */
@@ -94,7 +103,6 @@ export class StrokePicture {
     const pen = penOf(ink);
     pen.reset();
     this.#paint.drawTo(pen, tile);
-    this.#tail.drawTo(pen, tile);
     if (grain > 0) {
       // The grain belongs to the paper: it lies still under all strokes.
       pen.globalCompositeOperation = "destination-in";
@@ -106,21 +114,13 @@ export class StrokePicture {
     return ink;
   }
 
-  /** Nothing is mixed into the paint: it can be used as it lies there. */
-  get #pure(): boolean {
-    return !this.p.grain && !this.#tail.box;
-  }
-
   /** Puts the paint of a tile on what is there, the tile's corner at (x, y). */
   #lay(pen: Pen, tile: Box, x: number, y: number): void {
+    const ink = this.#ink(tile);
     pen.globalAlpha = this.p.opacity / 100;
     pen.globalCompositeOperation = compOp(this.p.blend);
-    if (this.#pure) {
-      this.#paint.drawTo(pen, { x0: tile.x0 - x, y0: tile.y0 - y });
-      return;
-    }
-    const ink = this.#ink(tile);
     pen.drawImage(ink, x, y);
+    settle(pen.canvas);
     spares.giveBack(ink);
   }
 
@@ -202,7 +202,7 @@ export class StrokePicture {
       pen.beginPath();
       pen.rect(box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0);
       pen.clip();
-      for (const tile of this.#pure ? [box] : tilesOf(box)) this.#lay(pen, tile, tile.x0, tile.y0);
+      for (const tile of tilesOf(box)) this.#lay(pen, tile, tile.x0, tile.y0);
       pen.restore();
     }
     this.release();
@@ -211,7 +211,6 @@ export class StrokePicture {
 
   release(): void {
     this.#paint.release();
-    this.#tail.release();
     if (!this.#view) return;
     this.#view.removeEventListener("contextrestored", this.#forgetView);
     views.giveBack(this.#view);

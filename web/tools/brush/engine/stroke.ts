@@ -2,7 +2,7 @@ import type { Bitmap } from "../../../core/bitmap";
 import type { Box } from "../../../core/box";
 import type { Point } from "../../../engine/renderer/api";
 import { Brush, type Stroke, type StrokeMods, type StrokeOptions } from "../api";
-import { type DabContext, dabAt, sizeFactor, type Tilt } from "./dab";
+import { type Dab, type DabContext, dabAt, sizeFactor, type Tilt } from "./dab";
 import { type BrushParams, norm } from "./params";
 import { type PathPoint, pathLength, type Stop, Walk } from "./path";
 import { Random } from "./random";
@@ -123,7 +123,7 @@ export class BrushStroke implements Stroke {
 
   settle(k = 0.22): boolean {
     if (this.done || this.mode === "line" || !this.#pointer) return false;
-    if (!this.#hand.settle(this.#pointer, k)) return this.#picture.clearTail();
+    if (!this.#hand.settle(this.#pointer, k)) return this.#picture.dropTail();
     const { pr, tl, az } = this.free.at(-1)!;
     this.free.push({ ...this.#hand.tip, speed: 0, pr, tl, az });
     this.#flush();
@@ -134,7 +134,7 @@ export class BrushStroke implements Stroke {
   up(x: number, y: number, _t: number, mods: StrokeMods = this.lastMods): Box | null {
     if (this.done || !this.#pointer) return null;
     const end = { x, y };
-    this.#picture.clearTail();
+    this.#picture.dropTail();
     if (mods.ctrl || this.mode === "line") this.#endLine(end, { ...mods, ctrl: true });
     else this.#endFree(end, mods);
     this.done = true;
@@ -176,9 +176,11 @@ export class BrushStroke implements Stroke {
     this.#walk = new Walk(this.#spacing, (stop) => this.#stamp(stop));
   }
 
-  #stamp(stop: Stop, factor = this.#factor(stop), random = this.#random, tail = false): void {
+  /** With a tail, the dab is only noted there. */
+  #stamp(stop: Stop, factor = this.#factor(stop), random = this.#random, tail?: Dab[]): void {
     const dab = dabAt(this.#context, stop, factor, this.#tilt, random);
-    if (dab) this.#picture.stamp(dab, tail);
+    if (dab && tail) tail.push(dab);
+    else if (dab) this.#picture.stamp(dab);
   }
 
   #factor(stop: Stop): number {
@@ -208,7 +210,7 @@ export class BrushStroke implements Stroke {
   }
 
   /** A tap: a taper has no way to get thick, so it counts only for a pen that presses lightly. */
-  #dot(point: PathPoint, random = this.#random, tail = false): void {
+  #dot(point: PathPoint, random = this.#random, tail?: Dab[]): void {
     const light = Brush.usePressure && point.pr < 1;
     const stop = { ...point, dir: 0, arc: 0 };
     this.#tilt = UPRIGHT;
@@ -223,7 +225,7 @@ export class BrushStroke implements Stroke {
       end = { x: from.x + length * Math.cos(angle), y: from.y + length * Math.sin(angle) };
     }
     this.mode = "line";
-    this.#picture.clearTail();
+    this.#picture.dropTail();
     const first = still(from.x, from.y);
     this.#redraw(distance(from, end) < 0.000001 ? [first] : [first, still(end.x, end.y)], true);
   }
@@ -238,23 +240,22 @@ export class BrushStroke implements Stroke {
   /** What would still be added if the pointer were let go now, on its string or not. */
   #drawTail(): void {
     this.#tailStale = false;
-    this.#picture.clearTail();
+    this.#picture.dropTail();
     if (this.done || this.mode === "line" || !this.#pointer) return;
+    const tail: Dab[] = [];
     const random = this.#random.copy();
     const last = this.free.at(-1)!;
     const from = Math.max(0, this.#segments - 1);
     const way = this.free.slice(from);
     if (distance(this.#pointer, last) > STILL) way.push({ ...last, ...this.#pointer, speed: this.#speed });
-    if (this.free.length === 1 && way.length === 1) {
-      // A thin beginning must not flash up as a whole dot.
-      if (!this.#tapers) this.#dot(last, random, true);
-      return;
-    }
-    const walk = this.#walk.copy((stop) => this.#stamp(stop, this.#factor(stop), random, true));
+    const walk = this.#walk.copy((stop) => this.#stamp(stop, this.#factor(stop), random, tail));
     for (let i = this.#segments - from; i < way.length - 1; i++) {
       this.#tilt = way[i + 1]!;
       walk.segment(way, i);
     }
+    // A thin beginning must not flash up as a whole dot.
+    if (way.length === 1 && this.free.length === 1 && !this.#tapers) this.#dot(last, random, tail);
+    this.#picture.addTail(tail);
   }
 
   refresh(): void {

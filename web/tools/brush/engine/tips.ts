@@ -1,20 +1,18 @@
 import { App } from "../../../core/app";
 import { type Bitmap, newBitmap, type Pen, penOf } from "../../../core/bitmap";
 import type { BrushParams } from "./params";
+import { coverAt, STEPS } from "./profile";
 import { Random } from "./random";
 import { tipImage } from "./tip-image";
 
 type Color = readonly [r: number, g: number, b: number];
 
 const MOST = 60;
-const STOPS = 16;
 const GRAIN = 128;
 const GRAIN_SEED = 20260101;
 
 const tips = new Map<string, Bitmap>();
 const grains = new Map<number, Bitmap>();
-
-const smoothstep = (x: number) => x * x * (3 - 2 * x);
 
 function keyOf({ tip, hardness, core }: BrushParams, res: number, color: string): string {
   const { type, data = "" } = tip;
@@ -22,29 +20,17 @@ function keyOf({ tip, hardness, core }: BrushParams, res: number, color: string)
   return [type, picture, Math.round(hardness), Math.round(core), res, color].join("|");
 }
 
-/** A soft disc, white in the middle when the brush has a core. */
-function softRound(pen: Pen, r: number, { hardness, core }: BrushParams, color: Color): void {
-  const hard = hardness / 100;
+/** A soft disc, white in the middle. */
+function shining(pen: Pen, r: number, { hardness, core }: BrushParams, color: Color): void {
   const fill = pen.createRadialGradient(r + 1, r + 1, 0, r + 1, r + 1, r);
-  for (let stop = 0; stop <= STOPS; stop++) {
-    const t = stop / STOPS;
-    const alpha = t <= hard ? 1 : 1 - smoothstep((t - hard) / Math.max(0.000001, 1 - hard));
+  for (let step = 0; step <= STEPS; step++) {
+    const t = step / STEPS;
     const white = (Math.max(0, 1 - t / 0.6) * core) / 100;
     const [red, green, blue] = color.map((c) => Math.round(c + (255 - c) * white));
-    fill.addColorStop(t, `rgba(${red}, ${green}, ${blue}, ${alpha.toFixed(4)})`);
+    fill.addColorStop(t, `rgba(${red}, ${green}, ${blue}, ${coverAt(hardness, t).toFixed(4)})`);
   }
   pen.fillStyle = fill;
   pen.fillRect(0, 0, 2 * r + 2, 2 * r + 2);
-}
-
-function round(pen: Pen, r: number, params: BrushParams, color: Color): void {
-  if (params.hardness < 99.5) {
-    softRound(pen, r, params, color);
-    return;
-  }
-  pen.beginPath();
-  pen.arc(r + 1, r + 1, r, 0, Math.PI * 2);
-  pen.fill();
 }
 
 /** Ink where the picture covers, or where it is dark. */
@@ -86,8 +72,7 @@ export function tipFor(params: BrushParams, res: number, colorText: string): Bit
   pen.fillStyle = `rgb(${r}, ${g}, ${b})`;
   const { type, data = "" } = params.tip;
   if (type === "image" && !image(pen, res, data, [r, g, b])) return null;
-  if (type === "square") pen.fillRect(1, 1, res, res);
-  if (type === "round") round(pen, res / 2, params, [r, g, b]);
+  if (type === "round") shining(pen, res / 2, params, [r, g, b]);
   if (tips.size > MOST) tips.clear();
   tips.set(key, tip);
   return tip;

@@ -1,0 +1,132 @@
+import type { Dab } from "./dab";
+
+/** Full cover. Eight bits would be too few: a light spray adds less than one of 255 with each dab. */
+export const FULL = 65_535;
+
+/** Smaller soft dabs would fall between the pixels; they get lighter instead. */
+const FINEST = 0.75;
+
+const clamp = (v: number, max: number) => (v < 0 ? 0 : Math.min(v, max));
+
+/** Where a row cuts a shape: from and to, beside its middle. */
+type Cut = readonly [from: number, to: number] | null;
+
+/** `cos` and `sin` turn the shape. */
+function cutEllipse(a: number, b: number, cos: number, sin: number, dy: number): Cut {
+  const [aa, bb] = [1 / (a * a), 1 / (b * b)];
+  const p = cos * cos * aa + sin * sin * bb;
+  const q = cos * sin * (aa - bb) * dy;
+  const root = q * q - p * ((sin * sin * aa + cos * cos * bb) * dy * dy - 1);
+  if (root < 0) return null;
+  const half = Math.sqrt(root);
+  return [(-q - half) / p, (-q + half) / p];
+}
+
+/** Where |k · dx + d| stays below a limit. */
+function cutBand(limit: number, k: number, d: number): Cut {
+  if (Math.abs(k) < 1e-9)
+    return Math.abs(d) <= limit ? [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY] : null;
+  const [one, other] = [(-limit - d) / k, (limit - d) / k];
+  return one < other ? [one, other] : [other, one];
+}
+
+function cutBox(a: number, b: number, cos: number, sin: number, dy: number): Cut {
+  const [across, down] = [cutBand(a, cos, sin * dy), cutBand(b, -sin, cos * dy)];
+  if (!across || !down) return null;
+  const cut = [Math.max(across[0], down[0]), Math.min(across[1], down[1])] as const;
+  return cut[0] < cut[1] ? cut : null;
+}
+
+export interface MaskTip {
+  square: boolean;
+  /** The soft edge of a round tip: its cover over the squared distance. Without one the edge is one pixel wide. */
+  soft?: Float32Array;
+}
+
+/**
+ * How much paint lies on each pixel. Hard dabs join without adding up, so that the edge of a line stays as smooth as
+ * that of a single dab.
+ */
+export class Mask {
+  constructor(
+    readonly width: number,
+    readonly height: number,
+    readonly tip: MaskTip,
+    /** Empty, a number for each pixel. */
+    readonly cover = new Uint16Array(width * height),
+  ) {}
+
+  stamp(dab: Dab): void {
+    const [a, b] = [dab.size / 2, (dab.size * dab.flat) / 2];
+    const [cos, sin] = [Math.cos(dab.angle), Math.sin(dab.angle)];
+    const reach = Math.max(a, b, FINEST) * (this.tip.square ? Math.SQRT2 : 1) + 1;
+    const last = Math.min(this.height - 1, Math.ceil(dab.y + reach));
+    for (let row = Math.max(0, Math.floor(dab.y - reach)); row <= last; row++) {
+      if (this.tip.soft) this.#softRow(row, dab, a, b, cos, sin, this.tip.soft);
+      else this.#hardRow(row, dab, a, b, cos, sin);
+    }
+  }
+
+  #softRow(
+    row: number,
+    dab: Dab,
+    a0: number,
+    b0: number,
+    cos: number,
+    sin: number,
+    soft: Float32Array,
+  ): void {
+    const [a, b] = [Math.max(a0, FINEST), Math.max(b0, FINEST)];
+    const dy = row + 0.5 - dab.y;
+    const cut = cutEllipse(a, b, cos, sin, dy);
+    if (!cut) return;
+    const alpha = dab.alpha * ((a0 * b0) / (a * b));
+    const entries = soft.length - 1;
+    const { cover } = this;
+    const start = row * this.width;
+    const last = Math.min(this.width - 1, Math.floor(dab.x + cut[1] - 0.5));
+    for (let i = Math.max(0, Math.ceil(dab.x + cut[0] - 0.5)); i <= last; i++) {
+      const dx = i + 0.5 - dab.x;
+      const u = (cos * dx + sin * dy) / a;
+      const v = (cos * dy - sin * dx) / b;
+      const under = cover[start + i]!;
+      cover[start + i] = under + (FULL - under) * alpha * soft[((u * u + v * v) * entries) | 0]! + 0.5;
+    }
+  }
+
+  #hardRow(row: number, dab: Dab, a: number, b: number, cos: number, sin: number): void {
+    const dy = row + 0.5 - dab.y;
+    const cut = this.tip.square ? cutBox : cutEllipse;
+    const outer = cut(a + 0.5, b + 0.5, cos, sin, dy);
+    if (!outer) return;
+    const inner = a > 0.5 && b > 0.5 ? cut(a - 0.5, b - 0.5, cos, sin, dy) : null;
+    const from = Math.max(0, Math.ceil(dab.x + outer[0] - 0.5));
+    const to = Math.min(this.width - 1, Math.floor(dab.x + outer[1] - 0.5));
+    const fullFrom = inner ? clamp(Math.ceil(dab.x + inner[0] - 0.5), to + 1) : to + 1;
+    const fullTo = inner ? Math.min(to, Math.floor(dab.x + inner[1] - 0.5)) : to;
+    const start = row * this.width;
+    const edge = (i: number) => {
+      const dx = i + 0.5 - dab.x;
+      this.#add(start + i, dab.alpha, this.#edge(cos * dx + sin * dy, cos * dy - sin * dx, a, b));
+    };
+    for (let i = from; i <= to && i < fullFrom; i++) edge(i);
+    if (dab.alpha >= 1 && fullFrom <= fullTo) this.cover.fill(FULL, start + fullFrom, start + fullTo + 1);
+    else for (let i = fullFrom; i <= fullTo; i++) this.#add(start + i, dab.alpha, 1);
+    for (let i = Math.max(from, fullFrom, fullTo + 1); i <= to; i++) edge(i);
+  }
+
+  /** The part of a pixel inside the shape, from the distance of its middle to the edge. */
+  #edge(u: number, v: number, a: number, b: number): number {
+    const [thin, flat] = [Math.min(1, 2 * a), Math.min(1, 2 * b)];
+    if (this.tip.square) return clamp(a + 0.5 - Math.abs(u), thin) * clamp(b + 0.5 - Math.abs(v), flat);
+    const place = Math.hypot(u / a, v / b);
+    const slope = Math.hypot(u / (a * a), v / (b * b));
+    const outside = slope > 0 ? (place * (place - 1)) / slope : -Math.min(a, b);
+    return clamp(0.5 - outside, Math.min(thin, flat));
+  }
+
+  #add(at: number, alpha: number, part: number): void {
+    const under = this.cover[at]!;
+    this.cover[at] = alpha >= 1 ? Math.max(under, part * FULL) : under + (FULL - under) * alpha * part + 0.5;
+  }
+}

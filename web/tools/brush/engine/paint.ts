@@ -1,0 +1,29 @@
+import type { Pen } from "../../../core/bitmap";
+import type { Box } from "../../../core/box";
+import type { Dab } from "./dab";
+
+/** Large boxes are put together piece by piece, each side at most this long. */
+export const TILE = 512;
+
+/** Where the dabs of one stroke add up, beside the bitmap that it belongs to. Boxes are those of the bitmap. */
+export interface Paint {
+  /** Around all that was stamped. */
+  readonly box: Box | null;
+  /** Only without a tail. */
+  stamp(dab: Dab): void;
+  /** Shows where the stroke will go, until `dropTail`. */
+  addTail(dabs: readonly Dab[]): void;
+  /** Takes the tail away; the box that it was in. */
+  dropTail(): Box | null;
+  /** Takes all paint away, the tail too; the box that it was in. */
+  clear(): Box | null;
+  /** Puts the paint of a tile into an empty bitmap, the tile's corner at (0, 0). */
+  drawTo(pen: Pen, tile: Box): void;
+  release(): void;
+}
+
+/** The pixels that a dab may touch. */
+export const reachOf = ({ x, y, size }: Dab): Box => {
+  const r = 0.75 * size + 2;
+  return { x0: x - r, y0: y - r, x1: x + r, y1: y + r };
+};

@@ -1,0 +1,65 @@
+import type { Bitmap, Pen } from "../../../core/bitmap";
+import type { Box } from "../../../core/box";
+import { union } from "../../../core/box";
+import type { Dab } from "./dab";
+import { type Paint, reachOf } from "./paint";
+import { type BrushParams, clamp } from "./params";
+import { Sheet } from "./sheet";
+import { tipFor } from "./tips";
+
+/** Tips with colours or a shape of their own: each dab is a picture, turned and scaled. */
+export class StampedPaint implements Paint {
+  readonly #sheet = new Sheet();
+  readonly #tail = new Sheet();
+  readonly #res: number;
+  #tip: Bitmap | null = null;
+
+  constructor(
+    readonly p: BrushParams,
+    sizePx: number,
+    readonly color: string,
+  ) {
+    this.#res = clamp(Math.ceil(sizePx), 8, 512);
+  }
+
+  get box(): Box | null {
+    return this.#sheet.box;
+  }
+
+  /** Without a tip, while its picture loads, nothing is painted. */
+  stamp(dab: Dab, on = this.#sheet): void {
+    this.#tip ??= tipFor(this.p, this.#res, this.color);
+    const tip = this.#tip;
+    if (!tip) return;
+    const { x, y, size, flat, angle, alpha } = dab;
+    const sheet = on.over(reachOf(dab));
+    const k = size / this.#res;
+    const [cos, sin] = [Math.cos(angle) * k, Math.sin(angle) * k];
+    sheet.pen.setTransform(cos, sin, -sin * flat, cos * flat, x - sheet.x, y - sheet.y);
+    sheet.pen.globalAlpha = alpha;
+    sheet.pen.imageSmoothingQuality = k > 1 ? "high" : "medium";
+    sheet.pen.drawImage(tip, -tip.width / 2, -tip.height / 2);
+  }
+
+  addTail(dabs: readonly Dab[]): void {
+    for (const dab of dabs) this.stamp(dab, this.#tail);
+  }
+
+  dropTail(): Box | null {
+    return this.#tail.clear();
+  }
+
+  clear(): Box | null {
+    return union(this.#sheet.clear(), this.#tail.clear());
+  }
+
+  drawTo(pen: Pen, tile: Box): void {
+    this.#sheet.drawTo(pen, tile);
+    this.#tail.drawTo(pen, tile);
+  }
+
+  release(): void {
+    this.#sheet.release();
+    this.#tail.release();
+  }
+}
