@@ -1,6 +1,7 @@
 import { App } from "../web/core/app";
 import "../web/core/util";
 import "../web/model";
+import { dragNumber, holdDrag } from "../web/ui/drag";
 import type { Bench } from "./bench";
 
 const { Anim, Project, Tracks } = App;
@@ -27,6 +28,12 @@ const million = (prop: string) => () => {
   for (let i = 0; i < 1e6; i++) Anim.value(keyed, prop, (i % 2000) / 100);
 };
 
+function large(): void {
+  if (App.project.layers.length !== 300) project(300, 67);
+}
+
+const raise = () => App.edit("Kéo số", () => App.project.layers[7]!.pos[0]++, { coalesce: "pos" });
+
 const benches: Bench[] = [
   {
     name: "row rules, 500 healthy clips",
@@ -43,12 +50,21 @@ const benches: Bench[] = [
     run: () => Project.snapshot(),
   },
   {
+    name: "one edit, 300 clips with 20,000 keyframes",
+    goal: 16,
+    prepare: large,
+    run: raise,
+  },
+  {
     name: "one step of a number drag, 300 clips with 20,000 keyframes",
     goal: 8,
     prepare() {
-      if (App.project.layers.length !== 300) project(300, 67);
+      large();
+      if (dragNumber()) return;
+      holdDrag(new PointerEvent("pointerdown"), () => {});
+      raise();
     },
-    run: () => App.edit("Kéo số", () => App.project.layers[7]!.pos[0]++, { coalesce: "pos" }),
+    run: raise,
   },
 ];
 
