@@ -158,6 +158,8 @@ export interface LayerTypeDef {
   hasAudio?: boolean;
   defaultDuration?: number;
   originAtCenter?: boolean;
+  /** False: layers of this type never draw pixels that could be graded or bent. */
+  visual?: boolean;
   properties?: SchemaItem[];
   create?(layer: Layer, options: Record<string, unknown>): void;
   init?(layer: Layer): void;

@@ -8,6 +8,7 @@ App.registerLayerType({
   color: "#223E54",
   mediaKind: "audio",
   hasAudio: true,
+  visual: false,
 
   create(layer, options) {
     const item = importedItem(options);

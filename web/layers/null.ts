@@ -11,6 +11,7 @@ App.registerLayerType({
   icon: "anchor",
   color: "#c0504d",
   creatable: true,
+  visual: false,
   shortcut: "Ctrl+Alt+Shift+Y",
   properties: [{ type: "number", label: "Kích thước khung", key: "size", min: 10, max: 2000, step: 10 }],
 

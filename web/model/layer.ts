@@ -1,3 +1,4 @@
+import { App } from "../core/app";
 import type { Bitmap } from "../core/bitmap";
 import type { Keyframe, Layer } from "../core/records";
 import { mend } from "./mend";
@@ -80,10 +81,7 @@ declare module "../core/records" {
   }
 }
 
-const WITHOUT_PIXELS = ["audio", "amplitude", "null", "skeleton"];
-
-/** Layers of this type draw pixels. */
-export const isVisual = ({ type }: Layer): boolean => !WITHOUT_PIXELS.includes(type);
+export const isVisual = (layer: Layer): boolean => App.layerType(layer)?.visual !== false;
 
 type Switch = { [K in keyof Layer]-?: true extends Layer[K] ? K : never }[keyof Layer];
 

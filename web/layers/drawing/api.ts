@@ -96,7 +96,9 @@ export interface FrameMove {
 export interface FrameFollower extends Ordered {
   /** It is part of the document, so that undo brings it back by itself. Everything else is moved back. */
   saved?: boolean;
-  move(layer: Layer, by: FrameMove): void;
+  move?(layer: Layer, by: FrameMove): void;
+  /** What is a fraction of the frame can't follow: the frame has to stay. */
+  holds?(layer: Layer): boolean;
 }
 
 /** A step on the way from a point of the layer to the pixel that is shown there. Distortion 10, puppet and bend 20. */
@@ -133,7 +135,7 @@ export interface DrawApi {
   sizeFor(layer: Layer, size: number): number;
   /** Two rings around the pointer; the size is in composition pixels. */
   brushCursor(ctx: CanvasRenderingContext2D, viewer: ViewerApi, size: number): void;
-  /** Frames of layers that are bent by fractions of it have to stay. */
+  /** A follower holds the layer's frame as it is. */
   keepsFrame(layer: Layer): boolean;
   /** Moves all that follows the frame of the layer's bitmap; `restored`: undo has brought back what is saved. */
   moveFrame(layer: Layer, by: FrameMove, restored?: boolean): void;

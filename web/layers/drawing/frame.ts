@@ -4,26 +4,13 @@ import type { Layer, PropValue } from "../../core/records";
 import type { Point } from "../../engine/renderer/api";
 import { Draw, type DrawApi, type DrawingData, type FrameFollower, type FrameMove } from "./api";
 
-/** Masks as far as they stand in layer coordinates; their feature owns the rest. */
-interface Placed {
-  masks?: { id: string; path: number[] }[];
-  distort?: number[];
-  warp?: number[];
-}
-
-const VERTEX = 6;
-
 /** A point, or the first two numbers of a rectangle, moved on. */
 export const moved = <T extends PropValue | undefined>(value: T, { x, y }: Point): T =>
   Array.isArray(value) && value.length > 1 ? ([value[0]! + x, value[1]! + y, ...value.slice(2)] as T) : value;
 
-/** Handles are relative to their vertex and stay. */
-const movedPath = (path: PropValue, { x, y }: Point): PropValue =>
-  Array.isArray(path) ? path.map((v, i) => (i % VERTEX === 0 ? v + x : i % VERTEX === 1 ? v + y : v)) : path;
-
 /** Moves the keyframed values of a property along. */
-export function moveKeys(layer: Layer, prop: string, by: Point, move: typeof moved = moved): void {
-  for (const key of layer.keys[prop] ?? []) key.v = move(key.v, by);
+export function moveKeys(layer: Layer, prop: string, by: Point): void {
+  for (const key of layer.keys[prop] ?? []) key.v = moved(key.v, by);
 }
 
 const followers = new OrderedList<FrameFollower>("Khung lớp vẽ");
@@ -50,18 +37,6 @@ followers.add({
 });
 
 followers.add({
-  id: "masks",
-  order: 30,
-  saved: true,
-  move(layer, { local }) {
-    for (const mask of (layer as Placed).masks ?? []) {
-      mask.path = movedPath(mask.path, local) as number[];
-      moveKeys(layer, `mask:${mask.id}:path`, local, movedPath as typeof moved);
-    }
-  },
-});
-
-followers.add({
   id: "picture",
   order: 50,
   saved: true,
@@ -72,14 +47,13 @@ followers.add({
 });
 
 const still: Point = { x: 0, y: 0 };
-const bends = (value: PropValue | undefined) => [value ?? 0].flat().some((v) => v !== 0);
 
 export const frames = {
   followers,
 
   moveFrame(layer, by, restored = false) {
     followers.each((follower) => {
-      if (!(restored && follower.saved)) follower.move(layer, by);
+      if (!(restored && follower.saved)) follower.move?.(layer, by);
     });
   },
 
@@ -87,11 +61,7 @@ export const frames = {
     if (x || y) Draw.moveFrame(layer, { pixels: still, local: { x, y } });
   },
 
-  keepsFrame(layer) {
-    const { distort, warp } = layer as Placed;
-    const { keys } = layer;
-    return bends(distort) || bends(warp) || [keys.distort, keys.warp].flat().some((key) => bends(key?.v));
-  },
+  keepsFrame: (layer) => followers.sorted().some((follower) => follower.holds?.(layer)),
 } satisfies Partial<DrawApi>;
 
 /** From the old frame to the new one, in which the old pixels begin at (x, y). */

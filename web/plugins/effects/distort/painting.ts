@@ -1,7 +1,7 @@
 import { Renderer } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
 import { DistortWarp } from "../distort-api";
-import { origin } from "./geometry";
+import { nearZero, origin } from "./geometry";
 
 /** Strokes land under the pen, also on a distorted drawing. */
 Draw.points.add({
@@ -14,4 +14,13 @@ Draw.points.add({
     const from = origin(distort, warp, [x / w + 0.5, y / h + 0.5]);
     return from && { x: (from[0] - 0.5) * w, y: (from[1] - 0.5) * h };
   },
+});
+
+Draw.followers.add({
+  id: "distort-warp",
+  order: 40,
+  holds: (layer) =>
+    (["distort", "warp"] as const).some((id) =>
+      [layer[id], ...(layer.keys[id] ?? []).map(({ v }) => v)].some((value) => !nearZero(value as number[])),
+    ),
 });

@@ -1,6 +1,7 @@
 import "../../../model";
 import "../../../engine";
 import "../../../layers";
+import "../../effects/distort";
 import ".";
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";

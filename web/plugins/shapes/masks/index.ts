@@ -10,6 +10,7 @@ import "./accessor";
 import "./attributes";
 import "./stage";
 import "./upgrade";
+import "./painting";
 import "./tools/box";
 import "./overlay";
 import "./section";

@@ -99,3 +99,13 @@ test("masks inside masked compositions have canvases of their own, also after an
   alphas(2);
   expect(create.mock.calls.filter(([tag]) => tag === "canvas")).toHaveLength(1);
 });
+
+test("masks and their keyframes go along when the frame of a drawing's bitmap moves", () => {
+  const layer = masked({ path: [1, 2, 3, 4, 5, 6] });
+  const [mask] = Masks.list(layer);
+  App.Anim.setKey(layer, Masks.prop(mask!, "path"), 0, [1, 2, 3, 4, 5, 6]);
+  const by = { x: 10, y: -20 };
+  App.Draw.moveFrame(layer, { pixels: by, local: by });
+  const moved = [11, -18, 3, 4, 5, 6];
+  expect([mask!.path, layer.keys[Masks.prop(mask!, "path")]![0]!.v]).toEqual([moved, moved]);
+});

@@ -47,6 +47,7 @@ App.registerLayerType({
   color: "#e0a030",
   defaultDuration: 10,
   originAtCenter: false,
+  visual: false,
 
   create(layer, { view }) {
     const { width, height, duration } = App.project.comp;

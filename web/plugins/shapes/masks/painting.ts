@@ -1,0 +1,17 @@
+import { Draw } from "../../../layers/drawing/api";
+import { transformed } from "../../../model/path/bezier";
+import { Masks } from "../masks-api";
+
+/** Masks of a drawing stay on the picture when its bitmap gets another frame. */
+Draw.followers.add({
+  id: "masks",
+  order: 30,
+  saved: true,
+  move(layer, { local: { x, y } }) {
+    const move = (path: readonly number[]) => transformed(path, [1, 0, 0, 1, x, y]);
+    for (const mask of Masks.list(layer)) {
+      mask.path = move(mask.path);
+      for (const key of layer.keys[Masks.prop(mask, "path")] ?? []) key.v = move(key.v as number[]);
+    }
+  },
+});
