@@ -32,7 +32,7 @@ App.registerToolbarWidget({
   visible: drawing,
   build(container) {
     container.append(
-      h("span", { class: "hint" }, "Công cụ tạo:"),
+      h("span", { class: "hint shape-label" }, "Công cụ tạo:"),
       ...MODES.map(([mode, label, title]) => {
         const run = () => Shape.setMode(mode);
         return h(
@@ -102,9 +102,9 @@ App.registerToolbarWidget({
       "Kiểu cho HÌNH MỚI (lớp hình mới hoặc nhóm hình mới) — chọn trước khi vẽ, app nhớ cho lần sau. " +
       "Sửa hình đã có: bảng Thuộc tính.";
     container.append(
-      h("span", { class: "hint" }, "Hình mới:"),
+      h("span", { class: "hint shape-label" }, "Hình mới:"),
       ...PARTS.flatMap(partControls),
-      h("span", { class: "hint" }, "Dày"),
+      h("span", { class: "hint shape-label" }, "Dày"),
       ...widthControls(),
     );
   },
