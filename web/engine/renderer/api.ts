@@ -173,7 +173,8 @@ export interface RendererApi extends DrawScope {
   toComp(layer: Layer, t: number, lx: number, ly: number): Point;
   /** Top-left, top-right, bottom-right, bottom-left in composition coordinates. */
   corners(layer: Layer, t: number): Point[];
-  hitTest(x: number, y: number, t: number): Layer | null;
+  /** The topmost layer under a point, of those that `takes` accepts. */
+  hitTest(x: number, y: number, t: number, takes?: (layer: Layer) => boolean): Layer | null;
   /** Bytes held by pooled canvases, and their release. */
   memory(): number;
   release(): void;

@@ -16,12 +16,13 @@ function isHit(layer: Layer, t: number, x: number, y: number): boolean {
 export const picking = {
   hits: new OrderedList<HitSource>("Chạm"),
 
-  hitTest(x: number, y: number, t: number): Layer | null {
+  hitTest(x: number, y: number, t: number, takes: (layer: Layer) => boolean = () => true): Layer | null {
     for (const source of Renderer.hits) {
       const hit = source.hit(x, y, t);
-      if (hit !== undefined) return hit;
+      if (hit !== undefined) return hit && takes(hit) ? hit : null;
     }
     const pickable = (layer: Layer) => layer.visible && !layer.locked && Renderer.isActive(layer, t);
-    return App.project.layers.find((layer) => pickable(layer) && isHit(layer, t, x, y)) ?? null;
+    const found = (layer: Layer) => pickable(layer) && isHit(layer, t, x, y) && takes(layer);
+    return App.project.layers.find(found) ?? null;
   },
 } satisfies Partial<RendererApi>;

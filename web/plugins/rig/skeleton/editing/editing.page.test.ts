@@ -192,6 +192,15 @@ test("Ctrl+click hangs what lies under the pointer on the chosen bones, or says 
   expect([press([100, 900]), Skeleton.sel.bones]).toEqual([null, []]);
 });
 
+test("of drawings that fill the frame, Ctrl+click hangs the one that is painted there", () => {
+  const [below] = ["dưới", "trên"].map((name) => picture({ type: "drawing", name }));
+  below!.rt.canvas!.getContext("2d")!.fillRect(280, 280, 40, 40);
+  App.project.layers.sort((one) => (one === below ? 1 : -1));
+  Skeleton.setBones(s, ["handL"]);
+  press([300, 300], { ctrl: true });
+  expect(toast.mock.lastCall![0]).toBe('Đã gắn "dưới" vào Bàn tay trái');
+});
+
 test("Escape leaves one thing after another; what is gone or hidden can't be taken", () => {
   Skeleton.setBones(s, ["head"]);
   Skeleton.editJoints = true;
