@@ -29,7 +29,7 @@ const keys = (name: string, prop = "rotation") =>
     [name, prop],
   );
 
-/** A point in the track of a property row, at a frame. */
+/** A point in a lane, at a frame. */
 async function onTrack(name: string, prop: string, frame: number) {
   const row = `.tl-row.prop[data-layer="${await idOf(name)}"][data-prop="${prop}"]`;
   const box = (await app.page.locator(row).boundingBox())!;

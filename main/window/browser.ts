@@ -13,7 +13,7 @@ export interface Browser {
   kill(): void;
 }
 
-/** Hardware for video and drawing; pages that are covered or in the background run at full speed. */
+/** Hardware for films and drawing; pages that are covered or in the background run at full speed. */
 const SPEED = [
   "--ignore-gpu-blocklist",
   "--enable-gpu-rasterization",

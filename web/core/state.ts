@@ -18,7 +18,7 @@ export interface AppState {
   revision: number;
   /** Changing an animatable value keys it at the playhead. */
   autoKey?: boolean;
-  /** The selected property row of the timeline. */
+  /** The selected lane of the timeline. */
   selectedProp?: { layerId: string; prop: string } | null;
   /** Media id, or "comp:" and a composition id, while it is being dragged. */
   dragMedia?: string | null;

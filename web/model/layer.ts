@@ -32,7 +32,7 @@ declare module "../core/records" {
     locked: boolean;
     muted: boolean;
     volume: number;
-    /** The timeline shows the clip's property rows. */
+    /** The timeline shows the lanes of the clip's properties. */
     expanded: boolean;
     anchor: [number, number];
     pos: [number, number];
@@ -74,7 +74,7 @@ declare module "../core/records" {
     gain?: GainNode;
     /** The row in which the row rules last saw the clip. */
     lastRow?: string;
-    /** Which property rows the timeline reveals. */
+    /** Which properties have a lane in the timeline. */
     show?: { mode: string; props: Record<string, 1> } | null;
     /** Only mask rows ("all") or only their paths ("path"). */
     reveal?: string | null;

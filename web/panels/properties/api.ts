@@ -50,7 +50,7 @@ export interface ExprApi {
   /** Opens or closes the property's editor, which its row then shows or hides. */
   open(layerId: string, prop: string): void;
   isOpen(layerId: string, prop: string): boolean;
-  /** The badge of a property row; it calls `open`. */
+  /** The badge beside a property; it calls `open`. */
   button(layerId: string, prop: string): HTMLElement;
   /** The editor that stands under the row while it is open. */
   editor(layerId: string, prop: string): HTMLElement;

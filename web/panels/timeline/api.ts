@@ -167,7 +167,7 @@ export const pressSteps = new OrderedList<PressStep>("Timeline");
 
 /**
  * Opens the menu of what was hit by a right press on the rows; true when there was such a thing.
- * Keyframe 10, empty property track 20, gap, clip and row head 50.
+ * Keyframe 10, empty lane 20, gap, clip and row head 50.
  */
 export interface RowMenu extends Ordered {
   open(tl: TimelineView, event: MouseEvent): boolean;
@@ -287,8 +287,8 @@ export const Gestures: Partial<GesturesApi> = {};
 /** Selecting keyframes with a rectangle. */
 export interface KeySelApi {
   /**
-   * Selects the keyframes of the scope's property rows in a rectangle of client pixels; null when there are
-   * none. `add` adds them to `base`, the keys selected before. Without a scope: the edited composition's rows.
+   * Selects the keyframes of the scope's lanes in a rectangle of client pixels; null when there are
+   * none. `add` adds them to `base`, the keys selected before. Without a scope: the edited composition's lanes.
    */
   boxKeys(
     scope: HTMLElement | null | undefined,

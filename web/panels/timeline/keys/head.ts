@@ -74,7 +74,7 @@ function clipMark(layer: Layer, hint: ClipHint | null): HTMLElement | null {
 
 const looks = new WeakMap<HTMLElement, string>();
 
-/** Fills the head of a property row; buttons stay the same elements while nothing about them changes. */
+/** Fills the head of a lane; buttons stay the same elements while nothing about them changes. */
 export function showHead(head: HTMLElement, layer: Layer, prop: string, hint: ClipHint | null): void {
   const label = Anim.propLabel(layer, prop);
   const here = Anim.hasKeys(layer, prop) && Boolean(Anim.keyAt(layer, prop, App.state.time));

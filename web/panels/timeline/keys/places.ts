@@ -4,7 +4,7 @@ import { Anim } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
 import type { TimelineView } from "../api";
 
-/** The keyframes that a property row shows. */
+/** The keyframes that a lane shows. */
 export const shownKeys = (layer: Layer, prop: string): Keyframe[] => Anim.sorted(layer, prop);
 
 /** Where the mark of a keyframe stands in the timeline's content, in pixels from the content's corner. */
@@ -15,7 +15,7 @@ export interface PlacedKey {
   y: number;
 }
 
-/** The keyframes of all property rows of the edited composition, also of those out of sight, which have no marks. */
+/** The keyframes of all lanes of the edited composition, also of those out of sight, which have no marks. */
 export function placedKeys(tl: TimelineView): PlacedKey[] {
   const { top: contentTop } = tl.inner.getBoundingClientRect();
   const context = Inplace.ctxKey();

@@ -18,7 +18,7 @@ declare module "../../../panels/timeline/api" {
     findKey(id: string): KeyRef | null;
     /** Selects keyframes with a rectangle that begins at the press, on the rows of the timeline under it. */
     startMarquee(press: PointerEvent): void;
-    /** The menu of a property row's empty track. */
+    /** The menu of a lane's empty part. */
     emptyMenu(x: number, y: number): void;
     hasClip(): boolean;
     clip(): KeyClipboard | null;

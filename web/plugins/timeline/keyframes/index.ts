@@ -69,7 +69,7 @@ command({
 });
 command({ id: "keys.selectAll", label: "Chọn tất cả keyframe đang hiện", run: selectAll });
 
-/** The user pressed a property row last: there "select all" means keyframes. */
+/** The user pressed a lane last: there "select all" means keyframes. */
 let onKeys = false;
 
 selectAllSteps.add({

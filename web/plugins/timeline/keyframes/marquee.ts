@@ -52,7 +52,7 @@ export const marquee = {
   },
 } satisfies Partial<KeySelApi>;
 
-/** The empty part of a property row's track begins a rectangle. */
+/** The empty part of a lane begins a rectangle. */
 pressSteps.add({
   id: "keyframes",
   order: 40,
