@@ -24,7 +24,7 @@ export interface Kernel extends ReturnType<typeof registration> {
   Formats: typeof Formats;
   reg: Registries;
   state: AppState;
-  /** Which clipboard was filled last: "pixels", "keys", "layers", "path" or "ampkeys". */
+  /** Which clipboard was filled last, by the name that its feature gave it: "pixels", "keys", "layers", "path". */
   clipKind?: string;
   on: EventBus["on"];
   off: EventBus["off"];
