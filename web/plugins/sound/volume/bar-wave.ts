@@ -65,7 +65,7 @@ const waves = new WeakMap<HTMLElement, BarWave>();
 export function showOn(bar: HTMLElement, layer: Layer, pps: number, part: BarPart): void {
   const wave = waves.get(bar) ?? new BarWave();
   waves.set(bar, wave);
-  bar.classList.add("waved");
   bar.prepend(wave.el);
   wave.show(layer, pps, part);
+  bar.classList.toggle("waved", !layer.muted && wave.el.childElementCount > 0);
 }

@@ -12,10 +12,11 @@ import { showOn } from "./bar-wave";
 /** Asking the page for the colour of each bar would be felt; bars of one label colour look alike. */
 const known = new Map<string, WaveColors>();
 
-function colorsOf(layer: Layer, bar: Element | null | undefined): WaveColors {
+function colorsOf(layer: Layer, bar: HTMLElement | null): WaveColors {
   const label = Tracks.clipColor(layer);
-  const colors = known.get(label) ?? Volume.waveColors(Volume.barColorOf(layer, bar as HTMLElement));
-  known.set(label, colors);
+  const colors = known.get(label) ?? Volume.waveColors(Volume.barColorOf(layer, bar));
+  // Outside of the page an element has no colour yet.
+  if (bar?.isConnected) known.set(label, colors);
   return colors;
 }
 
@@ -76,7 +77,7 @@ export const wave = {
     const shown = Number.parseFloat(canvas.style.width) || width;
     const ratio = width / shown;
     const levels = levelsOf(sound, layer, width, from * ratio, (pps ?? shown / layer.dur) * ratio);
-    const colors = colorsOf(layer, canvas.closest(".tl-bar"));
+    const colors = colorsOf(layer, canvas.closest<HTMLElement>(".tl-bar"));
     const mid = Math.floor(height / 2);
     const most = mid - Math.round(ratio);
     // Enough room beyond full scale for a colour that is seen at a glance.
