@@ -37,7 +37,8 @@ class BarWave {
       else free.push(canvas);
     }
     this.#pieces = kept;
-    for (let i = first; i < end; i++) if (!kept.has(i)) this.#draw(i, free.pop(), peaks, layer, pps, height);
+    for (let i = first; i < end; i++)
+      if (!kept.has(i)) this.#draw(i, free.shift(), peaks, layer, pps, height);
     for (const canvas of free) canvas.remove();
   }
 

@@ -64,8 +64,10 @@ export const wave = {
 
   sizeWaveCanvas(canvas, width, height) {
     const ratio = devicePixelRatio || 1;
-    canvas.width = Math.max(1, Math.round(width * ratio));
-    canvas.height = Math.max(1, Math.round(height * ratio));
+    const [w, h] = [width, height].map((length) => Math.max(1, Math.round(length * ratio)));
+    // Even the same size again would cost new memory.
+    if (canvas.width !== w) canvas.width = w!;
+    if (canvas.height !== h) canvas.height = h!;
     Object.assign(canvas.style, { width: `${width}px`, height: `${height}px` });
   },
 

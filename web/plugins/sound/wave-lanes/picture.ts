@@ -127,13 +127,15 @@ export function canvasOf(layer: Layer, pps: number, x = 0): HTMLCanvasElement {
   const held = layer.rt.wave;
   if (held?.key === key) return held.canvas;
   const canvas = held?.canvas ?? util.h("canvas", { class: "tl-wavex-cv" });
-  canvas.width = Math.round(part.width * ratio);
-  canvas.height = Math.round(WaveX.ROWH * ratio);
+  const [w, h] = [part.width, WaveX.ROWH].map((length) => Math.round(length * ratio)) as [number, number];
+  // Even the same size again would cost new memory.
+  if (canvas.width !== w) canvas.width = w;
+  if (canvas.height !== h) canvas.height = h;
   canvas.style.cssText = `left:${part.from}px;width:${part.width}px;height:${WaveX.ROWH}px`;
   const ctx = canvas.getContext("2d")!;
-  ctx.scale(canvas.width / part.width, ratio);
+  ctx.setTransform(w / part.width, 0, 0, ratio, 0, 0);
   const timeAt = (column: number) => layer.start + (part.from + column) / pps;
-  const size = { width: part.width, height: WaveX.ROWH, step: part.width / canvas.width };
+  const size = { width: part.width, height: WaveX.ROWH, step: part.width / w };
   draw({ ctx, ...size, timeAt }, kind, layer);
   WaveX.stats.draws++;
   layer.rt.wave = { canvas, key };
