@@ -185,6 +185,8 @@ export interface LayerTypeDef {
   renderTo?(layer: Layer, time: number): HTMLCanvasElement | null;
   /** The picture that fills the layer's box at a time, for those who bend or copy it; null while there is none. */
   picture?(layer: Layer, time: number): CanvasImageSource | null;
+  /** All that is drawn is the picture, and it stays as it is until another takes its place or "layer:pixels" comes. */
+  isStill?(layer: Layer): boolean;
 }
 
 export interface HoldInfo {
@@ -365,6 +367,11 @@ export type DrawHook = (
   time: number,
   size: LayerSize,
 ) => boolean | void;
+
+export interface DrawHookPlace extends Ordered {
+  /** False for layers that the hook leaves alone at all times; absent: it may draw any. */
+  needed?(layer: Layer): boolean;
+}
 
 export interface LayerState {
   pos: [number, number];

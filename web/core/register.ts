@@ -1,6 +1,7 @@
 import type {
   CommandDef,
   DrawHook,
+  DrawHookPlace,
   ExporterDef,
   FileHandlerDef,
   Given,
@@ -142,7 +143,7 @@ export function registration(app: () => Kernel) {
     },
 
     /** `place` names the hook and gives its order; without it the hook comes in load order. */
-    registerDrawHook(run: DrawHook, place?: Ordered): void {
+    registerDrawHook(run: DrawHook, place?: DrawHookPlace): void {
       reg.drawHooks.add({ ...(place ?? nameless({})), run });
     },
 

@@ -1,6 +1,7 @@
 import type {
   CommandDef,
   DrawHook,
+  DrawHookPlace,
   ExporterDef,
   FileHandlerDef,
   LayerMenuItems,
@@ -35,7 +36,7 @@ export const reg = {
   plugins: new OrderedList<PluginDef>("Plugin"),
   toolbarWidgets: new OrderedList<ToolbarWidgetDef>("toolbarWidget"),
   fileHandlers: new OrderedList<FileHandlerDef>("Nhập tệp"),
-  drawHooks: new OrderedList<Hook<DrawHook>>("drawHook"),
+  drawHooks: new OrderedList<Hook<DrawHook> & DrawHookPlace>("drawHook"),
   presses: new OrderedList<PressDef>("Nhấn trên khung hình"),
   stateModifiers: new OrderedList<Hook<StateModifier>>("stateModifier"),
 };

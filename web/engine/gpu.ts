@@ -20,6 +20,18 @@ function isImitated(gl: WebGLRenderingContext): boolean {
 const STEP = 256;
 const stepped = (length: number) => Math.ceil(length / STEP) * STEP;
 
+let card: boolean | undefined;
+
+/** A graphics card draws this page. */
+export function hasCard(): boolean {
+  if (card === undefined) {
+    const gl = document.createElement("canvas").getContext("webgl", SETTINGS);
+    card = Boolean(gl && !isImitated(gl));
+    gl?.getExtension("WEBGL_lose_context")?.loseContext();
+  }
+  return card;
+}
+
 interface Shaders {
   vertex: string;
   fragment: string;
@@ -162,8 +174,8 @@ export function gpuPainter(tag: string, shaders: Shaders): () => GpuPainter | nu
   return () => {
     if (painter !== undefined) return painter;
     painter = null;
-    const gl = document.createElement("canvas").getContext("webgl", SETTINGS);
-    if (!gl || isImitated(gl)) return painter;
+    const gl = hasCard() && document.createElement("canvas").getContext("webgl", SETTINGS);
+    if (!gl) return painter;
     try {
       painter = new GpuPainter(gl, shaders);
     } catch (error) {

@@ -34,6 +34,8 @@ App.registerLayerType({
     return img?.complete && img.naturalWidth ? img : null;
   },
 
+  isStill: () => true,
+
   draw(ctx, layer, t, { w, h }) {
     const picture = App.layerType(layer)?.picture?.(layer, t);
     if (picture) {

@@ -66,7 +66,7 @@ const texturesOf = (gl: WebGLRenderingContext) =>
     ({ texture }) => gl.deleteTexture(texture),
   );
 
-export const hasCard = () => painter() !== null;
+export const drawsOnCard = () => painter() !== null;
 export const freeTextures = () => stored?.textures.clear();
 export const forgetTexture = (owner: object) => stored?.textures.forget(owner);
 

@@ -1,11 +1,12 @@
 import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
 import { Renderer } from "../renderer/api";
 import { drawOnGpu, forgetTexture, freeTextures } from "./gpu";
 import { BORDER, type Box, boxOf, type Mesh, stretchOf } from "./mesh";
 import { type MeshPicture, Pictures } from "./pictures";
 import { drawTriangles, type Texels, texelsOf } from "./raster";
 
-export { hasCard } from "./gpu";
+export { drawsOnCard } from "./gpu";
 export { Mesh } from "./mesh";
 export type { MeshPicture } from "./pictures";
 
@@ -52,11 +53,22 @@ export function drawMesh(
   if (!drawn) drawOnProcessor(ctx, mesh, places, picture, seen, box);
 }
 
+/** By what the picture of a layer is kept; nothing while it moves. */
+export function stillOf(layer: Layer, t: number): MeshPicture["still"] {
+  const type = App.layerType(layer);
+  const version = type?.isStill?.(layer) && type.picture?.(layer, t);
+  return version ? { owner: layer.rt, version } : undefined;
+}
+
 /** The owner's picture has changed. */
 export function forgetPicture(owner: object): void {
   texels.forget(owner);
   forgetTexture(owner);
 }
+
+App.on("layer:pixels", ({ id }) => {
+  for (const layer of App.Project.allLayers()) if (layer.id === id) forgetPicture(layer.rt);
+});
 
 App.on("project:changed", ({ reset }) => {
   if (!reset) return;

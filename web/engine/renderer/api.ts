@@ -147,8 +147,8 @@ export interface RendererApi extends DrawScope {
   canvas(width: number, height: number, options?: CanvasOptions): CanvasRenderingContext2D;
   /** Lends a canvas of the target's size and transform: what is drawn there lies in the same place. */
   canvasLike(target: CanvasRenderingContext2D, options?: CanvasOptions): CanvasRenderingContext2D;
-  /** Runs `work` and takes back the canvases lent to it. */
-  borrowing<T>(work: () => T): T;
+  /** Runs `work`, which may draw to the target, and takes back the canvases lent to it. */
+  borrowing<T>(work: () => T, target?: CanvasRenderingContext2D): T;
   /** Draws a lent canvas pixel on pixel, with the target's alpha. */
   paste(target: CanvasRenderingContext2D, source: CanvasRenderingContext2D, x?: number, y?: number): void;
   drawMatted(

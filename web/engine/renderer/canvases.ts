@@ -1,3 +1,4 @@
+import { hasCard } from "../gpu";
 import { type CanvasOptions, Renderer, type RendererApi } from "./api";
 
 type Ctx = CanvasRenderingContext2D;
@@ -58,6 +59,19 @@ function roomy(free: Pooled[], width: number, height: number, read: boolean): Po
   return resized(entry, Math.max(canvas.width, stepped(width)), Math.max(canvas.height, stepped(height)));
 }
 
+let probe: Ctx | undefined;
+
+/**
+ * Browsers only note down what is drawn. A canvas that changes before its picture was needed is copied, and without a
+ * graphics card that takes longer than the drawing: looking at the target lets it be drawn now.
+ */
+function finishDrawing({ canvas }: Ctx): void {
+  if (!canvas.width || !canvas.height || hasCard()) return;
+  probe ??= document.createElement("canvas").getContext("2d")!;
+  probe.drawImage(canvas, 0, 0);
+  probe.reset();
+}
+
 /**
  * The offscreen canvases of all drawing. A canvas has one borrower at a time, so drawings inside each other never
  * share one, and a frame like the one before finds every canvas it needs.
@@ -82,13 +96,14 @@ export const canvases = {
     return ctx;
   },
 
-  borrowing<T>(work: () => T): T {
+  borrowing<T>(work: () => T, target?: Ctx): T {
     const before = lent.length;
     borrowers++;
     try {
       return work();
     } finally {
       borrowers--;
+      if (target && lent.length > before) finishDrawing(target);
       takeBack(before);
     }
   },

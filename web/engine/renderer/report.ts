@@ -24,7 +24,7 @@ export function guarded(ctx: CanvasRenderingContext2D, layer: Layer, work: () =>
   ctx.save();
   ctx.shadowColor = shadow;
   try {
-    Renderer.borrowing(work);
+    Renderer.borrowing(work, ctx);
   } catch (error) {
     reportOnce(`layer:${layer.id}`, `Lỗi khi vẽ lớp "${layer.name}":`, error);
   }

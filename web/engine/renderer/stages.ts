@@ -101,7 +101,7 @@ export const layerDrawing = {
 
   drawContent(ctx: Ctx, layer: Layer, t: number, size = Renderer.layerSize(layer, t)): void {
     for (const hook of App.reg.drawHooks.sorted()) {
-      if (hook.run(ctx, layer, t, size)) return;
+      if (hook.needed?.(layer) !== false && hook.run(ctx, layer, t, size)) return;
     }
     App.layerType(layer)?.draw?.(ctx, layer, t, size);
   },

@@ -118,6 +118,8 @@ export interface DrawApi {
   /** Turns an image layer into a drawing, in place; false when that can't be done. */
   convertImage(layer: Layer, quiet?: boolean): boolean;
   begin(layer: Layer, options?: PaintOptions): PaintEdit;
+  /** Between begin and end pixels change without notice. */
+  isOpen(layer: Layer): boolean;
   /** Copies what lies in the box, before a late tool paints there. */
   keep(edit: PaintEdit, box: Box): void;
   /** Adds the square of half-side `r` around a pixel to the edit's box. */

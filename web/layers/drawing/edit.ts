@@ -12,6 +12,9 @@ import { pixelsChanged } from "./picture";
 const MARGIN = 2;
 const TOP_LEFT: Point = { x: 0, y: 0 };
 
+/** The drawing on which an edit has begun and not ended. */
+let open: string | null = null;
+
 function copyOf(canvas: Bitmap): Bitmap {
   const copy = spares.lend(canvas.width, canvas.height);
   const pen = penOf(copy);
@@ -29,9 +32,12 @@ const undone = (box: Box | null, { width, height }: Bitmap) => wholePixels(box, 
 export const edits = {
   parts: new OrderedList<PaintPart>("Phần của nét vẽ"),
 
+  isOpen: ({ id }) => id === open,
+
   begin(layer, options = {}) {
     Draw.cancelGrow(layer);
     Draw.parts.each((part) => part.begin?.(layer, options));
+    open = layer.id;
     const canvas = layer.rt.canvas!;
     const snap = options.late ? canvas : copyOf(canvas);
     return { layer, canvas, ctx: penOf(canvas), snap, snapAt: TOP_LEFT, box: null, erase: false };
@@ -61,6 +67,7 @@ export const edits = {
 
   end(edit, label) {
     const { layer, canvas, snap, snapAt } = edit;
+    open = null;
     const box = undone(edit.box, canvas);
     if (!box) {
       Draw.cancelGrow(layer);
@@ -80,6 +87,7 @@ export const edits = {
   },
 
   cancelGrow(layer) {
+    open = null;
     Draw.parts.each((part) => part.cancel?.(layer));
   },
 

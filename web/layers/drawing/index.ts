@@ -101,6 +101,7 @@ App.registerLayerType({
   whenReady: (layer) => layer.rt.loading ?? null,
   getSize: sizeOf,
   picture: (layer) => layer.rt.canvas ?? null,
+  isStill: (layer) => !Draw.isOpen(layer),
 
   draw(ctx, { rt }, _t, { w, h }) {
     if (rt.stroke && !rt.stroke.done) rt.stroke.preview(ctx, -w / 2, -h / 2);

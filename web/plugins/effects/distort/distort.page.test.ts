@@ -77,6 +77,24 @@ describe("a deformed layer", () => {
     expect([corner.x, corner.y]).toEqual([expect.closeTo(0, 4), expect.closeTo(0, 4)]);
   });
 
+  test("shows what is painted on it, during the stroke and after undo", () => {
+    const layer = layerOf("drawing", "d", { distort: [0.5, 0, 0.5, 0, 0.5, 0, 0.5, 0] });
+    layer.data = { w: 20, h: 10 };
+    scene(layer);
+    App.layerType(layer)!.init!(layer);
+    const seen = [alpha(30, 10)];
+    const edit = Draw.begin(layer);
+    for (const x of [4, 9]) {
+      edit.ctx.fillRect(x, 0, 5, 10);
+      seen.push(alpha(21 + x, 5));
+    }
+    Draw.grow(edit, 10, 5, 10);
+    Draw.end(edit, "Tô");
+    seen.push(alpha(30, 5));
+    App.History.undo();
+    expect([...seen, alpha(30, 5)]).toEqual([0, 255, 255, 255, 0]);
+  });
+
   test("is none without a picture or a size", () => {
     const distort = [1, 0, 0, 0, 0, 0, 0, 0];
     const layers = [

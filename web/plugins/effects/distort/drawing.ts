@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import { drawMesh } from "../../../engine/mesh";
+import { drawMesh, stillOf } from "../../../engine/mesh";
 import { Renderer } from "../../../engine/renderer/api";
 import { reportOnce } from "../../../engine/renderer/report";
 import { Anim } from "../../../model/anim/api";
@@ -30,6 +30,10 @@ for (const [i, id] of IDS.entries()) {
     show: (layer) => isUsed(layer, id),
   };
 }
+
+/** Something else may be drawn in the place of its picture. */
+const isHooked = (layer: Layer): boolean =>
+  App.reg.drawHooks.sorted().some(({ needed }) => needed?.(layer) !== false);
 
 /** Deformed layers: their values and their picture. */
 export const deforming = {
@@ -66,6 +70,7 @@ export const deforming = {
       width: mesh.width,
       height: mesh.height,
       longest: LONGEST,
+      still: isHooked(layer) ? undefined : stillOf(layer, t),
       draw(pen) {
         pen.translate(bleed + w / 2 - cx, bleed + h / 2 - cy);
         try {

@@ -57,7 +57,7 @@ function drawEmpty(ctx: Ctx, layer: Layer, { w, h, cx = 0, cy = 0 }: LayerSize):
 }
 
 function drawReveal(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean {
-  if (!isOn(layer) || isPainted(layer)) return false;
+  if (isPainted(layer)) return false;
   const prog = progressAt(layer, t);
   if (prog >= 1) return false;
   if (prog <= 0) {
@@ -82,7 +82,7 @@ function drawReveal(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean
   return true;
 }
 
-App.registerDrawHook(drawReveal, { id: "whiteboard", order: 20 });
+App.registerDrawHook(drawReveal, { id: "whiteboard", order: 20, needed: isOn });
 
 /** Where a point of the layer's picture is seen in the layer. */
 function bent(layer: Layer, t: number, size: LayerSize, [x, y]: PathPoint): PathPoint {

@@ -1,8 +1,8 @@
 import { App } from "../../../core/app";
 import type { Layer, LayerSize } from "../../../core/records";
-import { drawMesh, forgetPicture, hasCard, Mesh } from "../../../engine/mesh";
+import { drawMesh, drawsOnCard, Mesh, stillOf } from "../../../engine/mesh";
 import { Puppet, type PuppetMesh } from "../puppet-api";
-import { changes, pictureOf } from "./bending";
+import { pictureOf } from "./bending";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -29,7 +29,7 @@ const isPainted = ({ rt }: Layer) => Boolean(rt.stroke && !rt.stroke.done);
 /** Draws a layer whose pins have moved; every other is left to its type. */
 function draw(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean {
   const { w, h } = size;
-  if (!layer.puppet?.pins.length || !w || !h) return false;
+  if (!w || !h) return false;
   // First the picture: a nested composition may bend layers of its own on the way.
   const picture = pictureOf(layer, t);
   const painted = isPainted(layer);
@@ -45,7 +45,7 @@ function draw(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean {
     width: w,
     height: h,
     longest: LONGEST,
-    still: painted || changes(layer) ? undefined : { owner: layer.rt, version: picture },
+    still: painted ? undefined : stillOf(layer, t),
     draw(pen: Ctx) {
       if (!painted) {
         pen.drawImage(picture, 0, 0, w, h);
@@ -60,14 +60,16 @@ function draw(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean {
   return true;
 }
 
-App.registerDrawHook(draw, { id: "puppet", order: 10 });
+App.registerDrawHook(draw, {
+  id: "puppet",
+  order: 10,
+  needed: ({ puppet }) => Boolean(puppet?.pins.length),
+});
 
 App.on("layer:pixels", ({ id }) => {
   for (const layer of App.Project.allLayers()) {
-    if (layer.id !== id) continue;
-    Puppet.dropMesh(layer);
-    forgetPicture(layer.rt);
+    if (layer.id === id) Puppet.dropMesh(layer);
   }
 });
 
-Puppet.glAvailable = hasCard;
+Puppet.glAvailable = drawsOnCard;

@@ -84,7 +84,7 @@ function put(ctx: Ctx, mask: MaskNow, operator: GlobalCompositeOperation, area: 
     drawShape(shape, mask, m, w!, h!);
     const picture = sigma ? blurred(shape, sigma / k, w!, h!, area) : shape.canvas;
     ctx.drawImage(picture, 0, 0, w!, h!, left, top, w! * k, h! * k);
-  });
+  }, ctx);
 }
 
 /** Leaves of the content what the masks keep, in their order. */
