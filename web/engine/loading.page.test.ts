@@ -1,6 +1,8 @@
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import "./index";
 import { loadInTurn, loadNow } from "./loading";
+
+afterEach(() => void vi.restoreAllMocks());
 
 const film = () => document.createElement("video");
 
@@ -16,4 +18,21 @@ test("films open in turn, a needed one at once, one that was given back never", 
   loadInTurn(last, "data:video/mp4;base64,3");
   await expect.poll(() => last.src).toContain("base64,3");
   expect(gone.src).toBe("");
+});
+
+test("of many open films those used longest ago give their file back, until they are needed again", () => {
+  const start = performance.now();
+  const now = vi.spyOn(performance, "now").mockReturnValue(start);
+  const films = Array.from({ length: 60 }, film);
+  for (const [i, one] of films.entries()) loadInTurn(one, `data:video/mp4;base64,${i}`);
+  films.forEach(loadNow);
+  // All are on show.
+  expect(films.every(({ src }) => src)).toBe(true);
+  now.mockReturnValue(start + 10_000);
+  loadNow(films[0]!);
+  loadNow(films[59]!);
+  const closed = films.flatMap((one, i) => (one.src ? [] : [i]));
+  expect([closed[0], closed.length >= 12, films[0]!.src !== ""]).toEqual([1, true, true]);
+  loadNow(films[5]!);
+  expect(films[5]!.src).toContain("base64,5");
 });

@@ -2,9 +2,18 @@
  * A browser needs its time to open each film, and hundreds opened at once keep the first picture waiting for seconds.
  * Elements therefore get their file one after another, and at once when they are drawn, played soon or sought. Until
  * then the address stands in `data-src`, where releasing the element takes it away.
+ *
+ * An open film takes some ten megabytes. Beyond a number of them, those used longest ago give their file back and wait
+ * for it again.
  */
 const waiting = new Set<HTMLMediaElement>();
+/** When each element with a file was used, the one used longest ago first. */
+const open = new Map<HTMLMediaElement, number>();
 let running = false;
+
+const MOST_OPEN = 48;
+/** What was used so short ago is on show or will be again. */
+const IN_USE = 5000;
 
 /** Room between two files for what the user does. */
 const PAUSE = 30;
@@ -22,12 +31,14 @@ function opened(element: HTMLMediaElement): Promise<void> {
 
 async function openAll(): Promise<void> {
   for (const element of waiting) {
-    const done = opened(element);
-    loadNow(element);
     // Given back before its turn.
-    if (!element.src) continue;
-    await done;
-    await new Promise((resolve) => setTimeout(resolve, PAUSE));
+    if (!element.dataset["src"]) waiting.delete(element);
+    else if (open.size < MOST_OPEN) {
+      const done = opened(element);
+      loadNow(element);
+      await done;
+      await new Promise((resolve) => setTimeout(resolve, PAUSE));
+    }
   }
   running = false;
 }
@@ -41,10 +52,30 @@ export function loadInTurn(element: HTMLMediaElement, url: string): void {
   setTimeout(openAll, PAUSE);
 }
 
-/** Gives an element its file when it still waits for it. */
+function closeUnused(): void {
+  for (const [element, used] of open) {
+    if (open.size <= MOST_OPEN || performance.now() - used < IN_USE) return;
+    open.delete(element);
+    const { src } = element;
+    // Released with its layer.
+    if (!element.hasAttribute("src")) continue;
+    element.removeAttribute("src");
+    element.load();
+    element.dataset["src"] = src;
+    waiting.add(element);
+  }
+}
+
+/** Gives an element its file when it still waits for it. Whoever uses an element says so by this. */
 export function loadNow(element: HTMLMediaElement): void {
-  if (!waiting.delete(element)) return;
-  const url = element.dataset["src"];
-  delete element.dataset["src"];
-  if (url) element.src = url;
+  if (waiting.delete(element)) {
+    const url = element.dataset["src"];
+    delete element.dataset["src"];
+    if (!url) return;
+    element.src = url;
+    const forget = () => element.hasAttribute("src") || open.delete(element);
+    element.addEventListener("emptied", forget, { once: true });
+  } else if (!open.delete(element)) return;
+  open.set(element, performance.now());
+  if (open.size > MOST_OPEN) closeUnused();
 }

@@ -22,6 +22,9 @@ async function capture(rt: LayerRuntime, video: HTMLVideoElement, at: number): P
     penOf(canvas).drawImage(video, 0, 0);
     // The runtime part may serve another medium by now.
     if (rt.video === video) rt.freezeCanvas = canvas;
+    // The film has served its purpose, and would go on taking memory.
+    video.removeAttribute("src");
+    video.load();
   }
   App.Renderer.request();
 }

@@ -27,6 +27,9 @@ export function initPlayer({ id, rt }: Layer, url: string): void {
     rt.pictured = true;
     App.Renderer.request();
   });
+  video.addEventListener("emptied", () => {
+    rt.pictured = false;
+  });
   video.addEventListener("loadedmetadata", () => {
     if (App.Engine._started) App.Engine.syncMedia(App.Engine.playing);
   });
