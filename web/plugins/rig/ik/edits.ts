@@ -90,7 +90,7 @@ export const edits = {
     }
     const { a, b, c } = chain;
     if (b.ik) {
-      UI.toast(`Lớp “${b.name}” đã có IK`, "warn");
+      UI.toast(`Lớp "${b.name}" đã có IK`, "warn");
       return null;
     }
     const t = App.state.time;
@@ -104,7 +104,7 @@ export const edits = {
       structureChanged();
       return made;
     });
-    UI.toast(`Đã tạo IK: kéo “${target.name}” (hoặc kéo bàn tay) để gập khuỷu`, "ok");
+    UI.toast(`Đã tạo IK: kéo "${target.name}" (hoặc kéo bàn tay) để gập khuỷu`, "ok");
     return { target, a, b, c };
   },
 

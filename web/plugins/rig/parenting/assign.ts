@@ -60,7 +60,7 @@ function plan(ids: readonly string[], parent: Layer | null): { work: Layer[]; sk
 }
 
 function report(parent: Layer | null, done: number, skipped: number): void {
-  const what = parent ? `Đã gán cha “${parent.name}” cho ` : "Đã bỏ cha của ";
+  const what = parent ? `Đã gán cha "${parent.name}" cho ` : "Đã bỏ cha của ";
   const rest = skipped ? ` — bỏ qua ${skipped} lớp (sẽ tạo vòng lặp)` : "";
   UI.toast(`${what}${done} lớp${rest}`, skipped ? "warn" : "ok");
 }

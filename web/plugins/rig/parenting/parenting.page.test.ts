@@ -68,6 +68,6 @@ test("a parent for several layers is one step for their rows; those it can't tak
   expect(free.map((one) => one.parent)).toEqual([target.id, target.id, target.id]);
   expect([steps().at(-1), said()]).toEqual([
     "Gán lớp cha cho 2 lớp",
-    ["Đã gán cha “Thân” cho 2 lớp — bỏ qua 1 lớp (sẽ tạo vòng lặp)"],
+    ['Đã gán cha "Thân" cho 2 lớp — bỏ qua 1 lớp (sẽ tạo vòng lặp)'],
   ]);
 });
