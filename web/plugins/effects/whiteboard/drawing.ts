@@ -39,7 +39,7 @@ function penDuring(draw: () => void): Pen | null {
   }
 }
 
-function isPainted({ rt }: Layer): boolean {
+export function isPainted({ rt }: Layer): boolean {
   return Boolean(rt?.stroke && !rt.stroke.done);
 }
 

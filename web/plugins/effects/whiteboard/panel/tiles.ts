@@ -2,6 +2,7 @@ import { App } from "../../../../core/app";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Whiteboard, type WhiteboardApi, type WhiteboardPlan, type WhiteboardTrace } from "../api";
+import { isPainted } from "../drawing";
 import { phaseOf, tipOf } from "../progress";
 import { render } from "../render";
 import { styleOf } from "../settings";
@@ -29,6 +30,7 @@ const plans = new Map<string, WhiteboardPlan>();
 let pending = 0;
 let patience = 0;
 let frozen: number | null = null;
+let turn = 0;
 
 /** The plan for the sample picture; null while its lines are looked for. */
 function planOf(style: string): WhiteboardPlan | null {
@@ -99,14 +101,21 @@ function progressNow(): number {
   return frozen ?? Math.min(1, phase / DRAWING);
 }
 
+/** While a film plays or a stroke is painted, the tiles take turns: every frame is needed there. */
+function ofThisFrame(tiles: HTMLCanvasElement[]): HTMLCanvasElement[] {
+  const layer = App.getSelectedLayer();
+  if (!App.state.playing && !(layer && isPainted(layer))) return tiles;
+  return tiles.slice(++turn % tiles.length).slice(0, 1);
+}
+
 function loop(): void {
   pending = 0;
-  const tiles = document.querySelectorAll<HTMLCanvasElement>(".wb-tile canvas");
+  const tiles = [...document.querySelectorAll<HTMLCanvasElement>(".wb-tile canvas")];
   patience = tiles.length ? PATIENCE : patience - 1;
   if (patience < 0) return;
   if (!document.hidden) {
     const progress = progressNow();
-    for (const tile of tiles) {
+    for (const tile of ofThisFrame(tiles)) {
       const ctx = isShown(tile) && tile.getContext("2d");
       if (ctx) Renderer.borrowing(() => drawTile(tile, ctx, progress));
     }
