@@ -7,6 +7,7 @@ import { Whiteboard, type WhiteboardApi, type WhiteboardSettings } from "./api";
 import { fillShare } from "./plan/build";
 import { OUT, PROP } from "./progress";
 import { fitStyle } from "./settings";
+import { greyOf } from "./trace/edges";
 
 /** The finished picture stays at least so long. */
 const REST = 0.5;
@@ -19,11 +20,31 @@ const PACE = 3;
 const SWEEP = 4;
 const COLOURING = 3;
 
+/** Pixels of the small picture that tells how dark it is there, and the grey (0 to 255) below which it is. */
+const SAMPLE = 48;
+const DARK = 70;
+const CHALK = "#ffffff";
+
 const tenth = (v: number) => Math.round(v * 10) / 10;
 
-function firstSettings({ type, dur }: Layer): Partial<WhiteboardSettings> {
+/** The usual ink would not be seen on what lies under the layer. */
+function isOnDark({ id, start }: Layer): boolean {
+  const { comp, layers } = App.project;
+  const scale = SAMPLE / Math.max(comp.width, comp.height);
+  const [w, h] = [Math.ceil(comp.width * scale), Math.ceil(comp.height * scale)];
+  const below = layers.slice(layers.findIndex((layer) => layer.id === id) + 1);
+  return Renderer.borrowing(() => {
+    const ctx = Renderer.canvas(w, h, { read: true });
+    Renderer.renderComp(ctx, comp, below, start, { scale });
+    const grey = greyOf(ctx.getImageData(0, 0, w, h).data, false);
+    return grey.reduce((sum, one) => sum + one, 0) / grey.length < DARK;
+  });
+}
+
+function firstSettings(layer: Layer): Partial<WhiteboardSettings> {
+  const { type, dur } = layer;
   if (type === "image") return {};
-  if (type !== "video") return { paper: "" };
+  if (type !== "video") return { paper: "", ...(isOnDark(layer) && { color: CHALK }) };
   return { paper: "", dur: tenth(Math.min(Whiteboard.DEF.dur, Math.max(0.5, 0.8 * dur))) };
 }
 

@@ -140,6 +140,17 @@ describe("switching the effect on", () => {
     expect(keysOf(layer)![1]![0]).toBeCloseTo(end);
   });
 
+  test("takes an ink that is seen on what lies under the layer", () => {
+    const inkOf = (layer: Layer) => {
+      Whiteboard.apply(layer);
+      return live(layer).wb!.color;
+    };
+    const onDark = add("drawing");
+    const wall = add("solid");
+    wall.data.color = "#ffffff";
+    expect([inkOf(add("drawing")), inkOf(onDark)]).toEqual([Whiteboard.DEF.color, "#ffffff"]);
+  });
+
   test("another style keeps the timing", () => {
     const layer = add("drawing");
     Whiteboard.apply(layer);
