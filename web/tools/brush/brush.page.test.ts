@@ -71,7 +71,7 @@ describe("what is seen while the pointer is down is what the bitmap gets", () =>
     const before = seen(stroke);
     expect(mostApart(pixels(bitmap), pixels(ground()))).toBe(0);
     end(stroke);
-    expect(mostApart(pixels(before), pixels(bitmap))).toBeLessThanOrEqual(4);
+    expect(mostApart(pixels(before), pixels(bitmap))).toBeLessThanOrEqual(1);
     expect(mostApart(pixels(bitmap), pixels(ground()))).toBeGreaterThan(60);
   });
 
@@ -90,7 +90,7 @@ describe("what is seen while the pointer is down is what the bitmap gets", () =>
     edit.box = end(stroke);
     Draw.end(edit, "Nét cọ");
     const after = pixels(layer.rt.canvas);
-    expect(mostApart(before, after)).toBeLessThanOrEqual(2);
+    expect(mostApart(before, after)).toBeLessThanOrEqual(1);
     const was = pixels(ground());
     expect(after.every((v, i) => i % 4 !== 3 || v === was[i])).toBe(true);
   });
@@ -129,7 +129,7 @@ describe("Ctrl", () => {
     stroke.move(x, y, 330, {});
     end(stroke);
     expect(stroke.mode).toBe("free");
-    expect(mostApart(pixels(plain), pixels(bitmap))).toBeLessThanOrEqual(2);
+    expect(mostApart(pixels(plain), pixels(bitmap))).toBeLessThanOrEqual(1);
   });
 
   test.each<[string, StrokeOptions, StrokeMods, [number, number], [number, number]]>([

@@ -3,7 +3,7 @@ import type { Pen } from "../../../core/bitmap";
 import { type Box, union, wholePixels } from "../../../core/box";
 import type { Dab } from "./dab";
 import { Mask, type MaskTip } from "./mask";
-import { type Paint, reachOf, TILE } from "./paint";
+import { type Paint, reachOf, reachOfAll, TILE } from "./paint";
 
 /** The last mask that nobody needs any more, all empty: most strokes follow one on the same bitmap. */
 let spare: WeakRef<Uint16Array<ArrayBuffer>> | undefined;
@@ -54,7 +54,7 @@ export class MaskPaint implements Paint {
   }
 
   addTail(dabs: readonly Dab[]): void {
-    const at = this.#whole(dabs.map(reachOf).reduce<Box | null>(union, null));
+    const at = this.#whole(reachOfAll(dabs));
     if (!at) return;
     this.#under = { at, rows: Array.from(this.#rows(at), (row) => row.slice()), box: this.box };
     for (const dab of dabs) this.stamp(dab);

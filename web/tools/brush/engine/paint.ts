@@ -1,5 +1,5 @@
 import type { Pen } from "../../../core/bitmap";
-import type { Box } from "../../../core/box";
+import { type Box, union } from "../../../core/box";
 import type { Dab } from "./dab";
 
 /** Large boxes are put together piece by piece, each side at most this long. */
@@ -27,3 +27,6 @@ export const reachOf = ({ x, y, size }: Dab): Box => {
   const r = 0.75 * size + 2;
   return { x0: x - r, y0: y - r, x1: x + r, y1: y + r };
 };
+
+export const reachOfAll = (dabs: readonly Dab[]): Box | null =>
+  dabs.map(reachOf).reduce<Box | null>(union, null);

@@ -1,4 +1,4 @@
-import { type Bitmap, type Pen, penOf } from "../../../core/bitmap";
+import { type Bitmap, cropOf, type Pen, penOf } from "../../../core/bitmap";
 import { type Box, union } from "../../../core/box";
 import { spares } from "../../../core/spares";
 
@@ -44,6 +44,23 @@ export class Sheet {
     if (!old) return;
     pen.drawImage(old, oldX - this.#x, oldY - this.#y);
     spares.giveBack(old);
+  }
+
+  /** Answers how to make the box what it is now, whatever will have been drawn in it. */
+  keep(box: Box): () => void {
+    const before = this.box;
+    const [x0, y0] = [Math.floor(box.x0), Math.floor(box.y0)];
+    const [w, h] = [Math.ceil(box.x1) - x0, Math.ceil(box.y1) - y0];
+    const { x, y } = this.over({ x0, y0, x1: x0 + w, y1: y0 + h });
+    const copy = cropOf(this.#canvas!, x0 - x, y0 - y, w, h);
+    return () => {
+      const pen = penOf(this.#canvas!);
+      pen.resetTransform();
+      pen.globalAlpha = 1;
+      pen.clearRect(x0 - this.#x, y0 - this.#y, w, h);
+      pen.drawImage(copy, x0 - this.#x, y0 - this.#y);
+      this.box = before;
+    };
   }
 
   /** Draws what lies in the box at (0, 0). */

@@ -1,8 +1,7 @@
 import type { Bitmap, Pen } from "../../../core/bitmap";
 import type { Box } from "../../../core/box";
-import { union } from "../../../core/box";
 import type { Dab } from "./dab";
-import { type Paint, reachOf } from "./paint";
+import { type Paint, reachOf, reachOfAll } from "./paint";
 import { type BrushParams, clamp } from "./params";
 import { Sheet } from "./sheet";
 import { tipFor } from "./tips";
@@ -10,7 +9,7 @@ import { tipFor } from "./tips";
 /** Tips with colours or a shape of their own: each dab is a picture, turned and scaled. */
 export class StampedPaint implements Paint {
   readonly #sheet = new Sheet();
-  readonly #tail = new Sheet();
+  #tail: { at: Box; drop(): void } | null = null;
   readonly #res: number;
   #tip: Bitmap | null = null;
 
@@ -27,12 +26,12 @@ export class StampedPaint implements Paint {
   }
 
   /** Without a tip, while its picture loads, nothing is painted. */
-  stamp(dab: Dab, on = this.#sheet): void {
+  stamp(dab: Dab): void {
     this.#tip ??= tipFor(this.p, this.#res, this.color);
     const tip = this.#tip;
     if (!tip) return;
     const { x, y, size, flat, angle, alpha } = dab;
-    const sheet = on.over(reachOf(dab));
+    const sheet = this.#sheet.over(reachOf(dab));
     const k = size / this.#res;
     const [cos, sin] = [Math.cos(angle) * k, Math.sin(angle) * k];
     sheet.pen.setTransform(cos, sin, -sin * flat, cos * flat, x - sheet.x, y - sheet.y);
@@ -42,24 +41,29 @@ export class StampedPaint implements Paint {
   }
 
   addTail(dabs: readonly Dab[]): void {
-    for (const dab of dabs) this.stamp(dab, this.#tail);
+    const at = reachOfAll(dabs);
+    if (!at) return;
+    this.#tail = { at, drop: this.#sheet.keep(at) };
+    for (const dab of dabs) this.stamp(dab);
   }
 
   dropTail(): Box | null {
-    return this.#tail.clear();
+    const tail = this.#tail;
+    this.#tail = null;
+    tail?.drop();
+    return tail?.at ?? null;
   }
 
   clear(): Box | null {
-    return union(this.#sheet.clear(), this.#tail.clear());
+    this.#tail = null;
+    return this.#sheet.clear();
   }
 
   drawTo(pen: Pen, tile: Box): void {
     this.#sheet.drawTo(pen, tile);
-    this.#tail.drawTo(pen, tile);
   }
 
   release(): void {
     this.#sheet.release();
-    this.#tail.release();
   }
 }

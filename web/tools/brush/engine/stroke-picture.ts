@@ -98,18 +98,16 @@ export class StrokePicture {
 
   /** The paint inside a tile, with the paper's grain, in a bitmap that goes back to the spares. */
   #ink(tile: Box): Bitmap {
-    const { grain, grainScale } = this.p;
     const ink = spares.lend(TILE, TILE);
     const pen = penOf(ink);
     pen.reset();
     this.#paint.drawTo(pen, tile);
-    if (grain > 0) {
+    if (this.p.grain > 0) {
       // The grain belongs to the paper: it lies still under all strokes.
       pen.globalCompositeOperation = "destination-in";
-      pen.fillStyle = grainPattern(pen, grain);
-      pen.setTransform(grainScale, 0, 0, grainScale, -tile.x0, -tile.y0);
-      pen.fillRect(tile.x0 / grainScale, tile.y0 / grainScale, TILE / grainScale, TILE / grainScale);
-      pen.resetTransform();
+      pen.fillStyle = grainPattern(pen, this.p);
+      pen.translate(-tile.x0, -tile.y0);
+      pen.fillRect(tile.x0, tile.y0, TILE, TILE);
     }
     return ink;
   }

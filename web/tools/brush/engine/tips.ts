@@ -9,10 +9,11 @@ type Color = readonly [r: number, g: number, b: number];
 
 const MOST = 60;
 const GRAIN = 128;
+const MOST_GRAINS = 12;
 const GRAIN_SEED = 20260101;
 
 const tips = new Map<string, Bitmap>();
-const grains = new Map<number, Bitmap>();
+const grains = new Map<string, Bitmap>();
 
 function keyOf({ tip, hardness, core }: BrushParams, res: number, color: string): string {
   const { type, data = "" } = tip;
@@ -79,9 +80,7 @@ export function tipFor(params: BrushParams, res: number, colorText: string): Bit
 }
 
 /** The paper: black, and more or less see-through from pixel to pixel. */
-function grainFor(strength: number): Bitmap {
-  const known = grains.get(strength);
-  if (known) return known;
+function paper(strength: number): Bitmap {
   const random = new Random(GRAIN_SEED);
   const pixels = new ImageData(GRAIN, GRAIN);
   for (let i = 3; i < pixels.data.length; i += 4) {
@@ -90,9 +89,24 @@ function grainFor(strength: number): Bitmap {
   }
   const grain = newBitmap(GRAIN, GRAIN);
   penOf(grain).putImageData(pixels, 0, 0);
-  grains.set(strength, grain);
   return grain;
 }
 
-export const grainPattern = (pen: Pen, strength: number): CanvasPattern =>
-  pen.createPattern(grainFor(Math.round(strength)), "repeat")!;
+/** Magnified once: done anew for each piece of a stroke, the pieces would not quite fit. */
+function grainFor(strength: number, scale: number): Bitmap {
+  const side = Math.round(GRAIN * scale);
+  const key = `${strength}|${side}`;
+  const known = grains.get(key);
+  if (known) return known;
+  const grain = newBitmap(side, side);
+  const pen = penOf(grain);
+  pen.fillStyle = pen.createPattern(paper(strength), "repeat")!;
+  pen.scale(side / GRAIN, side / GRAIN);
+  pen.fillRect(0, 0, GRAIN, GRAIN);
+  if (grains.size > MOST_GRAINS) grains.clear();
+  grains.set(key, grain);
+  return grain;
+}
+
+export const grainPattern = (pen: Pen, { grain, grainScale }: BrushParams): CanvasPattern =>
+  pen.createPattern(grainFor(Math.round(grain), grainScale), "repeat")!;
