@@ -8,6 +8,7 @@ import { whole } from "./whole";
 
 /** A file whose sound is or was read, by the id of its medium. Another file is told of by `media:replaced`. */
 interface Reading {
+  url?: string;
   done: Promise<MediaPeaks | NoSound>;
   result?: MediaPeaks | NoSound;
   /** Ends it when the file is no longer of interest: the next ones wait. */
@@ -34,7 +35,7 @@ async function gather(item: MediaItem, signal: AbortSignal): Promise<MediaPeaks 
 function begin(item: MediaItem): Reading {
   const end = new AbortController();
   const done = queue.then(() => gather(item, end.signal));
-  const reading: Reading = { done, end };
+  const reading: Reading = { url: item.url, done, end };
   readings.set(item.id, reading);
   queue = done.then((result) => {
     if (readings.get(item.id) !== reading) return;
@@ -45,7 +46,12 @@ function begin(item: MediaItem): Reading {
   return reading;
 }
 
-const readingOf = (item: MediaItem): Reading => readings.get(item.id) ?? begin(item);
+function readingOf(item: MediaItem): Reading {
+  const known = readings.get(item.id);
+  // The same file may have become readable at another address.
+  const helped = known?.result && "none" in known.result && known.url !== item.url;
+  return known && !helped ? known : begin(item);
+}
 
 const members: MediaSoundApi = {
   ...reading,

@@ -57,6 +57,17 @@ test("a file that nobody shows any more keeps no other one waiting", async () =>
   expect(await MediaSound.whenPeaks(await importOne(songUrl, "song.mp3"))).toHaveProperty("n");
 });
 
+test("a file that could not be read is tried again when its bytes lie elsewhere", async () => {
+  const song = await importOne(songUrl, "song.mp3");
+  vi.spyOn(MediaSound, "read").mockRejectedValueOnce(new Error("gone"));
+  vi.spyOn(console, "warn").mockReturnValue();
+  expect(await MediaSound.whenPeaks(song)).toEqual({ none: true });
+  expect(MediaSound.peaks(song)).toEqual({ none: true });
+  const { id, file } = song as { id: string; file: Blob };
+  Media.rebind(id, file);
+  expect(await MediaSound.whenPeaks(song)).toHaveProperty("n");
+});
+
 test("sound that the browser refuses is read through the film's own tables", async () => {
   const film = await importOne(clipUrl, "clip.mp4");
   const buffer = new AudioBuffer({ length: 48_000, sampleRate: 48_000 });

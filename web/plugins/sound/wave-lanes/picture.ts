@@ -85,9 +85,12 @@ function drawCurve({ ctx, width, height, timeAt }: Frame, kind: WaveKind, layer:
 }
 
 function drawText({ ctx, height }: Frame, text: string): void {
-  ctx.fillStyle = COLORS.text;
   ctx.font = "11px sans-serif";
   ctx.textBaseline = "middle";
+  // No line through the words.
+  ctx.fillStyle = COLORS.back;
+  ctx.fillRect(3, height / 2 - 2, ctx.measureText(text).width + 6, 4);
+  ctx.fillStyle = COLORS.text;
   ctx.fillText(text, 6, height / 2);
 }
 

@@ -1,0 +1,54 @@
+import "../../../model";
+import "../../../engine";
+import { expect, test, vi } from "vitest";
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { Media, type MediaPeaks } from "../../../engine/media/api";
+import { MediaSound } from "../../../engine/sound/api";
+import { newLayer } from "../../../model/layer";
+import { Volume } from "../volume/api";
+import { colors } from "../volume/colors";
+import { gain } from "../volume/gain";
+import { wave } from "../volume/wave";
+import { WaveX } from "./api";
+import "./index";
+
+Object.assign(Volume, gain, colors, wave);
+App.registerLayerType({ id: "audio", hasAudio: true, mediaDuration: () => 8 });
+
+/** Eight seconds of silence with one beat at 2. */
+const beat = (): MediaPeaks => {
+  const max = new Float32Array(8 * 400).fill(0.7, 2 * 400, 2 * 400 + 20);
+  const peaks = Float32Array.from({ length: 1024 }, (_, i) =>
+    Math.floor(i / 128) === 2 && i % 128 < 6 ? 0.7 : 0,
+  );
+  return { dur: 8, rate: 400, n: max.length, min: max.map((value) => -value), max, peaks };
+};
+Media.items.set("m1", { id: "m1", url: "blob:beat" } as never);
+vi.spyOn(MediaSound, "peaks").mockReturnValue(beat());
+
+/** The first and last column with a light pixel at a quarter of the height. */
+function columns(canvas: HTMLCanvasElement): number[] {
+  const { width, height } = canvas;
+  const row = canvas.getContext("2d")!.getImageData(0, Math.round(height * 0.3), width, 1).data;
+  const bright = Array.from({ length: width }, (_, x) => x).filter((x) => row[x * 4 + 2]! > 200);
+  return [bright[0]!, bright.at(-1)!];
+}
+
+test.each<[string, Partial<Layer>, number]>([
+  ["as it is", {}, 2],
+  ["trimmed at its start", { srcOffset: 1.5 }, 0.5],
+  ["at double speed", { speed: 2, srcOffset: 1 }, 0.5],
+  ["backwards", { reverse: true, srcOffset: 4 }, 1.95],
+])("the beat of a clip stands where it is heard: %s", (_, fields, heard) => {
+  const layer = Object.assign(newLayer("L1", "audio", "Tiếng", [0, 0]), { start: 3, dur: 4, ...fields });
+  layer.data.mediaId = "m1";
+  const bar = document.createElement("canvas");
+  Volume.sizeWaveCanvas(bar, 400, 22);
+  Volume.drawWave(bar, beat(), layer, 0, 100);
+  for (const canvas of [WaveX.canvasOf(layer, 100), bar]) {
+    const [first, last] = columns(canvas);
+    expect(Math.abs(first! / 100 - heard)).toBeLessThan(0.03);
+    expect(last! - first!).toBeLessThan(8);
+  }
+});
