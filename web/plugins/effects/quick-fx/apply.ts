@@ -4,6 +4,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { UI } from "../../../ui/api";
 import { type ApplyOptions, type EffectAnchor, QuickFx, type QuickFxApi, type RecipeKey } from "./api";
+import { readRecipe } from "./packs";
 import { blend, resolve } from "./recipe";
 
 /** Larger places are seconds, not parts of the duration. */
@@ -14,7 +15,7 @@ const SHAPES: Record<string, number> = { distort: 8, warp: 18 };
 const settings = { intensity: 100, duration: 0.6 };
 
 const isKnown = (prop: string) =>
-  prop in SHAPES ||
+  Object.hasOwn(SHAPES, prop) ||
   Object.hasOwn(Anim.PROPS, prop) ||
   Anim.accessors.some((accessor) => accessor.match(prop));
 
@@ -28,6 +29,12 @@ function startOf(layer: Layer, anchor: EffectAnchor, dur: number, playhead: numb
   return Math.max(layer.start, t0);
 }
 
+/** Properties of a fixed size need all their numbers; those that a recipe leaves out stay. */
+const completed = (prop: string, value: PropValue, cur: PropValue): PropValue =>
+  Array.isArray(value) && Array.isArray(cur) && (Object.hasOwn(SHAPES, prop) || Anim.PROPS[prop])
+    ? cur.map((v, i) => value[i] ?? v)
+    : value;
+
 function writeTrack(
   layer: Layer,
   prop: string,
@@ -38,8 +45,8 @@ function writeTrack(
 ): void {
   const cur = valueAt(layer, prop, t0);
   for (const { at, v, interp, smooth } of keys) {
-    const value = resolve(v, cur, amp);
-    const scaled = prop in SHAPES && v !== "current" && Array.isArray(value) ? blend(cur, value, amp) : value;
+    const value = completed(prop, resolve(v, cur, amp), cur);
+    const scaled = Object.hasOwn(SHAPES, prop) && v !== "current" ? blend(cur, value, amp) : value;
     const key = Anim.setKey(layer, prop, at > WHOLE ? t0 + at : t0 + at * dur, scaled);
     if (interp || smooth === false) Anim.setInterp(key, interp ?? "linear");
   }
@@ -66,7 +73,7 @@ export const applying = {
     }
     const { amp, dur, anchor } = choose(effect, options);
     const t0 = startOf(layer, anchor, dur, options.t0 ?? App.state.time);
-    const { tracks, colorOn } = effect.recipe;
+    const { tracks, colorOn } = readRecipe(effect.recipe);
     const written = Object.entries(tracks).filter(([prop, keys]) => keys.length && isKnown(prop));
     App.edit(`Hiệu ứng: ${effect.name || "Nhanh"}`, () => {
       for (const [prop, keys] of written) writeTrack(layer, prop, keys, t0, dur, amp);

@@ -71,7 +71,7 @@ function readKey(raw: unknown): RecipeKey {
   };
 }
 
-function readRecipe(raw: unknown): EffectRecipe {
+export function readRecipe(raw: unknown): EffectRecipe {
   const { tracks, colorOn } = isRecord(raw) ? raw : {};
   const lists = Object.entries(isRecord(tracks) ? tracks : {})
     // Names that every object has would reach further than the layer's keyframes.
@@ -100,6 +100,17 @@ function readEffect(raw: unknown, i: number, pack: Omit<EffectPack, "effects">):
   };
 }
 
+/** Two effects of one name would be one to the buttons that apply and delete them. */
+function toldApart(effects: PackedEffect[]): PackedEffect[] {
+  const taken = new Set<string>();
+  return effects.map((effect) => {
+    let { id } = effect;
+    for (let i = 2; taken.has(id); i++) id = `${effect.id}-${i}`;
+    taken.add(id);
+    return { ...effect, id };
+  });
+}
+
 export function parsePack(raw: unknown): EffectPack<PackedEffect> {
   if (!isRecord(raw) || raw.format !== FORMAT) throw new Error("Không phải tệp gói hiệu ứng .kivfx / .svlfx");
   const name = text(raw.packName);
@@ -116,7 +127,7 @@ export function parsePack(raw: unknown): EffectPack<PackedEffect> {
     | unknown[]
     | undefined;
   if (!list) throw new Error("Gói không có hiệu ứng nào");
-  return { ...head, effects: list.map((effect, i) => readEffect(effect, i, head)) };
+  return { ...head, effects: toldApart(list.map((effect, i) => readEffect(effect, i, head))) };
 }
 
 const bare = ({

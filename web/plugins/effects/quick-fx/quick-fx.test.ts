@@ -64,6 +64,17 @@ const pack = (effects: unknown[], more: object = {}) => ({
   ...more,
 });
 
+test("recipes as earlier versions stored them: places called otherwise, shapes without all their numbers", () => {
+  const layer = clip({ dur: 10 });
+  const recipe = {
+    tracks: { opacity: [{ t: 0.5, v: 40 }], scale: [{ v: [50] }], distort: [{ at: 1, v: [0.2] }] },
+  };
+  applyEffect({ ...popIn, recipe: recipe as never }, { layer });
+  expect(written(layer, "opacity")).toEqual([[0.3, 40]]);
+  expect(written(layer, "scale")).toEqual([[0, [50, 100]]]);
+  expect(written(layer, "distort")).toEqual([[0.6, [0.2, 0, 0, 0, 0, 0, 0, 0]]]);
+});
+
 test("a pack from a stranger: fresh ids, defaults for what is no number, nothing beyond the layer's properties", () => {
   const read = parsePack(
     pack([
@@ -102,7 +113,8 @@ test("a pack from a stranger: fresh ids, defaults for what is no number, nothing
 });
 
 test("older packs name their effects otherwise; others are refused with the reason", () => {
-  expect(parsePack(pack([], { presets: [{ name: "A" }] })).effects).toHaveLength(1);
+  const twins = parsePack(pack([], { presets: [{ name: "A" }, { name: "a" }] }));
+  expect(twins.effects.map(({ id }) => id)).toEqual(["p1:a", "p1:a-2"]);
   expect(() => parsePack(pack([]))).toThrow("Gói không có hiệu ứng nào");
   expect(() => parsePack({ effects: [{}] })).toThrow("Không phải tệp gói hiệu ứng");
 });

@@ -2,6 +2,7 @@ import { answerOf, Database } from "../../../core/database";
 import { stored } from "../../../core/stored";
 import { UI } from "../../../ui/api";
 import type { EffectPack, PackedEffect } from "./api";
+import { parsePack } from "./packs";
 
 type Packs = EffectPack<PackedEffect>[];
 
@@ -49,15 +50,27 @@ export function savePacks(list: Packs): Promise<boolean> {
   });
 }
 
-function mirror(): Packs {
+function mirror(): unknown[] {
   const list = stored.read(MIRROR);
   return Array.isArray(list) ? list : [];
 }
 
+/** Earlier versions stored recipes as they came. */
+function readable(list: readonly unknown[]): Packs {
+  return list.flatMap((one) => {
+    try {
+      return [parsePack(one)];
+    } catch (error) {
+      console.warn("[Gói hiệu ứng]", error);
+      return [];
+    }
+  });
+}
+
 async function load(): Promise<void> {
   const isNewer = stored.read(NEWER) === true;
-  const kept = await database.run<Packs>(STORE, "readonly", (store) => store.getAll()).catch(() => []);
-  const list = isNewer || !kept.length ? mirror() : kept;
+  const kept = await database.run<unknown[]>(STORE, "readonly", (store) => store.getAll()).catch(() => []);
+  const list = readable(isNewer || !kept.length ? mirror() : kept);
   // What was imported meanwhile stays.
   packs = [...list.filter((one) => !packs.some((own) => own.packId === one.packId)), ...packs];
   if (isNewer) await write(packs);
