@@ -2,25 +2,42 @@ import "../web/core/util";
 import "../web/ui";
 import "../web/model";
 import "../web/engine";
+import "../web/shell";
 import "../web/layers";
+import "../web/panels";
 import "../web/plugins/effects/distort";
 import "../web/plugins/effects/grade";
+import "../web/plugins/shapes/masks";
+import { App } from "../web/core/app";
 import type { Layer } from "../web/core/records";
 import type { Bench } from "./bench";
 import { next, open, pictures } from "./frame";
 
 const warp = Array.from({ length: 18 }, (_, i) => Math.sin(i) / 30);
 
-function scene(count: number, fields: Partial<Layer>): () => void {
-  const layers = pictures(count, (layer) => Object.assign(layer, fields));
+function scene(count: number, fields: Partial<Layer>, masks = 0): () => void {
+  open([]);
+  const layers = pictures(count, (layer, i) => {
+    Object.assign(layer, fields);
+    for (let k = i; k < masks; k += count)
+      App.Masks!.addEllipse(layer, 300 * k - 600, 0, 500, 500).feather = 20 * k;
+  });
   return () => open(layers);
 }
+
+const grade = { contrast: 20, saturation: -30, hue: 15 };
 
 export default [
   {
     name: "A frame of 3 graded layers",
     goal: 1000 / 30,
-    prepare: scene(3, { contrast: 20, saturation: -30, hue: 15 }),
+    prepare: scene(3, grade),
+    run: next,
+  },
+  {
+    name: "A frame of 3 graded layers with 5 masks",
+    goal: 1000 / 30,
+    prepare: scene(3, grade, 5),
     run: next,
   },
   {

@@ -115,8 +115,10 @@ export interface RendererApi extends DrawScope {
   /** The layer origin seen from the top left corner of the layer's box. */
   layerOff(layer: Layer): [number, number];
   drawLayer(ctx: CanvasRenderingContext2D, layer: Layer, t: number): void;
-  /** Neither masks nor distortion change the layer's frame. */
-  isPlain(layer: Layer, t: number): boolean;
+  /** No stage between these and the content has to do with the layer: by default neither masks nor distortion. */
+  isPlain(layer: Layer, t: number, after?: number): boolean;
+  /** Something else may be drawn in the place of what the layer's type draws. */
+  isHooked(layer: Layer): boolean;
   /** The layer's picture alone, in layer coordinates: no transform, opacity, masks or deformation. */
   drawContent(ctx: CanvasRenderingContext2D, layer: Layer, t: number, size?: LayerSize): void;
   /** Draws the displayed composition. */

@@ -93,11 +93,14 @@ export const layerDrawing = {
     run(ctx, new Draw(layer, t, whiteBox), PLACE);
   },
 
-  isPlain(layer: Layer, t: number): boolean {
+  isPlain(layer: Layer, t: number, after = PLACE): boolean {
     const draw = new Draw(layer, t);
-    const between = Renderer.stages.sorted().filter(({ order }) => order > PLACE && order < CONTENT);
+    const between = Renderer.stages.sorted().filter(({ order }) => order > after && order < CONTENT);
     return !between.some((stage) => stage.needed?.(draw) !== false);
   },
+
+  isHooked: (layer: Layer): boolean =>
+    App.reg.drawHooks.sorted().some(({ needed }) => needed?.(layer) !== false),
 
   drawContent(ctx: Ctx, layer: Layer, t: number, size = Renderer.layerSize(layer, t)): void {
     for (const hook of App.reg.drawHooks.sorted()) {

@@ -31,10 +31,6 @@ for (const [i, id] of IDS.entries()) {
   };
 }
 
-/** Something else may be drawn in the place of its picture. */
-const isHooked = (layer: Layer): boolean =>
-  App.reg.drawHooks.sorted().some(({ needed }) => needed?.(layer) !== false);
-
 /** Deformed layers: their values and their picture. */
 export const deforming = {
   isVisual,
@@ -70,7 +66,7 @@ export const deforming = {
       width: mesh.width,
       height: mesh.height,
       longest: LONGEST,
-      still: isHooked(layer) ? undefined : stillOf(layer, t),
+      still: Renderer.isHooked(layer) ? undefined : stillOf(layer, t),
       draw(pen) {
         pen.translate(bleed + w / 2 - cx, bleed + h / 2 - cy);
         try {

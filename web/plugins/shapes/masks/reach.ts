@@ -37,10 +37,10 @@ const union = (a: Box, b: Box): Box => ({
   bottom: Math.max(a.bottom, b.bottom),
 });
 
-function cornersOf({ w, h, cx = 0, cy = 0 }: LayerSize, { a, b, c, d, e, f }: DOMMatrix): Points {
+function cornersOf({ w, h, cx = 0, cy = 0, bleed = 0 }: LayerSize, { a, b, c, d, e, f }: DOMMatrix): Points {
   return [-1, 1].flatMap((i) =>
     [-1, 1].map((k) => {
-      const [x, y] = [cx + (i * w) / 2, cy + (k * h) / 2];
+      const [x, y] = [cx + i * (w / 2 + bleed), cy + k * (h / 2 + bleed)];
       return [a * x + c * y + e, b * x + d * y + f] as const;
     }),
   );
@@ -68,17 +68,20 @@ export function reachOf(mask: MaskNow, m: DOMMatrix, scale: number, within: Box)
   return overlap(within, around(hullOf(mask.path, m), marginOf(mask.feather, scale) + growth));
 }
 
-/** What of a canvas a masked layer can touch: its frame with soft edges, and of that what its masks may leave. */
+/**
+ * What of a canvas a masked layer can touch: its frame with soft edges, and of that what its masks may leave. Without a
+ * frame its picture may lie anywhere.
+ */
 export function touched(
   { width, height }: HTMLCanvasElement,
-  size: LayerSize,
+  size: LayerSize | null,
   m: DOMMatrix,
   scale: number,
   masks: readonly MaskNow[],
 ): Box {
   const margin = marginOf(Math.max(...masks.map(({ feather }) => feather)), scale);
   const canvas = { left: -margin, top: -margin, right: width + margin, bottom: height + margin };
-  const frame = overlap(canvas, around(cornersOf(size, m), margin));
+  const frame = size ? overlap(canvas, around(cornersOf(size, m), margin)) : canvas;
   if (masks[0]!.mode === "subtract") return frame;
   const keeping = masks.filter(({ mode }, i) => mode === "add" || i === 0);
   return keeping.map((mask) => reachOf(mask, m, scale, frame)).reduce(union);

@@ -73,8 +73,8 @@ function put(ctx: Ctx, mask: MaskNow, operator: GlobalCompositeOperation, area: 
   }
   const { left, top, right, bottom } = reachOf(mask, area.m, area.scale, area);
   const k = REDUCTIONS.find((one) => sigma / one >= WIDE) ?? 1;
-  // An operator that keeps clears all around what is drawn, so that something has to be drawn always.
-  const [w, h] = [right - left, bottom - top].map((length) => Math.max(1, Math.ceil(length / k)));
+  const [w, h] = [right - left, bottom - top].map((length) => Math.ceil(length / k));
+  if (!(w! > 0 && h! > 0)) return;
   Renderer.borrowing(() => {
     const shape = area.canvas(w!, h!);
     const m = new DOMMatrix()
@@ -87,32 +87,43 @@ function put(ctx: Ctx, mask: MaskNow, operator: GlobalCompositeOperation, area: 
   }, ctx);
 }
 
+/** Leaves what the matte covers, by taking away the rest: browsers take many times longer to keep something. */
+function keep(ctx: Ctx, matte: Ctx, w: number, h: number): void {
+  plain(matte, "xor");
+  matte.fillStyle = "#fff";
+  matte.fillRect(0, 0, w, h);
+  plain(ctx, "destination-out");
+  ctx.drawImage(matte.canvas, 0, 0, w, h, 0, 0, w, h);
+}
+
 /** Leaves of the content what the masks keep, in their order. */
 function cut(content: Ctx, masks: readonly MaskNow[], area: Area): void {
   const { right: w, bottom: h } = area;
   // Only a mask that gives back what others took needs a matte; the others can cut the content one by one.
   const matte = masks.some(({ mode }, i) => i > 0 && mode === "add") ? area.canvas(w, h) : null;
-  // Whatever keeps something clears all around it, and the canvas may be much larger than what is used.
-  plain(content);
-  content.beginPath();
-  content.rect(0, 0, w, h);
-  content.clip();
   if (matte && masks[0]!.mode === "subtract") {
     matte.fillStyle = "#fff";
     matte.fillRect(0, 0, w, h);
   }
   for (const [i, mask] of masks.entries()) {
-    const keeps = matte && (mask.mode === "add" || i === 0) ? "source-over" : "destination-in";
-    put(matte ?? content, mask, mask.mode === "subtract" ? "destination-out" : keeps, area);
+    if (mask.mode === "subtract") put(matte ?? content, mask, "destination-out", area);
+    else if (matte && (mask.mode === "add" || i === 0)) put(matte, mask, "source-over", area);
+    else {
+      Renderer.borrowing(() => {
+        const alone = area.canvas(w, h);
+        put(alone, mask, "source-over", area);
+        keep(matte ?? content, alone, w, h);
+      }, matte ?? content);
+    }
   }
-  if (!matte) return;
-  plain(content, "destination-in");
-  content.drawImage(matte.canvas, 0, 0, w, h, 0, 0, w, h);
+  if (matte) keep(content, matte, w, h);
 }
+
+const ORDER = 40;
 
 Renderer.stages.add({
   id: "masks",
-  order: 40,
+  order: ORDER,
   needed: ({ layer }) => Masks.active(layer),
   run(ctx, { layer, t, size }, next) {
     const masks = Masks.list(layer)
@@ -120,7 +131,8 @@ Renderer.stages.add({
       .map(({ mode, inverted, ...mask }) => ({ mode, inverted, ...Masks.values(layer, mask, t) }));
     const m = ctx.getTransform();
     const scale = (Math.hypot(m.a, m.b) + Math.hypot(m.c, m.d)) / 2;
-    const { left, top, right, bottom } = touched(ctx.canvas, size, m, scale, masks);
+    const isFramed = Renderer.isPlain(layer, t, ORDER) && !Renderer.isHooked(layer);
+    const { left, top, right, bottom } = touched(ctx.canvas, isFramed ? size : null, m, scale, masks);
     const [w, h] = [right - left, bottom - top];
     if (!(w > 0 && h > 0 && w <= LARGEST && h <= LARGEST)) return;
     m.e -= left;
