@@ -28,15 +28,28 @@ function ensureHud(): HTMLElement | null {
   return panel;
 }
 
-const scrolled = (el: HTMLElement): number[] =>
-  [el, el.querySelector(".skel-bones")].map((part) => part?.scrollTop ?? 0);
+/** The bones that were marked last: only others are brought into sight, so that the list can be scrolled freely. */
+let marked = "";
+
+function reveal(list: HTMLElement): void {
+  const bones = Skeleton.sel.bones.join();
+  const row = bones === marked ? null : list.querySelector<HTMLElement>(".selected");
+  marked = bones;
+  if (!row) return;
+  const top = row.offsetTop - list.offsetTop;
+  const least = top + row.offsetHeight - list.clientHeight;
+  list.scrollTop = Math.max(least, Math.min(top, list.scrollTop));
+}
 
 function show(el: HTMLElement, s: Layer): void {
-  const [own, list] = scrolled(el);
+  const places = [el.scrollTop, el.querySelector(".skel-bones")?.scrollTop ?? 0] as const;
   el.replaceChildren(...buildPanel(s));
-  el.scrollTop = own ?? 0;
-  const bones = el.querySelector(".skel-bones");
-  if (bones) bones.scrollTop = list ?? 0;
+  const list = el.querySelector<HTMLElement>(".skel-bones");
+  if (list) {
+    list.scrollTop = places[1];
+    reveal(list);
+  }
+  el.scrollTop = places[0];
 }
 
 export const hud = {
