@@ -50,6 +50,13 @@ export interface OpenExternalReply {
   error?: string;
 }
 
+/** A copy of a project that the host holds. */
+export interface KeptProject {
+  id: string;
+  /** When it was written, in milliseconds. */
+  at: number;
+}
+
 export interface HostSettings {
   lastImportDir?: string;
   lastExportDir?: string;
@@ -87,6 +94,14 @@ export interface SvlNative {
    * once the file changes: ask for a new one after writing to the path.
    */
   fileAt(path: string): Promise<File>;
+  /** Copies of the user's projects outside of the browser's storage, by the ids of the page's library. */
+  kept?: {
+    /** The newest one first. */
+    list(): Promise<KeptProject[]>;
+    write(id: string, bytes: Blob): Promise<true>;
+    read(id: string): Promise<File>;
+    forget(id: string): Promise<true>;
+  };
   /** The project files waiting for the page; the list is emptied. From then on files arrive by `onOpenFile`. */
   pendingFiles(): Promise<string[]>;
   onOpenFile(callback: (path: string) => void): void;

@@ -15,7 +15,7 @@ const done = (work: Promise<void>) => work.then(() => true as const);
 
 /** What a page may ask of the host. */
 export function channels(parts: HostParts): Record<string, Channel> {
-  const { desktop, settings, paths, pending, writer, about } = parts;
+  const { desktop, settings, paths, pending, kept, writer, about } = parts;
   return {
     "svl:save-dialog": (window, options: SaveDialogOptions) => saveDialog(parts, window, options),
     "svl:open-dialog": (window, options: OpenDialogOptions) => openDialog(parts, window, options),
@@ -37,6 +37,17 @@ export function channels(parts: HostParts): Record<string, Channel> {
       if (!(await stat(file)).isFile())
         throw new DOMException(`${file}: không phải tệp`, "TypeMismatchError");
       return new DiskFile(file);
+    },
+    "svl:kept": () => kept.list(),
+    "svl:keep": (_window, id: string) => {
+      kept.prune();
+      const path = kept.path(id);
+      return desktop.expectBytes((bytes) => writer.write(path, bytes, { last: true }));
+    },
+    "svl:read-kept": (_window, id: string) => new DiskFile(kept.path(id)),
+    "svl:forget-kept": (_window, id: string) => {
+      kept.forget(id);
+      return true;
     },
     "svl:pending": (window) => pending.take(window),
     "svl:devtools": (window) => done(window.toggleDevtools()),

@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { version } from "../package.json";
 import { channels } from "./channels";
+import { KeptProjects } from "./kept-projects";
 import { KnownPaths } from "./paths";
 import { PendingFiles, projectFiles } from "./pending";
 import { Settings } from "./settings";
@@ -34,7 +35,9 @@ async function run(userData: string, pending: PendingFiles, paths: KnownPaths, l
   await writer.sweep();
   const desktop = await startDesktop(userData, editorFolder());
   const about = { name: "Kivrel", version, userData };
-  const table = channels({ desktop, settings: new Settings(userData), paths, pending, writer, about });
+  const settings = new Settings(userData);
+  const kept = new KeptProjects(userData);
+  const table = channels({ desktop, settings, paths, pending, kept, writer, about });
   // Logging out and shutting down leave a moment for the last changes.
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const)
     process.on(signal, () => void desktop.leave());

@@ -1,4 +1,5 @@
 import type { HostInfo } from "./bridge-types";
+import type { KeptProjects } from "./kept-projects";
 import type { KnownPaths } from "./paths";
 import type { PendingFiles } from "./pending";
 import type { Settings } from "./settings";
@@ -11,6 +12,7 @@ export interface HostParts {
   settings: Settings;
   paths: KnownPaths;
   pending: PendingFiles;
+  kept: KeptProjects;
   writer: Writer;
   about: Pick<HostInfo, "name" | "version" | "userData">;
 }

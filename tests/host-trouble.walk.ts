@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { HostDriver, startScreen, until } from "./host-driver";
@@ -64,7 +64,6 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
       App.Project.setComp({ width: 640, height: 360 })`);
     const shows = (color: string) =>
       until(async () => (await app.run(PIXEL)) === color && !(await app.run("return App.Engine._dirty")));
-    const empty = await app.run<string>(PIXEL);
     await app.run(`const edit = App.Draw.begin(App.Project.addLayer("drawing"));
       edit.ctx.fillStyle = "#f80";
       edit.ctx.fillRect(0, 0, 640, 360);
@@ -76,7 +75,7 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     await until(() => app.run("return back"));
     await shows("255,136,0,255");
     await app.run("App.History.undo()");
-    await shows(empty);
+    await shows("0,0,0,255");
     await app.run("App.History.redo()");
     await shows("255,136,0,255");
   });
@@ -91,5 +90,24 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
         .catch(() => false),
     );
     expect(await app.run("return App.project.layers[0].name")).toBe("trước khi hỏng");
+  });
+
+  it("offers its own copies of projects when the browser has lost the library", async () => {
+    await app.run("await App.Projects.create()");
+    await edit("trước khi mất");
+    expect(await app.run("return App.Projects.save()")).toBe(true);
+    const id = await app.run<string>("return App.Projects.current");
+    await until(() => existsSync(join(app.data, "projects", `${id}.kivrel`)));
+    app.host.kill("SIGTERM");
+    await app.ended();
+    await until(() => app.browserGone());
+    rmSync(join(app.data, "browser/Default/IndexedDB"), { recursive: true });
+    app.start();
+    const press = `const button = [...document.querySelectorAll(".dlg .btn")].find((one) => one.textContent === "Khôi phục");
+      button?.click(); return Boolean(button)`;
+    await until(() => app.run(press));
+    await until(() => app.run("return App.Projects.list().then((all) => all.length)"));
+    await app.run(`await App.Projects.open("${id}")`);
+    expect(await app.run("return App.project.layers[0].name")).toBe("trước khi mất");
   });
 });

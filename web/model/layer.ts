@@ -143,7 +143,7 @@ export function adoptLayer(raw: Layer): Layer {
   mend(raw, { anchor, pos, scale, start, dur, srcOffset, volume, rotation, opacity });
   if (!COLOR.test(String(raw.labelColor))) delete raw.labelColor;
   raw.rt = {};
-  raw.data ??= {};
+  if (typeof raw.data !== "object" || raw.data === null || Array.isArray(raw.data)) raw.data = {};
   raw.keys = adoptKeys(raw);
   raw.muted = Boolean(raw.muted);
   return raw;

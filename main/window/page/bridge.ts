@@ -2,18 +2,17 @@ import type { SvlNative, WriteFileOptions } from "../../bridge-types";
 import { onLeave } from "./leave";
 import { call, listen } from "./link";
 
-async function writeFile(
-  path: string,
-  bytes: Blob | BufferSource,
-  options: WriteFileOptions = {},
-): Promise<true> {
-  const address = await call<string>("svl:write-file", path, options);
+/** Sends bytes to an address that the host has made for them. */
+async function send(address: string, bytes: Blob | BufferSource): Promise<true> {
   const body = bytes instanceof Blob ? bytes : new Blob([bytes as Uint8Array<ArrayBuffer>]);
   const response = await fetch(address, { method: "POST", body });
   if (response.ok) return true;
   const error = await response.json().catch(() => ({ name: "Error", message: response.statusText }));
   throw new DOMException(error.message, error.name);
 }
+
+const writeFile = async (path: string, bytes: Blob | BufferSource, options: WriteFileOptions = {}) =>
+  send(await call<string>("svl:write-file", path, options), bytes);
 
 async function download(name: string, bytes: Blob): Promise<string> {
   const path = await call<string>("svl:download", name);
@@ -33,6 +32,12 @@ export function makeBridge(absent: readonly (keyof SvlNative)[]): SvlNative {
     download,
     readFile: async (path) => new Uint8Array(await (await fileAt(path)).arrayBuffer()),
     fileAt,
+    kept: {
+      list: () => call("svl:kept"),
+      write: async (id, bytes) => send(await call<string>("svl:keep", id), bytes),
+      read: (id) => call<File>("svl:read-kept", id),
+      forget: (id) => call("svl:forget-kept", id),
+    },
     pendingFiles: () => call("svl:pending"),
     onOpenFile: (callback) => listen("svl:open-file", callback),
     onLeave,

@@ -71,6 +71,8 @@ declare module "../../core/ports" {
     /** The id of the copy. */
     duplicate(id: string): Promise<string | null>;
     remove(id: string): Promise<boolean>;
+    /** Puts a package into the library as a project of its own, or in place of the one with that id. */
+    takeIn(blob: Blob, known: Partial<LibraryProjectMeta>): Promise<void>;
     /** Takes over the one project that an older version for tablets kept; 1 when there was one. */
     migrate(): Promise<0 | 1>;
   }
@@ -79,6 +81,7 @@ declare module "../../core/ports" {
 declare module "../../core/events" {
   interface Events {
     "projects:saved": LibraryProjectMeta;
+    "projects:removed": { id: string };
   }
 }
 

@@ -92,6 +92,28 @@ const quietly = <T>(work: Promise<T>, otherwise: T): Promise<T> =>
   });
 
 export const managing = {
+  async takeIn(blob, known) {
+    const now = Date.now();
+    const meta: LibraryProjectMeta = {
+      id: newProjectId(),
+      name: "Dự án",
+      created: known.modified ?? now,
+      modified: now,
+      duration: 0,
+      layers: 0,
+      thumb: null,
+      ver: "",
+      ...known,
+      size: blob.size,
+      media: [],
+      kind: "pkg",
+    };
+    await change((stores) => {
+      stores.pkg.put(blob, meta.id);
+      stores.meta.put(meta, meta.id);
+    });
+  },
+
   async rename(id, given) {
     const name = given.trim();
     if (!name) return false;
@@ -114,6 +136,7 @@ export const managing = {
         ),
       );
       if (removed && id === Projects.current) await startEmpty();
+      if (removed) App.emit("projects:removed", { id });
       return removed;
     }),
 } satisfies Partial<ProjectsApi>;

@@ -1,8 +1,7 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
-import type { LibraryProjectMeta } from "./api";
+import { Projects } from "./api";
 import { keys } from "./keys";
-import { change, newProjectId } from "./store";
 
 /** The offline app for tablets. */
 export interface PwaApi {
@@ -26,27 +25,13 @@ interface TabletAutosave {
   layers?: number;
 }
 
-async function takeOver({ time, ver, layers, name = "" }: TabletAutosave, blob: Blob): Promise<void> {
-  const id = newProjectId();
-  const at = time || Date.now();
-  const meta: LibraryProjectMeta = {
-    id,
+const takeOver = ({ time, ver, layers, name = "" }: TabletAutosave, blob: Blob): Promise<void> =>
+  Projects.takeIn(blob, {
     name: `${name.replace(/\.svl$/i, "")} (tự lưu trước 1.15)`,
-    created: at,
-    modified: at,
-    duration: 0,
+    modified: time || Date.now(),
     layers: layers ?? 0,
-    size: blob.size,
-    media: [],
-    thumb: null,
     ver: ver ?? "",
-    kind: "pkg",
-  };
-  await change((stores) => {
-    stores.pkg.put(blob, id);
-    stores.meta.put(meta, id);
   });
-}
 
 export const migrating = {
   async migrate() {

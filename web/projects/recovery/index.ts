@@ -9,6 +9,7 @@ import { session } from "../library/session";
 import { AutoSave, type AutoSaveApi } from "./api";
 import { copy, dropCopy, isCopied, lastCopy } from "./copy";
 import { question } from "./question";
+import "./kept";
 
 const members: AutoSaveApi = { interval: 45_000, ...copy, ...question };
 Object.assign(AutoSave, members);

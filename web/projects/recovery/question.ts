@@ -13,29 +13,29 @@ function describe({ name, at, size }: RecoverySnapshot): string {
   return [name ? `«${name}»` : "Dự án", time, util.fmtBytes(size)].filter(Boolean).join(" • ");
 }
 
-export const question = {
-  prompt(copy) {
-    return new Promise<RecoveryAnswer>((resolve) => {
-      const answer = (value: RecoveryAnswer) => (close: () => void) => {
-        resolve(value);
-        close();
-      };
-      UI.dialog({
-        title: "Khôi phục dự án",
-        width: 480,
-        modal: true,
-        content: [
-          util.h("p", { text: FOUND }),
-          util.h("p", { class: "hint", text: `${describe(copy)}. ${CHOICE}` }),
-        ],
-        buttons: [
-          { label: "Bỏ qua", run: answer("discard") },
-          { label: "Khôi phục", primary: true, run: answer("restore") },
-        ],
-        onClose: () => resolve("dismiss"),
-      });
+/** Asks whether what was found is to come back. */
+export function offer(found: string, ...details: string[]): Promise<RecoveryAnswer> {
+  return new Promise((resolve) => {
+    const answer = (value: RecoveryAnswer) => (close: () => void) => {
+      resolve(value);
+      close();
+    };
+    UI.dialog({
+      title: "Khôi phục dự án",
+      width: 480,
+      modal: true,
+      content: [util.h("p", { text: found }), details.map((text) => util.h("p", { class: "hint", text }))],
+      buttons: [
+        { label: "Bỏ qua", run: answer("discard") },
+        { label: "Khôi phục", primary: true, run: answer("restore") },
+      ],
+      onClose: () => resolve("dismiss"),
     });
-  },
+  });
+}
+
+export const question = {
+  prompt: (copy) => offer(FOUND, `${describe(copy)}. ${CHOICE}`),
 
   async restore(copy) {
     if (!copy?.blob) return false;

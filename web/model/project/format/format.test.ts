@@ -254,6 +254,8 @@ test("damaged values of a file take their defaults, and the rest of it stays", (
     scale: -1,
     pos: [1, null],
     keys: { rotation: [null, key, { id: "k2" }], opacity: 7 },
+    data: "?",
+    labelColor: "red;position:fixed",
   };
   const comp = { id: "C1", width: "x", height: 500, fps: 0, duration: null };
   Project.loadJSON(document({ comp, layers: [layer] }));
@@ -264,5 +266,7 @@ test("damaged values of a file take their defaults, and the rest of it stays", (
     scale: [100, 100],
     pos: [0, 0],
     keys: { rotation: [key], opacity: [] },
+    data: {},
   });
+  expect(App.project.layers[0]).not.toHaveProperty("labelColor");
 });

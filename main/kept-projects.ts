@@ -1,0 +1,42 @@
+import { mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
+import { basename, join } from "node:path";
+import type { KeptProject } from "./bridge-types";
+
+const EXTENSION = ".kivrel";
+const MOST = 40;
+
+/** Copies of recent projects, for the day on which the browser loses its storage. */
+export class KeptProjects {
+  private readonly folder: string;
+
+  constructor(dataFolder: string) {
+    this.folder = join(dataFolder, "projects");
+  }
+
+  /** The newest one first. */
+  list(): KeptProject[] {
+    mkdirSync(this.folder, { recursive: true, mode: 0o700 });
+    return readdirSync(this.folder)
+      .filter((name) => name.endsWith(EXTENSION))
+      .map((name) => ({
+        id: basename(name, EXTENSION),
+        at: statSync(join(this.folder, name), { throwIfNoEntry: false })?.mtimeMs ?? 0,
+      }))
+      .sort((a, b) => b.at - a.at);
+  }
+
+  /** Where the copy of a project lies; the page's ids are made of letters and digits. */
+  path(id: unknown): string {
+    if (typeof id !== "string" || !/^\w{1,64}$/.test(id)) throw new TypeError("Mã dự án không hợp lệ");
+    return join(this.folder, id + EXTENSION);
+  }
+
+  forget(id: unknown): void {
+    rmSync(this.path(id), { force: true });
+  }
+
+  /** Makes room for another copy. */
+  prune(): void {
+    for (const { id } of this.list().slice(MOST)) this.forget(id);
+  }
+}
