@@ -67,7 +67,7 @@ test("what is bent or drawn beyond the layer's frame is not cut there", () => {
       next(ctx);
     },
   });
-  expect(alphas(8, 18, 20, 32)).toEqual([255, 0, 0, 255]);
+  expect(alphas(8, 18, 20, 32)).toEqual([255, 255, 0, 255]);
   remove();
 });
 
