@@ -45,9 +45,10 @@ export class Grid {
 
   build(): void {
     const { host } = this;
-    const shown = host.lib.all().filter((preset) => !this.favouritesOnly || preset.fav);
+    const all = [plain(host.kind()), ...host.lib.all()];
+    const shown = all.filter((preset) => !this.favouritesOnly || preset.fav);
     this.#wanted = [];
-    this.el.replaceChildren(...[plain(host.kind()), ...shown].map((preset) => this.#card(preset)));
+    this.el.replaceChildren(...shown.map((preset) => this.#card(preset)));
     this.#paintSoon();
   }
 
