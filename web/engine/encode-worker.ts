@@ -15,14 +15,21 @@ const ctx = canvas.getContext("2d", { willReadFrequently: true })!;
 // Nothing of the picture before shines through a transparent one.
 ctx.globalCompositeOperation = "copy";
 
-addEventListener("message", async ({ data }: MessageEvent<EncodeOrder>) => {
-  const { picture, w, h, type = "image/jpeg" } = data;
+async function encode({ picture, w, h, type }: EncodeOrder): Promise<Blob> {
   if (canvas.width !== w || canvas.height !== h) {
     canvas.width = w;
     canvas.height = h;
     ctx.globalCompositeOperation = "copy";
   }
-  ctx.drawImage(picture, 0, 0, w, h);
-  picture.close();
-  postMessage(await canvas.convertToBlob({ type, quality: QUALITY }).catch(() => null));
+  try {
+    ctx.drawImage(picture, 0, 0, w, h);
+  } finally {
+    picture.close();
+  }
+  return canvas.convertToBlob({ type: type ?? "image/jpeg", quality: QUALITY });
+}
+
+// Whoever waits for the picture hears of a failure too.
+addEventListener("message", async ({ data }: MessageEvent<EncodeOrder>) => {
+  postMessage(await encode(data).catch(() => null));
 });

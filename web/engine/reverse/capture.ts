@@ -40,7 +40,11 @@ async function capture(
   try {
     for (const [i, frame] of frames.entries()) {
       const picture = await film.at((frame + 0.5) / cache.fps);
-      if (!picture || !isCurrent(cache)) return false;
+      if (!picture) return false;
+      if (!isCurrent(cache)) {
+        picture.close();
+        return false;
+      }
       if (!cache.w) fixSize(cache, picture);
       const lane = lanes[i % LANES]!;
       await lane.free;

@@ -92,9 +92,13 @@ test("another film behind the same id starts anew, also in the middle of a captu
   await VideoReverse.build(clip);
   expect(await Media.relinkWith("m1", await film(clipUrl))).toBe(true);
   expect(VideoReverse.ready(clip)).toBe(false);
+  const taken = vi.spyOn(VideoFrame.prototype, "clone");
   const building = VideoReverse.build(clip);
+  await vi.waitFor(() => expect(taken).toHaveBeenCalled());
   Media.reset();
   expect(await building).toBe(false);
+  // Pictures that nobody closes hold up the decoder.
+  expect(taken.mock.results.filter(({ value }) => value.format !== null)).toEqual([]);
   expect(VideoReverse.caches.size).toBe(0);
   expect(VideoReverse.frame(clip, 1)).toBeNull();
 });
