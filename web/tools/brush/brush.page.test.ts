@@ -5,9 +5,11 @@ import ".";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import { type Bitmap, newBitmap, penOf } from "../../core/bitmap";
+import type { ToolEvent } from "../../core/defs";
 import type { Layer } from "../../core/records";
 import { UI } from "../../ui/api";
 import type { BrushParams, StrokeMods, StrokeOptions } from "./api";
+import { PenReader, type Phase } from "./pen";
 
 const { Brush, Draw, History, Project } = App;
 const [W, H] = [240, 160];
@@ -172,5 +174,42 @@ describe("one undo step", () => {
     expect(mostApart(pixels(canvas!), before)).toBe(0);
     History.redo();
     expect(mostApart(pixels(canvas!), after)).toBe(0);
+  });
+});
+
+describe("a pen", () => {
+  const pen = { pointerType: "pen" } as PointerEvent;
+  const sample = (more: Partial<ToolEvent>) => ({ raw: pen, sx: 0, sy: 0, ...more }) as ToolEvent;
+
+  test("starts thin before it reports any force, keeps the last one in gaps, and lifts without a blot", () => {
+    Brush.usePressure = true;
+    const reader = new PenReader();
+    const force = (pressure: number, phase: Phase = "move") =>
+      reader.read(sample({ pressure }), phase).pressure;
+    expect(force(0, "press")).toBe(Brush.mapPressure(0.15));
+    const firm = force(0.6);
+    expect(firm).toBeGreaterThan(0.8);
+    expect([force(0), force(Number.NaN), force(0.01, "release")]).toEqual([firm, firm, firm]);
+    Brush.usePressure = false;
+    expect(force(0.1)).toBe(1);
+  });
+
+  test("with the Shift key of the screen draws a line when it taps and smoothly when it drags", () => {
+    const before = App.Touch;
+    App.Touch = { on: true, mods: { shift: true, ctrl: false } } as unknown as typeof App.Touch;
+    const reader = new PenReader();
+    const held = (sx: number, phase: Phase) => {
+      const { ctrl, shift } = reader.read(sample({ sx }), phase);
+      return [ctrl, shift];
+    };
+    expect([held(0, "press"), held(5, "move")]).toEqual([
+      [true, false],
+      [true, false],
+    ]);
+    expect([held(9, "move"), held(1, "release")]).toEqual([
+      [false, true],
+      [false, true],
+    ]);
+    App.Touch = before;
   });
 });

@@ -1,0 +1,149 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { Driver } from "./driver";
+
+let app: Driver;
+
+const steps = () => app.eval(() => window.App.History.undoStack.map(({ label }) => label));
+const drawings = () =>
+  app.eval(() =>
+    window.App.project.layers.map(({ type, data, rt }) => [type, data.w, data.h, rt.strokeLog?.length ?? 0]),
+  );
+const toast = () => app.text(".toast:last-child");
+/** What the viewer shows at points of the composition. */
+const colours = (...points: [number, number][]) =>
+  app.eval((all) => {
+    const { App } = window;
+    App.Engine.render();
+    const { width, height } = App.project.comp;
+    const ctx = new OffscreenCanvas(width, height).getContext("2d")!;
+    ctx.drawImage(App.Engine.canvas, 0, 0, width, height);
+    return all.map(([x, y]) => {
+      const [r, g, b] = ctx.getImageData(x, y, 1, 1).data;
+      return App.util.toHex(r!, g!, b!);
+    });
+  }, points);
+const take = (colour: string) =>
+  app.eval((fg) => {
+    window.App.state.fg = fg;
+    window.App.emit("color:changed", {});
+  }, colour);
+
+/** Presses keys for as long as the drag takes. */
+async function holding(keys: string[], work: () => Promise<void>): Promise<void> {
+  for (const key of keys) await app.page.keyboard.down(key);
+  await work();
+  for (const key of keys) await app.page.keyboard.up(key);
+}
+
+const drag = async (from: [number, number], to: [number, number]) =>
+  app.drag(await app.at(...from), await app.at(...to));
+
+const BLACK = "#000000";
+const RED = "#ff0000";
+const BLUE = "#0000ff";
+
+beforeAll(async () => {
+  app = await Driver.open({ roundTrip: false });
+});
+afterAll(() => app.close());
+
+beforeEach(async () => {
+  await app.eval(async () => {
+    const { App } = window;
+    await App.Projects.create();
+    App.setSelection([]);
+    App.Brush.reset("brush");
+    App.Brush.reset("eraser");
+    App.Brush.set("brush", "size", 40);
+  });
+  await take(RED);
+  await app.keys("b");
+});
+
+test("the first stroke makes its layer; a click with Ctrl goes on from its end; what was drawn is there tomorrow", async () => {
+  await drag([300, 300], [900, 300]);
+  expect([await steps(), await drawings()]).toEqual([["Tạo lớp vẽ", "Nét cọ"], [["drawing", 1920, 1080, 1]]]);
+  await holding(["Control"], async () => app.click(await app.at(900, 900)));
+  expect(await colours([600, 300], [900, 600], [600, 600])).toEqual([RED, RED, BLACK]);
+  await app.keys("/");
+  await take(BLUE);
+  await drag([600, 100], [600, 500]);
+  expect(await colours([600, 300], [600, 200])).toEqual([BLUE, BLACK]);
+  await app.keys("e");
+  await drag([800, 100], [800, 500]);
+  const drawn = await colours([600, 300], [800, 300], [900, 600]);
+  expect(drawn).toEqual([BLUE, BLACK, RED]);
+
+  await app.eval(() => window.App.Projects.save());
+  await app.load({ home: true });
+  await expect.poll(drawings).toEqual([["drawing", 1920, 1080, 4]]);
+  await expect.poll(() => colours([600, 300], [800, 300], [900, 600])).toEqual(drawn);
+  expect(await app.eval(() => window.App.project.layers[0]!.alphaLock)).toBe(true);
+});
+
+test("an outline is filled, its colour picked from the picture, and the brush sized by a drag", async () => {
+  await app.page.keyboard.press("b");
+  const ring = Array.from({ length: 25 }, (_, i): [number, number] => [
+    900 + 300 * Math.cos((i / 24) * 6.4),
+    540 + 300 * Math.sin((i / 24) * 6.4),
+  ]);
+  await app.stroke(...ring);
+  await take(BLUE);
+  await app.keys("Shift+G");
+  await app.click(await app.at(900, 540));
+  expect([await colours([900, 540], [300, 540]), (await steps()).at(-1)]).toEqual([[BLUE, BLACK], "Đổ màu"]);
+
+  const before = (await steps()).length;
+  await take("#123456");
+  await app.keys("b");
+  await holding(["Alt"], () => drag([200, 200], [900, 540]));
+  expect(await toast()).toBe("Đã lấy màu #0000FF");
+  const from = await app.at(900, 540);
+  await holding(["Alt", "Control"], () => app.drag(from, { dx: 20, dy: 0 }));
+  const size = await app.eval(() => Math.round(40 + 40 / window.App.Viewer.effZoom()));
+  expect(await toast()).toBe(`Cỡ cọ ${size} px • độ cứng 100%`);
+  expect((await steps()).length).toBe(before);
+});
+
+test("a pen held still picks a colour and leaves no trace; another tool in mid-stroke takes the stroke back", async () => {
+  await drag([300, 300], [900, 300]);
+  await take(BLUE);
+  const before = [await steps(), await drawings()];
+  const pen = { ...(await app.at(600, 300)), pointerType: "pen", button: "left", clickCount: 1 } as const;
+  await app.cdp.send("Input.dispatchMouseEvent", { type: "mousePressed", buttons: 1, force: 0.5, ...pen });
+  await expect.poll(() => app.eval(() => window.App.state.fg)).toBe(RED);
+  await app.cdp.send("Input.dispatchMouseEvent", { type: "mouseReleased", buttons: 0, ...pen });
+  expect([await steps(), await drawings()]).toEqual(before);
+
+  const [from, to] = [await app.at(300, 700), await app.at(900, 700)];
+  await app.page.mouse.move(from.x, from.y);
+  await app.page.mouse.down();
+  await app.page.mouse.move(to.x, to.y, { steps: 5 });
+  expect(await colours([600, 700])).toEqual([RED]);
+  await app.keys("v");
+  await app.page.mouse.up();
+  expect([await steps(), await drawings(), await colours([600, 700])]).toEqual([...before, [BLACK]]);
+});
+
+test("a picture that is painted on becomes a drawing where it stands, and grows; undo gives the picture back", async () => {
+  await app.eval(async () => {
+    const { App } = window;
+    const canvas = new OffscreenCanvas(200, 200);
+    const pen = canvas.getContext("2d")!;
+    pen.fillStyle = "#00ff00";
+    pen.fillRect(0, 0, 200, 200);
+    const file = new File([await canvas.convertToBlob()], "hình.png", { type: "image/png" });
+    await App.Media.importFiles([file]);
+    App.edit("Nền", () => App.Project.addLayer("solid", { color: "#000000" }));
+    const layer = App.edit("Thêm", () => App.Project.addMedia(App.Media.list()[0]!, 0))!;
+    await App.layerType(layer)!.whenReady!(layer);
+    App.History.clear();
+  });
+  const seen = () => colours([960, 540], [880, 460], [1300, 540]);
+  const before = await seen();
+  await drag([960, 540], [1400, 540]);
+  expect(await steps()).toEqual(["Chuyển ảnh thành lớp vẽ", "Nét cọ"]);
+  expect(await seen()).toEqual([RED, before[1], RED]);
+  await app.keys("Control+Z", "Control+Z");
+  expect([await seen(), (await drawings())[0]![0]]).toEqual([before, "image"]);
+});
