@@ -20,23 +20,25 @@ interface Region {
   bottom: number;
 }
 
-/** Marks every pixel like the one at the seed. */
-export function likeness({ data, width, height }: Picture, seed: number, tolerance: number): Uint8Array {
-  const [r, g, b, a] = data.subarray(seed * 4, seed * 4 + 4) as unknown as [number, number, number, number];
-  const like = new Uint8Array(width * height);
-  for (let i = 0, at = 0; i < like.length; i++, at += 4) {
-    const alpha = data[at + 3]!;
-    if (
-      (a < EMPTY && alpha < EMPTY) ||
-      (Math.abs(data[at]! - r) <= tolerance &&
-        Math.abs(data[at + 1]! - g) <= tolerance &&
-        Math.abs(data[at + 2]! - b) <= tolerance &&
-        Math.abs(alpha - a) <= tolerance)
-    ) {
-      like[i] = MARK;
+/** Marks in `like`, from `at` on, those of the given pixels that are meant. */
+type Marker = (data: Uint8ClampedArray, like: Uint8Array, at: number) => void;
+
+/** Means every pixel like the one given. */
+export function alike([r, g, b, a]: Iterable<number>, tolerance: number): Marker {
+  // A table for each channel takes a third of the time of comparisons.
+  const table = (fits: (v: number) => boolean) =>
+    Uint8Array.from({ length: 256 }, (_, v) => (fits(v) ? MARK : 0));
+  const [reds, greens, blues, alphas] = [r!, g!, b!, a!].map((own) =>
+    table((v) => Math.abs(v - own) <= tolerance),
+  ) as [Uint8Array, Uint8Array, Uint8Array, Uint8Array];
+  const empty = table((v) => a! < EMPTY && v < EMPTY);
+  return (data, like, at) => {
+    for (let i = 0; i < data.length; i += 4) {
+      const alpha = data[i + 3]!;
+      const near = reds[data[i]!]! & greens[data[i + 1]!]! & blues[data[i + 2]!]! & alphas[alpha]!;
+      like[at++] = near | empty[alpha]!;
     }
-  }
-  return like;
+  };
 }
 
 /** Marks what is connected to the seed, run by run; `like` is used up on the way. */
@@ -101,7 +103,9 @@ export function flood(
 ): Omit<Region, "mask"> {
   const { data, width, height } = picture;
   const seed = y * width + x;
-  const region = connected(likeness(picture, seed, tolerance), width, height, seed);
+  const like = new Uint8Array(width * height);
+  alike(data.subarray(seed * 4, seed * 4 + 4), tolerance)(data, like, 0);
+  const region = connected(like, width, height, seed);
   for (let pass = 0; pass < grow; pass++) widen(region, width, height);
   const color = new Uint8ClampedArray([r!, g!, b!, 255]);
   const [paint] = new Uint32Array(color.buffer);

@@ -24,33 +24,57 @@ function inTurn<T>(work: () => Promise<T>): Promise<T> {
   return done;
 }
 
-const ask = (order: MaskOrder, hand: Transferable): Promise<Uint8Array> =>
+const ask = (order: MaskOrder, hand: Transferable[] = []): Promise<Uint8Array> =>
   new Promise((resolve, reject) => {
     worker ??= new MaskWorker();
     worker.onmessage = ({ data }: MessageEvent<Uint8Array>) => resolve(data);
-    worker.onerror = ({ message }) => reject(new Error(message));
-    worker.postMessage(order, [hand]);
+    worker.onerror = (event) => {
+      event.preventDefault();
+      reject(new Error(event.message));
+    };
+    worker.postMessage(order, hand);
   });
+
+/** The photo that the worker has. */
+let photo: Blob | null = null;
+
+App.on("project:changed", ({ reset }) => {
+  if (!reset || !worker) return;
+  void inTurn(async () => {
+    worker?.terminate();
+    worker = photo = null;
+  });
+});
+
+async function askFor(layer: Layer, size: Size, order: WandOrder): Promise<Uint8Array | null> {
+  const shown = pictureOf(layer);
+  const file = layer.type === "image" && App.Media.get(layer.data.mediaId)?.file;
+  if (shown && file) {
+    // Decoding it here would hold the page.
+    const picture = file === photo ? null : file;
+    photo = file;
+    try {
+      return await ask({ picture, ...size, ...order });
+    } catch {
+      // Drawings made of lines are decoded in the page only.
+      photo = null;
+    }
+  }
+  const picture = shown && (await createImageBitmap(file ? pixelsOf(layer, size)! : (shown as ImageBitmap)));
+  return picture && ask({ picture, ...size, ...order }, [picture]);
+}
 
 /** Null when the picture has gone meanwhile. */
 export const wandOn = (layer: Layer, size: Size, order: WandOrder): Promise<Uint8Array | null> =>
   inTurn(async () => {
     const { w, h } = size;
-    if (isLarge(size)) {
-      const shown = pictureOf(layer);
-      // From the file of a photo: from its element, the page itself would decode it.
-      const file = layer.type === "image" ? App.Media.get(layer.data.mediaId)?.file : undefined;
-      // Drawings made of lines may have no size of their own.
-      const other = () => createImageBitmap(pixelsOf(layer, size)!);
-      const picture = shown && (await createImageBitmap(file ?? (shown as ImageBitmapSource)).catch(other));
-      return picture && ask({ picture, w, h, ...order }, picture);
-    }
-    const pixels = pixelsOf(layer, size);
-    return pixels && wandMask(pixels.getContext("2d")!.getImageData(0, 0, w, h), order);
+    if (isLarge(size)) return askFor(layer, size, order);
+    const pen = pixelsOf(layer, size)?.getContext("2d");
+    return pen ? wandMask((y, count) => pen.getImageData(0, y, w, count).data, w, h, order) : null;
   });
 
 export const refineAway = ({ mask, w, h }: PixelSelection, options: Refinement): Promise<Uint8Array> =>
   inTurn(() => {
     const copy = mask.slice();
-    return ask({ mask: copy, w, h, ...options }, copy.buffer);
+    return ask({ mask: copy, w, h, ...options }, [copy.buffer]);
   });

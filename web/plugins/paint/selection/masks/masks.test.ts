@@ -59,7 +59,7 @@ test.each([
 ])("the wand takes what is %s", (_, x, y, tolerance, contiguous, expected) => {
   const shown = picture(["11291", "99911", "    9"]);
   const at = { x, y, tolerance, contiguous, min: 0, smooth: 0 };
-  const mask = wandMask(shown, at);
+  const mask = wandMask((y0, count) => shown.data.subarray(y0 * 20, (y0 + count) * 20), 5, 3, at);
   expect(text(mask, 5)).toEqual(expected);
 });
 

@@ -1,4 +1,4 @@
-import { connected, likeness, type Picture } from "../../../../layers/drawing/flood";
+import { alike, connected } from "../../../../layers/drawing/flood";
 import { refineMask } from "./refine";
 
 /** What the options say about the edge of the selection. */
@@ -17,11 +17,18 @@ export interface WandOrder extends Refinement {
   contiguous: boolean;
 }
 
+/** Answers the pixels of some rows of a picture. */
+export type RowReader = (y: number, count: number) => Uint8ClampedArray;
+
+/** Few rows at a time: the pixels of a large photo would fill fresh memory, which takes longer than looking at them. */
+export const BAND = 64;
+
 /** Selects all pixels like the one that was clicked. */
-export function wandMask(picture: Picture, order: WandOrder): Uint8Array {
-  const { width, height } = picture;
-  const seed = order.y * width + order.x;
-  const like = likeness(picture, seed, order.tolerance);
-  const mask = order.contiguous ? connected(like, width, height, seed).mask : like;
-  return refineMask(mask, width, height, order.min, order.smooth);
+export function wandMask(rows: RowReader, w: number, h: number, order: WandOrder): Uint8Array {
+  const { x, y, tolerance, contiguous, min, smooth } = order;
+  const mark = alike(rows(y, 1).slice(x * 4, x * 4 + 4), tolerance);
+  const like = new Uint8Array(w * h);
+  for (let top = 0; top < h; top += BAND) mark(rows(top, Math.min(BAND, h - top)), like, top * w);
+  const mask = contiguous ? connected(like, w, h, y * w + x).mask : like;
+  return refineMask(mask, w, h, min, smooth);
 }
