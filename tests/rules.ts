@@ -22,6 +22,12 @@ export async function documentFaults(): Promise<string[]> {
     const [a, b] = [saved, canvas].map((one) => one.getContext("2d")!.getImageData(0, 0, width, height).data);
     return a!.some((value, i) => Math.abs(value - b![i]!) > 1);
   };
+  // One after each action: reading the pixels of all takes longer than most actions.
+  const drawings = App.Project.allLayers().filter(({ rt }) => rt.canvas);
+  const page = window as { drawingsChecked?: number };
+  page.drawingsChecked = (page.drawingsChecked ?? 0) + 1;
+  const drawing = drawings[page.drawingsChecked % drawings.length];
+  if (drawing && (await outdated(drawing.rt))) faults.push(`${drawing.id} would be saved as it was`);
   const keyIds = new Set<string>();
   for (const { comp, layers } of App.Project.allComps()) {
     unique(comp.id, "composition");
@@ -34,7 +40,6 @@ export async function documentFaults(): Promise<string[]> {
         if (!Number.isFinite(n)) faults.push(`${where} holds a number that is none`);
       }
       if (!(layer.dur > 0)) faults.push(`${where} has no length`);
-      if (await outdated(layer.rt)) faults.push(`${where} would be saved as it was`);
       if (layer.parent && !ids.has(layer.parent)) faults.push(`${where} follows a parent that is gone`);
       const before = lastOfRow.get(layer.row ?? "");
       if (before && before.index !== index - 1) faults.push(`${where} stands apart from its row`);

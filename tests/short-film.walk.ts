@@ -201,7 +201,13 @@ test("it hangs on a skeleton by the names of its parts; one arm reaches for a ta
   await app.drag(whip("cẳng tay trái"), `${row("bắp tay trái")} .tl-name`);
   await app.drag(whip("cẳng tay phải"), `${row("bắp tay phải")} .tl-name`);
   await app.drag(whip("bàn tay phải"), `${row("cẳng tay phải")} .tl-name`);
+  expect((await layers()).filter((name) => name.includes("<"))).toEqual([
+    "cẳng tay trái < bắp tay trái",
+    "bàn tay phải < cẳng tay phải",
+    "cẳng tay phải < bắp tay phải",
+  ]);
   await layerMenu("bàn tay phải", "Rigging & khẩu hình", "Tạo IK 2 khúc");
+  expect(await toast()).toContain("Đã tạo IK");
   await app.keys("Escape");
   await select("Đích IK - bàn tay phải");
   await drag(await anchor(), [140, 160]);
