@@ -89,6 +89,6 @@ export function buildSection(container: HTMLElement, { type }: Layer, port: Sect
       set: (on: boolean) => apply(undefined, on),
     }),
   );
-  const note = h("p", { class: "hint", text: "Phát ngược thì không có tiếng." });
-  container.append(UI.row("Phát ngược ◀", direction.el), note);
+  const note = h("span", { class: "hint", text: "không có tiếng" });
+  container.append(UI.row("Phát ngược ◀", [direction.el, note]));
 }
