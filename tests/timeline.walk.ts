@@ -124,6 +124,16 @@ test("Ctrl and the wheel keep the time under the mouse", async () => {
   expect(same).toBeCloseTo(time, 1);
 });
 
+test("names of rows can be read at the least size of the window", async () => {
+  const size = app.page.viewportSize()!;
+  await app.page.setViewportSize({ width: 900, height: 600 });
+  const names = app.page.locator(".tl-row.layer .tl-name");
+  expect(
+    await names.evaluateAll((all) => all.filter((one) => one.scrollWidth > one.clientWidth).length),
+  ).toBe(0);
+  await app.page.setViewportSize(size);
+});
+
 test("the timeline of a nested composition: its time follows, a press opens it, a locked viewer keeps it out", async () => {
   const state = () =>
     app.eval(() => ({ comp: window.App.project.comp.name, t: Number(window.App.state.time.toFixed(3)) }));
