@@ -53,8 +53,13 @@ function toolSection(): { parts: HTMLElement[]; rebuild(): void } {
     else box.append(h("div", { class: "hint" }, NO_OPTIONS));
   };
   // Gestures on the picture and the brush's own panel change the same values.
-  App.on("brush:changed", () => {
+  const refresh = () => {
     for (const field of fields) field.refresh();
+  };
+  App.on("brush:changed", refresh);
+  // What belongs to the layer also stands in its properties, and undo brings it back.
+  App.on("project:changed", () => {
+    if (App.getTool()?.dynamicOptions) refresh();
   });
   return { parts: [head, hint, box], rebuild };
 }

@@ -84,8 +84,8 @@ export const adjusting = {
   adjMode: (layer) => AdjLayer.mode(layer),
 
   isFullFrame(layer, t, comp) {
-    if (layer.flipH || layer.flipV || Renderer.parentOf(layer, t) || !Renderer.isPlain(layer, t))
-      return false;
+    const isHung = Renderer.parentOf(layer, t) || Renderer.frames.first((frame) => frame.matrix(layer, t));
+    if (layer.flipH || layer.flipV || isHung || !Renderer.isPlain(layer, t)) return false;
     const { opacity, rot, scale, pos, anchor } = Renderer.layerState(layer, t);
     const { w, h } = Renderer.layerSize(layer, t);
     return (
