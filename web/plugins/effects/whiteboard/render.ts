@@ -1,9 +1,10 @@
 import { Renderer } from "../../../engine/renderer/api";
 import type { PathPoint } from "../../../model/path/bezier";
-import type { FillOp, RevealState, WhiteboardPlan, WhiteboardSettings } from "./api";
+import type { FillOp, FillPath, RevealState, WhiteboardPlan, WhiteboardSettings } from "./api";
 import { drawInk } from "./ink";
 import { along } from "./plan/track";
 import { doneOf, opAt } from "./progress";
+import { rdp } from "./trace/lines";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -17,29 +18,56 @@ function addWay(path: Path2D, [ax, ay]: PathPoint, [bx, by]: PathPoint, radius: 
   path.closePath();
 }
 
-/** The picture, wherever the pen has coloured. */
+/** So far the edge of what is coloured may lie off, in widths of the pen. */
+const ROUGH = 0.01;
+const corners = new WeakMap<FillPath, ReadonlySet<PathPoint>>();
+
+/** The points without which the way would look different: cutting along every one of a spiral takes too long. */
+function cornersOf(way: FillPath): ReadonlySet<PathPoint> {
+  const known = corners.get(way) ?? new Set(rdp(way.pts, ROUGH * way.width));
+  corners.set(way, known);
+  return known;
+}
+
+/** Lets through what lies where the pen has coloured. */
+function cutOut(ctx: Ctx, { z }: FillOp, done: number): void {
+  const { x, y, w, h } = z.rect;
+  const { a, b } = ctx.getTransform();
+  // Where two areas meet, each covers the whole pixel: half of it twice would leave a seam.
+  const pixel = 1 / (Math.hypot(a, b) || 1);
+  ctx.beginPath();
+  ctx.rect(x - pixel / 2, y - pixel / 2, w + pixel, h + pixel);
+  ctx.clip();
+  if (done >= 1) return;
+  const { k, p } = along(z, done * z.len);
+  const way = new Path2D();
+  const needed = cornersOf(z);
+  const points = [...z.pts.slice(0, k).filter((point) => needed.has(point)), p];
+  for (const [i, to] of points.entries()) if (i) addWay(way, points[i - 1]!, to, z.width / 2);
+  ctx.clip(way);
+}
+
+/** The picture, wherever the pen has coloured up to `u`. */
 function drawColoured(
   ctx: Ctx,
-  { z }: FillOp,
-  done: number,
+  fills: readonly FillOp[],
+  u: number,
   picture: CanvasImageSource,
-  plan: WhiteboardPlan,
-) {
-  const { w, h } = plan;
-  const { x, y, w: width, h: height } = z.rect;
-  ctx.save();
-  ctx.beginPath();
-  ctx.rect(x, y, width, height);
-  ctx.clip();
-  if (done < 1) {
-    const { k, p } = along(z, done * z.len);
-    const way = new Path2D();
-    const points = [...z.pts.slice(0, k), p];
-    for (const [i, to] of points.entries()) if (i) addWay(way, points[i - 1]!, to, z.width / 2);
-    ctx.clip(way);
+  { w, h }: WhiteboardPlan,
+): void {
+  // Areas may lie on each other, and what is half transparent must not be drawn twice.
+  const target = fills.length > 1 ? Renderer.canvasLike(ctx) : ctx;
+  for (const fill of fills) {
+    target.save();
+    cutOut(target, fill, fill === fills.at(-1) ? doneOf(fill, u) : 1);
+    if (target === ctx) ctx.drawImage(picture, -w / 2, -h / 2, w, h);
+    else target.fillRect(-w, -h, 2 * w, 2 * h);
+    target.restore();
   }
-  ctx.drawImage(picture, -w / 2, -h / 2, w, h);
-  ctx.restore();
+  if (target === ctx) return;
+  target.globalCompositeOperation = "source-in";
+  target.drawImage(picture, -w / 2, -h / 2, w, h);
+  Renderer.paste(ctx, target);
 }
 
 function drawSoFar(
@@ -57,9 +85,8 @@ function drawSoFar(
   const current = opAt(plan, u);
   if (current < 0) return;
   if (ops.some(({ k }) => k === "ink")) drawInk(ctx, plan, current, u, settings);
-  for (const [i, op] of ops.slice(0, current + 1).entries()) {
-    if (op.k === "fill") drawColoured(ctx, op, i < current ? 1 : doneOf(op, u), picture, plan);
-  }
+  const fills = ops.slice(0, current + 1).filter((op) => op.k === "fill");
+  if (fills.length) drawColoured(ctx, fills, u, picture, plan);
 }
 
 /** Goes over from the finished drawing to the picture, without a moment at which either shines through. */

@@ -12,6 +12,7 @@ import type { Layer } from "../../../core/records";
 import type { PaintedStroke } from "../../../layers/drawing/api";
 import { defaultComp } from "../../../model/comp";
 import { Whiteboard, type WhiteboardSettings } from "./api";
+import { render } from "./render";
 import ".";
 
 const [WIDTH, HEIGHT] = [200, 100];
@@ -206,6 +207,31 @@ describe("the reveal", () => {
     expect(layer.rt.wbTrace).toBeDefined();
     await App.FrameStep.settle();
     expect(covered(frame(5))).toBeGreaterThan(50);
+  });
+
+  test("areas that lie on each other or side by side show the picture once and without a seam", () => {
+    const plan = Whiteboard.buildPlan({ w: 100, h: 90, strokes: [] }, 100, 90, {
+      style: "paint",
+      fillPct: 0,
+    });
+    const fill = plan.ops.find((op) => op.k === "fill")!;
+    const part = (x: number, w: number) => ({
+      ...fill,
+      t0: 0,
+      w: 0,
+      z: { ...fill.z, rect: { x, y: -45, w, h: 90 } },
+    });
+    plan.ops = [part(-50, 60), part(-20, 40.4), part(20.4, 29.6)];
+    const picture = new OffscreenCanvas(100, 90);
+    const pen = penOf(picture);
+    pen.globalAlpha = 0.5;
+    pen.fillRect(0, 0, 100, 90);
+    const ctx = new OffscreenCanvas(100, 90).getContext("2d") as unknown as CanvasRenderingContext2D;
+    ctx.translate(50, 45);
+    const settings = { ...Whiteboard.DEF, paper: "" };
+    App.Renderer.borrowing(() => render(ctx, plan, picture, settings, { prog: 0.9, phase: "fill", u: 0.9 }));
+    const alphas = ctx.getImageData(0, 40, 100, 1).data.filter((_, i) => i % 4 === 3);
+    expect(new Set(alphas)).toEqual(new Set([128]));
   });
 
   test("a stroke that is being painted is seen", async () => {
