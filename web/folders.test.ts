@@ -79,8 +79,8 @@ test("a feature that others ask has its interface beside its folder, where it st
   const text = (file: string) => readFileSync(join(WEB, file), "utf8");
   const features = files.filter((file) => featureOf(file) && !/test/.test(file));
   const wrong = features.flatMap((file) => {
-    const names = /interface Namespaces \{([^}]*)\}/.exec(text(file))?.[1].matchAll(/^ *(\w+)\??:/gm) ?? [];
     if (file.endsWith("-api.ts")) return [];
+    const names = text(file).matchAll(/^App\.(\w+) = /gm);
     return [...names].flatMap(([, name]) => {
       const asks = new RegExp(`\\bApp\\.${name}\\b|\\{[^{}]*\\b${name}\\b[^{}]*\\} = App;`);
       const others = features.filter((one) => featureOf(one) !== featureOf(file) && asks.test(text(one)));

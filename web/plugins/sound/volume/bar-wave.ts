@@ -4,7 +4,7 @@ import { Media, type MediaPeaks } from "../../../engine/media/api";
 import { soundLooks } from "../../../engine/sound/looks";
 import { Tracks } from "../../../model/tracks/api";
 import type { BarPart } from "../../../panels/timeline/api";
-import { Volume } from "./api";
+import { Volume } from "../volume-api";
 import "./wave.css";
 
 const NARROWEST = 3;

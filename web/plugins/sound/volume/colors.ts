@@ -1,6 +1,6 @@
 import type { VolumeApi } from "../../../engine/playback/api";
 import { Tracks } from "../../../model/tracks/api";
-import { type Rgb, Volume } from "./api";
+import { type Rgb, Volume } from "../volume-api";
 
 const LIGHT = 0.62;
 

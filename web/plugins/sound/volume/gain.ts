@@ -8,7 +8,7 @@ import { fadeAt } from "../../../engine/renderer/state";
 import { Anim } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { hostedComp } from "../../../model/project/nesting";
-import { type PathEntry, Volume } from "./api";
+import { type PathEntry, Volume } from "../volume-api";
 
 const LOUDEST = 400;
 const NORMAL = 100;

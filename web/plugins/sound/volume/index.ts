@@ -4,7 +4,7 @@ import type { VolumeApi } from "../../../engine/playback/api";
 import { Engine } from "../../../engine/playback/api";
 import { soundLooks } from "../../../engine/sound/looks";
 import { barDecorators } from "../../../panels/timeline/api";
-import { Volume } from "./api";
+import { Volume } from "../volume-api";
 import { colors } from "./colors";
 import { gain } from "./gain";
 import { wave } from "./wave";

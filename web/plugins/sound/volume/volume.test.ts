@@ -5,7 +5,7 @@ import { FrameStep } from "../../../engine/frame-step/api";
 import { sources } from "../../../exporters/sound/sources";
 import { Project } from "../../../model/project/api";
 import { clip } from "../../../model/test-kit";
-import { Volume } from "./api";
+import { Volume } from "../volume-api";
 import { colors } from "./colors";
 import { gain } from "./gain";
 

@@ -6,7 +6,7 @@ import { steadyGain } from "../../../engine/playback/layer-gain";
 import { MediaSound } from "../../../engine/sound/api";
 import { envelope } from "../../../engine/sound/peaks";
 import { Tracks } from "../../../model/tracks/api";
-import { Volume, type WaveColors } from "./api";
+import { Volume, type WaveColors } from "../volume-api";
 import { showOn } from "./bar-wave";
 
 /** Asking the page for the colour of each bar would be felt; bars of one label colour look alike. */

@@ -6,10 +6,10 @@ import type { Layer } from "../../../core/records";
 import { Media, type MediaPeaks } from "../../../engine/media/api";
 import { MediaSound } from "../../../engine/sound/api";
 import { newLayer } from "../../../model/layer";
-import { Volume } from "../volume/api";
 import { colors } from "../volume/colors";
 import { gain } from "../volume/gain";
 import { wave } from "../volume/wave";
+import { Volume } from "../volume-api";
 import { WaveX } from "./api";
 import "./index";
 

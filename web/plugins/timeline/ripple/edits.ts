@@ -5,7 +5,7 @@ import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import type { RippleApi } from "../../../model/tracks/ripple";
 import { settle, shiftFrom } from "../../../model/tracks/shift";
-import { Ripple } from "./api";
+import { Ripple } from "../ripple-api";
 
 /** The shortest clip that a trim leaves, in seconds. */
 const SHORTEST = 0.03;

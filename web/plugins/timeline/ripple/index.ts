@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { RippleApi, RippleMode } from "../../../model/tracks/ripple";
 import { deleteTargets } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
-import { Ripple } from "./api";
+import { Ripple } from "../ripple-api";
 import { edits } from "./edits";
 import { modes } from "./mode";
 import "./ripple.css";

@@ -3,7 +3,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import { clip } from "../../../model/test-kit";
-import { Ripple } from "./api";
+import { Ripple } from "../ripple-api";
 import { edits } from "./edits";
 import { modes } from "./mode";
 

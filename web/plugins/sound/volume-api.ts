@@ -1,9 +1,9 @@
-import { App } from "../../../core/app";
-import type { Layer, MediaItem } from "../../../core/records";
-import type { MediaPeaks } from "../../../engine/media/api";
-import type { VolumeApi } from "../../../engine/playback/api";
-import type { AudioSource } from "../../../exporters/sound/api";
-import type { BarPart } from "../../../panels/timeline/api";
+import { App } from "../../core/app";
+import type { Layer, MediaItem } from "../../core/records";
+import type { MediaPeaks } from "../../engine/media/api";
+import type { VolumeApi } from "../../engine/playback/api";
+import type { AudioSource } from "../../exporters/sound/api";
+import type { BarPart } from "../../panels/timeline/api";
 
 /** A layer, and what to add to a time of its composition for one of the open composition. */
 export interface PathEntry {
@@ -20,7 +20,7 @@ export interface WaveColors {
   darkBar: boolean;
 }
 
-declare module "../../../engine/playback/api" {
+declare module "../../engine/playback/api" {
   interface VolumeApi {
     hasAudio(layer: Layer): boolean;
     /** Percent, from 0 to 400. */

@@ -1,8 +1,8 @@
-import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
-import type { RippleApi, RippleMode } from "../../../model/tracks/ripple";
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import type { RippleApi, RippleMode } from "../../model/tracks/ripple";
 
-declare module "../../../model/tracks/ripple" {
+declare module "../../model/tracks/ripple" {
   interface RippleApi {
     /** How far edits reach now. Magnetic snapping alone lets the edited row close up. */
     editMode(): RippleMode;
@@ -23,7 +23,7 @@ declare module "../../../model/tracks/ripple" {
   }
 }
 
-declare module "../../../core/events" {
+declare module "../../core/events" {
   interface Events {
     "ripple:changed": { mode: RippleMode };
   }
