@@ -1,5 +1,5 @@
-import { App, messageOf } from "../../core/app";
-import { faultOf } from "../../core/reasons";
+import { App } from "../../core/app";
+import { faultOf, reasonOf } from "../../core/reasons";
 import { Media } from "../../engine/media/api";
 import type { ZipReader } from "../../engine/zip/api";
 import { Project, type ProjectJSON } from "../../model/project/api";
@@ -132,7 +132,7 @@ export const opening = {
     try {
       await pickAndOpen();
     } catch (error) {
-      if (!isCancel(error)) App.UI.toast(`Không mở được: ${messageOf(error)}`, "error");
+      if (!isCancel(error)) App.UI.toast(`Không mở được: ${reasonOf(error)}`, "error");
     }
   },
 

@@ -16,16 +16,17 @@ const SOON = 250;
 let timer: ReturnType<typeof setTimeout> | undefined;
 let waitingSince: number | null = null;
 
-function schedule(quiet = QUIET): void {
+function schedule(quiet = QUIET, soonest = SOON): void {
   if (!Projects.enabled() || session.exchanging) return;
   clearTimeout(timer);
   waitingSince ??= Date.now();
   const left = waitingSince + LONGEST - Date.now();
-  timer = setTimeout(run, util.clamp(left, SOON, quiet));
+  timer = setTimeout(run, util.clamp(left, soonest, quiet));
 }
 
 async function run(): Promise<void> {
-  await pictured();
+  const overdue = waitingSince !== null && Date.now() - waitingSince >= LONGEST;
+  if (!overdue) await pictured();
   if (App.ProjectFile.turn() !== "yes") schedule();
   else saveNow();
 }
@@ -37,7 +38,8 @@ function saveNow(): void {
 }
 
 App.on("dirty:changed", ({ dirty }) => {
-  if (dirty) schedule();
+  // Between two quick strokes there is no other moment than right after the first.
+  if (dirty) schedule(QUIET, 0);
 });
 App.on("project:loaded", () => schedule());
 // Whoever has saved to a file often leaves right away: the library must not be left with less than the file.

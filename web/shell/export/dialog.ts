@@ -1,6 +1,7 @@
-import { App, messageOf } from "../../core/app";
+import { App } from "../../core/app";
 import type { ExporterDef } from "../../core/defs";
 import type { Events } from "../../core/events";
+import { reasonOf } from "../../core/reasons";
 import { util } from "../../core/util";
 import { type DialogHandle, UI } from "../../ui/api";
 import { SaveTarget, type SaveTargetChoice } from "../files/api";
@@ -64,7 +65,7 @@ class ExportDialog {
       else if (target) await SaveTarget.discard(target);
     } catch (error) {
       console.error(`[Xuất ${exporter.id}]`, error);
-      this.#say(`Lỗi: ${messageOf(error)}`, true);
+      this.#say(`Lỗi: ${reasonOf(error)}`, true);
     } finally {
       this.#setRunning(false);
     }

@@ -1,6 +1,7 @@
-import { App, messageOf } from "../../core/app";
+import { App } from "../../core/app";
 import type { ExporterDef, ExportResult } from "../../core/defs";
 import { extensionOf } from "../../core/formats";
+import { reasonOf } from "../../core/reasons";
 import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
 import { SaveTarget, type SaveTargetChoice } from "../files/api";
@@ -94,7 +95,7 @@ App.quickExport = async (id) => {
     return result;
   } catch (error) {
     console.error(`[Xuất ${id}]`, error);
-    App.UI.toast(`Lỗi xuất: ${messageOf(error)}`, "error");
+    App.UI.toast(`Lỗi xuất: ${reasonOf(error)}`, "error");
     return null;
   }
 };

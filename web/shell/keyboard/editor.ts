@@ -1,4 +1,5 @@
-import { App, messageOf } from "../../core/app";
+import { App } from "../../core/app";
+import { reasonOf } from "../../core/reasons";
 import { util } from "../../core/util";
 import { UI } from "../../ui/api";
 import { Keyboard } from "./api";
@@ -166,8 +167,8 @@ class KeymapEditor implements ListActions {
       this.#say(`Đã nhập cấu hình phím tắt từ ${file.name}`);
       UI.toast("Đã nhập phím tắt", "ok");
     } catch (error) {
-      this.#say(`Lỗi: ${messageOf(error)}`);
-      UI.toast(`Không nhập được: ${messageOf(error)}`, "error");
+      this.#say(`Lỗi: ${reasonOf(error)}`);
+      UI.toast(`Không nhập được: ${reasonOf(error)}`, "error");
     }
   }
 }

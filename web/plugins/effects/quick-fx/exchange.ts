@@ -1,4 +1,5 @@
-import { App, messageOf } from "../../../core/app";
+import { App } from "../../../core/app";
+import { reasonOf } from "../../../core/reasons";
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
 import { type EffectPack, type PackedEffect, QuickFx, type QuickFxApi } from "./api";
@@ -43,7 +44,7 @@ export const exchanging = {
       if (kept) UI.toast(`Đã nhập gói "${pack.packName}" (${pack.effects.length} hiệu ứng)`, "ok");
       return pack;
     } catch (error) {
-      UI.toast(`Không nhập được gói hiệu ứng: ${messageOf(error)}`, "error");
+      UI.toast(`Không nhập được gói hiệu ứng: ${reasonOf(error)}`, "error");
       return null;
     }
   },
