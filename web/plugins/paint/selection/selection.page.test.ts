@@ -161,6 +161,35 @@ test("large pictures give the same, from their worker", async () => {
   expect(box()).toEqual([100, 100, 400, 300]);
 });
 
+test("large photos are looked through one after the other, also those made of lines", async () => {
+  const canvas = new OffscreenCanvas(1200, 900);
+  canvas.getContext("2d")!.fillRect(100, 100, 300, 200);
+  const lines =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="1200" height="900"><path d="M600 450h300v200h-300z"/></svg>';
+  await App.Media.importFiles([
+    new File([await canvas.convertToBlob()], "a.png", { type: "image/png" }),
+    new File([lines], "b.svg", { type: "image/svg+xml" }),
+  ]);
+  const [photo, drawn] = App.Media.list().map((item) => Project.addMedia(item, 0)!);
+  for (const layer of [photo!, drawn!]) {
+    Object.assign(layer, { scale: [5, 5], pos: [40, 30] });
+    await App.layerType(layer)!.whenReady!(layer);
+  }
+  const select = async (layer: Layer, x: number, y: number) => {
+    App.setSelection([layer.id]);
+    await PixelSel.wandAt(40 + (x - 600) / 20, 30 + (y - 450) / 20);
+    return box();
+  };
+  const [inside, below] = [
+    [100, 100, 400, 300],
+    [600, 450, 900, 650],
+  ];
+  expect(await select(photo!, 200, 200)).toEqual(inside);
+  expect(await select(drawn!, 700, 500)).toEqual(below);
+  expect(await select(photo!, 200, 200)).toEqual(inside);
+  expect(await select(photo!, 10, 10)).toEqual([0, 0, 1200, 900]);
+});
+
 test.each([
   ["plain", {}],
   ["turned and scaled", { rotation: 30, scale: [150, 80], anchor: [7, -4] }],
