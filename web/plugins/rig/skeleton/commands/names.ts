@@ -15,7 +15,7 @@ const SIDES: readonly Words[] = [
  */
 const PARTS: readonly Words[] = [
   ["hand", ["ban tay", "hand", "co tay"]],
-  ["foot", ["ban chan", "foot", "giay", "shoe", "co chan"]],
+  ["foot", ["ban chan", "foot", "giay", "shoe", "co chan", "mat ca"]],
   ["lowerArm", ["cang tay", "tay duoi", "forearm", "lower arm", "cui tay", "khuyu tay"]],
   ["shin", ["cang chan", "ong chan", "chan duoi", "bap chan", "shin", "calf", "lower leg", "dau goi"]],
   ["thigh", ["dui", "thigh", "upper leg", "chan tren"]],
