@@ -41,11 +41,14 @@ function differs(a: PropValue | undefined, b: PropValue): boolean {
   return [b].flat().some((value, i) => !(Math.abs(value - (before[i] ?? Number.NaN)) <= SAME));
 }
 
-/** Seen from the parent; null when the parent is squeezed to nothing, as no place in it then keeps the layer. */
-function seenFrom(parent: Layer | null, t: number, world: Matrix): Matrix | null {
-  if (!parent) return world;
-  const { childMatrix, mulMat, invMat } = App.Renderer;
-  const frame = childMatrix(parent, t);
+/**
+ * Seen from the parent, or from what a layer without one hangs on; null when that is squeezed to nothing, as no place
+ * in it then keeps the layer.
+ */
+function seenFrom(layer: Layer, parent: Layer | null, t: number, world: Matrix): Matrix | null {
+  const { childMatrix, frames, mulMat, invMat } = App.Renderer;
+  const frame = parent ? childMatrix(parent, t) : frames.first((source) => source.matrix(layer, t));
+  if (!frame) return world;
   const flat = Math.abs(frame[0] * frame[3] - frame[1] * frame[2]) < FLAT;
   return flat ? null : mulMat(invMat(frame), world);
 }
@@ -61,7 +64,7 @@ function place(layer: Layer, t: number, local: Matrix): void {
 /** Puts a layer whose own values were chosen for the composition at that place under its parent. */
 export function settleInParent(layer: Layer, t: number): void {
   const { parentOf, localMatrix } = App.Renderer;
-  const local = seenFrom(parentOf(layer, t), t, localMatrix(layer, t));
+  const local = seenFrom(layer, parentOf(layer, t), t, localMatrix(layer, t));
   Object.assign(layer, local && placement(layer, t, local));
 }
 
@@ -84,7 +87,7 @@ export const parenting = {
     const world = compensate === false ? null : App.Renderer.worldMatrix(child, t);
     const id = parent?.id ?? null;
     if ((child.parent ?? null) !== id) child.parent = id;
-    const local = world && seenFrom(parent, t, world);
+    const local = world && seenFrom(child, parent, t, world);
     if (local) place(child, t, local);
     return true;
   },

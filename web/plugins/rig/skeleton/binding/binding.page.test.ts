@@ -75,11 +75,15 @@ describe("a layer on one bone", () => {
   test("follows its parent instead while it has one, and itself when the skeleton is gone", () => {
     const s = figure();
     const [layer, parent] = [picture({ pos: [900, 400] }), picture()];
+    turn(s, "head", 20);
     Skeleton.attachRigid(layer, s, "head");
-    Project.setParent(layer, parent);
     const before = worldOf(layer);
+    Project.setParent(layer, parent);
     turn(s, "head", 50);
     expect(round(worldOf(layer))).toEqual(round(before));
+    Project.setParent(layer, null);
+    expect(round(worldOf(layer))).toEqual(round(before));
+    Project.setParent(layer, parent);
     Project.setParent(layer, null, false);
     Project.removeLayers([s.id]);
     expect(round(worldOf(layer))).toEqual(round(Renderer.localMatrix(layer, 0)));
