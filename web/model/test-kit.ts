@@ -10,7 +10,7 @@ import ".";
 export const toast = vi.fn();
 App.UI = { toast } as never;
 App.Engine = { pause() {} } as never;
-App.Renderer = { request() {} } as never;
+App.Renderer = { request() {}, carriersOf: () => [] } as never;
 App.Viewer = { resetViews() {}, exportViews() {} } as never;
 App.clipSpeed = (layer) => layer?.speed ?? 1;
 

@@ -90,6 +90,8 @@ export interface LayerStage extends Ordered {
 export interface FrameSource extends Ordered {
   /** What goes before the layer's own matrix; null when the layer hangs on nothing. */
   matrix(layer: Layer, t: number): Matrix | null;
+  /** The layer that owns it. */
+  carrier(layer: Layer): Layer | null;
 }
 
 /** Answers a hit test before the layers are asked: a layer, null for "nothing there", undefined for no opinion. */
@@ -161,6 +163,11 @@ export interface RendererApi extends DrawScope {
     t: number,
   ): void;
   parentOf(layer: Layer, t?: number): Layer | null;
+  /**
+   * All that a layer comes along with: its parents up to the top, the layer on whose frame the top hangs, that one's
+   * parents and so on. Ends where it would begin anew.
+   */
+  carriersOf(layer: Layer, t: number): Layer[];
   /** Layer coordinates to parent coordinates. */
   localMatrix(layer: Layer, t: number, state?: LayerState): Matrix;
   /** m · n: n applies first. */
@@ -170,6 +177,8 @@ export interface RendererApi extends DrawScope {
   parentMatrix(layer: Layer, t: number): Matrix;
   /** What the children of a layer stand in: its own coordinates, but for what `childShift` takes back. */
   childMatrix(layer: Layer, t: number): Matrix;
+  /** The same for any other matrix that leads out of the layer. */
+  forChildren(layer: Layer, own: Matrix): Matrix;
   anchorWorld(layer: Layer, t: number): Point;
   toLocal(layer: Layer, t: number, x: number, y: number): Point;
   toComp(layer: Layer, t: number, lx: number, ly: number): Point;

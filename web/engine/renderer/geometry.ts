@@ -10,8 +10,6 @@ function apply([a, b, c, d, e, f]: Matrix, x: number, y: number): Point {
   return { x: a * x + c * y + e, y: b * x + d * y + f };
 }
 
-const children = ({ childShift: [x, y] = [0, 0] }: Layer): Matrix => [1, 0, 0, 1, x, y];
-
 /** Where layers stand: matrices, parents and the way between composition and layer coordinates. */
 export const geometry = {
   frames: new OrderedList<FrameSource>("Khung gốc"),
@@ -57,14 +55,25 @@ export const geometry = {
     return layers.find((one) => one.id === layer.parent) ?? App.findLayer(layer.parent);
   },
 
+  carriersOf(layer: Layer, t: number): Layer[] {
+    const carriers = [layer];
+    while (carriers.length <= MAX_PARENTS) {
+      const at = carriers.at(-1)!;
+      const parent = Renderer.parentOf(at, t);
+      const next = parent && parent !== at ? parent : Renderer.frames.first((one) => one.carrier(at));
+      if (!next || carriers.includes(next)) break;
+      carriers.push(next);
+    }
+    return carriers.slice(1);
+  },
+
   parentMatrix(layer: Layer, t: number): Matrix {
     let matrix: Matrix = [1, 0, 0, 1, 0, 0];
     let child = layer;
     for (let i = 0; i < MAX_PARENTS; i++) {
       const parent = Renderer.parentOf(child, t);
       if (!parent || parent === child || parent === layer) break;
-      const hung = parent.childShift ? Renderer.mulMat(children(parent), matrix) : matrix;
-      matrix = Renderer.mulMat(Renderer.localMatrix(parent, t), hung);
+      matrix = Renderer.mulMat(Renderer.forChildren(parent, Renderer.localMatrix(parent, t)), matrix);
       child = parent;
     }
     const frame = Renderer.frames.first((source) => source.matrix(child, t));
@@ -75,8 +84,11 @@ export const geometry = {
     return Renderer.mulMat(Renderer.parentMatrix(layer, t), Renderer.localMatrix(layer, t, state));
   },
 
-  childMatrix(layer: Layer, t: number): Matrix {
-    return Renderer.mulMat(Renderer.worldMatrix(layer, t), children(layer));
+  childMatrix: (layer: Layer, t: number): Matrix =>
+    Renderer.forChildren(layer, Renderer.worldMatrix(layer, t)),
+
+  forChildren({ childShift }: Layer, own: Matrix): Matrix {
+    return childShift ? Renderer.mulMat(own, [1, 0, 0, 1, ...childShift]) : own;
   },
 
   anchorWorld(layer: Layer, t: number): Point {

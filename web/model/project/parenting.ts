@@ -61,9 +61,10 @@ function place(layer: Layer, t: number, local: Matrix): void {
   }
 }
 
-/** Puts a layer whose own values were chosen for the composition at that place under its parent. */
+/** Puts a layer whose own values were chosen for the composition at that place under what it hangs on. */
 export function settleInParent(layer: Layer, t: number): void {
-  const { parentOf, localMatrix } = App.Renderer;
+  const { carriersOf, parentOf, localMatrix } = App.Renderer;
+  if (!carriersOf(layer, t).length) return;
   const local = seenFrom(layer, parentOf(layer, t), t, localMatrix(layer, t));
   Object.assign(layer, local && placement(layer, t, local));
 }

@@ -87,6 +87,6 @@ export const timing = {
     layer.pos = [width / 2 + (layer.flipH ? -ax : ax) * k, height / 2 + (layer.flipV ? -ay : ay) * k];
     layer.keys.pos = [];
     layer.keys.scale = [];
-    if (layer.parent) settleInParent(layer, App.state.time);
+    settleInParent(layer, App.state.time);
   },
 } satisfies Partial<ProjectApi>;

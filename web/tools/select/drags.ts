@@ -32,16 +32,8 @@ interface Moving {
 }
 
 /** Whether the layer comes along with another one: moved itself as well, it would run ahead of the pointer. */
-function isCarried(layer: Layer, moved: readonly Layer[]): boolean {
-  const met = new Set([layer]);
-  let parent = Renderer.parentOf(layer, now());
-  while (parent && !met.has(parent)) {
-    if (moved.includes(parent)) return true;
-    met.add(parent);
-    parent = Renderer.parentOf(parent, now());
-  }
-  return false;
-}
+const isCarried = (layer: Layer, moved: readonly Layer[]): boolean =>
+  Renderer.carriersOf(layer, now()).some((carrier) => moved.includes(carrier));
 
 /**
  * Moves layers with the pointer, each in its parent's space. `tap` is the selection to make when the

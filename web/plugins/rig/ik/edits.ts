@@ -6,6 +6,7 @@ import { Project } from "../../../model/project/api";
 import { UI } from "../../../ui/api";
 import type { IKApi } from "./api";
 import { IK, type Segments } from "./api";
+import { apply } from "./solve";
 
 const NO_CHAIN = "IK: chọn bàn tay (hoặc cẳng tay) đã nối cha-con: bắp tay → cẳng tay → bàn tay";
 /** Corners are further from the joint than the middle of an edge, where limbs usually end. */
@@ -58,7 +59,8 @@ function addTarget({ a, b, c }: Segments, hand: Point): Layer {
   Project.moveLayer(target.id, index);
   const parent = parentOf(a);
   target.parent = parent?.id ?? null;
-  const { x, y } = parent ? Renderer.toLocal(parent, App.state.time, hand.x, hand.y) : hand;
+  const outside = parent && Renderer.childMatrix(parent, App.state.time);
+  const { x, y } = outside ? apply(Renderer.invMat(outside), [hand.x, hand.y]) : hand;
   target.pos = [x, y];
   return target;
 }

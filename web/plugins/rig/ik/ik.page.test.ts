@@ -38,6 +38,7 @@ test.each<[string, Partial<Layer>]>([
   ["as it is", {}],
   ["mirrored and scaled", { flipH: true, scale: [80, 80] }],
   ["squeezed to the other side", { scale: [100, -100] }],
+  ["on a drawing that has grown", { childShift: [15, -10] }],
 ])("an arm %s reaches its target without writing keys", (_, upper) => {
   const { a, b, c } = arm({ ...upper, rotation: 10 });
   const before = hand(c);

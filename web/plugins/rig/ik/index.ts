@@ -1,6 +1,8 @@
 /** Arms and legs of two segments that bend towards a target layer. */
 import "./ik.css";
 import { App } from "../../../core/app";
+import { Draw } from "../../../layers/drawing/api";
+import { moved } from "../../../layers/drawing/frame";
 import { refs } from "../../../model/refs";
 import { leaders } from "../../../tools/edited-layers";
 import { IK } from "./api";
@@ -11,6 +13,15 @@ import { bend, solving } from "./solve";
 Object.assign(IK, solving, edits);
 
 App.registerStateModifier(bend, { id: "ik", order: 20 });
+
+Draw.followers.add({
+  id: "ik",
+  order: 45,
+  saved: true,
+  move({ ik }, { local }) {
+    if (ik?.tip) ik.tip = moved(ik.tip, local);
+  },
+});
 
 leaders.add({ id: "ik", order: 10, of: (layer) => IK.redirect(layer) });
 

@@ -11,7 +11,7 @@ const DEGREES = 180 / Math.PI;
 /** Chains being solved: the states that a solve reads are those of the pose without it. */
 const busy = new Set<string>();
 
-const apply = ([a, b, c, d, e, f]: Matrix, [x, y]: readonly number[]): Point => ({
+export const apply = ([a, b, c, d, e, f]: Matrix, [x, y]: readonly number[]): Point => ({
   x: a * x! + c * y! + e,
   y: b * x! + d * y! + f,
 });
@@ -19,14 +19,14 @@ const apply = ([a, b, c, d, e, f]: Matrix, [x, y]: readonly number[]): Point => 
 function turns({ a, b, c, k }: IKChain, target: Layer, t: number) {
   const upper = Renderer.layerState(a, t);
   const lower = Renderer.layerState(b, t);
-  const outer = Renderer.localMatrix(a, t, upper);
+  const outer = Renderer.forChildren(a, Renderer.localMatrix(a, t, upper));
   const inner = Renderer.localMatrix(b, t, lower);
   const tip = c ? (Anim.value(c, "pos", t) as number[]) : (k.tip ?? [0, 0]);
   const goal = Renderer.anchorWorld(target, t);
   const solved = solveTwoBones({
     shoulder: { x: upper.pos[0], y: upper.pos[1] },
     elbow: apply(outer, lower.pos),
-    wrist: apply(Renderer.mulMat(outer, inner), tip),
+    wrist: apply(Renderer.mulMat(outer, c ? Renderer.forChildren(b, inner) : inner), tip),
     target: apply(Renderer.invMat(Renderer.parentMatrix(a, t)), [goal.x, goal.y]),
     flip: k.flip,
   });

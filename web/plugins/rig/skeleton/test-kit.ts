@@ -7,6 +7,7 @@ import "../../../panels/viewer";
 import "../../../shell/keyboard";
 import "../../shapes/masks";
 import "../../shapes/shape-layer";
+import "../ik";
 import "../puppet";
 import ".";
 import { vi } from "vitest";

@@ -1,4 +1,3 @@
-import "../../ik";
 import { beforeEach, describe, expect, test } from "vitest";
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";

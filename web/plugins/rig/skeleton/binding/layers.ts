@@ -3,7 +3,7 @@ import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { type PinBone, Skeleton, type SkeletonApi } from "../../skeleton-api";
-import { carriersOf, isBend, wholeChange } from "../figure/carry";
+import { isBend, wholeChange } from "../figure/carry";
 import { findSkel, isSkel } from "../figure/find";
 import { BY } from "../figure/tables";
 import { at, distance, minus, type Pair, pairOf, plus } from "../geometry";
@@ -13,7 +13,9 @@ const HARD_ZONE_DEF = 0.15;
 
 /** Nothing may hang on a skeleton that hangs on it. */
 export const canAttachLayer = (layer: Layer | null, s: Layer | null): s is Layer =>
-  Boolean(layer && s && !isSkel(layer) && !layer.locked && !carriersOf(s, App.state.time).includes(layer));
+  Boolean(
+    layer && s && !isSkel(layer) && !layer.locked && !Renderer.carriersOf(s, App.state.time).includes(layer),
+  );
 
 export const canBend = (layer: Layer): boolean => Boolean(App.Puppet?.supported(layer));
 

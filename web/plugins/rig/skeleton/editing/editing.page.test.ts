@@ -201,6 +201,20 @@ test("of drawings that fill the frame, Ctrl+click hangs the one that is painted 
   expect(toast.mock.lastCall![0]).toBe('Đã gắn "dưới" vào Bàn tay trái');
 });
 
+test("moved together with its skeleton, a picture keeps up with the pointer and does not run ahead", () => {
+  const [whole, bent] = [picture({ pos: [900, 500] }), picture({ type: "drawing", pos: [960, 540] })];
+  Skeleton.attachRigid(whole, s, "handL");
+  Skeleton.attachPuppet(bent, s, ["thighL", "shinL"]);
+  const places = () => [s, whole, bent].map((layer) => round(worldOf(layer)).slice(4));
+  const before = places();
+  App.setSelection([whole.id, s.id, bent.id]);
+  const tool = App.getTool()!;
+  tool.onPointerDown!(event([300, 300]));
+  tool.onPointerMove!(event([340, 290]));
+  tool.onPointerUp!(event([340, 290]));
+  expect(places()).toEqual(before.map(([x, y]) => round([x! + 40, y! - 10])));
+});
+
 test("Escape leaves one thing after another; what is gone or hidden can't be taken", () => {
   Skeleton.setBones(s, ["head"]);
   Skeleton.editJoints = true;

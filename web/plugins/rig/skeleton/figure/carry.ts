@@ -3,26 +3,7 @@ import { Renderer } from "../../../../engine/renderer/api";
 import { type BoneBinding, Skeleton } from "../../skeleton-api";
 import { findSkel } from "./find";
 
-const MAX_PARENTS = 40;
-
 export const isBend = (bone: BoneBinding | undefined): boolean => bone?.m === "puppet";
-
-/**
- * All that carries a layer: its parents up to the top, the skeleton on whose bones the top hangs, that one's parents
- * and so on. Ends where it would begin anew.
- */
-export function carriersOf(layer: Layer, t: number): Layer[] {
-  const carriers: Layer[] = [];
-  let at = layer;
-  for (let step = 0; step < MAX_PARENTS; step++) {
-    const parent = Renderer.parentOf(at, t);
-    const next = parent && parent !== at ? parent : findSkel(at.bone?.s);
-    if (!next || carriers.includes(next)) break;
-    carriers.push(next);
-    at = next;
-  }
-  return carriers;
-}
 
 const NONE: Matrix = [1, 0, 0, 1, 0, 0];
 const isNone = (m: Matrix): boolean =>
@@ -38,10 +19,11 @@ export function wholeChange(layer: Layer, s: Layer, t: number): Matrix | null {
 /** Two skeletons can come to carry each other: bindings that would close such a ring are left out. */
 Renderer.frames.add({
   id: "skeleton",
+  carrier: ({ bone }) => findSkel(bone?.s),
   matrix(top, t) {
     const { bone } = top;
     const s = findSkel(bone?.s);
-    if (!bone || !s || carriersOf(s, t).includes(top)) return null;
+    if (!bone || !s || Renderer.carriersOf(s, t).includes(top)) return null;
     return isBend(bone) ? wholeChange(top, s, t) : Skeleton.boneWorld(s, bone.b ?? "", t);
   },
 });
