@@ -3,6 +3,13 @@ import type { SelectionOp } from "../../selection-api";
 
 /** Masks of selections: a byte for each pixel, row by row. */
 
+/** A part of a mask in two values. */
+export interface Area {
+  bits: Uint8Array;
+  w: number;
+  h: number;
+}
+
 const SELECTED = 255;
 
 /** The same byte four times: long runs are passed over by whole words. */

@@ -1,13 +1,6 @@
 import type { Box } from "../../../../core/box";
-import { blurColumns, blurRows } from "../../../../core/util/blur";
-import { boxIn } from "./mask";
-
-/** A part of a mask in two values. */
-interface Area {
-  bits: Uint8Array;
-  w: number;
-  h: number;
-}
+import { type Area, boxIn } from "./mask";
+import { smoothEdge } from "./smooth";
 
 /** From here on a pixel counts as selected. */
 export const HALF = 128;
@@ -84,31 +77,6 @@ class Islands {
       for (let i = y * w + x0; i <= y * w + x1; i++) if (bits[i] === MAYBE) bits[i] = value;
     }
   }
-}
-
-/** Closes narrow gaps and rounds the edge. */
-function smoothEdge({ bits, w, h }: Area, strength: number): void {
-  const grey = Float32Array.from(bits);
-  const spare = new Float32Array(grey.length);
-  const blur = (radius: number) => {
-    blurRows(grey, spare, radius, w, h);
-    blurColumns(spare, grey, radius, w, h);
-  };
-  const cut = (least: number) => {
-    for (let i = 0; i < grey.length; i++) grey[i] = grey[i]! >= least ? 1 : 0;
-  };
-  const gap = Math.max(1, Math.round(strength / 2));
-  // The share of one pixel among all around it: any of them widens the area, all of them keep it.
-  const one = 1 / (2 * gap + 1) ** 2;
-  blur(gap);
-  cut(one / 2);
-  blur(gap);
-  cut(1 - one / 2);
-  const soft = Math.max(1, Math.round(strength / 3));
-  blur(soft);
-  blur(soft);
-  cut(0.5);
-  bits.set(grey);
 }
 
 /** The box of all that counts as selected, with room for the edge to move. */

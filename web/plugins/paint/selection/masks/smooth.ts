@@ -1,0 +1,67 @@
+import { type Box, wholePixels } from "../../../../core/box";
+import { blurColumns, blurRows } from "../../../../core/util/blur";
+import type { Area } from "./mask";
+
+/** Far from any edge nothing changes: so large tiles without one are passed over. */
+const TILE = 256;
+
+/** Sizes of the window, in pixels to each side. */
+interface Radii {
+  gap: number;
+  soft: number;
+}
+
+function isPlain({ bits, w }: Area, { x0, y0, x1, y1 }: Box): boolean {
+  const first = bits[y0 * w + x0];
+  for (let row = y0 * w; row < y1 * w; row += w) {
+    for (let i = row + x0; i < row + x1; i++) if (bits[i] !== first) return false;
+  }
+  return true;
+}
+
+function smoothed({ bits, w }: Area, { x0, y0, x1, y1 }: Box, { gap, soft }: Radii): Float32Array {
+  const [across, down] = [x1 - x0, y1 - y0];
+  const grey = new Float32Array(across * down);
+  for (let y = 0; y < down; y++) {
+    const from = (y0 + y) * w + x0;
+    grey.set(bits.subarray(from, from + across), y * across);
+  }
+  const spare = new Float32Array(grey.length);
+  const blur = (radius: number) => {
+    blurRows(grey, spare, radius, across, down);
+    blurColumns(spare, grey, radius, across, down);
+  };
+  const cut = (least: number) => {
+    for (let i = 0; i < grey.length; i++) grey[i] = grey[i]! >= least ? 1 : 0;
+  };
+  // The share of one pixel among all around it: any of them widens the area, all of them keep it.
+  const one = 1 / (2 * gap + 1) ** 2;
+  blur(gap);
+  cut(one / 2);
+  blur(gap);
+  cut(1 - one / 2);
+  blur(soft);
+  blur(soft);
+  cut(0.5);
+  return grey;
+}
+
+/** Closes narrow gaps and rounds the edge. */
+export function smoothEdge(area: Area, strength: number): void {
+  const { w, h } = area;
+  const radii = { gap: Math.max(1, Math.round(strength / 2)), soft: Math.max(1, Math.round(strength / 3)) };
+  const reach = 2 * (radii.gap + radii.soft);
+  const before = { ...area, bits: area.bits.slice() };
+  for (let y0 = 0; y0 < h; y0 += TILE) {
+    for (let x0 = 0; x0 < w; x0 += TILE) {
+      const tile = { x0, y0, x1: Math.min(w, x0 + TILE), y1: Math.min(h, y0 + TILE) };
+      const seen = wholePixels(tile, w, h, reach)!;
+      if (isPlain(before, seen)) continue;
+      const grey = smoothed(before, seen, radii);
+      for (let y = y0; y < tile.y1; y++) {
+        const from = (y - seen.y0) * (seen.x1 - seen.x0) + x0 - seen.x0;
+        area.bits.set(grey.subarray(from, from + tile.x1 - x0), y * w + x0);
+      }
+    }
+  }
+}
