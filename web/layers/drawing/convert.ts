@@ -51,8 +51,9 @@ export function toDrawing(layer: Layer, canvas: Bitmap, rect: DrawingData["imgRe
   if (layer.data.mediaId) data.fromMedia = layer.data.mediaId;
   layer.type = "drawing";
   layer.data = data;
-  // A runtime part of its own: the steps before keep the one with the photo.
-  layer.rt = { canvas };
+  // A runtime part of its own, as the steps before keep the one with the photo. Its lanes in the timeline stay.
+  const { show, reveal, lastRow } = layer.rt;
+  layer.rt = { canvas, show, reveal, lastRow };
   App.Project.ensureRt(layer);
 }
 
