@@ -123,7 +123,7 @@ export const layerBindings = {
   pinNow(layer, { bone }, t) {
     const s = bone && isBend(layer.bone) ? findSkel(layer.bone?.s) : null;
     const frame = s && Skeleton.boneWorld(s, bone!.b, t);
-    if (!bone || !frame) return null;
+    if (!bone?.p || !frame) return null;
     let place = at(frame, bone.p);
     const { k, b0, p0 } = bone;
     const first = k && k !== 1 ? Skeleton.boneWorld(s, b0, t) : null;

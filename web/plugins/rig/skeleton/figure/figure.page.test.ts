@@ -85,6 +85,19 @@ test("skeletons that come to carry each other do not run in circles", () => {
   expect(round(worldOf(free))).toEqual(round(before));
 });
 
+test("a damaged file still opens: what is missing of the figure is as it was at first", () => {
+  const s = figure({ view: "q34" });
+  const joints = Skeleton.joints(s);
+  Object.assign(s.data, { k: "a", jv: { q34: { neck: [0, 0] }, side: 3 }, cj: {} });
+  Project.loadJSON(JSON.parse(JSON.stringify(Project.toJSON())), { quiet: true });
+  const [loaded] = App.project.layers;
+  expect([loaded!.data["jv"], loaded!.data["cj"], Object.keys(Skeleton.joints(loaded!))]).toEqual([
+    {},
+    undefined,
+    Object.keys(joints),
+  ]);
+});
+
 test("older files learn where the skeleton stood and get their anchor on the hip, once", () => {
   const s = figure();
   const bent = picture({ type: "drawing" });

@@ -1,6 +1,6 @@
 import { App } from "../../../../core/app";
 import type { Layer, LayerSize } from "../../../../core/records";
-import { Skeleton, type SkeletonData, type ViewId } from "../../skeleton-api";
+import { type Joints, Skeleton, type SkeletonData, type ViewId } from "../../skeleton-api";
 import { drawSkeleton } from "../guide/draw";
 import { isSkel } from "./find";
 import { dataOf } from "./joints";
@@ -11,10 +11,25 @@ const SHARE = 0.62;
 const PRESET_HEIGHT = 650;
 const PAD = 30;
 
+const viewOf = (wanted: unknown): ViewId => tables.VIEWS.find(({ id }) => id === wanted)?.id ?? "front";
+
 function dataFor(height: number, view: unknown): SkeletonData {
-  const known = tables.VIEWS.find(({ id }) => id === view)?.id ?? "front";
   const k = Number(((height * SHARE) / PRESET_HEIGHT).toFixed(3));
-  return { view: known as ViewId, far: "R", k, jv: {}, rot: {}, hideFar: false, lockFar: false };
+  return { view: viewOf(view), far: "R", k, jv: {}, rot: {}, hideFar: false, lockFar: false };
+}
+
+const isWhole = (joints: Partial<Joints> | undefined): joints is Joints =>
+  Object.keys(tables.PRESETS.front).every((name) => {
+    const place = joints?.[name];
+    return Array.isArray(place) && place.length === 2 && place.every(Number.isFinite);
+  });
+
+/** Files come from strangers: a joint that is missing would fail whoever draws the figure. */
+function mend(data: Partial<SkeletonData>): void {
+  data.view = viewOf(data.view);
+  if (!Number.isFinite(data.k)) delete data.k;
+  if (data.cj && !isWhole(data.cj)) delete data.cj;
+  data.jv = Object.fromEntries(Object.entries(data.jv ?? {}).filter(([, joints]) => isWhole(joints)));
 }
 
 function sizeOf(s: Layer): LayerSize {
@@ -59,6 +74,7 @@ App.registerLayerType({
     layer.dur = duration;
   },
 
+  init: (s) => mend(dataOf(s)),
   getSize: sizeOf,
   hit: () => false,
   drawGuide: drawSkeleton,

@@ -12,7 +12,8 @@ const ON_JOINT = 0.5;
 /** Older files don't tell where the skeleton stood when a picture was bound: it counts as standing there. */
 function noteStart(layer: Layer): void {
   const { bone } = layer;
-  const s = isBend(bone) && !bone!.sw0 ? findSkel(bone!.s) : null;
+  const known = bone?.sw0?.length === 6 && bone.sw0.every(Number.isFinite);
+  const s = isBend(bone) && !known ? findSkel(bone!.s) : null;
   if (s) bone!.sw0 = Renderer.worldMatrix(s, 0);
 }
 
