@@ -14,10 +14,14 @@ export class Spares {
 
   constructor(readonly make: (width: number, height: number) => Bitmap = newBitmap) {}
 
-  /** A bitmap of that size, with whatever was in it before. */
+  /** An empty bitmap of that size. */
   lend(width: number, height: number): Bitmap {
     const i = this.#kept.findIndex((one) => one.width === width && one.height === height);
-    return i < 0 ? this.make(width, height) : this.#kept.splice(i, 1)[0]!;
+    if (i < 0) return this.make(width, height);
+    const [bitmap] = this.#kept.splice(i, 1) as [Bitmap];
+    // The pen, too, would go on as the last one has left it.
+    bitmap.getContext("2d")!.reset();
+    return bitmap;
   }
 
   giveBack(bitmap: Bitmap): void {

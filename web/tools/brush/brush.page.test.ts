@@ -177,6 +177,19 @@ describe("one undo step", () => {
   });
 });
 
+test("what a stroke has borrowed for its work comes back clean", () => {
+  Project.newProject();
+  const layer = Project.addLayer("drawing");
+  // As large as the pieces in which strokes are put together.
+  layer.rt.canvas = newBitmap(512, 512);
+  penOf(layer.rt.canvas).fillRect(0, 0, 512, 512);
+  const stroke = begin(layer.rt.canvas, { size: 30, opacity: 20, grain: 50 });
+  seen(stroke);
+  end(stroke);
+  const { canvas, snap } = Draw.begin(layer);
+  expect(mostApart(pixels(snap), pixels(canvas))).toBe(0);
+});
+
 describe("a pen", () => {
   const pen = { pointerType: "pen" } as PointerEvent;
   const sample = (more: Partial<ToolEvent>) => ({ raw: pen, sx: 0, sy: 0, ...more }) as ToolEvent;

@@ -39,10 +39,8 @@ export class Sheet {
     this.#x = Math.floor((box.x0 + box.x1 - width) / 2);
     this.#y = Math.floor((box.y0 + box.y1 - height) / 2);
     this.#canvas = spares.lend(width, height);
-    const pen = penOf(this.#canvas);
-    pen.reset();
     if (!old) return;
-    pen.drawImage(old, oldX - this.#x, oldY - this.#y);
+    penOf(this.#canvas).drawImage(old, oldX - this.#x, oldY - this.#y);
     spares.giveBack(old);
   }
 

@@ -30,6 +30,15 @@ function* tilesOf({ x0, y0, x1, y1 }: Box): Generator<Box> {
   }
 }
 
+/** Draws on an empty bitmap from the spares, and only where the tile needs it. */
+function penFor({ x0, y0, x1, y1 }: Box): Pen {
+  const pen = penOf(spares.lend(TILE, TILE));
+  pen.beginPath();
+  pen.rect(0, 0, x1 - x0, y1 - y0);
+  pen.clip();
+  return pen;
+}
+
 function paintFor(target: Bitmap, p: BrushParams, sizePx: number, color: string): Paint {
   const { hardness, core } = p;
   const square = p.tip.type === "square";
@@ -98,9 +107,7 @@ export class StrokePicture {
 
   /** The paint inside a tile, with the paper's grain, in a bitmap that goes back to the spares. */
   #ink(tile: Box): Bitmap {
-    const ink = spares.lend(TILE, TILE);
-    const pen = penOf(ink);
-    pen.reset();
+    const pen = penFor(tile);
     this.#paint.drawTo(pen, tile);
     if (this.p.grain > 0) {
       // The grain belongs to the paper: it lies still under all strokes.
@@ -109,15 +116,16 @@ export class StrokePicture {
       pen.translate(-tile.x0, -tile.y0);
       pen.fillRect(tile.x0, tile.y0, TILE, TILE);
     }
-    return ink;
+    return pen.canvas;
   }
 
   /** Puts the paint of a tile on what is there, the tile's corner at (x, y). */
   #lay(pen: Pen, tile: Box, x: number, y: number): void {
     const ink = this.#ink(tile);
+    const [w, h] = [tile.x1 - tile.x0, tile.y1 - tile.y0];
     pen.globalAlpha = this.p.opacity / 100;
     pen.globalCompositeOperation = compOp(this.p.blend);
-    pen.drawImage(ink, x, y);
+    pen.drawImage(ink, 0, 0, w, h, x, y, w, h);
     settle(pen.canvas);
     spares.giveBack(ink);
   }
@@ -126,9 +134,7 @@ export class StrokePicture {
   #result(tile: Box): Bitmap {
     const { p, target, options } = this;
     const { x0, y0 } = tile;
-    const result = spares.lend(TILE, TILE);
-    const pen = penOf(result);
-    pen.reset();
+    const pen = penFor(tile);
     pen.drawImage(target, -x0, -y0);
     this.#lay(pen, tile, 0, 0);
     if (options.alphaLock && p.blend !== "erase") {
@@ -137,7 +143,7 @@ export class StrokePicture {
       keepAlpha(image.data, penOf(target).getImageData(x0, y0, w, h).data);
       pen.putImageData(image, 0, 0);
     }
-    return result;
+    return pen.canvas;
   }
 
   #put(on: Bitmap, box: Box): void {
