@@ -1,3 +1,4 @@
+import { App } from "../../core/app";
 import type { PanelInstance } from "../../core/defs";
 import type { EventName, Payload } from "../../core/events";
 import { type Ordered, OrderedList } from "../../core/ordered";
@@ -25,6 +26,11 @@ export interface TimelineSyncApi {
   /** Brings the composition of an open timeline into the editor; false when none shows it. */
   focus(compId: string): boolean;
   instances(): TimelineInstance[];
+}
+
+/** Draws the open timelines with the next frame, also those of other compositions. */
+export function scheduleTimelines(): void {
+  for (const { api } of App.TimelineSync.instances()) api.schedule();
 }
 
 export interface SnapTarget {

@@ -1,9 +1,8 @@
 import { App } from "../../../core/app";
 import { Media } from "../../../engine/media/api";
-import type { VolumeApi } from "../../../engine/playback/api";
-import { Engine } from "../../../engine/playback/api";
+import { Engine, type VolumeApi } from "../../../engine/playback/api";
 import { soundLooks } from "../../../engine/sound/looks";
-import { barDecorators } from "../../../panels/timeline/api";
+import { barDecorators, scheduleTimelines } from "../../../panels/timeline/api";
 import { Volume } from "../volume-api";
 import { colors } from "./colors";
 import { gain } from "./gain";
@@ -23,9 +22,7 @@ barDecorators.add({
 });
 
 /** A wave that has been read shows wherever its clips stand. */
-App.on("wavex:peaks", () => {
-  for (const { api } of App.TimelineSync.instances()) api.schedule();
-});
+App.on("wavex:peaks", scheduleTimelines);
 
 let pending = false;
 

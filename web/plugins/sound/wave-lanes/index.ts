@@ -4,9 +4,10 @@ import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
 import { MediaSound } from "../../../engine/sound/api";
 import { layerLooks } from "../../../model/layer";
+import { Project } from "../../../model/project/api";
 import { hostedComp } from "../../../model/project/nesting";
 import { type Row, Tracks } from "../../../model/tracks/api";
-import { headCells, rowLanes } from "../../../panels/timeline/api";
+import { headCells, rowLanes, scheduleTimelines } from "../../../panels/timeline/api";
 import { type WaveKind, WaveX, type WaveXApi } from "./api";
 import { lane, wholeLane } from "./lane";
 import { canvasOf } from "./picture";
@@ -14,8 +15,11 @@ import { canvasOf } from "./picture";
 /** Opening a lane is no edit of the film. */
 layerLooks.add("wavex");
 
-function redraw(): void {
-  for (const { api } of App.TimelineSync.instances()) api.schedule();
+/** The row as it is now. Rows of different compositions may share an id: the clips tell whose it is. */
+function rowNow(row: Row): Row {
+  const ids = new Set(row.clips.map(({ id }) => id));
+  const owner = Project.allComps().find(({ layers }) => layers.some(({ id }) => ids.has(id)));
+  return Tracks.rowById(row.id, owner?.layers) ?? row;
 }
 
 const OPEN = { text: "▾", title: "Thu sóng âm" };
@@ -39,14 +43,14 @@ const members: WaveXApi = {
   toggle(row) {
     const open = !WaveX.rowOpen(row);
     for (const clip of row.clips) {
-      const layer = App.getLayer(clip.id) ?? clip;
+      const layer = App.findLayer(clip.id) ?? clip;
       if (!WaveX.kindOf(layer)) continue;
       if (open) layer.wavex = true;
       else delete layer.wavex;
     }
     App.markDirty();
     App.emit("wavex:toggled", { row: row.id, open });
-    redraw();
+    scheduleTimelines();
   },
 
   canvasOf,
@@ -58,7 +62,7 @@ const members: WaveXApi = {
     const { text, title } = open ? OPEN : CLOSED;
     const look = { class: `tl-ipx tl-wavexb${open ? " on" : ""}`, type: "button", tabindex: -1, title };
     const button = util.h("button", look, text);
-    button.addEventListener("click", () => WaveX.toggle(Tracks.rowById(row.id) ?? row));
+    button.addEventListener("click", () => WaveX.toggle(rowNow(row)));
     return button;
   },
 };

@@ -5,7 +5,9 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Media, type MediaPeaks } from "../../../engine/media/api";
 import { MediaSound } from "../../../engine/sound/api";
+import { defaultComp } from "../../../model/comp";
 import { newLayer } from "../../../model/layer";
+import { Tracks } from "../../../model/tracks/api";
 import { colors } from "../volume/colors";
 import { gain } from "../volume/gain";
 import { wave } from "../volume/wave";
@@ -14,6 +16,7 @@ import { WaveX } from "./api";
 import "./index";
 
 Object.assign(Volume, gain, colors, wave);
+App.TimelineSync = { instances: () => [] } as never;
 App.registerLayerType({ id: "audio", hasAudio: true, mediaDuration: () => 8 });
 
 /** Eight seconds of silence with one beat at 2. */
@@ -51,4 +54,24 @@ test.each<[string, Partial<Layer>, number]>([
     expect(Math.abs(first! / 100 - heard)).toBeLessThan(0.03);
     expect(last! - first!).toBeLessThan(8);
   }
+});
+
+test("a button opens the lane of its own row, though another composition has a row of that name", () => {
+  const sound = (id: string) => {
+    const layer = Object.assign(newLayer(id, "audio", "Tiếng", [0, 0]), { row: "R1" });
+    layer.data.mediaId = "m1";
+    return layer;
+  };
+  const [outer, inner] = [sound("L1"), sound("L2")];
+  const comps = [outer, inner].map((layer, i) => ({
+    comp: { ...defaultComp(), id: `C${i + 1}` },
+    layers: [layer],
+  }));
+  App.project.replace(comps, "C1");
+  const [row] = Tracks.rows([inner]);
+  const open = () => [outer, inner].map(({ wavex }) => Boolean(wavex));
+  WaveX.button(row!)!.click();
+  expect(open()).toEqual([false, true]);
+  WaveX.button(row!)!.click();
+  expect(open()).toEqual([false, false]);
 });
