@@ -8,6 +8,10 @@ function stateOf(item: MediaItem | null | undefined): string {
   return "peaks" in sound ? `${sound.n}` : "none";
 }
 
+/** Waves are drawn once. After a restart of the graphics process they are blank, and have to count as others. */
+let restarts = 0;
+App.on("graphics:restored", () => restarts++);
+
 /** Everything that changes how a clip's sound is drawn, apart from place and size, as a text to compare. */
 export function soundLooks(layer: Layer, item: MediaItem | null | undefined): string {
   const { srcOffset = 0, reverse, muted, volume, fadeIn, fadeOut, keys, expr } = layer;
@@ -24,5 +28,5 @@ export function soundLooks(layer: Layer, item: MediaItem | null | undefined): st
     keys.volume,
     computed,
   ];
-  return JSON.stringify([item?.id, item?.url, stateOf(item), own]);
+  return JSON.stringify([item?.id, item?.url, stateOf(item), own, restarts]);
 }
