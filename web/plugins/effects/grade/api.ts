@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Composition, Layer } from "../../../core/records";
+import type { Box } from "../../../engine/mesh/mesh";
 import type { Interpolation } from "../../../model/layer";
 import type { Grade, GradeId } from "./formula";
 
@@ -18,6 +19,8 @@ export interface GradeParam {
 export interface ApplyOptions {
   /** As large as the graded canvas: its alpha is the strength of the grade in each pixel. */
   mask?: HTMLCanvasElement;
+  /** Nothing outside of it has to change. */
+  box?: Box;
 }
 
 /** What a grade was applied by; "skip" for one that changes nothing. */

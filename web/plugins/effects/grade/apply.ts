@@ -1,10 +1,11 @@
+import type { Box } from "../../../engine/mesh/mesh";
 import type { ColorApi } from "./api";
 import { Color } from "./api";
 import { applyRGB, gradePixels, matrixOf } from "./formula";
 import { gradeOnGpu, painter } from "./gpu";
 
-const pixelsOf = (ctx: CanvasRenderingContext2D): ImageData =>
-  ctx.getImageData(0, 0, ctx.canvas.width, ctx.canvas.height);
+const pixelsOf = (ctx: CanvasRenderingContext2D, { left, top, width, height }: Box): ImageData =>
+  ctx.getImageData(left, top, width, height);
 
 /** Applies grades to canvases, on the graphics card or pixel by pixel. */
 export const applying = {
@@ -21,8 +22,9 @@ export const applying = {
     return image;
   },
 
-  applyCanvas(ctx, grade, { mask } = {}) {
-    if (Color.isNeutral(grade) || !ctx.canvas.width || !ctx.canvas.height) return "skip";
+  applyCanvas(ctx, grade, { mask, box } = {}) {
+    const { width, height } = ctx.canvas;
+    if (Color.isNeutral(grade) || !width || !height) return "skip";
     try {
       if (Color.backend() === "gpu" && gradeOnGpu(ctx, matrixOf(grade), mask)) {
         Color.lastBackend = "gpu";
@@ -31,9 +33,10 @@ export const applying = {
     } catch (error) {
       console.error("[Chỉnh màu]", error);
     }
-    const image = pixelsOf(ctx);
-    Color.applyPerPixel(image, grade, mask?.width ? pixelsOf(mask.getContext("2d")!) : null);
-    ctx.putImageData(image, 0, 0);
+    const part = box ?? { left: 0, top: 0, width, height };
+    const image = pixelsOf(ctx, part);
+    Color.applyPerPixel(image, grade, mask?.width ? pixelsOf(mask.getContext("2d")!, part) : null);
+    ctx.putImageData(image, part.left, part.top);
     Color.lastBackend = "pixel";
     return "pixel";
   },

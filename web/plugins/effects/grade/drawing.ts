@@ -1,4 +1,6 @@
+import { App } from "../../../core/app";
 import type { Composition, Layer } from "../../../core/records";
+import { type Box, boxOf } from "../../../engine/mesh/mesh";
 import { type CompPlan, Renderer } from "../../../engine/renderer/api";
 import type { ColorApi } from "./api";
 import { AdjLayer, Color } from "./api";
@@ -10,18 +12,37 @@ const TURNED = 1e-3;
 const SCALED = 1e-2;
 const MOVED = 0.6;
 const RESIZED = 1;
+/** A smooth edge reaches so many pixels beyond it. */
+const EDGE = 1;
 
 /** A canvas that can be graded where grades are made. */
 const gradedCanvas = (like: Ctx): Ctx => Renderer.canvasLike(like, { read: Color.backend() === "pixel" });
+
+const MASKS = 40;
+
+/** Where a layer is drawn or covers something; null: beside the canvas. Without an answer it may be anywhere. */
+function boxOnCanvas(ctx: Ctx, layer: Layer, t: number): Box | null | undefined {
+  const fillsFrame =
+    layer.type === "adjustment" || (App.layerType(layer)?.picture && !Renderer.isHooked(layer));
+  if (!fillsFrame || !Renderer.isPlain(layer, t, MASKS)) return undefined;
+  const { a, b, c, d, e, f } = ctx.getTransform();
+  const places = Renderer.corners(layer, t).flatMap(({ x, y }) => {
+    const [px, py] = [a * x + c * y + e, b * x + d * y + f];
+    return [px - EDGE, py - EDGE, px + EDGE, py + EDGE];
+  });
+  return boxOf(Float32Array.from(places), ctx.canvas);
+}
 
 Renderer.stages.add({
   id: "grade",
   order: 20,
   needed: ({ layer, t }) => layer.type !== "adjustment" && Color.needed(layer, t),
   run(ctx, { layer, t }, next) {
+    const box = boxOnCanvas(ctx, layer, t);
+    if (box === null) return;
     const own = gradedCanvas(ctx);
     next(own);
-    Color.applyCanvas(own, Color.gradeAt(layer, t));
+    Color.applyCanvas(own, Color.gradeAt(layer, t), { box });
     Renderer.paste(ctx, own);
   },
 });
@@ -33,9 +54,11 @@ function gradeUnder(ctx: Ctx, layer: Layer, t: number, comp: Composition): void 
     Color.applyCanvas(ctx, grade);
     return;
   }
+  const box = boxOnCanvas(ctx, layer, t);
+  if (box === null) return;
   const coverage = gradedCanvas(ctx);
   Renderer.drawCoverage(coverage, layer, t);
-  Color.applyCanvas(ctx, grade, { mask: coverage.canvas });
+  Color.applyCanvas(ctx, grade, { mask: coverage.canvas, box });
 }
 
 const effective = (layer: Layer, t: number): boolean =>

@@ -37,6 +37,24 @@ test("a grade acts on the layer's own pixels alone, and is listed once it is use
   expect([layer.colorOn, gradeRows()]).toEqual([true, []]);
 });
 
+test("of a picture only the pixels around it are read, its soft edges included", () => {
+  const layer = layerOf("drawing", "d", { saturation: -100, rotation: 30, pos: [32.3, 10.6] });
+  layer.data = { w: 12, h: 6 };
+  scene(layer, layerOf("drawing", "outside", { ...layer, id: "outside", pos: [80, 10] }));
+  for (const one of App.project.layers) {
+    App.layerType(one)!.init!(one);
+    const pen = one.rt.canvas!.getContext("2d")!;
+    pen.fillStyle = "#f00";
+    pen.fillRect(0, 0, 12, 6);
+  }
+  const read = vi.spyOn(CanvasRenderingContext2D.prototype, "getImageData");
+  const at = paint();
+  expect(read.mock.calls.map(([, , w, h]) => w * h < 300)).toEqual([true]);
+  const seen = Array.from({ length: 800 }, (_, i) => at(i % 40, Math.floor(i / 40))).filter((p) => p[3]);
+  expect(seen.length).toBeGreaterThan(70);
+  expect(seen.every(([r, g, b]) => r === g && g === b)).toBe(true);
+});
+
 test("values from keys and expressions count as they are, and what is no number as nothing", () => {
   const layer = box("a", {}, { brightness: 400, hue: Number.NaN });
   expect(Color.gradeAt(layer, 0)).toMatchObject({ brightness: 400, hue: 0 });
