@@ -4,8 +4,11 @@ import type { Layer } from "../../../core/records";
 
 /** What the layer shows at the playhead, untouched by masks and effects; null while it is not there yet. */
 export function pictureOf(layer: Layer): CanvasImageSource | null {
-  if (layer.rt.loading) return null;
-  return App.layerType(layer)?.picture?.(layer, App.state.time) ?? null;
+  const { loading, video } = layer.rt;
+  if (loading) return null;
+  const picture = App.layerType(layer)?.picture?.(layer, App.state.time) ?? null;
+  // Until a film has found the frame it goes on showing the last one.
+  return picture === video && video?.seeking ? null : picture;
 }
 
 /** A photo does not change: its pixels are kept for the next click. One at a time, as they take much memory. */
