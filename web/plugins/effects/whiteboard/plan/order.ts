@@ -2,25 +2,28 @@ import type { PathPoint } from "../../../../model/path/bezier";
 import { boundsOf } from "../../../../model/path/polyline";
 import type { Stroke } from "../api";
 
-const squared = ([ax, ay]: PathPoint, [bx, by]: PathPoint): number => (bx - ax) ** 2 + (by - ay) ** 2;
-
 /** Always goes on with the stroke that begins or ends nearest to the pen; those reached by their end are turned. */
 export function order(strokes: readonly Stroke[], from: PathPoint = [0, 0]): Stroke[] {
-  const left = [...strokes];
+  // Thousands of strokes make millions of distances: plain numbers, not points.
+  const ends = Float64Array.from(strokes.flatMap((stroke) => [...stroke[0]!, ...stroke.at(-1)!]));
+  const left = strokes.map((_, i) => i);
   const ordered: Stroke[] = [];
-  let pen = from;
+  let [x, y] = from;
   while (left.length) {
     let [nearest, distance, turned] = [0, Infinity, false];
-    for (const [i, stroke] of left.entries()) {
-      const start = squared(stroke[0]!, pen);
-      const end = squared(stroke.at(-1)!, pen);
-      if (Math.min(start, end) >= distance) continue;
-      [nearest, distance, turned] = [i, Math.min(start, end), end < start];
+    for (let i = 0; i < left.length; i++) {
+      const at = 4 * left[i]!;
+      const start = (ends[at]! - x) ** 2 + (ends[at + 1]! - y) ** 2;
+      const end = (ends[at + 2]! - x) ** 2 + (ends[at + 3]! - y) ** 2;
+      if (start >= distance && end >= distance) continue;
+      nearest = i;
+      distance = Math.min(start, end);
+      turned = end < start;
     }
-    const [stroke] = left.splice(nearest, 1);
-    const next = turned ? stroke!.toReversed() : stroke!;
-    ordered.push(next);
-    pen = next.at(-1)!;
+    const [index] = left.splice(nearest, 1);
+    const stroke = strokes[index!]!;
+    ordered.push(turned ? stroke.toReversed() : stroke);
+    [x, y] = ordered.at(-1)!.at(-1)!;
   }
   return ordered;
 }
