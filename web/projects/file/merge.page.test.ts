@@ -3,10 +3,11 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import type { CompItem } from "../../model/media-item";
 import type { ProjectJSON, SavedLayer } from "../../model/project/api";
-import "../../plugins/rig/ik";
 import { addMedium, clipFile, fresh, paint, painted, said } from "./test-kit";
 
 import.meta.glob("../../plugins/*/*/refs.ts", { eager: true });
+// Stands on the drawings.
+await import("../../plugins/rig/ik");
 
 const { Project, Media, ProjectFile, Zip } = App;
 

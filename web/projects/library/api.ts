@@ -71,7 +71,7 @@ declare module "../../core/ports" {
     /** The id of the copy. */
     duplicate(id: string): Promise<string | null>;
     remove(id: string): Promise<boolean>;
-    /** Puts a package into the library as a project of its own, or in place of the one with that id. */
+    /** Puts a package into the library as a project of its own. One that has its id already stays as it is. */
     takeIn(blob: Blob, known: Partial<LibraryProjectMeta>): Promise<void>;
     /** Takes over the one project that an older version for tablets kept; 1 when there was one. */
     migrate(): Promise<0 | 1>;

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
+import { exportSteps } from "../../shell/export/api";
 import { leaveSteps } from "../../shell/leave";
 import { Projects } from "./api";
 import { resume } from "./keys";
@@ -44,6 +45,9 @@ App.on("dirty:changed", ({ dirty }) => {
 App.on("project:loaded", () => schedule());
 // Whoever has saved to a file often leaves right away: the library must not be left with less than the file.
 App.on("project:saved", () => schedule(SOON));
+
+// An export may take hours, in which nothing is stored.
+exportSteps.add({ id: "project-library", order: 50, run: () => void Projects.save() });
 
 document.addEventListener("visibilitychange", () => {
   // Otherwise the timer stays, for when the export or the file is finished.

@@ -108,7 +108,8 @@ export const managing = {
       media: [],
       kind: "pkg",
     };
-    await change((stores) => {
+    await change(async (stores) => {
+      if (await metaIn(stores, meta.id)) return;
       stores.pkg.put(blob, meta.id);
       stores.meta.put(meta, meta.id);
     });

@@ -11,7 +11,7 @@ export interface ExportHooks {
   fileName?: string | null;
 }
 
-/** What has to happen before the user exports, with a dialog or without. Editing in place 10. */
+/** What has to happen before the user exports, with a dialog or without. Editing in place 10, storing the project 50. */
 export interface ExportStep extends Ordered {
   run(): void;
 }
