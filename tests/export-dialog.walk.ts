@@ -1,4 +1,3 @@
-import { readFile } from "node:fs/promises";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { Driver, media } from "./driver";
 
@@ -128,23 +127,24 @@ test("a place chosen after the dialog was closed, or none at all, starts nothing
   expect(await state()).toEqual({ runs: 0, on: false });
 });
 
-test("a file that cannot be written is downloaded, and the dialog says so", async () => {
+test("a file that cannot be written is kept until it has another place", async () => {
   await app.eval(() => {
+    const { showSaveFilePicker } = window as unknown as { showSaveFilePicker(options: object): unknown };
     const createWritable = () => Promise.reject(new Error("đĩa đầy"));
-    const handle = { kind: "file", name: "phim.txt", createWritable };
-    Object.assign(window, { showSaveFilePicker: async () => handle });
+    const pick = async () => {
+      Object.assign(window, { showSaveFilePicker });
+      return { kind: "file", name: "phim.txt", createWritable };
+    };
+    Object.assign(window, { showSaveFilePicker: pick });
   });
   await start();
   await running();
-  const downloading = app.page.waitForEvent("download");
   await finish("phim");
-  const download = await downloading;
-  expect(download.suggestedFilename()).toBe("kết quả.txt");
-  expect(await readFile(await download.path(), "utf8")).toBe("phim");
+  await app.page.getByText('Không ghi được "phim.txt": đĩa đầy.').waitFor();
+  await app.click("text=Chọn nơi khác...");
   await app.page.getByText("Xong!").waitFor();
-  expect(await status()).toBe(
-    "Xong! Tệp đã được tải xuống. (Không ghi được vào nơi đã chọn: đĩa đầy) 5 khung.",
-  );
+  expect(await status()).toBe('Xong! Đã lưu vào tệp "phim.txt". 5 khung.');
+  expect(await saved("phim.txt")).toBe("phim");
 });
 
 test("without the wish to be asked it downloads, also after a restart", async () => {
