@@ -50,9 +50,11 @@ export interface Rect {
 
 /** Work that belongs into every recorded edit: it runs at the commit, before the state after is taken. */
 export interface CommitWork<T = unknown> extends Ordered {
+  /** Finishes what is half done in the document: called before a transaction takes the state before it. */
+  finish?(): void;
   /** Called when a transaction begins; `run` gets the answer. */
   begin?(): T;
-  run(noted: T): void;
+  run?(noted: T): void;
 }
 
 /** What a feature does after a step's own undo and redo. */

@@ -45,7 +45,7 @@ class Transaction implements HistoryTx {
   commit = ({ coalesce }: EditOptions = {}): boolean => {
     if (!open.has(this)) return false;
     try {
-      works.each((work) => work.run(this.#noted.get(work.id)));
+      works.each((work) => work.run?.(this.#noted.get(work.id)));
       if (this.#drag) {
         this.#merge(this.#drag, this.#takeOver());
         grow(this.#drag);
@@ -121,6 +121,7 @@ export const transactions = {
   },
 
   begin(label: string, { coalesce }: EditOptions = {}): HistoryTx {
+    works.each((work) => work.finish?.());
     const transaction = new Transaction(label, coalesce);
     open.add(transaction);
     return transaction;

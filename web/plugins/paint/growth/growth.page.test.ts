@@ -109,6 +109,26 @@ test("an edit that was broken off leaves no trace of the larger bitmap", () => {
   expect([layer.rt.canvas === canvas, JSON.stringify({ ...layer, rt: undefined })]).toEqual([true, before]);
 });
 
+test("another edit in the middle of a stroke finds the stroke finished, and its undo the layer's own frame", () => {
+  const layer = drawing();
+  const frame = () => [now().anchor, now().data.w, now().data.h, ...size(now())];
+  const before = frame();
+  const edit = Draw.begin(layer, { grow: true });
+  const finish = App.on("drag:interrupt", () => {
+    Draw.grow(edit, 1, 1, 1);
+    Draw.end(edit, "Nét cọ");
+  });
+  App.edit("Lật", () => {
+    layer.flipV = true;
+  });
+  finish();
+  expect(History.undoStack.slice(-2).map((step) => step.label)).toEqual(["Nét cọ (nới khung lớp vẽ)", "Lật"]);
+  History.undo();
+  expect([now().data.w, now().data.h]).toEqual(size(now()));
+  History.undo();
+  expect(frame()).toEqual(before);
+});
+
 test("the larger frame covers what is asked for, up to the largest side", () => {
   const bitmap = { width: 100, height: 50 };
   const points = (x0: number, x1: number) => [
