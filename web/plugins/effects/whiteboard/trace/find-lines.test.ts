@@ -45,6 +45,13 @@ describe("the lines of a picture", () => {
     ).toEqual([]);
   });
 
+  test("a slanted stroke of a thin light brush is one line from end to end", () => {
+    const thin = (x: number, y: number) => Math.abs(y - 20 - x / 6) < 1.1 && x > 10 && x < 110;
+    const strokes = findLines(picture(thin, WHITE, CLEAR), 50, true);
+    expect(strokes).toHaveLength(1);
+    expect(Math.abs(strokes[0]!.at(-1)![0] - strokes[0]![0]![0]) / 2).toBeGreaterThan(90);
+  });
+
   test("a dark area has an outline, and lines that hang on it keep their middle", () => {
     const balloon = picture(
       (x, y) => Math.hypot(x - 60, y - 30) < 20 || (Math.abs(x - 60) < 2.5 && y > 30 && y < 85),

@@ -17,6 +17,8 @@ export interface SmallPicture {
 const MOST = 2500;
 /** Where more of a picture is dark, the dark parts are areas and no lines. */
 const MOSTLY_DARK = 0.35;
+/** Of a drawing, all that is covered by half counts as dark: otherwise strokes of a thin brush would fall to pieces. */
+const COVERED = 165;
 /** From a dark line to the edges beside it, in pixels. */
 const BESIDE = 3;
 /** Half the width from which on something dark is an area and has an outline; pixels at a round edge belong to it. */
@@ -56,8 +58,7 @@ function dropAreas(dark: Uint8Array, w: number, h: number): void {
 }
 
 /** Gives drawn lines one line along their middle in place of the two edges beside them. */
-function centreLines(edges: Uint8Array, grey: Float32Array, w: number, h: number, detail: number): void {
-  const limit = 70 + 0.6 * detail;
+function centreLines(edges: Uint8Array, grey: Float32Array, w: number, h: number, limit: number): void {
   const dark = Uint8Array.from(grey, (value) => Number(value < limit));
   const count = dark.reduce((sum, one) => sum + one, 0);
   if (!count || count >= MOSTLY_DARK * dark.length) return;
@@ -97,7 +98,7 @@ export function findLines(picture: SmallPicture, detail: number, transparent: bo
   const grey = greyOf(rgba, transparent);
   blur(grey, w, h);
   const edges = edgesOf(grey, w, h, detail);
-  centreLines(edges, grey, w, h, detail);
+  centreLines(edges, grey, w, h, transparent ? COVERED : 70 + 0.6 * detail);
   thin(edges, w, h);
   const lines = link(edges, w, h, Math.round(4 + (100 - detail) / 12));
   const strokes = lines.map((line) =>
