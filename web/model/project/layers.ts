@@ -85,11 +85,15 @@ export const layers = {
 
   removeLayers(ids: readonly string[]): void {
     const gone = new Set(ids);
-    const kept: Layer[] = [];
-    for (const layer of App.project.layers) {
-      if (layer.parent && gone.has(layer.parent)) layer.parent = null;
-      if (gone.has(layer.id)) Project._pauseLayer(layer);
-      else kept.push(layer);
+    const [removed, kept] = [true, false].map((out) =>
+      App.project.layers.filter(({ id }) => gone.has(id) === out),
+    ) as [Layer[], Layer[]];
+    removed.forEach(Project._pauseLayer);
+    for (const layer of kept) {
+      if (!layer.parent || !gone.has(layer.parent)) continue;
+      // What is left of the parent's row leads on: the layer keeps its own values.
+      const row = layer.row && Tracks.meta(layer.row)?.parent;
+      layer.parent = (row && Tracks.activeClip(row, layer.start, kept)?.id) || null;
     }
     rewrite(App.project.layers, kept);
     App.setSelection(App.state.selection.filter((id) => kept.some((layer) => layer.id === id)));

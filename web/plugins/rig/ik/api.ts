@@ -42,7 +42,7 @@ export interface IKApi {
   remove(lower: Layer, delTarget?: boolean): void;
   /** By how many degrees the segments turn on top of their own rotation. */
   solve(lower: Layer, t?: number): { da: number; db: number } | null;
-  chainOf(lower: Layer): IKChain | null;
+  chainOf(lower: Layer, t?: number): IKChain | null;
   setFlip(lower: Layer, value: boolean): void;
   setOn(lower: Layer, value: boolean): void;
   /** Writes the solved pose as rotation keyframes at the playhead. */

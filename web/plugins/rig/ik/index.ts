@@ -3,12 +3,13 @@ import "./ik.css";
 import { App } from "../../../core/app";
 import { Draw } from "../../../layers/drawing/api";
 import { moved } from "../../../layers/drawing/frame";
+import { History } from "../../../model/history/api";
 import { refs } from "../../../model/refs";
 import { leaders } from "../../../tools/edited-layers";
 import { IK } from "./api";
 import { edits } from "./edits";
 import { buildSection } from "./section";
-import { bend, solving } from "./solve";
+import { bend, nameParts, solving } from "./solve";
 
 Object.assign(IK, solving, edits);
 
@@ -22,6 +23,8 @@ Draw.followers.add({
     if (ik?.tip) ik.tip = moved(ik.tip, local);
   },
 });
+
+History.beforeCommit({ id: "ik", order: 96, run: nameParts });
 
 leaders.add({ id: "ik", order: 10, of: (layer) => IK.redirect(layer) });
 

@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer, Matrix } from "../../../core/records";
 import { type Point, Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
+import { Tracks } from "../../../model/tracks/api";
 import type { IKApi } from "./api";
 import { IK, type IKChain } from "./api";
 import { solveTwoBones } from "./two-bones";
@@ -36,20 +37,28 @@ function turns({ a, b, c, k }: IKChain, target: Layer, t: number) {
   return { da: solved[0] * DEGREES, db: solved[1] * DEGREES * (mirrored ? -1 : 1) };
 }
 
+const find = (id: string | null | undefined): Layer | null =>
+  Renderer.curLayers().find((layer) => layer.id === id) ?? null;
+
+/** The layer and the one that plays its part at the time: what was cut goes on in the next clip of its row. */
+function partsOf(id: string | null | undefined, t: number): Layer[] {
+  const named = find(id);
+  const shown = named?.row && Tracks.activeClip(named.row, t, Renderer.curLayers());
+  return [shown, named].filter((one): one is Layer => Boolean(one && one.type === named!.type));
+}
+
 export const solving = {
-  chainOf(b) {
+  chainOf(b, t = App.state.time) {
     const { ik: k } = b;
-    if (!k) return null;
-    const layers = Renderer.curLayers();
-    const find = (id: string | null) => layers.find((layer) => layer.id === id) ?? null;
-    const a = find(k.upper);
-    if (!a || b.parent !== a.id) return null;
-    const end = find(k.end);
-    return { a, b, c: end?.parent === b.id ? end : null, target: find(k.target), k };
+    const a = k && Renderer.parentOf(b, t);
+    if (!a || !(partsOf(k.upper, t).includes(a) || a.ikLower === b.id)) return null;
+    const ends = k.end && !find(k.end) ? Renderer.curLayers() : partsOf(k.end, t);
+    const c = ends.find((one) => Renderer.parentOf(one, t) === b) ?? null;
+    return { a, b, c, target: partsOf(k.target, t)[0] ?? null, k };
   },
 
   solve(b, t = App.state.time) {
-    const chain = b.ik && !busy.has(b.id) && b.ik.on !== false ? IK.chainOf(b) : null;
+    const chain = b.ik && !busy.has(b.id) && b.ik.on !== false ? IK.chainOf(b, t) : null;
     if (!chain?.target) return null;
     busy.add(b.id);
     try {
@@ -70,12 +79,25 @@ export const solving = {
   },
 } satisfies Partial<IKApi>;
 
+/** After a cut each part names those of its own time, so that any of the others can be deleted. */
+export function nameParts(): void {
+  for (const b of App.project.layers) {
+    const chain = b.ik && IK.chainOf(b, b.start);
+    if (!chain) continue;
+    const { a, c, target, k } = chain;
+    const known = find(a.ikLower);
+    if (!known || Renderer.parentOf(known, known.start) !== a) a.ikLower = b.id;
+    const now = { upper: a.id, end: c?.id ?? k.end, target: target?.id ?? k.target };
+    if (Object.entries(now).some(([part, id]) => k[part as keyof typeof now] !== id)) b.ik = { ...k, ...now };
+  }
+}
+
 /** Turns the two segments on top of their own rotation, which stays as it was keyed. */
 export function bend(layer: Layer, t: number, state: { rot: number }): void {
   if (layer.ik) {
     state.rot += IK.solve(layer, t)?.db ?? 0;
   } else if (layer.ikLower) {
-    const lower = Renderer.curLayers().find((one) => one.id === layer.ikLower);
-    if (lower && IK.chainOf(lower)?.a === layer) state.rot += IK.solve(lower, t)?.da ?? 0;
+    const lower = partsOf(layer.ikLower, t).find((one) => IK.chainOf(one, t)?.a === layer);
+    if (lower) state.rot += IK.solve(lower, t)?.da ?? 0;
   }
 }
