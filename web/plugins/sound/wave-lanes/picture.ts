@@ -44,27 +44,83 @@ function drawBack({ ctx, width, height }: Frame): void {
   }
 }
 
-function drawSound(frame: Frame, sound: MediaPeaks, kind: WaveKind, layer: Layer): void {
-  const { ctx, width, height, step, timeAt } = frame;
-  const mid = height / 2;
-  const bar = (x: number, low: number, high: number, color: string) => {
-    ctx.fillStyle = color;
-    ctx.fillRect(x, mid - high * (mid - 2), step, Math.max(1, (high - low) * (mid - 2)));
-  };
+/** What is heard in one column: how far the sound swings in the file, and how much of that is left. */
+interface Column {
+  x: number;
+  low: number;
+  high: number;
+  gain: number;
+}
+
+function columnsOf(
+  { width, step, timeAt }: Frame,
+  sound: MediaPeaks,
+  kind: WaveKind,
+  layer: Layer,
+): Column[] {
+  const columns: Column[] = [];
   for (let x = 0; x < width; x += step) {
     const [t0, t1] = [timeAt(x), timeAt(x + step)];
     const m0 = kind.timeAt(layer, t0);
     const swing = m0 === null ? null : envelope(sound, m0, kind.timeAt(layer, t1) ?? m0 + t1 - t0);
     if (!swing || swing.high - swing.low < SILENCE) continue;
-    bar(x, swing.low, swing.high, COLORS.raw);
-    const gain = kind.gainAt?.(layer, t0) ?? 1;
-    if (gain <= 0) continue;
-    const [low, high] = [swing.low * gain, swing.high * gain];
-    bar(x, Math.max(-1, low), Math.min(1, high), COLORS.heard);
-    ctx.fillStyle = COLORS.over;
-    if (high > 1) ctx.fillRect(x, 0, step, 2);
-    if (low < -1) ctx.fillRect(x, height - 2, step, 2);
+    columns.push({ x, ...swing, gain: Math.max(0, kind.gainAt?.(layer, t0) ?? 1) });
   }
+  return columns;
+}
+
+interface Span {
+  x: number;
+  top: number;
+  bottom: number;
+}
+
+/** Fills columns of one colour. Those side by side make one outline: it is drawn faster than thousands of bars. */
+function fillSpans({ ctx, step }: Frame, color: string, spans: readonly Span[]): void {
+  ctx.fillStyle = color;
+  ctx.beginPath();
+  for (let from = 0, to = 1; from < spans.length; from = to++) {
+    while (to < spans.length && spans[to]!.x - spans[to - 1]!.x < 1.5 * step) to++;
+    for (let i = from; i < to; i++) {
+      const { x, top } = spans[i]!;
+      ctx[i > from ? "lineTo" : "moveTo"](x, top);
+      ctx.lineTo(x + step, top);
+    }
+    for (let i = to - 1; i >= from; i--) {
+      const { x, bottom } = spans[i]!;
+      ctx.lineTo(x + step, bottom);
+      ctx.lineTo(x, bottom);
+    }
+  }
+  ctx.fill();
+}
+
+function drawSound(frame: Frame, sound: MediaPeaks, kind: WaveKind, layer: Layer): void {
+  const { height } = frame;
+  const mid = height / 2;
+  const columns = columnsOf(frame, sound, kind, layer);
+  const span = (x: number, low: number, high: number): Span => {
+    const top = mid - high * (mid - 2);
+    return { x, top, bottom: top + Math.max(1, (high - low) * (mid - 2)) };
+  };
+  const faint = columns.filter(({ gain }) => gain < 1).map(({ x, low, high }) => span(x, low, high));
+  const heard = columns
+    .filter(({ gain }) => gain > 0)
+    .map(({ x, low, high, gain }) => span(x, Math.max(-1, low * gain), Math.min(1, high * gain)));
+  const above = columns.filter(({ high, gain }) => high * gain > 1);
+  const below = columns.filter(({ low, gain }) => low * gain < -1);
+  fillSpans(frame, COLORS.raw, faint);
+  fillSpans(frame, COLORS.heard, heard);
+  fillSpans(
+    frame,
+    COLORS.over,
+    above.map(({ x }) => ({ x, top: 0, bottom: 2 })),
+  );
+  fillSpans(
+    frame,
+    COLORS.over,
+    below.map(({ x }) => ({ x, top: height - 2, bottom: height })),
+  );
 }
 
 function drawCurve({ ctx, width, height, timeAt }: Frame, kind: WaveKind, layer: Layer): void {
