@@ -59,7 +59,7 @@ test("a project is there at the next start, without the file that it was made fr
   await rm(source);
 
   app = await start();
-  expect(await cards()).toEqual(["Bố cục 1"]);
+  await expect.poll(cards).toEqual(["Bố cục 1"]);
   expect(await app.text(".pm-sub")).toMatch(/^Hôm (nay|qua) \d\d:\d\d • \d+ KB • 320×180$/);
   expect(await app.page.locator(".pm-th img").getAttribute("src")).toMatch(/^data:image\/jpeg/);
   await app.click(card("Bố cục 1"));

@@ -1,4 +1,6 @@
 import { copyFile, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -170,4 +172,30 @@ test("an old document asks for its media and takes them by name", async () => {
   await app.click(".dlg .primary");
   await told("Đã liên kết 1 media.");
   expect(await app.eval(() => window.App.Media.get("m1")?.missing)).toBe(false);
+});
+
+test("whatever a file brings into the page, no other address hears of it", async () => {
+  const asked: (string | undefined)[] = [];
+  const stranger = createServer(({ url }, response) => {
+    asked.push(url);
+    response.end();
+  });
+  await new Promise<void>((done) => stranger.listen(0, "127.0.0.1", done));
+  const refused = await app.eval(
+    async (address) => {
+      const blocked: string[] = [];
+      addEventListener("securitypolicyviolation", ({ effectiveDirective }) =>
+        blocked.push(effectiveDirective),
+      );
+      new Image().src = `${address}/picture`;
+      document.createElement("video").src = `${address}/film`;
+      document.body.style.backgroundImage = `url(${address}/style)`;
+      await fetch(`${address}/data`).catch(() => {});
+      while (blocked.length < 4) await new Promise((done) => setTimeout(done, 20));
+      return blocked.sort();
+    },
+    `http://127.0.0.1:${(stranger.address() as AddressInfo).port}`,
+  );
+  stranger.close();
+  expect([refused, asked]).toEqual([["connect-src", "img-src", "img-src", "media-src"], []]);
 });
