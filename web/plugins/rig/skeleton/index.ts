@@ -3,6 +3,7 @@ import "./refs";
 import { App } from "../../../core/app";
 import { Skeleton, type SkeletonApi, type SkeletonStart } from "../skeleton-api";
 import "./binding/companions";
+import "./binding/cut";
 import "./binding/drawn";
 import { carryGroup, groupBindings } from "./binding/groups";
 import { layerBindings } from "./binding/layers";

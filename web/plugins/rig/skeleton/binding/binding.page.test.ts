@@ -251,6 +251,24 @@ test("what is drawn while a bone is chosen hangs on it, in the same undo step", 
   App.setTool("select");
 });
 
+test("a character that is cut can be posed anew after the cut, and its first part deleted", () => {
+  const s = figure();
+  const [whole, bent] = [picture({ pos: [900, 500] }), picture({ type: "drawing" })];
+  Skeleton.attachRigid(whole, s, "head");
+  Skeleton.attachPuppet(bent, s, ["upperArmL", "lowerArmL"]);
+  turn(s, "upperArmL", 20);
+  const first = [s, whole, bent];
+  for (const layer of first) App.edit("Cắt", () => Project.split(layer, 2));
+  const [later, head, arm] = first.map(
+    ({ row }) => App.project.layers.find((one) => one.row === row && !first.includes(one))!,
+  );
+  const places = [worldOf(head!, 3), worldOf(arm!, 3)].map(round);
+  expect([head!.bone!.s, arm!.bone!.s, whole.bone!.s]).toEqual([later!.id, later!.id, s.id]);
+  expect(places).toEqual([worldOf(whole), worldOf(bent)].map(round));
+  App.edit("Xóa", () => Project.removeLayers(first.map(({ id }) => id)));
+  expect([worldOf(head!, 3), worldOf(arm!, 3)].map(round)).toEqual(places);
+});
+
 test("pre-composing one part takes the whole character along, and it still works there", () => {
   const s = figure();
   const [arm, child, matte, other] = [picture(), picture(), picture(), picture({ name: "nền" })];
