@@ -166,3 +166,21 @@ test("a picture is encoded again only after a change, never when it was just loa
   App.emit("layer:pixels", { id: layer.id });
   expect(await savedFile(layer)).not.toBe(await asked);
 });
+
+test("a layer deleted while somebody paints on it comes back with the stroke, which is a step of its own", () => {
+  const { Draw, History, Project } = App;
+  const layer = Project.addLayer("drawing");
+  const edit = Draw.begin(layer);
+  const finish = App.on("drag:interrupt", () => {
+    edit.ctx.fillRect(1, 0, 1, 1);
+    Draw.grow(edit, 1, 0, 1);
+    Draw.end(edit, "Nét cọ");
+  });
+  App.edit("Xóa lớp", () => void App.project.layers.splice(0));
+  finish();
+  expect(History.undoStack.slice(-2).map(({ label }) => label)).toEqual(["Nét cọ", "Xóa lớp"]);
+  History.undo();
+  expect(alphaAt(App.project.layers[0]!, 1)).toBe(255);
+  History.undo();
+  expect(alphaAt(App.project.layers[0]!, 1)).toBe(0);
+});

@@ -1,6 +1,8 @@
+import { App } from "../../core/app";
 import { type Bitmap, cropOf, penOf, settle } from "../../core/bitmap";
 import { around, type Box, union, wholePixels } from "../../core/box";
 import { OrderedList } from "../../core/ordered";
+import type { Layer } from "../../core/records";
 import { spares } from "../../core/spares";
 import type { Point } from "../../engine/renderer/api";
 import { History } from "../../model/history/api";
@@ -13,7 +15,7 @@ const MARGIN = 2;
 const TOP_LEFT: Point = { x: 0, y: 0 };
 
 /** The drawing on which an edit has begun and not ended. */
-let open: string | null = null;
+let open: Layer | null = null;
 
 function copyOf(canvas: Bitmap): Bitmap {
   const copy = spares.lend(canvas.width, canvas.height);
@@ -32,12 +34,12 @@ const undone = (box: Box | null, { width, height }: Bitmap) => wholePixels(box, 
 export const edits = {
   parts: new OrderedList<PaintPart>("Phần của nét vẽ"),
 
-  isOpen: ({ id }) => id === open,
+  isOpen: ({ id }) => id === open?.id,
 
   begin(layer, options = {}) {
     Draw.cancelGrow(layer);
     Draw.parts.each((part) => part.begin?.(layer, options));
-    open = layer.id;
+    open = layer;
     const canvas = layer.rt.canvas!;
     const snap = options.late ? canvas : copyOf(canvas);
     return { layer, canvas, ctx: penOf(canvas), snap, snapAt: TOP_LEFT, box: null, erase: false };
@@ -99,3 +101,13 @@ export const edits = {
 
   pixelsChanged,
 } satisfies Partial<DrawApi>;
+
+// The undo step of another edit would hold what a stroke has changed until then, and bring it back half.
+History.beforeCommit({
+  id: "drawing",
+  finish() {
+    if (!open) return;
+    App.emit("drag:interrupt");
+    if (open) Draw.cancelGrow(open);
+  },
+});

@@ -1,18 +1,13 @@
 /** Drawings that grow when somebody paints beyond their edge. */
 import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
 import { Draw } from "../../../layers/drawing/api";
-import { History } from "../../../model/history/api";
 import { Growth } from "./growth";
 
 const running = new WeakMap<object, Growth>();
-/** Its bitmap is larger at the moment. */
-let painted: Layer | null = null;
 
 function take(layer: { rt: object }): Growth | undefined {
   const growth = running.get(layer.rt);
   running.delete(layer.rt);
-  if (painted?.rt === layer.rt) painted = null;
   return growth;
 }
 
@@ -22,9 +17,7 @@ Draw.parts.add({
 
   begin(layer, { grow }) {
     const growth = grow ? Growth.begin(layer) : null;
-    if (!growth) return;
-    running.set(layer.rt, growth);
-    painted = layer;
+    if (growth) running.set(layer.rt, growth);
   },
 
   end: (edit, step) => take(edit.layer)?.end(edit, step),
@@ -34,16 +27,6 @@ Draw.parts.add({
     if (!growth) return;
     growth.putBack(layer);
     Draw.pixelsChanged(layer);
-  },
-});
-
-// The undo step of another edit would hold the frame of the meantime, and bring it back without its bitmap.
-History.beforeCommit({
-  id: "growth",
-  finish() {
-    if (!painted) return;
-    App.emit("drag:interrupt");
-    if (painted) Draw.cancelGrow(painted);
   },
 });
 
