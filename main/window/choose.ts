@@ -52,7 +52,10 @@ async function tryStart(
 }
 
 async function start(program: string, profile: string, server: EditorServer): Promise<Started | null> {
-  return (await tryStart(program, profile, server, "proxy")) ?? tryStart(program, profile, server, "map");
+  const begun = Date.now();
+  const started = await tryStart(program, profile, server, "proxy");
+  // Another route helps a browser that has shown something else, not one that hangs.
+  return started ?? (Date.now() - begun < PATIENCE ? tryStart(program, profile, server, "map") : null);
 }
 
 /**
