@@ -228,6 +228,8 @@ export class Driver {
   }
 
   async check(): Promise<void> {
+    // What a menu entry does begins once its menu is gone.
+    await this.page.evaluate(() => new Promise((next) => setTimeout(next)));
     const faults = [...this.errors, ...(await this.page.evaluate(documentFaults))];
     if (this.options.roundTrip !== false) faults.push(...(await this.#roundTrip()));
     if (faults.length) throw new Error(`The program broke its rules:\n${faults.join("\n")}`);

@@ -192,7 +192,7 @@ test("it is exported as a film that plays; a second export is given up half way"
   expect(film).toMatchObject({ width: comp.width, height: comp.height });
   expect(Math.abs(film.duration - comp.duration)).toBeLessThan(0.1);
   await app.page.getByText("Bắt đầu xuất").click();
-  await app.page.getByText("Hủy xuất").click();
+  await app.page.getByRole("button", { name: "Hủy xuất" }).click();
   await app.page.waitForFunction(() => !window.App.state.exportingUI && !window.App.Engine.exporting);
   expect(await app.page.locator(".dlg").count()).toBe(0);
   expect(await app.page.title()).not.toMatch(/%|✓/);

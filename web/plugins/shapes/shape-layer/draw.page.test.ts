@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import "../../../ui";
+import "../../../model";
 import "../../../shell";
 import "../../../layers";
 import "../../../panels";
