@@ -1,6 +1,5 @@
 import { App } from "../web/core/app";
 import type { Bench } from "./bench";
-import { frame } from "./frame";
 import filmUrl from "./short-film.kivrel?url";
 
 /** An animated film of seven seconds: a rigged figure used twice, masks, grades, a drawing hand, clips and a song. */
@@ -14,6 +13,10 @@ while (!App.ready) await new Promise((next) => setTimeout(next, 50));
 const open = () => App.ProjectFile.openFile(film);
 await open();
 
+const { width, height, duration } = App.project.comp;
+const canvas = document.createElement("canvas");
+Object.assign(canvas, { width, height });
+const ctx = canvas.getContext("2d")!;
 let t = 0;
 
 export default [
@@ -30,8 +33,9 @@ export default [
     name: "The next frame of it",
     goal: 33,
     run() {
-      t = (t + 1 / 30) % App.project.comp.duration;
-      frame(t);
+      t = (t + 1 / 30) % duration;
+      App.Renderer.render(ctx, t);
+      ctx.getImageData(0, 0, 1, 1);
     },
   },
 ] satisfies Bench[];
