@@ -16,7 +16,8 @@ import "./panels";
 import "./exporters";
 import "./projects";
 import "./plugins";
-import { App, messageOf } from "./core/app";
+import { App } from "./core/app";
+import { reasonOf } from "./core/reasons";
 
 declare global {
   interface Window {
@@ -34,7 +35,7 @@ function boot(): void {
     console.error("[Boot] Lỗi khởi động:", error);
     const box = document.getElementById("boot-error");
     if (!box) return;
-    box.textContent = `Lỗi khởi động: ${messageOf(error)}`;
+    box.textContent = `Lỗi khởi động: ${reasonOf(error)}`;
     box.hidden = false;
   }
 }

@@ -2,6 +2,7 @@ import type { LayerTypeDef, PluginDef, ToolDef } from "./defs";
 import { EventBus } from "./events";
 import { Formats } from "./formats";
 import type { AppObject } from "./object";
+import { reasonOf } from "./reasons";
 import type { Layer } from "./records";
 import { registration } from "./register";
 import { type Registries, reg } from "./registry";
@@ -101,7 +102,7 @@ const kernel: Kernel = {
       return command.run(args);
     } catch (error) {
       console.error(`[Lệnh ${id}]`, error);
-      App.UI?.toast(`Lỗi: ${messageOf(error)}`, "error");
+      App.UI?.toast(`Lỗi: ${reasonOf(error)}`, "error");
       return undefined;
     }
   },
@@ -193,8 +194,3 @@ const kernel: Kernel = {
 
 /** The application object. Members are looked up at each call, so that a replaced one takes effect everywhere. */
 export const App = kernel as AppObject;
-
-/** The message of anything that was thrown. */
-export function messageOf(error: unknown): string {
-  return (error as Error | null)?.message || String(error);
-}

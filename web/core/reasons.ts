@@ -1,4 +1,4 @@
-import { messageOf } from "./app";
+const DAMAGED = "nội dung tệp bị hỏng";
 
 /** The browser's own messages are English; each kind of failure by name or by a part of its message. */
 const REASONS: [names: string[], part: string | null, reason: string][] = [
@@ -11,6 +11,7 @@ const REASONS: [names: string[], part: string | null, reason: string][] = [
   [[], "name is not allowed", "tên tệp không dùng được (quá dài hoặc có ký tự lạ)"],
   [["UnknownError", "AbortError", "TransactionInactiveError"], null, "bộ nhớ của trình duyệt báo lỗi"],
   [["RangeError"], "allocation failed", "không đủ bộ nhớ"],
+  [["SyntaxError"], null, DAMAGED],
   [[], "failed to fetch", "mất kết nối với cửa sổ Kivrel"],
 ];
 
@@ -20,19 +21,17 @@ const isOurs = (message: string): boolean => /[À-ỹ]/.test(message);
 /** The kinds that have one wording, whoever reports them. */
 const FIXED = 4;
 
-/** What reading a damaged file comes upon: numbers and texts that make no sense. */
-const DAMAGE = ["SyntaxError", "RangeError", "TypeError"];
+/** What reading a damaged file comes upon besides: numbers that make no sense, values that are missing. */
+const DAMAGE = ["RangeError", "TypeError"];
 
 /** Why a project file could not be read, in the user's language. */
 export function faultOf(error: unknown): string {
-  return DAMAGE.includes((error as Partial<Error> | null)?.name ?? "")
-    ? "nội dung tệp bị hỏng"
-    : reasonOf(error);
+  return DAMAGE.includes((error as Partial<Error> | null)?.name ?? "") ? DAMAGED : reasonOf(error);
 }
 
-/** Why a file could not be read or written, in the user's language. */
+/** Why something failed, in the user's language where the reason is a known one. */
 export function reasonOf(error: unknown): string {
-  const message = messageOf(error);
+  const message = (error as Error | null)?.message || String(error);
   const { name = "" } = (error ?? {}) as Partial<Error>;
   const fits = ([names, part]: (typeof REASONS)[number]) =>
     names.includes(name) || (part !== null && message.toLowerCase().includes(part));

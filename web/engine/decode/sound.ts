@@ -1,4 +1,4 @@
-import { messageOf } from "../../core/app";
+import { reasonOf } from "../../core/reasons";
 import {
   type DecodedSound,
   type TrackSample,
@@ -79,7 +79,7 @@ async function decodeTrack(
   if (!supported) return { hasTrack: true, error: `AudioDecoder không hỗ trợ ${codec}` };
   const wanted = maxSec ? samples.filter(({ pts }) => pts < maxSec * 1e6) : samples;
   const decoded = await decode(file, wanted.length ? wanted : samples.slice(0, 1), config);
-  if (decoded.error) return { hasTrack: true, error: messageOf(decoded.error) };
+  if (decoded.error) return { hasTrack: true, error: reasonOf(decoded.error) };
   return decoded.parts.length
     ? { buffer: join(decoded, context, samples[0].pts / 1e6) }
     : { hasTrack: true, error: "không ra mẫu" };

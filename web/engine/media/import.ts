@@ -1,5 +1,6 @@
-import { App, messageOf } from "../../core/app";
+import { App } from "../../core/app";
 import type { FileHandlerDef } from "../../core/defs";
+import { reasonOf } from "../../core/reasons";
 import type { MediaItem } from "../../core/records";
 import type { CompItem, MediaKind } from "../../model/media-item";
 import { Project } from "../../model/project/api";
@@ -126,7 +127,7 @@ export const importing = {
         return isCompItem(result) ? result : undefined;
       } catch (error) {
         console.error(`[Nhập ${file.name}]`, error);
-        UI.toast(`Không nhập được ${file.name}: ${messageOf(error)}`, "error");
+        UI.toast(`Không nhập được ${file.name}: ${reasonOf(error)}`, "error");
         return undefined;
       }
     }

@@ -1,4 +1,4 @@
-import { messageOf } from "../../core/app";
+import { reasonOf } from "../../core/reasons";
 import { VideoDecodeSource } from "../../engine/decode/api";
 import { FrameStep } from "../../engine/frame-step/api";
 import { type AudioFinish, VideoExportWC } from "../video/api";
@@ -74,7 +74,7 @@ async function checkWhole({ film, codec, mix, rate }: Encoded): Promise<Verdict>
     const found = await FrameStep.guard(decoded, FrameStep.TIMEOUT.decode, "đọc lại tiếng");
     return compare(found, mix.peak, codec, "ok");
   } catch (error) {
-    return unreadable(codec, `không đọc lại được (${messageOf(error)})`);
+    return unreadable(codec, `không đọc lại được (${reasonOf(error)})`);
   }
 }
 

@@ -1,4 +1,4 @@
-import { messageOf } from "../../core/app";
+import { reasonOf } from "../../core/reasons";
 import { FrameStep } from "../../engine/frame-step/api";
 import type { AudioFinish, ExportSoundApi, SoundReport, Soundtrack, SoundtrackOptions } from "../video/api";
 import { type MixResult, MovPcm } from "./api";
@@ -87,7 +87,7 @@ class FilmSound implements Soundtrack {
       return { ...made, mode: "pcm", reason, blob };
     } catch (error) {
       console.warn("[Xuất] ghép PCM lỗi:", error);
-      return { ...made, reason: `ghép PCM lỗi: ${messageOf(error)}`, fallback: false };
+      return { ...made, reason: `ghép PCM lỗi: ${reasonOf(error)}`, fallback: false };
     }
   }
 

@@ -1,5 +1,6 @@
-import { App, messageOf } from "../../core/app";
+import { App } from "../../core/app";
 import type { ExportContext, ExportResult } from "../../core/defs";
+import { reasonOf } from "../../core/reasons";
 import { type DecodeStats, FrameStep } from "../../engine/frame-step/api";
 import { lateNote } from "../../engine/frame-step/limits";
 import { renewPool } from "../../engine/frame-step/pool";
@@ -181,7 +182,7 @@ class FilmExport {
     } catch (second) {
       if (isAbort(second)) throw second;
       this.#missed++;
-      const reason = step || messageOf(error) || "quá giờ";
+      const reason = step || reasonOf(error) || "quá giờ";
       App.UI.toast(`Khung ${time} bị kẹt (${reason}) — dùng khung trước.`, "warn");
       this.#progress.step(`dùng khung trước (kẹt tại ${time})...`);
       return false;
@@ -202,7 +203,7 @@ class FilmExport {
     try {
       if (ready) Engine.render();
     } catch (error) {
-      throw new Error(`Lỗi vẽ ${this.#progress.label()} — ${FrameStep.stepText}: ${messageOf(error)}`);
+      throw new Error(`Lỗi vẽ ${this.#progress.label()} — ${FrameStep.stepText}: ${reasonOf(error)}`);
     }
     this.#progress.step("mã hóa...");
     this.#pictures?.encode(i, Engine.canvas, !ready);

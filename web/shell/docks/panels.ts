@@ -1,5 +1,6 @@
-import { App, messageOf } from "../../core/app";
+import { App } from "../../core/app";
 import type { PanelDef, PanelInstance } from "../../core/defs";
+import { reasonOf } from "../../core/reasons";
 import { util } from "../../core/util";
 import type { PanelRecord } from "./api";
 
@@ -24,7 +25,7 @@ export function createPanel(def: PanelDef, inst: PanelInstance | null, id: strin
     record.api = def.create?.(wrap, App, inst) || null;
   } catch (error) {
     console.error(`[Panel ${id}] lỗi khi tạo:`, error);
-    wrap.replaceChildren(util.h("div", { class: "panel-error" }, `Lỗi panel: ${messageOf(error)}`));
+    wrap.replaceChildren(util.h("div", { class: "panel-error" }, `Lỗi panel: ${reasonOf(error)}`));
   }
   return record;
 }

@@ -93,7 +93,7 @@ test("a file that is no keymap changes nothing and says why", async () => {
   choose("a.json", "{}");
   await says("Lỗi: Tệp không phải cấu hình phím tắt của Kivrel");
   choose("b.png", "\u0089PNG");
-  await says("Lỗi: Unexpected token");
+  await says("Lỗi: nội dung tệp bị hỏng");
   expect(Keyboard.get("cut")).toEqual(["Q"]);
   choose("c.json", JSON.stringify({ format: "Selvaro-keymap", version: 3, overrides: { cut: ["W"] } }));
   await says("Đã nhập cấu hình phím tắt từ c.json");

@@ -1,5 +1,6 @@
 /** The user's brush presets: kept on this machine, in files and in the projects that use them. */
-import { App, messageOf } from "../../../core/app";
+import { App } from "../../../core/app";
+import { reasonOf } from "../../../core/reasons";
 import { Project } from "../../../model/project/api";
 import { Brush } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
@@ -35,7 +36,7 @@ async function chooseFile(): Promise<void> {
   try {
     UI.toast(`Đã nhập ${await BrushLib.importFile(file)} preset cọ`);
   } catch (error) {
-    UI.toast(messageOf(error), "warn");
+    UI.toast(reasonOf(error), "warn");
   }
 }
 

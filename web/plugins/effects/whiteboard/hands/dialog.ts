@@ -1,4 +1,5 @@
-import { App, messageOf } from "../../../../core/app";
+import { App } from "../../../../core/app";
+import { reasonOf } from "../../../../core/reasons";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
@@ -138,7 +139,7 @@ class HandDialog {
       const picture = scaled(await loadPicture(from), LARGE);
       if (turn === this.#turn) this.#choose(source, picture, tip);
     } catch (error) {
-      UI.toast(messageOf(error), "error");
+      UI.toast(reasonOf(error), "error");
     }
   }
 
@@ -182,7 +183,7 @@ class HandDialog {
       customHand.set(this.layer, "custom", hand);
       this.#dialog.close();
     } catch (error) {
-      UI.toast(messageOf(error), "error");
+      UI.toast(reasonOf(error), "error");
       this.#ok.disabled = false;
     }
   }
