@@ -8,14 +8,21 @@ import { storeSoon } from "./store";
 
 const FORMAT = "vqbrush";
 
-type Given = Partial<SavedPreset> | null;
+type Given = Pick<SavedPreset, "id" | "name" | "params"> & { kind: unknown };
+
+/** Files come from strangers: an id or a name that is no text counts as none. */
+function presetsIn(list: readonly unknown[]): Given[] {
+  const text = (value: unknown) => (typeof value === "string" ? value : "");
+  return (list as readonly (Partial<Given> | null)[]).flatMap((one) =>
+    one?.params ? [{ id: text(one.id), name: text(one.name), kind: one.kind, params: one.params }] : [],
+  );
+}
 
 /** Adds what the library lacks; answers how many, and under which id each given one stands now. */
 function addAll(list: readonly Given[], source: UserPreset["source"]) {
   const ids = new Map<string, string>();
   let added = 0;
   for (const given of list) {
-    if (!given?.params) continue;
     const params = Brush.norm(given.params);
     const known = given.id ? BrushLib.get(given.id) : null;
     // Both have the same keys in the same order, so that equal ones read the same.
@@ -53,7 +60,7 @@ export const exchanging = {
   importData(data) {
     const { format, presets } = (data ?? {}) as { format?: unknown; presets?: unknown };
     if (format !== FORMAT || !Array.isArray(presets)) throw new Error("Tệp không phải .vqbrush");
-    return addAll(presets, "import").added;
+    return addAll(presetsIn(presets), "import").added;
   },
 
   async importFile(file) {
@@ -70,10 +77,10 @@ export const exchanging = {
 
   projectImport(list) {
     BrushLib.used = {};
-    if (!Array.isArray(list) || !list.length) return 0;
-    const { added, ids } = addAll(list, "project");
-    for (const given of list as Given[]) {
-      const preset = given?.id && given.params ? BrushLib.get(ids.get(given.id) ?? given.id) : null;
+    const carried = presetsIn(Array.isArray(list) ? list : []);
+    const { added, ids } = addAll(carried, "project");
+    for (const { id } of carried) {
+      const preset = BrushLib.get(ids.get(id) ?? id);
       if (preset) BrushLib.used[preset.id] = bare(preset);
     }
     if (added) UI.toast(`Dự án có ${added} preset cọ mới → đã thêm vào bảng "Cọ vẽ"`);

@@ -88,6 +88,15 @@ test("files bring what is new: nothing twice, fresh ids for other brushes of the
   expect(() => BrushLib.importData({ presets: [] })).toThrow("Tệp không phải .vqbrush");
 });
 
+test("a preset whose id and name are no texts gets others, and can be stored and written", () => {
+  BrushLib.importData({
+    format: "vqbrush",
+    presets: [null, 7, { id: 7, name: { a: 1 }, params: { size: 5 } }],
+  });
+  const { id, name } = BrushLib.all().at(-1)!;
+  expect([typeof id, name]).toEqual(["string", "Preset nhập"]);
+});
+
 test("a project carries the presets that its strokes used to other machines", () => {
   painted();
   expect("brushes" in App.Project.toJSON()).toBe(false);
