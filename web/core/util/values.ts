@@ -22,6 +22,11 @@ export const values = {
     return Math.max(0, ...names.map((name) => Number(name.replace(/\D/g, "")))) + 1;
   },
 
+  /** An object with names, as opposed to a list: what files and stores hold may be anything. */
+  isRecord(value: unknown): value is Partial<Record<string, unknown>> {
+    return typeof value === "object" && value !== null && !Array.isArray(value);
+  },
+
   /** A deep copy of what JSON can hold. */
   clone<T>(value: T): T {
     return value === undefined ? value : JSON.parse(JSON.stringify(value));

@@ -1,5 +1,6 @@
 /** A file may be damaged in part: what is whole is opened, and the user hears of the rest. */
 import { App } from "../../core/app";
+import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
 import type { ZipReader } from "../../engine/zip/api";
 import type { ProjectJSON } from "../../model/project/api";
@@ -9,9 +10,6 @@ import { ASSET, savedLayers } from "./build";
 import { checksums } from "./media-entry";
 import { someOf } from "./sources";
 
-const isRecord = (value: unknown): value is object =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-
 /** Leaves out of a document's lists what is no record at all; answers how much that was. */
 export function dropDamaged(json: ProjectJSON): number {
   if (!isProject(json)) return 0;
@@ -20,7 +18,7 @@ export function dropDamaged(json: ProjectJSON): number {
     const saved: unknown = owner[field];
     if (saved === undefined) return;
     const all: unknown[] = Array.isArray(saved) ? saved : [saved];
-    const whole = Array.isArray(saved) ? all.filter(isRecord) : [];
+    const whole = Array.isArray(saved) ? all.filter(util.isRecord) : [];
     dropped += all.length - whole.length;
     Object.assign(owner, { [field]: whole });
   };

@@ -1,3 +1,4 @@
+import { util } from "../../core/util";
 import type { SavedNode } from "./api";
 import { SLOTS } from "./default-tree";
 import { type DockNode, DockTree, newGroup, newSplit } from "./tree";
@@ -34,8 +35,6 @@ export function readTree(saved: unknown, names: PanelNames): DockTree {
 
 type Loose = Partial<Record<string, unknown>>;
 
-const isRecord = (value: unknown): value is Loose => typeof value === "object" && value !== null;
-
 function weightOf(saved: Loose): number {
   const weight = Number(saved["w"]);
   return weight > 0 && Number.isFinite(weight) ? weight : 1;
@@ -47,7 +46,7 @@ function tabsOf(saved: Loose): string[] {
 }
 
 function savedGroups(saved: unknown): Loose[] {
-  if (!isRecord(saved)) return [];
+  if (!util.isRecord(saved)) return [];
   if (saved["t"] === "g") return [saved];
   return saved["t"] === "s" && Array.isArray(saved["kids"]) ? saved["kids"].flatMap(savedGroups) : [];
 }
@@ -74,7 +73,7 @@ class Reader {
   }
 
   node(saved: unknown): DockNode | null {
-    if (!isRecord(saved)) return null;
+    if (!util.isRecord(saved)) return null;
     if (saved["t"] === "g") return this.#group(saved);
     if (saved["t"] !== "s" || !Array.isArray(saved["kids"])) return null;
     const kids = saved["kids"].map((kid) => this.node(kid)).filter((kid) => kid !== null);

@@ -1,4 +1,5 @@
 import type { PropValue } from "../../../core/records";
+import { util } from "../../../core/util";
 import type {
   EffectAnchor,
   EffectPack,
@@ -17,10 +18,7 @@ const MODES = ["linear", "ease", "easeIn", "easeOut", "hold"];
 const ANCHORS = ["in", "out", "playhead"];
 const NO_SLUG = "goi-hieu-ung";
 
-type Raw = Record<string, unknown>;
-
-const isRecord = (value: unknown): value is Raw =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
+const { isRecord } = util;
 const text = (value: unknown): string => (value === undefined || value === null ? "" : String(value));
 const finite = (value: unknown): number | undefined =>
   value !== "" && value !== null && typeof value !== "boolean" && Number.isFinite(Number(value))
