@@ -62,7 +62,7 @@ export function findBrowser() {
 }
 
 /** Installs a Debian package when this process may do so; false otherwise. */
-export function installDebianPackages(...names) {
+function installDebianPackages(...names) {
   if (process.platform !== "linux" || process.getuid?.() !== 0 || !existsSync("/usr/bin/apt-get"))
     return false;
   console.log(`Installing ${names.join(", ")} …`);

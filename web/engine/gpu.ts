@@ -44,7 +44,7 @@ interface Shaders {
 }
 
 /** Draws with a program of the graphics card. Its picture stands in the top left corner of its canvas. */
-export class GpuPainter {
+class GpuPainter {
   readonly #canvas: HTMLCanvasElement;
   #program!: WebGLProgram;
   #ready = false;

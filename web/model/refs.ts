@@ -55,12 +55,12 @@ export function remapRefs(layers: readonly Layer[], maps: RefMaps): void {
 }
 
 /** Points the references in a composition's settings at new targets. */
-export function remapCompRefs(comp: Composition, maps: RefMaps): void {
+function remapCompRefs(comp: Composition, maps: RefMaps): void {
   refs.each((def) => def.visitComp?.(comp, visitorOf(maps)));
 }
 
 /** Gives the layers' own ids (keyframes, for one) fresh values, so that copies don't act on their originals. */
-export function renewIds(layers: readonly Layer[]): void {
+function renewIds(layers: readonly Layer[]): void {
   const fresh = new Map<RefKind, Map<string, string>>();
   const renew = (kind: RefKind, id: string, prefix: string): string => {
     const ids = fresh.get(kind) ?? new Map<string, string>();

@@ -26,7 +26,7 @@ export function toStage(layer: Layer, t = now()): (point: UV) => Point {
 }
 
 /** From the composition to the layer's frame. */
-export function toFrame(layer: Layer, x: number, y: number, t = now()): UV {
+function toFrame(layer: Layer, x: number, y: number, t = now()): UV {
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
   const local = Renderer.toLocal(layer, t, x, y);
   return [(local.x - cx) / (w || 1) + 0.5, (local.y - cy) / (h || 1) + 0.5];

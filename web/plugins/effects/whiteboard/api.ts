@@ -6,13 +6,6 @@ import type { DialogHandle } from "../../../ui/api";
 /** A line as the pen draws it. Shared: do not change it. */
 export type Stroke = readonly PathPoint[];
 
-/** Width and height of the box in which a picture is drawn, and where its middle lies in the layer. */
-export interface PictureBox {
-  w: number;
-  h: number;
-  at?: PathPoint;
-}
-
 /** A hand made of a picture: `tip` is the pen tip in fractions of its width and height. */
 export interface PictureHand {
   media?: string;

@@ -93,7 +93,7 @@ function sourceOf(layer: Layer, t: number): Source | null {
 }
 
 /** The layer shows the strokes that were painted on it. */
-export const isReplayed = (layer: Layer): boolean => Boolean(layer.wb?.replay) && Whiteboard.canReplay(layer);
+const isReplayed = (layer: Layer): boolean => Boolean(layer.wb?.replay) && Whiteboard.canReplay(layer);
 
 export const plans = {
   plan(layer, t = App.state.time): LayerPlan | null {

@@ -26,7 +26,7 @@ function freshId(): string {
   }
 }
 
-export function uniqueName(name: string): string {
+function uniqueName(name: string): string {
   const taken = new Set(BrushLib.all().map((preset) => preset.name));
   let free = name;
   for (let n = 2; taken.has(free); n++) free = `${name} ${n}`;

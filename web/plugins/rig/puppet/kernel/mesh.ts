@@ -13,7 +13,7 @@ export type Opaque = ((x: number, y: number) => boolean) | null;
 const LEAST = 4;
 const MOST = 120;
 
-export function cellSize(w: number, h: number, density: number): number {
+function cellSize(w: number, h: number, density: number): number {
   const cells = Math.min(MOST, Math.max(LEAST, Math.round(density) || LEAST));
   return Math.max(LEAST, Math.ceil(Math.max(w, h) / cells));
 }

@@ -12,7 +12,7 @@ import { anchorAt, freeFromParent, keepWorld, layAlong, withoutAutoKey } from ".
 const HARD_ZONE_DEF = 0.15;
 
 /** Nothing may hang on a skeleton that hangs on it. */
-export const canAttachLayer = (layer: Layer | null, s: Layer | null): s is Layer =>
+const canAttachLayer = (layer: Layer | null, s: Layer | null): s is Layer =>
   Boolean(
     layer && s && !isSkel(layer) && !layer.locked && !Renderer.carriersOf(s, App.state.time).includes(layer),
   );

@@ -41,13 +41,13 @@ function pick(s: Layer, ids: string[], { sx, sy }: ToolEvent): string {
   return ids[series!.index]!;
 }
 
-export function boxHandleAt(s: Layer, { sx, sy, viewer }: ToolEvent) {
+function boxHandleAt(s: Layer, { sx, sy, viewer }: ToolEvent) {
   if (!Skeleton.editJoints) return undefined;
   return Skeleton.boxHandles(s, viewer)?.h.find(({ x, y }) => Math.hypot(x - sx, y - sy) <= BOX_REACH);
 }
 
 /** While joints are edited, the move handle gives way to the joints whose dots lie right under the pointer. */
-export function handleWins(s: Layer, { sx, sy, viewer }: ToolEvent): boolean {
+function handleWins(s: Layer, { sx, sy, viewer }: ToolEvent): boolean {
   const joint = Skeleton.jointAt(s, viewer, sx, sy, DOT_HIT);
   return Skeleton.handleHit(s, viewer, sx, sy) && (!joint || joint === Skeleton.rigRoot(s));
 }

@@ -9,7 +9,7 @@ import { BONES, BY } from "./tables";
 /** The property that turns a bone. */
 export const propOf = (bone: string): string => `bone:${bone}`;
 
-export function rotOf(s: Layer, bone: string, t: number): number {
+function rotOf(s: Layer, bone: string, t: number): number {
   const value = Skeleton.isOn(s, bone) ? Number(Anim.value(s, propOf(bone), t)) : 0;
   return Number.isFinite(value) ? value : 0;
 }
