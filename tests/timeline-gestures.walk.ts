@@ -125,6 +125,21 @@ test("Escape and undo in the middle of a drag leave no trace of it", async () =>
   expect([await clips(), await steps()]).toEqual([start, before]);
 });
 
+test("a clip that is cut in two under the pointer does not stay lit", async () => {
+  await app.click(`.tl-bar:has-text("đất")`);
+  const { x, y, width } = await bar("đất");
+  await app.page.mouse.move(x + width - 2, y + 10);
+  const lit = () => app.page.locator(".tl-bar:hover").count();
+  expect(await lit()).toBe(1);
+  const time = await app.eval(() => window.App.state.time);
+  await app.eval(() => window.App.Engine.seek(5));
+  await app.keys("Control+Shift+d");
+  await app.page.mouse.move(x, y + 300);
+  expect(await lit()).toBe(0);
+  await app.keys("Control+z", "Escape");
+  await app.eval((t) => window.App.Engine.seek(t), time);
+});
+
 test("selected clips are trimmed together", async () => {
   const track = await box(".tl-track");
   await app.drag({ x: track.x + 560, y: track.y + 2 }, { dx: -460, dy: (await rowHeight()) * 2.5 });

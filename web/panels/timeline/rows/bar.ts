@@ -4,6 +4,7 @@ import { util } from "../../../core/util";
 import { Tracks } from "../../../model/tracks/api";
 import { type BarPart, barDecorators } from "../api";
 import { snapPx } from "../ruler-ticks";
+import { setChildren } from "./children";
 import type { Shared } from "./shared";
 
 const { h } = util;
@@ -59,8 +60,19 @@ function partOf({ start, dur }: Layer, { pps, shift, tl }: Shared): BarPart {
   };
 }
 
-const handle = (type: string, side: string, title: string, style?: Record<string, string>) =>
-  h("div", { class: `${type} ${side}`, title, style });
+const handle = (type: string, side: string, title: string) => h("div", { class: `${type} ${side}`, title });
+
+/**
+ * What the pointer meets on a bar. It stays while the rest is made anew: when it goes under the pointer and the bar
+ * gets smaller at once, browsers take the bar for hovered from then on.
+ */
+const touchedParts = () => ({
+  label: h("span", { class: "tl-bar-label" }),
+  trimIn: handle("tl-h", "l", "Kéo để cắt đầu clip"),
+  trimOut: handle("tl-h", "r", "Kéo để cắt cuối clip"),
+  fadeIn: handle("tl-fade", "l", "Kéo để chỉnh mờ dần vào"),
+  fadeOut: handle("tl-fade", "r", "Kéo để chỉnh mờ dần ra"),
+});
 
 function fadeShape(side: "in" | "out", seconds: number, pps: number): HTMLElement | null {
   return seconds > 0
@@ -71,6 +83,7 @@ function fadeShape(side: "in" | "out", seconds: number, pps: number): HTMLElemen
 /** The bar of one clip. Place and state follow every render, what is on it only near the visible part. */
 export class Bar {
   readonly el: HTMLElement;
+  #touched?: ReturnType<typeof touchedParts>;
   #layer!: Layer;
   #shared!: Shared;
   #place = "";
@@ -121,20 +134,16 @@ export class Bar {
     // A decorator of before may have left classes.
     el.className = ["tl-bar", ...this.#states.split(",")].join(" ").trim();
     el.title = title;
-    el.replaceChildren(
-      h("span", { class: "tl-bar-label" }, layer.name),
-      ...spots.map((x) => h("i", { class: "kfmark", style: { left: px(x) } })),
-    );
+    this.#touched ??= touchedParts();
+    const { label, trimIn, fadeIn, fadeOut } = this.#touched;
+    setChildren(el, Object.values(this.#touched));
+    label.textContent = layer.name;
+    label.after(...spots.map((x) => h("i", { class: "kfmark", style: { left: px(x) } })));
     barDecorators.each((one) => one.decorate(el, layer, pps, part));
-    const rest = [
-      fadeShape("in", layer.fadeIn, pps),
-      fadeShape("out", layer.fadeOut, pps),
-      handle("tl-h", "l", "Kéo để cắt đầu clip"),
-      handle("tl-h", "r", "Kéo để cắt cuối clip"),
-      handle("tl-fade", "l", "Kéo để chỉnh mờ dần vào", { left: knob(layer.fadeIn) }),
-      handle("tl-fade", "r", "Kéo để chỉnh mờ dần ra", { right: knob(layer.fadeOut) }),
-    ];
-    el.append(...rest.filter((part) => part !== null));
+    fadeIn.style.left = knob(layer.fadeIn);
+    fadeOut.style.right = knob(layer.fadeOut);
+    const shapes = [fadeShape("in", layer.fadeIn, pps), fadeShape("out", layer.fadeOut, pps)];
+    trimIn.before(...shapes.filter((shape) => shape !== null));
   }
 }
 
