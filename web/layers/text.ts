@@ -52,7 +52,7 @@ const ACCENTS = 0.35;
 
 let measure: CanvasRenderingContext2D | null = null;
 
-const linesOf = (data: TextData) => (data.text ?? "").split("\n");
+const linesOf = (data: TextData) => String(data.text ?? "").split("\n");
 const padOf = (data: TextData) => data.strokeWidth + 8;
 
 function fontOf({ italic, bold, size, font }: TextData): string {

@@ -1,5 +1,6 @@
 import { App } from "../core/app";
 import type { Composition, Layer } from "../core/records";
+import { util } from "../core/util";
 import { mend } from "./mend";
 
 /** The record of a composition: its fields, their defaults and how older files are read stand here. */
@@ -73,6 +74,10 @@ export function adoptComp(raw?: Partial<Composition> | null): Composition {
   const comp = mend({ ...defaultComp(), ...raw, autoFit: Boolean(raw?.autoFit) }, defaults);
   for (const field of ["width", "height", "fps", "duration"] as const) {
     if (comp[field] <= 0) comp[field] = defaults[field];
+  }
+  if (comp.rows) {
+    const rows = Object.entries(comp.rows).filter(([, row]) => util.isRecord(row));
+    comp.rows = Object.fromEntries(rows);
   }
   return comp;
 }

@@ -257,7 +257,7 @@ test("damaged values of a file take their defaults, and the rest of it stays", (
     data: "?",
     labelColor: "red;position:fixed",
   };
-  const comp = { id: "C1", width: "x", height: 500, fps: 0, duration: null };
+  const comp = { id: "C1", width: "x", height: 500, fps: 0, duration: null, rows: { R1: null } };
   Project.loadJSON(document({ comp, layers: [layer] }));
   expect(App.project.comp).toMatchObject({ width: 1920, height: 500, fps: 30, duration: 10 });
   expect(App.project.layers[0]).toMatchObject({

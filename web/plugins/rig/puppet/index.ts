@@ -13,6 +13,7 @@ import "./drawing";
 import { buildSection } from "./section";
 import "./painting";
 import "./tool";
+import "./upgrade";
 
 Object.assign(Puppet, pinRecords, bending, edits, { pinIK });
 

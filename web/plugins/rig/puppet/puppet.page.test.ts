@@ -75,6 +75,17 @@ test.each([true, false])(
   },
 );
 
+test("pins of a damaged file go, and the whole ones still bend the picture", async () => {
+  const [layer, other] = [await add(60, 20), await add(60, 20)];
+  pin(layer, [0, 0], [5, 5]);
+  Object.assign(layer.puppet!, { pins: [null, { id: "x" }, ...layer.puppet!.pins], density: "?" });
+  other.puppet = "?" as never;
+  Project.loadJSON(JSON.parse(JSON.stringify(Project.toJSON())));
+  const [first, second] = App.project.layers;
+  expect(first!.puppet).toMatchObject({ pins: [{ id: "p1", pos: [5, 5] }], density: 24 });
+  expect(second!.puppet).toBeUndefined();
+});
+
 test("a picture larger than the hidden canvas keeps its end", async () => {
   const layer = await add(6000, 40, { scale: [3, 100] });
   pin(layer, [0, 0], [100, 0]);

@@ -44,7 +44,9 @@ export const newStroke = (fields: Partial<ShapeStroke> = {}): ShapeStroke => ({ 
 /** Fills in what is missing or damaged; what is complete stays as it is. */
 function complete(data: ShapeData): void {
   const { fill, stroke, trim } = Shape.defaults();
+  const isPath = (path: Partial<ShapePath> | null) => Array.isArray(path?.path);
   if (!Array.isArray(data.paths)) data.paths = [];
+  if (!data.paths.every(isPath)) data.paths = data.paths.filter(isPath);
   data.fill = mend(data.fill ?? {}, fill);
   data.stroke = mend(data.stroke ?? {}, stroke);
   data.trim = mend(data.trim ?? {}, trim);

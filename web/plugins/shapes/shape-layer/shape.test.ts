@@ -41,6 +41,11 @@ afterEach(() => {
   Shape.groupHook = null;
 });
 
+test("what is no path goes, and the others are drawn", () => {
+  const layer = shape({ paths: [null, "?", { id: "x" }, path("a")] as never });
+  expect(Shape.groupList(layer)[0]!.paths.map(({ id }) => id)).toEqual(["a"]);
+});
+
 test("a layer from before there were groups belongs to the root group, and is completed only once", () => {
   const layer = shape({ paths: [path("a")], fill: { on: false } as never });
   expect(listed(layer)).toEqual(["root"]);

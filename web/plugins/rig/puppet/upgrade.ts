@@ -1,0 +1,22 @@
+import { mend } from "../../../model/mend";
+import { Project } from "../../../model/project/api";
+import type { PuppetPin } from "../puppet-api";
+import { DEFAULTS } from "./pins";
+
+const isPin = (pin: Partial<PuppetPin> | null) => typeof pin?.id === "string" && Array.isArray(pin.rest);
+
+/** Gives pins from files what they lack; what is no pin goes. */
+Project.upgrades.add({
+  id: "puppet",
+  run(comps) {
+    for (const layer of comps.flatMap(({ layers }) => layers)) {
+      const { puppet } = layer;
+      if (!puppet) continue;
+      if (Array.isArray(puppet.pins)) {
+        puppet.pins = puppet.pins.filter(isPin);
+        for (const pin of puppet.pins) mend(pin, { pos: [...pin.rest] });
+        mend(puppet, DEFAULTS);
+      } else delete layer.puppet;
+    }
+  },
+});
