@@ -51,8 +51,6 @@ export interface MediaApi {
   /** The same medium now lies in other bytes, such as the package just written. */
   rebind(id: string, blob: Blob, type?: string | null): void;
   relinkWith(id: string, file: File): Promise<boolean>;
-  /** Takes in a medium of another project, unless the library has it; answers its id here. */
-  adopt(item: MediaItem): string;
   dragItem(id: string): MediaItem | CompItem | undefined;
   groupComp(group: string): string | undefined;
   reset(): void;

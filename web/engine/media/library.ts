@@ -64,19 +64,6 @@ export const library = {
     return usersOf("media", id).length > 0;
   },
 
-  adopt(item) {
-    const { name, kind, size, file } = item;
-    const same = (one: MediaItem) => one.name === name && one.kind === kind && one.size === size;
-    const here = Media.list().find((one) => same(one) && (!one.missing || !file));
-    if (here) return here.id;
-    // What these name belongs to the other project.
-    const { group: _group, svlComp: _comp, audioFix: _sound, ...facts } = item;
-    const own = { ...facts, id: `m${++Media._n}`, url: file && URL.createObjectURL(file), missing: !file };
-    Media.items.set(own.id, own);
-    App.emit("media:changed");
-    return own.id;
-  },
-
   remove(id) {
     const item = Media.get(id);
     if (!item) return;

@@ -192,15 +192,6 @@ describe("removing", () => {
   });
 });
 
-test("a medium of a project that was closed comes into the open one, once", async () => {
-  const [item] = (await Media.importFiles([await file(pictureUrl, "a.png")])) as MediaItem[];
-  Media.reset();
-  await Media.importFiles([await file(songUrl, "b.mp3")]);
-  const ids = [Media.adopt(item), Media.adopt(item)];
-  expect([...ids, Media.list().length]).toEqual(["m2", "m2", 2]);
-  expect(await readable(Media.get("m2"))).toBe(true);
-});
-
 describe("restoring", () => {
   test("from a document gives each earlier file once, the one of equal size first", async () => {
     const small = await file(pictureUrl, "a.png");

@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import type { Layer, MediaItem } from "../../../core/records";
+import type { Layer } from "../../../core/records";
 
 /** Layers on their way to another place. */
 export interface LayerClipboard {
@@ -9,10 +9,8 @@ export interface LayerClipboard {
   /** Copies with bitmaps of their own, the top one first. They keep the ids and the references of their sources. */
   layers: Layer[];
   srcIds: string[];
-  /** What they are made of, by id: another project may not have it. */
-  media: Map<string, MediaItem>;
-  /** What the compositions that they show were called, by id. */
-  comps: Map<string, string>;
+  /** What the media and compositions that they show were called, by kind and id. */
+  shown: Map<string, string>;
 }
 
 export interface PasteOptions {

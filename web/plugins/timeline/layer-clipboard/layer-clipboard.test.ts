@@ -82,21 +82,18 @@ test("links lead to what was copied along, and to others only where they still m
   expect(linksOf(paste()[0]!)).toEqual([null, undefined, undefined, undefined]);
 });
 
-test("media come along into another project; compositions are named when they are others there", () => {
-  App.Media.adopt = ({ name }) => `m9 ${name}`;
-  items.set("m1", { id: "m1", name: "a.png" } as never);
-  const inner = Project.createComp({ name: "Trong" });
-  const shown = [
-    clip({ type: "image", data: { mediaId: "m1" } }),
-    clip({ type: "comp", data: { compId: inner } }),
-  ];
-  LayerClip.copy(shown);
-  expect(paste().map(({ data }) => data.mediaId ?? data.compId)).toEqual(["m1", inner]);
+test("another project's files and compositions are named when they are others here", () => {
+  const shown = (id: string, name: string) => items.set(id, { id, name } as never);
+  shown("m1", "a.png");
+  shown("m2", "b.png");
+  LayerClip.copy(["m1", "m2"].map((mediaId) => clip({ type: "image", data: { mediaId } })));
+  paste();
   expect(toast).not.toHaveBeenCalled();
   Project.newProject();
-  items.set("m1", { id: "m1", name: "b.png" } as never);
-  expect(paste()[0]!.data.mediaId).toBe("m9 a.png");
-  expect(said()).toContain('cần bố cục "Trong"');
+  shown("m1", "a.png");
+  shown("m2", "c.png");
+  expect(paste().map(({ data }) => data.mediaId)).toEqual(["m1", "m2"]);
+  expect(said()).toContain('cần "b.png"');
 });
 
 test("a composition does not come into itself; the rest is pasted", () => {

@@ -7,6 +7,7 @@ import type { RefMaps } from "../../../model/refs";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { LayerClip, type LayerClipApi, type LayerClipboard, type PasteOptions } from "./api";
+import { nameOf } from "./take";
 
 /** A layer of the open composition that can stand in for one of another composition. */
 function namesakeOf(id: string): string | undefined {
@@ -16,7 +17,7 @@ function namesakeOf(id: string): string | undefined {
 }
 
 /** What becomes of references to layers that were not copied along. */
-function outsideOf({ compId, mark, media }: LayerClipboard): RefMaps {
+function outsideOf({ compId, mark }: LayerClipboard): RefMaps {
   const { comp } = App.project;
   const known = mark === App.project.mark;
   const same = known && compId === comp.id;
@@ -29,10 +30,6 @@ function outsideOf({ compId, mark, media }: LayerClipboard): RefMaps {
     },
     // Whatever names the composition that the layers came from means the one that they stand in.
     comp: (id) => (id === compId ? comp.id : id),
-    media(id) {
-      const item = media.get(id);
-      return known || !item ? id : App.Media.adopt(item);
-    },
   };
 }
 
@@ -46,13 +43,12 @@ function timeFor({ layers }: LayerClipboard, { original, time }: PasteOptions): 
   return original ? 0 : (time ?? App.state.time) - earliest;
 }
 
-/** Ids begin anew in every project: a layer may now show another composition than the one that was copied. */
-function warnOfStrangers({ mark, comps }: LayerClipboard): void {
+/** Ids begin anew in every project: a layer may now show another picture than the one that was copied. */
+function warnOfStrangers({ mark, shown }: LayerClipboard): void {
   if (mark === App.project.mark) return;
-  const isHere = (id: string, name: string) => Project.getCompData(id)?.comp.name === name;
-  const wrong = [...comps].filter(([id, name]) => !isHere(id, name)).map(([, name]) => `"${name}"`);
+  const wrong = [...shown].filter(([key, name]) => nameOf(key) !== name).map(([, name]) => `"${name}"`);
   if (!wrong.length) return;
-  const text = `Lớp dán từ dự án khác cần bố cục ${wrong.join(", ")}, ở đây không có hoặc là bố cục khác: hãy kiểm tra hình.`;
+  const text = `Lớp dán từ dự án khác cần ${wrong.join(", ")}, ở đây không có hoặc là tệp khác: hãy kiểm tra hình.`;
   UI.toast(text, "warn");
 }
 

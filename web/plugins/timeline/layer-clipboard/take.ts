@@ -7,11 +7,17 @@ import { LayerClip, type LayerClipApi, type LayerClipboard } from "./api";
 
 let held: LayerClipboard | null = null;
 
-/** All that the layers name of one kind, by id. */
-function namedByAll<T>(layers: readonly Layer[], kind: string, find: (id: string) => T | undefined) {
-  const ids = layers.flatMap((layer) => [...namedBy(layer, kind)]);
-  const found = ids.map((id) => [id, find(id)] as const);
-  return new Map(found.filter((entry): entry is [string, T] => entry[1] !== undefined));
+/** The name of what stands under an id in the open document; undefined where there is nothing. */
+export function nameOf(key: string): string | undefined {
+  const [kind, id] = key.split(" ") as [string, string];
+  return kind === "media" ? App.Media.get(id)?.name : Project.getCompData(id)?.comp.name;
+}
+
+function shownBy(layers: readonly Layer[]): Map<string, string> {
+  const keys = ["media", "comp"].flatMap((kind) =>
+    layers.flatMap((layer) => [...namedBy(layer, kind)].map((id) => `${kind} ${id}`)),
+  );
+  return new Map(keys.map((key) => [key, nameOf(key) ?? ""]));
 }
 
 /** Later painting must not reach the copy. What a layer can make anew, such as its film, it gets when it is pasted. */
@@ -54,8 +60,7 @@ export const taking = {
       mark: App.project.mark,
       layers: layers.map(hold),
       srcIds: layers.map(({ id }) => id),
-      media: namedByAll(layers, "media", (id) => App.Media.get(id)),
-      comps: namedByAll(layers, "comp", (id) => Project.getCompData(id)?.comp.name),
+      shown: shownBy(layers),
     };
     App.clipKind = "layers";
     return layers.length;
