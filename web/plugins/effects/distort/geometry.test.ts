@@ -79,10 +79,6 @@ test("corners in a line leave the frame as it is; the way back undoes a distorti
   const map = homography(distortCorners(DISTORT));
   close(project(inverse(map)!, project(map, [0.3, 0.8])), [0.3, 0.8]);
   expect(inverse([1, 1, 0, 1, 1, 0, 0, 0, 1])).toBeNull();
-  expect([nearZero(null), nearZero([]), nearZero([0, 1e-7]), nearZero([0, 1e-5])]).toEqual([
-    true,
-    true,
-    true,
-    false,
-  ]);
+  for (const nothing of [null, [], "x" as never, [0, 1e-7]]) expect(nearZero(nothing)).toBe(true);
+  expect(nearZero([0, 1e-5])).toBe(false);
 });

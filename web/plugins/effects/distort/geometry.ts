@@ -18,7 +18,9 @@ const SINGULAR = 1e-14;
 export const ident8 = (): number[] => Array(8).fill(0);
 export const ident18 = (): number[] => Array(18).fill(0);
 
-export const nearZero = (list: Offsets | null | undefined): boolean => !list?.some((x) => Math.abs(x) > TINY);
+/** What is no list, as in a damaged file, deforms nothing. */
+export const nearZero = (list: Offsets | null | undefined): boolean =>
+  !(Array.isArray(list) && list.some((x) => Math.abs(x) > TINY));
 
 export const distortCorners = (distort: Offsets): UV[] =>
   CORNERS.map(([u, v], k) => [u + (distort[2 * k] ?? 0), v + (distort[2 * k + 1] ?? 0)]);
