@@ -7,6 +7,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import { penOf } from "../../../core/bitmap";
 import type { Layer } from "../../../core/records";
+import { corner } from "../../../model/path/bezier";
 import { PixelSel, type SelectionOp } from "../selection-api";
 import ".";
 
@@ -115,8 +116,9 @@ test("the selection goes with its layer, its size or its project, without a step
 
   frame(again, 0, 0, 10, 10);
   const { id } = again;
+  PixelSel.penPath().pts.push(corner(5, 5));
   Project.newProject();
-  expect([drawing().id, PixelSel.get()]).toEqual([id, null]);
+  expect([drawing().id, PixelSel.get(), PixelSel.penPath().pts]).toEqual([id, null, []]);
 });
 
 test("shapes are selected where they are seen", () => {

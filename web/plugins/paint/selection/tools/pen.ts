@@ -139,6 +139,10 @@ export const pen = {
   },
 } satisfies Partial<PixelSelApi>;
 
+App.on("project:changed", ({ reset }) => {
+  if (reset && path.pts.length) PixelSel.penClear();
+});
+
 const letGo = () => {
   pull = null;
   App.Viewer.drawOverlay();
