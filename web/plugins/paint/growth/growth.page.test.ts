@@ -1,7 +1,9 @@
 import "../../../model";
 import "../../../engine";
 import "../../../layers";
+import "../../../panels/viewer";
 import "../../effects/distort";
+import "../../rig/puppet";
 import ".";
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
@@ -97,6 +99,29 @@ test.each<[string, Partial<Layer>]>([
   const layer = drawing(fields);
   dab(layer, 300, 100);
   expect(size(layer)).toEqual([60, 40]);
+});
+
+test("a bent drawing keeps its shape while it has room for a stroke", () => {
+  const layer = drawing({ rotation: 0, flipH: false });
+  const pen = penOf(layer.rt.canvas!);
+  for (let x = 0; x < 60; x += 6) pen.fillRect(x, 0, 3, 40);
+  const pins = [-25, 0, 25].map((x, i) => {
+    const pos = i === 2 ? [5, 22] : [x, 0];
+    return { id: `p${i}`, n: i + 1, rest: [x, 0], pos, joint: i === 1 };
+  });
+  Object.assign(layer, { puppet: { pins, density: 6, expand: 1, stiffness: 2, showMesh: true, nextN: 4 } });
+  const seen = () => {
+    const ctx = new OffscreenCanvas(400, 200).getContext("2d", { willReadFrequently: true })!;
+    Renderer.render(ctx as never, 0, { transparent: true });
+    return ctx.getImageData(0, 0, 400, 200).data;
+  };
+  const before = seen();
+  Draw.begin(layer, { grow: true });
+  const differences = seen().filter((value, i) => Math.abs(value - before[i]!) > 40).length;
+  expect(layer.rt.canvas!.width).toBeGreaterThan(400);
+  // The picture's outer edge has become softer.
+  expect(differences).toBeLessThan(50);
+  Draw.cancelGrow(layer);
 });
 
 test("an edit that was broken off leaves no trace of the larger bitmap", () => {

@@ -50,10 +50,11 @@ function keptMesh(
   picture: CanvasImageSource | null,
 ): PuppetMesh {
   const { density = DEFAULTS.density, expand = DEFAULTS.expand } = Puppet.ensure(layer);
-  const key = [density, expand, w, h].join("|");
+  const { frame } = layer.rt;
+  const key = [density, expand, w, h, ...Object.values(frame ?? {})].join("|");
   const kept = cache.get(layer.rt);
   if (kept?.key === key && kept.picture === picture) return kept.mesh;
-  const mesh = buildMesh(w, h, { density, expand }, picture && opacityOf(picture, w, h));
+  const mesh = buildMesh(w, h, { density, expand }, picture && opacityOf(picture, w, h), frame);
   cache.set(layer.rt, { key, picture, mesh });
   return mesh;
 }

@@ -46,6 +46,20 @@ test("hard joints turn whole parts about the joint, and bend only the band aroun
   expect(rounded(border)).toEqual([92.93, 7.07]);
 });
 
+test("a picture that is larger for the time of an edit bends as before inside its frame", () => {
+  const options = { density: 10, expand: 0 };
+  const corners = ({ n, rx, ry }: ReturnType<typeof buildMesh>, dx = 0, dy = 0) =>
+    Array.from({ length: n }, (_, i) => `${rx[i]! - dx} ${ry[i]! - dy}`);
+  // 17 pixels more on the left, 300 on the right, 40 above and none below.
+  const wide = buildMesh(412, 75, options, null, { w: 95, h: 35, cx: 17 - 317 / 2, cy: 20 });
+  const inside = corners(wide, 17 - 317 / 2, 20);
+  expect(inside).toEqual(expect.arrayContaining(corners(buildMesh(95, 35, options, null))));
+  expect([Math.min(...wide.u), Math.max(...wide.u), Math.min(...wide.v), Math.max(...wide.v)]).toEqual([
+    0, 412, 0, 75,
+  ]);
+  expect(wide.n).toBeLessThan(200);
+});
+
 test("the mesh covers what is opaque with a ring around it, also in several pieces and at the edges", () => {
   // Cells of 10 pixels; opaque at the left end and in the lower right corner.
   const opaque = (x: number, y: number) => x < 3 || (x >= 92 && y >= 32);

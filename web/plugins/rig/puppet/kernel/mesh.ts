@@ -1,3 +1,4 @@
+import type { LayerSize } from "../../../../core/records";
 import type { PuppetMesh } from "../../puppet-api";
 
 export interface MeshOptions {
@@ -18,11 +19,42 @@ function cellSize(w: number, h: number, density: number): number {
   return Math.max(LEAST, Math.ceil(Math.max(w, h) / cells));
 }
 
-function isOpaque(opaque: Opaque, x0: number, y0: number, cell: number, w: number, h: number): boolean {
+/**
+ * Where the lines of the grid lie along one side. What lies around the frame is covered by cells of its own, so that
+ * the picture inside bends as it did before.
+ */
+function gridLines(size: number, from: number, to: number, cell: number, outer: number): number[] {
+  const lines: number[] = [];
+  for (let at = from; at < to; at += cell) lines.push(at);
+  lines.push(to);
+  while (lines[0]! > 0) lines.unshift(Math.max(0, lines[0]! - outer));
+  while (lines.at(-1)! < size) lines.push(Math.min(size, lines.at(-1)! + outer));
+  return lines;
+}
+
+interface Grid {
+  xs: readonly number[];
+  ys: readonly number[];
+  cell: number;
+}
+
+function gridOf(w: number, h: number, density: number, frame: LayerSize): Grid {
+  const cell = cellSize(frame.w, frame.h, density);
+  const outer = Math.max(cell, cellSize(w, h, density));
+  const left = (w - frame.w) / 2 + (frame.cx ?? 0);
+  const top = (h - frame.h) / 2 + (frame.cy ?? 0);
+  return {
+    xs: gridLines(w, left, left + frame.w, cell, outer),
+    ys: gridLines(h, top, top + frame.h, cell, outer),
+    cell,
+  };
+}
+
+function isOpaque(opaque: Opaque, { xs, ys, cell }: Grid, i: number, j: number): boolean {
   if (!opaque) return true;
   const step = Math.max(1, Math.floor(cell / 10));
-  for (let y = y0; y < Math.min(h, y0 + cell); y += step) {
-    for (let x = x0; x < Math.min(w, x0 + cell); x += step) if (opaque(x, y)) return true;
+  for (let y = ys[j]!; y < ys[j + 1]!; y += step) {
+    for (let x = xs[i]!; x < xs[i + 1]!; x += step) if (opaque(x, y)) return true;
   }
   return false;
 }
@@ -40,27 +72,27 @@ function grow(kept: Uint8Array, columns: number, rows: number): Uint8Array {
   return grown;
 }
 
-function keptCells(w: number, h: number, cell: number, expand: number, opaque: Opaque) {
-  const columns = Math.ceil(w / cell);
-  const rows = Math.ceil(h / cell);
+function keptCells(grid: Grid, expand: number, opaque: Opaque) {
+  const columns = grid.xs.length - 1;
+  const rows = grid.ys.length - 1;
   let kept = new Uint8Array(columns * rows);
   for (let j = 0; j < rows; j++) {
-    for (let i = 0; i < columns; i++) {
-      if (isOpaque(opaque, i * cell, j * cell, cell, w, h)) kept[j * columns + i] = 1;
-    }
+    for (let i = 0; i < columns; i++) if (isOpaque(opaque, grid, i, j)) kept[j * columns + i] = 1;
   }
   for (let ring = Math.round(expand) || 0; ring > 0; ring--) kept = grow(kept, columns, rows) as typeof kept;
   return { columns, rows, kept };
 }
 
+/** `frame`: the part of the picture that the mesh is made for, when the picture is larger for the time of an edit. */
 export function buildMesh(
   w: number,
   h: number,
   { density, expand }: MeshOptions,
   opaque: Opaque,
+  frame: LayerSize = { w, h },
 ): PuppetMesh {
-  const cell = cellSize(w, h, density);
-  const { columns, rows, kept } = keptCells(w, h, cell, expand, opaque);
+  const grid = gridOf(w, h, density, frame);
+  const { columns, rows, kept } = keptCells(grid, expand, opaque);
   const numbers = new Int32Array((columns + 1) * (rows + 1)).fill(-1);
   const points: number[] = [];
   const triangles: number[] = [];
@@ -68,7 +100,7 @@ export function buildMesh(
     const corner = j * (columns + 1) + i;
     if (numbers[corner]! < 0) {
       numbers[corner] = points.length / 2;
-      points.push(Math.min(w, i * cell), Math.min(h, j * cell));
+      points.push(grid.xs[i]!, grid.ys[j]!);
     }
     return numbers[corner]!;
   };
@@ -85,7 +117,7 @@ export function buildMesh(
   return {
     w,
     h,
-    cell,
+    cell: grid.cell,
     n,
     rx: u.map((x) => x - w / 2),
     ry: v.map((y) => y - h / 2),
