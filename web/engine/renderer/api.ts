@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { LayerState } from "../../core/defs";
 import type { Ordered, OrderedList } from "../../core/ordered";
 import type { CompData, Composition, Layer, LayerSize, Matrix } from "../../core/records";
+import type { Box } from "../mesh/mesh";
 
 export interface Point {
   x: number;
@@ -84,6 +85,8 @@ export interface LayerStage extends Ordered {
   /** False passes the layer by; absent: it is always run. */
   needed?(draw: LayerDraw): boolean;
   run(ctx: CanvasRenderingContext2D, draw: LayerDraw, next: (ctx: CanvasRenderingContext2D) => void): void;
+  /** All values of the layer that its result depends on, beside place and size. Absent: it may differ in each frame. */
+  look?(draw: LayerDraw): unknown;
 }
 
 /** Where the top of a parent chain hangs on something else than a layer, such as a bone. */
@@ -119,6 +122,8 @@ export interface RendererApi extends DrawScope {
   drawLayer(ctx: CanvasRenderingContext2D, layer: Layer, t: number): void;
   /** No stage between these and the content has to do with the layer: by default neither masks nor distortion. */
   isPlain(layer: Layer, t: number, after?: number): boolean;
+  /** What the stages between these and the content tell of their looks; null when one of them tells nothing. */
+  looksOf(layer: Layer, t: number): unknown[] | null;
   /** Something else may be drawn in the place of what the layer's type draws. */
   isHooked(layer: Layer): boolean;
   /** The layer's picture alone, in layer coordinates: no transform, opacity, masks or deformation. */
@@ -184,6 +189,8 @@ export interface RendererApi extends DrawScope {
   toComp(layer: Layer, t: number, lx: number, ly: number): Point;
   /** Top-left, top-right, bottom-right, bottom-left in composition coordinates. */
   corners(layer: Layer, t: number): Point[];
+  /** The pixels that a layer may touch or cover; null: it lies beside the canvas. Without an answer it may be anywhere. */
+  boxOn(ctx: CanvasRenderingContext2D, layer: Layer, t: number): Box | null | undefined;
   /** The topmost layer under a point, of those that `takes` accepts. */
   hitTest(x: number, y: number, t: number, takes?: (layer: Layer) => boolean): Layer | null;
   /** Bytes held by pooled canvases, and their release. */

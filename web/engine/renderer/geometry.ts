@@ -1,10 +1,14 @@
 import { App } from "../../core/app";
 import { OrderedList } from "../../core/ordered";
 import type { Layer, Matrix } from "../../core/records";
+import { boxOf } from "../mesh/mesh";
 import { type FrameSource, type Point, Renderer, type RendererApi } from "./api";
 
 const MAX_PARENTS = 40;
 const TINY = 1e-12;
+const MASKS = 40;
+/** A smooth edge reaches so many pixels beyond it. */
+const EDGE = 1;
 
 function apply([a, b, c, d, e, f]: Matrix, x: number, y: number): Point {
   return { x: a * x + c * y + e, y: b * x + d * y + f };
@@ -114,5 +118,22 @@ export const geometry = {
       apply(world, right, bottom),
       apply(world, left, bottom),
     ];
+  },
+
+  boxOn(ctx: CanvasRenderingContext2D, layer: Layer, t: number) {
+    const fillsFrame =
+      layer.type === "adjustment" || (App.layerType(layer)?.picture && !Renderer.isHooked(layer));
+    if (!fillsFrame || !Renderer.isPlain(layer, t, MASKS)) return undefined;
+    const { a, b, c, d, e, f } = ctx.getTransform();
+    const matrix = Renderer.mulMat([a, b, c, d, e, f], Renderer.worldMatrix(layer, t));
+    // Not the frame that is shown during an edit: the picture may be larger.
+    const { w, h, cx = 0, cy = 0, bleed = 0 } = Renderer.layerSize(layer, t);
+    const places = [-1, 1].flatMap((i) =>
+      [-1, 1].flatMap((k) => {
+        const { x, y } = apply(matrix, cx + i * (w / 2 + bleed), cy + k * (h / 2 + bleed));
+        return [x - EDGE, y - EDGE, x + EDGE, y + EDGE];
+      }),
+    );
+    return boxOf(Float32Array.from(places), ctx.canvas);
   },
 } satisfies Partial<RendererApi>;

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
+import type { Box } from "../mesh/mesh";
 import { Renderer, type RendererApi } from "./api";
 import { guarded } from "./report";
 
@@ -32,24 +33,26 @@ function lumaToHole(image: ImageData, inverted: boolean): void {
  * Leaves of the picture what the matte lets through. The picture is cut by taking away: to keep what another
  * canvas covers takes browsers many times longer.
  */
-function cut(picture: Ctx, matte: Ctx, mode: string): void {
-  const { width, height } = matte.canvas;
+function cut(picture: Ctx, matte: Ctx, mode: string, { left, top, width, height }: Box): void {
   matte.setTransform(1, 0, 0, 1, 0, 0);
   if (readsPixels(mode)) {
-    const image = matte.getImageData(0, 0, width, height);
+    const image = matte.getImageData(left, top, width, height);
     lumaToHole(image, mode === "lumaInv");
-    matte.putImageData(image, 0, 0);
+    matte.putImageData(image, left, top);
   } else if (mode === "alpha") {
     matte.globalCompositeOperation = "xor";
     matte.fillStyle = "#000";
-    matte.fillRect(0, 0, width, height);
+    matte.fillRect(left, top, width, height);
   }
   picture.setTransform(1, 0, 0, 1, 0, 0);
   picture.globalCompositeOperation = "destination-out";
-  picture.drawImage(matte.canvas, 0, 0);
+  picture.drawImage(matte.canvas, left, top, width, height, left, top, width, height);
 }
 
 function drawThrough(ctx: Ctx, comp: Composition, layers: Layer[], layer: Layer, source: Layer, t: number) {
+  const { width, height } = ctx.canvas;
+  const box = Renderer.boxOn(ctx, layer, t);
+  if (box === null) return;
   const mode = layer.matte?.mode ?? "alpha";
   const picture = Renderer.canvasLike(ctx);
   const matte = Renderer.canvasLike(ctx, { read: readsPixels(mode) });
@@ -59,7 +62,7 @@ function drawThrough(ctx: Ctx, comp: Composition, layers: Layer[], layer: Layer,
     if (source.matte?.src) Renderer.drawMatted(matte, comp, layers, source, t);
     else Renderer.drawLayer(matte, source, t);
   });
-  cut(picture, matte, mode);
+  cut(picture, matte, mode, box ?? { left: 0, top: 0, width, height });
   Renderer.paste(ctx, picture);
 }
 

@@ -80,6 +80,11 @@ function whiteBox(ctx: Ctx, { w, h, cx = 0, cy = 0 }: LayerSize): void {
   ctx.fillRect(cx - w / 2, cy - h / 2, w, h);
 }
 
+const neededAfter = (after: number, draw: Draw): LayerStage[] =>
+  Renderer.stages
+    .sorted()
+    .filter((one) => one.order > after && one.order < CONTENT && one.needed?.(draw) !== false);
+
 /** The drawing of one layer. */
 export const layerDrawing = {
   stages,
@@ -93,10 +98,13 @@ export const layerDrawing = {
     run(ctx, new Draw(layer, t, whiteBox), PLACE);
   },
 
-  isPlain(layer: Layer, t: number, after = PLACE): boolean {
+  isPlain: (layer: Layer, t: number, after = PLACE): boolean =>
+    !neededAfter(after, new Draw(layer, t)).length,
+
+  looksOf(layer: Layer, t: number): unknown[] | null {
     const draw = new Draw(layer, t);
-    const between = Renderer.stages.sorted().filter(({ order }) => order > after && order < CONTENT);
-    return !between.some((stage) => stage.needed?.(draw) !== false);
+    const needed = neededAfter(PLACE, draw);
+    return needed.every(({ look }) => look) ? needed.map((stage) => stage.look!(draw)) : null;
   },
 
   isHooked: (layer: Layer): boolean =>

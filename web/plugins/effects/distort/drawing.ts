@@ -84,4 +84,5 @@ Renderer.stages.add({
   order: 50,
   needed: ({ layer, t, size }) => DistortWarp.needed(layer, t, size),
   run: (ctx, { layer, t, size }, next) => DistortWarp.draw(ctx, layer, t, size, next),
+  look: ({ layer, t }) => IDS.map((id) => DistortWarp.value(layer, id, t)),
 });

@@ -1,9 +1,8 @@
-import { App } from "../../../core/app";
 import type { Composition, Layer } from "../../../core/records";
-import { type Box, boxOf } from "../../../engine/mesh/mesh";
 import { type CompPlan, Renderer } from "../../../engine/renderer/api";
 import type { ColorApi } from "./api";
 import { AdjLayer, Color } from "./api";
+import { keepPicture, keptPicture, lookOf } from "./kept";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -12,38 +11,28 @@ const TURNED = 1e-3;
 const SCALED = 1e-2;
 const MOVED = 0.6;
 const RESIZED = 1;
-/** A smooth edge reaches so many pixels beyond it. */
-const EDGE = 1;
 
 /** A canvas that can be graded where grades are made. */
 const gradedCanvas = (like: Ctx): Ctx => Renderer.canvasLike(like, { read: Color.backend() === "pixel" });
-
-const MASKS = 40;
-
-/** Where a layer is drawn or covers something; null: beside the canvas. Without an answer it may be anywhere. */
-function boxOnCanvas(ctx: Ctx, layer: Layer, t: number): Box | null | undefined {
-  const fillsFrame =
-    layer.type === "adjustment" || (App.layerType(layer)?.picture && !Renderer.isHooked(layer));
-  if (!fillsFrame || !Renderer.isPlain(layer, t, MASKS)) return undefined;
-  const { a, b, c, d, e, f } = ctx.getTransform();
-  const places = Renderer.corners(layer, t).flatMap(({ x, y }) => {
-    const [px, py] = [a * x + c * y + e, b * x + d * y + f];
-    return [px - EDGE, py - EDGE, px + EDGE, py + EDGE];
-  });
-  return boxOf(Float32Array.from(places), ctx.canvas);
-}
 
 Renderer.stages.add({
   id: "grade",
   order: 20,
   needed: ({ layer, t }) => layer.type !== "adjustment" && Color.needed(layer, t),
-  run(ctx, { layer, t }, next) {
-    const box = boxOnCanvas(ctx, layer, t);
+  run(ctx, draw, next) {
+    const { layer, t } = draw;
+    const box = Renderer.boxOn(ctx, layer, t);
     if (box === null) return;
-    const own = gradedCanvas(ctx);
-    next(own);
-    Color.applyCanvas(own, Color.gradeAt(layer, t), { box });
-    Renderer.paste(ctx, own);
+    const grade = Color.gradeAt(layer, t);
+    const look = Color.backend() === "pixel" ? lookOf(ctx, draw, grade) : null;
+    let graded = look && keptPicture(layer, look);
+    if (!graded) {
+      graded = gradedCanvas(ctx);
+      next(graded);
+      Color.applyCanvas(graded, grade, { box });
+      if (look) keepPicture(layer, look, graded);
+    }
+    Renderer.paste(ctx, graded);
   },
 });
 
@@ -54,7 +43,7 @@ function gradeUnder(ctx: Ctx, layer: Layer, t: number, comp: Composition): void 
     Color.applyCanvas(ctx, grade);
     return;
   }
-  const box = boxOnCanvas(ctx, layer, t);
+  const box = Renderer.boxOn(ctx, layer, t);
   if (box === null) return;
   const coverage = gradedCanvas(ctx);
   Renderer.drawCoverage(coverage, layer, t);

@@ -55,6 +55,33 @@ test("of a picture only the pixels around it are read, its soft edges included",
   expect(seen.every(([r, g, b]) => r === g && g === b)).toBe(true);
 });
 
+test("a still picture is graded once for frames that look the same, and anew after each change", () => {
+  const layer = layerOf("drawing", "d", { saturation: -100 });
+  layer.data = { w: 40, h: 20 };
+  scene(layer);
+  App.layerType(layer)!.init!(layer);
+  const fill = (color: string) => {
+    const pen = layer.rt.canvas!.getContext("2d")!;
+    pen.fillStyle = color;
+    pen.fillRect(0, 0, 40, 20);
+    App.emit("layer:pixels", { id: layer.id });
+  };
+  const grading = vi.spyOn(Color, "applyPerPixel");
+  const frames = () => Array.from({ length: 4 }, (_, i) => rgb(20, 10, i / 30));
+  const all = (color: number[]) => [color, color, color, color];
+  fill("#f00");
+  expect([frames(), grading.mock.calls.length]).toEqual([all(GREY), 2]);
+  fill("#fff");
+  expect(frames()).toEqual(all([255, 255, 255]));
+  fill("#f00");
+  expect(frames()).toEqual(all(GREY));
+  layer.saturation = 0;
+  layer.brightness = 100;
+  expect(frames()).toEqual(all([255, 255, 255]));
+  layer.pos = [90, 10];
+  expect(frames()).toEqual(all([0, 0, 0]));
+});
+
 test("values from keys and expressions count as they are, and what is no number as nothing", () => {
   const layer = box("a", {}, { brightness: 400, hue: Number.NaN });
   expect(Color.gradeAt(layer, 0)).toMatchObject({ brightness: 400, hue: 0 });

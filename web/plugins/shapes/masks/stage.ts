@@ -1,3 +1,4 @@
+import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { trace } from "../../../model/path/bezier";
@@ -119,16 +120,20 @@ function cut(content: Ctx, masks: readonly MaskNow[], area: Area): void {
   if (matte) keep(content, matte, w, h);
 }
 
+const masksNow = (layer: Layer, t: number): MaskNow[] =>
+  Masks.list(layer)
+    .filter(cuts)
+    .map(({ mode, inverted, ...mask }) => ({ mode, inverted, ...Masks.values(layer, mask, t) }));
+
 const ORDER = 40;
 
 Renderer.stages.add({
   id: "masks",
   order: ORDER,
   needed: ({ layer }) => Masks.active(layer),
+  look: ({ layer, t }) => masksNow(layer, t),
   run(ctx, { layer, t, size }, next) {
-    const masks = Masks.list(layer)
-      .filter(cuts)
-      .map(({ mode, inverted, ...mask }) => ({ mode, inverted, ...Masks.values(layer, mask, t) }));
+    const masks = masksNow(layer, t);
     const m = ctx.getTransform();
     const scale = (Math.hypot(m.a, m.b) + Math.hypot(m.c, m.d)) / 2;
     const isFramed = Renderer.isPlain(layer, t, ORDER) && !Renderer.isHooked(layer);
