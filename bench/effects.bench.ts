@@ -27,17 +27,35 @@ function scene(count: number, fields: Partial<Layer>, masks = 0): () => void {
 
 const grade = { contrast: 20, saturation: -30, hue: 15 };
 
+/** Graded anew in every frame, as films are. */
+function changing(masks = 0): () => void {
+  const show = scene(3, grade, masks);
+  return () => {
+    show();
+    for (const layer of App.project.layers) {
+      App.Anim.setKey(layer, "hue", 0, 15);
+      App.Anim.setKey(layer, "hue", 5, 60);
+    }
+  };
+}
+
 export default [
   {
-    name: "A frame of 3 graded layers",
+    name: "A frame of 3 still graded layers",
     goal: 1000 / 30,
     prepare: scene(3, grade),
     run: next,
   },
   {
+    name: "A frame of 3 graded layers",
+    goal: 1000 / 30,
+    prepare: changing(),
+    run: next,
+  },
+  {
     name: "A frame of 3 graded layers with 5 masks",
     goal: 1000 / 30,
-    prepare: scene(3, grade, 5),
+    prepare: changing(5),
     run: next,
   },
   {
