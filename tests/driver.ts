@@ -215,6 +215,31 @@ export class Driver {
     await this.check();
   }
 
+  /** What the undo steps are called, the newest last. */
+  steps(): Promise<string[]> {
+    return this.eval(() => window.App.History.undoStack.map(({ label }) => label));
+  }
+
+  /** What the program has said last. */
+  toast(): Promise<string> {
+    return this.page.locator(".toast").last().innerText();
+  }
+
+  /** What the viewer shows at points of the composition. */
+  colours(...points: (readonly [x: number, y: number])[]): Promise<string[]> {
+    return this.eval((all) => {
+      const { App } = window;
+      App.Engine.render();
+      const { width, height } = App.Inplace.dispComp();
+      const ctx = new OffscreenCanvas(width, height).getContext("2d")!;
+      ctx.drawImage(App.Engine.canvas, 0, 0, width, height);
+      return all.map(([x, y]) => {
+        const [r, g, b] = ctx.getImageData(x, y, 1, 1).data;
+        return App.util.toHex(r!, g!, b!);
+      });
+    }, points);
+  }
+
   /** The text that the user sees. */
   text(selector = "body"): Promise<string> {
     return this.page.locator(selector).first().innerText();

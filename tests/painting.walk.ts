@@ -3,25 +3,10 @@ import { Driver } from "./driver";
 
 let app: Driver;
 
-const steps = () => app.eval(() => window.App.History.undoStack.map(({ label }) => label));
 const drawings = () =>
   app.eval(() =>
     window.App.project.layers.map(({ type, data, rt }) => [type, data.w, data.h, rt.strokeLog?.length ?? 0]),
   );
-const toast = () => app.text(".toast:last-child");
-/** What the viewer shows at points of the composition. */
-const colours = (...points: [number, number][]) =>
-  app.eval((all) => {
-    const { App } = window;
-    App.Engine.render();
-    const { width, height } = App.project.comp;
-    const ctx = new OffscreenCanvas(width, height).getContext("2d")!;
-    ctx.drawImage(App.Engine.canvas, 0, 0, width, height);
-    return all.map(([x, y]) => {
-      const [r, g, b] = ctx.getImageData(x, y, 1, 1).data;
-      return App.util.toHex(r!, g!, b!);
-    });
-  }, points);
 const take = (colour: string) =>
   app.eval((fg) => {
     window.App.state.fg = fg;
@@ -62,22 +47,25 @@ beforeEach(async () => {
 
 test("the first stroke makes its layer; a click with Ctrl goes on from its end; what was drawn is there tomorrow", async () => {
   await drag([300, 300], [900, 300]);
-  expect([await steps(), await drawings()]).toEqual([["Tạo lớp vẽ", "Nét cọ"], [["drawing", 1920, 1080, 1]]]);
+  expect([await app.steps(), await drawings()]).toEqual([
+    ["Tạo lớp vẽ", "Nét cọ"],
+    [["drawing", 1920, 1080, 1]],
+  ]);
   await holding(["Control"], async () => app.click(await app.at(900, 900)));
-  expect(await colours([600, 300], [900, 600], [600, 600])).toEqual([RED, RED, BLACK]);
+  expect(await app.colours([600, 300], [900, 600], [600, 600])).toEqual([RED, RED, BLACK]);
   await app.keys("/");
   await take(BLUE);
   await drag([600, 100], [600, 500]);
-  expect(await colours([600, 300], [600, 200])).toEqual([BLUE, BLACK]);
+  expect(await app.colours([600, 300], [600, 200])).toEqual([BLUE, BLACK]);
   await app.keys("e");
   await drag([800, 100], [800, 500]);
-  const drawn = await colours([600, 300], [800, 300], [900, 600]);
+  const drawn = await app.colours([600, 300], [800, 300], [900, 600]);
   expect(drawn).toEqual([BLUE, BLACK, RED]);
 
   await app.eval(() => window.App.Projects.save());
   await app.load({ home: true });
   await expect.poll(drawings).toEqual([["drawing", 1920, 1080, 4]]);
-  await expect.poll(() => colours([600, 300], [800, 300], [900, 600])).toEqual(drawn);
+  await expect.poll(() => app.colours([600, 300], [800, 300], [900, 600])).toEqual(drawn);
   expect(await app.eval(() => window.App.project.layers[0]!.alphaLock)).toBe(true);
 });
 
@@ -91,38 +79,41 @@ test("an outline is filled, its colour picked from the picture, and the brush si
   await take(BLUE);
   await app.keys("Shift+G");
   await app.click(await app.at(900, 540));
-  expect([await colours([900, 540], [300, 540]), (await steps()).at(-1)]).toEqual([[BLUE, BLACK], "Đổ màu"]);
+  expect([await app.colours([900, 540], [300, 540]), (await app.steps()).at(-1)]).toEqual([
+    [BLUE, BLACK],
+    "Đổ màu",
+  ]);
 
-  const before = (await steps()).length;
+  const before = (await app.steps()).length;
   await take("#123456");
   await app.keys("b");
   await holding(["Alt"], () => drag([200, 200], [900, 540]));
-  expect(await toast()).toBe("Đã lấy màu #0000FF");
+  expect(await app.toast()).toBe("Đã lấy màu #0000FF");
   const from = await app.at(900, 540);
   await holding(["Alt", "Control"], () => app.drag(from, { dx: 20, dy: 0 }));
   const size = await app.eval(() => Math.round(40 + 40 / window.App.Viewer.effZoom()));
-  expect(await toast()).toBe(`Cỡ cọ ${size} px • độ cứng 100%`);
-  expect((await steps()).length).toBe(before);
+  expect(await app.toast()).toBe(`Cỡ cọ ${size} px • độ cứng 100%`);
+  expect((await app.steps()).length).toBe(before);
 });
 
 test("a pen held still picks a colour and leaves no trace; another tool in mid-stroke takes the stroke back", async () => {
   await drag([300, 300], [900, 300]);
   await take(BLUE);
-  const before = [await steps(), await drawings()];
+  const before = [await app.steps(), await drawings()];
   const pen = { ...(await app.at(600, 300)), pointerType: "pen", button: "left", clickCount: 1 } as const;
   await app.cdp.send("Input.dispatchMouseEvent", { type: "mousePressed", buttons: 1, force: 0.5, ...pen });
   await expect.poll(() => app.eval(() => window.App.state.fg)).toBe(RED);
   await app.cdp.send("Input.dispatchMouseEvent", { type: "mouseReleased", buttons: 0, ...pen });
-  expect([await steps(), await drawings()]).toEqual(before);
+  expect([await app.steps(), await drawings()]).toEqual(before);
 
   const [from, to] = [await app.at(300, 700), await app.at(900, 700)];
   await app.page.mouse.move(from.x, from.y);
   await app.page.mouse.down();
   await app.page.mouse.move(to.x, to.y, { steps: 5 });
-  expect(await colours([600, 700])).toEqual([RED]);
+  expect(await app.colours([600, 700])).toEqual([RED]);
   await app.keys("v");
   await app.page.mouse.up();
-  expect([await steps(), await drawings(), await colours([600, 700])]).toEqual([...before, [BLACK]]);
+  expect([await app.steps(), await drawings(), await app.colours([600, 700])]).toEqual([...before, [BLACK]]);
 });
 
 test("a picture that is painted on becomes a drawing where it stands, and grows; undo gives the picture back", async () => {
@@ -139,10 +130,10 @@ test("a picture that is painted on becomes a drawing where it stands, and grows;
     await App.layerType(layer)!.whenReady!(layer);
     App.History.clear();
   });
-  const seen = () => colours([960, 540], [880, 460], [1300, 540]);
+  const seen = () => app.colours([960, 540], [880, 460], [1300, 540]);
   const before = await seen();
   await drag([960, 540], [1400, 540]);
-  expect(await steps()).toEqual(["Chuyển ảnh thành lớp vẽ", "Nét cọ"]);
+  expect(await app.steps()).toEqual(["Chuyển ảnh thành lớp vẽ", "Nét cọ"]);
   expect(await seen()).toEqual([RED, before[1], RED]);
   await app.keys("Control+Z", "Control+Z");
   expect([await seen(), (await drawings())[0]![0]]).toEqual([before, "image"]);

@@ -3,7 +3,6 @@ import { Driver, media } from "./driver";
 
 let app: Driver;
 
-const steps = () => app.eval(() => window.App.History.undoStack.map(({ label }) => label));
 const layers = () => app.eval(() => window.App.project.layers.map(({ name, type }) => `${type} ${name}`));
 /** The selected part of the layer, as a share of its pixels; null without a selection. */
 const share = () =>
@@ -11,19 +10,9 @@ const share = () =>
     const { mask } = window.App.PixelSel!.get() ?? {};
     return mask ? Math.round((mask.reduce((sum, v) => sum + v, 0) / 255 / mask.length) * 1000) / 1000 : null;
   });
-/** Colours at points of the composition. */
-const colours = (...points: [number, number][]) =>
-  app.eval((all) => {
-    const { App } = window;
-    App.Engine.render();
-    const { width, height } = App.project.comp;
-    const ctx = new OffscreenCanvas(width, height).getContext("2d")!;
-    ctx.drawImage(App.Engine.canvas, 0, 0, width, height);
-    return all.map(([x, y]) => [...ctx.getImageData(x, y, 1, 1).data.slice(0, 3)].join());
-  }, points);
 
-const WHITE = "255,255,255";
-const RED = "255,0,0";
+const WHITE = "#ffffff";
+const RED = "#ff0000";
 
 beforeAll(async () => {
   app = await Driver.open();
@@ -65,11 +54,11 @@ test("a figure is cut out of its white background, onto a layer of its own and b
 
   await app.keys("Control+Shift+J");
   expect(await layers()).toEqual(["drawing hình.png (vùng chọn)", "drawing hình.png"]);
-  expect([await share(), await colours([400, 300], [100, 100])]).toEqual([null, [RED, WHITE]]);
+  expect([await share(), await app.colours([400, 300], [100, 100])]).toEqual([null, [RED, WHITE]]);
   await app.keys("Delete");
-  expect(await colours([400, 300], [100, 100])).toEqual(["0,0,0", WHITE]);
+  expect(await app.colours([400, 300], [100, 100])).toEqual(["#000000", WHITE]);
   await app.keys("Control+Z", "Control+Z");
-  expect([await layers(), await colours([400, 300])]).toEqual([["image hình.png"], [RED]]);
+  expect([await layers(), await app.colours([400, 300])]).toEqual([["image hình.png"], [RED]]);
   expect(await share()).toBeCloseTo(0.147, 2);
   await app.keys("Control+Y");
   expect([(await layers()).length, await share()]).toEqual([2, null]);
@@ -88,7 +77,7 @@ test("the quick brush grows to the edges of an object, also when it comes from o
   await app.drag(await app.at(330, 300), await app.at(470, 300), 20);
   await app.page.keyboard.up("Alt");
   expect(await share()).toBeCloseTo(near, 2);
-  expect(await steps()).toEqual(["Chọn nhanh", "Chọn nhanh", "Chọn nhanh (trừ)"]);
+  expect(await app.steps()).toEqual(["Chọn nhanh", "Chọn nhanh", "Chọn nhanh (trừ)"]);
   expect(await app.eval(() => window.App.state.dirty)).toBe(false);
 });
 
@@ -144,7 +133,7 @@ test("part of a film becomes a still from the playhead to the end of the clip", 
   await app.keys("Alt+Shift+M");
   const { width, height } = await app.eval(() => window.App.project.comp);
   await app.drag(await app.at(width * 0.2, height * 0.2), await app.at(width * 0.8, height * 0.8));
-  const before = await colours([width / 2, height / 2]);
+  const before = await app.colours([width / 2, height / 2]);
   await app.keys("Control+J");
   const [still, film] = await app.eval(() =>
     window.App.project.layers.map(({ type, start, dur, visible }) => ({
@@ -155,5 +144,5 @@ test("part of a film becomes a still from the playhead to the end of the clip", 
     })),
   );
   expect(still).toMatchObject({ type: "drawing", start: 0.5, end: expect.closeTo(film!.end, 6) });
-  expect(await colours([width / 2, height / 2])).toEqual(before);
+  expect(await app.colours([width / 2, height / 2])).toEqual(before);
 });

@@ -4,7 +4,6 @@ import { Driver } from "./driver";
 let app: Driver;
 
 const at = (x: number, y: number) => app.at(x, y);
-const steps = () => app.eval(() => window.App.History.undoStack.map(({ label }) => label));
 const seek = (t: number) => app.eval((time) => window.App.Engine.seek(time), t);
 
 /** Whether points of the composition show anything but its black background. */
@@ -62,7 +61,7 @@ test("a box cuts a layer, a second mask is drawn by points, and its curve is ani
   await addPicture();
   await app.keys("q");
   await app.click(await at(300, 300));
-  expect([await masks(), (await steps()).length]).toEqual([[], 1]);
+  expect([await masks(), (await app.steps()).length]).toEqual([[], 1]);
   await app.drag(await at(200, 200), await at(800, 800));
   expect(await filled([500, 500], [1200, 500])).toEqual([true, false]);
   await app.page.locator(".prop-card select").selectOption("subtract");
@@ -105,14 +104,14 @@ test("the pen ends by Enter and Escape, forgets a lone vertex, and Escape takes 
   expect([await masks(), await app.page.locator(":focus").count()]).toEqual([[], 0]);
   await app.click(await at(500, 500));
   await app.click(await at(900, 500));
-  const before = await steps();
+  const before = await app.steps();
   const from = await at(700, 800);
   await app.page.mouse.move(from.x, from.y);
   await app.page.mouse.down();
   await app.page.mouse.move(from.x + 40, from.y, { steps: 3 });
   await app.keys("Escape");
   await app.page.mouse.up();
-  expect([await masks(), await steps()]).toEqual([[[2, false]], before]);
+  expect([await masks(), await app.steps()]).toEqual([[[2, false]], before]);
   await app.keys("Escape");
   await app.click(await at(300, 300));
   expect(await masks()).toHaveLength(2);
@@ -169,12 +168,12 @@ test("a group is moved by itself; Escape leaves its vertices, then the group, th
   await app.drag(await at(200, 200), await at(600, 600));
   await app.drag(await at(1000, 200), await at(1400, 600));
   await app.keys("v", "F2");
-  const count = (await steps()).length;
+  const count = (await app.steps()).length;
   await app.click(await at(300, 300));
-  expect((await steps()).length).toBe(count);
+  expect((await app.steps()).length).toBe(count);
   await app.drag(await at(300, 300), await at(300, 700));
   expect(await filled([400, 300], [400, 900], [1200, 300])).toEqual([false, true, true]);
-  expect((await steps()).at(-1)).toBe("Dời hình (Hình 1)");
+  expect((await app.steps()).at(-1)).toBe("Dời hình (Hình 1)");
   await app.keys("Control+z");
   expect(await filled([400, 300])).toEqual([true]);
 

@@ -44,7 +44,6 @@ const whip = (name: string) => `${row(name)} .tl-parent .whip`;
 const select = (name: string) => app.click(`${row(name)} .tl-name`);
 const button = (name: string) => app.click(`.btn:text-is("${name}")`);
 const colour = (hex: string) => app.click(`.palette .swatch[title^="${hex}"]`);
-const toast = () => app.page.locator(".toast").last().innerText();
 const press = async (...places: Pair[]) => {
   for (const place of places) await app.click(await app.at(...place));
 };
@@ -118,17 +117,6 @@ const anchor = () =>
 /** Two presses on one place only count as a double press when they come soon after each other. */
 const rest = () => app.page.waitForTimeout(500);
 
-/** What the viewer shows at points, as colours. */
-const colours = (...points: Pair[]) =>
-  app.eval((all) => {
-    const { App } = window;
-    App.Engine.render();
-    const { width, height } = App.Inplace.dispComp();
-    const ctx = new OffscreenCanvas(width, height).getContext("2d")!;
-    ctx.drawImage(App.Engine.canvas, 0, 0, width, height);
-    return all.map(([x, y]) => [...ctx.getImageData(x, y, 1, 1).data.slice(0, 3)].join());
-  }, points);
-
 /** The viewer's picture, or that of an element, made small: single pixels may differ after coding. */
 const look = (element?: string) =>
   app.eval(async (selector) => {
@@ -147,8 +135,8 @@ const difference = (a: number[], b: number[]) =>
   a.reduce((sum, value, i) => sum + Math.abs(value - b[i]!), 0) / a.length;
 const SAME = 1.5;
 
-const BLACK = "0,0,0";
-const HOUSE = "255,140,26";
+const BLACK = "#000000";
+const HOUSE = "#ff8c1a";
 const SKIN = "#f5d6b4";
 const SHIRT = "#ff9500";
 const SHOES = "#8e8e93";
@@ -174,16 +162,16 @@ test("a figure is painted part by part, filled, shaded inside its outline and sm
   await paint("cẳng tay trái", SKIN, [223, 172], [225, 185], [227, 200]);
 
   await select("đầu");
-  expect(await colours([198, 105])).toEqual(["0,0,0"]);
+  expect(await app.colours([198, 105])).toEqual(["#000000"]);
   await colour(SKIN);
   await app.keys("Shift+g");
   await press([198, 105]);
-  expect(await colours([198, 105])).toEqual(["245,214,180"]);
+  expect(await app.colours([198, 105])).toEqual([SKIN]);
   await select("thân");
   await app.keys("/", "b");
   await colour("#ff2d92");
   await app.stroke([160, 150], [198, 170], [280, 200]);
-  expect(await colours([198, 170], [275, 198])).toEqual(["255,45,146", "0,0,0"]);
+  expect(await app.colours([198, 170], [275, 198])).toEqual(["#ff2d92", "#000000"]);
   await app.click('[title="Hòa màu"]');
   await app.stroke([190, 150], [198, 165], [204, 180]);
   await app.keys("/", "v", "Escape");
@@ -194,7 +182,7 @@ test("it hangs on a skeleton by the names of its parts; one arm reaches for a ta
   await app.click('.dlg .btn:text-is("Tạo")');
   await drag([320, 191], [198, 202]);
   await button("Gắn theo tên");
-  expect(await toast()).toContain("Đã gắn 11 mục theo tên");
+  expect(await app.toast()).toContain("Đã gắn 11 mục theo tên");
   await app.keys("Escape", "Escape");
   await app.click(`${row("Bộ xương")} [title^="Ẩn/hiện CẢ HÀNG"]`);
 
@@ -207,11 +195,11 @@ test("it hangs on a skeleton by the names of its parts; one arm reaches for a ta
     "cẳng tay phải < bắp tay phải",
   ]);
   await layerMenu("bàn tay phải", "Rigging & khẩu hình", "Tạo IK 2 khúc");
-  expect(await toast()).toContain("Đã tạo IK");
+  expect(await app.toast()).toContain("Đã tạo IK");
   await app.keys("Escape");
   await select("Đích IK - bàn tay phải");
   await drag(await anchor(), [140, 160]);
-  expect(await colours([140, 164], [168, 206])).toEqual(["245,214,180", BLACK]);
+  expect(await app.colours([140, 164], [168, 206])).toEqual([SKIN, BLACK]);
   await app.keys("Escape");
 
   await paint("áo choàng", "#5e5ce6", [186, 142], [176, 170], [168, 225], [176, 225], [180, 190], [188, 150]);
@@ -225,7 +213,7 @@ test("it hangs on a skeleton by the names of its parts; one arm reaches for a ta
     await rest();
   }
   await drag([176, 222], [150, 214]);
-  expect(await colours([146, 214])).not.toEqual([BLACK]);
+  expect(await app.colours([146, 214])).not.toEqual([BLACK]);
   await app.keys("v", "Escape");
   await app.drag(whip("áo choàng"), `${row("thân")} .tl-name`);
 });
@@ -299,8 +287,8 @@ test("nested and used twice, it stands in a street of shapes, where a film plays
   await select("clip.mp4");
   await app.keys("Control+Alt+g");
   expect(await layers()).toEqual(["người bạn", "nhân vật", "đường phố", "nhà", "clip.mp4", "ô cửa"]);
-  expect(await colours([100, 60], [400, 330], [252, 82])).toEqual([HOUSE, "79,140,255", BLACK]);
-  expect(await colours([280, 115])).not.toEqual([BLACK]);
+  expect(await app.colours([100, 60], [400, 330], [252, 82])).toEqual([HOUSE, "#4f8cff", BLACK]);
+  expect(await app.colours([280, 115])).not.toEqual([BLACK]);
 });
 
 test("the figure is painted in place; both of them change, and undo stays where the hand is", async () => {
@@ -310,10 +298,10 @@ test("the figure is painted in place; both of them change, and undo stays where 
   await app.keys("b");
   await app.stroke([191, 100], [191, 103]);
   await app.stroke([206, 100], [206, 103]);
-  const eyes = () => colours([206, 102], [409, 92], [100, 60]);
+  const eyes = () => app.colours([206, 102], [409, 92], [100, 60]);
   expect(await eyes()).toEqual([BLACK, BLACK, HOUSE]);
   await app.keys("Control+z");
-  expect(await eyes()).toEqual(["245,214,180", BLACK, HOUSE]);
+  expect(await eyes()).toEqual([SKIN, BLACK, HOUSE]);
   expect(await app.eval(() => window.App.project.comp.name)).toBe("nhân vật");
   await app.keys("Control+y", "v");
   await app.click(`${row("nhân vật")} .tl-ipx`);
@@ -337,7 +325,7 @@ test("evening falls, a flag cut from a photo waves, the title shakes, and a hand
   await app.menu("Lớp", "Mới", 'Lớp điều chỉnh (Adjustment Layer — trước đây "Lớp chỉnh màu")');
   await field("Nhiệt độ màu", -40);
   await field("Độ sáng", -15);
-  expect(await colours([100, 60])).not.toEqual([HOUSE]);
+  expect(await app.colours([100, 60])).not.toEqual([HOUSE]);
 
   await app.keys("Escape", "Control+Alt+t");
   await colour("#ffffff");
@@ -351,7 +339,7 @@ test("evening falls, a flag cut from a photo waves, the title shakes, and a hand
   const moon = [450, 60] as const;
   await paint("mặt trăng", "#ffcc00", moon, [470, 48], [492, 60], [488, 84], [466, 92], [450, 80], moon);
   await app.click('.wb-tile:has-text("Nét → tô màu")');
-  expect(await colours(moon)).toEqual([BLACK]);
+  expect(await app.colours(moon)).toEqual([BLACK]);
 });
 
 test("clips are cut to the song: slow, backwards, frozen, and what follows moves up", async () => {

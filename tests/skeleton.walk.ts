@@ -15,8 +15,6 @@ beforeEach(async () => {
 });
 
 const button = (name: string) => `.skel-hud .btn:text-is("${name}")`;
-const steps = () => app.eval(() => window.App.History.undoStack.map(({ label }) => label));
-const lastToast = () => app.page.locator(".toast").last().innerText();
 const seek = (t: number) => app.eval((time) => window.App.Engine.seek(time), t);
 
 /** Where a joint of the figure stands for the mouse. */
@@ -82,7 +80,7 @@ test("a character is hung on a skeleton by its names, posed, keyed and drawn on"
   const before = await places();
   await create("Góc 3/4");
   await app.click(button("Gắn theo tên"));
-  expect([await lastToast(), await places()]).toEqual([
+  expect([await app.toast(), await places()]).toEqual([
     expect.stringContaining("Đã gắn 3 mục theo tên: đùi phải → Đùi phải"),
     before,
   ]);
@@ -92,7 +90,7 @@ test("a character is hung on a skeleton by its names, posed, keyed and drawn on"
   await app.drag(await bone("shoulderL", "elbowL"), { dx: 60, dy: -20 });
   expect(await joint("shoulderL")).toEqual(shoulder);
   const raised = await places();
-  expect([raised["đầu"], (await steps()).at(-1)]).toEqual([before["đầu"], "Xoay xương: Cánh tay trái"]);
+  expect([raised["đầu"], (await app.steps()).at(-1)]).toEqual([before["đầu"], "Xoay xương: Cánh tay trái"]);
   expect(raised["tay trái"]).not.toEqual(before["tay trái"]);
 
   const hip = await joint("pelvis");
@@ -103,7 +101,7 @@ test("a character is hung on a skeleton by its names, posed, keyed and drawn on"
 
   await app.click(await bone("shoulderL", "elbowL"));
   await app.keys("Shift+K");
-  expect(await lastToast()).toContain("3 xương: Cánh tay trái, Cẳng tay trái, Bàn tay trái");
+  expect(await app.toast()).toContain("3 xương: Cánh tay trái, Cẳng tay trái, Bàn tay trái");
   await seek(1);
   await app.drag(await bone("shoulderL", "elbowL"), { dx: -60, dy: 40 });
   const angles = await app.eval(() => {
@@ -114,12 +112,12 @@ test("a character is hung on a skeleton by its names, posed, keyed and drawn on"
   expect(Math.abs(angles[2]! - angles[0]!)).toBeGreaterThan(20);
 
   await app.keys("b");
-  const count = (await steps()).length;
+  const count = (await app.steps()).length;
   await app.drag(await app.at(1300, 300), { dx: 50, dy: 30 });
   const drawn = () =>
     app.eval(() => window.App.project.layers.find(({ type }) => type === "drawing")?.bone?.b);
   expect(await drawn()).toBe("upperArmL");
-  while ((await steps()).length > count) await app.keys("Control+z");
+  while ((await app.steps()).length > count) await app.keys("Control+z");
   expect([await drawn(), Object.keys(await places()).length]).toEqual([undefined, 3]);
 
   const same = await app.eval(() => {
@@ -164,7 +162,7 @@ test("a picture bends along two bones, joints are edited under it, and the whole
   await app.click(await bone("hipL", "kneeL"));
   await ctrl(async () => app.click('.tl-row.layer:has(.tl-name:text-is("chân")) .tl-name'));
   await app.page.waitForTimeout(50);
-  expect(await lastToast()).toBe('Đã gắn "chân" vào Đùi trái');
+  expect(await app.toast()).toBe('Đã gắn "chân" vào Đùi trái');
 
   await app.click(await bone("shoulderL", "elbowL"));
   const picture = await app.at(1065, 360);
@@ -172,7 +170,7 @@ test("a picture bends along two bones, joints are edited under it, and the whole
     await app.click(await bone("elbowL", "wristL"));
     await app.click(picture);
   });
-  expect(await lastToast()).toBe('Đã gắn uốn "tay" vào Cánh tay trái + Cẳng tay trái');
+  expect(await app.toast()).toBe('Đã gắn uốn "tay" vào Cánh tay trái + Cẳng tay trái');
   const rest = await pins("tay");
   expect(rest.map(({ off }) => off)).toEqual([0, 0, 0]);
   await app.click(await bone("elbowL", "wristL"));
@@ -211,7 +209,7 @@ test("a picture bends along two bones, joints are edited under it, and the whole
     const size = ([a, b]: number[]) => Math.hypot(a!, b!);
     expect(size(grown[name]!) / size(shown[name]!)).toBeCloseTo(1.5, 1);
   }
-  expect((await steps()).slice(-2)).toEqual(["Chỉnh khớp bộ xương", "Co giãn cả bộ xương"]);
+  expect((await app.steps()).slice(-2)).toEqual(["Chỉnh khớp bộ xương", "Co giãn cả bộ xương"]);
 });
 
 test("a figure of hip and arms is drawn, moved by a motion's keys, and nested whole", async () => {
@@ -220,7 +218,7 @@ test("a figure of hip and arms is drawn, moved by a motion's keys, and nested wh
   const draw = async (name: string, from: [number, number], to: [number, number]) => {
     await app.click(`.skel-bone:has-text("${name}")`);
     await app.drag(await app.at(...from), await app.at(...to));
-    return lastToast();
+    return app.toast();
   };
   expect(await draw("Hông", [960, 600], [960, 680])).toBe("Đã vẽ Hông — tiếp: Thân");
   expect(await draw("Cánh tay trái", [1040, 430], [1170, 430])).toBe(
@@ -231,7 +229,7 @@ test("a figure of hip and arms is drawn, moved by a motion's keys, and nested wh
   await draw("Cánh tay phải", [880, 430], [750, 430]);
   await app.keys("Escape");
   await app.click(button("Gắn theo tên"));
-  expect(await lastToast()).toContain("Đã gắn 2 mục theo tên");
+  expect(await app.toast()).toContain("Đã gắn 2 mục theo tên");
 
   const keyed = await app.eval(() => {
     const { App } = window;
