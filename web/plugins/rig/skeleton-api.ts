@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { PopupMenuItem } from "../../core/defs";
 import type { ViewerApi } from "../../core/ports";
 import type { Layer, Matrix } from "../../core/records";
-import type { CharHandle } from "./character-api";
+import type { CharHandle } from "../characters/rig-api";
 import type { Pair } from "./puppet-api";
 
 export type ViewId = "front" | "q34" | "side";

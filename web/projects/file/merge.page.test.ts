@@ -128,7 +128,7 @@ test("every reference follows its layer, and one whose target did not come along
     {
       id: "L7",
       wb: { hl: { id: "L2" }, ch: { media: "m1" } },
-      rig: { parts: { tay: "L1" } },
+      rig: { parts: { dau: "L1" } },
     },
     {
       id: "L8",
@@ -151,7 +151,7 @@ test("every reference follows its layer, and one whose target did not come along
   expect(c).toMatchObject({ motion: { on: false }, links: [{ amp: id("L1") }, { prop: "x" }] });
   expect(d).toMatchObject({
     wb: { hl: { id: id("L2") }, ch: { media: "m7" } },
-    rig: { parts: { tay: id("L1") } },
+    rig: { parts: { dau: id("L1") } },
   });
   const block = (e!.mblk as { id: string }[])[0]!.id;
   expect(block).not.toBe("b1");

@@ -98,7 +98,7 @@ test("a binding changes between whole, bent and hard, and keeps its pins where o
 test("for motions a skeleton is a character whose parts write on its bones", () => {
   s.data["drawn"] = { hips: 1, upperArmL: 1 };
   const { parts, root } = Skeleton.proxyChar(s);
-  expect([Object.keys(parts), round([root.rig.height])]).toEqual([["hong", "tay_tren_L"], [669.5]]);
+  expect([Object.keys(parts), round([root.rig!.height!])]).toEqual([["hong", "tay_tren_L"], [669.5]]);
   const [hip, arm] = [parts["hong"] as unknown as Layer, parts["tay_tren_L"] as unknown as Layer];
   Anim.setKey(arm, "rotation", 1, 30);
   Anim.setKey(arm, "pos", 1, [5, 5]);

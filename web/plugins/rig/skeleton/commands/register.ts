@@ -58,7 +58,7 @@ command({
   id: "skel.motion",
   label: "Chuyển động mẫu cho bộ xương...",
   layerMenu: ["rig", 65],
-  enabled: () => hasSkeleton() && Boolean(App.CharRig),
+  enabled: () => hasSkeleton() && Boolean(App.CharRig?.applyMotion),
   run: motionDialog,
 });
 command({

@@ -15,9 +15,9 @@ interface Choice {
 
 function apply({ motion, duration, facing }: Choice): void {
   const s = Skeleton.activeSkel();
-  const result = s && App.CharRig?.applyMotion(Skeleton.proxyChar(s), { motion, duration, facing });
+  const result = s && App.CharRig?.applyMotion?.(Skeleton.proxyChar(s), { motion, duration, facing });
   if (!result) return;
-  UI.toast(`Đã tạo "${App.CharRig!.MOTIONS[motion]?.label}": ${result.keys} keyframe`, "ok");
+  UI.toast(`Đã tạo "${App.CharRig!.MOTIONS?.[motion]?.label}": ${result.keys} keyframe`, "ok");
   Renderer.request();
 }
 

@@ -1,6 +1,6 @@
 import { App } from "../../../../core/app";
 import type { Keyframe, Layer, PropValue } from "../../../../core/records";
-import type { CharPart } from "../../character-api";
+import type { CharPart } from "../../../characters/rig-api";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { dataOf } from "../figure/joints";
 import { propOf } from "../figure/pose";
