@@ -132,8 +132,10 @@ export const ErrorGuard: ErrorGuardApi = {
       if (typeof app?.Project?.toJSON === "function" && app.util) {
         const json = JSON.stringify(app.Project.toJSON());
         const stamp = new Date().toISOString().slice(0, 19).replace(/[T:]/g, "-");
-        app.util.download(new Blob([json], { type: "application/json" }), `khoi-phuc-khan-${stamp}.kivrel`);
-        return Promise.resolve(true);
+        const file = new Blob([json], { type: "application/json" });
+        const saving = app.util.download(file, `khoi-phuc-khan-${stamp}.kivrel`).then(Boolean);
+        saving.catch(alertFailure);
+        return saving;
       }
     } catch (error) {
       alertFailure(error);

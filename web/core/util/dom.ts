@@ -1,3 +1,5 @@
+import { handOver } from "../deliveries";
+
 export type Child = Node | string | number | null | undefined | false | Child[];
 
 // biome-ignore lint/suspicious/noExplicitAny: listeners of every event type and values of every attribute
@@ -34,12 +36,6 @@ function append(element: HTMLElement, child: Child): void {
   else element.append(child instanceof Node ? child : String(child));
 }
 
-/** How a finished file reached the user, and under which name. */
-export interface Delivery {
-  via: "download";
-  name: string;
-}
-
 let last: { key: string; x: number; y: number; time: number } | null = null;
 
 export const dom = {
@@ -57,23 +53,8 @@ export const dom = {
     return element;
   },
 
-  /**
-   * Hands a finished file to the user. Null when they turned it down: then it counts as not saved. A browser never tells
-   * what became of a download; the desktop window writes it itself, and a failure reaches the caller.
-   */
-  async download(blob: Blob, name: string): Promise<Delivery | null> {
-    const written = await globalThis.svlNative?.download?.(name, blob);
-    if (written) return { via: "download", name: written };
-    const url = URL.createObjectURL(blob);
-    const link = dom.h("a", { href: url, download: name, style: { display: "none" } });
-    document.body.append(link);
-    link.click();
-    setTimeout(() => {
-      link.remove();
-      URL.revokeObjectURL(url);
-    }, 4000);
-    return { via: "download", name };
-  },
+  /** Hands a finished file to the user; who wants to take it joins `deliveries`. Null when the user turned it down. */
+  download: handOver,
 
   /**
    * When the user did what is being handled now. A busy page may only come to it much later, and still has to

@@ -74,17 +74,20 @@ async function put(target: ProjectTarget | null, suggested: string, box: Progres
     ProjectFile.handle = target;
     remember(target, file);
     readFrom(file, built, read);
-  } else if (!(await App.util.download(built.blob, suggested))) return false;
-  succeed(built, target, target?.name || suggested);
-  return true;
+    succeed(built, target, target.name || suggested);
+    return true;
+  }
+  const given = await App.util.download(built.blob, suggested);
+  if (given) succeed(built, null, given.name, given.via === "download");
+  return Boolean(given);
 }
 
-function succeed(built: BuiltPackage, target: ProjectTarget | null, name: string): void {
+function succeed(built: BuiltPackage, target: ProjectTarget | null, name: string, downloaded = false): void {
   const { revision } = built;
   // What was edited while the file was being written is not in it.
   if (App.state.revision === revision) App.markDirty(false);
   const content = `${App.util.fmtBytes(built.blob.size)}, ${built.mediaEntries.length} media`;
-  const place = target ? "" : " — tệp nằm trong thư mục Tải xuống";
+  const place = downloaded ? " — tệp nằm trong thư mục Tải xuống" : "";
   App.UI.toast(`Đã lưu ${name} (${content})${place}`);
   App.emit("project:saved", { target, name, revision });
 }

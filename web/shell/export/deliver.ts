@@ -16,7 +16,9 @@ async function write(result: ExportResult, blob: Blob, name: string, target: Sav
 }
 
 async function download(result: ExportResult, blob: Blob, name: string): Promise<ExportResult> {
-  return (await util.download(blob, name)) ? result : { ...result, cancelled: true };
+  const given = await util.download(blob, name);
+  if (!given) return { ...result, cancelled: true };
+  return given.via === "download" ? result : { ...result, savedTo: given.name };
 }
 
 function askAgain(name: string, reason: string): Promise<boolean> {

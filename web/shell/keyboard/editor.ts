@@ -153,10 +153,14 @@ class KeymapEditor implements ListActions {
     this.#say("Đã đặt lại tất cả phím tắt");
   }
 
-  #export(): void {
+  async #export(): Promise<void> {
     const text = JSON.stringify(Keyboard.exportJSON(), null, 2);
-    util.download(new Blob([text], { type: JSON_TYPE }), FILE_NAME);
-    this.#say(`Đã xuất tệp ${FILE_NAME}`);
+    try {
+      const given = await util.download(new Blob([text], { type: JSON_TYPE }), FILE_NAME);
+      if (given) this.#say(`Đã xuất tệp ${given.name}`);
+    } catch (error) {
+      this.#say(`Lỗi: ${reasonOf(error)}`);
+    }
   }
 
   async #import(file: File): Promise<void> {

@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { reasonOf } from "../../../core/reasons";
 import { util } from "../../../core/util";
 import { Brush } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
@@ -53,7 +54,9 @@ export const exchanging = {
     const data = BrushLib.exportData(ids);
     const name = ids?.length === 1 ? util.safeName(data.presets[0]?.name || "preset") : "bo-co-ve";
     const file = new Blob([JSON.stringify(data, null, 1)], { type: "application/json" });
-    void util.download(file, `${name}.vqbrush`);
+    util.download(file, `${name}.vqbrush`).catch((error) => {
+      UI.toast(`Không xuất được preset cọ: ${reasonOf(error)}`, "error");
+    });
     return data;
   },
 
