@@ -1,5 +1,6 @@
 import { App } from "../core/app";
 import type { CompData, Layer } from "../core/records";
+import { compIn, timeInside } from "../model/project/within";
 
 declare module "../core/records" {
   interface LayerRuntime {
@@ -9,8 +10,6 @@ declare module "../core/records" {
     cvInner?: HTMLCanvasElement[];
   }
 }
-
-const childOf = (layer: Layer): CompData | null => App.Project.getCompData(layer.data.compId);
 
 /** The canvas for the layer as often as it is being drawn now, at the child's size. */
 function canvasFor(layer: Layer, { comp }: CompData): HTMLCanvasElement {
@@ -44,7 +43,7 @@ App.registerLayerType({
 
   create(layer, options) {
     layer.data = { compId: options.compId as string };
-    const child = childOf(layer);
+    const child = compIn(layer);
     layer.name = child?.comp.name ?? "Bố cục";
     layer.dur = child?.comp.duration ?? 5;
   },
@@ -54,18 +53,18 @@ App.registerLayerType({
   },
 
   getSize(layer) {
-    const child = childOf(layer);
+    const child = compIn(layer);
     return child ? { w: child.comp.width, h: child.comp.height } : { w: 640, h: 360 };
   },
 
-  mediaDuration: (layer) => childOf(layer)?.comp.duration ?? 0,
+  mediaDuration: (layer) => compIn(layer)?.comp.duration ?? 0,
 
   renderTo(layer, t) {
-    const child = childOf(layer);
+    const child = compIn(layer);
     if (!child) return null;
     return App.Renderer.nest(layer, child.comp.id, () => {
       const canvas = canvasFor(layer, child);
-      const time = t - layer.start + layer.srcOffset;
+      const time = timeInside([layer], t);
       const ctx = canvas.getContext("2d")!;
       App.Renderer.renderComp(ctx, child.comp, child.layers, time, { transparent: true });
       return canvas;

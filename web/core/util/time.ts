@@ -4,6 +4,8 @@ export type TimeMode = "tc" | "frames" | "sf";
 
 const KEY = "svl.timefmt";
 const DEFAULT_RATE = 30;
+/** No sum of a few frame times is off by more, in films of many hours. */
+const ROUNDING = 1e-9;
 let mode: TimeMode | null = null;
 
 /** Nearest whole number, halves upwards. */
@@ -47,6 +49,15 @@ export const time = {
   /** The nearest frame boundary. */
   snapTime(t?: number, fps?: number | null): number {
     return time.timeOfFrame(time.frameOf(t, fps), fps);
+  },
+
+  /**
+   * On the exact frame where only rounding lies in between: keyframes, neighbours and the picture compare times.
+   * A time between two frames stays there.
+   */
+  exactTime(t: number, fps?: number | null): number {
+    const frame = time.snapTime(t, fps);
+    return Math.abs(frame - t) < ROUNDING ? frame : t;
   },
 
   /** Time code h:mm:ss:ff without dropped frames. */

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
+import type { Way } from "../../model/project/within";
 
 /** Where `walkMedia` stands when it visits a layer. */
 export interface MediaWalkContext {
@@ -14,14 +15,7 @@ export interface MediaWalkContext {
   vol: number;
 }
 
-/** A composition layer through which `walkMedia` went down, with the time at which it stands. */
-export interface MediaWalkParent {
-  layer: Layer;
-  t: number;
-  above: MediaWalkParent | null;
-}
-
-export type MediaVisitor = (layer: Layer, context: MediaWalkContext, above: MediaWalkParent | null) => void;
+export type MediaVisitor = (layer: Layer, context: MediaWalkContext, above: Way | null) => void;
 
 export interface EngineApi {
   /** Holds the last picture at `_scale`. */

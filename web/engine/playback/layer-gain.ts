@@ -17,7 +17,7 @@ export function layerGain(layer: Layer, t: number, active = true): number {
 export const steadyGain = ({ keys, expr, fadeIn, fadeOut }: Layer): boolean =>
   !keys.volume?.length && !expr?.volume?.on && !fadeIn && !fadeOut;
 
-export const silent = (layer: Layer, context: MediaWalkContext): boolean =>
+export const silent = (layer: Layer, context: Pick<MediaWalkContext, "muted">): boolean =>
   layer.muted || context.muted || Boolean(layer.reverse);
 
 /** The gain with which a clip is heard now, all compositions around it included. */

@@ -1,20 +1,12 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { Inplace } from "../../model/inplace/api";
-import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
+import { type Way, walkWithin } from "../../model/project/within";
 import { LAST_MOMENT } from "../exact-picture";
 import { Renderer } from "../renderer/api";
-import {
-  Engine,
-  type EngineApi,
-  type MediaVisitor,
-  type MediaWalkContext,
-  type MediaWalkParent,
-} from "./api";
+import { Engine, type EngineApi, type MediaWalkContext } from "./api";
 import { layerGain, silent } from "./layer-gain";
-
-const MAX_DEPTH = 6;
 
 App.clipSpeed = (layer) => {
   const speed = Number(layer?.speed);
@@ -28,38 +20,11 @@ App.mediaTimeAt = (layer, t) => {
   return length > 0 ? App.util.clamp(length - forward, 0, Math.max(0, length - LAST_MOMENT)) : forward;
 };
 
-function descend(
-  layers: readonly Layer[],
-  inherited: MediaWalkContext,
-  above: MediaWalkParent | null,
-  depth: number,
-  visit: MediaVisitor,
-): void {
-  const { t } = inherited;
-  for (const layer of layers) {
-    const active = inherited.active && Renderer.isActive(layer, t);
-    const nested = hostedComp(layer);
-    if (!nested) {
-      visit(layer, { ...inherited, active }, above);
-      continue;
-    }
-    const child = Project.getCompData(nested);
-    if (!child || depth >= MAX_DEPTH) continue;
-    const inside: MediaWalkContext = {
-      t: t - layer.start + (layer.srcOffset || 0),
-      active,
-      muted: silent(layer, inherited) || !App.layerType(layer)?.hasAudio,
-      vol: inherited.vol * layerGain(layer, t, active),
-    };
-    descend(child.layers, inside, { layer, t, above }, depth + 1, visit);
-  }
-}
-
 /** A layer with a media element, at the one place of the displayed composition that steers the element. */
 export interface MediaVisit {
   element: HTMLMediaElement;
   context: MediaWalkContext;
-  above: MediaWalkParent | null;
+  above: Way | null;
 }
 
 /**
@@ -79,7 +44,16 @@ export function mediaVisits(): Map<Layer, MediaVisit> {
 
 export const walk = {
   walkMedia(visit) {
-    const { layers } = Inplace.hostData();
-    descend(layers, { t: Inplace.hostTime(), active: true, muted: false, vol: 1 }, null, 0, visit);
+    const whole: Omit<MediaWalkContext, "t"> = { active: true, muted: false, vol: 1 };
+    const place = { layers: Inplace.hostData().layers, t: Inplace.hostTime() };
+    walkWithin(place, whole, (layer, { t, above }, inherited) => {
+      const active = inherited.active && Renderer.isActive(layer, t);
+      if (!hostedComp(layer)) {
+        visit(layer, { ...inherited, t, active }, above);
+        return null;
+      }
+      const muted = silent(layer, inherited) || !App.layerType(layer)?.hasAudio;
+      return { active, muted, vol: inherited.vol * layerGain(layer, t, active) };
+    });
   },
 } satisfies Partial<EngineApi>;

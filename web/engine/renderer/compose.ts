@@ -17,7 +17,7 @@ export const composing = {
 
   render(ctx: Ctx, t: number, options?: RenderOptions): void {
     const { comp, layers } = Inplace.hostData();
-    Renderer.renderComp(ctx, comp, layers, t + Inplace.off(), options);
+    Renderer.renderComp(ctx, comp, layers, Inplace.hostTime(t), options);
   },
 
   renderComp(ctx: Ctx, comp: Composition, layers: Layer[], t: number, options: RenderOptions = {}): void {

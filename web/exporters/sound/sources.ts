@@ -7,11 +7,14 @@ import { Mp4Info } from "../../engine/mp4/api";
 import { finite, layerGain } from "../../engine/playback/layer-gain";
 import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
+import { walkWithin } from "../../model/project/within";
 import type { AudioSource, SoundStepApi } from "./api";
 
-const MAX_DEPTH = 6;
 /** Nothing shorter is heard. */
 export const SHORTEST = 0.0001;
+
+/** What of a composition is heard, in times of the outermost one. */
+type Heard = Pick<AudioSource, "a" | "b" | "chain">;
 
 const itemOf = (layer: Layer) => Media.get(layer.data.mediaId);
 
@@ -21,22 +24,6 @@ function audible(layer: Layer): boolean {
   if (layer.muted || layer.reverse || layer.data.freeze) return false;
   if (layer.type === "video" && itemOf(layer)?.audioTrack === false) return false;
   return !type.mediaEl || Boolean(type.mediaEl(layer));
-}
-
-function collect(layers: readonly Layer[], place: Omit<AudioSource, "l">, found: AudioSource[]): void {
-  const { off, chain } = place;
-  for (const layer of layers) {
-    const a = Math.max(place.a, layer.start + off);
-    const b = Math.min(place.b, layer.start + layer.dur + off);
-    if (b - a < SHORTEST) continue;
-    const nested = hostedComp(layer);
-    if (nested) {
-      const child = Project.getCompData(nested);
-      if (!child || layer.muted || !App.layerType(layer)?.hasAudio || chain.length >= MAX_DEPTH) continue;
-      const inside = off + layer.start - (layer.srcOffset || 0);
-      collect(child.layers, { off: inside, a, b, chain: [...chain, { l: layer, off }] }, found);
-    } else if (audible(layer)) found.push({ l: layer, off, a, b, chain });
-  }
 }
 
 export const sources = {
@@ -57,7 +44,19 @@ export const sources = {
 
   audioSources(duration) {
     const found: AudioSource[] = [];
-    collect(App.project.layers, { off: 0, a: 0, b: duration, chain: [] }, found);
+    const whole: Heard = { a: 0, b: duration, chain: [] };
+    walkWithin({ layers: App.project.layers, t: 0 }, whole, (layer, { t }, around) => {
+      const off = 0 - t;
+      const a = Math.max(around.a, layer.start + off);
+      const b = Math.min(around.b, layer.start + layer.dur + off);
+      if (b - a < SHORTEST) return null;
+      if (!hostedComp(layer)) {
+        if (audible(layer)) found.push({ l: layer, off, a, b, chain: around.chain });
+        return null;
+      }
+      if (layer.muted || !App.layerType(layer)?.hasAudio) return null;
+      return { a, b, chain: [...around.chain, { l: layer, off }] };
+    });
     return found;
   },
 

@@ -59,11 +59,13 @@ export interface AnimApi {
   interpOf(key: Keyframe): Interpolation;
   setInterp(key: Keyframe, mode: Interpolation): void;
   keyAt(layer: Layer, prop: string, t: number, eps?: number): Keyframe | null;
+  /** Sets the key of the frame nearest to `t`. */
   setKey(layer: Layer, prop: string, t: number, v: PropValue): Keyframe;
   removeKey(layer: Layer, prop: string, id: string): boolean;
   /** Writes a key where the property is keyed or automatic keyframing is on, else the static value. */
   setValue(layer: Layer, prop: string, v: PropValue, t?: number): void;
-  shiftKeys(layer: Layer, dt: number): void;
+  /** Moves all keyframes, onto frames of the composition with that rate, the open one's unless given. */
+  shiftKeys(layer: Layer, dt: number, fps?: number): void;
   valueRaw(layer: Layer, prop: string, t: number): PropValue | undefined;
   /** The final value: keyframes, then the property's expression. Never change a returned list. */
   value(layer: Layer, prop: string, t: number): PropValue | undefined;

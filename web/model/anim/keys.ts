@@ -3,6 +3,7 @@ import type { Keyframe, Layer, PropValue } from "../../core/records";
 import type { Interpolation } from "../layer";
 import { newId } from "../refs";
 import { Anim, type AnimApi } from "./api";
+import { held, moveKeys } from "./moving";
 
 /** Keyframes: finding, setting, moving. */
 export const keys = {
@@ -34,14 +35,13 @@ export const keys = {
   },
 
   setKey(layer: Layer, prop: string, t: number, v: PropValue): Keyframe {
-    const here = Anim.keyAt(layer, prop, t);
+    // A key belongs to a frame: between two of them it would show only later, and elsewhere once the file is read.
+    const time = App.util.snapTime(t);
+    const here = Anim.keyAt(layer, prop, time);
     if (here) {
       here.v = Anim._copy(v);
       return here;
     }
-    // While the film plays, the playhead lies between two frames; a key belongs to one of them.
-    const atPlayhead = App.state.playing && t === App.state.time;
-    const time = atPlayhead ? App.util.snapTime(t) : t;
     const key: Keyframe = { id: newId("k"), t: time, v: Anim._copy(v), smooth: true };
     layer.keys ??= {};
     layer.keys[prop] ??= [];
@@ -62,7 +62,7 @@ export const keys = {
     else Anim.setStatic(layer, prop, v);
   },
 
-  shiftKeys(layer: Layer, dt: number): void {
-    for (const key of Object.values(layer.keys ?? {}).flat()) key.t += dt;
+  shiftKeys(layer: Layer, dt: number, fps?: number): void {
+    moveKeys(held(Object.values(layer.keys ?? {}).flat()), dt, fps);
   },
 } satisfies Partial<AnimApi>;

@@ -9,13 +9,16 @@ const SHAPES: Record<Exclude<Interpolation, "hold">, (u: number) => number> = {
   easeOut: (u) => 1 - (1 - u) * (1 - u),
 };
 
+/** As close before a key, its value counts already: clips begin within the same distance. */
+const REACH = 1e-6;
+
 /** Index of the last key at or before `t`; the list holds one. */
 function segmentAt(list: readonly { t: number }[], t: number): number {
   let low = 0;
   let high = list.length - 1;
   while (high - low > 1) {
     const middle = (low + high) >> 1;
-    if (list[middle]!.t <= t) low = middle;
+    if (list[middle]!.t <= t + REACH) low = middle;
     else high = middle;
   }
   return low;
@@ -41,13 +44,13 @@ export const values = {
     const first = list[0]!;
     const last = list[list.length - 1]!;
     if (t <= first.t) return Anim._copy(first.v);
-    if (t >= last.t) return Anim._copy(last.v);
+    if (t >= last.t - REACH) return Anim._copy(last.v);
     const index = segmentAt(list, t);
     const a = list[index]!;
     const b = list[index + 1]!;
     const mode = Anim.interpOf(a);
     if (mode === "hold") return Anim._copy(a.v);
-    const u = (t - a.t) / Math.max(1e-9, b.t - a.t);
+    const u = Math.max(0, t - a.t) / Math.max(1e-9, b.t - a.t);
     return Anim._mix(a.v, b.v, (SHAPES[mode] ?? SHAPES.linear)(u));
   },
 

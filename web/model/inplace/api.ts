@@ -58,8 +58,8 @@ export interface InplaceApi {
   active(): boolean;
   /** Time on show = time of the edited composition + offset. */
   off(): number;
-  /** The playhead in the composition on show. */
-  hostTime(): number;
+  /** A time of the edited composition, the playhead unless given, in the one on show. */
+  hostTime(t?: number): number;
   /** What is on show. */
   hostData(): CompData;
   dispComp(): Composition;

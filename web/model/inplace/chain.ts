@@ -1,7 +1,8 @@
 import { App } from "../../core/app";
-import type { CompData, Matrix } from "../../core/records";
+import type { CompData, Layer, Matrix } from "../../core/records";
 import { Project } from "../project/api";
 import { hostedComp } from "../project/nesting";
+import { timeAround, timeInside } from "../project/within";
 import { Inplace, type InplaceApi, type InplaceLink, type InplaceMatrix } from "./api";
 
 const apply = ([a, b, c, d, e, f]: Matrix, x: number, y: number) => ({
@@ -12,6 +13,9 @@ const apply = ([a, b, c, d, e, f]: Matrix, x: number, y: number) => ({
 /** Rises with every change of document and time. */
 let changes = 0;
 let last: InplaceMatrix | null = null;
+
+/** The layers that lead to the composition at the end of a chain. */
+export const layersOf = (links: readonly InplaceLink[]): Layer[] => links.map(({ layer }) => layer);
 
 /** From the composition that the layer shows to the one that holds it. */
 function outward({ layer, compId }: InplaceLink, t: number): Matrix {
@@ -48,6 +52,12 @@ export const chains = {
     return chain ? Inplace.offOf(chain.links) : 0;
   },
 
+  hostTime(t = App.state.time) {
+    const { st } = Inplace;
+    const chain = st && Inplace.resolve(st.hostId, st.chain);
+    return chain ? timeAround(layersOf(chain.links), t, Inplace.dispComp().fps) : t;
+  },
+
   matrix() {
     const { st } = Inplace;
     if (!st) return null;
@@ -55,11 +65,11 @@ export const chains = {
     if (last?.key === key) return last;
     const chain = Inplace.resolve(st.hostId, st.chain);
     if (!chain) return null;
-    let t = App.state.time + Inplace.offOf(chain.links);
+    let t = Inplace.hostTime();
     let m: Matrix = [1, 0, 0, 1, 0, 0];
     for (const link of chain.links) {
       m = App.Renderer.mulMat(m, outward(link, t));
-      t -= Inplace.offOf([link]);
+      t = timeInside([link.layer], t);
     }
     last = { key, m, inv: App.Renderer.invMat(m) };
     return last;

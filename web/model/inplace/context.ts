@@ -1,7 +1,9 @@
 import { App } from "../../core/app";
 import { Project } from "../project/api";
 import { hostedComp } from "../project/nesting";
+import { timeInside } from "../project/within";
 import { Inplace, type InplaceApi } from "./api";
+import { layersOf } from "./chain";
 
 /** What is on show, what is edited, and work in another composition for the length of a call. */
 export const context = {
@@ -16,8 +18,6 @@ export const context = {
   },
 
   active: () => Boolean(Inplace.st && !Inplace.st.temp),
-
-  hostTime: () => App.state.time + Inplace.off(),
 
   hostData() {
     const { comp, layers } = App.project;
@@ -55,6 +55,6 @@ export const context = {
     if (!way) return undefined;
     const { childId, links } = way;
     const state = { hostId, chain: [...chain], childId, temp: true };
-    return Inplace._run(childId, hostTime - Inplace.offOf(links), state, work);
+    return Inplace._run(childId, timeInside(layersOf(links), hostTime), state, work);
   },
 } satisfies Partial<InplaceApi>;

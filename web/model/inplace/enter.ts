@@ -1,13 +1,16 @@
 import { App } from "../../core/app";
 import { Project } from "../project/api";
+import { timeInside } from "../project/within";
 import { Inplace, type InplaceApi } from "./api";
+import { layersOf } from "./chain";
 
 /** Opens a composition at the nearest time that it has. What was selected in another one is not any more. */
 function open(compId: string, time: number, selection: readonly string[]): void {
   Project._activate(compId);
   const { state, project } = App;
   const { duration, fps } = project.comp;
-  state.time = App.util.clamp(time, 0, Math.max(0, duration - 1 / (fps || 30)));
+  // Between two frames of this composition, keyframes would be set that show only later.
+  state.time = App.util.snapTime(App.util.clamp(time, 0, Math.max(0, duration - 1 / (fps || 30))), fps);
   state.selection = selection.filter((id) => App.getLayer(id));
   state.selectedKeys = [];
   state.selectedProp = null;
@@ -17,7 +20,7 @@ function open(compId: string, time: number, selection: readonly string[]): void 
 function edit(hostId: string, chain: readonly string[], time: number, selection: readonly string[]): void {
   const way = Inplace.resolve(hostId, chain);
   if (!way) return;
-  open(way.childId, time - Inplace.offOf(way.links), selection);
+  open(way.childId, timeInside(layersOf(way.links), time), selection);
   Inplace.st = { hostId, chain: [...chain], childId: way.childId };
 }
 

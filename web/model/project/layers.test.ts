@@ -154,7 +154,7 @@ test("snapping keeps at least one frame and closes gaps of one frame", () => {
 test("each composition is snapped to its own frames", () => {
   const fast = Project.createComp({ fps: 60 });
   const layer = Project.withComp(fast, () => clip({ start: 1 / 60, dur: 1 / 60 }));
-  Anim.setKey(layer, "opacity", 3 / 60, 0);
+  Project.withComp(fast, () => Anim.setKey(layer, "opacity", 3 / 60, 0));
   Project.snapAllTiming();
   expect([layer.start, layer.dur, layer.keys.opacity?.[0]?.t].map((t) => t! * 60)).toEqual([1, 1, 3]);
 });

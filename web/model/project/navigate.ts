@@ -3,6 +3,7 @@ import type { Layer } from "../../core/records";
 import { Inplace } from "../inplace/api";
 import { type OpenOptions, Project, type ProjectApi } from "./api";
 import { openableComp } from "./nesting";
+import { timeInside } from "./within";
 
 /** The compositions from the root down to one that is opened from where the user is. */
 export function pathTo(id: string): string[] {
@@ -15,7 +16,7 @@ export function pathTo(id: string): string[] {
 /** The playhead in the composition that is about to be opened. */
 function entryTime(id: string, { time, fromLayer }: OpenOptions): number {
   if (time !== undefined && time !== null) return time;
-  if (fromLayer) return Math.max(0, App.state.time - fromLayer.start + fromLayer.srcOffset);
+  if (fromLayer) return Math.max(0, timeInside([fromLayer], App.state.time));
   return App.project._timeStack[id] ?? 0;
 }
 

@@ -51,7 +51,7 @@ export const precomposing = {
     const index = project.layers.indexOf(top);
     project.layers = project.layers.filter((layer) => !moved.includes(layer));
     for (const layer of moved) {
-      layer.start -= start;
+      layer.start = App.util.exactTime(layer.start - start);
       Anim.shiftKeys(layer, -start);
     }
     inner.layers.push(...moved);

@@ -7,6 +7,7 @@ import { insertAt } from "./copies";
 import { changedStructure } from "./layers";
 import { hostedComp } from "./nesting";
 import { offsetAt } from "./timing";
+import { timeInside } from "./within";
 
 /** Closer to the cut than this, a layer lies wholly on one side of it. */
 const EPS = 1e-6;
@@ -67,8 +68,6 @@ function keepOnly(data: CompData, kept: readonly Layer[]): void {
   data.layers = data.layers.filter((layer) => needed.has(layer));
 }
 
-const innerTime = (layer: Layer, t: number): number => t - layer.start + (layer.srcOffset || 0);
-
 /** Leaves what lies before the cut. Layers that run across it end there, and what they show as well. */
 function keepHead(data: CompData | null, cut: number): void {
   if (!data) return;
@@ -76,7 +75,7 @@ function keepHead(data: CompData | null, cut: number): void {
   keepOnly(data, kept);
   for (const layer of kept) {
     if (Project.layerEnd(layer) <= cut + EPS) continue;
-    keepHead(ownComp(layer), innerTime(layer, cut));
+    keepHead(ownComp(layer), timeInside([layer], cut));
     layer.dur = cut - layer.start;
     layer.fadeOut = 0;
   }
@@ -89,7 +88,7 @@ function keepTail(data: CompData | null, cut: number): void {
   keepOnly(data, kept);
   for (const layer of kept) {
     if (layer.start >= cut - EPS) continue;
-    keepTail(ownComp(layer), innerTime(layer, cut));
+    keepTail(ownComp(layer), timeInside([layer], cut));
     layer.dur = Project.layerEnd(layer) - cut;
     layer.srcOffset = offsetAt(layer, cut, data.comp.fps);
     layer.start = cut;

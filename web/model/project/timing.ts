@@ -1,6 +1,5 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { settle } from "../tracks/shift";
 import { Project, type ProjectApi } from "./api";
 import { settleInParent } from "./parenting";
 
@@ -11,10 +10,10 @@ const number = (value: unknown): number => Number(value) || 0;
  * its frames; any other keeps the exact time, or its picture would jump.
  */
 export function offsetAt(layer: Layer, start: number, fps?: number): number {
-  const { snapTime } = App.util;
+  const { exactTime, snapTime } = App.util;
   const offset = number(layer.srcOffset);
   const speed = App.clipSpeed(layer);
-  const exact = settle(offset + (start - number(layer.start)) * speed, fps);
+  const exact = exactTime(offset + (start - number(layer.start)) * speed, fps);
   const inStep = speed === 1 && Math.abs(snapTime(offset, fps) - offset) < 1e-9;
   return inStep ? snapTime(exact, fps) : exact;
 }

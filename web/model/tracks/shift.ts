@@ -1,13 +1,8 @@
-import { App } from "../../core/app";
 import type { Keyframe, Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { Anim } from "../anim/api";
+import { type HeldKey, held, moveKeys } from "../anim/moving";
 import { Tracks } from "./api";
-
-/** A keyframe and where it stood when an edit began. */
-export interface HeldKey {
-  key: Keyframe;
-  t: number;
-}
 
 /** What moves along when an edit takes time away or puts time in, as it stood when the edit began. */
 export interface Shift {
@@ -36,19 +31,7 @@ export interface ShiftOptions {
 /** No row sets a limit. */
 const FAR_BACK = -1e9;
 
-/** On the exact frame where only rounding is in between: neighbours and the picture compare times. */
-export function settle(t: number, fps?: number): number {
-  const frame = App.util.snapTime(t, fps);
-  return Math.abs(frame - t) < 1e-9 ? frame : t;
-}
-
 type Spanner = Shift["spanners"][number];
-
-const held = (keys: readonly Keyframe[]): HeldKey[] => keys.map((key) => ({ key, t: key.t }));
-
-function moveKeys(keys: readonly HeldKey[], delta: number): void {
-  for (const { key, t } of keys) key.t = delta ? settle(t + delta) : t;
-}
 
 /** The keyframes of a clip that runs across the edit point; null when none of them moves. */
 function spannerOf(layer: Layer, at: number): Spanner | null {
@@ -114,7 +97,7 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
     ownRow: free.some(({ id }) => id === rowId),
     apply(delta) {
       for (const { layer, start, keys } of movers) {
-        layer.start = delta ? settle(start + delta) : start;
+        layer.start = delta ? util.exactTime(start + delta) : start;
         moveKeys(keys, delta);
       }
       for (const spanner of spanners) moveSpanned(spanner, at, delta);

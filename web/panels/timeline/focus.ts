@@ -3,9 +3,9 @@ import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
 import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
+import { mapTime } from "../../model/project/map-time";
 import type { DragFollower } from "../../ui/drag";
 import { pressSteps, type TimelineSyncApi } from "./api";
-import { mapTime } from "./map-time";
 import { xToTime } from "./scale";
 import { activeComp, type Timeline } from "./timeline";
 

@@ -3,8 +3,8 @@ import type { EventName, Payload } from "../../core/events";
 import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
+import { mapTime } from "../../model/project/map-time";
 import type { RulerInfo, SelectHow, TimelineApi, TimelineInstance, TimelineView } from "./api";
-import { mapTime } from "./map-time";
 import { RowList } from "./rows/list";
 import { select } from "./rows/select";
 

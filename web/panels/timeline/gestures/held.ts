@@ -1,7 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import type { HeldKey } from "../../../model/tracks/shift";
-import { settle } from "../../../model/tracks/shift";
+import { type HeldKey, held, moveKeys } from "../../../model/anim/moving";
 
 /** A clip as it stood at the press. Every step of a drag is computed from here, so that nothing adds up. */
 export interface HeldClip {
@@ -31,22 +30,18 @@ export function hold(layer: Layer): HeldClip {
     fadeOut,
     speed: App.clipSpeed(layer),
     length: Number(App.layerType(layer)?.mediaDuration?.(layer)) || 0,
-    keys: keys.map((key) => ({ key, t: key.t })),
+    keys: held(keys),
   };
-}
-
-export function shiftKeys({ keys }: HeldClip, dt: number): void {
-  for (const { key, t } of keys) key.t = dt ? settle(t + dt) : t;
 }
 
 /** Moves a clip with everything in it. */
 export function shift(clip: HeldClip, dt: number): void {
-  clip.layer.start = dt ? settle(clip.start + dt) : clip.start;
-  shiftKeys(clip, dt);
+  clip.layer.start = dt ? App.util.exactTime(clip.start + dt) : clip.start;
+  moveKeys(clip.keys, dt);
 }
 
 export function putBack(clip: HeldClip): void {
   const { start, dur, srcOffset, fadeIn, fadeOut } = clip;
   Object.assign(clip.layer, { start, dur, srcOffset, fadeIn, fadeOut });
-  shiftKeys(clip, 0);
+  moveKeys(clip.keys, 0);
 }

@@ -39,13 +39,13 @@ const opacity = (...times: number[]) => ({ opacity: times.map((t, i) => ({ id: `
 describe("moving", () => {
   test("clips stop at their neighbours, and nothing is left after going back", () => {
     clip({ row: "R1", start: 0, dur: 1 });
-    const b = clip({ row: "R1", start: 2, dur: 1.01, keys: opacity(2.5) });
+    const b = clip({ row: "R1", start: 2, dur: 1.1, keys: opacity(2.5) });
     clip({ row: "R1", start: 5, dur: 1 });
     const before = App.Project.snapshot();
     const plan = moveClips(tl, press, b, [b]);
-    expect(drag(plan, 9).clips[1]).toEqual([3.99, 5]);
-    expect(keyTimes(b)).toEqual([4.49]);
-    expect(drag(plan, -9).clips[1]).toEqual([1, 2.01]);
+    expect(drag(plan, 9).clips[1]).toEqual([3.9, 5]);
+    expect(keyTimes(b)).toEqual([4.4]);
+    expect(drag(plan, -9).clips[1]).toEqual([1, 2.1]);
     plan.step(at(0, true));
     expect(App.Project.snapshot().equals(before)).toBe(true);
     plan.step(at(0.4));

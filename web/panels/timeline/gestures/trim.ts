@@ -1,11 +1,11 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { moveKeys } from "../../../model/anim/moving";
 import type { RippleContext } from "../../../model/tracks/ripple";
-import { settle } from "../../../model/tracks/shift";
 import type { TimelineView } from "../api";
 import { snapper } from "../snap";
 import type { DragPlan, StepGuides } from "./drag-edit";
-import { type HeldClip, hold, putBack, shiftKeys } from "./held";
+import { type HeldClip, hold, putBack } from "./held";
 import { type Gap, gapsAround } from "./limits";
 import { edgeNote, pointerTime, snapsNow } from "./pointer";
 
@@ -48,7 +48,7 @@ export function setEnd({ layer, start, end, dur }: HeldClip, to: number): void {
 function slideHead(clip: HeldClip, cut: number, ripple: RippleContext): void {
   const { layer, start, dur } = clip;
   Object.assign(layer, { start, dur: dur - cut, srcOffset: offsetAfter(clip, cut) });
-  shiftKeys(clip, -cut);
+  moveKeys(clip.keys, -cut);
   ripple.apply(-cut);
 }
 
@@ -84,7 +84,7 @@ export function trimClip(tl: TimelineView, press: PointerEvent, layer: Layer, si
       return { guide: null };
     }
     ripple?.apply(0);
-    shiftKeys(clip, 0);
+    moveKeys(clip.keys, 0);
     const { to, guide } = place(event, clip.start, earliestStart(clip, gap), clip.end - SHORTEST);
     setStart(clip, to);
     return { guide };
@@ -96,7 +96,7 @@ export function trimClip(tl: TimelineView, press: PointerEvent, layer: Layer, si
     const least = Math.max(clip.start + SHORTEST, ripple ? clip.end + ripple.minDelta : 0);
     const { to, guide } = place(event, clip.end, least, most);
     setEnd(clip, to);
-    const moved = settle(to - clip.end);
+    const moved = App.util.exactTime(to - clip.end);
     ripple?.apply(ripple.closeOnly ? Math.min(0, moved) : moved);
     return { guide };
   };

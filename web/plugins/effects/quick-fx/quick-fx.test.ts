@@ -38,7 +38,7 @@ test("a burst of keys around the layer's own values, in one step that goes as a 
   ]);
   expect(written(layer, "opacity")).toEqual([
     [2, 0],
-    [2.33, 100],
+    [2.3333, 100],
   ]);
   expect(toast).toHaveBeenCalledWith('Đã áp "Nảy bật vào": 5 keyframe / 2 thuộc tính', "ok");
   History.undo();
@@ -48,10 +48,10 @@ test("a burst of keys around the layer's own values, in one step that goes as a 
 test("half the intensity moves half as far; shapes too; seconds count from the start", () => {
   const layer = clip({ dur: 10, pos: [960, 540] });
   applyEffect(shake, { layer, intensity: 50 });
-  expect(written(layer, "pos")[1]).toEqual([5.09, [953, 540]]);
+  expect(written(layer, "pos")[1]).toEqual([5.1, [953, 540]]);
   const tilt = samplePack().effects[2]!;
   applyEffect(tilt, { layer, intensity: 50 });
-  expect(written(layer, "distort")[1]).toEqual([5.33, [0, 0, 0.09, 0.03, 0.08, -0.02, -0.02, 0.01]]);
+  expect(written(layer, "distort")[1]).toEqual([5.3333, [0, 0, 0.09, 0.03, 0.08, -0.02, -0.02, 0.01]]);
   const late = { ...tilt, recipe: { tracks: { opacity: [{ at: 2, v: 30 }] } } };
   applyEffect(late, { layer, anchor: "out", duration: 20 });
   expect(written(layer, "opacity")).toEqual([[2, 30]]);

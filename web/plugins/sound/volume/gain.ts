@@ -1,18 +1,15 @@
 import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { FrameStep } from "../../../engine/frame-step/api";
 import type { VolumeApi } from "../../../engine/playback/api";
 import { finite } from "../../../engine/playback/layer-gain";
 import { fadeAt } from "../../../engine/renderer/state";
 import { Anim } from "../../../model/anim/api";
-import { Project } from "../../../model/project/api";
-import { hostedComp } from "../../../model/project/nesting";
+import { walkWithin } from "../../../model/project/within";
 import { type PathEntry, Volume } from "../volume-api";
 
 const LOUDEST = 400;
 const NORMAL = 100;
-const MAX_DEPTH = 6;
 const SILENT_DB = -100;
 
 /** Pixels above and below the line of a volume. */
@@ -37,19 +34,16 @@ export const gain = {
 
   toDb: (value) => (Number.isFinite(value) && value >= 0.00001 ? 20 * Math.log10(value) : SILENT_DB),
 
-  findPath(layer, layers = App.project.layers, offset = 0, depth = 0) {
-    const find = (l: Layer): PathEntry[] | null => {
-      if (l === layer || l.id === layer.id) return [{ l, off: offset }];
-      const child = depth < MAX_DEPTH && Project.getCompData(hostedComp(l));
-      if (!child) return null;
-      const below = Volume.findPath(layer, child.layers, offset + l.start - (l.srcOffset || 0), depth + 1);
-      return below && [{ l, off: offset }, ...below];
-    };
-    for (const l of layers) {
-      const path = find(l);
-      if (path) return path;
-    }
-    return null;
+  findPath(wanted, layers = App.project.layers, offset = 0, depth = 0) {
+    let found: PathEntry[] | null = null;
+    walkWithin({ layers, t: 0 - offset, depth }, [] as PathEntry[], (layer, { t }, around) => {
+      if (found) return null;
+      const path = [...around, { l: layer, off: 0 - t }];
+      if (layer !== wanted && layer.id !== wanted.id) return path;
+      found = path;
+      return null;
+    });
+    return found;
   },
 
   gainAtLayer(layer, t) {

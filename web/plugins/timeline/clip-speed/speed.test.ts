@@ -29,6 +29,17 @@ test("a faster clip uses the same stretch of its file, and its row follows, lock
   expect([layer.dur, "speed" in layer, next.start]).toEqual([10, false, 11]);
 });
 
+test("at any speed, the held values of later clips stay on their frames", () => {
+  const layer = film({ dur: 97 / 30 });
+  const next = film({ start: 97 / 30, dur: 1 });
+  for (let frame = 0; frame < 30; frame++) App.Anim.setKey(next, "opacity", next.start + frame / 30, frame);
+  for (let speed = 4; speed >= 0.25; speed -= 0.01) {
+    VideoSpeed.setSpeed(layer, speed);
+    const first = App.util.frameOf(next.start);
+    expect(next.keys.opacity!.map(({ t }) => t)).toEqual(next.keys.opacity!.map((_, i) => (first + i) / 30));
+  }
+});
+
 test.each([
   ["as far as the file reaches", { srcOffset: 8, dur: 4 }, 0.5, 4],
   ["whole frames", { dur: 1 }, 0.7, 43 / 30],

@@ -20,7 +20,7 @@ function reverseGroup({ layer, prop, keys }: KeyGroup): void {
   const ends = before[0]!.t + before[last]!.t;
   for (const [i, key] of keys.entries()) {
     const source = before[last - i]!;
-    key.t = ends - source.t;
+    key.t = App.util.snapTime(ends - source.t);
     key.v = source.v;
     // A mode belongs to the way to the next key, which is the way from the one before now.
     if (i < last) Anim.setInterp(key, mirror(before[last - i - 1]!.mode));

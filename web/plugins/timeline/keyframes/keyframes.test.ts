@@ -85,7 +85,7 @@ test("keyframes of several layers return to their own; one on the same frame is 
   pasteKeys();
   expect([keysOf(a), keysOf(b, "rotation"), keysOf(other)]).toEqual([
     [
-      [1.01, 10],
+      [1, 10],
       [5, 10],
     ],
     [

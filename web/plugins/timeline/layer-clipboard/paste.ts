@@ -65,9 +65,10 @@ export const pasting = {
     const shift = timeFor(clip, options);
     for (const layer of layers) {
       layer.row = Tracks.newRowId();
-      if (!shift) continue;
       layer.start += shift;
       Anim.shiftKeys(layer, shift);
+      // The layers may come from a composition with other frames.
+      Project.snapLayerTiming(layer);
     }
     App.project.layers.splice(Project.insertIndex(), 0, ...layers);
     Tracks.normalize();

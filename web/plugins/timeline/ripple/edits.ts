@@ -1,10 +1,11 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import type { RippleApi } from "../../../model/tracks/ripple";
-import { settle, shiftFrom } from "../../../model/tracks/shift";
+import { shiftFrom } from "../../../model/tracks/shift";
 import { Ripple } from "../ripple-api";
 
 /** The shortest clip that a trim leaves, in seconds. */
@@ -27,10 +28,10 @@ function cutOf(layer: Layer, t: number, side: "in" | "out"): Cut | null {
 /** The clip stays where it begins. Without its head, the rest and its keyframes slide towards the start. */
 function shorten(layer: Layer, seconds: number, side: "in" | "out"): void {
   if (seconds <= Tracks.EPS) return;
-  layer.dur = settle(layer.dur - seconds);
+  layer.dur = util.exactTime(layer.dur - seconds);
   if (side === "out") layer.fadeOut = 0;
   else {
-    layer.srcOffset += seconds * App.clipSpeed(layer);
+    layer.srcOffset = util.exactTime(layer.srcOffset + seconds * App.clipSpeed(layer));
     layer.fadeIn = 0;
     Anim.shiftKeys(layer, -seconds);
   }

@@ -1,13 +1,13 @@
-import { Project } from "../../model/project/api";
-import { hostedComp } from "../../model/project/nesting";
+import type { Layer } from "../../core/records";
+import { Project } from "./api";
+import { hostedComp } from "./nesting";
+import { timeAround, timeInside } from "./within";
 
 interface Link {
   parent: string;
+  fps: number;
   child: string;
-  start: number;
-  end: number;
-  /** Time in the child = time in the parent + shift. */
-  shift: number;
+  layer: Layer;
 }
 
 interface Place {
@@ -16,12 +16,10 @@ interface Place {
 }
 
 function links(): Link[] {
-  return Project.allComps().flatMap(({ id: parent, layers }) =>
+  return Project.allComps().flatMap(({ id: parent, comp: { fps }, layers }) =>
     layers.flatMap((layer) => {
-      const { start, dur, srcOffset } = layer;
       const child = hostedComp(layer);
-      if (!child || child === parent) return [];
-      return { parent, child, start, end: start + dur, shift: (srcOffset || 0) - start };
+      return child && child !== parent ? [{ parent, fps, child, layer }] : [];
     }),
   );
 }
@@ -30,16 +28,16 @@ function links(): Link[] {
 function neighbours({ comp, t }: Place, all: readonly Link[]): Place[] {
   const inside: Place[] = [];
   const outside: Place[] = [];
-  for (const link of all) {
-    if (link.parent === comp) {
-      const playing = link.start <= t && t < link.end;
-      (playing ? inside : outside).push({ comp: link.child, t: t + link.shift });
-    } else if (link.child === comp) inside.push({ comp: link.parent, t: t - link.shift });
+  for (const { parent, fps, child, layer } of all) {
+    if (parent === comp) {
+      const playing = layer.start <= t && t < Project.layerEnd(layer);
+      (playing ? inside : outside).push({ comp: child, t: timeInside([layer], t) });
+    } else if (child === comp) inside.push({ comp: parent, t: timeAround([layer], t, fps) });
   }
   return [...inside, ...outside];
 }
 
-/** Follows nested compositions, up and down, along the fewest links. */
+/** The time in another composition, up and down through nested ones, along the fewest layers; null without a way. */
 export function mapTime(from: string, to: string, t: number): number | null {
   if (from === to) return t;
   const all = links();

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { App } from "../../core/app";
-import "../../model/test-kit";
-import { defaultComp } from "../../model/comp";
+import "../test-kit";
+import { defaultComp } from "../comp";
 import { mapTime } from "./map-time";
 
 App.registerLayerType({ id: "switch", hostsComp: true });
