@@ -23,6 +23,24 @@ export interface ImportOptions {
   [option: string]: unknown;
 }
 
+/** A medium from outside the project: of a file, a library or another program. */
+export interface IncomingMedium {
+  /** As its source describes it, with the source's own id. */
+  meta: MediaMeta;
+  /** Absent when the source has lost it. */
+  file?: Blob | null;
+  /** Its content, where the file must not go on being read; asked only of what is new here. */
+  copy?(): Promise<BlobPart | null>;
+}
+
+export interface MediaArrivals {
+  /** From the source's media ids to those of the project. */
+  ids: Map<string, string>;
+  added: MediaItem[];
+  /** How many the project had already. */
+  reused: number;
+}
+
 export interface MediaApi {
   items: Map<string, MediaItem>;
   /** The highest number given out in an item's id. */
@@ -33,6 +51,14 @@ export interface MediaApi {
   kindOf(file: { name: string; type?: string }): MediaKind | undefined;
   mimeOf(name: string, kind?: MediaKind): string;
   importFiles(files?: Iterable<File> | null, options?: ImportOptions): Promise<(MediaItem | CompItem)[]>;
+  /**
+   * The one door for media that come along with something else. The same bytes are the same medium; with `named`,
+   * only under the same name. New ones without a group join `group`. The caller's edit makes the project modified.
+   */
+  bringIn(
+    list: readonly IncomingMedium[],
+    options?: { group?: string; named?: boolean },
+  ): Promise<MediaArrivals>;
   _importOne(file: File, options?: ImportOptions): Promise<MediaItem | CompItem | undefined>;
   /** Reads size, length and thumbnail from the item's address. */
   _probe(item: MediaItem): Promise<boolean>;

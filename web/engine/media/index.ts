@@ -1,4 +1,5 @@
 import { Media, type MediaApi } from "./api";
+import { arriving } from "./arrivals";
 import { deviceSound } from "./device-sound";
 import { importing } from "./import";
 import { kinds } from "./kinds";
@@ -13,6 +14,7 @@ const members: MediaApi = {
   ...library,
   ...probe,
   ...importing,
+  ...arriving,
   ...deviceSound,
 };
 

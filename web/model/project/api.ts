@@ -125,6 +125,25 @@ export interface PlaceOptions {
   aboveRow?: string | null;
 }
 
+/** What comes from a file, a library or another program. It is copied: the source keeps what it has. */
+export interface Incoming {
+  comps?: readonly SavedComp[];
+  /** They go into the open composition. */
+  layers?: readonly SavedLayer[];
+  /** From the media ids at the source to those in the project: what `Media.bringIn` answers. */
+  media?: ReadonlyMap<string, string>;
+}
+
+export interface Arrivals {
+  /** In the order in which they came; they are part of the project. */
+  comps: CompData[];
+  /** Not yet in a composition, and without a row. */
+  layers: Layer[];
+  /** From the ids at the source to the new ones. */
+  compIds: Map<string, string>;
+  layerIds: Map<string, string>;
+}
+
 export interface CopyOptions {
   /** Compositions that are copied too: copies that show one of them show its copy. */
   comps?: readonly string[];
@@ -193,6 +212,11 @@ export interface ProjectApi {
    * with the originals.
    */
   copyLayers(sources: readonly Layer[], options?: CopyOptions): Layer[];
+  /**
+   * The one door for saved compositions and layers. All get ids of their own, references among them are carried
+   * over, and those to what did not come along go. Runs inside an edit.
+   */
+  bringIn(incoming: Incoming): Arrivals;
   _cloneLayer(source: Layer): Layer;
   /** A copy of a composition in the document, its layers included; null when there is none of this id. */
   cloneComp(id: string): string | null;

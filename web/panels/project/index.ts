@@ -6,6 +6,7 @@ import { compList, refreshFacts } from "./comps";
 import { mediaList } from "./media";
 import { compFacts, smallButton } from "./parts";
 import type { ListState } from "./state";
+import "./drop";
 import "./project.css";
 
 const { h } = util;

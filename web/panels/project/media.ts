@@ -5,6 +5,7 @@ import { util } from "../../core/util";
 import { Media, type MediaGroupAction } from "../../engine/media/api";
 import { Project } from "../../model/project/api";
 import { iconEl } from "../../ui/icons";
+import { mediaMenu } from "../api";
 import { addButton, deleteButton, dragAs, smallButton, texts } from "./parts";
 import type { ListState } from "./state";
 
@@ -84,6 +85,14 @@ function addByDouble(row: HTMLElement, item: MediaItem, state: ListState): void 
   });
 }
 
+function openMenu(event: MouseEvent, item: MediaItem): void {
+  const items = mediaMenu.sorted().flatMap((entry) => entry.items(item));
+  if (!items.length) return;
+  event.preventDefault();
+  event.stopPropagation();
+  App.UI.popupMenu(items, event.clientX, event.clientY);
+}
+
 function mediaRow(item: MediaItem, state: ListState): HTMLElement {
   const { id, name, group, thumb, missing } = item;
   const short = group && name.startsWith(`${group}/`) ? name.slice(group.length + 1) : name;
@@ -102,6 +111,7 @@ function mediaRow(item: MediaItem, state: ListState): HTMLElement {
       : addByButton(item, state),
   );
   if (missing) return row;
+  row.addEventListener("contextmenu", (event) => openMenu(event, item));
   dragAs(row, id, short);
   addByDouble(row, item, state);
   return row;

@@ -2,11 +2,11 @@ import { App } from "../../core/app";
 import type { PanelInstance } from "../../core/defs";
 import type { EventName, Payload } from "../../core/events";
 import { type Ordered, OrderedList } from "../../core/ordered";
-import type { Layer, MediaItem } from "../../core/records";
+import type { Layer } from "../../core/records";
 import type { TimeMode } from "../../core/util/time";
-import type { CompItem } from "../../model/media-item";
 import type { Row } from "../../model/tracks/api";
 import type { DragFollower } from "../../ui/drag";
+import type { DropItem, DropShape } from "../api";
 
 /** 0 off, 1 edges snap, 2 magnetic: edges snap, and the gaps left by cuts and deletes close. */
 export type SnapState = 0 | 1 | 2;
@@ -72,11 +72,9 @@ export interface TimelineInstance extends PanelInstance {
   stale: boolean;
   /** Until then (`performance.now()`) renders wait, so that a pressed row stays under the pointer. */
   skipUntil: number;
-  mediaDropTarget?(pointer: { clientX: number; clientY: number }, item: DropItem | null): MediaDropTarget;
+  mediaDropTarget?(pointer: { clientX: number; clientY: number }, item: DropShape | null): MediaDropTarget;
   placeMedia?(items: readonly DropItem[], target: MediaDropTarget): Layer[];
 }
-
-export type DropItem = MediaItem | CompItem;
 
 /** What other modules may do with one timeline. */
 export interface TimelineApi {

@@ -1,9 +1,8 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
-import { DRAGGED_ITEM, Media } from "../../engine/media/api";
 import { Engine } from "../../engine/playback/api";
 import { Renderer } from "../../engine/renderer/api";
-import { Project } from "../../model/project/api";
+import { dropKindOf } from "../api";
 import { toolCursor, Viewer } from "./api";
 import { buildBar } from "./bar";
 import { listen } from "./input";
@@ -53,16 +52,15 @@ function keepInPlace(stage: HTMLElement): void {
 
 function acceptDrops(stage: HTMLElement): void {
   stage.addEventListener("dragover", (event) => {
-    if (event.dataTransfer?.types.includes(DRAGGED_ITEM)) event.preventDefault();
+    if (dropKindOf(event)) event.preventDefault();
   });
   stage.addEventListener("drop", (event) => {
-    const id = event.dataTransfer?.getData(DRAGGED_ITEM);
-    if (!id) return;
+    const kind = dropKindOf(event);
+    if (!kind) return;
     event.preventDefault();
     event.stopPropagation();
-    const item = Media.dragItem(id);
-    const layer = item && Project.addMedia(item, App.state.time);
-    if (layer) App.setSelection([layer.id]);
+    const { x, y } = Viewer.clientToStage(event.clientX, event.clientY);
+    kind.drop(event.dataTransfer!.getData(kind.type), { point: Viewer.screenToComp(x, y) });
   });
 }
 

@@ -1,58 +1,31 @@
 import { App } from "../../core/app";
 import { faultOf } from "../../core/reasons";
-import type { CompData } from "../../core/records";
-import { Media } from "../../engine/media/api";
+import { type IncomingMedium, Media, type MediaArrivals } from "../../engine/media/api";
 import type { ZipReader } from "../../engine/zip/api";
-import { asideIn } from "../../model/comp";
-import type { CompItem } from "../../model/media-item";
+import type { CompItem, MediaMeta } from "../../model/media-item";
 import { Project, type ProjectJSON, type SavedComp } from "../../model/project/api";
-import { asideOf } from "../../model/project/format/aside";
 import { isProject } from "../../model/project/format/load";
-import { startLayers } from "../../model/project/format/snapshot";
-import { relateCopies } from "../../model/refs";
 import { type MergeResult, ProjectFile } from "./api";
-import { type MergedMedia, mergeMedia } from "./merge-media";
-import { bindDrawings, isPackage, openZip, readDocument } from "./read";
+import { bindDrawings, inMemory, isPackage, openZip, readDocument } from "./read";
 
-type Ids = Map<string, string>;
-
-/** One composition of the file on its way into the project. */
-interface Incoming extends CompData {
-  /** From the ids of its layers in the file to the new ones. */
-  ids: Ids;
+/** Brings the package's media into the open project, those that it holds already by their own items. */
+function mergeMedia(list: readonly MediaMeta[], zip: ZipReader, group: string): Promise<MediaArrivals> {
+  const media = list.map((meta): IncomingMedium => {
+    const { asset } = meta;
+    if (!asset || !zip.has(asset)) return { meta };
+    const mime = meta.mime || Media.mimeOf(meta.fileName || asset || meta.name, meta.kind);
+    return { meta: { ...meta, mime }, file: zip.blob(asset, mime), copy: () => inMemory(zip, meta) };
+  });
+  return Media.bringIn(media, { group, named: true });
 }
 
 /** The file's compositions under their old ids, the main one first. */
 function sources(json: ProjectJSON): SavedComp[] {
   const main = { ...json.comp, id: json.comp?.id || json.rootId || "C1" };
-  return App.util.clone([{ comp: main, layers: json.layers }, ...(json.comps ?? [])]);
+  return [{ comp: main, layers: json.layers }, ...(json.comps ?? [])];
 }
 
-function remember(ids: Ids, from: string, to: string): void {
-  if (!ids.has(from)) ids.set(from, to);
-}
-
-/** Layers of unknown types take a number too, and are set aside. */
-function adopt({ comp, layers = [] }: SavedComp, id: string): Incoming {
-  const ids: Ids = new Map();
-  for (const layer of layers) {
-    const fresh = Project.allocLayerId();
-    remember(ids, layer.id, fresh);
-    layer.id = fresh;
-  }
-  const settings = { ...Project.defaultComp(), ...comp, id, aside: asideOf(layers) };
-  return { comp: settings, layers: Project.adoptLayers(layers), ids };
-}
-
-/** Builds what the layers need to run, and puts their rows in order without moving them. */
-function start({ comp, layers }: CompData): void {
-  Project.withComp(comp.id, () => {
-    startLayers(layers);
-    App.Tracks.normalize(layers, comp, { soft: true });
-  });
-}
-
-function report(file: File, { comp, count }: MergeResult, { added, reused }: MergedMedia): void {
+function report(file: File, { comp, count }: MergeResult, { added, reused }: MediaArrivals): void {
   const others = count > 1 ? ` (+${count - 1} bố cục lồng)` : "";
   const again = reused ? `, ${reused} dùng lại` : "";
   const media = added.length || reused ? ` • media: ${added.length} mới${again}` : "";
@@ -92,34 +65,18 @@ export const merging = {
 
   mergeComps(json, media, { name } = {}) {
     const merged = App.edit(`Nhập bố cục "${name || "tệp"}"`, (): MergeResult => {
-      const saved = sources(json);
-      const cidMap: Ids = new Map();
-      const fresh = saved.map(({ comp }) => {
-        const id = Project.allocCompId();
-        remember(cidMap, comp.id, id);
-        return id;
-      });
-      const all = saved.map((data, i) => adopt(data, fresh[i]));
-      const created = all.map(({ comp, layers }): CompData => ({ comp, layers }));
-      Project.upgrade(created);
-      // A reference whose target did not come along goes: it would name a stranger.
-      relateCopies(
-        all.map(({ comp, layers, ids }) => ({ comp, ids, layers: [...layers, ...asideIn(comp)] })),
-        {
-          layer: () => null,
-          media: (id) => media.get(id) ?? null,
-          comp: (id) => cidMap.get(id) ?? null,
-        },
-      );
-      const { comp } = created[0];
+      const { comps, compIds, layerIds } = Project.bringIn({ comps: sources(json), media });
+      const { comp } = comps[0]!;
       if (name) comp.name = name;
-      for (const data of created) App.project.comps.set(data.comp.id, data);
-      created.forEach(start);
-      const idMap: Ids = new Map();
-      for (const { ids } of all) for (const [from, to] of ids) remember(idMap, from, to);
-      return { compId: comp.id, name: comp.name, comp, count: created.length, cidMap, idMap };
+      return {
+        compId: comp.id,
+        name: comp.name,
+        comp,
+        count: comps.length,
+        cidMap: compIds,
+        idMap: layerIds,
+      };
     });
-    App.emit("comps:changed");
     App.emit("project:changed", { structure: true });
     App.Renderer.request();
     return merged;

@@ -1,7 +1,8 @@
 import { App } from "../../../core/app";
-import { DRAGGED_ITEM, Media } from "../../../engine/media/api";
+import { Media } from "../../../engine/media/api";
 import { Inplace } from "../../../model/inplace/api";
-import { type DropItem, type MediaDropTarget, type TimelineView, timelineParts } from "../api";
+import { type DropItem, type DropPlace, type DropShape, dropKindOf } from "../../api";
+import { type MediaDropTarget, type TimelineView, timelineParts } from "../api";
 import { guidesOf } from "../gestures/guides";
 import { placeMedia } from "./place";
 import { mediaDropTarget } from "./target";
@@ -31,46 +32,47 @@ const isEdited = (tl: TimelineView): boolean => App.Timeline === tl.api;
 const takesDrops = (tl: TimelineView): boolean => isEdited(tl) || !App.state.viewerLock;
 
 /** The target in the timeline's own composition, which a drag from outside has not opened. */
-function targetAt(tl: TimelineView, event: DragEvent, item: DropItem | null): MediaDropTarget | null {
+function targetAt(tl: TimelineView, event: DragEvent, item: DropShape | null): MediaDropTarget | null {
   const find = () => mediaDropTarget(tl, event, item);
   return isEdited(tl) ? find() : tl.inComp(find);
 }
 
+const carriesFiles = (event: DragEvent): boolean => event.dataTransfer?.types.includes("Files") === true;
+
 function dragOver(tl: TimelineView, event: DragEvent): void {
-  const types = event.dataTransfer?.types ?? [];
-  if (!types.includes(DRAGGED_ITEM) && !types.includes("Files")) return;
-  if (!takesDrops(tl)) return;
+  const kind = dropKindOf(event);
+  if ((!kind && !carriesFiles(event)) || !takesDrops(tl)) return;
   event.preventDefault();
   event.stopPropagation();
   event.dataTransfer!.dropEffect = "copy";
-  const id = types.includes(DRAGGED_ITEM) ? App.state.dragMedia : null;
-  show(tl, targetAt(tl, event, (id && Media.dragItem(id)) || null));
+  const shape = kind?.shape() ?? null;
+  show(tl, kind && !shape ? null : targetAt(tl, event, shape));
 }
 
 /** Reading files takes a while: they go where they were let go, if that place is still there. */
-async function placeFiles(files: readonly File[], target: MediaDropTarget): Promise<void> {
+function placerAt(target: MediaDropTarget): NonNullable<DropPlace["place"]> {
   const { openId } = App.project;
-  const items = await Media.importFiles(files);
-  const known = items.filter((item) => item.kind === "comp" || Media.get(item.id) === item);
-  if (!known.length) return;
-  if (App.project.openId === openId) placeMedia(known, target);
-  else App.UI.toast(ELSEWHERE, "warn");
+  return (items: readonly DropItem[]) => {
+    const known = items.filter((item) => item.kind === "comp" || Media.get(item.id) === item);
+    if (!known.length) return [];
+    if (App.project.openId === openId) return placeMedia(known, target);
+    App.UI.toast(ELSEWHERE, "warn");
+    return [];
+  };
 }
 
 function drop(tl: TimelineView, event: DragEvent): void {
-  const id = event.dataTransfer?.getData(DRAGGED_ITEM);
+  const kind = dropKindOf(event);
   const files = [...(event.dataTransfer?.files ?? [])];
-  if ((!id && !files.length) || !takesDrops(tl)) return;
+  if ((!kind && !files.length) || !takesDrops(tl)) return;
   event.preventDefault();
   event.stopPropagation();
   document.getElementById("app")?.classList.remove("dropping");
   if (!isEdited(tl) && tl.inst.compId) App.TimelineSync.focus(tl.inst.compId);
-  const item = (id && Media.dragItem(id)) || null;
-  const target = mediaDropTarget(tl, event, item);
+  const place = placerAt(mediaDropTarget(tl, event, kind?.shape() ?? null));
   show(tl, null);
-  App.state.dragMedia = null;
-  if (item) placeMedia([item], target);
-  else if (!id) void placeFiles(files, target);
+  if (kind) kind.drop(event.dataTransfer!.getData(kind.type), { place });
+  else void Media.importFiles(files).then(place);
 }
 
 timelineParts.add({

@@ -1,7 +1,8 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
-import type { DropItem, MediaDropTarget } from "../api";
+import type { DropItem } from "../../api";
+import type { MediaDropTarget } from "../api";
 
 /** Adds items one after another from the target on; sounds all begin there. */
 export function placeMedia(items: readonly DropItem[], target: MediaDropTarget): Layer[] {

@@ -1,7 +1,8 @@
 import { App } from "../../../core/app";
 import { Inplace } from "../../../model/inplace/api";
 import { Tracks } from "../../../model/tracks/api";
-import type { DropItem, MediaDropTarget, TimelineView } from "../api";
+import type { DropShape } from "../../api";
+import type { MediaDropTarget, TimelineView } from "../api";
 import { type RowBox, rowAt, rowBoxes } from "../gestures/rows-at";
 import { snapper } from "../snap";
 
@@ -12,7 +13,7 @@ const BOTTOM_MARGIN = 4;
 const DEFAULT_DURATION = 5;
 
 /** How long the item itself is; pictures have no length of their own. */
-const lengthOf = (item: DropItem | null): number => (item && item.kind !== "image" && item.duration) || 0;
+const lengthOf = (item: DropShape | null): number => (item && item.kind !== "image" && item.duration) || 0;
 
 /** An end that lands on a clip must not reach into it when the start goes onto a frame. */
 function frameBefore(t: number): number {
@@ -21,7 +22,7 @@ function frameBefore(t: number): number {
 }
 
 /** Whether a row can take the item at a time. What files hold is not known before they are read. */
-function takes(rowId: string, item: DropItem | null, t: number): boolean {
+function takes(rowId: string, item: DropShape | null, t: number): boolean {
   const row = Tracks.rowById(rowId);
   if (!row || row.clips.some((clip) => clip.locked)) return false;
   if (!item) return true;
@@ -33,7 +34,7 @@ function takes(rowId: string, item: DropItem | null, t: number): boolean {
 function placeOn(
   rows: readonly RowBox[],
   clientY: number,
-  item: DropItem | null,
+  item: DropShape | null,
   t: number,
 ): Omit<MediaDropTarget, "t" | "snap"> {
   const hit = rowAt(rows, clientY, rows.at(-1)!.bottom, BOTTOM_MARGIN);
@@ -52,7 +53,7 @@ function emptyPlace({ rows }: TimelineView): number {
 export function mediaDropTarget(
   tl: TimelineView,
   { clientX, clientY }: { clientX: number; clientY: number },
-  item: DropItem | null,
+  item: DropShape | null,
 ): MediaDropTarget {
   const wanted = Math.max(0, App.util.snapTime(tl.api.xToTime(clientX)));
   const length = lengthOf(item);

@@ -1,5 +1,7 @@
 import { App } from "../../../core/app";
 import { LAYER_MENU, type LayerMenuPart, type PopupMenuItem } from "../../../core/defs";
+import type { MediaItem } from "../../../core/records";
+import { mediaMenu } from "../../../panels/api";
 import { extractFromLayer, extractFromMedia, extractSelected, isVideoClip, isVideoMedia } from "./audio";
 
 interface LayerCommandItem extends PopupMenuItem {
@@ -73,6 +75,17 @@ App.registerCommand({
   run: () => LayerMenu.extractSelected(),
 });
 App.registerMenuItem({ menu: "layer", order: 53, command: "layer.extractAudio" });
+
+function extract(item: MediaItem): void {
+  const layer = App.edit("Tách âm thanh", () => extractFromMedia(item));
+  if (layer) App.UI.toast(`Đã thêm lớp âm thanh “${layer.name}”.`);
+}
+mediaMenu.add({
+  id: "extract-audio",
+  order: 20,
+  items: (item) => (isVideoMedia(item) ? [{ label: "Tách âm thanh", run: () => extract(item) }] : []),
+});
+
 App.registerPlugin({
   id: "layer-menu",
   name: "Menu lớp",

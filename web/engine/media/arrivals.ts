@@ -1,0 +1,100 @@
+import { App } from "../../core/app";
+import type { MediaItem } from "../../core/records";
+import type { MediaMeta } from "../../model/media-item";
+import { type IncomingMedium, Media, type MediaApi, type MediaArrivals } from "./api";
+
+/** Up to this size whole files are compared. */
+const WHOLE = 4_194_304;
+/** How much of both ends of larger ones is compared; reading whole films would take minutes. */
+const ENDS = 65_536;
+
+async function sameRange(a: Blob, b: Blob, from: number, to: number): Promise<boolean> {
+  const [x, y] = await Promise.all([a, b].map((file) => file.slice(from, to).arrayBuffer()));
+  const other = new Uint8Array(y);
+  return new Uint8Array(x).every((byte, i) => byte === other[i]);
+}
+
+export async function sameBytes(a: Blob, b: Blob): Promise<boolean> {
+  const { size } = a;
+  if (size !== b.size) return false;
+  try {
+    if (size <= WHOLE) return await sameRange(a, b, 0, size);
+    return (await sameRange(a, b, 0, ENDS)) && (await sameRange(a, b, size - ENDS, size));
+  } catch {
+    return false;
+  }
+}
+
+/** The item of the open project that holds the same medium. */
+async function findSame(meta: MediaMeta, file: Blob, named: boolean): Promise<MediaItem | undefined> {
+  const fileName = meta.fileName || meta.name;
+  const fits = (item: MediaItem) =>
+    !named || item.name === meta.name || (item.file as Partial<File>).name === fileName;
+  for (const item of Media.list()) {
+    if (item.missing || !item.file || item.kind !== meta.kind || !fits(item)) continue;
+    if (await sameBytes(item.file, file)) return item;
+  }
+  return undefined;
+}
+
+function addItem(meta: MediaMeta, fields: Partial<MediaItem>): MediaItem {
+  // The composition that this names is one of the source's own.
+  const { asset: _asset, mime: _mime, svlComp: _comp, ...kept } = meta;
+  const item: MediaItem = { ...kept, ...fields, id: `m${++Media._n}` };
+  Media.items.set(item.id, item);
+  return item;
+}
+
+function addFile({ meta, file }: IncomingMedium, content: BlobPart, group?: string): MediaItem {
+  const name = meta.fileName || meta.name;
+  const type = meta.mime || file!.type || Media.mimeOf(name, meta.kind);
+  const own = new File([content], name, { type });
+  const url = URL.createObjectURL(own);
+  const item = addItem(meta, {
+    group: meta.group || group,
+    file: own,
+    url,
+    missing: false,
+    size: own.size,
+  });
+  // The project panel shows it as soon as it is there.
+  if (item.kind === "image" && !item.thumb) void Media._probe(item).then(() => App.emit("media:changed"));
+  return item;
+}
+
+/** A medium without its file is known by its name; else it keeps its place until the user finds the file. */
+function standIn(meta: MediaMeta): MediaItem {
+  const known = Media.list().find((item) => item.name === meta.name && item.kind === meta.kind);
+  return known ?? addItem(meta, { missing: true });
+}
+
+async function take(
+  list: readonly IncomingMedium[],
+  { group, named = false }: { group?: string; named?: boolean },
+): Promise<MediaArrivals> {
+  const arrivals: MediaArrivals = { ids: new Map(), added: [], reused: 0 };
+  const { items } = Media;
+  for (const medium of list) {
+    const { meta, file } = medium;
+    const same = file && (await findSame(meta, file, named));
+    const copy = file && !same ? await medium.copy?.() : null;
+    if (items !== Media.items) throw new Error("dự án đã được thay bằng dự án khác");
+    const item = same || (file ? addFile(medium, copy ?? file, group) : standIn(meta));
+    if (same) arrivals.reused++;
+    else if (file) arrivals.added.push(item);
+    arrivals.ids.set(meta.id, item.id);
+  }
+  App.emit("media:changed");
+  return arrivals;
+}
+
+/** Two that arrive at the same moment would not find each other's files. */
+let before: Promise<unknown> = Promise.resolve();
+
+export const arriving = {
+  bringIn(list, options = {}) {
+    const arrived = before.then(() => take(list, options));
+    before = arrived.catch(() => {});
+    return arrived;
+  },
+} satisfies Partial<MediaApi>;
