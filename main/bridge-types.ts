@@ -50,6 +50,22 @@ export interface OpenExternalReply {
   error?: string;
 }
 
+/** A change of a stored project: all of it happens or nothing. */
+export interface LibraryChange {
+  /** What the page wants to know of the project without reading its files. */
+  note: unknown;
+  /** Names of the files that stay as they are; those named nowhere go. */
+  keep: string[];
+  /** The new files, one behind the other in the bytes. */
+  files: { name: string; size: number }[];
+}
+
+/** Bytes on the disk that holds the library. */
+export interface LibraryRoom {
+  free: number;
+  total: number;
+}
+
 /** A copy of a project that the host holds. */
 export interface KeptProject {
   id: string;
@@ -94,11 +110,22 @@ export interface SvlNative {
    * once the file changes: ask for a new one after writing to the path.
    */
   fileAt(path: string): Promise<File>;
-  /** Copies of the user's projects outside of the browser's storage, by the ids of the page's library. */
+  /** The user's projects as files of the host: the browser may throw its own storage away. */
+  library?: {
+    /** The notes of all projects. */
+    list(): Promise<unknown[]>;
+    /** Undefined when there is no such project. */
+    note(id: string): Promise<unknown>;
+    /** Without those that the project doesn't have. They stay readable while the page lives. */
+    files(id: string, names: readonly string[]): Promise<Record<string, File>>;
+    write(id: string, change: Omit<LibraryChange, "files">, files: ReadonlyMap<string, Blob>): Promise<true>;
+    remove(id: string): Promise<true>;
+    room(): Promise<LibraryRoom>;
+  };
+  /** Copies that earlier versions made of projects in the browser's storage, by the ids of the page's library. */
   kept?: {
     /** The newest one first. */
     list(): Promise<KeptProject[]>;
-    write(id: string, bytes: Blob): Promise<true>;
     read(id: string): Promise<File>;
     forget(id: string): Promise<true>;
   };

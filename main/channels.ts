@@ -1,12 +1,12 @@
 import { stat } from "node:fs/promises";
 import { basename, join } from "node:path";
-import type { OpenDialogOptions, SaveDialogOptions, WriteFileOptions } from "./bridge-types";
+import type { LibraryChange, OpenDialogOptions, SaveDialogOptions, WriteFileOptions } from "./bridge-types";
 import { freeName } from "./file-name";
 import { openDialog } from "./open-dialog";
 import { openExternal } from "./open-external";
 import type { HostParts } from "./parts";
 import { saveDialog } from "./save-dialog";
-import { DiskFile, type HostWindow } from "./window/api";
+import { DiskFile, DiskFiles, type HostWindow } from "./window/api";
 import { userFolder } from "./window/folders";
 
 type Channel = (window: HostWindow, ...args: never[]) => unknown;
@@ -15,7 +15,7 @@ const done = (work: Promise<void>) => work.then(() => true as const);
 
 /** What a page may ask of the host. */
 export function channels(parts: HostParts): Record<string, Channel> {
-  const { desktop, settings, paths, pending, kept, writer, about } = parts;
+  const { desktop, settings, paths, pending, library, kept, writer, about } = parts;
   return {
     "svl:save-dialog": (window, options: SaveDialogOptions) => saveDialog(parts, window, options),
     "svl:open-dialog": (window, options: OpenDialogOptions) => openDialog(parts, window, options),
@@ -38,12 +38,15 @@ export function channels(parts: HostParts): Record<string, Channel> {
         throw new DOMException(`${file}: không phải tệp`, "TypeMismatchError");
       return new DiskFile(file);
     },
+    "svl:library": () => library.list(),
+    "svl:library-note": (_window, id: string) => library.note(id),
+    "svl:library-files": async (_window, id: string, names: string[]) =>
+      new DiskFiles(await library.paths(id, names)),
+    "svl:library-write": (_window, id: string, change: LibraryChange) =>
+      desktop.expectBytes((bytes) => library.write(id, change, bytes)),
+    "svl:library-remove": (_window, id: string) => done(library.remove(id)),
+    "svl:library-room": () => library.room(),
     "svl:kept": () => kept.list(),
-    "svl:keep": (_window, id: string) => {
-      kept.prune();
-      const path = kept.path(id);
-      return desktop.expectBytes((bytes) => writer.write(path, bytes, { last: true }));
-    },
     "svl:read-kept": (_window, id: string) => new DiskFile(kept.path(id)),
     "svl:forget-kept": (_window, id: string) => {
       kept.forget(id);

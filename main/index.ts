@@ -4,6 +4,7 @@ import { fileURLToPath } from "node:url";
 import { version } from "../package.json";
 import { channels } from "./channels";
 import { KeptProjects } from "./kept-projects";
+import { Library } from "./library";
 import { KnownPaths } from "./paths";
 import { PendingFiles, projectFiles } from "./pending";
 import { Settings } from "./settings";
@@ -36,8 +37,9 @@ async function run(userData: string, pending: PendingFiles, paths: KnownPaths, l
   const desktop = await startDesktop(userData, editorFolder());
   const about = { name: "Kivrel", version, userData };
   const settings = new Settings(userData);
+  const library = new Library(userData);
   const kept = new KeptProjects(userData);
-  const table = channels({ desktop, settings, paths, pending, kept, writer, about });
+  const table = channels({ desktop, settings, paths, pending, library, kept, writer, about });
   // Logging out and shutting down leave a moment for the last changes.
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const)
     process.on(signal, () => void desktop.leave());
@@ -52,6 +54,7 @@ async function run(userData: string, pending: PendingFiles, paths: KnownPaths, l
       life.window = page;
       pending.pageChanged();
       void writer.dropAll();
+      void library.sweep();
     },
   });
   await desktop.closing;

@@ -3,9 +3,8 @@ import { basename, join } from "node:path";
 import type { KeptProject } from "./bridge-types";
 
 const EXTENSION = ".kivrel";
-const MOST = 40;
 
-/** Copies of recent projects, for the day on which the browser loses its storage. */
+/** Copies that earlier versions made of recent projects, whose originals lay in the browser's storage. */
 export class KeptProjects {
   private readonly folder: string;
 
@@ -33,10 +32,5 @@ export class KeptProjects {
 
   forget(id: unknown): void {
     rmSync(this.path(id), { force: true });
-  }
-
-  /** Makes room for another copy. */
-  prune(): void {
-    for (const { id } of this.list().slice(MOST)) this.forget(id);
   }
 }

@@ -1,5 +1,6 @@
 import type { HostInfo } from "./bridge-types";
 import type { KeptProjects } from "./kept-projects";
+import type { Library } from "./library";
 import type { KnownPaths } from "./paths";
 import type { PendingFiles } from "./pending";
 import type { Settings } from "./settings";
@@ -12,6 +13,7 @@ export interface HostParts {
   settings: Settings;
   paths: KnownPaths;
   pending: PendingFiles;
+  library: Library;
   kept: KeptProjects;
   writer: Writer;
   about: Pick<HostInfo, "name" | "version" | "userData">;

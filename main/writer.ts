@@ -20,7 +20,7 @@ function partName(target: string): string {
 const behindLinks = (path: string) => realpath(path).catch(() => path);
 
 /** On Windows a virus scanner or another reader holds a file for a moment and keeps it from being replaced. */
-async function replace(part: string, target: string): Promise<void> {
+export async function replace(part: string, target: string): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     try {
       return await rename(part, target);
@@ -33,7 +33,7 @@ async function replace(part: string, target: string): Promise<void> {
 }
 
 /** Renaming is certain only once the folder itself is on the disk. */
-async function syncFolder(folder: string): Promise<void> {
+export async function syncFolder(folder: string): Promise<void> {
   if (process.platform === "win32") return;
   const handle = await open(folder, "r");
   await handle.sync().catch(() => {});

@@ -1,6 +1,7 @@
-import { existsSync, rmSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { media } from "./driver";
 import { HostDriver, startScreen, until } from "./host-driver";
 
 /** The middle of the viewer's picture. */
@@ -92,22 +93,43 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     expect(await app.run("return App.project.layers[0].name")).toBe("trước khi hỏng");
   });
 
-  it("offers its own copies of projects when the browser has lost the library", async () => {
-    await app.run("await App.Projects.create()");
-    await edit("trước khi mất");
-    expect(await app.run("return App.Projects.save()")).toBe(true);
-    const id = await app.run<string>("return App.Projects.current");
-    await until(() => existsSync(join(app.data, "projects", `${id}.kivrel`)));
+  /** Closes the window, throws away what the browser keeps of the page, and opens it again. */
+  const loseBrowserStorage = async () => {
     app.host.kill("SIGTERM");
     await app.ended();
     await until(() => app.browserGone());
-    rmSync(join(app.data, "browser/Default/IndexedDB"), { recursive: true });
+    for (const name of ["IndexedDB", "Local Storage", "File System"])
+      rmSync(join(app.data, "browser/Default", name), { recursive: true, force: true });
     app.start();
-    const press = `const button = [...document.querySelectorAll(".dlg .btn")].find((one) => one.textContent === "Khôi phục");
-      button?.click(); return Boolean(button)`;
-    await until(() => app.run(press));
-    await until(() => app.run("return App.Projects.list().then((all) => all.length)"));
-    await app.run(`await App.Projects.open("${id}")`);
-    expect(await app.run("return App.project.layers[0].name")).toBe("trước khi mất");
+    await until(() => app.run("return App.ready && App.Projects.homeOpen()"));
+  };
+
+  it("keeps projects with drawings and media when the browser loses all its storage", async () => {
+    const film = readFileSync(media("clip.mp4"));
+    writeFileSync(join(app.home, "program/web/phim.mp4"), film);
+    const id = await app.run<string>(`await App.Projects.create();
+      const file = new File([await (await fetch("phim.mp4")).blob()], "phim.mp4", { type: "video/mp4" });
+      await App.importFiles([file], { add: true });
+      const edit = App.Draw.begin(App.Project.addLayer("drawing"));
+      edit.ctx.fillStyle = "#f80";
+      edit.ctx.fillRect(0, 0, 640, 360);
+      App.Draw.end(edit, "Tô");
+      await App.Projects.save();
+      return App.Projects.current`);
+    await loseBrowserStorage();
+    expect(await app.run(`return App.Projects.open("${id}")`)).toBe(true);
+    await app.run("await App.ProjectFile.settled()");
+    expect(await app.run("return App.Media.list()[0].file.arrayBuffer().then((all) => all.byteLength)")).toBe(
+      film.length,
+    );
+    const pixel = `const { rt } = App.project.layers.find(({ type }) => type === "drawing");
+      return [...rt.canvas.getContext("2d").getImageData(9, 9, 1, 1).data].join()`;
+    expect(await app.run(pixel)).toBe("255,136,0,255");
+    // Saved and opened once more, it reads from the same files.
+    await edit("sau khi mất");
+    expect(await app.run("return App.Projects.save()")).toBe(true);
+    await loseBrowserStorage();
+    expect(await app.run(`return App.Projects.open("${id}")`)).toBe(true);
+    expect(await app.run("return App.Media.list()[0].missing")).toBe(false);
   });
 });

@@ -48,6 +48,11 @@ export class DiskFile {
   constructor(readonly path: string) {}
 }
 
+/** Several of them at once, by the names that the page knows. */
+export class DiskFiles {
+  constructor(readonly paths: Record<string, string>) {}
+}
+
 export interface Question {
   title: string;
   message: string;

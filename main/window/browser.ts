@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
+import { readRecord, writeRecord } from "../settings";
 import { Pipe } from "./pipe";
 import { HOST, ORIGIN } from "./server";
 
@@ -45,11 +46,25 @@ const PREFERENCES = {
   browser: { enable_spellchecking: false },
 };
 
+/**
+ * Some minutes after its start a browser whose disk is nearly full deletes what pages have stored. It spares those that
+ * may store for good, and looks for that in its profile only: a permission given by command doesn't count.
+ */
+const LASTING = "durable_storage";
+
+type Tree = { [name: string]: Tree | undefined };
+
 function prepareProfile(folder: string): void {
   const file = join(folder, "Default", "Preferences");
-  if (existsSync(file)) return;
-  mkdirSync(join(folder, "Default"), { recursive: true, mode: 0o700 });
-  writeFileSync(file, JSON.stringify(PREFERENCES));
+  const known = existsSync(file);
+  const all = (known ? readRecord(file) : PREFERENCES) as Tree;
+  const exceptions = all.profile?.content_settings?.exceptions ?? {};
+  const page = `${ORIGIN}:80,*`;
+  // A profile that can't be read is the browser's own business.
+  if (exceptions[LASTING]?.[page] || !Object.keys(all).length) return;
+  const lasting = { ...exceptions[LASTING], [page]: { setting: 1 } };
+  const settings = { ...all.profile?.content_settings, exceptions: { ...exceptions, [LASTING]: lasting } };
+  writeRecord(file, { ...all, profile: { ...all.profile, content_settings: settings } });
 }
 
 /**

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
-import { DiskFile, type HostWindow, type PageHandlers, type PathChoice } from "./api";
+import { DiskFile, DiskFiles, type HostWindow, type PageHandlers, type PathChoice } from "./api";
 import { failure } from "./failure";
 import { OwnDialog } from "./files/ask";
 import { LeaveGuard } from "./leave";
@@ -21,7 +21,6 @@ const PERMISSIONS = [
   "videoCapture",
   "audioCapture",
   "displayCapture",
-  // Without it the browser may throw the user's project library away when the disk fills up.
   "durableStorage",
 ];
 
@@ -201,7 +200,9 @@ export class BrowserWindow implements HostWindow {
     let reply: Reply;
     try {
       const v = await this.page.call(this, m, a);
-      if (v instanceof DiskFile) return await this.giveFile(i, v.path, context);
+      if (v instanceof DiskFile) return await this.giveFiles({ i }, [v.path], context);
+      if (v instanceof DiskFiles)
+        return await this.giveFiles({ i, v: Object.keys(v.paths) }, Object.values(v.paths), context);
       reply = { i, v };
     } catch (error) {
       reply = { i, e: failure(error) };
@@ -215,12 +216,13 @@ export class BrowserWindow implements HostWindow {
     await this.session.evaluate(`${TO_PAGE}.receive(${JSON.stringify(reply)})`, contextId);
   }
 
-  private async giveFile(i: number, path: string, contextId: number): Promise<void> {
+  private async giveFiles(reply: Reply, files: string[], contextId: number): Promise<void> {
     const { session } = this;
-    const make = `Object.assign(document.createElement("input"), {type: "file"})`;
+    const make = `Object.assign(document.createElement("input"), {type: "file", multiple: true})`;
     const objectId = await session.handle(make, contextId);
-    await session.send("DOM.setFileInputFiles", { files: [path], objectId });
-    await session.apply(objectId, `function (i) { ${TO_PAGE}.receive({i}, this.files[0]) }`, [i]);
+    await session.send("DOM.setFileInputFiles", { files, objectId });
+    const give = `function (reply) { ${TO_PAGE}.receive(reply, [...this.files]) }`;
+    await session.apply(objectId, give, [reply]);
   }
 
   private bounds(): Promise<{ windowId: number; bounds: Bounds }> {

@@ -32,9 +32,20 @@ export function makeBridge(absent: readonly (keyof SvlNative)[]): SvlNative {
     download,
     readFile: async (path) => new Uint8Array(await (await fileAt(path)).arrayBuffer()),
     fileAt,
+    library: {
+      list: () => call("svl:library"),
+      note: (id) => call("svl:library-note", id),
+      files: (id, names) => call("svl:library-files", id, names),
+      write: async (id, change, files) => {
+        const sizes = [...files].map(([name, { size }]) => ({ name, size }));
+        const address = await call<string>("svl:library-write", id, { ...change, files: sizes });
+        return send(address, new Blob([...files.values()]));
+      },
+      remove: (id) => call("svl:library-remove", id),
+      room: () => call("svl:library-room"),
+    },
     kept: {
       list: () => call("svl:kept"),
-      write: async (id, bytes) => send(await call<string>("svl:keep", id), bytes),
       read: (id) => call<File>("svl:read-kept", id),
       forget: (id) => call("svl:forget-kept", id),
     },

@@ -21,7 +21,7 @@ export interface Call {
   a: unknown[];
 }
 
-/** Host to page: the reply to a call, with a value, a file or an error; or an event. */
+/** Host to page: the reply to a call, with a value, a file or an error; or an event. The value names several files. */
 export type Reply =
   | { i: number; v?: unknown }
   | { i: number; e: { name: string; message: string } }
@@ -29,7 +29,7 @@ export type Reply =
 
 /** What the host calls in the page. */
 export interface Receiver {
-  receive(reply: Reply, file?: File): void;
+  receive(reply: Reply, files?: File[]): void;
   ask(question: Question): Promise<boolean>;
   /** Stores what can be stored; nobody is asked. */
   settle(): Promise<boolean>;

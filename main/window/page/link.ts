@@ -18,8 +18,13 @@ export function connect(config: PageConfig): boolean {
   return true;
 }
 
+/** One file, or several by their names. */
+function given(files: File[], names: unknown): File | Record<string, File | undefined> | undefined {
+  return Array.isArray(names) ? Object.fromEntries(names.map((name, i) => [name, files[i]])) : files[0];
+}
+
 /** An answer or an event of the host. */
-export function receive(reply: Reply, file?: File): void {
+export function receive(reply: Reply, files?: File[]): void {
   if ("event" in reply) {
     listeners.get(reply.event)?.(reply.payload);
     return;
@@ -27,7 +32,7 @@ export function receive(reply: Reply, file?: File): void {
   const call = waiting.get(reply.i);
   waiting.delete(reply.i);
   if ("e" in reply) call?.fail(new DOMException(reply.e.message, reply.e.name));
-  else call?.done(file ?? reply.v);
+  else call?.done(files ? given(files, reply.v) : reply.v);
 }
 
 export function call<T>(channel: string, ...args: unknown[]): Promise<T> {

@@ -1,5 +1,6 @@
 import type { ProjectsApi } from "../../core/ports";
 import { keys } from "./keys";
+import { shelf } from "./shelf";
 
 /** What the browser has to say about storing. */
 export const browser = {
@@ -10,10 +11,5 @@ export const browser = {
     if (await navigator.storage.persist().catch(() => false)) keys.set("persist", "1");
   },
 
-  async storage() {
-    const { storage } = navigator;
-    const figures = await storage?.estimate?.().catch(() => undefined);
-    const persisted = await storage?.persisted?.().catch(() => false);
-    return { usage: figures?.usage ?? 0, quota: figures?.quota ?? 0, persisted: persisted ?? false };
-  },
+  storage: () => shelf.storage(),
 } satisfies Partial<ProjectsApi>;

@@ -8,7 +8,7 @@ import { Database } from "../../core/database";
 import { leaveSteps } from "../../shell/leave";
 import type { LibraryMediaRecord } from "./api";
 import { attach } from "./session";
-import { database, STORES } from "./store";
+import { database, STORES } from "./shelf/database";
 
 const { Project, Media } = App;
 Object.defineProperty(navigator, "webdriver", { get: () => false });

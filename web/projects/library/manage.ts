@@ -1,12 +1,12 @@
 import { App } from "../../core/app";
-import { answerOf } from "../../core/database";
 import type { ProjectsApi } from "../../core/ports";
 import { Project } from "../../model/project/api";
 import { type LibraryProjectMeta, Projects } from "./api";
 import { startEmpty } from "./exchange";
 import { saved } from "./save";
 import { exchange, inTurn } from "./session";
-import { change, metaIn, newProjectId, newStamp, type Stores } from "./store";
+import { shelf } from "./shelf";
+import { newProjectId, newStamp } from "./store";
 
 /** The stored document with another name; one that can't be read stays as it is. */
 function withName(text: string | undefined, name: string): string | undefined {
@@ -28,61 +28,37 @@ function renameOpen(name: string): Promise<boolean> {
 }
 
 async function renameStored(id: string, name: string): Promise<boolean> {
-  return change(async (stores) => {
-    const meta = await metaIn(stores, id);
-    if (!meta) return false;
-    const text = withName(await answerOf(stores.json.get(id)), name);
-    stores.meta.put({ ...meta, name, modified: Date.now() }, id);
-    if (text !== undefined) stores.json.put(text, id);
-    return true;
-  });
-}
-
-async function copyMedia({ media }: Stores, keys: Map<string, string>): Promise<void> {
-  for (const [from, to] of keys) {
-    const record = await answerOf(media.get(from));
-    if (record) media.put(record, to);
-  }
+  const before = await shelf.get(id);
+  if (!before) return false;
+  const text = withName(await shelf.text(id), name);
+  const renamed = await shelf.change(id, (meta) =>
+    meta && meta.stamp === before.stamp ? { meta: { ...meta, name, modified: Date.now() }, text } : null,
+  );
+  // Another window has stored it meanwhile, and its text must not be lost.
+  return renamed || renameStored(id, name);
 }
 
 async function copy(id: string, to: string): Promise<string | null> {
-  return change(async (stores) => {
-    const meta = await metaIn(stores, id);
-    if (!meta) return null;
-    const name = `${meta.name} (bản sao)`;
-    const now = Date.now();
-    const keys = new Map(meta.media.map((key) => [key, `${to}|${key.slice(key.indexOf("|") + 1)}`]));
-    const msize = Object.fromEntries([...keys].map(([old, key]) => [key, meta.msize?.[old] ?? 0]));
-    const signed = [...keys].filter(([old]) => meta.msig?.[old] !== undefined);
-    const msig = Object.fromEntries(signed.map(([old, key]) => [key, meta.msig![old]]));
-    const own = {
-      id: to,
-      name,
-      created: now,
-      modified: now,
-      media: [...keys.values()],
-      msize,
-      msig,
-      stamp: newStamp(),
-    };
-    const text = withName(await answerOf(stores.json.get(id)), name);
-    const pack: Blob | undefined = await answerOf(stores.pkg.get(id));
-    await copyMedia(stores, keys);
-    if (text !== undefined) stores.json.put(text, to);
-    if (pack) stores.pkg.put(pack, to);
-    stores.meta.put({ ...meta, ...own } satisfies LibraryProjectMeta, to);
-    return to;
-  });
+  const meta = await shelf.get(id);
+  if (!meta) return null;
+  const name = `${meta.name} (bản sao)`;
+  const now = Date.now();
+  const keys = new Map(meta.media.map((key) => [key, `${to}|${key.slice(key.indexOf("|") + 1)}`]));
+  const msize = Object.fromEntries([...keys].map(([old, key]) => [key, meta.msize?.[old] ?? 0]));
+  const signed = [...keys].filter(([old]) => meta.msig?.[old] !== undefined);
+  const msig = Object.fromEntries(signed.map(([old, key]) => [key, meta.msig![old]]));
+  const media = [...keys.values()];
+  const own = { id: to, name, created: now, modified: now, media, msize, msig, stamp: newStamp() };
+  const text = withName(await shelf.text(id), name);
+  const pack = meta.kind === "pkg" ? await shelf.pack(id) : undefined;
+  const stored = await shelf.files(id, meta.media);
+  const files = new Map([...stored].map(([key, record]) => [keys.get(key)!, record]));
+  await shelf.change(to, () => ({ meta: { ...meta, ...own }, text, pack, files }));
+  return to;
 }
 
 async function remove(id: string): Promise<boolean> {
-  return change(async (stores) => {
-    const meta = await metaIn(stores, id);
-    if (!meta) return false;
-    for (const store of [stores.meta, stores.json, stores.pkg]) store.delete(id);
-    for (const key of meta.media) stores.media.delete(key);
-    return true;
-  });
+  return shelf.change(id, (meta) => (meta ? { meta: null } : null));
 }
 
 const quietly = <T>(work: Promise<T>, otherwise: T): Promise<T> =>
@@ -108,11 +84,7 @@ export const managing = {
       media: [],
       kind: "pkg",
     };
-    await change(async (stores) => {
-      if (await metaIn(stores, meta.id)) return;
-      stores.pkg.put(blob, meta.id);
-      stores.meta.put(meta, meta.id);
-    });
+    await shelf.change(meta.id, (found) => (found ? null : { meta, pack: blob }));
   },
 
   async rename(id, given) {

@@ -3,12 +3,14 @@ import type { ProjectsApi } from "../../core/ports";
 import { readable } from "../file/sources";
 import { Projects } from "./api";
 import { session } from "./session";
-import { readMedium } from "./store";
+import { shelf } from "./shelf";
+import { mediaKey } from "./store";
 
 async function giveBack(projectId: string, mediaId: string): Promise<boolean> {
   // The stored copy of a medium that was linked to another file since is not that file's.
   if (session.replaced.has(mediaId)) return false;
-  const record = await readMedium(projectId, mediaId).catch(() => undefined);
+  const key = mediaKey(projectId, mediaId);
+  const record = (await shelf.files(projectId, [key]).catch(() => undefined))?.get(key);
   const item = App.Media.get(mediaId);
   if (!record?.blob?.size || !(await readable(record.blob))) return false;
   if (!item || Projects.current !== projectId) return false;

@@ -4,7 +4,7 @@ import { Zip } from "../../engine/zip/api";
 import { Project } from "../../model/project/api";
 import { readable } from "../file/sources";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
-import { database, read } from "./store";
+import { shelf } from "./shelf";
 
 const INCOMPLETE = "Thiếu dữ liệu dự án";
 
@@ -20,13 +20,13 @@ interface StoredPackage {
 }
 
 /** A medium whose copy is damaged is left out, and then missing: the project opens all the same. */
-async function readMedia(keys: readonly string[]): Promise<StoredMedium[]> {
-  const one = async (key: string) => {
-    const record = await read<LibraryMediaRecord>("media", key).catch(() => undefined);
+async function readMedia({ id: project, media }: LibraryProjectMeta): Promise<StoredMedium[]> {
+  const records = await shelf.files(project, media);
+  const one = async ([key, record]: [string, LibraryMediaRecord]) => {
     const id = key.slice(key.indexOf("|") + 1);
-    return record && (await readable(record.blob)) ? { ...record, id } : undefined;
+    return (await readable(record.blob)) ? [{ ...record, id }] : [];
   };
-  return (await Promise.all(keys.map(one))).filter((record) => record !== undefined);
+  return (await Promise.all([...records].map(one))).flat();
 }
 
 /** Packages end at 4 GB, the library does not. */
@@ -47,14 +47,14 @@ export async function packageFor(id: string, readNow = false): Promise<StoredPac
   const meta = await Projects.get(id);
   if (!meta) throw new Error("Không thấy dự án");
   if (meta.kind === "pkg") {
-    const blob = await read<Blob>("pkg", id);
+    const blob = await shelf.pack(id);
     if (!blob) throw new Error(INCOMPLETE);
     return { blob, meta, apart: [] };
   }
-  const text = await read<string>("json", id);
+  const text = await shelf.text(id);
   if (!text) throw new Error(INCOMPLETE);
   const crc = readNow ? 0 : undefined;
-  const media = await readMedia(meta.media);
+  const media = await readMedia(meta);
   const apart = readNow && !fits(media) ? media.filter(({ asset }) => asset.startsWith("media/")) : [];
   const inside = media.filter((medium) => !apart.includes(medium));
   const files = inside.map(({ asset, blob }) => ({ name: asset, blob, crc }));
@@ -78,7 +78,7 @@ export function giveMedia(media: readonly StoredMedium[]): void {
 export const reading = {
   async list() {
     try {
-      const all = await database.run<LibraryProjectMeta[]>("meta", "readonly", (store) => store.getAll());
+      const all = await shelf.list();
       return all.sort((a, b) => b.modified - a.modified);
     } catch (error) {
       console.warn("[Thư viện dự án]", error);
@@ -86,6 +86,6 @@ export const reading = {
     }
   },
 
-  get: (id) => read<LibraryProjectMeta>("meta", id),
+  get: (id) => shelf.get(id),
   packageOf: (id) => packageFor(id),
 } satisfies Partial<ProjectsApi>;

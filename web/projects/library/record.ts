@@ -8,7 +8,8 @@ import { mediaEntry } from "../file/media-entry";
 import { readable } from "../file/sources";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { session } from "./session";
-import { change, mediaKey, metaIn, newStamp } from "./store";
+import { shelf } from "./shelf";
+import { mediaKey, newStamp } from "./store";
 
 /** The open project at one moment; it changes while the files are looked at and written. */
 export interface Snapshot {
@@ -187,14 +188,9 @@ export async function writeRecord(
   const info: PackageInfo = { format: "svl", version: 1, app: App.version, library: true };
   const text = JSON.stringify({ ...shot.json, media: files.list, package: info });
   const meta = describe(id, known, shot, files, text.length);
-  await change(async (stores) => {
-    const found = await metaIn(stores, id);
+  await shelf.change(id, (found) => {
     if (Boolean(found) !== Boolean(known) || found?.stamp !== known?.stamp) throw new RecordChanged(found);
-    for (const key of known?.media ?? []) if (!files.sizes.has(key)) stores.media.delete(key);
-    for (const [key, record] of files.writes) stores.media.put(record, key);
-    stores.json.put(text, id);
-    stores.meta.put(meta, id);
-    if (known?.kind === "pkg") stores.pkg.delete(id);
+    return { meta, text, files: files.writes };
   });
   return meta;
 }

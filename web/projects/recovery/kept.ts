@@ -1,45 +1,16 @@
 /**
- * The library lies in the browser's storage, which may be damaged or thrown away, and then shows as an empty one. The
- * desktop window therefore keeps a copy of each recent project, without its media, and offers those that are missing.
+ * Earlier versions kept the desktop window's projects in the browser's storage, which may be thrown away, and copies of
+ * them beside it, without media. Those whose projects are gone are offered.
  */
 import { App } from "../../core/app";
 import { reasonOf } from "../../core/reasons";
 import { startSteps } from "../../shell/start";
 import { openZip, readDocument } from "../file/read";
 import { someOf } from "../file/sources";
+import { shelf } from "../library/shelf";
 import { offer } from "./question";
 
 type Kept = NonNullable<NonNullable<typeof svlNative>["kept"]>;
-
-/** A project is copied soon after it was opened and changed, and then seldom. */
-const SOON = 5000;
-const SELDOM = 300_000;
-
-let timer: ReturnType<typeof setTimeout> | undefined;
-let last = { id: "", at: 0 };
-
-function schedule(kept: Kept, id: string): void {
-  if (timer) return;
-  const wait = id === last.id ? last.at + SELDOM - Date.now() : 0;
-  const run = () => {
-    timer = undefined;
-    copy(kept).catch((error) => console.warn("[Bản sao dự án]", error));
-  };
-  timer = setTimeout(run, Math.max(SOON, wait));
-}
-
-async function copy(kept: Kept): Promise<void> {
-  const { ProjectFile, Projects, Media } = App;
-  const id = Projects.current;
-  if (!id) return;
-  if (ProjectFile.turn() !== "yes") return schedule(kept, "");
-  const without = new Set(Media.list().map((item) => item.id));
-  const { blob } = await ProjectFile.buildPackage(undefined, { without });
-  // Meanwhile another project may have been opened.
-  if (Projects.current !== id) return;
-  last = { id, at: Date.now() };
-  await kept.write(id, blob);
-}
 
 interface Found {
   id: string;
@@ -51,7 +22,8 @@ interface Found {
 
 /** The copies whose projects the library doesn't know. */
 async function findLost(kept: Kept): Promise<Found[]> {
-  const known = new Set((await App.Projects.list()).map(({ id }) => id));
+  // Not through `Projects.list`, for which a library that can't be read is an empty one.
+  const known = new Set((await shelf.list()).map(({ id }) => id));
   const found: Found[] = [];
   for (const { id, at } of await kept.list()) {
     if (known.has(id)) continue;
@@ -90,7 +62,6 @@ async function offerLost(kept: Kept): Promise<void> {
 
 const kept = globalThis.svlNative?.kept;
 if (kept) {
-  App.on("projects:saved", ({ id }) => schedule(kept, id));
   App.on("projects:removed", ({ id }) => void kept.forget(id));
   startSteps.add({ id: "kept-projects", order: 15, run: () => offerLost(kept) });
 }

@@ -1,0 +1,67 @@
+import type { SvlNative } from "../../../../main/bridge-types";
+import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
+import type { Shelf } from "./api";
+
+/** What the host keeps of a project for us: its entry, and the types of its files by their names. */
+interface Note {
+  meta: LibraryProjectMeta;
+  types: Record<string, string>;
+}
+
+const DOCUMENT = "project.json";
+const PACKAGE = "package.kivrel";
+
+/** The name of a file among the others of its project, as in a package. */
+function nameOf(meta: LibraryProjectMeta | undefined, key: string): string {
+  const own = key.slice(key.indexOf("|") + 1);
+  return meta?.assets?.[own] ?? own;
+}
+
+/** Files of the desktop window's host: each project is a folder that holds what its package would. */
+export function hostShelf(library: NonNullable<SvlNative["library"]>): Shelf {
+  const note = (id: string) => library.note(id) as Promise<Note | undefined>;
+  const file = async (id: string, name: string) => (await library.files(id, [name]))[name];
+  return {
+    list: async () => ((await library.list()) as Note[]).map(({ meta }) => meta),
+    get: async (id) => (await note(id))?.meta,
+    text: async (id) => (await file(id, DOCUMENT))?.text(),
+    pack: (id) => file(id, PACKAGE),
+
+    async files(id, keys) {
+      const found = await note(id);
+      const names = new Map(keys.map((key) => [key, nameOf(found?.meta, key)]));
+      const files = keys.length ? await library.files(id, [...names.values()]) : {};
+      const records = new Map<string, LibraryMediaRecord>();
+      for (const [key, asset] of names) {
+        const blob = files[asset];
+        if (blob) records.set(key, { blob, asset, mime: found?.types[asset] ?? "", size: blob.size });
+      }
+      return records;
+    },
+
+    async change(id, decide) {
+      const found = await note(id);
+      const change = decide(found?.meta);
+      if (!change) return false;
+      const { meta, text, pack, files = new Map<string, LibraryMediaRecord>() } = change;
+      if (!meta) return library.remove(id);
+      const writes = new Map([...files.values()].map(({ asset, blob }) => [asset, blob]));
+      if (text !== undefined) writes.set(DOCUMENT, new Blob([text]));
+      if (pack) writes.set(PACKAGE, pack);
+      const names = meta.media.map((key) => nameOf(meta, key));
+      const fixed = meta.kind === "pkg" ? [PACKAGE] : [DOCUMENT];
+      const keep = [...fixed, ...names].filter((name) => !writes.has(name));
+      const changed = [...files.values()].map(({ asset, mime }) => [asset, mime]);
+      const types = { ...found?.types, ...Object.fromEntries(changed) };
+      const known = Object.entries(types).filter(([name]) => names.includes(name));
+      return library.write(id, { note: { meta, types: Object.fromEntries(known) }, keep }, writes);
+    },
+
+    async storage() {
+      const { free } = await library.room();
+      const all = (await library.list()) as Note[];
+      const usage = all.reduce((sum, { meta }) => sum + meta.size, 0);
+      return { usage, quota: usage + free, persisted: true };
+    },
+  };
+}

@@ -1,0 +1,23 @@
+import { startSteps } from "../../../shell/start";
+import type { Shelf } from "./api";
+import { databaseShelf } from "./database";
+import { hostShelf } from "./host";
+import { withOld } from "./moving";
+
+export type { Shelf, ShelfChange } from "./api";
+
+const library = globalThis.svlNative?.library;
+const files = library && withOld(hostShelf(library), databaseShelf);
+
+/**
+ * Where the user's projects lie. A browser may throw its storage away when the disk runs full, so that the desktop
+ * window keeps them in files of its own.
+ */
+export const shelf: Shelf = files ?? databaseShelf;
+
+if (files) {
+  const run = () => {
+    files.moveAll().catch((error) => console.warn("[Thư viện dự án]", error));
+  };
+  startSteps.add({ id: "move-projects", order: 30, run });
+}

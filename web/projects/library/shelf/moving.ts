@@ -1,0 +1,73 @@
+import type { LibraryProjectMeta } from "../api";
+import type { Shelf } from "./api";
+
+/**
+ * Earlier versions kept the desktop window's projects in the browser's storage. They move over one by one; those for
+ * which the disk has no room yet can be opened and removed where they are.
+ */
+export function withOld(shelf: Shelf, old: Shelf): Shelf & { moveAll(): Promise<void> } {
+  let known: Promise<Map<string, LibraryProjectMeta>> | undefined;
+  const moves = new Map<string, Promise<void>>();
+
+  /** Asked again when it failed: a full disk keeps the browser from reading its own storage. */
+  function left(): Promise<Map<string, LibraryProjectMeta>> {
+    known ??= old.list().then((all) => new Map(all.map((meta) => [meta.id, meta])));
+    known.catch(() => {
+      known = undefined;
+    });
+    return known;
+  }
+
+  const isOld = async (id: string) => (await left().catch(() => undefined))?.has(id) ?? false;
+  const holder = async (id: string) => ((await isOld(id)) ? old : shelf);
+
+  async function removeOld(id: string): Promise<void> {
+    await old.change(id, () => ({ meta: null }));
+    (await left()).delete(id);
+  }
+
+  async function move(id: string): Promise<void> {
+    const meta = await old.get(id);
+    if (meta) {
+      const [text, pack, files] = await Promise.all([old.text(id), old.pack(id), old.files(id, meta.media)]);
+      await shelf.change(id, (found) => (found ? null : { meta, text, pack, files }));
+    }
+    await removeOld(id);
+  }
+
+  function moveOnce(id: string): Promise<void> {
+    const moving = moves.get(id) ?? move(id).finally(() => moves.delete(id));
+    moves.set(id, moving);
+    return moving;
+  }
+
+  return {
+    async list() {
+      const moved = await shelf.list();
+      const ids = new Set(moved.map(({ id }) => id));
+      return [...moved, ...[...(await left()).values()].filter(({ id }) => !ids.has(id))];
+    },
+    get: async (id) => (await holder(id)).get(id),
+    text: async (id) => (await holder(id)).text(id),
+    pack: async (id) => (await holder(id)).pack(id),
+    files: async (id, keys) => (await holder(id)).files(id, keys),
+
+    async change(id, decide) {
+      if (await isOld(id)) {
+        // Removing makes room; moving first would need it.
+        if (decide(await old.get(id))?.meta === null) {
+          await removeOld(id);
+          return true;
+        }
+        await moveOnce(id);
+      }
+      return shelf.change(id, decide);
+    },
+
+    storage: () => shelf.storage(),
+
+    async moveAll() {
+      for (const id of [...(await left()).keys()]) await moveOnce(id);
+    },
+  };
+}
