@@ -166,6 +166,8 @@ export interface LayerTypeDef {
   getSize?(layer: Layer, time: number): LayerSize | null | undefined;
   draw?(ctx: CanvasRenderingContext2D, layer: Layer, time: number, size: LayerSize): void;
   hit?(layer: Layer, time: number, x: number, y: number): boolean;
+  /** Pointed at anywhere in its frame, as between the letters of a text; others where something is painted. */
+  solid?: boolean;
   /** Saves what the runtime part holds, which then is the original and is never made anew. */
   serialize?(layer: Layer): LayerData;
   onDuplicate?(source: Layer, copy: Layer): void;

@@ -12,6 +12,7 @@ App.registerLayerType({
   color: "#c0504d",
   creatable: true,
   visual: false,
+  solid: true,
   shortcut: "Ctrl+Alt+Shift+Y",
   properties: [{ type: "number", label: "Kích thước khung", key: "size", min: 10, max: 2000, step: 10 }],
 

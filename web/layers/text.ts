@@ -77,6 +77,7 @@ App.registerLayerType({
   icon: "text",
   color: "#c9a64a",
   creatable: true,
+  solid: true,
   properties: [
     { type: "textarea", label: "Nội dung", key: "text", rows: 3 },
     { type: "select", label: "Font", key: "font", options: FONTS },

@@ -191,8 +191,13 @@ export interface RendererApi extends DrawScope {
   corners(layer: Layer, t: number): Point[];
   /** The pixels that a layer may touch or cover; null: it lies beside the canvas. Without an answer it may be anywhere. */
   boxOn(ctx: CanvasRenderingContext2D, layer: Layer, t: number): Box | null | undefined;
-  /** The topmost layer under a point, of those that `takes` accepts. */
+  /**
+   * What a press at a point of the edited composition is about, of the layers that `takes` accepts: the topmost that
+   * is painted there, else the topmost in whose frame it lies.
+   */
   hitTest(x: number, y: number, t: number, takes?: (layer: Layer) => boolean): Layer | null;
+  /** Whether a press there would find any layer; quick enough for each move of the pointer. */
+  isOver(x: number, y: number, t: number): boolean;
   /** Bytes held by pooled canvases, and their release. */
   memory(): number;
   release(): void;

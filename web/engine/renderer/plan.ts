@@ -22,17 +22,21 @@ export class Plan implements CompPlan {
   }
 
   draw(ctx: Ctx): void {
-    const { comp, layers, t } = this;
+    const { layers, t } = this;
     for (let i = layers.length - 1; i >= 0; i--) {
       const layer = layers[i]!;
-      if (!layer.visible || !Renderer.isActive(layer, t)) continue;
-      const draw = (to: Ctx) => {
-        if (layer.matte?.src) Renderer.drawMatted(to, comp, layers, layer, t);
-        else Renderer.drawLayer(to, layer, t);
-      };
-      const pass = this.#passes.get(layer);
-      if (pass) guarded(ctx, layer, () => pass(ctx, draw));
-      else draw(ctx);
+      if (layer.visible && Renderer.isActive(layer, t)) this.drawOne(ctx, layer);
     }
+  }
+
+  drawOne(ctx: Ctx, layer: Layer): void {
+    const { comp, layers, t } = this;
+    const draw = (to: Ctx) => {
+      if (layer.matte?.src) Renderer.drawMatted(to, comp, layers, layer, t);
+      else Renderer.drawLayer(to, layer, t);
+    };
+    const pass = this.#passes.get(layer);
+    if (pass) guarded(ctx, layer, () => pass(ctx, draw));
+    else draw(ctx);
   }
 }

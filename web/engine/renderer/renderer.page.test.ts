@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import type { LayerState } from "../../core/defs";
 import type { Layer } from "../../core/records";
+import { defaultComp } from "../../model/comp";
 import { Inplace } from "../../model/inplace/api";
 import { Renderer } from "./api";
 import { box, layerOf, paint, scene } from "./test-kit";
@@ -124,20 +125,52 @@ describe("places", () => {
   });
 });
 
-test("the pointer picks the top layer that is shown, free and under it", () => {
-  const off = { id: "offset", getSize: () => ({ w: 4, h: 4, cx: 10, cy: 0 }), draw() {} };
-  App.registerLayerType(off);
-  App.registerLayerType({ ...off, id: "never", hit: () => false });
-  scene(
-    layerOf("never", "never", { pos: [10, 10] }),
-    box("locked", {}, { locked: true }),
-    box("hidden", {}, { visible: false }),
-    box("later", {}, { start: 1 }),
-    layerOf("offset", "offset"),
-    box("back", { w: 30 }),
-  );
-  const hit = (x: number) => Renderer.hitTest(x, 10, 0)?.id;
-  expect([hit(32), hit(20), hit(33), hit(5), hit(4)]).toEqual(["offset", "back", "back", "back", undefined]);
+describe("picking", () => {
+  const hit = (x: number, t = 0) => Renderer.hitTest(x, 10, t)?.id;
+
+  test("finds the top layer that is shown, free and painted under the pointer", () => {
+    App.registerLayerType({ id: "never", getSize: () => ({ w: 40, h: 20 }), hit: () => false });
+    scene(
+      layerOf("never", "never"),
+      box("locked", {}, { locked: true }),
+      box("hidden", {}, { visible: false }),
+      box("later", {}, { start: 1 }),
+      box("nothing", {}, { scale: [0, 0] }),
+      box("faded", {}, { opacity: 0 }),
+      box("front", { w: 4 }, { pos: [30, 10] }),
+      box("back", { w: 30 }),
+    );
+    expect([hit(30), hit(20), hit(1)]).toEqual(["front", "back", "faded"]);
+  });
+
+  test("looks past what a matte, a mask or a hole leaves open", () => {
+    App.registerLayerType({
+      id: "ring",
+      getSize: () => ({ w: 40, h: 20 }),
+      draw: (ctx) => ctx.fillRect(10, -10, 10, 20),
+    });
+    scene(
+      layerOf("ring", "ring"),
+      box("matted", {}, { matte: { src: "window", mode: "alpha" } }),
+      box("window", { w: 10 }, { pos: [15, 10] }),
+      box("back", {}),
+    );
+    expect([hit(35), hit(15), hit(25)]).toEqual(["ring", "matted", "back"]);
+    expect(hit(3)).toBe("back");
+  });
+
+  test("looks into nested compositions at their own time", () => {
+    App.registerLayerType({
+      id: "nest",
+      hostsComp: true,
+      getSize: () => ({ w: 40, h: 20 }),
+      draw: () => expect.unreachable("a nested picture is not drawn to look into it"),
+    });
+    const comp = { ...defaultComp(), id: "C2", width: 40, height: 20 };
+    scene(layerOf("nest", "host", { data: { compId: "C2" }, pos: [25, 10], start: 1 }), box("back", {}));
+    App.project.comps.set("C2", { comp, layers: [box("child", { w: 10 }, { start: 1 })] });
+    expect([hit(25, 1.5), hit(25, 2.5), hit(10, 2.5)]).toEqual(["back", "host", "back"]);
+  });
 });
 
 describe("stages", () => {

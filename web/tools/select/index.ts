@@ -64,7 +64,7 @@ function onPointerDown(event: ToolEvent): void {
 
 function hover(event: ToolEvent): void {
   const handle = handleAt({ x: event.sx, y: event.sy });
-  const over = handle ? null : Renderer.hitTest(event.x, event.y, now());
+  const over = !handle && Renderer.isOver(event.x, event.y, now());
   const cursor = handle ? (handle.mode === "rot" ? "grab" : "nwse-resize") : over ? "move" : "default";
   event.viewer.setCursor(cursor);
 }

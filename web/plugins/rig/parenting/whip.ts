@@ -24,9 +24,16 @@ function clipOfRow(row: HTMLElement): Layer | null {
   return clips.find((clip) => clip.start <= time && time < clip.start + clip.dur) ?? clips[0] ?? null;
 }
 
-/** The layer whose clip or row lies under a point, topmost first. */
+function layerInPicture(client: Point): Layer | null {
+  const { x: sx, y: sy } = App.Viewer.clientToStage(client.x, client.y);
+  const { x, y } = App.Viewer.screenToComp(sx, sy);
+  return App.Renderer.hitTest(x, y, App.state.time);
+}
+
+/** The layer whose clip, row or picture lies under a point, topmost first. */
 function targetAt({ x, y }: Point): Layer | null {
   for (const element of document.elementsFromPoint(x, y)) {
+    if (element === App.Viewer.overlay) return layerInPicture({ x, y });
     const bar = element.closest<HTMLElement>(".tl-bar[data-id]");
     const row = element.closest<HTMLElement>(".tl-row.layer");
     if (!bar && !row) continue;

@@ -1,10 +1,8 @@
 import { App } from "../../../../core/app";
-import { penOf } from "../../../../core/bitmap";
 import type { PressOwner, ToolEvent } from "../../../../core/defs";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
-import { Draw } from "../../../../layers/drawing/api";
 import { Skeleton } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { chosenBones, chosenSkel } from "../figure/find";
@@ -52,20 +50,7 @@ function handleWins(s: Layer, { sx, sy, viewer }: ToolEvent): boolean {
   return Skeleton.handleHit(s, viewer, sx, sy) && (!joint || joint === Skeleton.rigRoot(s));
 }
 
-/** Drawings are as large as the composition: what counts is whether something is painted there. */
-function paintedAt(layer: Layer, { x, y }: ToolEvent): boolean {
-  const { canvas } = layer.rt;
-  if (layer.type !== "drawing" || !canvas) return true;
-  const place = Draw.toLocal(layer, x, y);
-  const near = penOf(canvas).getImageData(Math.floor(place.x) - 2, Math.floor(place.y) - 2, 5, 5);
-  return near.data.some((value, i) => i % 4 === 3 && value > 0);
-}
-
-function layerAt(event: ToolEvent): Layer | null {
-  const hit = (takes?: (layer: Layer) => boolean) =>
-    Renderer.hitTest(event.x, event.y, App.state.time, takes);
-  return hit((layer) => paintedAt(layer, event)) ?? hit();
-}
+const layerAt = ({ x, y }: ToolEvent): Layer | null => Renderer.hitTest(x, y, App.state.time);
 
 function pressBone(s: Layer, id: string, event: ToolEvent): PressOwner {
   if (event.ctrl || event.shift) {
