@@ -157,6 +157,10 @@ export interface LayerTypeDef {
   mediaKind?: "video" | "image" | "audio";
   hasAudio?: boolean;
   defaultDuration?: number;
+  /** A new layer lasts to the end of the composition, where that is not too near for it. */
+  lastsToEnd?: boolean;
+  /** The user's new layers of this type lie below all others, from the composition's beginning to its end. */
+  background?: boolean;
   originAtCenter?: boolean;
   /** False: layers of this type never draw pixels that could be graded or bent. */
   visual?: boolean;

@@ -28,7 +28,7 @@ interface Kernel {
   emit: EventBus["emit"];
   setTool(id: string): void;
   edit<T>(label: string, fn: () => T): T;
-  Project: { addLayer(type: string): unknown };
+  Project: { addLayer(type: string, options: { background?: boolean }): unknown };
   _need(def: { id?: string } | null | undefined, what: string): void;
   _initPlugin(def: PluginDef): void;
 }
@@ -78,7 +78,10 @@ export function registration(app: () => Kernel) {
           category: "Lớp",
           shortcut: type.shortcut,
           run() {
-            const layer = app().edit(`Tạo lớp ${type.label}`, () => app().Project.addLayer(type.id));
+            const { background } = type;
+            const layer = app().edit(`Tạo lớp ${type.label}`, () =>
+              app().Project.addLayer(type.id, { background }),
+            );
             type.startTyping?.();
             return layer;
           },

@@ -13,6 +13,7 @@ App.registerLayerType({
   icon: "solid",
   color: "#9a7a4f",
   creatable: true,
+  background: true,
   properties: [
     { type: "color", label: "Màu", key: "color" },
     { type: "number", label: "Rộng", key: "w", min: 1, max: 8000, step: 10 },

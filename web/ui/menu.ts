@@ -2,6 +2,7 @@ import { App } from "../core/app";
 import type { PopupMenuItem } from "../core/defs";
 import { util } from "../core/util";
 import { type ToolkitApi, UI } from "./api";
+import { followAim, forgetAim, whenMeant } from "./menu-aim";
 import "./menu.css";
 
 const BASE_LAYER = 11000;
@@ -19,8 +20,28 @@ function closeFrom(level: number): void {
   }
 }
 
+/** Keeps the press and its click from everybody else. */
+function swallow(press: PointerEvent): void {
+  const listening = new AbortController();
+  const options = { capture: true, signal: listening.signal };
+  const stop = (event: UIEvent) => {
+    // Keys and scripts click too.
+    if (event.type === "click" && !event.detail) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  stop(press);
+  for (const type of ["mousedown", "mouseup", "click"] as const) window.addEventListener(type, stop, options);
+  // The click comes right after the release, or not at all.
+  const end = () => setTimeout(() => listening.abort());
+  for (const type of ["pointerup", "pointercancel"] as const) window.addEventListener(type, end, options);
+}
+
+/** The secondary button may open another menu. */
 function onPress(event: PointerEvent): void {
-  if (!(event.target as Element).closest?.(".menu-popup, .mb-item")) UI.closeMenus();
+  if ((event.target as Element).closest?.(".menu-popup, .mb-item")) return;
+  UI.closeMenus();
+  if (event.button === 0) swallow(event);
 }
 
 /** Escape means the menu, and not what else it does in the editor. */
@@ -53,8 +74,10 @@ function menuRow(item: PopupMenuItem, level: number): HTMLElement {
   );
   if (disabled) return row;
   row.addEventListener("pointerenter", (event) => {
-    if (!submenu) closeFrom(level + 1);
-    else if (event.pointerType !== "touch") openSubmenu(row, submenu, level);
+    const beside = open[level + 1];
+    if (beside && parents.get(beside) === row) forgetAim();
+    else if (!submenu) whenMeant(event, beside, () => closeFrom(level + 1));
+    else if (event.pointerType !== "touch") whenMeant(event, beside, () => openSubmenu(row, submenu, level));
   });
   row.addEventListener("click", (event) => {
     if (submenu) {
@@ -104,11 +127,13 @@ export const menus = {
       { class: level > 0 ? "menu-popup menu-sub" : "menu-popup", style: { zIndex: BASE_LAYER + level } },
       items.map((item) => (item.separator ? util.h("div", { class: "menu-sep" }) : menuRow(item, level))),
     );
+    menu.addEventListener("pointerenter", forgetAim);
     document.body.append(menu);
     place(menu, x, y, options.flipLeft);
     open.push(menu);
     if (level === 0) {
       document.addEventListener("pointerdown", onPress, true);
+      document.addEventListener("pointermove", followAim, true);
       window.addEventListener("keydown", onKey, true);
     }
     return menu;
@@ -116,7 +141,9 @@ export const menus = {
 
   closeMenus(): void {
     closeFrom(0);
+    forgetAim();
     document.removeEventListener("pointerdown", onPress, true);
+    document.removeEventListener("pointermove", followAim, true);
     window.removeEventListener("keydown", onKey, true);
     for (const item of document.querySelectorAll(".mb-item.open")) item.classList.remove("open");
   },

@@ -54,6 +54,7 @@ App.registerLayerType({
   color: "#c46b6b",
   creatable: true,
   defaultDuration: 3,
+  lastsToEnd: true,
   shortcut: "Alt+N",
   properties: [
     { type: "button", label: "Xóa toàn bộ nét vẽ", run: () => void App.runCommand("drawing.clear") },

@@ -113,6 +113,8 @@ export interface AddLayerOptions {
   index?: number;
   /** A row id, or "__bottom". */
   aboveRow?: string | null;
+  /** Below all others, from the composition's beginning to its end. */
+  background?: boolean;
   select?: boolean;
   mediaId?: string;
   compId?: string;

@@ -23,6 +23,24 @@ test.each([
   expect(App.state.selection).toEqual([layer.id]);
 });
 
+test("a first layer and a drawing reach to the end of the composition; a background fills it from below", () => {
+  App.registerLayerType({ id: "drawn", lastsToEnd: true, defaultDuration: 3 });
+  const length = (type: string, options = {}) => {
+    const { start, dur } = Project.addLayer(type, options);
+    return [start, dur];
+  };
+  expect(length("text", { start: 2 })).toEqual([2, 8]);
+  expect(length("text", { start: 2 })).toEqual([2, 5]);
+  expect([length("drawn", { start: 1 }), length("drawn", { start: 9.8 })]).toEqual([
+    [1, 9],
+    [9.8, 3],
+  ]);
+  App.state.time = 4;
+  expect(length("text", { background: true })).toEqual([0, 10]);
+  expect(App.project.layers.at(-1)!.start).toBe(0);
+  App.state.time = 0;
+});
+
 test("a new layer goes to the top, above the selected row, or to the bottom", () => {
   const names = () => App.project.layers.map((layer) => layer.name).join("");
   for (const name of ["b", "a"]) Project.addLayer("text", { name });

@@ -16,6 +16,17 @@ export function changedStructure(): void {
   App.emit("project:changed", { structure: true });
 }
 
+/** A first layer keeps the composition as long as it is: who drew something has not asked for a shorter film. */
+function usualDuration(
+  { lastsToEnd, mediaKind, defaultDuration = DEFAULT_DURATION }: LayerTypeDef,
+  start: number,
+) {
+  const { comp, layers } = App.project;
+  const room = comp.duration - start;
+  const keeps = lastsToEnd || !(mediaKind || layers.length);
+  return keeps && room >= MIN_ROOM ? room : defaultDuration;
+}
+
 /** Media keep their length; everything else ends with the composition. */
 function clipToComp(layer: Layer, type: LayerTypeDef): void {
   const room = App.project.comp.duration - layer.start;
@@ -25,7 +36,7 @@ function clipToComp(layer: Layer, type: LayerTypeDef): void {
 function build(type: LayerTypeDef, options: AddLayerOptions): Layer {
   const layer = Project.makeBase(type.id, type.label);
   layer.start = App.util.snapTime(options.start ?? App.state.time);
-  layer.dur = type.defaultDuration ?? DEFAULT_DURATION;
+  layer.dur = usualDuration(type, layer.start);
   type.create?.(layer, options);
   clipToComp(layer, type);
   if (options.dur) layer.dur = options.dur;
@@ -51,9 +62,11 @@ export const layers = {
     layer.rt._source = source;
   },
 
-  addLayer(typeId: string, options: AddLayerOptions = {}): Layer {
+  addLayer(typeId: string, given: AddLayerOptions = {}): Layer {
     const type = App.reg.layerTypes.get(typeId);
     if (!type) throw new Error(`Không có loại lớp: ${typeId}`);
+    const { duration: dur } = App.project.comp;
+    const options = given.background ? { start: 0, dur, aboveRow: "__bottom", ...given } : given;
     const layer = build(type, options);
     layer.row = options.row || Tracks.newRowId(App.project.comp);
     App.project.layers.splice(options.index ?? Project.insertIndex(options.aboveRow), 0, layer);

@@ -30,6 +30,7 @@ import { tables } from "./figure/tables";
 import "./figure/upgrade";
 import "./follow";
 import { places } from "./guide/places";
+import "./guide/taker";
 import { proxying } from "./motion/proxy";
 import { hud } from "./panel";
 

@@ -10,6 +10,7 @@ App.registerLayerType({
   color: "#3fb6a8",
   creatable: true,
   defaultDuration: 5,
+  lastsToEnd: true,
   originAtCenter: false,
   create(layer) {
     layer.name = "Lớp hình";

@@ -251,6 +251,20 @@ test("what is drawn while a bone is chosen hangs on it, in the same undo step", 
   App.setTool("select");
 });
 
+test("who goes on to a layer beside the figure draws there, not on the bone chosen before", () => {
+  const s = figure();
+  const [beside, held] = [picture({ type: "drawing" }), picture()];
+  Skeleton.attachRigid(held, s, "head");
+  App.setTool("select");
+  Skeleton.setBones(s, ["lowerArmL"]);
+  App.setSelection([held.id]);
+  expect(Skeleton.sel.bones).toEqual(["lowerArmL"]);
+  App.setSelection([beside.id]);
+  App.setTool("brush");
+  expect([Skeleton.sel.bones, App.state.selection]).toEqual([[], [beside.id]]);
+  App.setTool("select");
+});
+
 test("a character that is cut can be posed anew after the cut, and its first part deleted", () => {
   const s = figure();
   const [whole, bent] = [picture({ pos: [900, 500] }), picture({ type: "drawing" })];

@@ -1,15 +1,16 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
+import { History } from "../../../../model/history/api";
 import { pressSteps } from "../../../../panels/timeline/api";
 import { UI } from "../../../../ui/api";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
-import { groupItem } from "../binding/groups";
+import { groupItem, groupsOf } from "../binding/groups";
 import { canBend } from "../binding/layers";
 import { restackSides } from "../binding/order";
 import { chosenSkel, isSkel } from "../figure/find";
 import { BY } from "../figure/tables";
-import { isSyncing } from "./selection";
+import { clearBones, isSyncing, toolKind } from "./selection";
 
 const APART = "Gắn kiểu uốn cần các xương LIỀN NHAU (vd cánh tay + cẳng tay).";
 const STIFF = "Gắn kiểu uốn chỉ dùng cho ảnh / lớp vẽ / video. Hình vector: chọn 1 xương để gắn cứng.";
@@ -58,6 +59,19 @@ export const attaching = {
   },
 } satisfies Partial<SkeletonApi>;
 
+/** Who goes on to a layer beside the figure is done with its bones: what is drawn next is not meant for them. */
+function letGo(s: Layer): void {
+  // The layer of a stroke on a bone is selected before it hangs there.
+  if (toolKind() && History.open) return;
+  const selected = App.getSelectedLayers();
+  const belongs = (layer: Layer) =>
+    layer === s ||
+    layer.bone?.s === s.id ||
+    groupsOf(layer).some(({ store }) => store.bone?.s === s.id) ||
+    Renderer.carriersOf(layer, App.state.time).includes(s);
+  if (selected.length && !selected.some(belongs)) clearBones();
+}
+
 /** A selection that comes later was not made by the press. */
 const SOON_MS = 600;
 let pressed = 0;
@@ -77,7 +91,10 @@ App.on("selection:changed", ({ ids }) => {
   const added = ids.filter((id) => !before.includes(id));
   before = ids;
   const soon = performance.now() - pressed < SOON_MS && pressed > 0;
-  if (isSyncing() || !soon || added.length !== 1 || !chosenSkel() || !Skeleton.sel.bones.length) return;
+  const s = chosenSkel();
+  if (isSyncing() || !s || !Skeleton.sel.bones.length) return;
+  if (!soon) letGo(s);
+  if (!soon || added.length !== 1) return;
   pressed = 0;
   // The timeline is still busy with the press.
   setTimeout(() => {

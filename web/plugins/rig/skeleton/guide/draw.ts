@@ -179,6 +179,10 @@ function drawBox(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
   ctx.stroke();
 }
 
+export function besidePointer(ctx: Ctx, { pointer }: ViewerApi, text: string): void {
+  if (pointer) outlined(ctx, text, pointer.x + 14, pointer.y - 10, "#8cc4ff");
+}
+
 /** The bone that is being drawn, and the one that the next drag will draw. */
 function drawDraft(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
   const draft = drag.now?.s === s ? drag.now.draft : undefined;
@@ -202,9 +206,8 @@ function drawDraft(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
     ctx.stroke();
   }
   const next = Skeleton.drawTarget && BY[Skeleton.drawTarget];
-  if (!next || !viewer.mouse) return;
-  const { x, y } = viewer.compToScreen(viewer.mouse.x, viewer.mouse.y);
-  outlined(ctx, `Vẽ: ${next.label}`, x + 14, y - 10, "#8cc4ff");
+  if (!next) return;
+  besidePointer(ctx, viewer, `Vẽ: ${next.label}`);
 }
 
 /** The figure on the viewer; it never becomes part of the picture. */

@@ -1,0 +1,18 @@
+import { overlayPainters } from "../../../../panels/viewer/api";
+import { Skeleton } from "../../skeleton-api";
+import { toolKind } from "../editing/selection";
+import { chosenSkel } from "../figure/find";
+import { BY } from "../figure/tables";
+import { besidePointer } from "./draw";
+
+/** Before a stroke on which bone it will hang, also while the figure is hidden. */
+overlayPainters.add({
+  id: "skeleton-taker",
+  order: 130,
+  draw(ctx, viewer) {
+    const bone = BY[Skeleton.sel.bones[0] ?? ""];
+    if (bone && toolKind() && chosenSkel() && !viewer.toolActive()) {
+      besidePointer(ctx, viewer, `Gắn vào: ${bone.label}`);
+    }
+  },
+});
