@@ -1,5 +1,5 @@
 import type { LayerTypeDef, PluginDef, ToolDef } from "./defs";
-import { EventBus } from "./events";
+import { EventBus, type ProjectChange } from "./events";
 import { Formats } from "./formats";
 import type { AppObject } from "./object";
 import { reasonOf } from "./reasons";
@@ -46,7 +46,10 @@ export interface Kernel extends ReturnType<typeof registration> {
   layerType(layer: Layer): LayerTypeDef | undefined;
   layerMedia(layer: Layer): HTMLVideoElement | HTMLAudioElement | null;
   markDirty(value?: unknown): void;
-  /** The single door for undoable edits: runs `fn` as one step and returns its result. */
+  /**
+   * The single door for undoable edits: runs `fn` as one step, tells everyone by `project:changed` and returns what
+   * `fn` did. When `fn` throws, the document is as it was before.
+   */
   edit<T>(label: string, fn: () => T, options?: EditOptions): T;
   init(): void;
   _need(def: { id?: string } | null | undefined, what: string): void;
@@ -62,6 +65,8 @@ export type { AppObject };
 export interface EditOptions {
   /** Quick successive edits with the same key become one undo step. */
   coalesce?: string;
+  /** What `project:changed` says of the edit: a change of structure, unless told otherwise. */
+  change?: ProjectChange;
 }
 
 const bus = new EventBus();

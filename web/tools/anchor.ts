@@ -83,7 +83,6 @@ function centerAnchors(): void {
   if (!layers.length) return;
   App.edit("Điểm neo về giữa", () => {
     for (const layer of layers) PanBehind.setAnchor(layer, [0, 0], now());
-    App.emit("project:changed", {});
   });
 }
 

@@ -5,6 +5,7 @@ import type { Layer } from "../core/records";
 import { Renderer } from "../engine/renderer/api";
 import { Anim } from "../model/anim/api";
 import type { HistoryTx } from "../model/history/api";
+import { History } from "../model/history/api";
 
 /** Which layers a tool may change on the picture, and how a drag reads and reports them. */
 
@@ -34,7 +35,7 @@ export const leadersOf = (layers: readonly Layer[]): Layer[] => [
 
 /** After every change of a drag on the picture. */
 export function changedOnCanvas(): void {
-  App.emit("project:changed", { source: "canvas" });
+  History.announce({ source: "canvas" });
   Renderer.request();
 }
 

@@ -78,7 +78,6 @@ export const conversion = {
       return false;
     }
     App.edit("Chuyển ảnh thành lớp vẽ", () => convert(layer, picture));
-    App.emit("project:changed", { structure: true });
     Draw.pixelsChanged(layer);
     if (!quiet) {
       UI.toast(`Ảnh "${layer.name}" đã thành lớp vẽ — vẽ, tẩy, khóa alpha được (Ctrl+Z để trả lại ảnh gốc)`);

@@ -4,8 +4,7 @@ import { Anim, type AnimApi } from "./api";
 
 function edit(targets: Layer[], prop: string, change: () => void): void {
   const count = targets.length > 1 ? ` (${targets.length} lớp)` : "";
-  App.edit(`Keyframe ${Anim.PROPS[prop]?.label ?? "ghim"}${count}`, change);
-  App.emit("project:changed", { source: "prop" });
+  App.edit(`Keyframe ${Anim.PROPS[prop]?.label ?? "ghim"}${count}`, change, { change: { source: "prop" } });
 }
 
 function now(layer: Layer, prop: string): PropValue | undefined {

@@ -1,5 +1,6 @@
 import { App, type EditOptions } from "../../core/app";
 import type { Bitmap } from "../../core/bitmap";
+import type { ProjectChange } from "../../core/events";
 import type { Ordered } from "../../core/ordered";
 import type { ProjectSnapshot } from "../project/api";
 
@@ -33,7 +34,7 @@ export interface HistoryEntry {
 }
 
 export interface HistoryTx {
-  /** Closes the transaction; true when a step was recorded or merged. */
+  /** Closes the transaction and tells of the change; true when a step was recorded or merged. */
   commit(options?: EditOptions): boolean;
   /** Ends the transaction without a step; what was changed stays. Nothing happens after a commit. */
   cancel(): void;
@@ -79,7 +80,13 @@ export interface HistoryApi {
   interrupt(): void;
   /** `options`: those that the commit will get, as far as they are known. */
   begin(label: string, options?: EditOptions): HistoryTx;
+  /** An edit that fails is taken back, and its error goes on to the caller. */
   commit<T>(label: string, fn: () => T, options?: EditOptions): T;
+  /**
+   * Emits `project:changed`: at once for what a drag has done so far and for what is no edit; inside an edit once for
+   * all, after its step has been recorded.
+   */
+  announce(change: ProjectChange): void;
   /** A step that puts back a rectangle of a drawing's bitmap, not pushed yet. */
   pixelStep(layerId: string, rect: Rect, before: Bitmap, after: Bitmap, label?: string): HistoryEntry;
   pushPixel(layerId: string, rect: Rect, before: Bitmap, after: Bitmap, label?: string): HistoryEntry;

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
+import type { ProjectChange } from "../../core/events";
 import { Project } from "../project/api";
 import { clip, events, toast } from "../test-kit";
 import { History, type HistoryEntry } from "./api";
@@ -131,14 +132,60 @@ test("work that belongs to the edit runs in its order and lands in the step", ()
   expect(App.project.layers[0]).toMatchObject({ opacity: 50, row: expect.stringMatching(/^R\d/) });
 });
 
-test("a failing edit keeps its changes without a step and ends its transaction", () => {
-  const fail = () =>
+test("a failing edit leaves nothing behind, and its error reaches the caller", () => {
+  move("Một", 1);
+  move("Hai", 2);
+  History.undo();
+  App.markDirty(false);
+  const fail = (coalesce?: string) => () =>
+    App.edit(
+      "Hỏng",
+      () => {
+        clip();
+        move("Bên trong", 9);
+        throw new Error("x");
+      },
+      { coalesce },
+    );
+  expect(fail()).toThrow("x");
+  expect([x(), App.project.layers.length, labels(), History.open]).toEqual([1, 1, ["Một"], 0]);
+  History.redo();
+  expect(x()).toBe(2);
+
+  dragged.number = 3;
+  move("Kéo", 5, "pos");
+  expect(fail("pos")).toThrow("x");
+  dragged.number = 0;
+  expect([x(), labels()]).toEqual([2, ["Một", "Hai"]]);
+});
+
+test("an edit tells of itself once, after its step stands; a drag tells of every motion", () => {
+  const told: [ProjectChange, string | undefined][] = [];
+  const off = App.on("project:changed", (change) => told.push([change, labels().at(-1)]));
+  App.edit("Ngoài", () => {
+    Project.setProp(App.project.layers[0]!, "opacity", 50);
+    App.edit("Trong", () => Project.addLayer("text"));
+  });
+  App.edit("Không đổi", () => {});
+  App.edit("Giá trị", () => (App.project.layers[0]!.opacity = 7), { change: { source: "prop" } });
+  const drag = History.begin("Kéo");
+  History.announce({ source: "canvas" });
+  App.project.layers[0]!.opacity = 9;
+  drag.commit({ change: { source: "canvas" } });
+  expect(() =>
     App.edit("Hỏng", () => {
-      App.project.layers[0]!.pos[0] = 9;
+      Project.addLayer("text");
       throw new Error("x");
-    });
-  expect(fail).toThrow("x");
-  expect([x(), labels(), History.open, App.state.dirty]).toEqual([9, [], 0, true]);
+    }),
+  ).toThrow("x");
+  off();
+  expect(told).toEqual([
+    [{ structure: true }, "Ngoài"],
+    [{ source: "prop" }, "Giá trị"],
+    [{ source: "canvas" }, "Giá trị"],
+    [{ source: "canvas" }, "Kéo"],
+    [{ structure: true, restored: true }, "Kéo"],
+  ]);
 });
 
 test("a transaction that outlives its project records nothing", () => {

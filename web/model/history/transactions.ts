@@ -1,4 +1,5 @@
 import { App, type EditOptions } from "../../core/app";
+import type { ProjectChange } from "../../core/events";
 import { OrderedList } from "../../core/ordered";
 import { dragNumber } from "../../ui/drag";
 import { Project, type ProjectSnapshot } from "../project/api";
@@ -24,8 +25,34 @@ function follows(top: HistoryEntry | undefined, key: string | undefined): top is
 const works = new OrderedList<CommitWork>("Ghi bước hoàn tác");
 const open = new Set<Transaction>();
 
+/** How many edits run now, one inside the other, and what they have to tell when the outermost is done. */
+let running = 0;
+let untold: ProjectChange | null = null;
+
+/** What is left of the source when several changes are told as one: it says that all of them came from there. */
+function together(first: ProjectChange | null, second: ProjectChange): ProjectChange {
+  const both = { ...first, ...second };
+  if (first && first.source !== second.source) delete both.source;
+  return both;
+}
+
+function tellLater<T>(work: () => T): T {
+  running++;
+  try {
+    return work();
+  } finally {
+    running--;
+    const change = untold;
+    if (!running) untold = null;
+    if (!running && change) App.emit("project:changed", change);
+  }
+}
+
 class Transaction implements HistoryTx {
   readonly #top = History.undoStack.at(-1);
+  /** The step before its own: what it goes on with is the same step. */
+  readonly #since: HistoryEntry | undefined;
+  readonly #redo = History.redoStack;
   /** The step of the drag that it goes on with. */
   readonly #drag: HistoryEntry | null;
   readonly #before: ProjectSnapshot;
@@ -36,14 +63,21 @@ class Transaction implements HistoryTx {
     coalesce?: string,
   ) {
     this.#drag = dragNumber() && follows(this.#top, coalesce) ? this.#top : null;
+    this.#since = this.#drag ? History.undoStack.at(-2) : this.#top;
     if (!this.#drag) endGrowth();
     // Another snapshot for each motion of the pointer would make drags in large projects stutter.
     this.#before = this.#drag?.before ?? Project.snapshot();
     works.each((work) => this.#noted.set(work.id, work.begin?.()));
   }
 
-  commit = ({ coalesce }: EditOptions = {}): boolean => {
-    if (!open.has(this)) return false;
+  commit = ({ coalesce, change = { structure: true } }: EditOptions = {}): boolean =>
+    tellLater(() => {
+      const recorded = open.has(this) && this.#record(coalesce);
+      if (recorded) History.announce(change);
+      return recorded;
+    });
+
+  #record(coalesce?: string): boolean {
     try {
       works.each((work) => work.run?.(this.#noted.get(work.id)));
       if (this.#drag) {
@@ -66,7 +100,7 @@ class Transaction implements HistoryTx {
     } finally {
       open.delete(this);
     }
-  };
+  }
 
   #merge(step: HistoryEntry, chained: readonly StepActions[]): void {
     Object.assign(step, { time: Date.now(), chained: [...(step.chained ?? []), ...chained] });
@@ -86,13 +120,18 @@ class Transaction implements HistoryTx {
   }
 
   cancel = (): void => {
-    if (open.delete(this) && !Project.snapshot().equals(this.#before)) App.markDirty(true);
+    if (!open.delete(this) || Project.snapshot().equals(this.#before)) return;
+    App.markDirty(true);
+    History.announce({ structure: true });
   };
 
   takeBack = (): void => {
     if (!open.delete(this)) return;
-    History.takeBack(this.#top);
+    History.takeBack(this.#since);
     if (!Project.snapshot().equals(this.#before)) Project.restore(this.#before);
+    if (History.redoStack === this.#redo) return;
+    History.redoStack = this.#redo;
+    App.emit("history:changed");
   };
 
   /** With steps of others on top, a step of its own would take those back as well. */
@@ -128,17 +167,24 @@ export const transactions = {
   },
 
   commit<T>(label: string, fn: () => T, options?: EditOptions): T {
-    const transaction = History.begin(label, options);
-    let result: T;
-    try {
-      result = fn();
-    } catch (error) {
-      transaction.cancel();
-      App.markDirty(true);
-      throw error;
-    }
-    transaction.commit(options);
-    return result;
+    return tellLater(() => {
+      const before = untold;
+      const transaction = History.begin(label, options);
+      try {
+        const result = fn();
+        transaction.commit(options);
+        return result;
+      } catch (error) {
+        untold = before;
+        transaction.takeBack();
+        throw error;
+      }
+    });
+  },
+
+  announce(change) {
+    if (running) untold = together(untold, change);
+    else App.emit("project:changed", change);
   },
 
   beforeCommit<T>(work: CommitWork<T>): () => void {

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
 import { adoptComp, defaultComp, layersAside } from "../comp";
+import { History } from "../history/api";
 import { Inplace } from "../inplace/api";
 import { Project, type ProjectApi } from "./api";
 import { hostedComp } from "./nesting";
@@ -70,6 +71,6 @@ export const comps = {
     comp.duration = Math.max(Project.minDuration(comp), comp.duration || 0);
     if ("autoFit" in patch) comp.autoFit = Boolean(patch.autoFit);
     App.emit("comp:changed");
-    App.emit("project:changed", { comp: true });
+    History.announce({ comp: true });
   },
 } satisfies Partial<ProjectApi>;

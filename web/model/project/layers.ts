@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { LayerTypeDef } from "../../core/defs";
 import type { Layer, PropValue } from "../../core/records";
 import { Anim } from "../anim/api";
+import { History } from "../history/api";
 import { newLayer } from "../layer";
 import { Tracks } from "../tracks/api";
 import { rewrite } from "../tracks/place";
@@ -12,9 +13,7 @@ const DEFAULT_DURATION = 5;
 /** With less room than this before the composition's end, a new clip keeps its full length. */
 const MIN_ROOM = 0.5;
 
-export function changedStructure(): void {
-  App.emit("project:changed", { structure: true });
-}
+export const changedStructure = (): void => History.announce({ structure: true });
 
 /** A first layer keeps the composition as long as it is: who drew something has not asked for a shorter film. */
 function usualDuration(
@@ -127,7 +126,7 @@ export const layers = {
 
   setProp(layer: Layer, prop: string, value: PropValue, time?: number): void {
     Anim.setValue(layer, prop, value, time);
-    App.emit("project:changed", { source: "prop" });
+    History.announce({ source: "prop" });
   },
 
   _byId: (id: string): Layer | null => App.getLayer(id),

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { History } from "../history/api";
 import { type RefVisitor, refs } from "../refs";
 import { Project, type ProjectApi } from "./api";
 
@@ -86,7 +87,7 @@ export const media = {
 
   reinitMedia(mediaId: string): void {
     for (const layer of Project.allLayers()) if (mediaOf(layer).includes(mediaId)) rebuild(layer);
-    App.emit("project:changed", { structure: true });
+    History.announce({ structure: true });
     App.Renderer.request();
   },
 

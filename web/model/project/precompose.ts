@@ -3,6 +3,7 @@ import type { CompData, Composition, Layer } from "../../core/records";
 import { Anim } from "../anim/api";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi } from "./api";
+import { changedStructure } from "./layers";
 
 const MIN_DURATION = 0.5;
 
@@ -61,7 +62,7 @@ export const precomposing = {
     Tracks.normalize(inner.layers, inner.comp);
     App.setSelection([host.id]);
     App.emit("comps:changed");
-    App.emit("project:changed", { structure: true });
+    changedStructure();
     return host;
   },
 } satisfies Partial<ProjectApi>;

@@ -63,8 +63,8 @@ export function numField(state: NumState, prop: string, index: number | null, op
     const ids = targets.map((layer) => layer.id).join();
     App.edit(many ? `${label} (${targets.length} lớp)` : label, () => targets.forEach(change), {
       coalesce: many ? `${prop}:${index}:${ids}` : `${ids}:${prop}`,
+      change: { source: "prop" },
     });
-    App.emit("project:changed", { source: "prop" });
     Renderer.request();
   };
 

@@ -28,9 +28,8 @@ export function sectionPort(state: NumState, controls: Refreshable[]): SectionPo
           const layer = port.getLayer();
           if (layer) change(layer);
         },
-        { coalesce: `${state.layerId}:${key}` },
+        { coalesce: `${state.layerId}:${key}`, change: { source: "prop" } },
       );
-      App.emit("project:changed", { source: "prop" });
       Renderer.request();
     },
 
@@ -39,7 +38,6 @@ export function sectionPort(state: NumState, controls: Refreshable[]): SectionPo
         const layer = port.getLayer();
         if (layer) change(layer);
       });
-      App.emit("project:changed", { structure: true });
       Renderer.request();
     },
 

@@ -77,7 +77,6 @@ export const merging = {
         idMap: layerIds,
       };
     });
-    App.emit("project:changed", { structure: true });
     App.Renderer.request();
     return merged;
   },

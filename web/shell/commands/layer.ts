@@ -44,7 +44,6 @@ function editTogether(label: string, change: (layers: Layer[]) => void): void {
   const layers = needSelection();
   App.edit(label, () => {
     change(layers);
-    App.emit("project:changed", {});
   });
 }
 
@@ -63,7 +62,6 @@ function moveRow(target: (index: number) => number): void {
   if (!row) return;
   App.edit("Đổi thứ tự hàng", () => {
     Tracks.moveRowTo(row, target(Tracks.rowIndex(row)));
-    App.emit("project:changed", { structure: true });
   });
 }
 

@@ -42,7 +42,6 @@ export function removeSelectedKeys(label: string): boolean {
       }
     }
     App.state.selectedKeys = [];
-    App.emit("project:changed", { source: "timeline" });
   });
   return true;
 }

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { CompData, Composition, Layer, LayerRuntime } from "../../../core/records";
+import { History } from "../../history/api";
 import { Inplace } from "../../inplace/api";
 import { layerLooks } from "../../layer";
 import { Project, type ProjectApi, type ProjectSnapshot, type SavedLayer } from "../api";
@@ -101,7 +102,7 @@ function replaceBy({ rts, kept, sel, looks }: Snapshot): void {
   App.emit("comp:changed");
   App.emit("nav:changed");
   App.emit("comps:changed");
-  App.emit("project:changed", { restored: true, structure: true });
+  History.announce({ restored: true, structure: true });
   App.Renderer.request();
 }
 

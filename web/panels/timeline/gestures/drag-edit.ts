@@ -40,7 +40,7 @@ export interface DragOptions {
 }
 
 function changed(): void {
-  App.emit("project:changed", { source: "timeline" });
+  History.announce({ source: "timeline" });
   Engine.syncMedia(App.state.playing);
   Renderer.request();
 }

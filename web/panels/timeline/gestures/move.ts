@@ -53,7 +53,6 @@ export function moveClips(tl: TimelineView, press: PointerEvent, grabbed: Layer,
         group.filter((layer) => App.project.layers.includes(layer)),
         target,
       );
-      App.emit("project:changed", { structure: true });
     },
     done: () => show(null),
   };

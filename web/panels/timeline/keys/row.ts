@@ -18,7 +18,6 @@ function toggleEase(keyId: string, layerId: string, prop: string): void {
   const key = App.getLayer(layerId)?.keys[prop]?.find(({ id }) => id === keyId);
   if (!key) return;
   App.edit("Kiểu keyframe", () => Anim.setInterp(key, Anim.interpOf(key) === "ease" ? "linear" : "ease"));
-  App.emit("project:changed", { source: "timeline" });
 }
 
 /** The key selection after a press: Shift adds and removes, a selected key keeps its group. */

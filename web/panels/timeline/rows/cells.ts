@@ -26,7 +26,6 @@ function flip(rowId: string, field: Field, label: string): void {
     const next =
       field === "visible" ? !clips.some((clip) => clip.visible) : !clips.every((clip) => clip[field]);
     for (const clip of clips) clip[field] = next;
-    App.emit("project:changed", { source: "timeline" });
   });
   Engine.syncMedia(Engine.playing);
 }

@@ -16,7 +16,6 @@ export function setLabelColor(layerIds: readonly string[], color: string | null)
       if (color) layer.labelColor = color;
       else delete layer.labelColor;
     }
-    App.emit("project:changed", { source: "timeline" });
   });
 }
 

@@ -59,7 +59,6 @@ function nameClips(ids: readonly string[], name: string): void {
       const layer = App.getLayer(id);
       if (layer) layer.name = name;
     }
-    App.emit("project:changed", { source: "timeline" });
   });
 }
 
@@ -90,7 +89,6 @@ export function renameRow(tl: Timeline, rowId: string): boolean {
     else {
       App.edit("Đổi tên hàng", () => {
         Tracks.setRowName(rowId, text);
-        App.emit("project:changed", { source: "timeline" });
       });
     }
   });

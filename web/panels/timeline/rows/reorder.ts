@@ -23,7 +23,6 @@ function moveRow(rowId: string, target: string, below: boolean): void {
     const from = Tracks.rowIndex(rowId);
     const to = Tracks.rowIndex(target) + (below ? 1 : 0);
     Tracks.moveRowTo(rowId, from < to ? to - 1 : to);
-    App.emit("project:changed", { structure: true });
   });
 }
 

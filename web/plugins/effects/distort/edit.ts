@@ -50,7 +50,7 @@ export const editing = {
     mode = on && next;
     layerId = on?.id ?? null;
     if (on && !App.state.selection.includes(on.id)) App.setSelection([on.id]);
-    App.emit("project:changed", { source: "prop" });
+    History.announce({ source: "prop" });
     Viewer.drawOverlay();
     Renderer.request();
   },

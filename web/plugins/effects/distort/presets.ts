@@ -75,9 +75,10 @@ export const presets = {
       Anim.setValue(target, "warp", offsets, t);
       return offsets;
     }
-    const coalesce = `warp-preset:${target.id}:${id}`;
-    App.edit(`Uốn lưới: ${found.label}`, () => Anim.setValue(target, "warp", offsets, t), { coalesce });
-    App.emit("project:changed", { source: "prop" });
+    App.edit(`Uốn lưới: ${found.label}`, () => Anim.setValue(target, "warp", offsets, t), {
+      coalesce: `warp-preset:${target.id}:${id}`,
+      change: { source: "prop" },
+    });
     Renderer.request();
     return offsets;
   },
@@ -94,7 +95,6 @@ export const presets = {
         layer.keys[id] = [];
       }
     });
-    App.emit("project:changed", { source: "prop" });
     Renderer.request();
   },
 } satisfies Partial<DistortWarpApi>;

@@ -19,7 +19,6 @@ function reset(port: SectionPort): void {
     const layer = port.getLayer();
     if (layer) Color.resetLayer(layer);
   });
-  App.emit("project:changed", { source: "prop" });
   Renderer.request();
 }
 
@@ -65,9 +64,8 @@ App.registerPropertySection({
 });
 
 function setMode(port: SectionPort, mode: AdjScope["mode"]): void {
-  port.edit("Lớp điều chỉnh: áp cho", "adj:mode", (layer) => AdjLayer.setMode(layer, mode));
   // The list of layers comes or goes.
-  App.emit("project:changed", { source: "prop", structure: true });
+  port.restructure("Lớp điều chỉnh: áp cho", (layer) => AdjLayer.setMode(layer, mode));
 }
 
 function targetRow({ id, name, type }: Layer, port: SectionPort): HTMLElement {

@@ -78,7 +78,6 @@ export const applying = {
     App.edit(`Hiệu ứng: ${effect.name || "Nhanh"}`, () => {
       for (const [prop, keys] of written) writeTrack(layer, prop, keys, t0, dur, amp);
       if (colorOn) Object.assign(layer, { colorOn: true });
-      App.emit("project:changed", { structure: true });
     });
     Renderer.request();
     const keys = written.reduce((sum, [, list]) => sum + list.length, 0);

@@ -82,7 +82,6 @@ export const editing = {
         delete layer.keys[PROP];
         Whiteboard.retime(layer);
       }
-      App.emit("project:changed", { structure: true });
     });
     Renderer.request();
     return true;
@@ -95,7 +94,6 @@ export const editing = {
       delete layer.wbProg;
       delete layer.keys[PROP];
       delete layer.rt.wb;
-      App.emit("project:changed", { structure: true });
     });
     Renderer.request();
   },

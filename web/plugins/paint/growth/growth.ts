@@ -8,6 +8,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { Draw, type PaintEdit } from "../../../layers/drawing/api";
 import { frameMove } from "../../../layers/drawing/frame";
 import type { HistoryEntry } from "../../../model/history/api";
+import { History } from "../../../model/history/api";
 import { documentStep } from "../../../model/history/steps";
 import { Project } from "../../../model/project/api";
 import { frameAround, MARGIN, type WideFrame } from "./frame";
@@ -93,7 +94,7 @@ export class Growth {
     Draw.moveFrame(layer, back, true);
     spares.giveBack(this.wide);
     // Panels have shown the layer with its frame of the meantime.
-    App.emit("project:changed", { source: "draw-grow" });
+    History.announce({ source: "draw-grow" });
   }
 
   #isInside({ box }: PaintEdit): boolean {

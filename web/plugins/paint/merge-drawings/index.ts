@@ -81,7 +81,6 @@ const members: DrawingMergeApi = {
       const layer = addMerged(layers, frame, content);
       removeMerged(layers);
       App.setSelection([layer.id]);
-      App.emit("project:changed", { structure: true });
       return layer;
     });
     App.emit("layer:pixels", { id: merged.id });

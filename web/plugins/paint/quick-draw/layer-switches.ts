@@ -32,7 +32,6 @@ export const switches = {
     const next = on ?? !layers[0]!.alphaLock;
     App.edit(lockLabel(next), () => {
       for (const layer of layers) setSwitch(layer, "alphaLock", next);
-      App.emit("project:changed", { source: "prop" });
     });
     UI.toast(`Khóa alpha: ${next ? "BẬT — vẽ chỉ tô lên phần đã có nét, không tràn ra ngoài" : "TẮT"}`);
     App.emit("alphalock:changed", { on: next });
@@ -47,7 +46,6 @@ export const switches = {
     const field = axis === "v" ? "flipV" : "flipH";
     App.edit(axis === "v" ? "Lật dọc" : "Lật ngang", () => {
       for (const layer of layers) setSwitch(layer, field, !layer[field]);
-      App.emit("project:changed", { source: "prop" });
     });
     App.Renderer.request();
   },

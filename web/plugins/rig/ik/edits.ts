@@ -13,7 +13,6 @@ const NO_CHAIN = "IK: chọn bàn tay (hoặc cẳng tay) đã nối cha-con: b�
 const CORNER = 0.3;
 
 const parentOf = (layer: Layer) => App.getLayer(layer.parent);
-const structureChanged = () => App.emit("project:changed", { structure: true });
 
 function fromOne(tip: Layer): Segments | null {
   const parent = parentOf(tip);
@@ -103,7 +102,6 @@ export const edits = {
       b.ik = { on: true, upper: a.id, end: c?.id ?? null, target: made.id, tip, flip: false };
       a.ikLower = b.id;
       App.setSelection([made.id]);
-      structureChanged();
       return made;
     });
     UI.toast(`Đã tạo IK: kéo "${target.name}" (hoặc kéo bàn tay) để gập khuỷu`, "ok");
@@ -118,7 +116,6 @@ export const edits = {
       if (upper?.ikLower === lower.id) delete upper.ikLower;
       delete lower.ik;
       if (delTarget && ik.target) Project.removeLayers([ik.target]);
-      structureChanged();
     });
   },
 
@@ -130,7 +127,6 @@ export const edits = {
     App.edit("Ghi tư thế IK thành keyframe", () => {
       Anim.setKey(upper, "rotation", t, (Anim.valueRaw(upper, "rotation", t) as number) + solved.da);
       Anim.setKey(lower, "rotation", t, (Anim.valueRaw(lower, "rotation", t) as number) + solved.db);
-      App.emit("project:changed", {});
     });
   },
 

@@ -38,7 +38,6 @@ function assign(child: Layer, parent: Layer | null, compensate?: boolean): boole
 function edit<T>(label: string, work: () => T): T {
   return App.edit(label, () => {
     const result = work();
-    App.emit("project:changed", { structure: true });
     return result;
   });
 }

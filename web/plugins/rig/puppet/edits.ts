@@ -19,7 +19,6 @@ export function currentLayer(): Layer | null {
 function edit(label: string, work: () => void): void {
   App.edit(label, () => {
     work();
-    App.emit("project:changed", { structure: true });
   });
   Renderer.request();
 }
@@ -32,9 +31,8 @@ export function setSetting(key: Setting, value: PuppetData[Setting]): void {
     () => {
       Object.assign(Puppet.ensure(layer), { [key]: value });
     },
-    { coalesce: `puppet:${layer.id}:${key}` },
+    { coalesce: `puppet:${layer.id}:${key}`, change: { source: "prop" } },
   );
-  App.emit("project:changed", { source: "prop" });
   Renderer.request();
 }
 

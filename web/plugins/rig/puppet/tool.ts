@@ -67,7 +67,7 @@ function addPin(layer: Layer, event: ToolEvent): PuppetPin | null {
   if (newJoint || event.alt) pin.joint = true;
   data.pins.push(pin);
   Anim.setKey(layer, propOf(pin.id), t, [x, y]);
-  App.emit("project:changed", { structure: true });
+  History.announce({ structure: true });
   return pin;
 }
 

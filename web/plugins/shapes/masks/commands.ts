@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
+import { History } from "../../../model/history/api";
 import { hasSize } from "../../../tools/edited-layers";
 import { Masks } from "../masks-api";
 import { removePath } from "./edit/paths";
@@ -23,7 +24,7 @@ function reveal(): void {
     layer.expanded = !folds;
     layer.rt.reveal = folds ? null : twice ? "all" : "path";
   }
-  App.emit("project:changed", { structure: true });
+  History.announce({ structure: true });
 }
 
 function addAround(): void {
@@ -35,7 +36,6 @@ function addAround(): void {
       Masks.setActive(layer.id, mask.id, []);
     }
   });
-  App.emit("project:changed", { structure: true });
   Renderer.request();
 }
 
@@ -44,7 +44,6 @@ function deleteActive(): void {
   const path = Masks.getActive(layer);
   if (!layer || !path) return;
   App.edit("Xóa mặt nạ", () => removePath(layer, path));
-  App.emit("project:changed", { structure: true });
   Renderer.request();
 }
 

@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { SectionPort } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
+import { History } from "../../../model/history/api";
 import { vertexCount } from "../../../model/path/bezier";
 import { hasSize } from "../../../tools/edited-layers";
 import { iconButton } from "../../../ui/icons";
@@ -36,7 +37,7 @@ function tools(): HTMLElement {
 function head(layer: Layer, { id, name }: Mask, place: number, port: SectionPort): HTMLElement[] {
   const pick = () => {
     Masks.setActive(layer.id, id);
-    App.emit("project:changed", { structure: true });
+    History.announce({ structure: true });
   };
   const title = "Chọn mặt nạ này để sửa đỉnh trên khung xem";
   return [

@@ -12,7 +12,6 @@ import { rowSources, showUnused, sourceLayers } from "./sources";
 function edit(label: string, work: () => void): void {
   App.edit(label, () => {
     work();
-    App.emit("project:changed", { structure: true });
   });
   Renderer.request();
 }

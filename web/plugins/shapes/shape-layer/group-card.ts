@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { SchemaItem, SectionPort } from "../../../core/defs";
 import { util } from "../../../core/util";
+import { History } from "../../../model/history/api";
 import { vertexCount } from "../../../model/path/bezier";
 import { iconButton } from "../../../ui/icons";
 import {
@@ -81,7 +82,7 @@ class GroupCard {
 function pathRows(body: HTMLElement, { id, name, closed, path }: ShapePath, port: SectionPort): void {
   const pick = () => {
     App.Masks?.setActive(port.getLayer()?.id ?? null, id);
-    App.emit("project:changed", { structure: true });
+    History.announce({ structure: true });
   };
   const isClosed = h("input", { type: "checkbox", checked: closed !== false });
   isClosed.addEventListener("change", () =>

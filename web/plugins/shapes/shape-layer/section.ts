@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { SectionPort } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
+import { History } from "../../../model/history/api";
 import { Shape } from "../shape-layer-api";
 import { addGroupCard } from "./group-card";
 import "./section.css";
@@ -68,7 +69,7 @@ function follow(layer: Layer, port: SectionPort): void {
       const controls = now?.type === "shape" ? controlsOf(now) : shown;
       if (controls === shown) return;
       shown = controls;
-      setTimeout(() => App.emit("project:changed", { structure: true, source: "props" }));
+      setTimeout(() => History.announce({ structure: true, source: "props" }));
     },
   });
 }

@@ -33,8 +33,7 @@ const members: AutoFitApi = {
       let changed = false;
       for (const { comp, layers } of Project.allComps()) changed = AutoFit.fitComp(comp, layers) || changed;
       if (changed && !inTx) {
-        App.emit("comp:changed");
-        App.emit("project:changed", { autoFit: true, structure: true });
+        History.announce({ autoFit: true, structure: true });
         Renderer.request();
       }
       return changed;
@@ -54,12 +53,6 @@ const members: AutoFitApi = {
 };
 Object.assign(AutoFit, members);
 
-/** Edits report themselves before they are recorded, so whoever shows the duration has read the old one. */
-function announce(): void {
-  App.emit("comp:changed");
-  App.emit("project:changed", { autoFit: true });
-}
-
 /** The new duration belongs to the edit that made it necessary: one undo takes back both. */
 History.beforeCommit({
   id: "auto-duration",
@@ -67,7 +60,7 @@ History.beforeCommit({
   begin: noteEnds,
   run(noted) {
     recallEnds(noted);
-    if (AutoFit.apply({ inTx: true })) queueMicrotask(announce);
+    if (AutoFit.apply({ inTx: true })) History.announce({ autoFit: true });
     noteEnds();
   },
 });
@@ -83,6 +76,7 @@ function needsFit(): boolean {
 const busy = () => running || History.open > 0;
 
 App.on("project:changed", ({ restored, reset, autoFit }) => {
+  if (autoFit) App.emit("comp:changed");
   if (restored || reset) noteEnds();
   if (busy() || restored || reset || autoFit) return;
   clearTimeout(timer);

@@ -53,7 +53,6 @@ const members: AttrsApi = {
     const wants = (group: string) => clip.groups.has(group) && (groups?.has(group) ?? true);
     const results = App.edit("Dán thuộc tính", () => {
       const all = targets.map((layer) => putAttributes(new PasteJob(layer, clip, wants, keyframes)));
-      App.emit("project:changed", { structure: true });
       return all;
     });
     Renderer.request();

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
+import { History } from "../../../model/history/api";
 import type { SnapState } from "../../../panels/timeline/api";
 import { Keyboard } from "../../../shell/keyboard/api";
 
@@ -27,7 +28,6 @@ function toggleShy(): void {
     const clips = App.project.layers.filter((layer) => rows.has(layer.row));
     const shy = !clips.every((clip) => clip.shy);
     for (const clip of clips) clip.shy = shy;
-    App.emit("project:changed", { source: "timeline" });
   });
 }
 
@@ -48,7 +48,7 @@ function cycleSnap(): void {
 function toggleShyHide(): void {
   App.project.comp.shyHide = !hidesShy();
   App.markDirty();
-  App.emit("project:changed", { source: "timeline", shy: true });
+  History.announce({ source: "timeline", shy: true });
   App.Timeline?.render();
   App.emit("registry:changed", { kind: "command", id: "timeline.shyHide" });
 }

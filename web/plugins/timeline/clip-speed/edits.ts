@@ -63,7 +63,6 @@ export const edits: VideoSpeedApi = {
         if (speed) VideoSpeed.setSpeed(layer, speed);
         if (reverse !== undefined) VideoSpeed.setReverse(layer, reverse);
       }
-      App.emit("project:changed", { structure: true });
     });
     Engine.syncMedia(Engine.playing);
     Renderer.request();

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer, PropValue } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
+import { History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import { shiftFrom } from "../../../model/tracks/shift";
@@ -63,6 +64,6 @@ export function insertFreeze(layer: Layer, t: number, duration: number): Layer {
   all.splice(all.indexOf(layer), 0, still);
   Tracks.normalize();
   App.setSelection([still.id]);
-  App.emit("project:changed", { structure: true });
+  History.announce({ structure: true });
   return still;
 }

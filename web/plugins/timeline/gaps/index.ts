@@ -32,7 +32,6 @@ function editRow<T>(rowId: string, label: string, work: () => T): T | null {
   }
   const result = App.edit(label, () => {
     const done = work();
-    App.emit("project:changed", { source: "timeline" });
     return done;
   });
   Engine.syncMedia(Engine.playing);

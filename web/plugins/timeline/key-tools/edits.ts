@@ -44,7 +44,6 @@ export const edits = {
         (typeof props === "function" ? props(layer) : props).map((prop) => ({ layer, prop })),
       );
       const keyed = wanted.filter(({ layer, prop }) => keyAt(layer, prop, App.state.time));
-      App.emit("project:changed", { source: "prop" });
       return keyed.length;
     });
     refresh();
@@ -71,7 +70,6 @@ export const edits = {
     }
     App.edit("Đảo ngược thời gian keyframe", () => {
       groups.forEach(reverseGroup);
-      App.emit("project:changed", { source: "timeline" });
     });
     refresh();
     return groups.length;

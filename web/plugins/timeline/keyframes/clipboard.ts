@@ -58,7 +58,6 @@ function pasteInto(layer: Layer, items: readonly Item[], shift: number): string[
 function editKeys(label: string, make: () => string[]): number {
   const ids = App.edit(label, () => {
     const made = [...new Set(make())];
-    App.emit("project:changed", { source: "timeline" });
     return made;
   });
   App.state.selectedKeys = ids;

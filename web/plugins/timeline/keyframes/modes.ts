@@ -16,7 +16,6 @@ export const MODES: { mode: Interpolation; label: string; shortcut?: KeySpec }[]
 export function setMode(mode: Interpolation): void {
   App.edit("Kiểu keyframe", () => {
     for (const { key } of selectedKeys()) Anim.setInterp(key, mode);
-    App.emit("project:changed", { source: "timeline" });
   });
   refresh();
 }

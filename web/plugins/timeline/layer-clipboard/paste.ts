@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
+import { History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
 import { hostedComp } from "../../../model/project/nesting";
 import type { RefMaps } from "../../../model/refs";
@@ -73,7 +74,7 @@ export const pasting = {
     App.project.layers.splice(Project.insertIndex(), 0, ...layers);
     Tracks.normalize();
     App.setSelection(layers.map(({ id }) => id));
-    App.emit("project:changed", { structure: true });
+    History.announce({ structure: true });
     if (loops.length) {
       UI.toast(`Bỏ qua lớp comp gây vòng lặp: ${loops.map(({ name }) => name).join(", ")}`, "warn");
     }

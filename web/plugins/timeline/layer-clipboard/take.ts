@@ -40,7 +40,6 @@ function remove(layers: readonly Layer[]): void {
   App.edit("Cắt lớp", () => {
     if (!App.Ripple?.editMode() || !App.Ripple.rippleDelete(ids)) Project.removeLayers(ids);
     App.setSelection([]);
-    App.emit("project:changed", { structure: true });
   });
 }
 

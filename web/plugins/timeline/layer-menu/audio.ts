@@ -51,7 +51,6 @@ export function extractSelected(): Layer[] {
   }
   const made = App.edit("Tách âm thanh", () => {
     const sounds = clips.map(extractFromLayer).filter((layer) => layer !== null);
-    App.emit("project:changed", { structure: true });
     return sounds;
   });
   const count = made.length > 1 ? ` (${made.length} lớp)` : "";

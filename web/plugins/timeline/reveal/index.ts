@@ -2,13 +2,14 @@ import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import type { Layer, LayerRuntime } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
+import { History } from "../../../model/history/api";
 import { Reveal, type RevealApi } from "./api";
 import { revealed } from "./filter";
 
 /** Two presses of U within this time are one double press. */
 const DOUBLE_MS = 450;
 
-const changed = () => App.emit("project:changed", { structure: true });
+const changed = () => History.announce({ structure: true });
 
 /** Unfolds a clip with what it is to show, or folds it. What is shown is no edit: undo does not go through it. */
 function show(layer: Layer, what: LayerRuntime["show"]): void {

@@ -91,7 +91,6 @@ export const handLibrary = {
     App.edit(kind === "layer" ? "Bàn tay: dùng lớp" : "Bàn tay của bạn", () => {
       const live = App.getLayer(layer.id) ?? layer;
       live.wb = { ...Whiteboard.cfg(live), hand: kind, [kind === "layer" ? "hl" : "ch"]: data };
-      App.emit("project:changed", { structure: true });
     });
     Renderer.request();
   },

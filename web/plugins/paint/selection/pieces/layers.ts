@@ -55,7 +55,6 @@ function cutOut(extraction: PixelExtraction, held: PixelClipboard | null): Layer
   takeOut(extraction, label);
   const made = held && App.edit(label, () => place(held));
   History.mergeTop(since, label);
-  App.emit("project:changed", { structure: true });
   if (type === "image") {
     UI.toast(`Lớp ảnh "${name}" đã chuyển thành lớp vẽ để khoét vùng cắt (Ctrl+Z để hoàn tác)`);
   }

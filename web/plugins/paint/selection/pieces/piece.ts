@@ -5,6 +5,7 @@ import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { moved } from "../../../../layers/drawing/frame";
 import { Anim } from "../../../../model/anim/api";
+import { History } from "../../../../model/history/api";
 import { newLayer } from "../../../../model/layer";
 import { Project } from "../../../../model/project/api";
 import { Tracks } from "../../../../model/tracks/api";
@@ -80,7 +81,7 @@ export function place(held: PixelClipboard, shift = 0): Layer {
   App.project.layers.splice(Project.insertIndex(), 0, layer);
   if (home && held.row && Tracks.rowById(held.row)) Tracks.moveToNewRow([layer], held.row);
   App.setSelection([layer.id]);
-  App.emit("project:changed", { structure: true });
+  History.announce({ structure: true });
   Renderer.request();
   return layer;
 }

@@ -69,7 +69,6 @@ function removePath({ layer: { id }, path, shape }: PenToolPath): void {
     if (!layer) return;
     App.Masks?.remove(layer, path.id);
     if (shape && !App.Shape?.ensure(layer).paths.length) Project.removeLayers([id]);
-    App.emit("project:changed", { structure: true });
   });
 }
 

@@ -52,7 +52,6 @@ export const byName = {
       // Freeing one limb may end what bent the others: a chain that reaches for a target.
       for (const [i, layer] of free.entries()) keepPlace(layer, places[i]!);
       restackSides(s);
-      App.emit("project:changed", { structure: true });
       return notes;
     });
     if (!done.length) UI.toast(NO_NAMES, "warn");

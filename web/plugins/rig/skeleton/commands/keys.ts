@@ -15,7 +15,6 @@ function keyBones(label: string, s: Layer, bones: readonly string[]): void {
   const t = App.state.time;
   App.edit(label, () => {
     for (const id of bones) Anim.setKey(s, propOf(id), t, Anim.valueRaw(s, propOf(id), t) as PropValue);
-    App.emit("project:changed", { structure: true });
   });
 }
 

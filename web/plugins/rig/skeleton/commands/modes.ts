@@ -60,7 +60,6 @@ export function detachSelected(): void {
   }
   App.edit("Gỡ khỏi xương", () => {
     layers.forEach(detach);
-    App.emit("project:changed", { structure: true });
   });
   Renderer.request();
 }
@@ -70,7 +69,6 @@ function change(s: Layer, label: string, work: () => void): void {
   App.edit(label, () => {
     work();
     Skeleton.restack(s);
-    App.emit("project:changed", { structure: true });
   });
   Renderer.request();
   Skeleton.refreshHud();

@@ -24,7 +24,6 @@ export function bindingStep(label: string, s: Layer, bind: () => boolean): boole
   const done = App.edit(label, () => {
     if (!bind()) return false;
     restackSides(s);
-    App.emit("project:changed", { structure: true });
     return true;
   });
   Renderer.request();

@@ -40,7 +40,6 @@ export function editDrag(s: Layer, mode: DragMode, label: string, begin: () => D
     drag.now = null;
     if (why !== "cancel") work.finish?.();
     endStep(tx, why);
-    App.emit("project:changed", { source: "canvas", structure: mode === "joint" });
     Skeleton.refreshHud();
     App.Viewer.drawOverlay();
   };

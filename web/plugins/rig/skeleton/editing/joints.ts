@@ -69,7 +69,6 @@ export function drawDrag(press: ToolEvent, s: Layer, bone: BoneDef): PressOwner 
   drag.now = { mode: "draw", s, draft };
   const stop = () => {
     drag.now = null;
-    App.emit("project:changed", { structure: true });
     Renderer.request();
     Skeleton.refreshHud();
     App.Viewer.drawOverlay();

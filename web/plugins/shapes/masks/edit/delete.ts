@@ -18,7 +18,6 @@ export function deleteSelectedVerts(): boolean {
     if (rest.length < FEWEST) removePath(layer, path);
     else setTopology(layer, path, flat(rest));
   });
-  App.emit("project:changed", { structure: true });
   return true;
 }
 

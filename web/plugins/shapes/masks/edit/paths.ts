@@ -2,6 +2,7 @@ import { App } from "../../../../core/app";
 import type { Layer, Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
+import { History } from "../../../../model/history/api";
 import type { FlatPath } from "../../../../model/path/bezier";
 import { changedOnCanvas, now } from "../../../../tools/edited-layers";
 import { type EditablePath, Masks } from "../../masks-api";
@@ -40,7 +41,7 @@ export function setTopology(layer: Layer, path: EditablePath, flat: FlatPath): v
     App.UI.toast("Đã bỏ keyframe đường dẫn vì đổi số đỉnh", "warn");
   }
   path.path = [...flat];
-  App.emit("project:changed", { source: "canvas", structure: true });
+  History.announce({ source: "canvas", structure: true });
   Renderer.request();
 }
 

@@ -41,7 +41,6 @@ function drag(start: ToolEvent, layer: Layer, path: EditablePath, hit: PathHit):
   const finish = (why?: DragBreak) => {
     dragging = false;
     endStep(tx, why);
-    if (moved) App.emit("project:changed", { structure: true });
   };
   return {
     move(event) {
@@ -87,7 +86,7 @@ export function pressPath(event: ToolEvent): PressOwner | null {
   const { layer, path, hit } = found;
   if (path !== Masks.getActive(layer)) {
     Masks.setActive(layer.id, path.id, hit.type === "vert" ? [hit.i] : []);
-    App.emit("project:changed", { structure: true });
+    History.announce({ structure: true });
     return {};
   }
   const count = pathNow(layer, path).length / 6;

@@ -58,7 +58,6 @@ function boxTool(id: string, label: string, icon: string, shortcut: string, orde
     press = drawing = null;
     if (!ended) return;
     endStep(ended.tx, why);
-    App.emit("project:changed", { structure: true });
   };
 
   App.registerTool({

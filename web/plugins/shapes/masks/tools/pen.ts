@@ -48,11 +48,8 @@ function inProgress(): Place | null {
   return null;
 }
 
-const changed = () => App.emit("project:changed", { structure: true });
-
 function finish(tx: HistoryTx, why?: DragBreak): void {
   endStep(tx, why);
-  changed();
   Renderer.request();
 }
 
@@ -124,7 +121,7 @@ function start(event: ToolEvent, target: DrawTarget): PressOwner {
   const path = addPath(target, layer, flat([corner(x, y)]), false);
   drawing = { layerId: layer.id, maskId: path.id, created: target.kind === "new" };
   Masks.setActive(layer.id, path.id, [0]);
-  changed();
+  History.announce({ structure: true });
   return pullNew(event, tx, { layer, path }, 0);
 }
 
@@ -213,7 +210,7 @@ function finishDrawing(): boolean {
   const created = Boolean(drawing?.created);
   drawing = press = null;
   if (vertexCount(place.path.path) < 2) discard(place, created);
-  changed();
+  History.announce({ structure: true });
   Renderer.request();
   App.Viewer.drawOverlay();
   return true;
