@@ -106,8 +106,8 @@ test("Escape takes a drag back and keeps the selection; who takes a press before
     const seen: string[] = [];
     const log = (text: string) => () => void seen.push(text);
     const owner = { move: log("move"), up: log("up"), end: (why: string) => void seen.push(why) };
-    App.registerPress({ id: "later", order: 12, press: () => void seen.push("later") as undefined });
-    App.registerPress({ id: "test", order: 11, tools: ["select"], press: () => owner });
+    App.reg.presses.add({ id: "later", order: 12, press: () => void seen.push("later") as undefined });
+    App.reg.presses.add({ id: "test", order: 11, tools: ["select"], press: () => owner });
     Object.assign(window, { seen });
   });
   const seen = () => app.eval(() => (window as unknown as { seen: string[] }).seen.splice(0));

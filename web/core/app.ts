@@ -4,7 +4,7 @@ import { Formats } from "./formats";
 import type { AppObject } from "./object";
 import { reasonOf } from "./reasons";
 import type { Layer } from "./records";
-import { registration } from "./register";
+import { followJoining, registration } from "./register";
 import { type Registries, reg } from "./registry";
 import { type AppState, state } from "./state";
 
@@ -199,3 +199,5 @@ const kernel: Kernel = {
 
 /** The application object. Members are looked up at each call, so that a replaced one takes effect everywhere. */
 export const App = kernel as AppObject;
+
+followJoining(() => App);

@@ -109,6 +109,8 @@ export interface ToolDef {
   redirect?: string;
   redirectNote?: boolean;
   usesAlt?: boolean | ((event: PointerEvent) => boolean);
+  /** Where the menubar offers it. */
+  menu?: MenuPlace;
   onActivate?(): void;
   onDeactivate?(): void;
   onPointerDown?(event: ToolEvent): void;
@@ -232,6 +234,9 @@ export interface LayerMenuItems extends Ordered {
   items(): PopupMenuItem[];
 }
 
+/** "line" draws one above the entry. */
+export type MenuPlace = readonly [menu: string, order: number, line?: "line"];
+
 export interface CommandDef {
   id: string;
   label: string;
@@ -243,6 +248,8 @@ export interface CommandDef {
   contexts?: string[];
   /** Where layers offer it in their context menu: the part and the order there. Others of context "layer" follow. */
   layerMenu?: readonly [part: LayerMenuPart, order: number];
+  /** Its place in the menus of the menubar, or its places. */
+  menu?: MenuPlace | readonly MenuPlace[];
   toolbar?: "main" | "timeline";
   icon?: string;
   order?: number;
@@ -277,9 +284,10 @@ export interface PopupMenuItem {
   submenu?: PopupMenuItem[] | (() => PopupMenuItem[]);
 }
 
-export interface MenuItemDef {
+export interface MenuItemDef extends Ordered {
   menu: string;
   order: number;
+  /** For plugins from outside: a command of the house names its place itself. */
   command?: string;
   label?: string;
   run?(): void;
@@ -379,6 +387,10 @@ export interface DrawHookPlace extends Ordered {
   needed?(layer: Layer): boolean;
 }
 
+export interface DrawHookDef extends DrawHookPlace {
+  run: DrawHook;
+}
+
 export interface LayerState {
   pos: [number, number];
   scale: [number, number];
@@ -393,3 +405,15 @@ export interface LayerState {
 
 /** Changes the state of a layer at a time in place. */
 export type StateModifier = (layer: Layer, time: number, state: LayerState) => void;
+
+export interface StateModifierPlace extends Ordered {
+  /**
+   * What the modifier changes of this layer at some time, for those who write its values down, such as exports to other
+   * programs; absent: it may change everything.
+   */
+  changes?(layer: Layer): readonly (keyof LayerState)[];
+}
+
+export interface StateModifierDef extends StateModifierPlace {
+  run: StateModifier;
+}

@@ -6,25 +6,32 @@ export interface Ordered {
 export const DEFAULT_ORDER = 100;
 
 /**
- * The one list type for everything that modules add to: registries, hooks, handlers.
+ * The one list type for everything that modules join: registries, hooks, handlers. Its owner exports it, others call `add`.
  * Entries with an equal order stay in the order in which they were added; adding an id
  * again replaces the entry and keeps its place.
  */
-export class OrderedList<T extends Ordered> {
+export class OrderedList<T extends Ordered, Joining extends Ordered = T> {
   #entries = new Map<string, T>();
   #sorted: readonly T[] | null = null;
+  /** What the list's owner does with each entry that joins. */
+  joined?: (entry: T) => void;
 
-  /** `tag` names the list in the log when an entry fails. */
-  constructor(readonly tag: string) {}
+  /** `tag` names the list in the log when an entry fails; `fill` gives an entry what it may leave out. */
+  constructor(
+    readonly tag: string,
+    private readonly fill = (entry: Joining) => entry as unknown as T,
+  ) {}
 
   get size(): number {
     return this.#entries.size;
   }
 
   /** Adds or replaces an entry; returns its removal. */
-  add(entry: T): () => void {
+  add(joining: Joining): () => void {
+    const entry = this.fill(joining);
     this.#entries.set(entry.id, entry);
     this.#sorted = null;
+    this.joined?.(entry);
     return () => {
       if (this.#entries.get(entry.id) === entry) this.remove(entry.id);
     };

@@ -1,9 +1,9 @@
 import type {
   CommandDef,
-  DrawHook,
-  DrawHookPlace,
+  DrawHookDef,
   ExporterDef,
   FileHandlerDef,
+  Given,
   LayerMenuItems,
   LayerTypeDef,
   MenuDef,
@@ -12,33 +12,76 @@ import type {
   PluginDef,
   PressDef,
   PropertySectionDef,
-  StateModifier,
+  StateModifierDef,
   ToolbarWidgetDef,
   ToolDef,
 } from "./defs";
-import { type Ordered, OrderedList } from "./ordered";
+import { OrderedList, DEFAULT_ORDER as order } from "./ordered";
 
-export interface Hook<F> extends Ordered {
-  run: F;
-}
+export const tools = new OrderedList<
+  ToolDef,
+  Given<ToolDef, "label" | "group" | "order" | "options" | "cursor">
+>("Công cụ", (def) => ({ label: def.id, group: "tools", order, options: [], cursor: "default", ...def }));
+
+export const panels = new OrderedList<PanelDef, Given<PanelDef, "title" | "dock" | "order" | "visible">>(
+  "Bảng",
+  (def) => ({ title: def.id, dock: "right", order, visible: true, ...def }),
+);
+
+export const layerTypes = new OrderedList<LayerTypeDef, Given<LayerTypeDef, "label" | "color" | "creatable">>(
+  "Loại lớp",
+  (def) => ({ label: def.id, color: "#888", creatable: false, ...def }),
+);
+
+/** Whoever replaces a command takes over its places in the menus. */
+export const commands: OrderedList<CommandDef> = new OrderedList<CommandDef>("Lệnh", (def) => {
+  const menu = def.menu ?? commands.get(def.id)?.menu;
+  return menu ? { ...def, menu } : def;
+});
+
+export const menus = new OrderedList<MenuDef, Given<MenuDef, "order">>("Menu", (def) => ({ order, ...def }));
+/** Entries of menus that are no commands: those name their places themselves. */
+export const menuItems = new OrderedList<MenuItemDef>("Mục menu");
+export const layerMenuItems = new OrderedList<LayerMenuItems>("Menu lớp");
+
+export const exporters = new OrderedList<ExporterDef, Given<ExporterDef, "label" | "options" | "order">>(
+  "Xuất",
+  (def) => ({ label: def.id, options: [], order, ...def }),
+);
+
+export const sections = new OrderedList<PropertySectionDef, Given<PropertySectionDef, "order" | "appliesTo">>(
+  "Mục thuộc tính",
+  (def) => ({ order, appliesTo: () => true, ...def }),
+);
+
+export const toolbarWidgets = new OrderedList<ToolbarWidgetDef, Given<ToolbarWidgetDef, "order">>(
+  "toolbarWidget",
+  (def) => ({ order, ...def }),
+);
+
+export const plugins = new OrderedList<PluginDef>("Plugin");
+export const fileHandlers = new OrderedList<FileHandlerDef>("Nhập tệp");
+export const drawHooks = new OrderedList<DrawHookDef>("drawHook");
+export const presses = new OrderedList<PressDef>("Nhấn trên khung hình");
+export const stateModifiers = new OrderedList<StateModifierDef>("stateModifier");
 
 /** What features plugged in. Readers take the entries by `order`. */
 export const reg = {
-  tools: new OrderedList<ToolDef>("Công cụ"),
-  panels: new OrderedList<PanelDef>("Bảng"),
-  layerTypes: new OrderedList<LayerTypeDef>("Loại lớp"),
-  commands: new OrderedList<CommandDef>("Lệnh"),
-  menus: new OrderedList<MenuDef>("Menu"),
-  exporters: new OrderedList<ExporterDef>("Xuất"),
-  menuItems: new OrderedList<MenuItemDef & Ordered>("Mục menu"),
-  layerMenuItems: new OrderedList<LayerMenuItems>("Menu lớp"),
-  sections: new OrderedList<PropertySectionDef>("Mục thuộc tính"),
-  plugins: new OrderedList<PluginDef>("Plugin"),
-  toolbarWidgets: new OrderedList<ToolbarWidgetDef>("toolbarWidget"),
-  fileHandlers: new OrderedList<FileHandlerDef>("Nhập tệp"),
-  drawHooks: new OrderedList<Hook<DrawHook> & DrawHookPlace>("drawHook"),
-  presses: new OrderedList<PressDef>("Nhấn trên khung hình"),
-  stateModifiers: new OrderedList<Hook<StateModifier>>("stateModifier"),
+  tools,
+  panels,
+  layerTypes,
+  commands,
+  menus,
+  menuItems,
+  layerMenuItems,
+  exporters,
+  sections,
+  plugins,
+  toolbarWidgets,
+  fileHandlers,
+  drawHooks,
+  presses,
+  stateModifiers,
 };
 
 export type Registries = typeof reg;

@@ -1,4 +1,5 @@
 import { App } from "../core/app";
+import { exporters } from "../core/registry";
 import { FrameStep } from "../engine/frame-step/api";
 import { lateNote } from "../engine/frame-step/limits";
 import { Engine } from "../engine/playback/api";
@@ -10,7 +11,7 @@ function baseName(): string {
   return `${App.util.safeName(comp.name)}-${time}`;
 }
 
-App.registerExporter({
+exporters.add({
   id: "png",
   label: "Khung hình hiện tại (PNG)",
   description: "Lưu khung hình tại vị trí đầu phát thành ảnh PNG đúng độ phân giải bố cục.",

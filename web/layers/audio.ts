@@ -1,7 +1,8 @@
 import { App } from "../core/app";
+import { layerTypes } from "../core/registry";
 import { importedItem } from "./source";
 
-App.registerLayerType({
+layerTypes.add({
   id: "audio",
   label: "Âm thanh",
   icon: "music",

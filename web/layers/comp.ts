@@ -1,5 +1,6 @@
 import { App } from "../core/app";
 import type { CompData, Layer } from "../core/records";
+import { layerTypes } from "../core/registry";
 import { compIn, timeInside } from "../model/project/within";
 
 declare module "../core/records" {
@@ -26,7 +27,7 @@ function canvasFor(layer: Layer, { comp }: CompData): HTMLCanvasElement {
   return canvas;
 }
 
-App.registerLayerType({
+layerTypes.add({
   id: "comp",
   label: "Bố cục lồng",
   icon: "layers",

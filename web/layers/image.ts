@@ -1,4 +1,5 @@
 import { App } from "../core/app";
+import { layerTypes } from "../core/registry";
 import { fillPicture, importedItem, mediaSize } from "./source";
 
 declare module "../core/records" {
@@ -8,7 +9,7 @@ declare module "../core/records" {
   }
 }
 
-App.registerLayerType({
+layerTypes.add({
   id: "image",
   label: "Ảnh",
   icon: "image",

@@ -1,10 +1,11 @@
 import { App } from "../core/app";
+import { layerTypes } from "../core/registry";
 
 const GUIDE = "#ff5a5a";
 
 const numberOf = (name: string) => Number(/^Null (\d+)$/.exec(name)?.[1] ?? 0);
 
-App.registerLayerType({
+layerTypes.add({
   id: "null",
   label: "Null Object",
   commandLabel: "Null Object (lớp rỗng)",

@@ -1,5 +1,6 @@
 import { App } from "../core/app";
 import type { LayerData } from "../core/records";
+import { layerTypes } from "../core/registry";
 
 interface SolidData extends LayerData {
   color: string;
@@ -7,7 +8,7 @@ interface SolidData extends LayerData {
   h: number;
 }
 
-App.registerLayerType({
+layerTypes.add({
   id: "solid",
   label: "Màu nền",
   icon: "solid",

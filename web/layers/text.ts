@@ -1,5 +1,6 @@
 import { App } from "../core/app";
 import type { LayerData } from "../core/records";
+import { layerTypes } from "../core/registry";
 
 interface TextData extends LayerData {
   text?: string;
@@ -71,7 +72,7 @@ function anchorX({ align }: TextData, inner: number): number {
   return align === "right" ? inner / 2 : 0;
 }
 
-App.registerLayerType({
+layerTypes.add({
   id: "text",
   label: "Văn bản",
   icon: "text",

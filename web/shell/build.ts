@@ -1,10 +1,11 @@
 import { App } from "../core/app";
+import { panels } from "../core/registry";
 import { stored } from "../core/stored";
 import { util } from "../core/util";
 import { UI, type UIApi } from "../ui/api";
 import { addPanelDef, LS_LAYOUT, restore } from "./docks/layout";
 import { syncMultiPanels } from "./docks/members";
-import { panels } from "./docks/panels";
+import { openPanels } from "./docks/panels";
 import { listenToPointer } from "./docks/pointer";
 import { watchScrolls } from "./docks/scroll-memory";
 import { layout } from "./docks/state";
@@ -28,7 +29,7 @@ function followEvents(): void {
   App.on("registry:changed", (change) => {
     if (!App.ready) return;
     followRegistry(change);
-    const late = change.kind === "panel" && !panels.has(change.id) && App.reg.panels.get(change.id);
+    const late = change.kind === "panel" && !openPanels.has(change.id) && panels.get(change.id);
     if (late) addPanelDef(late);
   });
   App.on("keymap:changed", () => renderToolbar());

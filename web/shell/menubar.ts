@@ -1,5 +1,6 @@
 import { App } from "../core/app";
-import type { MenuDef, MenuItemDef, PopupMenuItem } from "../core/defs";
+import type { CommandDef, MenuDef, MenuItemDef, MenuPlace, PopupMenuItem } from "../core/defs";
+import { commands, menuItems, menus } from "../core/registry";
 import { util } from "../core/util";
 import "../core/ports";
 import logo from "../icon.svg";
@@ -13,11 +14,28 @@ function menuItem(def: MenuItemDef): PopupMenuItem {
   return UI.commandItem(command, Object.fromEntries(own));
 }
 
+const several = (places: NonNullable<CommandDef["menu"]>): places is readonly MenuPlace[] =>
+  typeof places[0] !== "string";
+
+/** A command's entries in the menus. */
+function placed({ id, menu = [] }: CommandDef): MenuItemDef[] {
+  const places = several(menu) ? menu : [menu];
+  return places.map(([menu, order, line]) => ({
+    id,
+    menu,
+    order,
+    command: id,
+    separatorBefore: line === "line",
+  }));
+}
+
 /** What a menu offers at this moment. */
 function menuItemsFor(menuId: string): PopupMenuItem[] {
   const rows: PopupMenuItem[] = [];
-  for (const def of App.reg.menuItems.sorted()) {
-    if (def.menu !== menuId) continue;
+  const defs = [...commands.registered().flatMap(placed), ...menuItems.registered()]
+    .filter(({ menu }) => menu === menuId)
+    .sort((a, b) => a.order - b.order);
+  for (const def of defs) {
     if (def.separatorBefore && rows.length > 0) rows.push({ separator: true });
     rows.push(menuItem(def));
   }
@@ -53,7 +71,7 @@ export function renderMenubar(bar: HTMLElement): void {
   bar.replaceChildren(
     util.h("button", { class: "mb-back", type: "button", onclick: () => App.Projects?.back?.() }, "← Dự án"),
     util.h("img", { class: "mb-logo", src: logo, width: 16, height: 16, alt: "Kivrel" }),
-    ...App.reg.menus.sorted().map(menuElement),
+    ...menus.sorted().map(menuElement),
     util.h("div", { class: "mb-spacer" }),
     util.h("div", { class: "mb-title" }),
   );

@@ -1,5 +1,6 @@
 import { App } from "../core/app";
 import type { CommandDef, ToolbarWidgetDef, ToolDef } from "../core/defs";
+import { commands, toolbarWidgets, tools } from "../core/registry";
 import { util } from "../core/util";
 import { iconEl } from "../ui/icons";
 import { Keyboard } from "./keyboard/api";
@@ -20,7 +21,7 @@ const separator = () => util.h("div", { class: "tb-sep" });
 /** The tools with a button: groups by their smallest order, inside a group by the tools' own. */
 function toolGroups(): ToolDef[][] {
   const groups = new Map<string, ToolDef[]>();
-  for (const tool of App.reg.tools.registered()) {
+  for (const tool of tools.registered()) {
     if (!tool.hidden) groups.set(tool.group, [...(groups.get(tool.group) ?? []), tool]);
   }
   const sorted = [...groups.values()].map((tools) => tools.sort((a, b) => a.order - b.order));
@@ -37,8 +38,8 @@ function toolButtons(): HTMLElement[] {
 }
 
 function commandButtons(): HTMLElement[] {
-  const commands = App.reg.commands.sorted().filter((command) => command.toolbar === "main");
-  const buttons = commands.map(({ id, icon, label }: CommandDef) =>
+  const shown = commands.sorted().filter((command) => command.toolbar === "main");
+  const buttons = shown.map(({ id, icon, label }: CommandDef) =>
     button({ cmd: id }, icon, label, () => App.runCommand(id)),
   );
   return buttons.length === 0 ? [] : [separator(), ...buttons];
@@ -53,7 +54,7 @@ function guarded(widget: ToolbarWidgetDef, run: () => void): void {
 }
 
 function widgetElements(): HTMLElement[] {
-  return App.reg.toolbarWidgets.sorted().flatMap((widget) => {
+  return toolbarWidgets.sorted().flatMap((widget) => {
     const container = util.h("div", { class: "tb-widget", dataset: { widget: widget.id } });
     guarded(widget, () => widget.build(container, App));
     return [util.h("div", { class: "tb-sep tb-wsep", "data-widget-sep": widget.id }), container];
@@ -74,7 +75,7 @@ export function renderToolbar(element = bar): void {
 }
 
 function updateWidget(container: HTMLElement): void {
-  const widget = App.reg.toolbarWidgets.get(container.dataset["widget"] ?? "");
+  const widget = toolbarWidgets.get(container.dataset["widget"] ?? "");
   if (!widget) return;
   guarded(widget, () => {
     const visible = !widget.visible || widget.visible();
@@ -90,7 +91,7 @@ export function updateToolbar(): void {
   for (const element of bar.querySelectorAll<HTMLButtonElement>(".tool-btn")) {
     const { tool, cmd } = element.dataset;
     if (tool) element.classList.toggle("active", tool === App.state.tool);
-    if (cmd) element.disabled = App.reg.commands.get(cmd)?.enabled?.() === false;
+    if (cmd) element.disabled = commands.get(cmd)?.enabled?.() === false;
   }
   for (const container of bar.querySelectorAll<HTMLElement>(".tb-widget")) updateWidget(container);
   const hint = bar.querySelector<HTMLElement>(".tb-hint");
@@ -100,7 +101,7 @@ export function updateToolbar(): void {
 
 /** A registration or a changed key. Commands without a place here do not touch the toolbar. */
 export function followRegistry({ kind, id }: { kind: string; id: string }): void {
-  const command = kind === "command" ? App.reg.commands.get(id) : undefined;
+  const command = kind === "command" ? commands.get(id) : undefined;
   const shown = bar?.querySelector(`[data-cmd="${CSS.escape(id)}"]`);
   const elsewhere = command && command.toolbar !== "main" && !id.startsWith("tool.") && !shown;
   if (kind === "tool" || (kind === "command" && !elsewhere)) renderToolbar();

@@ -1,5 +1,6 @@
 import { App } from "../core/app";
 import type { PopupMenuItem } from "../core/defs";
+import { commands, menuItems } from "../core/registry";
 import { util } from "../core/util";
 import { UI } from "../ui/api";
 import { typeFirst } from "../ui/dialog";
@@ -77,14 +78,14 @@ const removeMenu = (names: string[]): PopupMenuItem => ({
 
 App.state.viewerLock = false;
 
-App.registerCommand({
+commands.add({
   id: "ws.save",
   label: "Lưu bố trí hiện tại thành không gian làm việc...",
   category: "Cửa sổ",
   run: saveDialog,
 });
 
-App.registerCommand({
+commands.add({
   id: "ws.reset",
   label: "Đặt lại không gian làm việc (về bản đã lưu)",
   category: "Cửa sổ",
@@ -94,8 +95,9 @@ App.registerCommand({
   },
 });
 
-App.registerCommand({
+commands.add({
   id: "view.lockViewer",
+  menu: ["window", 12, "line"],
   label: "Khóa khung xem vào bố cục hiện tại",
   category: "Cửa sổ",
   icon: "lock",
@@ -108,5 +110,10 @@ App.registerCommand({
   },
 });
 
-App.registerMenuItem({ menu: "window", order: 5, label: "Không gian làm việc", submenu: workspaceMenu });
-App.registerMenuItem({ menu: "window", order: 12, command: "view.lockViewer", separatorBefore: true });
+menuItems.add({
+  id: "workspaces",
+  menu: "window",
+  order: 5,
+  label: "Không gian làm việc",
+  submenu: workspaceMenu,
+});

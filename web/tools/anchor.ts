@@ -1,6 +1,7 @@
 import { App } from "../core/app";
 import type { DragBreak, ToolEvent } from "../core/defs";
 import type { Layer, LayerSize, Matrix } from "../core/records";
+import { commands, tools } from "../core/registry";
 import { Renderer } from "../engine/renderer/api";
 import { Anim } from "../model/anim/api";
 import { History, type HistoryTx } from "../model/history/api";
@@ -86,7 +87,7 @@ function centerAnchors(): void {
   });
 }
 
-App.registerTool({
+tools.add({
   id: "panbehind",
   label: "Điểm neo (Pan Behind)",
   icon: "anchor",
@@ -112,8 +113,9 @@ App.registerTool({
   onCancel: endDrag,
 });
 
-App.registerCommand({
+commands.add({
   id: "layer.anchorCenter",
+  menu: ["layer", 43],
   label: "Đưa điểm neo về giữa lớp",
   shortcut: "Ctrl+Alt+Home",
   category: "Lớp",
@@ -121,4 +123,3 @@ App.registerCommand({
   enabled: () => App.state.selection.length > 0,
   run: centerAnchors,
 });
-App.registerMenuItem({ menu: "layer", order: 43, command: "layer.anchorCenter" });

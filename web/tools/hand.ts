@@ -1,6 +1,6 @@
-import { App } from "../core/app";
+import { presses, tools } from "../core/registry";
 
-App.registerTool({
+tools.add({
   id: "hand",
   label: "Bàn tay (kéo khung xem)",
   icon: "hand",
@@ -11,7 +11,7 @@ App.registerTool({
   hint: "Kéo để di chuyển khung xem • cuộn chuột = cuộn dọc, Shift+cuộn = ngang, Ctrl/Alt+cuộn = phóng to/thu nhỏ • giữ Space ở công cụ nào cũng được",
 });
 
-App.registerPress({
+presses.add({
   id: "hand",
   order: 50,
   tools: ["hand"],

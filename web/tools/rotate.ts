@@ -1,6 +1,7 @@
 import { App } from "../core/app";
 import type { DragBreak, ToolEvent } from "../core/defs";
 import type { ViewerApi } from "../core/ports";
+import { tools } from "../core/registry";
 import { type Point, Renderer } from "../engine/renderer/api";
 import { History, type HistoryTx } from "../model/history/api";
 import {
@@ -143,7 +144,7 @@ function drawLabel(
 
 App.registerIcon("rotate", '<path d="M18 6.7A8 8 0 1 0 20 12"/><path d="M18.5 2.5v4.6h-4.6"/>');
 
-App.registerTool({
+tools.add({
   id: "rotate",
   label: "Xoay (Rotation)",
   icon: "rotate",

@@ -1,7 +1,8 @@
 import { App } from "../core/app";
+import { tools } from "../core/registry";
 import { Project } from "../model/project/api";
 
-App.registerTool({
+tools.add({
   id: "text",
   label: "Văn bản",
   icon: "text",

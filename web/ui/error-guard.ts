@@ -1,4 +1,5 @@
 import { App } from "../core/app";
+import { plugins } from "../core/registry";
 import { connect, ErrorGuard, type ErrorGuardApi } from "./error-bar";
 
 declare module "../core/app" {
@@ -17,7 +18,7 @@ declare module "../core/events" {
 App.ErrorGuard = ErrorGuard;
 connect(App);
 
-App.registerPlugin({
+plugins.add({
   id: "error-guard",
   name: "Bảo vệ khi lỗi — Kivrel 1.0.3",
   description: "Bắt lỗi chưa xử lý, hiện thanh «Lưu khẩn dự án (.kivrel)» / «Tải lại», không để trắng trang.",

@@ -1,5 +1,6 @@
 import { App } from "../core/app";
 import type { PopupMenuItem } from "../core/defs";
+import { commands } from "../core/registry";
 import { util } from "../core/util";
 import { type ToolkitApi, UI } from "./api";
 import { followAim, forgetAim, whenMeant } from "./menu-aim";
@@ -149,7 +150,7 @@ export const menus = {
   },
 
   commandItem(id: string, overrides?: Partial<PopupMenuItem>): PopupMenuItem {
-    const command = App.reg.commands.get(id);
+    const command = commands.get(id);
     if (!command) return { label: id, enabled: () => false };
     return {
       label: command.label,

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { LayerState } from "../../core/defs";
 import { OrderedList } from "../../core/ordered";
 import type { Layer, LayerSize, Matrix } from "../../core/records";
+import { drawHooks } from "../../core/registry";
 import { type LayerDraw, type LayerStage, Renderer, type RendererApi } from "./api";
 import { guarded } from "./report";
 
@@ -107,11 +108,10 @@ export const layerDrawing = {
     return needed.every(({ look }) => look) ? needed.map((stage) => stage.look!(draw)) : null;
   },
 
-  isHooked: (layer: Layer): boolean =>
-    App.reg.drawHooks.sorted().some(({ needed }) => needed?.(layer) !== false),
+  isHooked: (layer: Layer): boolean => drawHooks.sorted().some(({ needed }) => needed?.(layer) !== false),
 
   drawContent(ctx: Ctx, layer: Layer, t: number, size = Renderer.layerSize(layer, t)): void {
-    for (const hook of App.reg.drawHooks.sorted()) {
+    for (const hook of drawHooks.sorted()) {
       if (hook.needed?.(layer) !== false && hook.run(ctx, layer, t, size)) return;
     }
     App.layerType(layer)?.draw?.(ctx, layer, t, size);

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { LayerState } from "../../core/defs";
 import type { Layer, LayerSize } from "../../core/records";
+import { stateModifiers } from "../../core/registry";
 import { Renderer, type RendererApi } from "./api";
 import { reportOnce } from "./report";
 
@@ -39,7 +40,7 @@ export const states = {
       opacity: clamp01((App.Anim.value(layer, "opacity", t) as number) / 100) * fade,
       fade,
     };
-    for (const { id, run } of App.reg.stateModifiers.sorted()) {
+    for (const { id, run } of stateModifiers.sorted()) {
       try {
         run(layer, t, state);
       } catch (error) {

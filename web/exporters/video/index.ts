@@ -1,3 +1,4 @@
+import { exporters } from "../../core/registry";
 import "./config";
 import "./keep-alive";
 import "./recorder-types";
@@ -95,4 +96,4 @@ const members: Omit<VideoExporterDef, "_runMR"> = {
 };
 
 Object.assign(VideoExporter, members);
-App.registerExporter(VideoExporter);
+exporters.add(VideoExporter);

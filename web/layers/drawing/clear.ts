@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { commands } from "../../core/registry";
 import { UI } from "../../ui/api";
 import { Draw } from "./api";
 
@@ -16,8 +17,9 @@ function clear(): void {
   Draw.end(edit, "Xóa nét vẽ");
 }
 
-App.registerCommand({
+commands.add({
   id: "drawing.clear",
+  menu: ["layer", 60, "line"],
   label: "Xóa toàn bộ nét vẽ của lớp vẽ",
   category: "Lớp",
   contexts: ["layer"],

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { newBitmap, penOf } from "../../core/bitmap";
 import type { Layer, LayerSize } from "../../core/records";
+import { layerTypes } from "../../core/registry";
 import { Draw, type DrawApi, type DrawingData, type StrokeRecord } from "./api";
 import { conversion } from "./convert";
 import { edits } from "./edit";
@@ -47,7 +48,7 @@ function sizeOf(layer: Layer): LayerSize {
   return { w, h };
 }
 
-App.registerLayerType({
+layerTypes.add({
   id: "drawing",
   label: "Lớp vẽ",
   icon: "draw",

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer, LayerSize } from "../../core/records";
+import { layerTypes } from "../../core/registry";
 import { loadNow } from "../../engine/loading";
 import { fillPicture, importedItem, mediaSize } from "../source";
 import { decorateBar } from "./bar";
@@ -54,7 +55,7 @@ function drawNotice(ctx: CanvasRenderingContext2D, layer: Layer, { w, h }: Layer
   ctx.fillText(text, 0, 0, w);
 }
 
-App.registerLayerType({
+layerTypes.add({
   id: "video",
   label: "Video",
   icon: "film",

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Composition, Layer, MediaItem } from "../../core/records";
+import { layerTypes } from "../../core/registry";
 import type { CompItem } from "../media-item";
 import { Tracks } from "../tracks/api";
 import { type PlaceOptions, Project, type ProjectApi } from "./api";
@@ -44,7 +45,7 @@ function shrinkToFit(layer: Layer, nested: Composition): void {
 export const addMedia = {
   addMedia(item: MediaItem | CompItem, time?: number, options: PlaceOptions = {}): Layer | null {
     if (item.kind === "comp") return Project.addCompItem(item, time, options);
-    const type = App.reg.layerTypes.registered().findLast((def) => def.mediaKind === item.kind);
+    const type = layerTypes.registered().findLast((def) => def.mediaKind === item.kind);
     if (!type) return null;
     const first = !App.project.layers.length;
     return App.edit(`Thêm ${item.name}`, () => {

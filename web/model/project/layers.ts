@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { LayerTypeDef } from "../../core/defs";
 import type { Layer, PropValue } from "../../core/records";
+import { layerTypes } from "../../core/registry";
 import { Anim } from "../anim/api";
 import { History } from "../history/api";
 import { newLayer } from "../layer";
@@ -62,7 +63,7 @@ export const layers = {
   },
 
   addLayer(typeId: string, given: AddLayerOptions = {}): Layer {
-    const type = App.reg.layerTypes.get(typeId);
+    const type = layerTypes.get(typeId);
     if (!type) throw new Error(`Không có loại lớp: ${typeId}`);
     const { duration: dur } = App.project.comp;
     const options = given.background ? { start: 0, dur, aboveRow: "__bottom", ...given } : given;

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
+import { commands } from "../../core/registry";
 import { util } from "../../core/util";
 import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
@@ -87,7 +88,7 @@ export function compList(): HTMLElement[] {
     "div",
     { class: "pj-head" },
     h("span", { text: `Bố cục (${listed.length})` }),
-    App.reg.commands.has("comp.new") && smallButton("＋ Bố cục", "Tạo bố cục rỗng", create),
+    commands.has("comp.new") && smallButton("＋ Bố cục", "Tạo bố cục rỗng", create),
   );
   return [head, ...listed.map((data) => compRow(data, uses.get(data.id)))];
 }

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { panels } from "../../core/registry";
 import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { iconEl } from "../../ui/icons";
@@ -77,4 +78,4 @@ function create(body: HTMLElement): void {
   render();
 }
 
-App.registerPanel({ id: "project", title: "Dự án (Project)", dock: "left", order: 10, create });
+panels.add({ id: "project", title: "Dự án (Project)", dock: "left", order: 10, create });

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { panels } from "../../core/registry";
 import { util } from "../../core/util";
 import { History } from "../../model/history/api";
 import { isTyping } from "../../shell/keyboard/focus";
@@ -94,7 +95,7 @@ function create(body: HTMLElement): void {
   rebuild();
 }
 
-App.registerPanel({
+panels.add({
   id: "properties",
   title: "Thuộc tính (Properties)",
   dock: "right",

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { SectionPort } from "../../core/defs";
 import type { Layer } from "../../core/records";
+import { sections } from "../../core/registry";
 import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
 import { UI } from "../../ui/api";
@@ -72,7 +73,7 @@ export function buildLayer(root: HTMLElement, layer: Layer, port: SectionPort, s
   if (type?.properties) {
     section(root, type.label, (body) => buildTypeOptions(body, layer, port), false, `type:${type.id}`);
   }
-  App.reg.sections.each((def) => {
+  sections.each((def) => {
     if (!def.appliesTo(layer)) return;
     const build = (body: HTMLElement) => def.build(body, layer, port);
     section(root, def.title ?? def.id, build, def.collapsed, `plugin:${def.id}`);

@@ -1,4 +1,4 @@
-import { App } from "../../core/app";
+import { panels } from "../../core/registry";
 import { Project } from "../../model/project/api";
 import "./arrivals";
 import "./focus";
@@ -13,7 +13,7 @@ import { activeComp } from "./timeline";
 import "./timeline.css";
 import "./rows/rows.css";
 
-App.registerPanel({
+panels.add({
   id: "timeline",
   title: "Timeline",
   dock: "bottom",

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { CommandDef } from "../../core/defs";
+import { commands, layerTypes } from "../../core/registry";
 import { util } from "../../core/util";
 import type { TimeMode } from "../../core/util/time";
 import { Engine } from "../../engine/playback/api";
@@ -63,7 +64,7 @@ function addLayerButton(): HTMLElement {
   const button = h("button", { class: "btn small", type: "button", title: "Lớp mới" }, "＋ ", label, "▾");
   button.addEventListener("click", () => {
     const { left, bottom } = button.getBoundingClientRect();
-    const types = App.reg.layerTypes.registered().filter((type) => type.creatable);
+    const types = layerTypes.registered().filter((type) => type.creatable);
     const { commandItem } = App.UI;
     const items = [
       ...types.map((type) => commandItem(`layer.new.${type.id}`)),
@@ -105,8 +106,8 @@ function commandButtons(tl: Timeline): HTMLElement {
     return button;
   };
   const refresh = () => {
-    const commands = App.reg.commands.sorted().filter((command) => command.toolbar === "timeline");
-    const shown = commands.map((command) => {
+    const entries = commands.sorted().filter((command) => command.toolbar === "timeline");
+    const shown = entries.map((command) => {
       const button = buttons.get(command.id) ?? make(command);
       dress(button, command);
       return button;

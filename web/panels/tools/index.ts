@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { commands, panels } from "../../core/registry";
 import { util } from "../../core/util";
 import type { Field } from "../../ui/api";
 import { iconEl } from "../../ui/icons";
@@ -135,7 +136,7 @@ function create(body: HTMLElement): void {
   App.on("selection:changed", () => {
     if (App.getTool()?.dynamicOptions) tool.rebuild();
   });
-  App.registerCommand({
+  commands.add({
     id: "color.swap",
     label: "Đổi chỗ màu chính/phụ",
     shortcut: "X",
@@ -145,4 +146,4 @@ function create(body: HTMLElement): void {
   tool.rebuild();
 }
 
-App.registerPanel({ id: "tools", title: "Công cụ & Màu", dock: "right2", order: 10, create });
+panels.add({ id: "tools", title: "Công cụ & Màu", dock: "right2", order: 10, create });

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { commands } from "../../core/registry";
 import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { iconButton, iconEl } from "../../ui/icons";
@@ -21,7 +22,7 @@ const RECORD_TIP =
 
 /** A button that shows an icon and runs a command; a command that is not there leaves it out. */
 function commandButton(id: string, icon: string, title: string, size?: number): HTMLButtonElement | null {
-  if (!App.reg.commands.has(id)) return null;
+  if (!commands.has(id)) return null;
   return iconButton(icon, title, () => App.runCommand(id), size);
 }
 

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { PressDef, PressOwner, ToolEvent } from "../../core/defs";
 import type { ViewerApi } from "../../core/ports";
+import { presses } from "../../core/registry";
 import { Renderer } from "../../engine/renderer/api";
 import { holdDrag } from "../../ui/drag";
 import { type InputKind, Viewer } from "./api";
@@ -39,7 +40,7 @@ function earlierSamples(event: PointerEvent): ToolEvent[] {
 /** The first who wants the press; the current tool comes last. */
 function ownerOf(press: ToolEvent): PressOwner {
   const asked = (def: PressDef) => !def.tools || def.tools.includes(App.state.tool);
-  return App.reg.presses.first((def) => asked(def) && def.press(press)) || pressTool(press);
+  return presses.first((def) => asked(def) && def.press(press)) || pressTool(press);
 }
 
 function pressTool(press: ToolEvent): PressOwner {
@@ -56,9 +57,7 @@ function pressTool(press: ToolEvent): PressOwner {
 /** A move without a press sets the cursor and marks what lies under the pointer. */
 function hover(event: ToolEvent): void {
   const { tool } = App.state;
-  const taken = App.reg.presses.first(
-    (def) => (!def.tools || def.tools.includes(tool)) && def.hover?.(event),
-  );
+  const taken = presses.first((def) => (!def.tools || def.tools.includes(tool)) && def.hover?.(event));
   if (!taken) App.getTool()?.onPointerMove?.(event);
 }
 

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { PressOwner, ToolDef, ToolEvent } from "../../core/defs";
+import { presses } from "../../core/registry";
 import { toolCursor, Viewer } from "./api";
 
 function usesAlt(tool: ToolDef | undefined, event: PointerEvent): boolean {
@@ -34,7 +35,7 @@ export function grabView(press: ToolEvent): PressOwner {
   };
 }
 
-App.registerPress({
+presses.add({
   id: "pan",
   order: -30,
   press(event) {
@@ -45,7 +46,7 @@ App.registerPress({
 });
 
 /** The menu comes with an event of its own. */
-App.registerPress({
+presses.add({
   id: "menu",
   order: -20,
   press(event) {

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { panels } from "../../core/registry";
 import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
 import { Renderer } from "../../engine/renderer/api";
@@ -104,7 +105,7 @@ function create(body: HTMLElement) {
   return { onShow: () => void setTimeout(resize) };
 }
 
-App.registerPanel({
+panels.add({
   id: "viewer",
   title: () => `Bố cục: ${Viewer.dispComp()?.name ?? ""}`,
   dock: "center",

@@ -1,6 +1,8 @@
 /** The page inside its own window: project files that the system hands over, and commands for the window. */
+
 import { App } from "../../core/app";
 import { reasonOf } from "../../core/reasons";
+import { commands } from "../../core/registry";
 import { holdsBack } from "../../shell/leave";
 import { startSteps } from "../../shell/start";
 import { changedSince } from "../file/on-disk";
@@ -80,8 +82,7 @@ function addCommands(bridge: Bridge): void {
     order: number,
     run: () => unknown,
   ) => {
-    App.registerCommand({ id, label, category, run });
-    App.registerMenuItem({ menu, order, command: id });
+    commands.add({ id, label, category, menu: [menu, order], run });
   };
   const { fullscreen, reload, devtools } = bridge;
   if (fullscreen) add("native.fullscreen", "Toàn màn hình (F11)", "Cửa sổ", "window", 90, () => fullscreen());

@@ -1,6 +1,8 @@
 /** Projects as files: saving, opening, relinking their media, and importing one into another. */
+
 import { App } from "../../core/app";
 import type { ProjectFileApi } from "../../core/ports";
+import { commands, fileHandlers } from "../../core/registry";
 import { ProjectFile } from "./api";
 import { building } from "./build";
 import { merging } from "./merge";
@@ -27,24 +29,24 @@ Object.assign(ProjectFile, members);
 
 const category = "Tệp";
 
-App.registerCommand({
+commands.add({
   id: "project.saveAs",
+  menu: ["file", 31],
   label: "Lưu thành...",
   shortcut: "Ctrl+Shift+S",
   category,
   run: () => ProjectFile.save(true),
 });
-App.registerCommand({
+commands.add({
   id: "project.relink",
+  menu: ["file", 32],
   label: "Liên kết lại media thiếu...",
   category,
   enabled: anyMissing,
   run: () => ProjectFile.relink(),
 });
-App.registerMenuItem({ menu: "file", order: 31, command: "project.saveAs" });
-App.registerMenuItem({ menu: "file", order: 32, command: "project.relink" });
 
-App.registerFileHandler({
+fileHandlers.add({
   id: "svl",
   accept: ".kivrel,.svl",
   test: (file) => App.Formats.isProjectName(file.name),

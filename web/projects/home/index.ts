@@ -1,6 +1,8 @@
 /** The screen of all projects. It covers the editor: at the start, and whenever the user goes back to it. */
+
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
+import { commands } from "../../core/registry";
 import { startSteps } from "../../shell/start";
 import { pushModal } from "../../ui/modal";
 import "./api";
@@ -93,12 +95,12 @@ async function decide(): Promise<void> {
 
 startSteps.add({ id: "project-library", order: 10, run: decide });
 
-App.registerCommand({
+commands.add({
   id: "project.home",
+  menu: ["file", 5],
   label: "Về màn hình dự án",
   shortcut: "Ctrl+Shift+H",
   category: "Tệp",
   icon: "open",
   run: () => Projects.showHome(),
 });
-App.registerMenuItem({ menu: "file", order: 5, command: "project.home" });

@@ -2,7 +2,9 @@
  * A copy of the open project for what the library cannot store: when it is switched off, or its storage is
  * full. Found at the next start, the copy is offered to the user.
  */
+
 import { App } from "../../core/app";
+import { plugins } from "../../core/registry";
 import { leaveSteps } from "../../shell/leave";
 import { startSteps } from "../../shell/start";
 import { session } from "../library/session";
@@ -44,7 +46,7 @@ async function offer(): Promise<void> {
   if (action === "restore" && ok) App.UI.toast("Đã khôi phục dự án từ phiên trước", "ok");
 }
 
-App.registerPlugin({
+plugins.add({
   id: "autosave",
   name: "Tự lưu dự phòng — Kivrel 1.0.3",
   description:

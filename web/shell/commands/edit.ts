@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { commands } from "../../core/registry";
 import { History } from "../../model/history/api";
 import { Project } from "../../model/project/api";
 import { deleteSelected, deselectSteps, needSelection, selectAllSteps } from "./targets";
@@ -19,8 +20,9 @@ function deselectEverything(): void {
   App.Renderer.request();
 }
 
-App.registerCommand({
+commands.add({
   id: "edit.undo",
+  menu: ["edit", 10],
   label: "Hoàn tác",
   shortcut: "Ctrl+Z",
   category,
@@ -30,8 +32,9 @@ App.registerCommand({
   enabled: () => History.undoStack.length > 0,
   run: () => History.undo(),
 });
-App.registerCommand({
+commands.add({
   id: "edit.redo",
+  menu: ["edit", 20],
   label: "Làm lại",
   shortcut: ["Ctrl+Y", "Ctrl+Shift+Z"],
   category,
@@ -41,8 +44,9 @@ App.registerCommand({
   enabled: () => History.redoStack.length > 0,
   run: () => History.redo(),
 });
-App.registerCommand({
+commands.add({
   id: "edit.duplicate",
+  menu: ["edit", 30, "line"],
   layerMenu: ["top", 40],
   label: "Nhân đôi lớp",
   shortcut: "Ctrl+D",
@@ -50,22 +54,25 @@ App.registerCommand({
   contexts,
   run: duplicate,
 });
-App.registerCommand({
+commands.add({
   id: "edit.selectAll",
+  menu: ["edit", 50],
   label: "Chọn tất cả lớp",
   shortcut: "Ctrl+A",
   category,
   run: () => void selectAllSteps.first((step) => step.run()),
 });
-App.registerCommand({
+commands.add({
   id: "edit.deselectEverything",
+  menu: ["edit", 56],
   label: "Bỏ chọn mọi thứ (lớp, xương, hình, keyframe, điểm)",
   shortcut: "F2",
   category,
   run: deselectEverything,
 });
-App.registerCommand({
+commands.add({
   id: "edit.deselectAll",
+  menu: ["edit", 55],
   label: "Bỏ chọn tất cả lớp",
   shortcut: ["Ctrl+Shift+A", "Esc"],
   category,
@@ -80,8 +87,9 @@ App.registerCommand({
     App.Timeline?.schedule();
   },
 });
-App.registerCommand({
+commands.add({
   id: "edit.delete",
+  menu: ["edit", 40],
   layerMenu: ["top", 60],
   label: "Xóa",
   shortcut: ["Delete", "Backspace"],

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
+import { commands } from "../../core/registry";
 import type { CompItem } from "../../model/media-item";
 import { Project } from "../../model/project/api";
 import { placeInTurn } from "../files/import";
@@ -32,9 +33,10 @@ async function importMedia(): Promise<void> {
 
 const category = "Tệp";
 
-App.registerCommand({ id: "project.new", label: "Dự án mới", category, run: newProject });
-App.registerCommand({
+commands.add({ id: "project.new", menu: ["file", 10], label: "Dự án mới", category, run: newProject });
+commands.add({
   id: "project.open",
+  menu: ["file", 20],
   label: "Mở dự án (.kivrel / .svl / .json)...",
   shortcut: "Ctrl+O",
   category,
@@ -43,8 +45,9 @@ App.registerCommand({
   icon: "open",
   run: () => App.ProjectFile.open(),
 });
-App.registerCommand({
+commands.add({
   id: "project.save",
+  menu: ["file", 30],
   label: "Lưu dự án (.kivrel)",
   shortcut: "Ctrl+S",
   category,
@@ -53,8 +56,9 @@ App.registerCommand({
   icon: "save",
   run: () => App.saveProject(),
 });
-App.registerCommand({
+commands.add({
   id: "project.import",
+  menu: ["file", 40, "line"],
   label: "Nhập tệp media...",
   shortcut: "Ctrl+I",
   category,
@@ -63,14 +67,14 @@ App.registerCommand({
   icon: "import",
   run: importMedia,
 });
-App.registerCommand({
+commands.add({
   id: "export.video",
   label: "Xuất video...",
   shortcut: "Ctrl+M",
   category,
   run: () => App.UI.exportDialog("video"),
 });
-App.registerCommand({
+commands.add({
   id: "export.png",
   label: "Xuất khung hình hiện tại (PNG)",
   category,

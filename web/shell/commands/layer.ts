@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { CommandDef } from "../../core/defs";
 import type { Layer } from "../../core/records";
+import { commands } from "../../core/registry";
 import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
 import { Anim } from "../../model/anim/api";
@@ -84,14 +85,19 @@ function center(layer: Layer): void {
 const command = (
   id: string,
   layerMenu: CommandDef["layerMenu"],
+  menu: CommandDef["menu"],
   label: string,
   run: () => void,
   more: Partial<CommandDef> = {},
-) => App.registerCommand({ id, layerMenu, label, run, category: "Lớp", contexts: ["layer"], ...more });
+) => commands.add({ id, layerMenu, menu, label, run, category: "Lớp", contexts: ["layer"], ...more });
 
 command(
   "layer.split",
   ["cut", 10],
+  [
+    ["edit", 60, "line"],
+    ["layer", 20, "line"],
+  ],
   "Chia tách clip tại đầu phát (hai mảnh CÙNG HÀNG)",
   () => split("Chia tách clip", false),
   { shortcut: "Ctrl+Shift+D", toolbar: "timeline", order: 30, icon: "split", short: "Chia tách" },
@@ -99,46 +105,85 @@ command(
 command(
   "layer.splitRow",
   ["cut", 20],
+  [
+    ["edit", 61],
+    ["layer", 21],
+  ],
   "Chia tách & chuyển mảnh sau sang HÀNG MỚI (kiểu cũ)",
   () => split("Chia tách sang hàng mới", true),
   { shortcut: "Ctrl+Alt+Shift+D", toolbar: "timeline", order: 31, icon: "splitrow", short: "Tách hàng" },
 );
-command("layer.trimIn", ["cut", 30], "Cắt đầu lớp tại đầu phát", () => trim("Cắt đầu lớp", "in"), {
-  shortcut: "[",
-});
-command("layer.trimOut", ["cut", 40], "Cắt cuối lớp tại đầu phát", () => trim("Cắt cuối lớp", "out"), {
-  shortcut: "]",
-});
-command("layer.forward", ["order", 10], "Đưa hàng lên trên một mức", () => moveRow((i) => i - 1), {
-  shortcut: "Ctrl+]",
-});
-command("layer.backward", ["order", 20], "Đưa hàng xuống dưới một mức", () => moveRow((i) => i + 1), {
-  shortcut: "Ctrl+[",
-});
-command("layer.toFront", ["order", 30], "Đưa hàng lên trên cùng", () => moveRow(() => 0));
-command("layer.toBack", ["order", 40], "Đưa hàng xuống dưới cùng", () =>
+command(
+  "layer.trimIn",
+  ["cut", 30],
+  ["layer", 22],
+  "Cắt đầu lớp tại đầu phát",
+  () => trim("Cắt đầu lớp", "in"),
+  {
+    shortcut: "[",
+  },
+);
+command(
+  "layer.trimOut",
+  ["cut", 40],
+  ["layer", 23],
+  "Cắt cuối lớp tại đầu phát",
+  () => trim("Cắt cuối lớp", "out"),
+  {
+    shortcut: "]",
+  },
+);
+command(
+  "layer.forward",
+  ["order", 10],
+  ["layer", 31],
+  "Đưa hàng lên trên một mức",
+  () => moveRow((i) => i - 1),
+  {
+    shortcut: "Ctrl+]",
+  },
+);
+command(
+  "layer.backward",
+  ["order", 20],
+  ["layer", 32],
+  "Đưa hàng xuống dưới một mức",
+  () => moveRow((i) => i + 1),
+  {
+    shortcut: "Ctrl+[",
+  },
+);
+command("layer.toFront", ["order", 30], ["layer", 30, "line"], "Đưa hàng lên trên cùng", () =>
+  moveRow(() => 0),
+);
+command("layer.toBack", ["order", 40], ["layer", 33], "Đưa hàng xuống dưới cùng", () =>
   moveRow(() => Tracks.rows().length - 1),
 );
-command("layer.fit", ["transform", 30], "Vừa khung hình", () =>
+command("layer.fit", ["transform", 30], ["layer", 40, "line"], "Vừa khung hình", () =>
   editSelected("Vừa khung", (layer) => Project.fit(layer, "fit")),
 );
-command("layer.fill", ["transform", 40], "Lấp đầy khung hình", () =>
+command("layer.fill", ["transform", 40], ["layer", 41], "Lấp đầy khung hình", () =>
   editSelected("Lấp đầy khung", (layer) => Project.fit(layer, "fill")),
 );
-command("layer.center", ["transform", 50], "Đưa về giữa & đặt lại biến đổi", () =>
+command("layer.center", ["transform", 50], ["layer", 42], "Đưa về giữa & đặt lại biến đổi", () =>
   editSelected("Đặt lại biến đổi", center),
 );
-command("layer.toggleVisible", ["rows", 10], "Ẩn / hiện clip (riêng clip đang chọn)", () =>
-  editSelected("Ẩn/hiện lớp", (layer) => {
-    layer.visible = !layer.visible;
-  }),
+command(
+  "layer.toggleVisible",
+  ["rows", 10],
+  ["layer", 50, "line"],
+  "Ẩn / hiện clip (riêng clip đang chọn)",
+  () =>
+    editSelected("Ẩn/hiện lớp", (layer) => {
+      layer.visible = !layer.visible;
+    }),
 );
-command("layer.toggleLock", ["rows", 20], "Khóa / mở khóa lớp", () =>
+command("layer.toggleLock", ["rows", 20], ["layer", 51], "Khóa / mở khóa lớp", () =>
   editSelected("Khóa lớp", (layer) => {
     layer.locked = !layer.locked;
   }),
 );
-command("layer.toggleMute", ["sound", 20], "Tắt / bật tiếng lớp", () =>
+command("layer.toggleMute", ["sound", 20], ["layer", 52], "Tắt / bật tiếng lớp", () =>
   editSelected("Tắt tiếng lớp", (layer) => {
     layer.muted = !layer.muted;
   }),

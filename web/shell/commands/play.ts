@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { commands } from "../../core/registry";
 import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
 import { Project } from "../../model/project/api";
@@ -13,22 +14,24 @@ function fitDuration(): void {
   if (end > 0) App.edit("Thời lượng bố cục", () => Project.setComp({ duration: end }));
 }
 
-App.registerCommand({
+commands.add({
   id: "comp.settings",
+  menu: ["comp", 10],
   label: "Cài đặt bố cục...",
   shortcut: "Ctrl+K",
   category: "Bố cục",
   run: () => App.UI.compDialog(),
 });
-App.registerCommand({
+commands.add({
   id: "comp.fitDuration",
+  menu: ["comp", 20],
   label: "Đặt thời lượng bố cục = lớp cuối cùng",
   category: "Bố cục",
   run: fitDuration,
 });
 
 const play = (id: string, label: string, run: () => void, shortcut?: string) =>
-  App.registerCommand({ id, label, shortcut, category: "Phát", run });
+  commands.add({ id, label, shortcut, category: "Phát", run });
 
 play("play.toggle", "Phát / Tạm dừng (mặc định: chạm nhanh Space)", () => Engine.toggle());
 play("time.start", "Về đầu", () => Engine.seek(0), "Home");

@@ -1,10 +1,11 @@
 import { App } from "../../core/app";
 import type { PanelDef } from "../../core/defs";
+import { panels } from "../../core/registry";
 import { stored } from "../../core/stored";
 import { UI } from "../../ui/api";
 import type { LayoutSnapshot } from "./api";
 import { defaultTree } from "./default-tree";
-import { createPanel, currentInstance, instancesOf, panels, tell } from "./panels";
+import { createPanel, currentInstance, instancesOf, openPanels, tell } from "./panels";
 import { bringForward, render } from "./render";
 import { readTree, saveNode } from "./saved";
 import { layout } from "./state";
@@ -12,14 +13,14 @@ import type { DockGroup } from "./tree";
 
 export const LS_LAYOUT = "svl.layout.v1";
 
-const definitions = () => App.reg.panels.registered();
+const definitions = () => panels.registered();
 
 const names = {
-  savedId: (id: string) => panels.get(id)?.def.id ?? id,
+  savedId: (id: string) => openPanels.get(id)?.def.id ?? id,
   panelsOf(savedId: string): string[] {
-    const def = App.reg.panels.get(savedId);
+    const def = panels.get(savedId);
     if (def?.multi) return instancesOf(savedId).map((record) => record.id);
-    return def || panels.has(savedId) ? [savedId] : [];
+    return def || openPanels.has(savedId) ? [savedId] : [];
   },
 };
 
@@ -41,10 +42,10 @@ export const slotGroup = (def: PanelDef) => layout.tree.groupBySlot(def.dock);
 const quietPlace = (def: PanelDef) => slotGroup(def) ?? layout.tree.groupBySlot("right") ?? firstGroup();
 
 function useDefaultTree(): void {
-  const shown = App.reg.panels.sorted().filter((def) => !def.startHidden);
+  const shown = panels.sorted().filter((def) => !def.startHidden);
   const placed = shown
     .map((def) => ({ id: def.multi ? currentInstance(def) : def.id, slot: def.dock }))
-    .filter(({ id }) => panels.has(id));
+    .filter(({ id }) => openPanels.has(id));
   layout.tree.root = defaultTree(placed, window.innerWidth, window.innerHeight);
 }
 
@@ -52,7 +53,7 @@ function useDefaultTree(): void {
 function addNewPanels(known: readonly unknown[]): void {
   for (const def of definitions()) {
     const old = def.multi || def.startHidden || known.includes(def.id);
-    if (old || !panels.has(def.id) || layout.tree.groupOf(def.id)) continue;
+    if (old || !openPanels.has(def.id) || layout.tree.groupOf(def.id)) continue;
     layout.tree.append(def.id, quietPlace(def), false);
   }
 }
@@ -60,19 +61,19 @@ function addNewPanels(known: readonly unknown[]): void {
 /** A layout without any timeline gets that of the open composition, unless the user closed it. */
 function addTimeline(): void {
   const docked = layout.tree.groups().flatMap((group) => group.tabs);
-  const def = App.reg.panels.get("timeline");
-  if (!def || docked.some((id) => panels.get(id)?.inst) || UI.panelClosedByUser(def.id)) return;
+  const def = panels.get("timeline");
+  if (!def || docked.some((id) => openPanels.get(id)?.inst) || UI.panelClosedByUser(def.id)) return;
   const id = currentInstance(def);
-  if (panels.has(id)) layout.tree.append(id, slotGroup(def) ?? firstGroup(), true);
+  if (openPanels.has(id)) layout.tree.append(id, slotGroup(def) ?? firstGroup(), true);
 }
 
 /** Every single panel, and for each multi panel the instance of what is open unless the user closed it. */
 function createMissing(): void {
-  const defs = App.reg.panels.sorted();
-  for (const def of defs) if (!def.multi && !panels.has(def.id)) createPanel(def, null, def.id);
+  const defs = panels.sorted();
+  for (const def of defs) if (!def.multi && !openPanels.has(def.id)) createPanel(def, null, def.id);
   for (const def of defs) {
     const id = currentInstance(def);
-    if (!def.multi || panels.has(id) || layout.closedByUser.has(def.id)) continue;
+    if (!def.multi || openPanels.has(id) || layout.closedByUser.has(def.id)) continue;
     createPanel(def, { key: def.defaultKey?.() ?? "" }, id);
   }
 }
@@ -91,7 +92,7 @@ export function restore(saved: unknown): void {
 
 /** A panel registered after the start takes its place at every start, since its plugin comes late each time. */
 export function addPanelDef(def: PanelDef): void {
-  if (def.multi || panels.has(def.id)) return;
+  if (def.multi || openPanels.has(def.id)) return;
   createPanel(def, null, def.id);
   if (!layout.tree.groupOf(def.id)) layout.tree.append(def.id, quietPlace(def), false);
   render();
@@ -102,8 +103,8 @@ export function setActive(id: string, byUser = false): void {
   const group = layout.tree.groupOf(id);
   if (!group) return;
   bringForward(group, id);
-  tell(panels.get(id), "onShow");
-  if (byUser) tell(panels.get(id), "onActivated");
+  tell(openPanels.get(id), "onShow");
+  if (byUser) tell(openPanels.get(id), "onActivated");
   App.emit("panel:shown", { id });
   saveLayout();
 }

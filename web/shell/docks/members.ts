@@ -1,8 +1,9 @@
 import { App } from "../../core/app";
+import { panels } from "../../core/registry";
 import { UI } from "../../ui/api";
 import type { DocksApi, PanelRecord } from "./api";
 import { firstGroup, saveLayout, setActive, slotGroup } from "./layout";
-import { createPanel, destroyPanel, instanceId, instancesOf, panels } from "./panels";
+import { createPanel, destroyPanel, instanceId, instancesOf, openPanels } from "./panels";
 import { refreshTitles, render } from "./render";
 import { layout } from "./state";
 
@@ -23,11 +24,11 @@ function changed(): void {
 
 const members: DocksApi = {
   openPanel(defId, key, options = {}) {
-    const def = App.reg.panels.get(defId);
+    const def = panels.get(defId);
     if (!def) return null;
     const inst = def.multi ? { key: key ?? def.defaultKey?.() ?? "" } : null;
     const id = inst ? instanceId(defId, inst.key) : defId;
-    const record = panels.get(id) ?? createPanel(def, inst, id);
+    const record = openPanels.get(id) ?? createPanel(def, inst, id);
     layout.closedByUser.delete(defId);
     if (!layout.tree.groupOf(id)) dockInFront(record);
     else if (options.activate !== false) setActive(id);
@@ -36,7 +37,7 @@ const members: DocksApi = {
   },
 
   closePanel(id, byUser = false) {
-    const record = panels.get(id);
+    const record = openPanels.get(id);
     if (!record) return;
     layout.tree.detach(id);
     if (record.inst) {
@@ -48,7 +49,7 @@ const members: DocksApi = {
   },
 
   activatePanel(id) {
-    const record = panels.get(id) ?? instancesOf(id)[0];
+    const record = openPanels.get(id) ?? instancesOf(id)[0];
     if (!record) return;
     if (layout.tree.groupOf(record.id)) setActive(record.id);
     else dockInFront(record);
@@ -56,14 +57,14 @@ const members: DocksApi = {
   },
 
   togglePanel(id) {
-    const def = App.reg.panels.get(id);
+    const def = panels.get(id);
     if (def?.multi) {
       const open = instancesOf(id);
       for (const { id: instance } of open) UI.closePanel(instance, true);
       if (open.length === 0) UI.openPanel(id, def.defaultKey?.());
       return;
     }
-    const record = panels.get(id);
+    const record = openPanels.get(id);
     if (!record) return;
     if (layout.tree.groupOf(id)) UI.closePanel(id, true);
     else {
@@ -74,7 +75,7 @@ const members: DocksApi = {
 
   movePanel(id, target, side) {
     const group = layout.tree.groupOf(target);
-    if (!group || !panels.has(id)) return false;
+    if (!group || !openPanels.has(id)) return false;
     if (side === "center") layout.tree.dockTab(id, group);
     else layout.tree.dockSide(id, group, side);
     changed();
@@ -82,7 +83,7 @@ const members: DocksApi = {
   },
 
   panelVisible(id) {
-    const records = App.reg.panels.get(id)?.multi ? instancesOf(id) : [panels.get(id)];
+    const records = panels.get(id)?.multi ? instancesOf(id) : [openPanels.get(id)];
     return records.some((record) => record && layout.tree.groupOf(record.id));
   },
 
@@ -99,7 +100,7 @@ Object.assign(UI, members);
 /** Keeps the instances in step with the project: the open composition in front, deleted ones gone. */
 export function syncMultiPanels(): void {
   if (!layout.area || !App.project?.comp) return;
-  for (const def of App.reg.panels.registered().filter((one) => one.multi)) {
+  for (const def of panels.registered().filter((one) => one.multi)) {
     for (const { id, inst } of instancesOf(def.id)) {
       if (inst && def.alive?.(inst.key) === false) UI.closePanel(id, false);
     }

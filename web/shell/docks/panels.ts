@@ -5,12 +5,12 @@ import { util } from "../../core/util";
 import type { PanelRecord } from "./api";
 
 /** Every panel that was created, in that order. Single ones stay for as long as the page is open. */
-export const panels = new Map<string, PanelRecord>();
+export const openPanels = new Map<string, PanelRecord>();
 
 export const instanceId = (defId: string, key: string) => `${defId}:${key}`;
 
 export function instancesOf(defId: string): PanelRecord[] {
-  return [...panels.values()].filter((record) => record.inst && record.def.id === defId);
+  return [...openPanels.values()].filter((record) => record.inst && record.def.id === defId);
 }
 
 /** The id of the instance of a multi panel that belongs to what is open now. */
@@ -20,7 +20,7 @@ export const currentInstance = (def: PanelDef) => instanceId(def.id, def.default
 export function createPanel(def: PanelDef, inst: PanelInstance | null, id: string): PanelRecord {
   const wrap = util.h("div", { class: "panel-body", dataset: { panel: id } });
   const record: PanelRecord = { def, wrap, api: null, inst, id, tab: null };
-  panels.set(id, record);
+  openPanels.set(id, record);
   try {
     record.api = def.create?.(wrap, App, inst) || null;
   } catch (error) {
@@ -34,7 +34,7 @@ export function createPanel(def: PanelDef, inst: PanelInstance | null, id: strin
 export function destroyPanel(record: PanelRecord): void {
   tell(record, "onClose");
   record.wrap.remove();
-  panels.delete(record.id);
+  openPanels.delete(record.id);
 }
 
 /** Tells the panel what happened to it. One that fails does not disturb the layout. */

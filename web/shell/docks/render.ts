@@ -1,6 +1,6 @@
 import { util } from "../../core/util";
 import type { PanelRecord } from "./api";
-import { panels, panelTitle, tell } from "./panels";
+import { openPanels, panelTitle, tell } from "./panels";
 import { keepScrolls, restoreScrolls } from "./scroll-memory";
 import { layout } from "./state";
 import { type DockGroup, type DockNode, type DockSplit, minSize } from "./tree";
@@ -44,7 +44,7 @@ function tabElement(record: PanelRecord): HTMLElement {
 
 function groupElement(group: DockGroup): HTMLElement {
   if (!group.active || !group.tabs.includes(group.active)) group.active = group.tabs[0] ?? null;
-  const records = group.tabs.map((id) => panels.get(id)).filter((record) => record !== undefined);
+  const records = group.tabs.map((id) => openPanels.get(id)).filter((record) => record !== undefined);
   for (const record of records) {
     record.tab = tabElement(record);
     show(record, record.id === group.active);
@@ -95,17 +95,17 @@ function reveal(front: PanelRecord): void {
 export function render(): void {
   const { area, tree } = layout;
   if (!area) return;
-  keepScrolls(panels.values());
+  keepScrolls(openPanels.values());
   area.replaceChildren(tree.root ? nodeElement(tree.root) : util.h("div", { class: "dock-empty" }, EMPTY));
   const docked = new Set(tree.groups().flatMap((group) => group.tabs));
-  for (const record of panels.values()) {
+  for (const record of openPanels.values()) {
     record.def.visible = docked.has(record.id);
     if (record.def.visible) continue;
     record.tab = null;
     record.wrap.hidden = true;
     record.wrap.remove();
   }
-  const fronts = tree.groups().map((group) => panels.get(group.active ?? ""));
+  const fronts = tree.groups().map((group) => openPanels.get(group.active ?? ""));
   for (const front of fronts) if (front) reveal(front);
   for (const front of fronts) tell(front, "onShow");
   notifyResize();
@@ -115,15 +115,15 @@ export function render(): void {
 export function bringForward(group: DockGroup, id: string): void {
   group.active = id;
   for (const tab of group.tabs) {
-    const record = panels.get(tab);
+    const record = openPanels.get(tab);
     if (record) show(record, tab === id);
   }
-  const front = panels.get(id);
+  const front = openPanels.get(id);
   if (front) reveal(front);
 }
 
 export function refreshTitles(): void {
-  for (const record of panels.values()) {
+  for (const record of openPanels.values()) {
     const title = record.tab?.querySelector(".tab-title");
     if (title) title.textContent = panelTitle(record);
   }

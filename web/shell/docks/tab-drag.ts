@@ -3,7 +3,7 @@ import { util } from "../../core/util";
 import { followPointer } from "../../ui/drag";
 import { type DropZone, zoneAt } from "./drop-zone";
 import { saveLayout, setActive } from "./layout";
-import { panels, panelTitle, tell } from "./panels";
+import { openPanels, panelTitle, tell } from "./panels";
 import { render } from "./render";
 import { layout } from "./state";
 
@@ -37,13 +37,13 @@ function drop(id: string, { group, side, index }: DropZone): void {
   } else if (side !== "center") tree.dockSide(id, group, side);
   render();
   saveLayout();
-  tell(panels.get(id), "onActivated");
+  tell(openPanels.get(id), "onActivated");
   App.emit("layout:changed");
 }
 
 /** Follows a press on a tab: a click brings the panel forward, a drag docks it somewhere else. */
 export function pressTab(press: PointerEvent, id: string): void {
-  const record = panels.get(id);
+  const record = openPanels.get(id);
   if (!record) return;
   let label: HTMLElement | null = null;
   let zone: DropZone | null = null;

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { ExporterDef } from "../../core/defs";
+import { exporters } from "../../core/registry";
 import { util } from "../../core/util";
 import { UI } from "../../ui/api";
 import { SaveTarget } from "../files/api";
@@ -16,15 +17,15 @@ export class ExportForm {
   readonly #options = util.h("div", { class: "export-options" });
 
   constructor(exporterId?: string) {
-    const exporters = App.reg.exporters.sorted();
+    const all = exporters.sorted();
     const choice = {
       type: "select",
       label: "Loại xuất",
-      options: exporters.map(({ id, label }) => [id, label] as const),
+      options: all.map(({ id, label }) => [id, label] as const),
       get: () => this.exporter?.id,
-      set: (id: string) => this.#choose(App.reg.exporters.get(id)),
+      set: (id: string) => this.#choose(exporters.get(id)),
     };
-    this.#choose(App.reg.exporters.get(exporterId ?? "") ?? exporters[0]);
+    this.#choose(exporters.get(exporterId ?? "") ?? all[0]);
     UI.buildSchema(this.el, [choice], this.#accessor);
     this.el.append(this.#description, this.#options);
     if (!SaveTarget.available() && App.Touch?.on) this.el.append(this.#nameRow());

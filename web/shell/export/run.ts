@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { ExporterDef, ExportResult } from "../../core/defs";
 import { extensionOf } from "../../core/formats";
 import { reasonOf } from "../../core/reasons";
+import { exporters } from "../../core/registry";
 import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
 import { SaveTarget, type SaveTargetChoice } from "../files/api";
@@ -55,7 +56,7 @@ async function run(
   options: Record<string, unknown> | null | undefined,
   { onProgress = () => {}, signal = null, target, fileName }: ExportHooks,
 ): Promise<ExportResult> {
-  const exporter = App.reg.exporters.get(id);
+  const exporter = exporters.get(id);
   if (!exporter) throw new Error(`Không có exporter ${id}`);
   const { comp } = App.project;
   const values = { ...defaultValues(exporter), ...options };
@@ -81,7 +82,7 @@ App.runExporter = async (id, options, hooks = {}) => {
 };
 
 App.quickExport = async (id) => {
-  const exporter = App.reg.exporters.get(id);
+  const exporter = exporters.get(id);
   if (!exporter) return null;
   exportSteps.each((step) => step.run());
   // The frame that is seen now is meant, however long choosing a place takes.

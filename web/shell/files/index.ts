@@ -1,5 +1,7 @@
 /** Choosing files to open and places to save to. */
+
 import { App } from "../../core/app";
+import { plugins } from "../../core/registry";
 import { FilePicker, type FilePickerApi, SaveTarget, type SaveTargetApi } from "./api";
 import { filePicker } from "./file-picker";
 import "./import";
@@ -16,7 +18,7 @@ Object.assign(SaveTarget, target);
 
 App.saveProject = () => App.ProjectFile.save(false);
 
-App.registerPlugin({
+plugins.add({
   id: "file-picker",
   name: "Nhớ thư mục nhập / xuất — Kivrel 1.0.3",
   description: `Hộp chọn tệp nhớ thư mục riêng cho ${Object.values(ids.IDS).join(", ")}; bản máy tính giữ thư mục trong tệp cài đặt của ứng dụng.`,

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { PluginDef } from "../../core/defs";
+import { plugins } from "../../core/registry";
 import { util } from "../../core/util";
 import { UI } from "../../ui/api";
 
@@ -15,12 +16,12 @@ const entry = ({ id, name, description, _error }: PluginDef): HTMLElement =>
   );
 
 export function pluginsDialog(): void {
-  const plugins = App.reg.plugins.registered();
+  const all = plugins.registered();
   const counts = COUNTED.map((key) => `${key}: ${App.reg[key].size}`).join("  |  ");
   UI.dialog({
     title: "Plugin đã nạp",
     content: [
-      plugins.length ? plugins.map(entry) : util.h("p", null, "Chưa có plugin nào."),
+      all.length ? all.map(entry) : util.h("p", null, "Chưa có plugin nào."),
       util.h("p", { class: "hint help-counts" }, `Đã đăng ký — ${counts}`),
     ],
     buttons: [{ label: "Đóng", primary: true }],

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { reasonOf } from "../../core/reasons";
+import { commands, plugins } from "../../core/registry";
 import { util } from "../../core/util";
 import { UI } from "../../ui/api";
 import { Keyboard } from "./api";
@@ -189,15 +190,15 @@ function open(): void {
 
 App.Shortcuts = { open };
 
-App.registerCommand({
+commands.add({
   id: "help.keymap",
+  menu: ["edit", 70, "line"],
   label: "Phím tắt... (tùy chỉnh)",
   shortcut: "Ctrl+Alt+K",
   category: "Chỉnh sửa",
   run: () => App.Shortcuts.open(),
 });
-App.registerMenuItem({ menu: "edit", order: 70, command: "help.keymap", separatorBefore: true });
-App.registerPlugin({
+plugins.add({
   id: "shortcuts-panel",
   name: "Bảng phím tắt",
   description: "Xem, tìm và đổi mọi phím tắt (Ctrl+Alt+K); xuất/nhập JSON.",

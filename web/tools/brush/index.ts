@@ -1,4 +1,4 @@
-import { App } from "../../core/app";
+import { tools } from "../../core/registry";
 import { Draw } from "../../layers/drawing/api";
 import { Brush, type BrushApi } from "./api";
 import { samples } from "./engine/sample";
@@ -18,7 +18,7 @@ Draw.followers.add({
   },
 });
 
-App.registerTool({
+tools.add({
   ...Brush.makeTool("brush"),
   id: "brush",
   label: "Cọ vẽ",
@@ -31,7 +31,7 @@ App.registerTool({
   hint: 'Kéo để vẽ • Shift: làm mượt (mức = "Độ mượt Shift") • Ctrl: đường thẳng (Ctrl+Shift: khóa góc 15°) • Alt: lấy màu • Alt+Ctrl kéo: đổi cỡ (ngang) / độ cứng (dọc) • iPad: nhấn giữ yên = lấy màu • Space: kéo khung xem',
 });
 
-App.registerTool({
+tools.add({
   ...Brush.makeTool("eraser"),
   id: "eraser",
   label: "Tẩy",
@@ -45,7 +45,7 @@ App.registerTool({
   hint: "Kéo để tẩy lớp vẽ / ảnh PNG đang chọn (ảnh tự thành lớp vẽ) • Shift: mượt • Ctrl: tẩy thẳng • Alt+Ctrl kéo: đổi cỡ / độ cứng tẩy",
 });
 
-App.registerTool({
+tools.add({
   id: "line",
   label: "Đường thẳng (đã gộp vào Cọ: giữ Ctrl)",
   icon: "line",

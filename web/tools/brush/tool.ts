@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { PressOwner, ToolEvent } from "../../core/defs";
 import { OrderedList } from "../../core/ordered";
 import type { ViewerApi } from "../../core/ports";
+import { commands } from "../../core/registry";
 import { Draw } from "../../layers/drawing/api";
 import { Brush, type BrushApi, type BrushAssistant, type BrushKind, type HoldWish } from "./api";
 import { Painter } from "./painter";
@@ -163,7 +164,7 @@ function optionsFor(kind: BrushKind): ReturnType<BrushApi["optionsFor"]> {
     {
       type: "button",
       label: 'Mở bảng "Cọ vẽ" (preset, đầu cọ...)',
-      when: () => App.reg.commands.has("brush.panel"),
+      when: () => commands.has("brush.panel"),
       run: () => void App.runCommand("brush.panel"),
     },
   ];

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { DragBreak, ToolEvent } from "../../core/defs";
 import type { Layer } from "../../core/records";
+import { tools } from "../../core/registry";
 import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
 import { Project } from "../../model/project/api";
@@ -75,7 +76,7 @@ function endDrag(why?: DragBreak): void {
   ended?.end(why);
 }
 
-App.registerTool({
+tools.add({
   id: "select",
   label: "Chọn / Di chuyển",
   icon: "select",

@@ -1,8 +1,9 @@
 import { App } from "../../../core/app";
+import { layerTypes } from "../../../core/registry";
 import type { LayerAside } from "../../comp";
 import type { SavedLayer } from "../api";
 
-export const isKnown = ({ type }: SavedLayer): boolean => App.reg.layerTypes.has(type);
+export const isKnown = ({ type }: SavedLayer): boolean => layerTypes.has(type);
 
 /** Those of the saved layers that can't be opened; undefined when there are none. */
 export function asideOf(saved: readonly SavedLayer[] = []): LayerAside[] | undefined {

@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { layerTypes } from "../../../core/registry";
 import { Inplace } from "../../../model/inplace/api";
 import { Tracks } from "../../../model/tracks/api";
 import type { DropShape } from "../../api";
@@ -26,7 +27,7 @@ function takes(rowId: string, item: DropShape | null, t: number): boolean {
   const row = Tracks.rowById(rowId);
   if (!row || row.clips.some((clip) => clip.locked)) return false;
   if (!item) return true;
-  const type = App.reg.layerTypes.registered().findLast((def) => def.mediaKind === item.kind);
+  const type = layerTypes.registered().findLast((def) => def.mediaKind === item.kind);
   if (!type || !Tracks.sameKind(type.id, row.type)) return false;
   return Tracks.isFree(rowId, t, lengthOf(item) || type.defaultDuration || DEFAULT_DURATION);
 }

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { commands } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Engine } from "../../../engine/playback/api";
 import { Inplace } from "../../../model/inplace/api";
@@ -147,8 +148,8 @@ export function pressRows(tl: Timeline, event: PointerEvent): void {
 
 function layerMenu(tl: TimelineView, event: MouseEvent, clip: Layer): void {
   if (!isSelected(clip.id)) setClips(tl, [clip.id]);
-  const commands = App.reg.commands.registered().filter((command) => command.contexts?.includes("layer"));
-  const items = App.LayerMenu?.build() ?? commands.map((command) => App.UI.commandItem(command.id));
+  const entries = commands.registered().filter((command) => command.contexts?.includes("layer"));
+  const items = App.LayerMenu?.build() ?? entries.map((command) => App.UI.commandItem(command.id));
   App.UI.popupMenu(items, event.clientX, event.clientY);
 }
 

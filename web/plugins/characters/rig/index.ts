@@ -1,10 +1,10 @@
+import { menus } from "../../../core/registry";
 import "./refs";
-import { App } from "../../../core/app";
 import { CharRig, type CharRigApi } from "../rig-api";
 import { naming } from "./names";
 import { vocabulary } from "./parts";
 
-App.registerMenu({ id: "character", label: "Nhân vật", order: 46 });
+menus.add({ id: "character", label: "Nhân vật", order: 46 });
 
 const members: Partial<CharRigApi> = { ...vocabulary, ...naming };
 Object.assign(CharRig, members);

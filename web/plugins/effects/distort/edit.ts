@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { DragBreak, PressOwner, ToolEvent } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
+import { presses } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
@@ -92,7 +93,7 @@ const handleUnder = ({ sx, sy }: ToolEvent): Handle | null => {
   return now && handleAt(handlesOf(now.layer, now.mode), sx, sy);
 };
 
-App.registerPress({
+presses.add({
   id: "distort-warp",
   order: -10,
   press(event) {

@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { commands, plugins } from "../../../core/registry";
 import { transformRows } from "../../../panels/properties/api";
 import type { DistortWarpApi } from "../distort-api";
 import { type DistortMode, DistortWarp } from "../distort-api";
@@ -14,7 +15,7 @@ Object.defineProperty(DistortWarp, "dragging", { get: isDragging });
 
 function modeCommand(mode: DistortMode, label: string, order: number): void {
   const selected = () => App.getSelectedLayer();
-  App.registerCommand({
+  commands.add({
     id: `layer.${mode}`,
     label,
     category: "Lớp",
@@ -38,7 +39,7 @@ transformRows.add({
 modeCommand("distort", "Biến dạng (Distort)", 10);
 modeCommand("warp", "Uốn lưới (Warp)", 20);
 
-App.registerPlugin({
+plugins.add({
   id: "distort-warp",
   name: "Biến dạng (Distort) & Uốn lưới (Warp) — v1.17.30",
   description:

@@ -1,4 +1,4 @@
-import { App } from "../../../core/app";
+import { plugins } from "../../../core/registry";
 import { afterEffects } from "./after-effects";
 import type { ColorApi } from "./api";
 import { AdjLayer, Color } from "./api";
@@ -14,13 +14,13 @@ const members: ColorApi = { ...layerGrades, ...applying, ...adjusting, ...afterE
 Object.assign(Color, members);
 Object.assign(AdjLayer, scopes);
 
-App.registerPlugin({
+plugins.add({
   id: "color-correct",
   name: "Chỉnh màu",
   description:
     "Độ sáng, tương phản, phơi sáng, bão hòa, đổi tông, nhiệt độ màu, tint + lớp chỉnh màu (Adjustment Layer).",
 });
-App.registerPlugin({
+plugins.add({
   id: "adjustment-layer",
   name: "Lớp điều chỉnh",
   description:

@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { layerTypes } from "../../../core/registry";
 
 import { type Point, Renderer } from "../../../engine/renderer/api";
 import { AdjLayer } from "./api";
@@ -26,7 +27,7 @@ function traced(ctx: CanvasRenderingContext2D, corners: readonly Point[]): void 
   ctx.closePath();
 }
 
-App.registerLayerType({
+layerTypes.add({
   id: "adjustment",
   label: LABEL,
   commandLabel: 'Lớp điều chỉnh (Adjustment Layer — trước đây "Lớp chỉnh màu")',

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { SectionPort } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
+import { layerTypes, sections } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
@@ -36,7 +37,7 @@ function buildParam(container: HTMLElement, id: GradeId, port: SectionPort): voi
   port.animRow(container, id, [field]).querySelector<HTMLElement>(".prop-label")!.title = title;
 }
 
-App.registerPropertySection({
+sections.add({
   id: "color-correct",
   title: "Chỉnh màu",
   order: 40,
@@ -79,7 +80,7 @@ function targetRow({ id, name, type }: Layer, port: SectionPort): HTMLElement {
         AdjLayer.setTarget(layer, id, on),
       ),
   });
-  const backgroundColor = App.reg.layerTypes.get(type)?.color ?? "#888";
+  const backgroundColor = layerTypes.get(type)?.color ?? "#888";
   const chip = h("span", { class: "adj-chip", style: { backgroundColor } });
   return h("label", { class: "adj-target", title: name }, port.add(box).el, chip, h("span", { text: name }));
 }
@@ -106,7 +107,7 @@ function buildTargets(container: HTMLElement, layer: Layer, port: SectionPort): 
   port.add({ refresh });
 }
 
-App.registerPropertySection({
+sections.add({
   id: "adjustment-layer",
   title: "Lớp điều chỉnh",
   order: 39,

@@ -1,4 +1,5 @@
 /** Quick effects: keyframe recipes at one click, and the packs that bring more of them. */
+import { commands, fileHandlers, plugins, sections } from "../../../core/registry";
 import "./quick-fx.css";
 import { App } from "../../../core/app";
 import { QuickFx } from "./api";
@@ -10,7 +11,7 @@ import { buildSection } from "./section";
 
 Object.assign(QuickFx, applying, exchanging, { builtinPack, samplePack });
 
-App.registerPropertySection({
+sections.add({
   id: "quick-fx",
   title: "Hiệu ứng nhanh",
   order: 90,
@@ -18,22 +19,22 @@ App.registerPropertySection({
   build: buildSection,
 });
 
-App.registerCommand({
+commands.add({
   id: "qfx.importPack",
+  menu: ["file", 55],
   label: "Nhập gói hiệu ứng (.kivfx)...",
   category: "Hiệu ứng",
   run: () => QuickFx.pickPack(),
 });
-App.registerCommand({
+commands.add({
   id: "qfx.exportPack",
+  menu: ["file", 56],
   label: "Xuất gói hiệu ứng (.kivfx)...",
   category: "Hiệu ứng",
   run: () => QuickFx.exportDialog(),
 });
-App.registerMenuItem({ menu: "file", order: 55, command: "qfx.importPack" });
-App.registerMenuItem({ menu: "file", order: 56, command: "qfx.exportPack" });
 
-App.registerFileHandler({
+fileHandlers.add({
   id: "svlfx",
   accept: ".kivfx,.svlfx,.json",
   format: FORMAT,
@@ -42,7 +43,7 @@ App.registerFileHandler({
   handle: (file) => QuickFx.importPack(file).then(() => null),
 });
 
-App.registerPlugin({
+plugins.add({
   id: "quick-fx",
   name: "Hiệu ứng nhanh & gói .kivfx — Kivrel 1.0.3",
   description:

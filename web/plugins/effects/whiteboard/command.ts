@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { commands } from "../../../core/registry";
 import { UI } from "../../../ui/api";
 import { Whiteboard } from "./api";
 
@@ -20,12 +21,12 @@ function toggle(): void {
   UI.toast("Đã bật hiệu ứng vẽ tay: chọn kiểu trong Thuộc tính › Vẽ tay (bảng trắng)");
 }
 
-App.registerCommand({
+commands.add({
   id: "wb.toggle",
+  menu: ["layer", 24.5],
   label: "Hiệu ứng vẽ tay bảng trắng (bật / gỡ) cho lớp ảnh / vẽ / hình / video",
   category: "Lớp",
   contexts: ["layer"],
   enabled: () => targets().length > 0,
   run: toggle,
 });
-App.registerMenuItem({ menu: "layer", order: 24.5, command: "wb.toggle" });

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer, LayerSize } from "../../../core/records";
+import { drawHooks } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import type { PathPoint } from "../../../model/path/bezier";
@@ -82,7 +83,7 @@ function drawReveal(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean
   return true;
 }
 
-App.registerDrawHook(drawReveal, { id: "whiteboard", order: 20, needed: isOn });
+drawHooks.add({ run: drawReveal, id: "whiteboard", order: 20, needed: isOn });
 
 /** Where a point of the layer's picture is seen in the layer. */
 function bent(layer: Layer, t: number, size: LayerSize, [x, y]: PathPoint): PathPoint {

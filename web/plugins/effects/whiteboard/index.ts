@@ -1,6 +1,6 @@
 /** A hand draws the lines of a picture, colours it and leaves. */
+import { plugins, sections } from "../../../core/registry";
 import "./whiteboard.css";
-import { App } from "../../../core/app";
 import { type CustomHandApi, Whiteboard, type WhiteboardApi } from "./api";
 import "./command";
 import { pictures } from "./drawing";
@@ -33,7 +33,7 @@ const members: WhiteboardApi = {
 };
 Object.assign(Whiteboard, members);
 
-App.registerPropertySection({
+sections.add({
   id: "whiteboard",
   title: "Vẽ tay (bảng trắng)",
   order: 41,
@@ -41,7 +41,7 @@ App.registerPropertySection({
   build: buildSection,
 });
 
-App.registerPlugin({
+plugins.add({
   id: "whiteboard",
   name: "Vẽ tay bảng trắng",
   description:

@@ -1,6 +1,9 @@
 /** The user's brush presets: kept on this machine, in files and in the projects that use them. */
+
 import { App } from "../../../core/app";
+import type { MenuPlace } from "../../../core/defs";
 import { reasonOf } from "../../../core/reasons";
+import { commands } from "../../../core/registry";
 import { Project } from "../../../model/project/api";
 import { Brush } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
@@ -40,10 +43,9 @@ async function chooseFile(): Promise<void> {
   }
 }
 
-const command = (id: string, label: string, run: () => unknown) =>
-  App.registerCommand({ id: `brush.${id}`, label, category: "Công cụ", run });
+const command = (id: string, label: string, run: () => unknown, menu?: MenuPlace) =>
+  commands.add({ id: `brush.${id}`, label, category: "Công cụ", run, menu });
 
-command("panel", 'Bảng "Cọ vẽ" (preset, đầu cọ, làm mượt...)', () => UI.openPanel("brush"));
+command("panel", 'Bảng "Cọ vẽ" (preset, đầu cọ, làm mượt...)', () => UI.openPanel("brush"), ["window", 14]);
 command("export", "Xuất tất cả preset cọ (.vqbrush)...", () => BrushLib.exportFile());
 command("import", "Nhập preset cọ (.vqbrush)...", chooseFile);
-App.registerMenuItem({ menu: "window", order: 14, command: "brush.panel" });

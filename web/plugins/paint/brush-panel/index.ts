@@ -1,4 +1,5 @@
 /** The panel in which brushes are chosen and made. */
+import { panels } from "../../../core/registry";
 import "./brush-panel.css";
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
@@ -160,7 +161,7 @@ function listen(panel: BrushPanel): void {
   App.on("color:changed", () => panel.drawLive());
 }
 
-App.registerPanel({
+panels.add({
   id: "brush",
   title: "Cọ vẽ",
   dock: "right2",

@@ -1,7 +1,8 @@
 import { App } from "../../../core/app";
+import { tools } from "../../../core/registry";
 import { colourAt } from "../../../engine/colour-at";
 
-App.registerTool({
+tools.add({
   id: "eyedropper",
   label: "Lấy màu",
   icon: "eyedropper",

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { ToolEvent } from "../../../core/defs";
+import { tools } from "../../../core/registry";
 import { Draw } from "../../../layers/drawing/api";
 
 function fill({ button, x, y }: ToolEvent): void {
@@ -20,7 +21,7 @@ function fill({ button, x, y }: ToolEvent): void {
   App.Renderer.request();
 }
 
-App.registerTool({
+tools.add({
   id: "fill",
   label: "Đổ màu",
   icon: "bucket",

@@ -1,5 +1,6 @@
 /** Drawings that grow when somebody paints beyond their edge. */
-import { App } from "../../../core/app";
+
+import { plugins } from "../../../core/registry";
 import { Draw } from "../../../layers/drawing/api";
 import { Growth } from "./growth";
 
@@ -30,7 +31,7 @@ Draw.parts.add({
   },
 });
 
-App.registerPlugin({
+plugins.add({
   id: "draw-autogrow",
   name: "Lớp vẽ tự nới khung khi vẽ ra ngoài — v1.17.18",
   description:

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import { type Bitmap, cropOf } from "../../../core/bitmap";
 import type { Layer, LayerRuntime } from "../../../core/records";
+import { commands } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
 import { Project } from "../../../model/project/api";
@@ -91,8 +92,9 @@ const members: DrawingMergeApi = {
 };
 Object.assign(DrawingMerge, members);
 
-App.registerCommand({
+commands.add({
   id: "layer.mergeDrawing",
+  menu: ["layer", 24.7],
   label: "Gộp layer vẽ",
   category: "Lớp",
   contexts: ["layer"],
@@ -100,4 +102,3 @@ App.registerCommand({
   enabled: () => DrawingMerge.can(),
   run: () => DrawingMerge.merge(),
 });
-App.registerMenuItem({ menu: "layer", order: 24.7, command: "layer.mergeDrawing" });

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { SectionPort } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
+import { commands, sections } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Draw, type DrawingData } from "../../../layers/drawing/api";
 import { UI } from "../../../ui/api";
@@ -63,7 +64,7 @@ function row(port: SectionPort, title: string, field: Switch, label: (on: boolea
   return UI.row(title, [box.el, hint && h("span", { class: "hint" }, hint)]);
 }
 
-App.registerPropertySection({
+sections.add({
   id: "drawlock",
   title: "Vẽ trên lớp",
   order: 20,
@@ -85,7 +86,7 @@ App.registerPropertySection({
   },
 });
 
-App.registerPropertySection({
+sections.add({
   id: "flip",
   title: "Lật hình",
   order: 21,
@@ -103,18 +104,20 @@ App.registerPropertySection({
 
 const command = { category: "Lớp", contexts: ["layer"] };
 
-App.registerCommand({
+commands.add({
   ...command,
   id: "layer.alphaLock",
+  menu: ["layer", 24.1, "line"],
   label: "Khóa alpha (vẽ không tràn ra ngoài nét có sẵn)",
   shortcut: "/",
   layerMenu: ["look", 20],
   checked: () => Boolean(App.getSelectedLayer()?.alphaLock),
   run: () => QuickDraw.toggleAlphaLock(),
 });
-App.registerCommand({
+commands.add({
   ...command,
   id: "layer.toDrawing",
+  menu: ["layer", 24.2],
   label: "Chuyển ảnh thành lớp vẽ (vẽ / tẩy lên ảnh)",
   layerMenu: ["transform", 90],
   enabled: () => {
@@ -123,27 +126,21 @@ App.registerCommand({
   },
   run: () => Draw.convertImage(App.getSelectedLayer()!),
 });
-App.registerCommand({
+commands.add({
   ...command,
   id: "layer.flipH",
+  menu: ["layer", 24.3],
   label: "Lật ngang (gương trái ↔ phải)",
   shortcut: "Alt+Shift+H",
   layerMenu: ["transform", 60],
   run: () => QuickDraw.flip("h"),
 });
-App.registerCommand({
+commands.add({
   ...command,
   id: "layer.flipV",
+  menu: ["layer", 24.4],
   label: "Lật dọc (trên ↕ dưới)",
   shortcut: "Alt+Shift+V",
   layerMenu: ["transform", 70],
   run: () => QuickDraw.flip("v"),
 });
-for (const [order, id] of [
-  [24.1, "layer.alphaLock"],
-  [24.2, "layer.toDrawing"],
-  [24.3, "layer.flipH"],
-  [24.4, "layer.flipV"],
-] as const) {
-  App.registerMenuItem({ menu: "layer", order, command: id, separatorBefore: order === 24.1 });
-}

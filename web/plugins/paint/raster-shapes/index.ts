@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
 import type { SchemaItem } from "../../../core/defs";
+import { tools } from "../../../core/registry";
 import { Draw } from "../../../layers/drawing/api";
 import type { ShapeConfig } from "../../../layers/drawing/tool-kinds";
 
@@ -26,7 +26,7 @@ const equalSides: ShapeConfig["constrain"] = (x0, y0, x1, y1) => {
 };
 
 function tool(id: string, label: string, shortcut: string, order: number, round: string, shape: ShapeConfig) {
-  App.registerTool({
+  tools.add({
     ...Draw.shape(shape),
     id,
     label,

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
+import { commands, menus } from "../../../core/registry";
 import { Keyboard } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
 import { PixelSel } from "../selection-api";
@@ -18,15 +19,17 @@ const orWarn = (done: boolean, text: string) => {
   if (!done) UI.toast(text, "warn");
 };
 
-const commands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[] = [
+const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[] = [
   {
     id: "sel.copyToLayer",
+    menu: ["select", 30, "line"],
     label: "Sao chép vùng chọn sang lớp mới (không có vùng chọn: nhân đôi lớp)",
     shortcut: "Ctrl+J",
     run: () => (has() ? PixelSel.toLayer(false) : App.runCommand("edit.duplicate")),
   },
   {
     id: "sel.cutToLayer",
+    menu: ["select", 31],
     label: "Cắt vùng chọn sang lớp mới",
     shortcut: "Ctrl+Shift+J",
     enabled: has,
@@ -34,6 +37,7 @@ const commands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)
   },
   {
     id: "sel.copy",
+    menu: ["select", 32],
     label: "Sao chép vùng chọn (điểm ảnh)",
     shortcut: "Ctrl+C",
     priority: FIRST,
@@ -43,6 +47,7 @@ const commands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)
   },
   {
     id: "sel.cut",
+    menu: ["select", 33],
     label: "Cắt vùng chọn ra lớp mới (và sao chép)",
     shortcut: "Ctrl+X",
     priority: FIRST,
@@ -52,6 +57,7 @@ const commands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)
   },
   {
     id: "sel.paste",
+    menu: ["select", 34],
     label: "Dán vùng chọn đã sao chép thành lớp mới",
     shortcut: "Ctrl+V",
     priority: FIRST,
@@ -61,6 +67,7 @@ const commands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)
   },
   {
     id: "sel.deselect",
+    menu: ["select", 22],
     label: "Bỏ vùng chọn",
     shortcut: "Ctrl+D",
     priority: FIRST,
@@ -70,17 +77,20 @@ const commands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)
   },
   {
     id: "sel.invert",
+    menu: ["select", 21],
     label: "Đảo vùng chọn",
     shortcut: "Ctrl+Shift+I",
     run: () => orWarn(PixelSel.invert(), "Chọn lớp ảnh / lớp vẽ trước"),
   },
   {
     id: "sel.all",
+    menu: ["select", 20, "line"],
     label: "Chọn toàn bộ điểm ảnh của lớp",
     run: () => orWarn(PixelSel.selectAll(), "Chọn lớp ảnh / lớp vẽ / video trước"),
   },
   {
     id: "sel.clearPixels",
+    menu: ["select", 35],
     label: "Xóa điểm ảnh trong vùng chọn",
     shortcut: ["Delete", "Backspace"],
     priority: FIRST,
@@ -89,6 +99,7 @@ const commands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)
   },
   {
     id: "sel.fromPath",
+    menu: ["select", 23],
     label: "Đường Bút → vùng chọn (thay thế)",
     shortcut: "Ctrl+Enter",
     priority: FIRST,
@@ -97,6 +108,7 @@ const commands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)
   },
   {
     id: "sel.fromPathAdd",
+    menu: ["select", 24],
     label: "Đường Bút → cộng vào vùng chọn",
     shortcut: "Ctrl+Shift+Enter",
     priority: FIRST,
@@ -105,6 +117,7 @@ const commands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)
   },
   {
     id: "sel.fromPathSub",
+    menu: ["select", 25],
     label: "Đường Bút → trừ khỏi vùng chọn",
     shortcut: "Ctrl+Alt+Enter",
     priority: FIRST,
@@ -112,21 +125,9 @@ const commands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)
     run: () => PixelSel.pathToSelection("sub"),
   },
 ];
-for (const command of commands) App.registerCommand({ category: "Vùng chọn", ...command });
+for (const command of offers) commands.add({ category: "Vùng chọn", ...command });
 
-const MENU = "select";
-App.registerMenu({ id: MENU, label: "Vùng chọn", order: 42 });
-const menu: [order: number, ids: string[]][] = [
-  [10, ["selwand", "selquick", "sellasso", "selrect", "selellipse", "selpen"].map((id) => `tool.${id}`)],
-  [20, ["sel.all", "sel.invert", "sel.deselect", "sel.fromPath", "sel.fromPathAdd", "sel.fromPathSub"]],
-  [30, ["sel.copyToLayer", "sel.cutToLayer", "sel.copy", "sel.cut", "sel.paste", "sel.clearPixels"]],
-];
-for (const [order, ids] of menu) {
-  for (const [i, command] of ids.entries()) {
-    App.registerMenuItem({ menu: MENU, order: order + i, command, separatorBefore: i === 0 });
-  }
-}
-
+menus.add({ id: "select", label: "Vùng chọn", order: 42 });
 Keyboard.onEscape(
   () => {
     const drawing = App.state.tool === "selpen" && PixelSel.penPath().pts.length > 0;

@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { plugins } from "../../../core/registry";
 import { PixelSel, type PixelSelApi } from "../selection-api";
 import { making } from "./make";
 import { invertMask } from "./masks/mask";
@@ -62,7 +63,7 @@ const members: PixelSelApi = {
 };
 Object.assign(PixelSel, members);
 
-App.registerPlugin({
+plugins.add({
   id: "pixel-select",
   name: "Chọn vùng điểm ảnh (Đũa thần, Chọn nhanh, Lasso, Khung, Bút chọn vùng) — v1.10.1",
   description: "Chọn vùng trên lớp ảnh/vẽ/video, Ctrl+J tách ra lớp mới, Ctrl+C/V/X, đảo, làm mềm mép.",

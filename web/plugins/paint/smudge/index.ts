@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { tools } from "../../../core/registry";
 import type { Point } from "../../../engine/renderer/api";
 import { Draw, type PaintEdit } from "../../../layers/drawing/api";
 import { Finger } from "./smear";
@@ -32,7 +33,7 @@ function finish(): void {
   App.Renderer.request();
 }
 
-App.registerTool({
+tools.add({
   id: "smudge",
   label: "Hòa màu",
   icon: "smudge",

@@ -1,6 +1,6 @@
 /** Arms and legs of two segments that bend towards a target layer. */
+import { commands, sections, stateModifiers } from "../../../core/registry";
 import "./ik.css";
-import { App } from "../../../core/app";
 import { Draw } from "../../../layers/drawing/api";
 import { moved } from "../../../layers/drawing/frame";
 import { History } from "../../../model/history/api";
@@ -13,7 +13,7 @@ import { bend, nameParts, solving } from "./solve";
 
 Object.assign(IK, solving, edits);
 
-App.registerStateModifier(bend, { id: "ik", order: 20 });
+stateModifiers.add({ id: "ik", order: 20, run: bend, changes: () => ["rot"] });
 
 Draw.followers.add({
   id: "ik",
@@ -42,16 +42,16 @@ refs.add({
   },
 });
 
-App.registerCommand({
+commands.add({
   id: "ik.create",
+  menu: ["layer", 67],
   label: "Tạo IK 2 khúc (cánh tay / chân)",
   category: "Lớp",
   contexts: ["layer"],
   layerMenu: ["rig", 40],
   run: () => IK.create(),
 });
-App.registerMenuItem({ menu: "layer", order: 67, command: "ik.create" });
-App.registerPropertySection({
+sections.add({
   id: "ik",
   title: "IK 2 khúc",
   order: 6,

@@ -1,4 +1,5 @@
 /** Parents chosen with a pick whip, from lists and by commands. */
+import { commands } from "../../../core/registry";
 import "./parenting.css";
 import { App } from "../../../core/app";
 import { transformRows } from "../../../panels/properties/api";
@@ -32,8 +33,9 @@ const above = () => {
   return layer && !others.length ? App.project.layers[App.project.layers.indexOf(layer) - 1] : undefined;
 };
 
-App.registerCommand({
+commands.add({
   id: "layer.parentToPrev",
+  menu: ["layer", 68, "line"],
   label: "Gán lớp cha = lớp ngay phía trên",
   category: "Lớp",
   contexts: ["layer"],
@@ -41,8 +43,9 @@ App.registerCommand({
   enabled: () => above() !== undefined,
   run: () => Parenting.set(App.state.selection[0]!, above()!.id),
 });
-App.registerCommand({
+commands.add({
   id: "layer.unparent",
+  menu: ["layer", 69],
   label: "Bỏ lớp cha (giữ nguyên vị trí)",
   category: "Lớp",
   contexts: ["layer"],
@@ -50,5 +53,3 @@ App.registerCommand({
   enabled: () => App.getSelectedLayers().some((layer) => layer.parent),
   run: unparent,
 });
-App.registerMenuItem({ menu: "layer", order: 68, command: "layer.parentToPrev", separatorBefore: true });
-App.registerMenuItem({ menu: "layer", order: 69, command: "layer.unparent" });

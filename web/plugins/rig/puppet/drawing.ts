@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer, LayerSize } from "../../../core/records";
+import { drawHooks } from "../../../core/registry";
 import { drawMesh, drawsOnCard, Mesh, stillOf } from "../../../engine/mesh";
 import { Puppet, type PuppetMesh } from "../puppet-api";
 import { pictureOf } from "./bending";
@@ -60,7 +61,8 @@ function draw(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean {
   return true;
 }
 
-App.registerDrawHook(draw, {
+drawHooks.add({
+  run: draw,
   id: "puppet",
   order: 10,
   needed: ({ puppet }) => Boolean(puppet?.pins.length),

@@ -1,7 +1,7 @@
 /** Pictures that are bent by pins. */
+import { commands, sections } from "../../../core/registry";
 import "./puppet.css";
 import "./attributes";
-import { App } from "../../../core/app";
 import { warmUps } from "../../../engine/frame-step/api";
 import { Anim } from "../../../model/anim/api";
 import { type Pair, Puppet } from "../puppet-api";
@@ -37,8 +37,9 @@ Anim.registerAccessor({
 
 warmUps.add({ id: "puppet", order: 10, run: (layer) => Puppet.warm(layer, 0) });
 
-App.registerCommand({
+commands.add({
   id: "puppet.keyAll",
+  menu: ["anim", 60],
   label: "Puppet: keyframe mọi ghim của lớp đang chọn tại đầu phát",
   shortcut: "Alt+Shift+P",
   category: "Hoạt ảnh",
@@ -47,8 +48,7 @@ App.registerCommand({
   enabled: () => pinLayers().length > 0,
   run: () => Puppet.keyAll(),
 });
-App.registerMenuItem({ menu: "anim", order: 60, command: "puppet.keyAll" });
-App.registerPropertySection({
+sections.add({
   id: "puppet",
   title: "Puppet (ghim biến dạng)",
   order: 60,

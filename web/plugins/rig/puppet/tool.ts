@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { DragBreak, SchemaItem, ToolEvent } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
+import { tools } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
@@ -151,7 +152,7 @@ App.registerIcon(
   "puppet",
   '<path d="M8 2v6M16 2v6M8 8l4 3 4-3"/><circle cx="12" cy="8" r="2.4"/><path d="M12 11v5M12 16l-3 5M12 16l3 5"/>',
 );
-App.registerTool({
+tools.add({
   id: "puppet",
   label: "Puppet (ghim biến dạng)",
   icon: "puppet",

@@ -1,6 +1,6 @@
 /** A virtual skeleton: a figure on the viewer whose bones pose what hangs on them. */
+import { plugins } from "../../../core/registry";
 import "./refs";
-import { App } from "../../../core/app";
 import { Skeleton, type SkeletonApi, type SkeletonStart } from "../skeleton-api";
 import "./binding/companions";
 import "./binding/cut";
@@ -59,7 +59,7 @@ const members: Omit<SkeletonApi, SkeletonStart> = {
 };
 Object.assign(Skeleton, members);
 
-App.registerPlugin({
+plugins.add({
   id: "skeleton",
   name: "Bộ xương ảo — v1.17.23",
   description:

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
+import { commands } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { History } from "../../../model/history/api";
@@ -48,10 +49,11 @@ function deleteActive(): void {
 }
 
 const command = (def: Omit<CommandDef, "category" | "contexts">) =>
-  App.registerCommand({ category: "Lớp", contexts: ["layer"], ...def });
+  commands.add({ category: "Lớp", contexts: ["layer"], ...def });
 
 command({
   id: "mask.reveal",
+  menu: ["layer", 71],
   label: "Hiện đường dẫn mặt nạ trong timeline (M; M hai lần = mọi thuộc tính mask)",
   shortcut: "M",
   layerMenu: ["masks", 20],
@@ -60,6 +62,7 @@ command({
 });
 command({
   id: "mask.addRectLayer",
+  menu: ["layer", 70, "line"],
   label: "Thêm mặt nạ chữ nhật bao quanh lớp",
   layerMenu: ["masks", 10],
   enabled: () => App.getSelectedLayers().some(hasSize),
@@ -67,11 +70,9 @@ command({
 });
 command({
   id: "mask.deleteActive",
+  menu: ["layer", 72],
   label: "Xóa mặt nạ đang chọn",
   layerMenu: ["masks", 30],
   enabled: () => Boolean(Masks.getActive(App.getSelectedLayer())),
   run: deleteActive,
 });
-App.registerMenuItem({ menu: "layer", command: "mask.addRectLayer", order: 70, separatorBefore: true });
-App.registerMenuItem({ menu: "layer", command: "mask.reveal", order: 71 });
-App.registerMenuItem({ menu: "layer", command: "mask.deleteActive", order: 72 });

@@ -1,4 +1,4 @@
-import { App } from "../../../core/app";
+import { plugins } from "../../../core/registry";
 import * as G from "../../../model/path/bezier";
 import { Masks, type MasksApi } from "../masks-api";
 import { deleteSelectedVerts } from "./edit/delete";
@@ -27,7 +27,7 @@ const members: MasksApi = {
 };
 Object.assign(Masks, members);
 
-App.registerPlugin({
+plugins.add({
   id: "masks",
   name: "Mặt nạ (Masks) + Bút",
   description: "Mặt nạ cho mọi lớp: Cộng/Trừ/Giao, Đảo, Làm mờ viền, Mở rộng, keyframe đường dẫn.",

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { SectionPort } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
+import { sections } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { History } from "../../../model/history/api";
 import { vertexCount } from "../../../model/path/bezier";
@@ -82,7 +83,7 @@ function addCard(container: HTMLElement, layer: Layer, mask: Mask, place: number
   });
 }
 
-App.registerPropertySection({
+sections.add({
   id: "masks",
   title: "Mặt nạ (Masks)",
   order: 45,

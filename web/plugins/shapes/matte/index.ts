@@ -1,4 +1,5 @@
 /** Track mattes and clipping masks: layers that decide where others show. */
+import { commands, plugins, sections } from "../../../core/registry";
 import "./matte.css";
 import { App } from "../../../core/app";
 import { History } from "../../../model/history/api";
@@ -35,7 +36,7 @@ headCells.add({
   build: ({ clip }) => Matte.cell(clip),
 });
 
-App.registerPropertySection({
+sections.add({
   id: "matte",
   title: "Khuôn (Track Matte / Clipping mask)",
   order: 15,
@@ -48,21 +49,16 @@ const anyMatted = () => selected().some((layer) => layer.matte);
 let order = 0;
 
 function command(id: string, label: string, run: () => unknown, more = {}): void {
-  App.registerCommand({
+  commands.add({
     id: `matte.${id}`,
     label,
     category: "Lớp",
     contexts: ["layer"],
     layerMenu: ["masks", 100 + order],
+    menu: order === 0 ? ["layer", 70, "line"] : ["layer", 70 + order],
     enabled: anyMatted,
     run,
     ...more,
-  });
-  App.registerMenuItem({
-    menu: "layer",
-    order: 70 + order,
-    command: `matte.${id}`,
-    separatorBefore: order === 0,
   });
   order++;
 }
@@ -88,7 +84,7 @@ for (const [mode, label] of MODES) {
 }
 command("toggleHide", "Khuôn: bật / tắt con mắt của lớp khuôn", () => Matte.toggleSrcEye(selected()));
 
-App.registerPlugin({
+plugins.add({
   id: "matte",
   name: "Khuôn / Clipping mask",
   description: "Alpha, Alpha đảo, Luma và Luma đảo; Ctrl+Alt+G dùng hàng ngay dưới làm khuôn.",

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { SectionPort } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
+import { sections } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { History } from "../../../model/history/api";
 import { Shape } from "../shape-layer-api";
@@ -74,7 +75,7 @@ function follow(layer: Layer, port: SectionPort): void {
   });
 }
 
-App.registerPropertySection({
+sections.add({
   id: "shape",
   title: "Lớp hình (Shape)",
   order: 12,

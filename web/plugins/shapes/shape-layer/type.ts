@@ -1,9 +1,9 @@
-import { App } from "../../../core/app";
+import { layerTypes } from "../../../core/registry";
 import { Project } from "../../../model/project/api";
 import { Shape } from "../shape-layer-api";
 import { draw } from "./draw";
 
-App.registerLayerType({
+layerTypes.add({
   id: "shape",
   label: "Lớp hình",
   icon: "shape",

@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { toolbarWidgets } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { updateToolbar } from "../../../shell/toolbar";
 import { Shape, type ShapeMode, type ShapeToolStyle } from "../shape-layer-api";
@@ -26,7 +27,7 @@ const MODES: [mode: ShapeMode, label: string, title: string][] = [
 
 const RESULT = { new: "→ lớp hình mới", add: "→ nhóm hình mới trong lớp", mask: "→ mặt nạ" };
 
-App.registerToolbarWidget({
+toolbarWidgets.add({
   id: "shapemode",
   order: 50,
   visible: drawing,
@@ -93,7 +94,7 @@ function widthControls(): HTMLElement[] {
   return [step("−", "Viền mỏng hơn", thinner), field, step("+", "Viền dày hơn", thicker)];
 }
 
-App.registerToolbarWidget({
+toolbarWidgets.add({
   id: "shapestyle",
   order: 51,
   visible: () => drawing() && Shape.mode() !== "mask",

@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { plugins } from "../../../core/registry";
 import { deselectSteps } from "../../../shell/commands/targets";
 import { Keyboard } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
@@ -69,7 +70,7 @@ App.on("project:changed", ({ restored, reset, structure }) => {
 });
 Keyboard.onEscape(leave, { id: "shape-group", order: 60 });
 deselectSteps.add({ id: "shape-group", order: 20, run: () => void ShapeXf.clear() });
-App.registerPlugin({
+plugins.add({
   id: "shape-transform",
   description:
     "Bấm 1 hình trong lớp nhiều hình: dời, xoay, phóng, kéo điểm neo riêng. Nhấp đúp: sửa đỉnh. Esc / bấm ra ngoài: thoát.",

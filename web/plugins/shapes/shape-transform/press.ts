@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { PressOwner, ToolEvent } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
+import { presses } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { now } from "../../../tools/edited-layers";
@@ -63,7 +64,7 @@ function pressNew(event: ToolEvent): PressOwner | null {
   return moveDrag(event, false);
 }
 
-App.registerPress({
+presses.add({
   id: "shape-group",
   order: 30,
   tools: ["select"],

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import { OrderedList } from "../../../core/ordered";
+import { plugins } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
 import { MediaSound } from "../../../engine/sound/api";
@@ -94,7 +95,7 @@ rowLanes.add({
   order: 10,
   lanes: (context) => (WaveX.rowOpen(context.row) ? [lane(context)] : []),
 });
-App.registerPlugin({
+plugins.add({
   id: "wave-expand",
   name: "Xổ sóng âm trên timeline — v1.17.17",
   description:

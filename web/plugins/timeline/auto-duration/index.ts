@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { commands, plugins } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
 import { History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
@@ -91,8 +92,9 @@ App.registerIcon(
   "autofit",
   '<path d="M4 4.5v15M20 4.5v15M7.5 12h9M10 9.5L7.5 12l2.5 2.5M14 9.5l2.5 2.5-2.5 2.5"/>',
 );
-App.registerCommand({
+commands.add({
   id: "comp.autoFit",
+  menu: ["comp", 21],
   label: "Tự khớp thời lượng",
   category: "Bố cục",
   toolbar: "timeline",
@@ -104,8 +106,7 @@ App.registerCommand({
     `Tự khớp thời lượng: ${AutoFit.isOn() ? "Bật" : "Tắt"} — thời lượng bố cục theo lớp cuối (tăng và giảm). Lớp nền / trải đủ khung tự co giãn.`,
   run: () => AutoFit.set(!AutoFit.isOn()),
 });
-App.registerMenuItem({ menu: "comp", order: 21, command: "comp.autoFit" });
-App.registerPlugin({
+plugins.add({
   id: "auto-fit-duration",
   name: "Tự khớp thời lượng — v1.17.9",
   description:

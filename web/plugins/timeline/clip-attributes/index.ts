@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { commands, plugins } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
 import { type AttributeClip, attributes } from "../../../model/attributes";
 import { UI } from "../../../ui/api";
@@ -72,8 +73,9 @@ const members: AttrsApi = {
 Object.defineProperties(Attrs, Object.getOwnPropertyDescriptors(members));
 
 const shared = { category: "Chỉnh sửa", contexts: ["layer"] };
-App.registerCommand({
+commands.add({
   id: "attrs.copy",
+  menu: ["edit", 62, "line"],
   layerMenu: ["transform", 100],
   label: "Sao chép thuộc tính clip",
   shortcut: "Ctrl+Alt+C",
@@ -82,8 +84,9 @@ App.registerCommand({
   enabled: () => App.getSelectedLayers().length > 0,
   run: () => Attrs.copy(),
 });
-App.registerCommand({
+commands.add({
   id: "attrs.paste",
+  menu: ["edit", 63],
   layerMenu: ["transform", 110],
   label: "Dán thuộc tính vào clip đang chọn",
   shortcut: "Ctrl+Alt+V",
@@ -91,8 +94,9 @@ App.registerCommand({
   enabled: () => Attrs.hasClip(),
   run: () => Attrs.paste(),
 });
-App.registerCommand({
+commands.add({
   id: "attrs.pasteSpecial",
+  menu: ["edit", 64],
   layerMenu: ["transform", 120],
   label: "Dán đặc biệt thuộc tính...",
   shortcut: "Ctrl+Alt+Shift+V",
@@ -100,10 +104,7 @@ App.registerCommand({
   enabled: () => Attrs.hasClip(),
   run: () => Attrs.pasteSpecial(),
 });
-App.registerMenuItem({ menu: "edit", order: 62, command: "attrs.copy", separatorBefore: true });
-App.registerMenuItem({ menu: "edit", order: 63, command: "attrs.paste" });
-App.registerMenuItem({ menu: "edit", order: 64, command: "attrs.pasteSpecial" });
-App.registerPlugin({
+plugins.add({
   id: "attributes",
   name: "Sao chép / dán thuộc tính",
   description: "Ctrl+Alt+C / V / Ctrl+Alt+Shift+V giữa các clip.",

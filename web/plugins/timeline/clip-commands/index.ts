@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import { History } from "../../../model/history/api";
+import { commands } from "../../../core/registry";
 import type { SnapState } from "../../../panels/timeline/api";
 import { Keyboard } from "../../../shell/keyboard/api";
 
@@ -61,10 +62,11 @@ declare module "../../../core/events" {
 }
 
 const ofLayer = (def: Omit<CommandDef, "category" | "contexts" | "enabled">) =>
-  App.registerCommand({ category: "Lớp", contexts: ["layer"], enabled: anySelected, ...def });
+  commands.add({ category: "Lớp", contexts: ["layer"], enabled: anySelected, ...def });
 
 ofLayer({
   id: "layer.rename",
+  menu: ["layer", 24, "line"],
   layerMenu: ["top", 50],
   label: "Đổi tên clip đang chọn",
   shortcut: "Enter",
@@ -73,12 +75,14 @@ ofLayer({
 });
 ofLayer({
   id: "layer.renameRow",
+  menu: ["layer", 25],
   layerMenu: ["rows", 40],
   label: "Đổi tên hàng",
   run: () => App.Timeline?.renameRow(App.getSelectedLayer()!.row!),
 });
 ofLayer({
   id: "layer.labelColor",
+  menu: ["layer", 26],
   layerMenu: ["look", 10],
   label: "Màu nhãn...",
   icon: "palette",
@@ -86,6 +90,7 @@ ofLayer({
 });
 ofLayer({
   id: "layer.toggleShy",
+  menu: ["layer", 27],
   layerMenu: ["rows", 30],
   label: "Shy: giấu / hiện hàng của clip đang chọn",
   icon: "shy",
@@ -93,8 +98,9 @@ ofLayer({
 });
 
 const category = "Timeline";
-App.registerCommand({
+commands.add({
   id: "timeline.snap",
+  menu: ["layer", 28],
   label: "Hút dính: Tắt → Dính → Hút dính (tự dồn khi cắt / xóa)",
   shortcut: "N",
   category,
@@ -109,8 +115,9 @@ App.registerCommand({
   checked: () => App.Snap.state() > 0,
   run: cycleSnap,
 });
-App.registerCommand({
+commands.add({
   id: "timeline.shyHide",
+  menu: ["layer", 29],
   label: "Giấu lớp: ẩn các hàng shy khỏi danh sách (vẫn hiển thị trong video)",
   category,
   toolbar: "timeline",
@@ -120,24 +127,12 @@ App.registerCommand({
   checked: hidesShy,
   run: toggleShyHide,
 });
-App.registerCommand({
+commands.add({
   id: "timeline.fit",
+  menu: ["view", 40],
   label: "Timeline vừa cả thời lượng bố cục",
   shortcut: "Shift+Z",
   category,
   enabled: () => !!App.Timeline,
   run: () => App.Timeline?.fit(),
 });
-
-const MENU = [
-  "layer.rename",
-  "layer.renameRow",
-  "layer.labelColor",
-  "layer.toggleShy",
-  "timeline.snap",
-  "timeline.shyHide",
-];
-for (const [i, command] of MENU.entries()) {
-  App.registerMenuItem({ menu: "layer", order: 24 + i, command, separatorBefore: i === 0 });
-}
-App.registerMenuItem({ menu: "view", order: 40, command: "timeline.fit" });

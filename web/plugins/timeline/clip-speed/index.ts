@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { commands, sections } from "../../../core/registry";
 import { VideoSpeed } from "./api";
 import { buildSection, openSpeedDialog } from "./controls";
 import { edits } from "./edits";
@@ -11,8 +12,9 @@ const isMediaClip = ({ type, data }: Layer): boolean =>
 const selectedClips = () => App.getSelectedLayers().filter(isMediaClip);
 const selectedVideos = () => selectedClips().filter(({ type }) => type === "video");
 
-App.registerCommand({
+commands.add({
   id: "layer.speed",
+  menu: ["layer", 23.7],
   layerMenu: ["cut", 70],
   label: "Tốc độ clip (tua nhanh / chậm)...",
   shortcut: "Ctrl+R",
@@ -21,8 +23,9 @@ App.registerCommand({
   enabled: () => selectedClips().length > 0,
   run: () => openSpeedDialog(selectedClips()),
 });
-App.registerCommand({
+commands.add({
   id: "layer.reverse",
+  menu: ["layer", 23.8],
   layerMenu: ["cut", 60],
   label: "Phát ngược clip video (đảo chiều thời gian)",
   category: "Lớp",
@@ -34,9 +37,7 @@ App.registerCommand({
     VideoSpeed.apply(clips, null, !clips[0]?.reverse);
   },
 });
-App.registerMenuItem({ menu: "layer", order: 23.7, command: "layer.speed" });
-App.registerMenuItem({ menu: "layer", order: 23.8, command: "layer.reverse" });
-App.registerPropertySection({
+sections.add({
   id: "speed",
   title: "Tốc độ & chiều phát",
   order: 15,

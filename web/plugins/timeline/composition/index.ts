@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { commands, plugins } from "../../../core/registry";
 import { Project, type ProjectApi } from "../../../model/project/api";
 import { mayEnter, openableComp } from "../../../model/project/nesting";
 import { addToViewer } from "./crumbs";
@@ -20,8 +21,9 @@ App.addCompLayer = (compId, start = App.state.time) => {
 
 const nestedClip = () => App.getSelectedLayers().find(openableComp);
 
-App.registerCommand({
+commands.add({
   id: "layer.precompose",
+  menu: ["layer", 66, "line"],
   layerMenu: ["nesting", 10],
   label: "Pre-compose (gom lớp thành bố cục)...",
   shortcut: "Ctrl+Shift+C",
@@ -30,8 +32,9 @@ App.registerCommand({
   enabled: () => App.state.selection.length > 0,
   run: openPrecompose,
 });
-App.registerCommand({
+commands.add({
   id: "comp.openSelected",
+  menu: ["layer", 67],
   layerMenu: ["nesting", 30],
   label: "Mở bố cục của lớp (nhấp đúp)",
   category: "Lớp",
@@ -42,16 +45,18 @@ App.registerCommand({
     if (layer?.data.compId) Project.openComp(layer.data.compId, { fromLayer: layer });
   },
 });
-App.registerCommand({
+commands.add({
   id: "comp.up",
+  menu: ["comp", 6],
   label: "Quay về bố cục cha",
   category: "Bố cục",
   icon: "chevron",
   enabled: () => App.project.nav.length > 1,
   run: () => Project.closeComp(),
 });
-App.registerCommand({
+commands.add({
   id: "comp.new",
+  menu: ["comp", 5],
   label: "Bố cục mới (rỗng)...",
   category: "Bố cục",
   run() {
@@ -60,18 +65,14 @@ App.registerCommand({
   },
 });
 
-App.registerMenuItem({ menu: "layer", order: 66, command: "layer.precompose", separatorBefore: true });
-App.registerMenuItem({ menu: "layer", order: 67, command: "comp.openSelected" });
-App.registerMenuItem({ menu: "comp", order: 5, command: "comp.new" });
-App.registerMenuItem({ menu: "comp", order: 6, command: "comp.up" });
 App.PrecompSplit = { cloneComp: Project.cloneComp };
-App.registerPlugin({
+plugins.add({
   id: "precomp-split",
   name: "Chia tách bố cục lồng cắt luôn lớp bên trong — v1.17.18",
   description:
     "Chia tách lớp comp: mỗi mảnh có bố cục con riêng, chỉ chứa phần trước / sau điểm cắt (1 bước hoàn tác).",
 });
-App.registerPlugin({
+plugins.add({
   id: "composition",
   name: "Bố cục lồng (Pre-compose)",
   description: "Pre-compose, mở bố cục con, breadcrumb, danh sách bố cục.",

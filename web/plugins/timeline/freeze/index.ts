@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { commands, plugins } from "../../../core/registry";
 import { stored } from "../../../core/stored";
 import { util } from "../../../core/util";
 import { Engine } from "../../../engine/playback/api";
@@ -82,8 +83,9 @@ App.registerIcon(
   "freeze",
   '<rect x="3" y="4" width="18" height="16" rx="3"/><path d="M12 7.5v9M8.1 9.75l7.8 4.5M15.9 9.75l-7.8 4.5"/>',
 );
-App.registerCommand({
+commands.add({
   id: "layer.freeze",
+  menu: ["layer", 23.5],
   layerMenu: ["cut", 50],
   label: "Dừng hình (Freeze Frame) tại đầu phát",
   shortcut: "Shift+F",
@@ -95,15 +97,14 @@ App.registerCommand({
   order: 32,
   run: freeze,
 });
-App.registerCommand({
+commands.add({
   id: "layer.freezeOptions",
+  menu: ["layer", 23.6],
   label: "Thời lượng dừng hình mặc định...",
   category: "Lớp",
   run: openOptions,
 });
-App.registerMenuItem({ menu: "layer", order: 23.5, command: "layer.freeze" });
-App.registerMenuItem({ menu: "layer", order: 23.6, command: "layer.freezeOptions" });
-App.registerPlugin({
+plugins.add({
   id: "freeze-frame",
   name: "Dừng hình (Freeze Frame) — v1.10",
   description: "Chèn ảnh tĩnh của khung hình tại đầu phát vào clip video, đẩy phần sau ra sau.",

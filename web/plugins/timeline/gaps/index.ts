@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { plugins } from "../../../core/registry";
 import { Engine } from "../../../engine/playback/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { Tracks } from "../../../model/tracks/api";
@@ -111,7 +112,7 @@ const members: TimelineGapsApi = {
 };
 Object.assign(TimelineGaps, members);
 
-App.registerPlugin({
+plugins.add({
   id: "timeline-gaps",
   name: "Lấp đầy khoảng trống trên timeline — v1.17.18",
   description:

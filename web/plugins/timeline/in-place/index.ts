@@ -1,5 +1,7 @@
 /** Layers of nested compositions are edited in the picture of the one that shows them. */
+
 import { App } from "../../../core/app";
+import { plugins } from "../../../core/registry";
 import { playSteps } from "../../../engine/playback/api";
 import { Inplace } from "../../../model/inplace/api";
 import { pressSteps, type TimelineView } from "../../../panels/timeline/api";
@@ -33,7 +35,7 @@ playSteps.add({
 
 exportSteps.add({ id: "in-place", order: 10, run: () => void Inplace.exit() });
 
-App.registerPlugin({
+plugins.add({
   id: "precomp-expand",
   name: "Xổ bố cục con trên timeline",
   description:

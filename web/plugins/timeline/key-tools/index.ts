@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
+import { commands, menus, plugins } from "../../../core/registry";
 import { Anim } from "../../../model/anim/api";
 import { UI } from "../../../ui/api";
 import { KeyTools, type KeyToolsApi } from "./api";
@@ -30,7 +31,7 @@ function toggleAutoKey(): void {
 }
 
 const adds = (def: Omit<CommandDef, "category" | "contexts" | "enabled">) =>
-  App.registerCommand({
+  commands.add({
     category: "Hoạt ảnh",
     contexts: ["layer"],
     layerMenu: ["keys", 50],
@@ -38,9 +39,10 @@ const adds = (def: Omit<CommandDef, "category" | "contexts" | "enabled">) =>
     ...def,
   });
 
-for (const [prop, name, shortcut] of TRANSFORM) {
+for (const [i, [prop, name, shortcut]] of TRANSFORM.entries()) {
   adds({
     id: `kf.add.${prop}`,
+    menu: ["anim", 10 + i],
     label: `Thêm/cập nhật keyframe ${name} tại đầu phát`,
     shortcut,
     run: () => KeyTools.keyNow([prop], `Keyframe ${name}`),
@@ -48,13 +50,15 @@ for (const [prop, name, shortcut] of TRANSFORM) {
 }
 adds({
   id: "kf.add.shown",
+  menu: ["anim", 15],
   layerMenu: ["keys", 10],
   label: "Keyframe mọi thuộc tính đang hiện của clip đang chọn",
   shortcut: "Ctrl+Shift+K",
   run: () => KeyTools.keyNow(shownProps, "Keyframe mọi thuộc tính"),
 });
-App.registerCommand({
+commands.add({
   id: "anim.autoKey",
+  menu: ["anim", 20, "line"],
   label: "Tự động keyframe (ghi): sửa giá trị = tạo keyframe",
   shortcut: "Ctrl+Shift+Y",
   category: "Hoạt ảnh",
@@ -67,15 +71,17 @@ App.registerCommand({
 });
 
 const jumps = { category: "Phát" };
-App.registerCommand({
+commands.add({
   id: "key.next",
+  menu: ["anim", 61],
   label: "Tới keyframe kế tiếp (thuộc tính đang hiện)",
   shortcut: "K",
   ...jumps,
   run: () => KeyTools.jump(1),
 });
-App.registerCommand({
+commands.add({
   id: "key.prev",
+  menu: ["anim", 60, "line"],
   label: "Về keyframe trước (thuộc tính đang hiện)",
   shortcut: "J",
   ...jumps,
@@ -83,30 +89,34 @@ App.registerCommand({
 });
 
 const onKeys: Partial<CommandDef> = { category: "Keyframe", layerMenu: ["keys", 50] };
-App.registerCommand({
+commands.add({
   id: "keys.reverse",
+  menu: ["anim", 40, "line"],
   label: "Đảo ngược thời gian keyframe đã chọn",
   shortcut: "Ctrl+Alt+R",
   ...onKeys,
   enabled: () => App.state.selectedKeys.length > 1,
   run: () => KeyTools.reverse(),
 });
-App.registerCommand({
+commands.add({
   id: "keys.selBefore",
+  menu: ["anim", 50, "line"],
   label: "Chọn mọi keyframe TRƯỚC đầu phát",
   shortcut: "Alt+[",
   ...onKeys,
   run: () => KeyTools.selectSide(-1),
 });
-App.registerCommand({
+commands.add({
   id: "keys.selAfter",
+  menu: ["anim", 51],
   label: "Chọn mọi keyframe SAU đầu phát",
   shortcut: "Alt+]",
   ...onKeys,
   run: () => KeyTools.selectSide(1),
 });
-App.registerCommand({
+commands.add({
   id: "keys.selSame",
+  menu: ["anim", 52],
   label: "Chọn keyframe có CÙNG GIÁ TRỊ",
   shortcut: "Alt+E",
   ...onKeys,
@@ -114,34 +124,8 @@ App.registerCommand({
   run: () => KeyTools.selectSame(),
 });
 
-/** The order of an entry, its command, and whether a line stands before it. */
-const MENU: [order: number, command: string, separator?: "sep"][] = [
-  [10, "kf.add.pos"],
-  [11, "kf.add.scale"],
-  [12, "kf.add.rotation"],
-  [13, "kf.add.opacity"],
-  [14, "kf.add.anchor"],
-  [15, "kf.add.shown"],
-  [20, "anim.autoKey", "sep"],
-  [30, "keys.ease", "sep"],
-  [31, "keys.easeIn"],
-  [32, "keys.easeOut"],
-  [33, "keys.hold"],
-  [34, "keys.linear"],
-  [40, "keys.reverse", "sep"],
-  [50, "keys.selBefore", "sep"],
-  [51, "keys.selAfter"],
-  [52, "keys.selSame"],
-  [60, "key.prev", "sep"],
-  [61, "key.next"],
-  [70, "keys.copy", "sep"],
-  [71, "keys.paste"],
-];
-App.registerMenu({ id: "anim", label: "Hoạt ảnh", order: 45 });
-for (const [order, command, separator] of MENU) {
-  App.registerMenuItem({ menu: "anim", order, command, separatorBefore: separator === "sep" });
-}
-App.registerPlugin({
+menus.add({ id: "anim", label: "Hoạt ảnh", order: 45 });
+plugins.add({
   id: "keyframe-fast",
   name: "Keyframe nhanh",
   description: "Alt+P/S/R/T/A, tự động keyframe, J/K, đảo ngược thời gian, chọn trước/sau/cùng giá trị.",

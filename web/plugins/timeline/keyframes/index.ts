@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
+import { commands, plugins } from "../../../core/registry";
 import type { KeySelApi } from "../../../panels/timeline/api";
 import { timelineAt } from "../../../panels/timeline/focus";
 import { findKey, findKeys, refresh } from "../../../panels/timeline/keys/find";
@@ -22,12 +23,12 @@ function selectAll(): void {
   refresh();
 }
 
-const command = (def: CommandDef) =>
-  App.registerCommand({ category: "Keyframe", layerMenu: ["keys", 50], ...def });
+const command = (def: CommandDef) => commands.add({ category: "Keyframe", layerMenu: ["keys", 50], ...def });
 
-for (const { mode, label, shortcut } of MODES) {
+for (const { mode, menu, label, shortcut } of MODES) {
   command({
     id: `keys.${mode}`,
+    menu,
     label: `Keyframe: ${label}`,
     shortcut,
     enabled: anySelected,
@@ -36,6 +37,7 @@ for (const { mode, label, shortcut } of MODES) {
 }
 command({
   id: "keys.copy",
+  menu: ["anim", 70, "line"],
   label: "Sao chép keyframe",
   shortcut: "Ctrl+C",
   priority: 5,
@@ -45,6 +47,7 @@ command({
 });
 command({
   id: "keys.paste",
+  menu: ["anim", 71],
   label: "Dán keyframe tại đầu phát",
   shortcut: "Ctrl+V",
   priority: 5,
@@ -93,7 +96,7 @@ function notePress({ target }: PointerEvent): void {
   onKeys = !!row && !!timelineAt(row);
 }
 
-App.registerPlugin({
+plugins.add({
   id: "keyframe-tools",
   name: "Chọn nhiều keyframe",
   description: "Quét chọn, dời/co giãn nhóm, sao chép/dán, kiểu nội suy (F9).",

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { PopupMenuItem } from "../../../core/defs";
+import { menuItems } from "../../../core/registry";
 import { rowMenus } from "../../../panels/timeline/api";
 import { findKey, refresh } from "../../../panels/timeline/keys/find";
 import { UI } from "../../../ui/api";
@@ -64,7 +65,8 @@ rowMenus.add({
   },
 });
 
-App.registerMenuItem({
+menuItems.add({
+  id: "keyframes",
   menu: "edit",
   order: 70,
   label: "Keyframe",

@@ -1,16 +1,16 @@
 import { App } from "../../../core/app";
-import type { KeySpec } from "../../../core/defs";
+import type { KeySpec, MenuPlace } from "../../../core/defs";
 import { Anim } from "../../../model/anim/api";
 import type { Interpolation } from "../../../model/layer";
 import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
 
 /** How a value leaves a keyframe towards the next one. */
-export const MODES: { mode: Interpolation; label: string; shortcut?: KeySpec }[] = [
-  { mode: "linear", label: "Tuyến tính (Linear)" },
-  { mode: "ease", label: "Dễ dàng - Easy Ease", shortcut: "F9" },
-  { mode: "easeIn", label: "Vào chậm (Ease In)", shortcut: "Shift+F9" },
-  { mode: "easeOut", label: "Ra chậm (Ease Out)", shortcut: "Ctrl+Shift+F9" },
-  { mode: "hold", label: "Giữ nguyên (Hold)", shortcut: "Ctrl+Alt+H" },
+export const MODES: { mode: Interpolation; menu: MenuPlace; label: string; shortcut?: KeySpec }[] = [
+  { mode: "linear", menu: ["anim", 34], label: "Tuyến tính (Linear)" },
+  { mode: "ease", menu: ["anim", 30, "line"], label: "Dễ dàng - Easy Ease", shortcut: "F9" },
+  { mode: "easeIn", menu: ["anim", 31], label: "Vào chậm (Ease In)", shortcut: "Shift+F9" },
+  { mode: "easeOut", menu: ["anim", 32], label: "Ra chậm (Ease Out)", shortcut: "Ctrl+Shift+F9" },
+  { mode: "hold", menu: ["anim", 33], label: "Giữ nguyên (Hold)", shortcut: "Ctrl+Alt+H" },
 ];
 
 export function setMode(mode: Interpolation): void {

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
+import { commands } from "../../../core/registry";
 import { UI } from "../../../ui/api";
 import { LayerClip, type LayerClipApi, type PasteOptions } from "./api";
 import { pasting } from "./paste";
@@ -25,10 +26,11 @@ function paste(label: string, ending: string, options?: PasteOptions): void {
 }
 
 const command = (def: CommandDef) =>
-  App.registerCommand({ category: "Chỉnh sửa", contexts: ["layer"], priority: 0, ...def });
+  commands.add({ category: "Chỉnh sửa", contexts: ["layer"], priority: 0, ...def });
 
 command({
   id: "layer.copy",
+  menu: ["edit", 58],
   label: "Sao chép lớp",
   layerMenu: ["top", 10],
   shortcut: "Ctrl+C",
@@ -39,6 +41,7 @@ command({
 });
 command({
   id: "layer.cut",
+  menu: ["edit", 57.5, "line"],
   label: "Cắt lớp",
   shortcut: "Ctrl+X",
   enabled: anySelected,
@@ -47,6 +50,7 @@ command({
 });
 command({
   id: "layer.paste",
+  menu: ["edit", 59],
   label: "Dán lớp tại đầu phát",
   layerMenu: ["top", 20],
   shortcut: "Ctrl+V",
@@ -56,14 +60,10 @@ command({
 });
 command({
   id: "layer.pasteOriginal",
+  menu: ["edit", 59.5],
   label: "Dán lớp tại thời điểm gốc",
   layerMenu: ["top", 30],
   shortcut: "Ctrl+Shift+V",
   enabled: () => LayerClip.has(),
   run: () => paste("Dán lớp (thời điểm gốc)", " (giữ thời điểm gốc)", { original: true }),
 });
-
-App.registerMenuItem({ menu: "edit", order: 57.5, command: "layer.cut", separatorBefore: true });
-App.registerMenuItem({ menu: "edit", order: 58, command: "layer.copy" });
-App.registerMenuItem({ menu: "edit", order: 59, command: "layer.paste" });
-App.registerMenuItem({ menu: "edit", order: 59.5, command: "layer.pasteOriginal" });

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import { LAYER_MENU, type LayerMenuPart, type PopupMenuItem } from "../../../core/defs";
 import type { MediaItem } from "../../../core/records";
+import { commands, layerMenuItems, plugins } from "../../../core/registry";
 import { mediaMenu } from "../../../panels/api";
 import { extractFromLayer, extractFromMedia, extractSelected, isVideoClip, isVideoMedia } from "./audio";
 
@@ -11,13 +12,13 @@ interface LayerCommandItem extends PopupMenuItem {
 const PARTS = Object.entries(LAYER_MENU) as [LayerMenuPart, string][];
 
 function commandsOf(part: LayerMenuPart): string[] {
-  const own = App.reg.commands.registered().filter(({ layerMenu }) => layerMenu?.[0] === part);
+  const own = commands.registered().filter(({ layerMenu }) => layerMenu?.[0] === part);
   return own.sort((a, b) => a.layerMenu![1] - b.layerMenu![1]).map(({ id }) => id);
 }
 
 function otherItems(part: LayerMenuPart): PopupMenuItem[] {
   const items: PopupMenuItem[] = [];
-  App.reg.layerMenuItems.each((entry) => {
+  layerMenuItems.each((entry) => {
     if (entry.part === part) items.push(...entry.items());
   });
   return items;
@@ -31,7 +32,7 @@ function build(): LayerCommandItem[] {
     label,
     submenu: [...commandsOf(part).map(item), ...otherItems(part)],
   }));
-  const others = App.reg.commands
+  const others = commands
     .registered()
     .filter(({ contexts, layerMenu }) => !layerMenu && contexts?.includes("layer"));
   const all = [...flyouts, { label: "Khác", submenu: others.map(({ id }) => item(id)) }];
@@ -65,8 +66,9 @@ declare module "../../../shell/api" {
 }
 App.LayerMenu = LayerMenu;
 
-App.registerCommand({
+commands.add({
   id: "layer.extractAudio",
+  menu: ["layer", 53],
   layerMenu: ["sound", 10],
   label: "Tách âm thanh",
   category: "Lớp",
@@ -74,7 +76,6 @@ App.registerCommand({
   enabled: () => App.getSelectedLayers().some(isVideoClip),
   run: () => LayerMenu.extractSelected(),
 });
-App.registerMenuItem({ menu: "layer", order: 53, command: "layer.extractAudio" });
 
 function extract(item: MediaItem): void {
   const layer = App.edit("Tách âm thanh", () => extractFromMedia(item));
@@ -86,7 +87,7 @@ mediaMenu.add({
   items: (item) => (isVideoMedia(item) ? [{ label: "Tách âm thanh", run: () => extract(item) }] : []),
 });
 
-App.registerPlugin({
+plugins.add({
   id: "layer-menu",
   name: "Menu lớp",
   description:

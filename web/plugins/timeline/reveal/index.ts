@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import type { Layer, LayerRuntime } from "../../../core/records";
+import { commands } from "../../../core/registry";
 import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
 import { Reveal, type RevealApi } from "./api";
@@ -80,7 +81,7 @@ function showAll(): void {
 }
 
 const command = (def: CommandDef) =>
-  App.registerCommand({
+  commands.add({
     category: "Hoạt ảnh",
     layerMenu: ["keys", 50],
     enabled: () => App.getSelectedLayers().length > 0,
@@ -105,6 +106,7 @@ for (const { prop, name, key } of Reveal.DEFS) {
 }
 command({
   id: "reveal.keyed",
+  menu: ["anim", 90, "line"],
   layerMenu: ["keys", 20],
   label: "Hiện thuộc tính có keyframe (U; U hai lần = thuộc tính đã sửa)",
   shortcut: "U",
@@ -113,6 +115,7 @@ command({
 });
 command({
   id: "reveal.modified",
+  menu: ["anim", 91],
   layerMenu: ["keys", 30],
   label: "Hiện thuộc tính đã sửa (UU)",
   contexts,
@@ -120,11 +123,9 @@ command({
 });
 command({
   id: "reveal.all",
+  menu: ["anim", 92],
   layerMenu: ["keys", 40],
   label: "Hiện lại mọi thuộc tính của clip đang chọn",
   contexts,
   run: showAll,
 });
-for (const [i, id] of ["reveal.keyed", "reveal.modified", "reveal.all"].entries()) {
-  App.registerMenuItem({ menu: "anim", order: 90 + i, command: id, separatorBefore: i === 0 });
-}

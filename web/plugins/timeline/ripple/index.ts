@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { commands, plugins } from "../../../core/registry";
 import type { RippleApi, RippleMode } from "../../../model/tracks/ripple";
 import { deleteTargets } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
@@ -21,8 +22,9 @@ App.registerIcon(
   "ripple",
   '<path d="M3 4h3.5v6a2.5 2.5 0 0 0 5 0V4H15v6a6 6 0 0 1-12 0zM3 7.5h3.5M11.5 7.5H15M9 20.5h11M16.5 17l3.5 3.5-3.5 3.5"/>',
 );
-App.registerCommand({
+commands.add({
   id: "timeline.ripple",
+  menu: ["layer", 28.5],
   label: "Ripple (tự đẩy): Tắt → 1 hàng → Tất cả hàng",
   shortcut: "Shift+N",
   category: "Timeline",
@@ -50,8 +52,7 @@ deleteTargets.add({
     return true;
   },
 });
-App.registerMenuItem({ menu: "layer", order: 28.5, command: "timeline.ripple" });
-App.registerPlugin({
+plugins.add({
   id: "ripple",
   name: "Ripple (tự đẩy clip) — v1.10",
   description: "Kéo dài / cắt ngắn / xóa clip tự đẩy các clip phía sau (1 hàng hoặc mọi hàng).",

@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
-import type { SchemaItem, ToolDef, ToolEvent } from "../../../../core/defs";
+import type { MenuPlace, SchemaItem, ToolDef, ToolEvent } from "../../../../core/defs";
+import { tools } from "../../../../core/registry";
 import type { SelectionOp } from "../../selection-api";
 
 /** What the selection tools have in common. */
@@ -53,7 +54,9 @@ type SelectionTool = Pick<ToolDef, "id" | "label" | "shortcut" | "order" | "opti
   Partial<ToolDef>;
 
 export function registerSelectionTool(def: SelectionTool): void {
-  App.registerTool({ group: "select", cursor: "crosshair", usesAlt: true, icon: def.id, ...def });
+  const place = SELECTION_TOOLS.indexOf(def.id);
+  const menu: MenuPlace = place ? ["select", 10 + place] : ["select", 10, "line"];
+  tools.add({ group: "select", cursor: "crosshair", usesAlt: true, icon: def.id, menu, ...def });
 }
 
 export const hinted = (hint: string): string => hint + SUFFIX;

@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import type { CommandDef } from "../../../../core/defs";
+import { commands, layerMenuItems } from "../../../../core/registry";
 import { Skeleton } from "../../skeleton-api";
 import { canBend } from "../binding/layers";
 import { chosenSkel, skels } from "../figure/find";
@@ -12,11 +13,12 @@ const selectedBone = () => App.getSelectedLayer()?.bone;
 const hasBones = (): boolean => Boolean(chosenSkel() && Skeleton.sel.bones.length);
 
 function command(def: Omit<CommandDef, "category">): void {
-  App.registerCommand({ category: "Nhân vật", ...def });
+  commands.add({ category: "Nhân vật", ...def });
 }
 
 command({
   id: "skel.create",
+  menu: ["character", 40, "line"],
   label: "Tạo bộ xương ảo...",
   icon: "skel",
   layerMenu: ["rig", 60],
@@ -24,6 +26,7 @@ command({
 });
 command({
   id: "skel.autoAttach",
+  menu: ["character", 41],
   label: "Gắn theo tên lớp vào bộ xương",
   layerMenu: ["rig", 61],
   enabled: hasSkeleton,
@@ -56,6 +59,7 @@ command({
 });
 command({
   id: "skel.motion",
+  menu: ["character", 42],
   label: "Chuyển động mẫu cho bộ xương...",
   layerMenu: ["rig", 65],
   enabled: () => hasSkeleton() && Boolean(App.CharRig?.applyMotion),
@@ -70,7 +74,4 @@ command({
   run: () => Skeleton.keyBranch(),
 });
 
-App.registerMenuItem({ menu: "character", order: 40, command: "skel.create", separatorBefore: true });
-App.registerMenuItem({ menu: "character", order: 41, command: "skel.autoAttach" });
-App.registerMenuItem({ menu: "character", order: 42, command: "skel.motion" });
-App.registerLayerMenuItems({ id: "skeleton", part: "rig", order: 60, items: () => Skeleton.menuItems() });
+layerMenuItems.add({ id: "skeleton", part: "rig", order: 60, items: () => Skeleton.menuItems() });

@@ -1,6 +1,7 @@
 import { App } from "../../../../core/app";
 import type { PressOwner, ToolEvent } from "../../../../core/defs";
 import type { Layer } from "../../../../core/records";
+import { presses } from "../../../../core/registry";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Skeleton } from "../../skeleton-api";
@@ -117,7 +118,7 @@ function cursorOver(s: Layer, event: ToolEvent): string | null {
   return over ? "grab" : null;
 }
 
-App.registerPress({
+presses.add({
   id: "skeleton",
   order: 20,
   tools: ["select"],

@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import type { Layer, LayerSize } from "../../../../core/records";
+import { layerTypes } from "../../../../core/registry";
 import { type Joints, Skeleton, type SkeletonData, type ViewId } from "../../skeleton-api";
 import { drawSkeleton } from "../guide/draw";
 import { isSkel } from "./find";
@@ -55,7 +56,7 @@ App.registerIcon(
 );
 
 /** Without a drawing of its own: the figure is a guide on the viewer and never part of the picture. */
-App.registerLayerType({
+layerTypes.add({
   id: "skeleton",
   label: "Bộ xương ảo",
   icon: "skel",

@@ -1,6 +1,7 @@
 import { App } from "../../../../core/app";
 import type { DragBreak, PressOwner, ToolEvent } from "../../../../core/defs";
 import type { Layer } from "../../../../core/records";
+import { presses } from "../../../../core/registry";
 import { Renderer } from "../../../../engine/renderer/api";
 import { History } from "../../../../model/history/api";
 import { transformed } from "../../../../model/path/bezier";
@@ -97,7 +98,7 @@ export function pressPath(event: ToolEvent): PressOwner | null {
 /** The pen draws with a plain press. */
 const takes = ({ button, ctrl }: ToolEvent) => button <= 0 && (ctrl || App.state.tool === "select");
 
-App.registerPress({
+presses.add({
   id: "path-vertices",
   order: 40,
   tools: ["select", "pen"],

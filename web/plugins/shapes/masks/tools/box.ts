@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import type { DragBreak, ToolEvent } from "../../../../core/defs";
+import { tools } from "../../../../core/registry";
 import { Renderer } from "../../../../engine/renderer/api";
 import { History, type HistoryTx } from "../../../../model/history/api";
 import { ellipse, type FlatPath, rect } from "../../../../model/path/bezier";
@@ -60,7 +61,7 @@ function boxTool(id: string, label: string, icon: string, shortcut: string, orde
     endStep(ended.tx, why);
   };
 
-  App.registerTool({
+  tools.add({
     id,
     label: `${label} (hình / mặt nạ)`,
     icon,

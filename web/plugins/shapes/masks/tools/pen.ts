@@ -2,6 +2,7 @@ import { App } from "../../../../core/app";
 import type { DragBreak, PressOwner, ToolEvent } from "../../../../core/defs";
 import type { ViewerApi } from "../../../../core/ports";
 import type { Layer } from "../../../../core/records";
+import { commands, tools } from "../../../../core/registry";
 import { Renderer } from "../../../../engine/renderer/api";
 import { History, type HistoryTx } from "../../../../model/history/api";
 import {
@@ -247,7 +248,7 @@ App.registerIcon(
   "pen",
   '<path d="M12 3l5 9-3 6h-4l-3-6z"/><path d="M12 3v8"/><circle cx="12" cy="12.5" r="1.5"/><path d="M9 21h6"/>',
 );
-App.registerTool({
+tools.add({
   id: "pen",
   label: "Bút (hình / mặt nạ)",
   icon: "pen",
@@ -269,7 +270,7 @@ App.registerTool({
   },
   drawOverlay: drawGuide,
 });
-App.registerCommand({
+commands.add({
   id: "mask.finishPath",
   label: "Kết thúc đường mặt nạ đang vẽ (giữ hở)",
   shortcut: "Enter",
