@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
-import { History } from "../../../model/history/api";
 import { commands } from "../../../core/registry";
+import { History } from "../../../model/history/api";
 import type { SnapState } from "../../../panels/timeline/api";
 import { Keyboard } from "../../../shell/keyboard/api";
 

@@ -1,4 +1,3 @@
-import { App } from "../../../../core/app";
 import type { DragBreak, ToolEvent } from "../../../../core/defs";
 import { tools } from "../../../../core/registry";
 import { Renderer } from "../../../../engine/renderer/api";
