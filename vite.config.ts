@@ -1,4 +1,6 @@
+import { join } from "node:path";
 import { defineConfig } from "vite";
+import { findPages, offlineFiles } from "./scripts/lib/pages.mjs";
 
 /** Packages that load when they are first needed. Found out only then, each would reload the page. */
 export const optimizeDeps = { include: ["mediabunny", "@mediabunny/aac-encoder"] };
@@ -6,6 +8,7 @@ export const optimizeDeps = { include: ["mediabunny", "@mediabunny/aac-encoder"]
 export default defineConfig({
   root: "web",
   base: "./",
+  plugins: [offlineFiles],
   build: {
     outDir: "../dist/web",
     emptyOutDir: true,
@@ -13,6 +16,7 @@ export default defineConfig({
     sourcemap: true,
     // The packages for films come whole, and from this machine.
     chunkSizeWarningLimit: 1100,
+    rollupOptions: { input: findPages(join(import.meta.dirname, "web")) },
   },
   optimizeDeps,
   server: { host: "127.0.0.1" },

@@ -101,6 +101,8 @@ export interface SvlNative {
   saveDialog?(options?: SaveDialogOptions): Promise<SaveDialogReply>;
   openDialog?(options?: OpenDialogOptions): Promise<OpenDialogReply>;
   writeFile(path: string, bytes: Blob | BufferSource, options?: WriteFileOptions): Promise<true>;
+  /** Makes a folder inside a chosen one, where files can be written then; one that is there already will do. */
+  makeFolder?(path: string): Promise<true>;
   /** Writes a new file into the user's folder for downloads; answers the name that it got there. */
   download?(name: string, bytes: Blob): Promise<string>;
   /** The whole content; for anything that may be large use `fileAt`. */

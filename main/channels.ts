@@ -1,4 +1,4 @@
-import { stat } from "node:fs/promises";
+import { mkdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { LibraryChange, OpenDialogOptions, SaveDialogOptions, WriteFileOptions } from "./bridge-types";
 import { freeName } from "./file-name";
@@ -24,6 +24,12 @@ export function channels(parts: HostParts): Record<string, Channel> {
     "svl:write-file": (_window, path: string, options: WriteFileOptions = {}) => {
       const target = paths.check(path);
       return desktop.expectBytes((bytes) => writer.write(target, bytes, options));
+    },
+    "svl:make-folder": async (_window, path: string) => {
+      const folder = paths.check(path);
+      await mkdir(folder, { recursive: true });
+      paths.add(folder);
+      return true;
     },
     "svl:download": (_window, name: string) => {
       const path = freeName(

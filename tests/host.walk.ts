@@ -153,6 +153,20 @@ describe.runIf(process.platform === "linux")("the desktop window", () => {
     ).toBe("thẳng tiếp");
   });
 
+  it("makes folders in the one that was chosen, and nowhere else", async () => {
+    const folder = join(app.home, "Xuất ra");
+    mkdirSync(folder);
+    app.answerDialog(folder);
+    const made = await app.run(`
+      const { filePaths: [path] } = await svlNative.openDialog({ properties: ["openDirectory"] });
+      const make = (path) => svlNative.makeFolder(path).catch((error) => error.name);
+      const tried = [await make(path + "/Phim_AE"), await make(path + "/Phim_AE/media"), await make(path + "/../khác/a")];
+      await svlNative.writeFile(path + "/Phim_AE/media/a.txt", new Blob(["a"]), { last: true });
+      return tried`);
+    expect(made).toEqual([true, true, "NotAllowedError"]);
+    expect(readFileSync(join(folder, "Phim_AE/media/a.txt"), "utf8")).toBe("a");
+  });
+
   it("keeps F11 for the window and leaves F12 to the page", async () => {
     await app.run(
       `globalThis.keys = []; addEventListener("keydown", (e) => { keys.push(e.key); e.preventDefault(); }, true)`,

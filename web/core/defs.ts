@@ -298,6 +298,13 @@ export interface MenuItemDef extends Ordered {
   submenu?: PopupMenuItem[] | (() => PopupMenuItem[]);
 }
 
+/** The folder that the user chose for an export of several files. */
+export interface ExportFolder {
+  name: string;
+  /** `path` stands below the folder, its parts parted by "/"; folders that are missing are made. */
+  write(path: string, content: Blob): Promise<void>;
+}
+
 export interface ExportContext {
   /** The open composition. */
   comp: Composition;
@@ -305,6 +312,8 @@ export interface ExportContext {
   options: Record<string, unknown>;
   onProgress(fraction: number, message?: string): void;
   signal: AbortSignal | null;
+  /** Present when `target` asked for a folder and this machine lets the user choose one. */
+  folder?: ExportFolder | null;
 }
 
 /** What an exporter made. Without `blob` it wrote its output itself or was cancelled. */
@@ -326,6 +335,8 @@ export interface ExporterDef {
   description?: string;
   options: SchemaItem[];
   order: number;
+  /** What the user is asked for with these options; a file when absent. */
+  target?(options: Record<string, unknown>): "file" | "folder";
   ext?: string;
   extFor?(options: Record<string, unknown>): string;
   /** The name to suggest, without extension; by default the composition's. */

@@ -29,6 +29,7 @@ export function makeBridge(absent: readonly (keyof SvlNative)[]): SvlNative {
     saveDialog: (options) => call("svl:save-dialog", options ?? {}),
     openDialog: (options) => call("svl:open-dialog", options ?? {}),
     writeFile,
+    makeFolder: (path) => call("svl:make-folder", path),
     download,
     readFile: async (path) => new Uint8Array(await (await fileAt(path)).arrayBuffer()),
     fileAt,

@@ -171,7 +171,7 @@ test("without a dialog the package is downloaded, which counts only when the use
   App.markDirty();
   const download = vi.spyOn(App.util, "download").mockResolvedValueOnce(null);
   expect([await ProjectFile.save(), App.state.dirty, said()]).toEqual([false, true, []]);
-  download.mockResolvedValueOnce({ via: "download", name: "" });
+  download.mockResolvedValueOnce({ via: "download", name: "Bố cục 1.kivrel" });
   expect([await ProjectFile.save(), App.state.dirty]).toEqual([true, false]);
   expect(said()[0]).toMatch(/^Đã lưu Bố cục 1\.kivrel \(.*0 media\) — tệp nằm trong thư mục Tải xuống$/);
   vi.restoreAllMocks();

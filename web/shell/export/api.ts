@@ -1,12 +1,17 @@
 import type { ExportResult } from "../../core/defs";
 import { type Ordered, OrderedList } from "../../core/ordered";
-import type { SaveTargetChoice } from "../files/api";
+import type { FolderChoice, SaveTargetChoice } from "../files/api";
 
-export interface ExportHooks {
-  onProgress?(fraction: number, message?: string): void;
-  signal?: AbortSignal | null;
+/** What the user chose before the export: the file, or the folder for an exporter that asks for one. */
+export interface ExportPlace {
   /** Without one the file is downloaded. */
   target?: SaveTargetChoice | null;
+  folder?: FolderChoice | null;
+}
+
+export interface ExportHooks extends ExportPlace {
+  onProgress?(fraction: number, message?: string): void;
+  signal?: AbortSignal | null;
   /** The user's own name for the file; it keeps the extension of what was made. */
   fileName?: string | null;
 }

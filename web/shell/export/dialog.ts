@@ -4,10 +4,10 @@ import type { Events } from "../../core/events";
 import { reasonOf } from "../../core/reasons";
 import { util } from "../../core/util";
 import { type DialogHandle, UI } from "../../ui/api";
-import { SaveTarget, type SaveTargetChoice } from "../files/api";
-import { exportSteps } from "./api";
+import { SaveTarget } from "../files/api";
+import { type ExportPlace, exportSteps } from "./api";
 import { ExportForm } from "./form";
-import { askTarget, emptyNote, outcome } from "./run";
+import { askPlace, emptyNote, outcome } from "./run";
 import "./dialog.css";
 
 const STARTED =
@@ -59,10 +59,10 @@ class ExportDialog {
     if (this.#running || !exporter) return;
     this.#setRunning(true);
     try {
-      const target = await askTarget(exporter, this.#form.values);
-      if (target === "cancel") this.#say("Đã hủy chọn nơi lưu — chưa xuất.");
-      else if (!this.#closed) await this.#export(exporter, target);
-      else if (target) await SaveTarget.discard(target);
+      const place = await askPlace(exporter, this.#form.values);
+      if (place === "cancel") this.#say("Đã hủy chọn nơi lưu — chưa xuất.");
+      else if (!this.#closed) await this.#export(exporter, place);
+      else if (place.target) await SaveTarget.discard(place.target);
     } catch (error) {
       console.error(`[Xuất ${exporter.id}]`, error);
       this.#say(`Lỗi: ${reasonOf(error)}`, true);
@@ -71,7 +71,7 @@ class ExportDialog {
     }
   }
 
-  async #export(exporter: ExporterDef, target: SaveTargetChoice | null): Promise<void> {
+  async #export(exporter: ExporterDef, place: ExportPlace): Promise<void> {
     const { signal } = (this.#abort = new AbortController());
     App.state.exportingUI = true;
     this.#bar.hidden = false;
@@ -82,8 +82,8 @@ class ExportDialog {
     App.on("ui:toast", this.#note);
     try {
       const result = await App.runExporter(exporter.id, this.#form.values, {
+        ...place,
         signal,
-        target,
         fileName: this.#form.fileName.trim(),
         onProgress: (fraction, message) => {
           this.#progress(fraction);

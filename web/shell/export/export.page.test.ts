@@ -8,13 +8,14 @@ import { util } from "../../core/util";
 import { defaultComp } from "../../model/comp";
 import { UI } from "../../ui/api";
 import "../files";
-import { SaveTarget, type SaveTargetChoice } from "../files/api";
+import { FolderTarget, SaveTarget, type SaveTargetChoice } from "../files/api";
 import ".";
 
 const blob = new Blob(["phim"]);
 const target: SaveTargetChoice = { native: true, path: "/x/clip.mp4", name: "clip.mp4", ext: "mp4" };
 const run = vi.fn<(context: ExportContext) => ExportResult | Promise<ExportResult>>();
 const download = vi.fn<typeof util.download>();
+const { write: reallyWrite } = SaveTarget;
 const write = vi.fn<typeof SaveTarget.write>();
 const toast = vi.fn();
 
@@ -152,6 +153,29 @@ test("the quick export asks for the place and tells every outcome", async () => 
     ["Đã hủy. (Không ghi được vào nơi đã chọn: đĩa đầy)", "warn"],
     ["Lỗi xuất: hết bộ nhớ", "error"],
   ]);
+});
+
+test("who needs a folder is given one, and no file is asked for", async () => {
+  const root = await navigator.storage.getDirectory();
+  const folder = await root.getDirectoryHandle("xuat", { create: true });
+  const picker = vi.fn(async () => folder);
+  SaveTarget.write = reallyWrite;
+  vi.stubGlobal("showDirectoryPicker", picker);
+  vi.spyOn(FolderTarget, "available").mockReturnValue(true);
+  const pick = vi.spyOn(SaveTarget, "pick");
+  App.registerExporter({ id: "gói", target: () => "folder", run });
+  run.mockImplementation(async ({ folder: chosen }) => {
+    await chosen!.write("Phim_AE/media/a.txt", blob);
+    return { info: `Đã ghi vào ${chosen!.name}.` };
+  });
+  expect((await App.quickExport("gói"))?.info).toBe("Đã ghi vào xuat.");
+  const inner = await (await folder.getDirectoryHandle("Phim_AE")).getDirectoryHandle("media");
+  expect(await (await (await inner.getFileHandle("a.txt")).getFile()).text()).toBe("phim");
+
+  picker.mockRejectedValue(new DOMException("", "AbortError"));
+  expect(await App.quickExport("gói")).toBeNull();
+  expect([run, pick].map(({ mock }) => mock.calls.length)).toEqual([1, 0]);
+  vi.unstubAllGlobals();
 });
 
 describe("the dialog", () => {

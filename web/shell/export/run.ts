@@ -1,12 +1,12 @@
 import { App } from "../../core/app";
-import type { ExporterDef, ExportResult } from "../../core/defs";
+import type { ExporterDef, ExportFolder, ExportResult } from "../../core/defs";
 import { extensionOf } from "../../core/formats";
 import { reasonOf } from "../../core/reasons";
 import { exporters } from "../../core/registry";
 import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
-import { SaveTarget, type SaveTargetChoice } from "../files/api";
-import { type ExportHooks, exportSteps } from "./api";
+import { type FolderChoice, FolderTarget, SaveTarget } from "../files/api";
+import { type ExportHooks, type ExportPlace, exportSteps } from "./api";
 import { deliver } from "./deliver";
 import { make } from "./make";
 import { prepareMedia } from "./media";
@@ -17,15 +17,28 @@ export function defaultValues(exporter: ExporterDef): Record<string, unknown> {
   );
 }
 
-/** Asks for the place of the file: at once, because the browser shows its picker only inside the user's click. */
-export async function askTarget(
+/**
+ * Asks for the place that the export needs: at once, because the browser shows its pickers only inside the user's
+ * click. Where no folder can be chosen, the exporter makes one file of them all.
+ */
+export async function askPlace(
   exporter: ExporterDef,
   values: Record<string, unknown>,
-): Promise<SaveTargetChoice | "cancel" | null> {
-  if (!SaveTarget.enabled()) return null;
+): Promise<ExportPlace | "cancel"> {
+  if (exporter.target?.(values) === "folder" && FolderTarget.available()) {
+    const folder = await FolderTarget.pick(`export-${exporter.id}`, "export");
+    return folder === "cancel" ? folder : { folder };
+  }
+  if (!SaveTarget.enabled()) return {};
   const ext = exporter.extFor?.(values) ?? exporter.ext ?? "bin";
   const name = exporter.baseName?.() ?? util.safeName(App.project.comp.name);
-  return SaveTarget.pick(`${name}.${ext}`, ext);
+  const target = await SaveTarget.pick(`${name}.${ext}`, ext);
+  return target === "cancel" ? target : { target };
+}
+
+function openFolder(choice: FolderChoice | null | undefined): ExportFolder | null {
+  if (!choice) return null;
+  return { name: choice.name, write: (path, content) => FolderTarget.write(choice, path, content) };
 }
 
 /** Says so when the film would only show its background. */
@@ -54,14 +67,15 @@ function ownName(made: string, wanted: string | null | undefined): string {
 async function run(
   id: string,
   options: Record<string, unknown> | null | undefined,
-  { onProgress = () => {}, signal = null, target, fileName }: ExportHooks,
+  { onProgress = () => {}, signal = null, target, folder, fileName }: ExportHooks,
 ): Promise<ExportResult> {
   const exporter = exporters.get(id);
   if (!exporter) throw new Error(`Không có exporter ${id}`);
   const { comp } = App.project;
   const values = { ...defaultValues(exporter), ...options };
   await prepareMedia(comp);
-  const result = await make(exporter, { comp, options: values, onProgress, signal });
+  const context = { comp, options: values, onProgress, signal, folder: openFolder(folder) };
+  const result = await make(exporter, context);
   if (!result?.blob) return result;
   // Some exporters notice too late; nobody wants the file of an export that was stopped.
   if (signal?.aborted) return { ...result, blob: null, cancelled: true };
@@ -88,9 +102,9 @@ App.quickExport = async (id) => {
   // The frame that is seen now is meant, however long choosing a place takes.
   Engine.pause();
   try {
-    const target = await askTarget(exporter, {});
-    if (target === "cancel") return null;
-    const result = await App.runExporter(id, null, { target });
+    const place = await askPlace(exporter, defaultValues(exporter));
+    if (place === "cancel") return null;
+    const result = await App.runExporter(id, null, place);
     if (result.savedTo) App.UI.toast(`Đã lưu "${result.savedTo}"`, "ok");
     else if (result.saveError) App.UI.toast(outcome(result), "warn");
     return result;

@@ -44,6 +44,41 @@ export interface SaveTargetApi {
   discard(target: SaveTargetChoice): Promise<void>;
 }
 
+/** A folder on disk in which the desktop host writes. */
+export interface NativeFolder {
+  native: true;
+  path: string;
+  name: string;
+}
+
+/** A folder chosen in the browser's own picker. The handle can be stored for another day. */
+export interface HandleFolder {
+  native?: undefined;
+  handle: FileSystemDirectoryHandle;
+  name: string;
+}
+
+export type FolderChoice = NativeFolder | HandleFolder;
+
+/** Choosing a folder, and writing several files into it. */
+export interface FolderTargetApi {
+  available(): boolean;
+  /**
+   * Call it inside the user's click or key press. The dialog starts where the last one of this kind was chosen, else in
+   * that of the fallback.
+   */
+  pick(kind: string, fallbackKind?: string): Promise<FolderChoice | "cancel">;
+  /** The folder as the desktop host knows it by its path. */
+  native(path: string): NativeFolder;
+  /** `path` names the file below the folder, its parts parted by "/"; folders that are missing are made. */
+  write(
+    folder: FolderChoice,
+    path: string,
+    blob: Blob,
+    onProgress?: (fraction: number) => void,
+  ): Promise<void>;
+}
+
 export interface PickerType {
   description?: string;
   accept: Record<string, string[]>;
@@ -115,6 +150,7 @@ export interface PlaceImported {
 declare module "../../core/app" {
   interface Namespaces {
     SaveTarget: SaveTargetApi;
+    FolderTarget: FolderTargetApi;
     LastDir: LastDirApi;
     FilePicker: FilePickerApi;
     /** Files that the user chooses; empty when cancelled. */
@@ -135,10 +171,12 @@ declare global {
   interface Window {
     showOpenFilePicker?(options?: PickerOptions): Promise<FileSystemFileHandle[]>;
     showSaveFilePicker?(options?: PickerOptions): Promise<FileSystemFileHandle>;
+    showDirectoryPicker?(options?: PickerOptions): Promise<FileSystemDirectoryHandle>;
   }
 }
 
 export const SaveTarget = {} as SaveTargetApi;
+export const FolderTarget = {} as FolderTargetApi;
 export const LastDir = {} as LastDirApi;
 export const FilePicker = {} as FilePickerApi;
-Object.assign(App, { SaveTarget, LastDir, FilePicker });
+Object.assign(App, { SaveTarget, FolderTarget, LastDir, FilePicker });

@@ -4,6 +4,7 @@ import { App } from "../../core/app";
 import { plugins } from "../../core/registry";
 import { FilePicker, type FilePickerApi, SaveTarget, type SaveTargetApi } from "./api";
 import { filePicker } from "./file-picker";
+import "./folder";
 import "./import";
 import "./input";
 import "./last-dir";
