@@ -1,3 +1,4 @@
+import type { Pair } from "../web/core/geometry";
 import "../web/core/util";
 import "../web/model";
 import "../web/engine";
@@ -9,7 +10,7 @@ import { App } from "../web/core/app";
 import type { Layer } from "../web/core/records";
 import { newLayer } from "../web/model/layer";
 import { IK } from "../web/plugins/rig/ik/api";
-import { type Pair, Puppet } from "../web/plugins/rig/puppet-api";
+import { Puppet } from "../web/plugins/rig/puppet-api";
 import type { Bench } from "./bench";
 import { next, open, pictures } from "./frame";
 

@@ -1,7 +1,7 @@
 import type { PopupMenuItem } from "../core/defs";
+import type { Point } from "../core/geometry";
 import { type Ordered, OrderedList } from "../core/ordered";
 import type { Layer, MediaItem } from "../core/records";
-import type { Point } from "../engine/renderer/api";
 import type { CompItem } from "../model/media-item";
 
 export type DropItem = MediaItem | CompItem;

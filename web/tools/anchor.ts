@@ -1,5 +1,6 @@
 import { App } from "../core/app";
 import type { DragBreak, ToolEvent } from "../core/defs";
+import { invMat, pointAt } from "../core/geometry";
 import type { Layer, LayerSize, Matrix } from "../core/records";
 import { commands, tools } from "../core/registry";
 import { Renderer } from "../engine/renderer/api";
@@ -60,9 +61,7 @@ function snapped(value: number, center: number, size: number, reach: number): nu
 
 function move(event: ToolEvent): void {
   if (!drag) return;
-  const [a, b, c, d, e, f] = drag.inverse;
-  let x = a * event.x + c * event.y + e;
-  let y = b * event.x + d * event.y + f;
+  let { x, y } = pointAt(drag.inverse, event.x, event.y);
   if (event.shift) {
     const { w, h, cx = 0, cy = 0 } = drag.size;
     const reach = SNAP / event.viewer.zoom;
@@ -103,7 +102,7 @@ tools.add({
     drag = {
       layer,
       tx: History.begin("Dời điểm neo"),
-      inverse: Renderer.invMat(Renderer.worldMatrix(layer, now())),
+      inverse: invMat(Renderer.worldMatrix(layer, now())),
       size: Renderer.layerSize(layer),
     };
     move(event);

@@ -1,8 +1,9 @@
 import { App } from "../core/app";
 import type { DragBreak, ToolEvent } from "../core/defs";
+import type { Point } from "../core/geometry";
 import type { ViewerApi } from "../core/ports";
 import { tools } from "../core/registry";
-import { type Point, Renderer } from "../engine/renderer/api";
+import { Renderer } from "../engine/renderer/api";
 import { History, type HistoryTx } from "../model/history/api";
 import {
   changedOnCanvas,

@@ -1,5 +1,6 @@
+import type { Point } from "../core/geometry";
 import type { Layer } from "../core/records";
-import { type Point, Renderer } from "../engine/renderer/api";
+import { Renderer } from "../engine/renderer/api";
 import { Anim } from "../model/anim/api";
 import { now, number } from "./edited-layers";
 

@@ -1,13 +1,9 @@
 import { App } from "../../core/app";
 import type { LayerState } from "../../core/defs";
+import type { Point } from "../../core/geometry";
 import type { Ordered, OrderedList } from "../../core/ordered";
 import type { CompData, Composition, Layer, LayerSize, Matrix } from "../../core/records";
 import type { Box } from "../mesh/mesh";
-
-export interface Point {
-  x: number;
-  y: number;
-}
 
 export interface RenderOptions {
   scale?: number;

@@ -1,10 +1,10 @@
 import { App } from "../../core/app";
 import type { Bitmap, Pen } from "../../core/bitmap";
 import type { Box } from "../../core/box";
+import type { Point } from "../../core/geometry";
 import type { Ordered, OrderedList } from "../../core/ordered";
 import type { ViewerApi } from "../../core/ports";
 import type { Layer, LayerData } from "../../core/records";
-import type { Point } from "../../engine/renderer/api";
 import type { HistoryEntry } from "../../model/history/api";
 import type { ToolHandlers } from "./tool-kinds";
 

@@ -1,10 +1,10 @@
 import { App } from "../../core/app";
 import { type Bitmap, cropOf, penOf, settle } from "../../core/bitmap";
 import { around, type Box, union, wholePixels } from "../../core/box";
+import type { Point } from "../../core/geometry";
 import { OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
 import { spares } from "../../core/spares";
-import type { Point } from "../../engine/renderer/api";
 import { History } from "../../model/history/api";
 import { Draw, type DrawApi, type PaintPart } from "./api";
 import { keepAlpha } from "./keep-alpha";

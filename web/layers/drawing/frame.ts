@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
+import type { Point } from "../../core/geometry";
 import { OrderedList } from "../../core/ordered";
 import type { Layer, PropValue } from "../../core/records";
-import type { Point } from "../../engine/renderer/api";
 import { Draw, type DrawApi, type DrawingData, type FrameFollower, type FrameMove } from "./api";
 
 /** A point, or the first two numbers of a rectangle, moved on. */

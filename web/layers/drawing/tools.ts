@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
 import type { Pen } from "../../core/bitmap";
 import type { ToolEvent } from "../../core/defs";
+import type { Point } from "../../core/geometry";
 import type { Layer } from "../../core/records";
-import type { Point } from "../../engine/renderer/api";
 import { Draw, type DrawApi, type PaintEdit } from "./api";
 import type { FreehandConfig, Handlers, ShapeConfig, ShapeStyle } from "./tool-kinds";
 

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import type { Point } from "../../core/geometry";
 import type { CompData, Composition, Layer, Matrix } from "../../core/records";
 
 /** Which nested composition is edited inside the picture of another one. */
@@ -29,11 +30,6 @@ export interface InplaceMatrix {
   /** From the edited composition to the one on show. */
   m: Matrix;
   inv: Matrix;
-}
-
-interface Point {
-  x: number;
-  y: number;
 }
 
 /**

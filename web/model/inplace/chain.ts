@@ -1,14 +1,10 @@
 import { App } from "../../core/app";
+import { invMat, mulMat, pointAt } from "../../core/geometry";
 import type { CompData, Layer, Matrix } from "../../core/records";
 import { Project } from "../project/api";
 import { hostedComp } from "../project/nesting";
 import { timeAround, timeInside } from "../project/within";
 import { Inplace, type InplaceApi, type InplaceLink, type InplaceMatrix } from "./api";
-
-const apply = ([a, b, c, d, e, f]: Matrix, x: number, y: number) => ({
-  x: a * x + c * y + e,
-  y: b * x + d * y + f,
-});
 
 /** Rises with every change of document and time. */
 let changes = 0;
@@ -23,7 +19,7 @@ function outward({ layer, compId }: InplaceLink, t: number): Matrix {
   const { width, height } = (Project.getCompData(hostedComp(layer)) as CompData).comp;
   const cur = compId === App.project.openId ? null : holder;
   const world = App.Renderer.within({ cur }, () => App.Renderer.worldMatrix(layer, t));
-  return App.Renderer.mulMat(world, [1, 0, 0, 1, -width / 2, -height / 2]);
+  return mulMat(world, [1, 0, 0, 1, -width / 2, -height / 2]);
 }
 
 /** The way from the edited composition to the one on show, through the layers that nest it. */
@@ -68,21 +64,21 @@ export const chains = {
     let t = Inplace.hostTime();
     let m: Matrix = [1, 0, 0, 1, 0, 0];
     for (const link of chain.links) {
-      m = App.Renderer.mulMat(m, outward(link, t));
+      m = mulMat(m, outward(link, t));
       t = timeInside([link.layer], t);
     }
-    last = { key, m, inv: App.Renderer.invMat(m) };
+    last = { key, m, inv: invMat(m) };
     return last;
   },
 
   toHost(x, y) {
     const way = Inplace.matrix();
-    return way ? apply(way.m, x, y) : { x, y };
+    return way ? pointAt(way.m, x, y) : { x, y };
   },
 
   toChild(x, y) {
     const way = Inplace.matrix();
-    return way ? apply(way.inv, x, y) : { x, y };
+    return way ? pointAt(way.inv, x, y) : { x, y };
   },
 
   bump() {

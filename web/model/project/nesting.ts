@@ -51,7 +51,7 @@ export const nesting = {
     const paths = new Map<string, Layer[]>([[from, []]]);
     for (const [id, path] of paths) {
       for (const layer of Project.getCompData(id)?.layers ?? []) {
-        const next = openableComp(layer);
+        const next = hostedComp(layer);
         if (!next || paths.has(next)) continue;
         if (next === to) return [...path, layer];
         paths.set(next, [...path, layer]);

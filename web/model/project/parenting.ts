@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { at, invMat, mulMat } from "../../core/geometry";
 import type { Layer, Matrix, PropValue } from "../../core/records";
 import { Anim } from "../anim/api";
 import { Project, type ProjectApi } from "./api";
@@ -18,7 +19,8 @@ const pair = (layer: Layer, prop: "anchor" | "scale", t: number) =>
   Anim.valueRaw(layer, prop, t) as [number, number];
 
 /** The position, scale and rotation that give the layer this local matrix; null when it is flat. */
-export function placement(layer: Layer, t: number, [a, b, c, d, e, f]: Matrix): Placement | null {
+export function placement(layer: Layer, t: number, local: Matrix): Placement | null {
+  const [a, b, c, d] = local;
   const fx = layer.flipH ? -1 : 1;
   const fy = layer.flipV ? -1 : 1;
   const sign = pair(layer, "scale", t)[0] < 0 ? -1 : 1;
@@ -27,9 +29,8 @@ export function placement(layer: Layer, t: number, [a, b, c, d, e, f]: Matrix): 
   const sy = ((a * d - b * c) * fx * fy) / sx;
   const angle = (Math.atan2(sign * b * fx, sign * a * fx) * 180) / Math.PI;
   const turned = Anim.valueRaw(layer, "rotation", t) as number;
-  const [ax, ay] = pair(layer, "anchor", t);
   return {
-    pos: [e + a * ax + c * ay, f + b * ax + d * ay],
+    pos: at(local, pair(layer, "anchor", t)),
     scale: [sx * 100, sy * 100],
     // A layer that has turned several times keeps its turns.
     rotation: angle + 360 * Math.round((turned - angle) / 360),
@@ -46,7 +47,7 @@ function differs(a: PropValue | undefined, b: PropValue): boolean {
  * in it then keeps the layer.
  */
 function seenFrom(layer: Layer, parent: Layer | null, t: number, world: Matrix): Matrix | null {
-  const { childMatrix, frames, mulMat, invMat } = App.Renderer;
+  const { childMatrix, frames } = App.Renderer;
   const frame = parent ? childMatrix(parent, t) : frames.first((source) => source.matrix(layer, t));
   if (!frame) return world;
   const flat = Math.abs(frame[0] * frame[3] - frame[1] * frame[2]) < FLAT;

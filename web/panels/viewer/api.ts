@@ -1,9 +1,9 @@
 import { App } from "../../core/app";
 import type { PressOwner, ToolDef, ToolEvent } from "../../core/defs";
+import type { Point } from "../../core/geometry";
 import { OrderedList } from "../../core/ordered";
 import type { ViewerApi } from "../../core/ports";
 import type { Composition, Matrix } from "../../core/records";
-import type { Point } from "../../engine/renderer/api";
 
 export type InputKind = "down" | "move" | "up" | "cancel";
 

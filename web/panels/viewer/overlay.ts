@@ -1,8 +1,9 @@
 import { App } from "../../core/app";
+import type { Point } from "../../core/geometry";
 import type { ViewerApi } from "../../core/ports";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
-import { type Point, Renderer } from "../../engine/renderer/api";
+import { Renderer } from "../../engine/renderer/api";
 import { Inplace } from "../../model/inplace/api";
 import { overlayPainters, Viewer } from "./api";
 

@@ -1,7 +1,7 @@
+import { mulMat, type Point } from "../../core/geometry";
 import type { SavedView, ViewerApi } from "../../core/ports";
 import type { Composition, Matrix } from "../../core/records";
 import { util } from "../../core/util";
-import { type Point, Renderer } from "../../engine/renderer/api";
 import { Inplace } from "../../model/inplace/api";
 import { Viewer } from "./api";
 import { showZoom } from "./bar";
@@ -101,7 +101,7 @@ export const view = {
     const { x: a, y: b } = turn(Viewer.zoom, 0, Viewer.rot);
     const matrix: Matrix = [a, b, -b, a, Viewer.panX, Viewer.panY];
     const inner = Inplace.matrix();
-    return inner ? Renderer.mulMat(matrix, inner.m) : matrix;
+    return inner ? mulMat(matrix, inner.m) : matrix;
   },
 
   effZoom() {

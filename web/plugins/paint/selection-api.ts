@@ -1,9 +1,9 @@
 import { App } from "../../core/app";
 import type { Bitmap } from "../../core/bitmap";
 import type { Box } from "../../core/box";
+import type { Point } from "../../core/geometry";
 import type { ViewerApi } from "../../core/ports";
 import type { Layer } from "../../core/records";
-import type { Point } from "../../engine/renderer/api";
 import type { FlatPath, PathVertex } from "../../model/path/bezier";
 
 /** How a new mask meets the selection that is there. */

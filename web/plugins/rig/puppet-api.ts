@@ -1,10 +1,8 @@
 import { App } from "../../core/app";
 import type { ToolEvent } from "../../core/defs";
+import type { Pair, Point } from "../../core/geometry";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer, LayerSize } from "../../core/records";
-import type { Point } from "../../engine/renderer/api";
-
-export type Pair = [number, number];
 
 /** Coordinates are those of the layer: pixels of the picture from its centre. */
 export interface PuppetPin {

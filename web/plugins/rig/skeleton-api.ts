@@ -1,9 +1,9 @@
 import { App } from "../../core/app";
 import type { PopupMenuItem } from "../../core/defs";
+import type { Pair } from "../../core/geometry";
 import type { ViewerApi } from "../../core/ports";
 import type { Layer, Matrix } from "../../core/records";
 import type { CharHandle } from "../characters/rig-api";
-import type { Pair } from "./puppet-api";
 
 export type ViewId = "front" | "q34" | "side";
 /** The character's own left and right; C is the middle. */

@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
 import type { ToolEvent } from "../../core/defs";
+import type { Point } from "../../core/geometry";
 import type { ViewerApi } from "../../core/ports";
 import type { Layer, Matrix } from "../../core/records";
-import type { Point } from "../../engine/renderer/api";
 import type { PathBox } from "../../model/path/polyline";
 import type { ShapeGroupEntry } from "./shape-layer-api";
 

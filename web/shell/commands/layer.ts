@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { CommandDef } from "../../core/defs";
+import { at, invMat } from "../../core/geometry";
 import type { Layer } from "../../core/records";
 import { commands } from "../../core/registry";
 import { util } from "../../core/util";
@@ -69,10 +70,9 @@ function moveRow(target: (index: number) => number): void {
 /** Puts the anchor on the middle of the picture, also under a parent, and drops all animation. */
 function center(layer: Layer): void {
   const { width, height } = App.project.comp;
-  const [a, b, c, d, e, f] = Renderer.invMat(Renderer.parentMatrix(layer, App.state.time));
-  const [x, y] = [width / 2, height / 2];
+  const parent = Renderer.parentMatrix(layer, App.state.time);
   layer.anchor = [0, 0];
-  layer.pos = [a * x + c * y + e, b * x + d * y + f];
+  layer.pos = at(invMat(parent), [width / 2, height / 2]);
   layer.scale = [100, 100];
   layer.rotation = 0;
   layer.opacity = 100;

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { DragBreak, ToolEvent } from "../../core/defs";
+import { along, invMat, plus } from "../../core/geometry";
 import type { Layer, Matrix } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
 import { Anim } from "../../model/anim/api";
@@ -47,7 +48,7 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
     .map((layer) => ({
       layer,
       pos0: [...pair(layer, "pos")],
-      inverse: Renderer.invMat(Renderer.parentMatrix(layer, now())),
+      inverse: invMat(Renderer.parentMatrix(layer, now())),
     }));
   let moved = false;
   return {
@@ -59,13 +60,8 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
         if (Math.abs(dx) > Math.abs(dy)) dy = 0;
         else dx = 0;
       }
-      for (const { layer, pos0, inverse: m } of items) {
-        Anim.setValue(
-          layer,
-          "pos",
-          [pos0[0] + m[0] * dx + m[2] * dy, pos0[1] + m[1] * dx + m[3] * dy],
-          now(),
-        );
+      for (const { layer, pos0, inverse } of items) {
+        Anim.setValue(layer, "pos", plus(pos0, along(inverse, [dx, dy])), now());
       }
       changedOnCanvas();
     },

@@ -1,7 +1,8 @@
 import { App } from "../../core/app";
+import type { Point } from "../../core/geometry";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
-import { type Point, Renderer } from "../../engine/renderer/api";
+import { Renderer } from "../../engine/renderer/api";
 import { editable, hasSize, now } from "../edited-layers";
 
 const REACH = 9;

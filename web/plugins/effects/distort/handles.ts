@@ -1,5 +1,6 @@
+import { at, type Point } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
-import { type Point, Renderer } from "../../../engine/renderer/api";
+import { Renderer } from "../../../engine/renderer/api";
 import { Viewer } from "../../../panels/viewer/api";
 import { now } from "../../../tools/edited-layers";
 import { type DistortMode, DistortWarp, type UV } from "../distort-api";
@@ -18,10 +19,9 @@ const REACH = 9;
 /** From the layer's frame to the stage. */
 export function toStage(layer: Layer, t = now()): (point: UV) => Point {
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
-  const [a, b, c, d, e, f] = Renderer.worldMatrix(layer, t);
+  const world = Renderer.worldMatrix(layer, t);
   return ([u, v]) => {
-    const [x, y] = [cx + (u - 0.5) * w, cy + (v - 0.5) * h];
-    return Viewer.compToScreen(a * x + c * y + e, b * x + d * y + f);
+    return Viewer.compToScreen(...at(world, [cx + (u - 0.5) * w, cy + (v - 0.5) * h]));
   };
 }
 

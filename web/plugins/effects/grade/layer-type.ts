@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
+import type { Point } from "../../../core/geometry";
 import { layerTypes } from "../../../core/registry";
-
-import { type Point, Renderer } from "../../../engine/renderer/api";
+import { Renderer } from "../../../engine/renderer/api";
 import { AdjLayer } from "./api";
 
 const LABEL = "Lớp điều chỉnh";

@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { invMat } from "../../../core/geometry";
 import type { Layer, LayerSize } from "../../../core/records";
 import { drawHooks } from "../../../core/registry";
 import { util } from "../../../core/util";
@@ -110,7 +111,7 @@ function drawHand(ctx: Ctx, layer: Layer, t: number, { tip, gone }: Pen): void {
   const farther = Math.max(0, Math.min(width - x, height + PEN_HEIGHT * scale - y)) * gone ** 2;
   ctx.save();
   ctx.translate(...tip);
-  ctx.transform(...Renderer.invMat([a, b, c, d, 0, 0]));
+  ctx.transform(...invMat([a, b, c, d, 0, 0]));
   ctx.translate(farther, farther);
   ctx.scale(scale, scale);
   Whiteboard.customHand.draw(ctx, layer, t, settings);

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { Bitmap } from "../../../core/bitmap";
 import { type Box, union } from "../../../core/box";
+import { at, mulMat } from "../../../core/geometry";
 import type { Layer, LayerSize } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
 import { type FlatPath, type PathPoint, vertexCount } from "../../../model/path/bezier";
@@ -97,14 +98,12 @@ export function shapeLines(layer: Layer, t: number): ShapeLines | null {
   const strokes: Stroke[] = [];
   for (const group of Shape.groupList(layer)) {
     if (group.hidden) continue;
-    const [a, b, c, d, e, f] = Shape.groupMatrix(layer, group, t);
+    const toBox = mulMat([1, 0, 0, 1, w / 2 - cx, h / 2 - cy], Shape.groupMatrix(layer, group, t));
     for (const { id, closed } of group.paths) {
       const path = Anim.value(layer, `mask:${id}:path`, t) as FlatPath | undefined;
       if (!path || !vertexCount(path)) continue;
       const points = Shape.flatten(path, closed !== false);
-      strokes.push(
-        points.map(([x, y]): PathPoint => [a * x + c * y + e - cx + w / 2, b * x + d * y + f - cy + h / 2]),
-      );
+      strokes.push(points.map((point) => at(toBox, point)));
     }
   }
   if (!strokes.length) return null;

@@ -1,4 +1,4 @@
-import type { Point } from "../../../engine/renderer/api";
+import type { Point } from "../../../core/geometry";
 
 /** Pixels beyond each side of the composition that can be painted on. */
 export const MARGIN = 64;

@@ -1,3 +1,4 @@
+import { pointAt } from "../../../core/geometry";
 import type { Matrix } from "../../../core/records";
 
 /** A rectangle of the composition in whole pixels. */
@@ -33,10 +34,8 @@ export function frameAround(
   comp: { width: number; height: number },
   most: number,
 ): Frame {
-  const corners = bitmaps.flatMap(({ w, h, world: [a, b, c, d, e, f] }) =>
-    [-w / 2, w / 2].flatMap((x) =>
-      [-h / 2, h / 2].map((y) => ({ x: a * x + c * y + e, y: b * x + d * y + f })),
-    ),
+  const corners = bitmaps.flatMap(({ w, h, world }) =>
+    [-w / 2, w / 2].flatMap((x) => [-h / 2, h / 2].map((y) => pointAt(world, x, y))),
   );
   const [x, w] = side(
     corners.map((corner) => corner.x),

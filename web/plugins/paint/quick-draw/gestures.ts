@@ -1,8 +1,8 @@
 import { App } from "../../../core/app";
 import type { ToolEvent } from "../../../core/defs";
+import type { Point } from "../../../core/geometry";
 import { colourAt } from "../../../engine/colour-at";
 import { Engine } from "../../../engine/playback/api";
-import type { Point } from "../../../engine/renderer/api";
 import { Brush, type BrushKind } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
 import { type PickedBy, QuickDraw, type QuickDrawApi } from "./api";

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
+import type { Point } from "../../../core/geometry";
 import { util } from "../../../core/util";
-import type { Point } from "../../../engine/renderer/api";
 
 const STAYS = 650;
 const FADES = 350;

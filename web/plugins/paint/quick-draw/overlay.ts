@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
+import type { Point } from "../../../core/geometry";
 import type { ViewerApi } from "../../../core/ports";
-import type { Point } from "../../../engine/renderer/api";
 import type { QuickDrawApi } from "./api";
 import { type Pick, running, type Sizing } from "./gestures";
 import { keys } from "./keys";

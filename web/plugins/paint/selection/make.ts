@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
+import type { Point } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
-import type { Point } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
 import {
   corner,

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
+import { invMat, mulMat, type Point } from "../../../core/geometry";
 import type { Layer, Matrix } from "../../../core/records";
-import { type Point, Renderer } from "../../../engine/renderer/api";
+import { Renderer } from "../../../engine/renderer/api";
 import { UI } from "../../../ui/api";
 import { pictureOf } from "./source";
 
@@ -20,14 +21,9 @@ export function sizeOf(layer: Layer): { w: number; h: number } {
 /** From the composition to the layer's pixels, at the playhead. */
 export function compToBmp(layer: Layer): Matrix {
   const { w, h } = sizeOf(layer);
-  const inverse = Renderer.invMat(Renderer.worldMatrix(layer, App.state.time));
-  return Renderer.mulMat([1, 0, 0, 1, w / 2, h / 2], inverse);
+  const inverse = invMat(Renderer.worldMatrix(layer, App.state.time));
+  return mulMat([1, 0, 0, 1, w / 2, h / 2], inverse);
 }
-
-export const apply = ([a, b, c, d, e, f]: Matrix, x: number, y: number): Point => ({
-  x: a * x + c * y + e,
-  y: b * x + d * y + f,
-});
 
 /** The layer that a new selection goes to. One under the given point that was not selected gets selected. */
 export function targetLayer(point?: Point): Layer | null {

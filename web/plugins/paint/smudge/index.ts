@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
+import type { Point } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { tools } from "../../../core/registry";
-import type { Point } from "../../../engine/renderer/api";
 import { Draw, type PaintEdit } from "../../../layers/drawing/api";
 import { Finger } from "./smear";
 

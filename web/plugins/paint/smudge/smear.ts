@@ -1,5 +1,5 @@
 import { type Bitmap, newBitmap, type Pen, penOf } from "../../../core/bitmap";
-import type { Point } from "../../../engine/renderer/api";
+import type { Point } from "../../../core/geometry";
 
 /** A finger on wet paint: it takes what lies under it a little further, with a soft edge. */
 export class Finger {

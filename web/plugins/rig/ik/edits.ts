@@ -1,12 +1,12 @@
 import { App } from "../../../core/app";
+import { invMat, type Point, pointAt } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
-import { type Point, Renderer } from "../../../engine/renderer/api";
+import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { UI } from "../../../ui/api";
 import type { IKApi } from "./api";
 import { IK, type Segments } from "./api";
-import { apply } from "./solve";
 
 const NO_CHAIN = "IK: chọn bàn tay (hoặc cẳng tay) đã nối cha-con: bắp tay → cẳng tay → bàn tay";
 /** Corners are further from the joint than the middle of an edge, where limbs usually end. */
@@ -59,7 +59,7 @@ function addTarget({ a, b, c }: Segments, hand: Point): Layer {
   const parent = parentOf(a);
   target.parent = parent?.id ?? null;
   const outside = parent && Renderer.childMatrix(parent, App.state.time);
-  const { x, y } = outside ? apply(Renderer.invMat(outside), [hand.x, hand.y]) : hand;
+  const { x, y } = outside ? pointAt(invMat(outside), hand.x, hand.y) : hand;
   target.pos = [x, y];
   return target;
 }

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
-import type { Layer, Matrix } from "../../../core/records";
-import { type Point, Renderer } from "../../../engine/renderer/api";
+import { invMat, mulMat, type Pair, pointAt } from "../../../core/geometry";
+import type { Layer } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { Tracks } from "../../../model/tracks/api";
 import type { IKApi } from "./api";
@@ -12,23 +13,18 @@ const DEGREES = 180 / Math.PI;
 /** Chains being solved: the states that a solve reads are those of the pose without it. */
 const busy = new Set<string>();
 
-export const apply = ([a, b, c, d, e, f]: Matrix, [x, y]: readonly number[]): Point => ({
-  x: a * x! + c * y! + e,
-  y: b * x! + d * y! + f,
-});
-
 function turns({ a, b, c, k }: IKChain, target: Layer, t: number) {
   const upper = Renderer.layerState(a, t);
   const lower = Renderer.layerState(b, t);
   const outer = Renderer.forChildren(a, Renderer.localMatrix(a, t, upper));
   const inner = Renderer.localMatrix(b, t, lower);
-  const tip = c ? (Anim.value(c, "pos", t) as number[]) : (k.tip ?? [0, 0]);
+  const tip = c ? (Anim.value(c, "pos", t) as Pair) : (k.tip ?? [0, 0]);
   const goal = Renderer.anchorWorld(target, t);
   const solved = solveTwoBones({
     shoulder: { x: upper.pos[0], y: upper.pos[1] },
-    elbow: apply(outer, lower.pos),
-    wrist: apply(Renderer.mulMat(outer, c ? Renderer.forChildren(b, inner) : inner), tip),
-    target: apply(Renderer.invMat(Renderer.parentMatrix(a, t)), [goal.x, goal.y]),
+    elbow: pointAt(outer, ...lower.pos),
+    wrist: pointAt(mulMat(outer, c ? Renderer.forChildren(b, inner) : inner), ...tip),
+    target: pointAt(invMat(Renderer.parentMatrix(a, t)), goal.x, goal.y),
     flip: k.flip,
   });
   if (!solved) return null;

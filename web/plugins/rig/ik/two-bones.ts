@@ -1,4 +1,4 @@
-import type { Point } from "../../../engine/renderer/api";
+import type { Point } from "../../../core/geometry";
 
 const TINY = 1e-9;
 const SHORTEST = 1e-6;

@@ -1,10 +1,11 @@
+import type { Pair } from "../../../core/geometry";
 /** Pictures that are bent by pins. */
 import { commands, sections } from "../../../core/registry";
 import "./puppet.css";
 import "./attributes";
 import { warmUps } from "../../../engine/frame-step/api";
 import { Anim } from "../../../model/anim/api";
-import { type Pair, Puppet } from "../puppet-api";
+import { Puppet } from "../puppet-api";
 import { bending } from "./bending";
 import { edits, pinLayers } from "./edits";
 import { pinIK } from "./pin-ik";

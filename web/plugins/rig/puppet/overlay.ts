@@ -1,7 +1,8 @@
 import { App } from "../../../core/app";
+import { mulMat, type Point } from "../../../core/geometry";
 import type { ViewerApi } from "../../../core/ports";
 import type { Layer } from "../../../core/records";
-import { type Point, Renderer } from "../../../engine/renderer/api";
+import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { Puppet, type PuppetPin } from "../puppet-api";
 import { getMesh, pictureOf } from "./bending";
@@ -28,7 +29,7 @@ function drawMesh(ctx: Ctx, viewer: ViewerApi, layer: Layer): void {
   const bent = Puppet.computeDeform(layer, t, picture, size);
   const mesh = bent?.mesh ?? getMesh(layer, picture, size);
   const out = bent?.mesh ? bent.out : null;
-  const [a, b, c, d, e, f] = Renderer.mulMat(viewer.viewMatrix(), Renderer.worldMatrix(layer, t));
+  const [a, b, c, d, e, f] = mulMat(viewer.viewMatrix(), Renderer.worldMatrix(layer, t));
   const xs = new Float32Array(mesh.n);
   const ys = new Float32Array(mesh.n);
   for (let i = 0; i < mesh.n; i++) {

@@ -1,7 +1,8 @@
+import type { Pair } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
-import { type Pair, Puppet, type PuppetPin } from "../puppet-api";
+import { Puppet, type PuppetPin } from "../puppet-api";
 import { chainOrder, propOf } from "./pins";
 
 const SHORTEST = 1e-6;

@@ -1,8 +1,9 @@
+import type { Pair } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import type { Pins, PuppetApi } from "../puppet-api";
-import { type Pair, Puppet, type PuppetData, pinSources } from "../puppet-api";
+import { Puppet, type PuppetData, pinSources } from "../puppet-api";
 
 const TYPES = ["image", "drawing", "video", "comp"];
 export const DEFAULTS = { density: 24, expand: 1, stiffness: 2, showMesh: true } as const;

@@ -1,3 +1,4 @@
+import type { Pair } from "../../../core/geometry";
 import "../../../model";
 import "../../../engine";
 import "../../../layers";
@@ -8,7 +9,7 @@ import { App } from "../../../core/app";
 import type { ToolEvent } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { UI } from "../../../ui/api";
-import { type Pair, Puppet } from "../puppet-api";
+import { Puppet } from "../puppet-api";
 import { deletePin } from "./edits";
 
 const { Anim, Project, Renderer, History } = App;

@@ -1,11 +1,12 @@
 import { App } from "../../../core/app";
 import type { SectionPort } from "../../../core/defs";
+import type { Pair } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { UI } from "../../../ui/api";
-import { type Pair, Puppet, type PuppetPin } from "../puppet-api";
+import { Puppet, type PuppetPin } from "../puppet-api";
 import { deletePin, type Setting, toggleJoint } from "./edits";
 import { propOf } from "./pins";
 import { NUMBERS } from "./tool";

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { DragBreak, SchemaItem, ToolEvent } from "../../../core/defs";
+import type { Pair } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { tools } from "../../../core/registry";
 import { util } from "../../../core/util";
@@ -8,7 +9,7 @@ import { Anim } from "../../../model/anim/api";
 import { History, type HistoryTx } from "../../../model/history/api";
 import { changedOnCanvas, endStep } from "../../../tools/edited-layers";
 import { UI } from "../../../ui/api";
-import { type Pair, Puppet, type PuppetPin } from "../puppet-api";
+import { Puppet, type PuppetPin } from "../puppet-api";
 import { clearPins, currentLayer, deletePin, type Setting, setSetting, toggleJoint } from "./edits";
 import { drawPins, pinScreen } from "./overlay";
 import { movePin } from "./pin-ik";

@@ -1,3 +1,4 @@
+import { mulMat, type Pair } from "../../../core/geometry";
 import "../../../ui";
 import "../../../model";
 import "../../../engine";
@@ -15,7 +16,6 @@ import { App } from "../../../core/app";
 import type { Layer, Matrix } from "../../../core/records";
 import { UI } from "../../../ui/api";
 import { Skeleton, type SkeletonData } from "../skeleton-api";
-import type { Pair } from "./geometry";
 
 /** Figures and simple pictures for tests of the skeleton. */
 const { Project, Renderer, History } = App;
@@ -56,7 +56,7 @@ export const worldOf = (layer: Layer, t = App.state.time): Matrix => Renderer.wo
 /** From the group's paths to the composition. */
 export const groupWorld = (layer: Layer, id: string): Matrix => {
   const group = App.Shape!.groupList(layer).find((one) => one.id === id)!;
-  return Renderer.mulMat(worldOf(layer), App.Shape!.groupMatrix(layer, group, App.state.time));
+  return mulMat(worldOf(layer), App.Shape!.groupMatrix(layer, group, App.state.time));
 };
 
 export const jointAt = (s: Layer, joint: string): Pair => Skeleton.jointWorld(Skeleton.solve(s), joint)!;

@@ -1,3 +1,4 @@
+import { at } from "../../../core/geometry";
 import type { LayerSize } from "../../../core/records";
 import { type FlatPath, transformed, verts } from "../../../model/path/bezier";
 import { boundsOf } from "../../../model/path/polyline";
@@ -39,10 +40,7 @@ const union = (a: Box, b: Box): Box => ({
 
 function cornersOf({ w, h, cx = 0, cy = 0, bleed = 0 }: LayerSize, { a, b, c, d, e, f }: DOMMatrix): Points {
   return [-1, 1].flatMap((i) =>
-    [-1, 1].map((k) => {
-      const [x, y] = [cx + i * (w / 2 + bleed), cy + k * (h / 2 + bleed)];
-      return [a * x + c * y + e, b * x + d * y + f] as const;
-    }),
+    [-1, 1].map((k) => at([a, b, c, d, e, f], [cx + i * (w / 2 + bleed), cy + k * (h / 2 + bleed)])),
   );
 }
 

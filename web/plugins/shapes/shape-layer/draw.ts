@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
+import { at, invMat } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
-import { Renderer } from "../../../engine/renderer/api";
 import { addTo, type FlatPath, type PathPoint, vertexCount } from "../../../model/path/bezier";
 import { flatten, inPoly, segDist, slice, trimRanges } from "../../../model/path/polyline";
 import type { ShapeApi, ShapeStyle } from "../shape-layer-api";
@@ -89,8 +89,7 @@ function isNear(points: readonly PathPoint[], x: number, y: number, reach: numbe
 }
 
 function isHit({ matrix, style, paths }: GroupNow, lx: number, ly: number): boolean {
-  const [a, b, c, d, e, f] = Renderer.invMat(matrix);
-  const [x, y] = [a * lx + c * ly + e, b * lx + d * ly + f];
+  const [x, y] = at(invMat(matrix), [lx, ly]);
   const zoom = App.Viewer?.effZoom() || 1;
   const reach = Math.max(style.stroke.on ? style.stroke.w / 2 : 0, REACH / zoom / scaleOf(matrix));
   return paths.some(({ path, closed }) => {

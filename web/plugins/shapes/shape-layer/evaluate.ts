@@ -1,3 +1,4 @@
+import { at, mulMat } from "../../../core/geometry";
 import type { Layer, LayerSize, Matrix } from "../../../core/records";
 import { util } from "../../../core/util";
 import { type CompPlan, Renderer } from "../../../engine/renderer/api";
@@ -92,17 +93,17 @@ export const evaluation = {
     const angle = (field("rot") * Math.PI) / 180;
     const [sx, sy] = [field("scaleX") / 100, field("scaleY") / 100];
     const [ax, ay] = [field("anchorX"), field("anchorY")];
-    const [a, b] = [Math.cos(angle) * sx, Math.sin(angle) * sx];
-    const [c, d] = [-Math.sin(angle) * sy, Math.cos(angle) * sy];
-    const own: Matrix = [a, b, c, d, field("posX") - (a * ax + c * ay), field("posY") - (b * ax + d * ay)];
+    const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+    const turned: Matrix = [cos * sx, sin * sx, -sin * sy, cos * sy, field("posX"), field("posY")];
+    const own = mulMat(turned, [1, 0, 0, 1, -ax, -ay]);
     const before = Shape.groupPre(layer, group, t);
-    return before ? Renderer.mulMat(before, own) : own;
+    return before ? mulMat(before, own) : own;
   },
 
   pathMatrix(layer: Layer, path: EditablePath, t: number): Matrix {
     const world = Renderer.worldMatrix(layer, t);
     const group = layer.type === "shape" ? Shape.groupOfPath(layer, path) : null;
-    return group ? Renderer.mulMat(world, Shape.groupMatrix(layer, group, t)) : world;
+    return group ? mulMat(world, Shape.groupMatrix(layer, group, t)) : world;
   },
 
   styleAt(layer: Layer, t: number, given?: ShapeGroupEntry): ShapeStyle {
@@ -136,11 +137,10 @@ export const evaluation = {
   bounds(layer: Layer, t: number): LayerSize {
     let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
     for (const { matrix, style, paths } of groupsNow(layer, t)) {
-      const [a, b, c, d, e, f] = matrix;
       const pad = padOf(style, scaleOf(matrix));
       for (const { path, closed } of paths) {
-        for (const [px, py] of flatten(path, closed)) {
-          const [x, y] = [a * px + c * py + e, b * px + d * py + f];
+        for (const point of flatten(path, closed)) {
+          const [x, y] = at(matrix, point);
           left = Math.min(left, x - pad);
           right = Math.max(right, x + pad);
           top = Math.min(top, y - pad);

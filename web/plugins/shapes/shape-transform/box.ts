@@ -1,8 +1,9 @@
 import { App } from "../../../core/app";
 import type { ToolEvent } from "../../../core/defs";
+import { mulMat, type Point, pointAt } from "../../../core/geometry";
 import type { ViewerApi } from "../../../core/ports";
 import type { Layer, Matrix } from "../../../core/records";
-import { type Point, Renderer } from "../../../engine/renderer/api";
+import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { boundsOf, flatten, type PathBox } from "../../../model/path/polyline";
 import { now } from "../../../tools/edited-layers";
@@ -13,11 +14,6 @@ import { type GroupBox, type GroupHandle, ShapeXf, type ShapeXfApi } from "../sh
 const REACH = { anchor: 8, knob: 9, handle: 7, ring: 24 };
 const KNOB_DISTANCE = 26;
 const FIELDS = ["posX", "posY", "anchorX", "anchorY", "scaleX", "scaleY", "rot"] as const;
-
-export const apply = ([a, b, c, d, e, f]: Matrix, { x, y }: Point): Point => ({
-  x: a * x + c * y + e,
-  y: b * x + d * y + f,
-});
 
 const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 });
 
@@ -67,11 +63,11 @@ export const boxes = {
   parentMat(layer: Layer, group: ShapeGroupEntry, t: number): Matrix {
     const world = Renderer.worldMatrix(layer, t);
     const before = App.Shape?.groupPre(layer, group, t);
-    return before ? Renderer.mulMat(world, before) : world;
+    return before ? mulMat(world, before) : world;
   },
 
   pathMat: (layer: Layer, group: ShapeGroupEntry, t: number): Matrix =>
-    Renderer.mulMat(Renderer.worldMatrix(layer, t), App.Shape!.groupMatrix(layer, group, t)),
+    mulMat(Renderer.worldMatrix(layer, t), App.Shape!.groupMatrix(layer, group, t)),
 
   geo(viewer: ViewerApi): GroupBox | null {
     const t = now();
@@ -81,7 +77,7 @@ export const boxes = {
     if (!layer || !group || !b) return null;
     const E = ShapeXf.pathMat(layer, group, t);
     const stage = (point: Point) => {
-      const { x, y } = apply(E, point);
+      const { x, y } = pointAt(E, point.x, point.y);
       return viewer.compToScreen(x, y);
     };
     const { x0, y0, x1, y1 } = b;
@@ -94,7 +90,7 @@ export const boxes = {
     const mids = c.map((corner, i) => middle(corner, c[(i + 1) % 4]!));
     const cen = middle(c[0]!, c[2]!);
     const anchor = anchorOf(layer, group, b, t);
-    const at = { anchor, anchorComp: apply(E, anchor), anchorStage: stage(anchor) };
+    const at = { anchor, anchorComp: pointAt(E, anchor.x, anchor.y), anchorStage: stage(anchor) };
     return { layer, group, t, E, b, c, mids, cen, knob: knobOf(mids[0]!, cen), ...at };
   },
 

@@ -1,12 +1,12 @@
 import { App } from "../../../core/app";
 import type { PressOwner, ToolEvent } from "../../../core/defs";
-import { type Point, Renderer } from "../../../engine/renderer/api";
+import { along, invMat, type Point, pointAt } from "../../../core/geometry";
 import { Anim } from "../../../model/anim/api";
 import { History, type HistoryTx } from "../../../model/history/api";
 import { changedOnCanvas, endStep } from "../../../tools/edited-layers";
 import { TurnMeter } from "../../../tools/turning";
 import { type GroupBox, type GroupDragKind, type GroupHandle, ShapeXf } from "../shape-transform-api";
-import { apply, isPristine } from "./box";
+import { isPristine } from "./box";
 
 /** Smaller movements are a tap. */
 const TAP = 2;
@@ -32,7 +32,7 @@ interface Start {
 }
 
 function moving({ press, box, field }: Start): Motion {
-  const [a, b, c, d] = Renderer.invMat(ShapeXf.parentMat(box.layer, box.group, box.t));
+  const inverse = invMat(ShapeXf.parentMat(box.layer, box.group, box.t));
   const [x, y] = [field("posX"), field("posY")];
   return (event) => {
     let [dx, dy] = [event.x - press.x, event.y - press.y];
@@ -40,7 +40,8 @@ function moving({ press, box, field }: Start): Motion {
       if (Math.abs(dx) > Math.abs(dy)) dy = 0;
       else dx = 0;
     }
-    return { posX: x + a * dx + c * dy, posY: y + b * dx + d * dy };
+    const [right, down] = along(inverse, [dx, dy]);
+    return { posX: x + right, posY: y + down };
   };
 }
 
@@ -77,12 +78,12 @@ function stretching({ press, box: { E, anchorComp: at }, field }: Start, axis: "
 
 /** The anchor goes with the pointer, and the group stays where it is. */
 function anchoring({ box, field }: Start): Motion {
-  const inverse = Renderer.invMat(box.E);
+  const inverse = invMat(box.E);
   const angle = (field("rot") * Math.PI) / 180;
   const [sx, sy] = [field("scaleX") / 100, field("scaleY") / 100];
   const [x, y] = [field("posX"), field("posY")];
   return (event) => {
-    const anchor = apply(inverse, event);
+    const anchor = pointAt(inverse, event.x, event.y);
     const [dx, dy] = [(anchor.x - box.anchor.x) * sx, (anchor.y - box.anchor.y) * sy];
     return {
       anchorX: anchor.x,

@@ -1,4 +1,4 @@
-import type { Point } from "../../../engine/renderer/api";
+import type { Point } from "../../../core/geometry";
 import { clamp } from "./params";
 
 /** Up to this strength the tip hangs on no string. */

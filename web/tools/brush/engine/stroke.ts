@@ -1,6 +1,6 @@
 import type { Bitmap } from "../../../core/bitmap";
 import type { Box } from "../../../core/box";
-import type { Point } from "../../../engine/renderer/api";
+import type { Point } from "../../../core/geometry";
 import { Brush, type Stroke, type StrokeMods, type StrokeOptions } from "../api";
 import { type Dab, type DabContext, dabAt, sizeFactor, type Tilt } from "./dab";
 import { type BrushParams, norm } from "./params";

@@ -1,4 +1,5 @@
 import { App } from "../../../../core/app";
+import { mulMat } from "../../../../core/geometry";
 import type { Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Draw } from "../../../../layers/drawing/api";
@@ -68,9 +69,9 @@ export const ants = {
     const t = App.state.time;
     const { w, h } = Renderer.layerSize(layer, t);
     const toLayer: Matrix = [1, 0, 0, 1, moved.x - w / 2, moved.y - h / 2];
-    const toComp = Renderer.mulMat(Renderer.worldMatrix(layer, t), toLayer);
+    const toComp = mulMat(Renderer.worldMatrix(layer, t), toLayer);
     const edge = new Path2D();
-    edge.addPath(currentPath(), new DOMMatrix(Renderer.mulMat(viewer.viewMatrix(), toComp)));
+    edge.addPath(currentPath(), new DOMMatrix(mulMat(viewer.viewMatrix(), toComp)));
     dashed(ctx, edge, phase);
   },
 } satisfies Partial<PixelSelApi>;

@@ -1,6 +1,6 @@
 import type { ToolDef, ToolEvent } from "../../../../core/defs";
+import type { Point } from "../../../../core/geometry";
 import type { ViewerApi } from "../../../../core/ports";
-import type { Point } from "../../../../engine/renderer/api";
 import { PixelSel, type SelectionOp } from "../../selection-api";
 import { dashed } from "../outline/strokes";
 import { hinted, opFrom, registerSelectionTool, rows } from "./options";

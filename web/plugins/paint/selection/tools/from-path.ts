@@ -1,6 +1,7 @@
 import { App } from "../../../../core/app";
+import type { Point } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
-import { type Point, Renderer } from "../../../../engine/renderer/api";
+import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
 import { type FlatPath, flat, transformed, vertexCount } from "../../../../model/path/bezier";
 import { Project } from "../../../../model/project/api";

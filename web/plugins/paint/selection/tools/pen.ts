@@ -1,7 +1,7 @@
 import { App } from "../../../../core/app";
 import type { ToolEvent } from "../../../../core/defs";
+import type { Point } from "../../../../core/geometry";
 import type { ViewerApi } from "../../../../core/ports";
-import type { Point } from "../../../../engine/renderer/api";
 import { corner, flat, type PathVertex, trace } from "../../../../model/path/bezier";
 import { PixelSel, type PixelSelApi, type SelectionPath } from "../../selection-api";
 import { DARK, LIGHT, lined } from "../outline/strokes";

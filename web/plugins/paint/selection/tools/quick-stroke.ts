@@ -1,8 +1,8 @@
 import { App } from "../../../../core/app";
 import { type Bitmap, penOf } from "../../../../core/bitmap";
 import { around, type Box, union, wholePixels } from "../../../../core/box";
+import type { Point } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
-import type { Point } from "../../../../engine/renderer/api";
 import { Draw } from "../../../../layers/drawing/api";
 import { History } from "../../../../model/history/api";
 import type { SelectionOp, SelectionSnapshot } from "../../selection-api";

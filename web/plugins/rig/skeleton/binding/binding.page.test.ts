@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test } from "vitest";
 import { App } from "../../../../core/app";
+import { invMat, mulMat } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
 import { Skeleton } from "../../skeleton-api";
 import { figure, groupWorld, jointAt, picture, round, shapes, turn, worldOf } from "../test-kit";
@@ -53,7 +54,7 @@ describe("a layer on one bone", () => {
     turn(s, "upperArmL", 30);
     const moved = Renderer.anchorWorld(layer, 1);
     expect(round([moved.x, moved.y])).toEqual(round(joint));
-    const turned = Renderer.mulMat(worldOf(layer), Renderer.invMat(before));
+    const turned = mulMat(worldOf(layer), invMat(before));
     expect(Math.atan2(turned[1], turned[0])).toBeCloseTo(Math.PI / 6, 6);
 
     const shown = worldOf(layer);

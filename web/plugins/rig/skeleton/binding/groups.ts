@@ -1,13 +1,13 @@
 import { App } from "../../../../core/app";
+import { at, invMat, minus, mulMat, type Pair } from "../../../../core/geometry";
 import type { Layer, Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
+import { withoutAutoKey } from "../../../../model/anim/auto-key";
 import type { GroupTransform, ShapeGroupEntry } from "../../../shapes/shape-layer-api";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { findSkel } from "../figure/find";
 import { BY } from "../figure/tables";
-import { at, minus, type Pair } from "../geometry";
-import { withoutAutoKey } from "./place";
 
 const NONE: Matrix = [1, 0, 0, 1, 0, 0];
 
@@ -20,7 +20,7 @@ export const groupItem = (layer: Layer | null, id: string | null): ShapeGroupEnt
 /** What the group's own transform stands in, seen from the composition. */
 export function groupFrame(layer: Layer, group: ShapeGroupEntry, t: number): Matrix {
   const before = App.Shape!.groupPre(layer, group, t);
-  return Renderer.mulMat(Renderer.worldMatrix(layer, t), before ?? NONE);
+  return mulMat(Renderer.worldMatrix(layer, t), before ?? NONE);
 }
 
 function read(layer: Layer, group: ShapeGroupEntry, field: keyof GroupTransform, t: number): number {
@@ -35,9 +35,9 @@ function write(layer: Layer, group: ShapeGroupEntry, fields: Partial<GroupTransf
 /** The group then turns about its bone's root joint; it does not move by that. */
 function anchorOnBone(layer: Layer, group: ShapeGroupEntry, s: Layer, b: string, t: number): void {
   const joint = Skeleton.jointWorld(Skeleton.solve(s, t), BY[b]!.root)!;
-  const whole = Renderer.mulMat(Renderer.worldMatrix(layer, t), App.Shape!.groupMatrix(layer, group, t));
+  const whole = mulMat(Renderer.worldMatrix(layer, t), App.Shape!.groupMatrix(layer, group, t));
   const value = (field: keyof GroupTransform) => read(layer, group, field, t);
-  const anchor = at(Renderer.invMat(whole), joint);
+  const anchor = at(invMat(whole), joint);
   const by = minus(anchor, [value("anchorX"), value("anchorY")]);
   const [dx, dy] = [(by[0] * value("scaleX")) / 100, (by[1] * value("scaleY")) / 100];
   const angle = (value("rot") * Math.PI) / 180;
@@ -65,7 +65,7 @@ export function hangGroup(
   t: number,
 ): void {
   const bone = Skeleton.boneWorld(s, b, t)!;
-  group.store.bone = { s: s.id, b, k: Renderer.mulMat(Renderer.invMat(bone), frame) };
+  group.store.bone = { s: s.id, b, k: mulMat(invMat(bone), frame) };
   anchorOnBone(layer, group, s, b, t);
 }
 
@@ -99,5 +99,5 @@ export const groupBindings = {
 export function carryGroup(layer: Layer, { store: { bone } }: ShapeGroupEntry, t: number): Matrix | null {
   const frame = bone?.k ? Skeleton.boneWorld(findSkel(bone.s), bone.b, t) : null;
   if (!frame) return null;
-  return Renderer.mulMat(Renderer.invMat(Renderer.worldMatrix(layer, t)), Renderer.mulMat(frame, bone!.k));
+  return mulMat(invMat(Renderer.worldMatrix(layer, t)), mulMat(frame, bone!.k));
 }

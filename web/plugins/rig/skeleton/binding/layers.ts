@@ -1,13 +1,14 @@
 import { App } from "../../../../core/app";
+import { at, distance, invMat, minus, type Pair, pairOf, plus } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
+import { withoutAutoKey } from "../../../../model/anim/auto-key";
 import { type PinBone, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { isBend, wholeChange } from "../figure/carry";
 import { findSkel, isSkel } from "../figure/find";
 import { BY } from "../figure/tables";
-import { at, distance, minus, type Pair, pairOf, plus } from "../geometry";
-import { anchorAt, freeFromParent, keepWorld, layAlong, withoutAutoKey } from "./place";
+import { anchorAt, freeFromParent, keepWorld, layAlong } from "./place";
 
 const HARD_ZONE_DEF = 0.15;
 
@@ -46,7 +47,7 @@ function setPins(layer: Layer, s: Layer, chain: string[], length: number | null,
   const [first] = places as [Pair];
   const span = distance(first, places.at(-1)!);
   const k = length !== null && span > 1e-6 ? length / span : 1;
-  const inFrame = (bone: string, place: Pair) => at(Renderer.invMat(pose.world[bone]!), place);
+  const inFrame = (bone: string, place: Pair) => at(invMat(pose.world[bone]!), place);
   const drive: Pick<PinBone, "k" | "b0" | "p0"> = { k, b0: chain[0]!, p0: inFrame(chain[0]!, first) };
   const data = App.Puppet!.ensure(layer);
   App.Puppet!.removePins(layer, data.pins);

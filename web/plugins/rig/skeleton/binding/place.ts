@@ -1,28 +1,15 @@
-import { App } from "../../../../core/app";
+import { angle, at, distance, invMat, minus, mulMat, type Pair, pairOf } from "../../../../core/geometry";
 import type { Layer, Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
+import { moveAnchor } from "../../../../model/anchor";
 import { Anim } from "../../../../model/anim/api";
 import { Project } from "../../../../model/project/api";
 import { placement } from "../../../../model/project/parenting";
 import { Tracks } from "../../../../model/tracks/api";
-import { setAnchorKeep } from "../figure/root";
-import { angle, at, distance, minus, type Pair, pairOf } from "../geometry";
-
-/** Bindings write values that only follow from others: they key nothing that was not keyed before. */
-export function withoutAutoKey<T>(work: () => T): T {
-  const { state } = App;
-  const { autoKey } = state;
-  state.autoKey = false;
-  try {
-    return work();
-  } finally {
-    state.autoKey = autoKey;
-  }
-}
 
 /** Gives the layer the values with which it stands at `world`, whatever it hangs on now. */
 export function keepWorld(layer: Layer, world: Matrix, t: number): void {
-  const local = Renderer.mulMat(Renderer.invMat(Renderer.parentMatrix(layer, t)), world);
+  const local = mulMat(invMat(Renderer.parentMatrix(layer, t)), world);
   const values = placement(layer, t, local);
   for (const [prop, value] of Object.entries(values ?? {})) Anim.setValue(layer, prop, value, t);
 }
@@ -37,7 +24,7 @@ const localOf = (layer: Layer, [x, y]: Pair, t: number): Pair => pairOf(Renderer
 
 /** The layer then turns about this point of the composition. */
 export const anchorAt = (layer: Layer, place: Pair, t: number): void =>
-  setAnchorKeep(layer, localOf(layer, place, t), t);
+  moveAnchor(layer, localOf(layer, place, t), t);
 
 /** The ends of the picture's longer middle line, the one near `from` first. */
 function axisOf(layer: Layer, from: Pair, t: number): [Pair, Pair] {
@@ -55,9 +42,9 @@ function axisOf(layer: Layer, from: Pair, t: number): [Pair, Pair] {
 /** Lays the picture along a line of the composition, its near end on `from`. Answers the picture's length there. */
 export function layAlong(layer: Layer, from: Pair, to: Pair, t: number): number {
   const [near, far] = axisOf(layer, from, t);
-  setAnchorKeep(layer, near, t);
+  moveAnchor(layer, near, t);
   const local = Renderer.localMatrix(layer, t);
-  const inverse = Renderer.invMat(Renderer.parentMatrix(layer, t));
+  const inverse = invMat(Renderer.parentMatrix(layer, t));
   const start = at(inverse, from);
   const turn = angle(minus(at(inverse, to), start)) - angle(minus(at(local, far), at(local, near)));
   const degrees = (turn * 180) / Math.PI;

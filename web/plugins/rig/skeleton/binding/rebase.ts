@@ -1,12 +1,13 @@
 import { App } from "../../../../core/app";
+import { at, invMat, minus, type Pair, pairOf, plus } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
+import { withoutAutoKey } from "../../../../model/anim/auto-key";
 import { type FrozenBindings, type PinBone, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { isBend } from "../figure/carry";
 import { BY } from "../figure/tables";
-import { at, minus, type Pair, pairOf, plus } from "../geometry";
 import { groupFrame, groupItem, groupsOf, hangGroup } from "./groups";
-import { anchorAt, keepWorld, withoutAutoKey } from "./place";
+import { anchorAt, keepWorld } from "./place";
 
 type FrozenPin = FrozenBindings["puppet"][number]["pins"][number];
 
@@ -25,13 +26,13 @@ function freezePins(layer: Layer, s: Layer, t: number): FrozenPin[] {
 
 /** The pin's place in the frames of its bones as they are now. */
 function restPin(bone: PinBone, { w, wr }: FrozenPin, s: Layer, t: number): void {
-  const inverse = Renderer.invMat(Skeleton.boneWorld(s, bone.b, t)!);
+  const inverse = invMat(Skeleton.boneWorld(s, bone.b, t)!);
   const first = bone.k && bone.k !== 1 ? Skeleton.boneWorld(s, bone.b0, t) : null;
   if (!first) {
     bone.p = at(inverse, w);
     return;
   }
-  if (wr) bone.p0 = at(Renderer.invMat(first), wr);
+  if (wr) bone.p0 = at(invMat(first), wr);
   const origin = at(first, bone.p0);
   const [dx, dy] = minus(w, origin);
   bone.p = at(inverse, plus(origin, [dx / bone.k, dy / bone.k] as Pair));

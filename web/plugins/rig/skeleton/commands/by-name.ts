@@ -1,11 +1,12 @@
 import { App } from "../../../../core/app";
 import type { Layer, Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
+import { withoutAutoKey } from "../../../../model/anim/auto-key";
 import { UI } from "../../../../ui/api";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { restackSides } from "../binding/order";
-import { keepWorld, withoutAutoKey } from "../binding/place";
+import { keepWorld } from "../binding/place";
 import { isSkel } from "../figure/find";
 import { BY } from "../figure/tables";
 

@@ -1,10 +1,10 @@
 import { App } from "../../../../core/app";
 import type { PressOwner, ToolEvent } from "../../../../core/defs";
+import type { Pair } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
 import { History } from "../../../../model/history/api";
 import { changedOnCanvas, endStep } from "../../../../tools/edited-layers";
 import { Skeleton } from "../../skeleton-api";
-import type { Pair } from "../geometry";
 
 export type DragMode = "draw" | "box" | "rot" | "move" | "joint";
 

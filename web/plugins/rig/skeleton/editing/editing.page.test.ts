@@ -1,10 +1,10 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../../core/app";
 import type { PressOwner, ToolEvent } from "../../../../core/defs";
+import type { Pair } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
 import { deselectSteps } from "../../../../shell/commands/targets";
 import { Skeleton } from "../../skeleton-api";
-import type { Pair } from "../geometry";
 import { figure, jointAt, picture, round, shapes, toast, turn, worldOf } from "../test-kit";
 
 const { Project, History, Keyboard } = App;

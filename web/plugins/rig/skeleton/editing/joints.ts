@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import type { PressOwner, ToolEvent } from "../../../../core/defs";
+import { at, distance, invMat, type Pair } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { History } from "../../../../model/history/api";
@@ -8,7 +9,6 @@ import { type BoneDef, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { boneOwnerOfJoint, dataOf } from "../figure/joints";
 import { ownFrame, parentFrame, propOf } from "../figure/pose";
 import { BONES, BY } from "../figure/tables";
-import { at, distance, type Pair } from "../geometry";
 import { isShown } from "../guide/places";
 import { drag, editDrag } from "./drag";
 
@@ -19,7 +19,7 @@ const SHORTEST = 6;
 function putJoint(s: Layer, joint: string, bone: BoneDef, place: Pair, t: number): void {
   // A bone turns about its own root: that one is carried by what the bone hangs on.
   const frame = bone.root === joint ? parentFrame(s, bone, t) : ownFrame(s, bone, t);
-  Skeleton.setJointRest(s, joint, at(Renderer.invMat(frame), place));
+  Skeleton.setJointRest(s, joint, at(invMat(frame), place));
 }
 
 /** Changes the length of bones; all that hangs on them stays where it is. */

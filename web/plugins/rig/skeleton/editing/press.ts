@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import type { PressOwner, ToolEvent } from "../../../../core/defs";
+import { distance, type Pair } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
 import { presses } from "../../../../core/registry";
 import { util } from "../../../../core/util";
@@ -8,7 +9,6 @@ import { Skeleton } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { chosenBones, chosenSkel } from "../figure/find";
 import { BY } from "../figure/tables";
-import { distance, type Pair } from "../geometry";
 import { guideOn } from "../guide/places";
 import { drawDrag, jointDrag } from "./joints";
 import { clearBones, toggleBone } from "./selection";

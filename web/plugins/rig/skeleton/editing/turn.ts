@@ -1,11 +1,10 @@
 import { App } from "../../../../core/app";
 import type { PressOwner, ToolEvent } from "../../../../core/defs";
+import { angle, at, distance, invMat, minus, type Pair } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
-import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
 import { type BoneDef, Skeleton } from "../../skeleton-api";
 import { parentFrame, propOf } from "../figure/pose";
-import { angle, at, distance, minus, type Pair } from "../geometry";
 import { editDrag } from "./drag";
 
 const DEAD_ZONE = 3;
@@ -22,7 +21,7 @@ export function turnDrag(press: ToolEvent, s: Layer, bone: BoneDef, group: reado
   let moved = false;
   const begin = () => {
     const t = App.state.time;
-    const inverse = Renderer.invMat(parentFrame(s, bone, t));
+    const inverse = invMat(parentFrame(s, bone, t));
     const pivot = Skeleton.joints(s)[bone.root]!;
     const arm = ({ x, y }: ToolEvent): Pair => minus(at(inverse, [x, y]), pivot);
     const from = angle(arm(press));

@@ -1,11 +1,11 @@
 import { App } from "../../../../core/app";
 import type { PressOwner, ToolEvent } from "../../../../core/defs";
+import { along, at, invMat, minus, type Pair, plus } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
-import { along, at, minus, type Pair, plus } from "../geometry";
 import { pointOf, stageOf } from "../guide/places";
 import { editDrag } from "./drag";
 
@@ -15,8 +15,7 @@ const MOST = 40;
 const pair = (s: Layer, prop: string, t: number): Pair => Anim.valueRaw(s, prop, t) as Pair;
 
 /** From the composition into what the layer's position counts in. */
-const intoParent = (s: Layer, t: number, by: Pair): Pair =>
-  along(Renderer.invMat(Renderer.parentMatrix(s, t)), by);
+const intoParent = (s: Layer, t: number, by: Pair): Pair => along(invMat(Renderer.parentMatrix(s, t)), by);
 
 export function moveDrag(press: ToolEvent, s: Layer): PressOwner {
   return editDrag(s, "move", "Dời bộ xương", () => {

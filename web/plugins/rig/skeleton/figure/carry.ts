@@ -1,3 +1,4 @@
+import { invMat, mulMat } from "../../../../core/geometry";
 import type { Layer, Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { type BoneBinding, Skeleton } from "../../skeleton-api";
@@ -12,7 +13,7 @@ const isNone = (m: Matrix): boolean =>
 /** How the whole figure has been moved since the picture was bound; null when it was not. */
 export function wholeChange(layer: Layer, s: Layer, t: number): Matrix | null {
   const before = isBend(layer.bone) ? layer.bone?.sw0 : undefined;
-  const change = before && Renderer.mulMat(Renderer.worldMatrix(s, t), Renderer.invMat(before));
+  const change = before && mulMat(Renderer.worldMatrix(s, t), invMat(before));
   return change && !isNone(change) ? change : null;
 }
 

@@ -1,3 +1,4 @@
+import type { Pair } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import {
@@ -8,7 +9,6 @@ import {
   type SkeletonData,
   type ViewId,
 } from "../../skeleton-api";
-import type { Pair } from "../geometry";
 import { BONES, BY, tables } from "./tables";
 
 export const dataOf = (s: Layer): SkeletonData => s.data as unknown as SkeletonData;

@@ -1,9 +1,9 @@
 import { App } from "../../../../core/app";
+import { at, frameAlong, mulMat, turnAbout } from "../../../../core/geometry";
 import type { Layer, Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
 import { type BoneDef, type Joints, Skeleton, type SkeletonApi } from "../../skeleton-api";
-import { at, frameAlong, turnAbout } from "../geometry";
 import { BONES, BY } from "./tables";
 
 /** The property that turns a bone. */
@@ -21,19 +21,19 @@ const turnOf = (s: Layer, { id, root }: BoneDef, J: Joints, t: number): Matrix =
 function poseOf(s: Layer, bone: BoneDef, J: Joints, t: number): Matrix {
   const own = turnOf(s, bone, J, t);
   const parent = bone.parent && BY[bone.parent];
-  return parent ? Renderer.mulMat(poseOf(s, parent, J, t), own) : own;
+  return parent ? mulMat(poseOf(s, parent, J, t), own) : own;
 }
 
 /** What the bone's own turn comes on top of. */
 export function parentFrame(s: Layer, bone: BoneDef, t: number): Matrix {
   const world = Renderer.worldMatrix(s, t);
   const parent = bone.parent && BY[bone.parent];
-  return parent ? Renderer.mulMat(world, poseOf(s, parent, Skeleton.joints(s), t)) : world;
+  return parent ? mulMat(world, poseOf(s, parent, Skeleton.joints(s), t)) : world;
 }
 
 /** What carries the points of the figure at rest that belong to the bone. */
 export const ownFrame = (s: Layer, bone: BoneDef, t: number): Matrix =>
-  Renderer.mulMat(Renderer.worldMatrix(s, t), poseOf(s, bone, Skeleton.joints(s), t));
+  mulMat(Renderer.worldMatrix(s, t), poseOf(s, bone, Skeleton.joints(s), t));
 
 /** Where the bones take the figure at a time. */
 export const posing = {
@@ -44,9 +44,9 @@ export const posing = {
     const world: Record<string, Matrix> = {};
     for (const bone of BONES) {
       const own = turnOf(s, bone, J, t);
-      const posed = bone.parent ? Renderer.mulMat(pose[bone.parent]!, own) : own;
+      const posed = bone.parent ? mulMat(pose[bone.parent]!, own) : own;
       pose[bone.id] = posed;
-      world[bone.id] = Renderer.mulMat(Renderer.mulMat(SW, posed), frameAlong(J[bone.root]!, J[bone.tip]!));
+      world[bone.id] = mulMat(mulMat(SW, posed), frameAlong(J[bone.root]!, J[bone.tip]!));
     }
     return { SW, J, pose, world };
   },
@@ -55,11 +55,11 @@ export const posing = {
     const bone = BY[id];
     if (!s || !bone) return null;
     const J = Skeleton.joints(s);
-    return Renderer.mulMat(ownFrame(s, bone, t), frameAlong(J[bone.root]!, J[bone.tip]!));
+    return mulMat(ownFrame(s, bone, t), frameAlong(J[bone.root]!, J[bone.tip]!));
   },
 
   jointWorld({ SW, J, pose }, joint) {
     const carrier = BONES.find(({ root }) => root === joint) ?? BONES.find(({ tip }) => tip === joint);
-    return carrier ? at(Renderer.mulMat(SW, pose[carrier.id]!), J[joint]!) : null;
+    return carrier ? at(mulMat(SW, pose[carrier.id]!), J[joint]!) : null;
   },
 } satisfies Partial<SkeletonApi>;

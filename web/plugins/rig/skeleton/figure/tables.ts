@@ -1,5 +1,5 @@
+import type { Pair } from "../../../../core/geometry";
 import type { BoneDef, Joints, Side, SkeletonApi, ViewDef, ViewId } from "../../skeleton-api";
-import type { Pair } from "../geometry";
 
 const bone = (id: string, label: string, parent: string | null, root: string, tip: string, side: Side) => ({
   id,

@@ -1,9 +1,9 @@
+import { minus, type Pair } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
 import { Project } from "../../../../model/project/api";
 import { Skeleton } from "../../skeleton-api";
-import { minus, type Pair } from "../geometry";
 import { isBend } from "./carry";
 import { findSkel, isSkel } from "./find";
 

@@ -1,3 +1,4 @@
+import type { Pair } from "../../../../core/geometry";
 import type { ViewerApi } from "../../../../core/ports";
 import type { Layer } from "../../../../core/records";
 import { frameStandIns } from "../../../../tools/select/handles";
@@ -7,7 +8,6 @@ import { drag } from "../editing/drag";
 import { chosenBones } from "../figure/find";
 import { dataOf, isFar } from "../figure/joints";
 import { BY } from "../figure/tables";
-import type { Pair } from "../geometry";
 import { drawMark } from "./marks";
 import { guideOn, isShown, stageOf } from "./places";
 

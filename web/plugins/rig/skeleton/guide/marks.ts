@@ -1,5 +1,5 @@
+import type { Pair } from "../../../../core/geometry";
 import type { BindingMark } from "../../skeleton-api";
-import type { Pair } from "../geometry";
 
 /** What a bone carries, as the panel writes it: moved whole, bent, bent only at the joints. */
 export const SIGNS: Record<BindingMark, string> = { rigid: "▢", puppet: "∿", hard: "⟂" };

@@ -1,11 +1,20 @@
 import { App } from "../../../../core/app";
+import {
+  at,
+  distance,
+  distanceToLine,
+  middle,
+  minus,
+  mulMat,
+  type Pair,
+  pairOf,
+} from "../../../../core/geometry";
 import type { ViewerApi } from "../../../../core/ports";
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { type RestBox, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { dataOf, depthOf, isFar } from "../figure/joints";
 import { BONES, BY } from "../figure/tables";
-import { at, distance, distanceToLine, middle, minus, type Pair, pairOf } from "../geometry";
 
 const MOVE_R = 20;
 const MOVE_REACH = MOVE_R + 2;
@@ -48,7 +57,7 @@ export const places = {
   screenBones(s, viewer) {
     const pose = Skeleton.solve(s);
     const bones = BONES.map((b) => {
-      const frame = Renderer.mulMat(pose.SW, pose.pose[b.id]!);
+      const frame = mulMat(pose.SW, pose.pose[b.id]!);
       const [wa, wz] = [at(frame, pose.J[b.root]!), at(frame, pose.J[b.tip]!)];
       return { b, a: stageOf(viewer, wa), z: stageOf(viewer, wz), wa, wz, d: depthOf(s, b.side) };
     });

@@ -1,4 +1,5 @@
 import { App } from "../../../../core/app";
+import { mulMat } from "../../../../core/geometry";
 import type { Layer, Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
@@ -11,11 +12,7 @@ import { type EditablePath, Masks } from "../../masks-api";
 
 /** From the path's coordinates to stage pixels, at the playhead. */
 export function toStage(layer: Layer, path: EditablePath): Matrix {
-  return Renderer.mulMat(App.Viewer.viewMatrix(), Masks.matrix(layer, path, now()));
-}
-
-export function mapped([a, b, c, d, e, f]: Matrix, x: number, y: number): [x: number, y: number] {
-  return [a * x + c * y + e, b * x + d * y + f];
+  return mulMat(App.Viewer.viewMatrix(), Masks.matrix(layer, path, now()));
 }
 
 /** The path at the playhead without its expression: what an edit starts from. */

@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import type { DragBreak, PressOwner, ToolEvent } from "../../../../core/defs";
+import { at, invMat, pairOf } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
 import { presses } from "../../../../core/registry";
 import { Renderer } from "../../../../engine/renderer/api";
@@ -8,7 +9,7 @@ import { transformed } from "../../../../model/path/bezier";
 import { editable, endStep, now } from "../../../../tools/edited-layers";
 import { type EditablePath, Masks } from "../../masks-api";
 import { hitPath, type PathHit } from "./hit";
-import { mapped, pathNow, putPath, toStage } from "./paths";
+import { pathNow, putPath, toStage } from "./paths";
 import { pulled } from "./pull";
 
 /** Smaller movements are a tap. */
@@ -35,8 +36,8 @@ function selected({ type, i }: PathHit, count: number, toggles: boolean): number
 function drag(start: ToolEvent, layer: Layer, path: EditablePath, hit: PathHit): PressOwner {
   const tx = History.begin("Sửa mặt nạ");
   const base = pathNow(layer, path);
-  const inverse = Renderer.invMat(Masks.matrix(layer, path, now()));
-  const [x0, y0] = mapped(inverse, start.x, start.y);
+  const inverse = invMat(Masks.matrix(layer, path, now()));
+  const [x0, y0] = at(inverse, pairOf(start));
   let moved = false;
   dragging = true;
   const finish = (why?: DragBreak) => {
@@ -47,7 +48,7 @@ function drag(start: ToolEvent, layer: Layer, path: EditablePath, hit: PathHit):
     move(event) {
       moved ||= Math.hypot(event.sx - start.sx, event.sy - start.sy) >= TAP;
       if (!moved) return;
-      const [x, y] = mapped(inverse, event.x, event.y);
+      const [x, y] = at(inverse, pairOf(event));
       putPath(layer, path, pulled(base, hit, Masks.state.sel, x - x0, y - y0, event.shift));
     },
     up: () => finish(),

@@ -1,11 +1,11 @@
 import type { DragBreak, ToolEvent } from "../../../../core/defs";
+import { at, invMat, pairOf } from "../../../../core/geometry";
 import { tools } from "../../../../core/registry";
 import { Renderer } from "../../../../engine/renderer/api";
 import { History, type HistoryTx } from "../../../../model/history/api";
 import { ellipse, type FlatPath, rect } from "../../../../model/path/bezier";
 import { changedOnCanvas, endStep, now } from "../../../../tools/edited-layers";
 import { type EditablePath, Masks } from "../../masks-api";
-import { mapped } from "../edit/paths";
 import { addPath, type DrawTarget, drawTarget, layerOf } from "./target";
 
 /** Pixels before a press becomes a drag. */
@@ -47,11 +47,11 @@ function boxTool(id: string, label: string, icon: string, shortcut: string, orde
   const begin = ({ event, target }: NonNullable<typeof press>): Drawing => {
     const tx = History.begin(label);
     const layer = layerOf(target);
-    const inverse = Renderer.invMat(Renderer.worldMatrix(layer, now()));
-    const start = mapped(inverse, event.x, event.y);
+    const inverse = invMat(Renderer.worldMatrix(layer, now()));
+    const start = at(inverse, pairOf(event));
     const path = addPath(target, layer, make([...start, ...start]), true);
     Masks.setActive(layer.id, path.id, []);
-    return { tx, path, outline: (at) => make(boxFrom(start, mapped(inverse, at.x, at.y), at)) };
+    return { tx, path, outline: (now) => make(boxFrom(start, at(inverse, [now.x, now.y]), now)) };
   };
   const finish = (why?: DragBreak) => {
     const ended = drawing;

@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import type { DragBreak, PressOwner, ToolEvent } from "../../../../core/defs";
+import { at, invMat, type Point, pairOf } from "../../../../core/geometry";
 import type { ViewerApi } from "../../../../core/ports";
 import type { Layer } from "../../../../core/records";
 import { commands, tools } from "../../../../core/registry";
@@ -19,7 +20,7 @@ import { Keyboard } from "../../../../shell/keyboard/api";
 import { changedOnCanvas, endStep, now } from "../../../../tools/edited-layers";
 import { type EditablePath, Masks } from "../../masks-api";
 import type { PathHit } from "../edit/hit";
-import { mapped, pathNow, putPath, removePath, setTopology, toStage } from "../edit/paths";
+import { pathNow, putPath, removePath, setTopology, toStage } from "../edit/paths";
 import { pathHit, pressPath } from "../edit/press";
 import { addPath, type DrawTarget, drawTarget, layerOf } from "./target";
 
@@ -64,13 +65,13 @@ function pull(
 ): PressOwner {
   const base = verts(pathNow(layer, path));
   const { x, y } = base[i]!;
-  const inverse = Renderer.invMat(Masks.matrix(layer, path, now()));
+  const inverse = invMat(Masks.matrix(layer, path, now()));
   let moved = false;
   return {
     move(event) {
       moved ||= Math.hypot(event.sx - start.sx, event.sy - start.sy) >= SLACK;
       if (!moved) return;
-      const [px, py] = mapped(inverse, event.x, event.y);
+      const [px, py] = at(inverse, pairOf(event));
       const [ox, oy] = [px - x, py - y];
       write(flat(base.map((at, k) => (k === i ? { x, y, ix: -ox, iy: -oy, ox, oy } : at))));
     },
@@ -92,7 +93,7 @@ const stepLabel = (shape: boolean) => (shape ? "Bút (lớp hình)" : "Bút mặ
 function closes({ sx, sy }: ToolEvent, { layer, path }: Place): boolean {
   const vertices = verts(path.path);
   if (vertices.length < CLOSABLE) return false;
-  const [x, y] = mapped(toStage(layer, path), vertices[0]!.x, vertices[0]!.y);
+  const [x, y] = at(toStage(layer, path), pairOf(vertices[0]!));
   return Math.hypot(x - sx, y - sy) <= CLOSING;
 }
 
@@ -107,7 +108,7 @@ function goOn(event: ToolEvent, place: Place): PressOwner | null {
     finish(tx);
     return null;
   }
-  const [x, y] = mapped(Renderer.invMat(Masks.matrix(layer, path, now())), event.x, event.y);
+  const [x, y] = at(invMat(Masks.matrix(layer, path, now())), pairOf(event));
   const vertices = [...verts(pathNow(layer, path)), corner(x, y)];
   const last = vertices.length - 1;
   setTopology(layer, path, flat(vertices));
@@ -118,7 +119,7 @@ function goOn(event: ToolEvent, place: Place): PressOwner | null {
 function start(event: ToolEvent, target: DrawTarget): PressOwner {
   const tx = History.begin(stepLabel(target.kind !== "mask"));
   const layer = layerOf(target);
-  const [x, y] = mapped(Renderer.invMat(Renderer.worldMatrix(layer, now())), event.x, event.y);
+  const [x, y] = at(invMat(Renderer.worldMatrix(layer, now())), pairOf(event));
   const path = addPath(target, layer, flat([corner(x, y)]), false);
   drawing = { layerId: layer.id, maskId: path.id, created: target.kind === "new" };
   Masks.setActive(layer.id, path.id, [0]);
@@ -229,7 +230,7 @@ function drawGuide(ctx: CanvasRenderingContext2D, _viewer: ViewerApi): void {
   if (path?.closed !== false) return;
   const vertices = verts(path.path);
   const m = toStage(layer, path);
-  const point = ({ x, y }: { x: number; y: number }) => mapped(m, x, y);
+  const point = ({ x, y }: Point) => at(m, [x, y]);
   ctx.strokeStyle = GUIDE;
   ctx.lineWidth = 1.2;
   ctx.setLineDash([4, 4]);

@@ -1,0 +1,80 @@
+import type { Matrix } from "./records";
+
+/** A place in the plane. */
+export interface Point {
+  x: number;
+  y: number;
+}
+
+/** A place or a size as layers and keyframes hold it. */
+export type Pair = [x: number, y: number];
+
+export const IDENTITY: Readonly<Matrix> = [1, 0, 0, 1, 0, 0];
+
+/** First n, then m. */
+export function mulMat(m: Readonly<Matrix>, n: Readonly<Matrix>): Matrix {
+  return [
+    m[0] * n[0] + m[2] * n[1],
+    m[1] * n[0] + m[3] * n[1],
+    m[0] * n[2] + m[2] * n[3],
+    m[1] * n[2] + m[3] * n[3],
+    m[0] * n[4] + m[2] * n[5] + m[4],
+    m[1] * n[4] + m[3] * n[5] + m[5],
+  ];
+}
+
+const TINY = 1e-12;
+
+/** What is scaled to nothing still gives finite numbers. */
+export function invMat([a, b, c, d, e, f]: Readonly<Matrix>): Matrix {
+  let det = a * d - b * c;
+  if (Math.abs(det) < TINY) det = det < 0 ? -TINY : TINY;
+  const [A, B, C, D] = [d / det, -b / det, -c / det, a / det];
+  return [A, B, C, D, -(A * e + C * f), -(B * e + D * f)];
+}
+
+export const at = ([a, b, c, d, e, f]: Readonly<Matrix>, [x, y]: readonly [number, number]): Pair => [
+  a * x + c * y + e,
+  b * x + d * y + f,
+];
+
+/** The same for a point. */
+export const pointAt = ([a, b, c, d, e, f]: Readonly<Matrix>, x: number, y: number): Point => ({
+  x: a * x + c * y + e,
+  y: b * x + d * y + f,
+});
+
+/** A direction through a matrix: without its shift. */
+export const along = ([a, b, c, d]: Readonly<Matrix>, [x, y]: readonly [number, number]): Pair => [
+  a * x + c * y,
+  b * x + d * y,
+];
+
+export const pairOf = ({ x, y }: Point): Pair => [x, y];
+export const minus = ([x, y]: Pair, [u, v]: Pair): Pair => [x - u, y - v];
+export const plus = ([x, y]: Pair, [u, v]: Pair): Pair => [x + u, y + v];
+export const distance = ([x, y]: Pair, [u, v]: Pair): number => Math.hypot(x - u, y - v);
+export const angle = ([x, y]: Pair): number => Math.atan2(y, x);
+export const middle = ([x, y]: Pair, [u, v]: Pair): Pair => [(x + u) / 2, (y + v) / 2];
+
+/** A turn about a point; a positive angle goes clockwise on the screen. */
+export function turnAbout([x, y]: Pair, degrees: number): Matrix {
+  const c = Math.cos((degrees * Math.PI) / 180);
+  const s = Math.sin((degrees * Math.PI) / 180);
+  return [c, s, -s, c, x - c * x + s * y, y - s * x - c * y];
+}
+
+/** A frame with its origin on the first point and its x axis towards the second, not stretched. */
+export function frameAlong(from: Pair, to: Pair): Matrix {
+  const a = angle(minus(to, from));
+  return [Math.cos(a), Math.sin(a), -Math.sin(a), Math.cos(a), ...from];
+}
+
+/** How far a point lies from the line between two others. */
+export function distanceToLine(p: Pair, a: Pair, b: Pair): number {
+  const [dx, dy] = minus(b, a);
+  const length = dx * dx + dy * dy;
+  const share = length ? ((p[0] - a[0]) * dx + (p[1] - a[1]) * dy) / length : 0;
+  const u = Math.min(1, Math.max(0, share));
+  return distance(p, [a[0] + u * dx, a[1] + u * dy]);
+}
