@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { LayerState } from "../../core/defs";
 import type { Point } from "../../core/geometry";
-import type { Ordered, OrderedList } from "../../core/ordered";
+import { type Ordered, OrderedList } from "../../core/ordered";
 import type { CompData, Composition, Layer, LayerSize, Matrix } from "../../core/records";
 import type { Box } from "../mesh/mesh";
 
@@ -85,14 +85,6 @@ export interface LayerStage extends Ordered {
   look?(draw: LayerDraw): unknown;
 }
 
-/** Where the top of a parent chain hangs on something else than a layer, such as a bone. */
-export interface FrameSource extends Ordered {
-  /** What goes before the layer's own matrix; null when the layer hangs on nothing. */
-  matrix(layer: Layer, t: number): Matrix | null;
-  /** The layer that owns it. */
-  carrier(layer: Layer): Layer | null;
-}
-
 /** Answers a hit test before the layers are asked: a layer, null for "nothing there", undefined for no opinion. */
 export interface HitSource extends Ordered {
   hit(x: number, y: number, t: number): Layer | null | undefined;
@@ -103,11 +95,6 @@ export interface RendererApi extends DrawScope {
   within<T>(change: Partial<DrawScope>, work: () => T): T;
   /** Runs `work` as the drawing of the layer's child composition; null where nesting is too deep. */
   nest<T>(layer: Layer, compId: string, work: () => T): T | null;
-  /** How a layer is drawn, inside its matte: grade 20, place (matrix and opacity) 30, masks 40, distortion 50, content 60. */
-  stages: OrderedList<LayerStage>;
-  planners: OrderedList<Planner>;
-  frames: OrderedList<FrameSource>;
-  hits: OrderedList<HitSource>;
   /** Asks for a redraw on the next animation frame. */
   request(): void;
   isActive(layer: Layer, t: number): boolean;
@@ -205,6 +192,14 @@ declare module "../../core/records" {
     frame?: LayerSize;
   }
 }
+
+/** Lies around the drawing of each layer. */
+export const drawStages = new OrderedList<LayerStage>("Renderer");
+
+/** Decides once per composition and frame what is left out or drawn together. */
+export const planners = new OrderedList<Planner>("Kế hoạch khung hình");
+
+export const hitSources = new OrderedList<HitSource>("Chạm");
 
 declare module "../../core/app" {
   interface Namespaces {

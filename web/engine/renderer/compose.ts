@@ -1,16 +1,13 @@
 import { App } from "../../core/app";
-import { OrderedList } from "../../core/ordered";
 import type { Composition, Layer } from "../../core/records";
 import { Inplace } from "../../model/inplace/api";
-import { type Planner, Renderer, type RendererApi, type RenderOptions } from "./api";
+import { Renderer, type RendererApi, type RenderOptions } from "./api";
 import { Plan } from "./plan";
 
 type Ctx = CanvasRenderingContext2D;
 
 /** The drawing of whole compositions. */
 export const composing = {
-  planners: new OrderedList<Planner>("Kế hoạch khung hình"),
-
   request(): void {
     if (App.Engine) App.Engine._dirty = true;
   },

@@ -1,9 +1,9 @@
 import { App } from "../../core/app";
 import { invMat, mulMat, type Point, pointAt } from "../../core/geometry";
-import { OrderedList } from "../../core/ordered";
 import type { Layer, Matrix } from "../../core/records";
+import { frameSources } from "../../model/project/api";
 import { boxOf } from "../mesh/mesh";
-import { type FrameSource, Renderer, type RendererApi } from "./api";
+import { Renderer, type RendererApi } from "./api";
 
 const MAX_PARENTS = 40;
 const MASKS = 40;
@@ -12,8 +12,6 @@ const EDGE = 1;
 
 /** Where layers stand: matrices, parents and the way between composition and layer coordinates. */
 export const geometry = {
-  frames: new OrderedList<FrameSource>("Khung gốc"),
-
   mulMat,
   invMat,
 
@@ -47,7 +45,7 @@ export const geometry = {
     while (carriers.length <= MAX_PARENTS) {
       const at = carriers.at(-1)!;
       const parent = Renderer.parentOf(at, t);
-      const next = parent && parent !== at ? parent : Renderer.frames.first((one) => one.carrier(at));
+      const next = parent && parent !== at ? parent : frameSources.first((one) => one.carrier(at));
       if (!next || carriers.includes(next)) break;
       carriers.push(next);
     }
@@ -63,7 +61,7 @@ export const geometry = {
       matrix = mulMat(Renderer.forChildren(parent, Renderer.localMatrix(parent, t)), matrix);
       child = parent;
     }
-    const frame = Renderer.frames.first((source) => source.matrix(child, t));
+    const frame = frameSources.first((source) => source.matrix(child, t));
     return frame ? mulMat(frame, matrix) : matrix;
   },
 

@@ -1,9 +1,8 @@
 import { App } from "../../core/app";
-import { OrderedList } from "../../core/ordered";
 import type { CompData, Layer } from "../../core/records";
 import { Inplace } from "../../model/inplace/api";
 import { hostedComp } from "../../model/project/nesting";
-import { type HitSource, Renderer, type RendererApi } from "./api";
+import { hitSources, Renderer, type RendererApi } from "./api";
 import { Plan } from "./plan";
 
 type Ctx = CanvasRenderingContext2D;
@@ -106,10 +105,8 @@ function paints(ctx: Ctx, plan: Plan, layer: Layer): boolean {
 
 /** Picking by the pointer. */
 export const picking = {
-  hits: new OrderedList<HitSource>("Chạm"),
-
   hitTest(x: number, y: number, t: number, takes: (layer: Layer) => boolean = () => true): Layer | null {
-    for (const source of Renderer.hits) {
+    for (const source of hitSources) {
       const hit = source.hit(x, y, t);
       if (hit !== undefined) return hit && takes(hit) ? hit : null;
     }

@@ -1,5 +1,5 @@
 import type { Composition, Layer } from "../../core/records";
-import { type CompPlan, type LayerPass, Renderer } from "./api";
+import { type CompPlan, type LayerPass, planners, Renderer } from "./api";
 import { guarded } from "./report";
 
 type Ctx = CanvasRenderingContext2D;
@@ -13,7 +13,7 @@ export class Plan implements CompPlan {
     readonly layers: Layer[],
     readonly t: number,
   ) {
-    Renderer.planners.each((planner) => planner.plan(this));
+    planners.each((planner) => planner.plan(this));
   }
 
   around(layer: Layer, pass: LayerPass): void {

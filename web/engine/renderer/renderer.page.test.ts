@@ -4,7 +4,7 @@ import type { LayerState } from "../../core/defs";
 import type { Layer } from "../../core/records";
 import { defaultComp } from "../../model/comp";
 import { Inplace } from "../../model/inplace/api";
-import { Renderer } from "./api";
+import { drawStages, planners, Renderer } from "./api";
 import { box, layerOf, paint, scene } from "./test-kit";
 
 const RED = [255, 0, 0, 255];
@@ -176,7 +176,7 @@ describe("picking", () => {
 describe("stages", () => {
   const order: string[] = [];
   const step = (id: string, place: number, note = () => {}) =>
-    Renderer.stages.add({
+    drawStages.add({
       id,
       order: place,
       run(ctx, draw, next) {
@@ -192,7 +192,7 @@ describe("stages", () => {
 
   afterEach(() => {
     App.reg.drawHooks.remove("hook");
-    for (const id of ["grade", "masks", "distort"]) Renderer.stages.remove(id);
+    for (const id of ["grade", "masks", "distort"]) drawStages.remove(id);
   });
 
   test("grade, masks, distortion and hooks lie around the type's drawing; opacity counts once", () => {
@@ -223,7 +223,7 @@ describe("stages", () => {
 test("a planner leaves layers out and puts passes around them, matte included", () => {
   const matte = { src: "m", mode: "alpha" };
   scene(box("gone", { color: "#00ff00" }), box("a", {}, { matte }), box("m", { w: 20 }, { visible: false }));
-  const remove = Renderer.planners.add({
+  const remove = planners.add({
     id: "twice",
     plan(plan) {
       plan.hidden.add(plan.layers[0]!);

@@ -1,9 +1,8 @@
 import { App } from "../../core/app";
 import type { LayerState } from "../../core/defs";
-import { OrderedList } from "../../core/ordered";
 import type { Layer, LayerSize, Matrix } from "../../core/records";
 import { drawHooks } from "../../core/registry";
-import { type LayerDraw, type LayerStage, Renderer, type RendererApi } from "./api";
+import { drawStages, type LayerDraw, type LayerStage, Renderer, type RendererApi } from "./api";
 import { guarded } from "./report";
 
 type Ctx = CanvasRenderingContext2D;
@@ -39,9 +38,7 @@ class Draw implements LayerDraw {
   }
 }
 
-const stages = new OrderedList<LayerStage>("Renderer");
-
-stages.add({
+drawStages.add({
   id: "place",
   order: PLACE,
   run(ctx, { state, world }, next) {
@@ -53,7 +50,7 @@ stages.add({
   },
 });
 
-stages.add({
+drawStages.add({
   id: "content",
   order: CONTENT,
   run(ctx, draw) {
@@ -71,7 +68,7 @@ function runFrom(index: number, list: readonly LayerStage[], ctx: Ctx, draw: Dra
 }
 
 function run(ctx: Ctx, draw: Draw, from: number): void {
-  const list = Renderer.stages.sorted();
+  const list = drawStages.sorted();
   const first = list.findIndex(({ order }) => order >= from);
   guarded(ctx, draw.layer, () => draw.state.opacity > 0 && runFrom(first, list, ctx, draw));
 }
@@ -82,14 +79,12 @@ function whiteBox(ctx: Ctx, { w, h, cx = 0, cy = 0 }: LayerSize): void {
 }
 
 const neededAfter = (after: number, draw: Draw): LayerStage[] =>
-  Renderer.stages
+  drawStages
     .sorted()
     .filter((one) => one.order > after && one.order < CONTENT && one.needed?.(draw) !== false);
 
 /** The drawing of one layer. */
 export const layerDrawing = {
-  stages,
-
   drawLayer(ctx: Ctx, layer: Layer, t: number): void {
     if (!App.layerType(layer)?.draw || Renderer.plan?.hidden.has(layer)) return;
     run(ctx, new Draw(layer, t), Number.NEGATIVE_INFINITY);

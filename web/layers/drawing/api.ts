@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { Bitmap, Pen } from "../../core/bitmap";
 import type { Box } from "../../core/box";
 import type { Point } from "../../core/geometry";
-import type { Ordered, OrderedList } from "../../core/ordered";
+import { type Ordered, OrderedList } from "../../core/ordered";
 import type { ViewerApi } from "../../core/ports";
 import type { Layer, LayerData } from "../../core/records";
 import type { HistoryEntry } from "../../model/history/api";
@@ -110,9 +110,6 @@ export interface PointStep extends Ordered {
 export interface DrawApi {
   /** The largest side of a bitmap that conversion, growth or merging makes. */
   MAX_SIDE: number;
-  parts: OrderedList<PaintPart>;
-  followers: OrderedList<FrameFollower>;
-  points: OrderedList<PointStep>;
   /** The layer to paint on: the selected one, a converted picture or a new drawing. Null when it is refused. */
   activeLayer(): Layer | null;
   /** Turns an image layer into a drawing, in place; false when that can't be done. */
@@ -187,6 +184,15 @@ declare module "../../core/records" {
     strokeLog?: StrokeRecord[];
   }
 }
+
+/** Whatever lives in a drawing's pixels or in layer coordinates, and moves along when the bitmap gets another frame. */
+export const frameFollowers = new OrderedList<FrameFollower>("Khung lớp vẽ");
+
+/** From a point of the picture to the one of the bitmap under it. */
+export const pointSteps = new OrderedList<PointStep>("Điểm của lớp");
+
+/** What others add to the record and the undo step of a stroke. */
+export const strokeParts = new OrderedList<PaintPart>("Phần của nét vẽ");
 
 declare module "../../core/app" {
   interface Namespaces {

@@ -2,11 +2,10 @@ import { App } from "../../core/app";
 import { type Bitmap, cropOf, penOf, settle } from "../../core/bitmap";
 import { around, type Box, union, wholePixels } from "../../core/box";
 import type { Point } from "../../core/geometry";
-import { OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
 import { spares } from "../../core/spares";
-import { History } from "../../model/history/api";
-import { Draw, type DrawApi, type PaintPart } from "./api";
+import { commitWorks, History } from "../../model/history/api";
+import { Draw, type DrawApi, strokeParts } from "./api";
 import { keepAlpha } from "./keep-alpha";
 import { pixelsChanged } from "./picture";
 
@@ -32,13 +31,11 @@ const crop = (source: Bitmap, { x0, y0, x1, y1 }: Box, at: Point = TOP_LEFT): Bi
 const undone = (box: Box | null, { width, height }: Bitmap) => wholePixels(box, width, height, MARGIN);
 
 export const edits = {
-  parts: new OrderedList<PaintPart>("Phần của nét vẽ"),
-
   isOpen: ({ id }) => id === open?.id,
 
   begin(layer, options = {}) {
     Draw.cancelGrow(layer);
-    Draw.parts.each((part) => part.begin?.(layer, options));
+    strokeParts.each((part) => part.begin?.(layer, options));
     open = layer;
     const canvas = layer.rt.canvas!;
     const snap = options.late ? canvas : copyOf(canvas);
@@ -79,7 +76,7 @@ export const edits = {
     if (layer.alphaLock && !edit.erase) Draw.keepAlpha(edit, rect.x, rect.y, rect.w, rect.h);
     const before = snap.width === rect.w && snap.height === rect.h ? snap : crop(snap, box, snapAt);
     let step = History.pixelStep(layer.id, rect, before, crop(canvas, box), label);
-    Draw.parts.each((part) => {
+    strokeParts.each((part) => {
       step = part.end?.(edit, step) ?? step;
     });
     if (before !== snap) spares.giveBack(snap);
@@ -90,7 +87,7 @@ export const edits = {
 
   cancelGrow(layer) {
     open = null;
-    Draw.parts.each((part) => part.cancel?.(layer));
+    strokeParts.each((part) => part.cancel?.(layer));
   },
 
   keepAlpha({ ctx, snap, snapAt }, x, y, w, h) {
@@ -103,7 +100,7 @@ export const edits = {
 } satisfies Partial<DrawApi>;
 
 // The undo step of another edit would hold what a stroke has changed until then, and bring it back half.
-History.beforeCommit({
+commitWorks.add({
   id: "drawing",
   finish() {
     if (!open) return;

@@ -1,8 +1,7 @@
 import { App } from "../../core/app";
 import type { Point } from "../../core/geometry";
-import { OrderedList } from "../../core/ordered";
 import type { Layer, PropValue } from "../../core/records";
-import { Draw, type DrawApi, type DrawingData, type FrameFollower, type FrameMove } from "./api";
+import { Draw, type DrawApi, type DrawingData, type FrameMove, frameFollowers, pointSteps } from "./api";
 
 /** A point, or the first two numbers of a rectangle, moved on. */
 export const moved = <T extends PropValue | undefined>(value: T, { x, y }: Point): T =>
@@ -13,9 +12,7 @@ export function moveKeys(layer: Layer, prop: string, by: Point): void {
   for (const key of layer.keys[prop] ?? []) key.v = moved(key.v, by);
 }
 
-const followers = new OrderedList<FrameFollower>("Khung lớp vẽ");
-
-followers.add({
+frameFollowers.add({
   id: "anchor",
   order: 10,
   saved: true,
@@ -25,7 +22,7 @@ followers.add({
   },
 });
 
-followers.add({
+frameFollowers.add({
   id: "children",
   order: 20,
   saved: true,
@@ -36,7 +33,7 @@ followers.add({
   },
 });
 
-followers.add({
+frameFollowers.add({
   id: "picture",
   order: 50,
   saved: true,
@@ -49,10 +46,8 @@ followers.add({
 const still: Point = { x: 0, y: 0 };
 
 export const frames = {
-  followers,
-
   moveFrame(layer, by, restored = false) {
-    followers.each((follower) => {
+    frameFollowers.each((follower) => {
       if (!(restored && follower.saved)) follower.move?.(layer, by);
     });
   },
@@ -61,7 +56,7 @@ export const frames = {
     if (x || y) Draw.moveFrame(layer, { pixels: still, local: { x, y } });
   },
 
-  keepsFrame: (layer) => followers.sorted().some((follower) => follower.holds?.(layer)),
+  keepsFrame: (layer) => frameFollowers.sorted().some((follower) => follower.holds?.(layer)),
 } satisfies Partial<DrawApi>;
 
 /** From the old frame to the new one, in which the old pixels begin at (x, y). */
@@ -75,12 +70,10 @@ export function frameMove(
 }
 
 export const points = {
-  points: new OrderedList("Điểm của lớp"),
-
   toLocal(layer, x, y) {
     const t = App.state.time;
     let point = App.Renderer.toLocal(layer, t, x, y);
-    Draw.points.each((step) => {
+    pointSteps.each((step) => {
       point = step.toRest(layer, point, t) ?? point;
     });
     const { w, h } = App.Renderer.layerSize(layer, t);

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { OrderedList } from "../../core/ordered";
 import type { Keyframe, Layer, PropValue } from "../../core/records";
 import type { Interpolation } from "../layer";
 
@@ -82,6 +83,9 @@ export interface AnimApi {
   _mix(a: PropValue, b: PropValue, u: number): PropValue;
   _copy<T extends PropValue>(v: T): T;
 }
+
+/** Properties beyond those of every layer: who reads and writes them, and what they are called. */
+export const accessors = new OrderedList<AccessorDef & { id: string }>("Thuộc tính");
 
 declare module "../../core/app" {
   interface Namespaces {

@@ -1,9 +1,7 @@
 import { App } from "../../core/app";
-import { OrderedList } from "../../core/ordered";
 import type { Layer, PropValue } from "../../core/records";
-import { type AccessorDef, Anim, type AnimApi, type PropDef, type PropRow } from "./api";
+import { type AccessorDef, Anim, type AnimApi, accessors, type PropDef, type PropRow } from "./api";
 
-const accessors = new OrderedList<AccessorDef & { id: string }>("Thuộc tính");
 /** Which accessor serves a property: asked for on every value of every frame. */
 const serving = new Map<string, AccessorDef | null>();
 
@@ -15,6 +13,11 @@ function accessorOf(prop: string): AccessorDef | null {
   }
   return found;
 }
+
+accessors.joined = () => {
+  Anim.accessors = accessors.sorted();
+  serving.clear();
+};
 
 const field = (layer: Layer) => layer as unknown as Record<string, PropValue | undefined>;
 
@@ -46,10 +49,7 @@ export const statics = {
   accessors: accessors.sorted(),
 
   registerAccessor(def: AccessorDef): void {
-    const id = def.id ?? `#${accessors.size + 1}`;
-    accessors.add(Object.assign(def, { id }));
-    Anim.accessors = accessors.sorted();
-    serving.clear();
+    accessors.add(Object.assign(def, { id: def.id ?? `#${accessors.size + 1}` }));
   },
 
   getStatic(layer: Layer, prop: string): PropValue | undefined {

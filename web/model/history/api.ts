@@ -1,7 +1,7 @@
 import { App, type EditOptions } from "../../core/app";
 import type { Bitmap } from "../../core/bitmap";
 import type { ProjectChange } from "../../core/events";
-import type { Ordered } from "../../core/ordered";
+import { type Ordered, OrderedList } from "../../core/ordered";
 import type { ProjectSnapshot } from "../project/api";
 
 /** One undo step. Features add fields of their own by declaration merging. */
@@ -50,7 +50,8 @@ export interface Rect {
 }
 
 /** Work that belongs into every recorded edit: it runs at the commit, before the state after is taken. */
-export interface CommitWork<T = unknown> extends Ordered {
+// biome-ignore lint/suspicious/noExplicitAny: each work notes what it likes
+export interface CommitWork<T = any> extends Ordered {
   /** Finishes what is half done in the document: called before a transaction takes the state before it. */
   finish?(): void;
   /** Called when a transaction begins; `run` gets the answer. */
@@ -109,9 +110,10 @@ export interface HistoryApi {
   mergeTop(since: HistoryEntry | undefined, label?: string): HistoryEntry | undefined;
   /** Keeps only the newest steps and forgets what was undone; nothing happens when there are no more. */
   trim(keep: number): void;
-  /** Adds work to every recorded edit. The row rules have the order 90. */
-  beforeCommit<T>(work: CommitWork<T>): () => void;
 }
+
+/** Work that belongs into every recorded edit; the row rules have the order 90. */
+export const commitWorks = new OrderedList<CommitWork>("Ghi bước hoàn tác");
 
 declare module "../../core/app" {
   interface Namespaces {

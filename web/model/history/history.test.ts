@@ -3,7 +3,7 @@ import { App } from "../../core/app";
 import type { ProjectChange } from "../../core/events";
 import { Project } from "../project/api";
 import { clip, events, toast } from "../test-kit";
-import { History, type HistoryEntry } from "./api";
+import { commitWorks, History, type HistoryEntry } from "./api";
 
 const dragged = vi.hoisted(() => ({ number: 0 }));
 vi.mock("../../ui/drag", () => ({ dragNumber: () => dragged.number }));
@@ -112,8 +112,8 @@ test("a drag is one step however long it pauses, and the document is looked at o
 test("work that belongs to the edit runs in its order and lands in the step", () => {
   const seen: string[] = [];
   const removals = [
-    History.beforeCommit({ id: "b", order: 20, run: () => void seen.push("b") }),
-    History.beforeCommit({
+    commitWorks.add({ id: "b", order: 20, run: () => void seen.push("b") }),
+    commitWorks.add({
       id: "a",
       order: 10,
       begin: () => x(),

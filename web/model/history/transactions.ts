@@ -1,11 +1,10 @@
 import { App, type EditOptions } from "../../core/app";
 import type { ProjectChange } from "../../core/events";
-import { OrderedList } from "../../core/ordered";
 import { dragNumber } from "../../ui/drag";
 import { Project, type ProjectSnapshot } from "../project/api";
 import { Tracks } from "../tracks/api";
 import {
-  type CommitWork,
+  commitWorks,
   History,
   type HistoryApi,
   type HistoryEntry,
@@ -22,7 +21,6 @@ function follows(top: HistoryEntry | undefined, key: string | undefined): top is
   return dragNumber() > 0 || Date.now() - (top.time ?? 0) < MERGE_MS;
 }
 
-const works = new OrderedList<CommitWork>("Ghi bước hoàn tác");
 const open = new Set<Transaction>();
 
 /** How many edits run now, one inside the other, and what they have to tell when the outermost is done. */
@@ -67,7 +65,7 @@ class Transaction implements HistoryTx {
     if (!this.#drag) endGrowth();
     // Another snapshot for each motion of the pointer would make drags in large projects stutter.
     this.#before = this.#drag?.before ?? Project.snapshot();
-    works.each((work) => this.#noted.set(work.id, work.begin?.()));
+    commitWorks.each((work) => this.#noted.set(work.id, work.begin?.()));
   }
 
   commit = ({ coalesce, change = { structure: true } }: EditOptions = {}): boolean =>
@@ -79,7 +77,7 @@ class Transaction implements HistoryTx {
 
   #record(coalesce?: string): boolean {
     try {
-      works.each((work) => work.run?.(this.#noted.get(work.id)));
+      commitWorks.each((work) => work.run?.(this.#noted.get(work.id)));
       if (this.#drag) {
         this.#merge(this.#drag, this.#takeOver());
         grow(this.#drag);
@@ -160,7 +158,7 @@ export const transactions = {
   },
 
   begin(label: string, { coalesce }: EditOptions = {}): HistoryTx {
-    works.each((work) => work.finish?.());
+    commitWorks.each((work) => work.finish?.());
     const transaction = new Transaction(label, coalesce);
     open.add(transaction);
     return transaction;
@@ -186,11 +184,7 @@ export const transactions = {
     if (running) untold = together(untold, change);
     else App.emit("project:changed", change);
   },
-
-  beforeCommit<T>(work: CommitWork<T>): () => void {
-    return works.add(work as CommitWork);
-  },
 } satisfies Partial<HistoryApi>;
 
 /** Every recorded state obeys the row rules. */
-works.add({ id: "rows", order: 90, run: () => Tracks.normalize() });
+commitWorks.add({ id: "rows", order: 90, run: () => Tracks.normalize() });

@@ -1,6 +1,14 @@
 import { App } from "../../core/app";
-import type { Ordered, OrderedList } from "../../core/ordered";
-import type { CompData, Composition, Layer, LayerRuntime, MediaItem, PropValue } from "../../core/records";
+import { type Ordered, OrderedList } from "../../core/ordered";
+import type {
+  CompData,
+  Composition,
+  Layer,
+  LayerRuntime,
+  Matrix,
+  MediaItem,
+  PropValue,
+} from "../../core/records";
 import type { CompItem, MediaMeta } from "../media-item";
 import type { RefMaps } from "../refs";
 import "../comp";
@@ -242,8 +250,6 @@ export interface ProjectApi {
   setParent(child: Layer, parent: Layer | null, compensate?: boolean): boolean;
   childrenOf(layer: Layer): Layer[];
   precompose(layers: Layer[], name?: string): Layer | null;
-  /** Who widens a set of layers before it moves into a composition of its own or into a library. */
-  readonly companions: OrderedList<Companions>;
   /** The layers with all that goes along, in the order of `all`, their composition's layers. */
   withCompanions(layers: readonly Layer[], all?: readonly Layer[]): Layer[];
 
@@ -257,9 +263,27 @@ export interface ProjectApi {
   adoptLayers(saved: readonly SavedLayer[] | undefined): Layer[];
   /** Runs the upgrades of older files; loading and merging call it. */
   upgrade(comps: readonly CompData[]): void;
-  readonly sections: OrderedList<DocumentSection>;
-  readonly upgrades: OrderedList<DocumentUpgrade>;
 }
+
+/** Who belongs to a set of layers, and moves with it into another composition. */
+export const companionKinds = new OrderedList<Companions>("Lớp đi cùng");
+
+/** A feature's own part of the saved document. */
+export const documentSections = new OrderedList<DocumentSection>("Phần của dự án");
+
+/** Brings older files up to date. */
+export const documentUpgrades = new OrderedList<DocumentUpgrade>("Nâng cấp dự án");
+
+/** Where the top of a parent chain hangs on something else than a layer, such as a bone. */
+export interface FrameSource extends Ordered {
+  /** What goes before the layer's own matrix; null when the layer hangs on nothing. */
+  matrix(layer: Layer, t: number): Matrix | null;
+  /** The layer that owns it. */
+  carrier(layer: Layer): Layer | null;
+}
+
+/** Carries layers beside their parents, as the bones of a skeleton do. */
+export const frameSources = new OrderedList<FrameSource>("Khung gốc");
 
 declare module "../../core/app" {
   interface Namespaces {

@@ -1,18 +1,15 @@
 import { App } from "../../core/app";
-import { OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
-import { type Companions, Project, type ProjectApi } from "./api";
+import { companionKinds, type ProjectApi } from "./api";
 
 export const companions = {
-  companions: new OrderedList<Companions>("Lớp đi cùng"),
-
   withCompanions(layers: readonly Layer[], all: readonly Layer[] = App.project.layers): Layer[] {
     const known = new Set(all);
     const gathered = new Set(layers.filter((layer) => known.has(layer)));
     // What comes along may bring others in turn.
     for (let before = 0; gathered.size > before; ) {
       before = gathered.size;
-      Project.companions.each((entry) => {
+      companionKinds.each((entry) => {
         for (const layer of entry.of(gathered, all)) if (known.has(layer)) gathered.add(layer);
       });
     }

@@ -3,7 +3,7 @@ import { App } from "../../core/app";
 import { Anim } from "../anim/api";
 import { clip, order, toast } from "../test-kit";
 import { Tracks } from "../tracks/api";
-import { Project } from "./api";
+import { companionKinds, Project } from "./api";
 
 beforeEach(() => {
   Project.newProject();
@@ -218,8 +218,8 @@ test("what belongs together widens a set, also through others and in the order o
   const [child, skin, bones, other] = ["A", "B", "C", "D"].map((name) => clip({ name }));
   child!.parent = skin!.id;
   const removals = [
-    Project.companions.add({ id: "skin", of: (gathered) => (gathered.has(bones!) ? [skin!] : []) }),
-    Project.companions.add({
+    companionKinds.add({ id: "skin", of: (gathered) => (gathered.has(bones!) ? [skin!] : []) }),
+    companionKinds.add({
       id: "children",
       of: (gathered, all) => all.filter((layer) => [...gathered].some(({ id }) => id === layer.parent)),
     }),

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { Inplace } from "../inplace/api";
-import { type OpenOptions, Project, type ProjectApi } from "./api";
+import { documentSections, type OpenOptions, Project, type ProjectApi } from "./api";
 import { openableComp } from "./nesting";
 import { timeInside } from "./within";
 
@@ -57,7 +57,7 @@ export const navigate = {
     state.time = 0;
     App.History.clear();
     App.markDirty(false);
-    Project.sections.each((section) => section.load(undefined));
+    documentSections.each((section) => section.load(undefined));
     App.emit("comp:changed");
     App.emit("selection:changed", { ids: [] });
     App.emit("project:changed", { reset: true });

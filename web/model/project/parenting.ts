@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import { at, invMat, mulMat } from "../../core/geometry";
 import type { Layer, Matrix, PropValue } from "../../core/records";
 import { Anim } from "../anim/api";
-import { Project, type ProjectApi } from "./api";
+import { frameSources, Project, type ProjectApi } from "./api";
 
 const MAX_CHAIN = 100;
 /** Smaller differences are the rounding of the matrices. */
@@ -47,8 +47,8 @@ function differs(a: PropValue | undefined, b: PropValue): boolean {
  * in it then keeps the layer.
  */
 function seenFrom(layer: Layer, parent: Layer | null, t: number, world: Matrix): Matrix | null {
-  const { childMatrix, frames } = App.Renderer;
-  const frame = parent ? childMatrix(parent, t) : frames.first((source) => source.matrix(layer, t));
+  const { childMatrix } = App.Renderer;
+  const frame = parent ? childMatrix(parent, t) : frameSources.first((source) => source.matrix(layer, t));
   if (!frame) return world;
   const flat = Math.abs(frame[0] * frame[3] - frame[1] * frame[2]) < FLAT;
   return flat ? null : mulMat(invMat(frame), world);

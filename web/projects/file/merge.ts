@@ -3,7 +3,7 @@ import { faultOf } from "../../core/reasons";
 import { type IncomingMedium, Media, type MediaArrivals } from "../../engine/media/api";
 import type { ZipReader } from "../../engine/zip/api";
 import type { CompItem, MediaMeta } from "../../model/media-item";
-import { Project, type ProjectJSON, type SavedComp } from "../../model/project/api";
+import { documentSections, Project, type ProjectJSON, type SavedComp } from "../../model/project/api";
 import { isProject } from "../../model/project/format/load";
 import { type MergeResult, ProjectFile } from "./api";
 import { bindDrawings, inMemory, isPackage, openZip, readDocument } from "./read";
@@ -58,7 +58,7 @@ export const merging = {
     const merged = ProjectFile.mergeComps(json, media.ids, { name });
     for (const item of media.added) if (item.group === group) item.svlComp = merged.compId;
     App.emit("media:changed");
-    Project.sections.each((section) => section.merge?.(json[section.id]));
+    documentSections.each((section) => section.merge?.(json[section.id]));
     report(file, merged, media);
     return Media.dragItem(`comp:${merged.compId}`) as CompItem;
   },

@@ -1,5 +1,5 @@
 import { tools } from "../../core/registry";
-import { Draw } from "../../layers/drawing/api";
+import { frameFollowers } from "../../layers/drawing/api";
 import { Brush, type BrushApi } from "./api";
 import { samples } from "./engine/sample";
 import { parameters, recallShiftSmooth } from "./state";
@@ -9,7 +9,7 @@ const members: BrushApi = { ...parameters, ...samples, ...tool };
 Object.assign(Brush, members);
 recallShiftSmooth();
 
-Draw.followers.add({
+frameFollowers.add({
   id: "last-end",
   order: 60,
   move({ id }, { pixels }) {

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer, MediaItem } from "../../../core/records";
 import { clip, events, items, toast } from "../../test-kit";
-import { Project, type ProjectJSON } from "../api";
+import { documentSections, documentUpgrades, Project, type ProjectJSON } from "../api";
 
 const init = vi.fn((layer: Layer) => {
   layer.rt.show = { mode: "", props: {} };
@@ -70,7 +70,7 @@ test("equal documents have equal snapshots; restoring gives the document, its co
 });
 
 test("saving and loading gives the same document with everything that other modules keep in it", () => {
-  Project.sections.add({ id: "brushes", save: () => ["b"], load: vi.fn() });
+  documentSections.add({ id: "brushes", save: () => ["b"], load: vi.fn() });
   clip({ name: "Nền", labelColor: "#b53838", own: { a: [1] } } as never);
   const inner = Project.createComp({ name: "Trong" });
   Project.openComp(inner);
@@ -86,8 +86,8 @@ test("saving and loading gives the same document with everything that other modu
   Project.loadJSON(copy(before));
   expect(saved()).toEqual({ ...before, openPath: ["C1"] });
   expect([App.state.dirty, App.History.undoStack, App.project.openId]).toEqual([false, [], "C1"]);
-  expect(Project.sections.get("brushes")!.load).toHaveBeenLastCalledWith(["b"]);
-  Project.sections.remove("brushes");
+  expect(documentSections.get("brushes")!.load).toHaveBeenLastCalledWith(["b"]);
+  documentSections.remove("brushes");
 });
 
 test("what older files lack is filled in", () => {
@@ -211,11 +211,11 @@ test("undo leaves clips unfolded and shy rows hidden as the user sees them now",
 test("the new document is announced once it is complete, missing media last", () => {
   const seen = events();
   const upgrade = vi.fn(() => void seen.push("upgrade"));
-  const remove = Project.upgrades.add({ id: "test", run: upgrade });
-  Project.sections.add({ id: "late", late: true, save: () => undefined, load: () => void seen.push("late") });
+  const remove = documentUpgrades.add({ id: "test", run: upgrade });
+  documentSections.add({ id: "late", late: true, save: () => undefined, load: () => void seen.push("late") });
   Project.loadJSON(document({ media: [{ id: "m1" }, { id: "m2" }] }));
   remove();
-  Project.sections.remove("late");
+  documentSections.remove("late");
   expect(seen.join(" ")).toBe(
     "drag:interrupt upgrade history:changed dirty:changed comp:changed media:changed nav:changed comps:changed " +
       "selection:changed project:changed late project:loaded",

@@ -1,12 +1,12 @@
 import { App } from "../../../core/app";
-import { OrderedList } from "../../../core/ordered";
 import type { CompData, Composition, Layer, MediaItem } from "../../../core/records";
 import { layersAside } from "../../comp";
 import { Inplace } from "../../inplace/api";
 import { adoptLayer } from "../../layer";
 import { separateKeyIds } from "../../refs";
 import {
-  type DocumentUpgrade,
+  documentSections,
+  documentUpgrades,
   type LoadOptions,
   Project,
   type ProjectApi,
@@ -94,7 +94,7 @@ function replaceDocument(json: ProjectJSON, comps: CompData[], restoreMedia: () 
 }
 
 function loadSections(json: ProjectJSON, late: boolean): void {
-  Project.sections.each((section) => {
+  documentSections.each((section) => {
     if (Boolean(section.late) === late) section.load(json[section.id]);
   });
 }
@@ -121,10 +121,8 @@ function warn(aside: number, missing: number): void {
 }
 
 export const loading = {
-  upgrades: new OrderedList<DocumentUpgrade>("Nâng cấp dự án"),
-
   upgrade(comps: readonly CompData[]): void {
-    Project.upgrades.each((upgrade) => upgrade.run(comps));
+    documentUpgrades.each((upgrade) => upgrade.run(comps));
   },
 
   adoptLayers(saved: readonly SavedLayer[] = []): Layer[] {

@@ -1,9 +1,8 @@
 import { App } from "../../../core/app";
-import { OrderedList } from "../../../core/ordered";
 import type { CompData, Layer } from "../../../core/records";
 import { Inplace } from "../../inplace/api";
 import {
-  type DocumentSection,
+  documentSections,
   Project,
   type ProjectApi,
   type ProjectJSON,
@@ -21,7 +20,7 @@ function savedComp({ comp, layers }: CompData): SavedComp {
 /** A section that fails must not keep the user from saving the rest. */
 function savedSections(): Record<string, unknown> {
   const saved: Record<string, unknown> = {};
-  Project.sections.each((section) => {
+  documentSections.each((section) => {
     const value = section.save();
     if (value !== undefined) saved[section.id] = value;
   });
@@ -51,8 +50,6 @@ function written(): ProjectJSON {
 }
 
 export const saving = {
-  sections: new OrderedList<DocumentSection>("Phần của dự án"),
-
   _ser(layer: Layer): SavedLayer {
     const { rt: _, ...record } = layer;
     const serialize = App.layerType(layer)?.serialize;

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { drawMesh, stillOf } from "../../../engine/mesh";
-import { Renderer } from "../../../engine/renderer/api";
+import { drawStages, Renderer } from "../../../engine/renderer/api";
 import { reportOnce } from "../../../engine/renderer/report";
 import { Anim } from "../../../model/anim/api";
 import { isVisual } from "../../../model/layer";
@@ -79,7 +79,7 @@ export const deforming = {
   },
 } satisfies Partial<DistortWarpApi>;
 
-Renderer.stages.add({
+drawStages.add({
   id: "distort",
   order: 50,
   needed: ({ layer, t, size }) => DistortWarp.needed(layer, t, size),

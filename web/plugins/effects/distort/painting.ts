@@ -1,10 +1,10 @@
 import { Renderer } from "../../../engine/renderer/api";
-import { Draw } from "../../../layers/drawing/api";
+import { frameFollowers, pointSteps } from "../../../layers/drawing/api";
 import { DistortWarp } from "../distort-api";
 import { nearZero, origin } from "./geometry";
 
 /** Strokes land under the pen, also on a distorted drawing. */
-Draw.points.add({
+pointSteps.add({
   id: "distort-warp",
   order: 10,
   toRest(layer, { x, y }, t) {
@@ -16,7 +16,7 @@ Draw.points.add({
   },
 });
 
-Draw.followers.add({
+frameFollowers.add({
   id: "distort-warp",
   order: 40,
   holds: (layer) =>

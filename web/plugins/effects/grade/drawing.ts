@@ -1,5 +1,6 @@
 import type { Composition, Layer } from "../../../core/records";
-import { type CompPlan, Renderer } from "../../../engine/renderer/api";
+import { type CompPlan, drawStages, planners, Renderer } from "../../../engine/renderer/api";
+import { frameSources } from "../../../model/project/api";
 import type { ColorApi } from "./api";
 import { AdjLayer, Color } from "./api";
 import { keepPicture, keptPicture, lookOf } from "./kept";
@@ -15,7 +16,7 @@ const RESIZED = 1;
 /** A canvas that can be graded where grades are made. */
 const gradedCanvas = (like: Ctx): Ctx => Renderer.canvasLike(like, { read: Color.backend() === "pixel" });
 
-Renderer.stages.add({
+drawStages.add({
   id: "grade",
   order: 20,
   needed: ({ layer, t }) => layer.type !== "adjustment" && Color.needed(layer, t),
@@ -66,7 +67,7 @@ function targeted({ layers, t }: CompPlan, adjustments: readonly Layer[]): Map<L
   return found;
 }
 
-Renderer.planners.add({
+planners.add({
   id: "adjustment",
   plan(plan) {
     const { comp, layers, t } = plan;
@@ -96,7 +97,7 @@ export const adjusting = {
   adjMode: (layer) => AdjLayer.mode(layer),
 
   isFullFrame(layer, t, comp) {
-    const isHung = Renderer.parentOf(layer, t) || Renderer.frames.first((frame) => frame.matrix(layer, t));
+    const isHung = Renderer.parentOf(layer, t) || frameSources.first((frame) => frame.matrix(layer, t));
     if (layer.flipH || layer.flipV || isHung || !Renderer.isPlain(layer, t)) return false;
     const { opacity, rot, scale, pos, anchor } = Renderer.layerState(layer, t);
     const { w, h } = Renderer.layerSize(layer, t);

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import { Anim } from "../../../model/anim/api";
+import { Anim, accessors } from "../../../model/anim/api";
 import { isVisual } from "../../../model/layer";
 import type { ColorApi } from "./api";
 import { Color } from "./api";
@@ -47,7 +47,7 @@ export const layerGrades = {
   },
 } satisfies Partial<ColorApi>;
 
-Anim.registerAccessor({
+accessors.add({
   id: "color-grade",
   match: isGradeId,
   get: (layer, prop) => layer[prop as GradeId] ?? 0,

@@ -3,7 +3,7 @@ import { invMat } from "../../../core/geometry";
 import type { Layer, LayerSize } from "../../../core/records";
 import { drawHooks } from "../../../core/registry";
 import { util } from "../../../core/util";
-import { Renderer } from "../../../engine/renderer/api";
+import { drawStages, Renderer } from "../../../engine/renderer/api";
 import type { PathPoint } from "../../../model/path/bezier";
 import { type RevealState, Whiteboard, type WhiteboardApi, type WhiteboardPlan } from "./api";
 import { isSearching } from "./plans";
@@ -119,7 +119,7 @@ function drawHand(ctx: Ctx, layer: Layer, t: number, { tip, gone }: Pen): void {
 }
 
 // Around masks, grade and deformation: they are made for the picture, not for the hand.
-Renderer.stages.add({
+drawStages.add({
   id: "drawing-hand",
   order: 10,
   needed: ({ layer }) => isOn(layer),

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { Anim } from "../../../model/anim/api";
+import { Anim, accessors } from "../../../model/anim/api";
 import type { PathPoint } from "../../../model/path/bezier";
 import {
   type PlanOp,
@@ -22,7 +22,7 @@ export const OUT = 0.06;
 /** So far it gets, in widths and heights of the picture. */
 const WAY_OUT = 0.9;
 
-Anim.registerAccessor({
+accessors.add({
   id: "whiteboard",
   dim: 1,
   match: (prop) => prop === PROP,

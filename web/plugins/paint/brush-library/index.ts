@@ -4,7 +4,7 @@ import { App } from "../../../core/app";
 import type { MenuPlace } from "../../../core/defs";
 import { reasonOf } from "../../../core/reasons";
 import { commands } from "../../../core/registry";
-import { Project } from "../../../model/project/api";
+import { documentSections } from "../../../model/project/api";
 import { Brush } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
 import { BrushLib } from "../brush-library-api";
@@ -22,7 +22,7 @@ App.on("brush:stroke", ({ kind, box }) => {
   if (preset) BrushLib.used[id] = bare(preset);
 });
 
-Project.sections.add({
+documentSections.add({
   id: "brushes",
   save: BrushLib.projectExport,
   load: (list) => void BrushLib.projectImport(list),

@@ -1,7 +1,7 @@
 /** Drawings that grow when somebody paints beyond their edge. */
 
 import { plugins } from "../../../core/registry";
-import { Draw } from "../../../layers/drawing/api";
+import { Draw, strokeParts } from "../../../layers/drawing/api";
 import { Growth } from "./growth";
 
 const running = new WeakMap<object, Growth>();
@@ -12,7 +12,7 @@ function take(layer: { rt: object }): Growth | undefined {
   return growth;
 }
 
-Draw.parts.add({
+strokeParts.add({
   id: "growth",
   order: 10,
 

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import { Draw, type PaintEdit, type PaintedStroke } from "../../../layers/drawing/api";
+import { frameFollowers, type PaintEdit, type PaintedStroke, strokeParts } from "../../../layers/drawing/api";
 import { History, type HistoryEntry } from "../../../model/history/api";
 import { StrokeLog, type StrokeLogApi, type StrokeRecord } from "../stroke-log-api";
 
@@ -85,7 +85,7 @@ function clear({ layer }: PaintEdit, step: HistoryEntry): void {
   History.chain(step, { undo: () => put(before), redo: () => put([]) });
 }
 
-Draw.parts.add({
+strokeParts.add({
   id: "stroke-log",
   order: 50,
   end(edit, step) {
@@ -94,7 +94,7 @@ Draw.parts.add({
   },
 });
 
-Draw.followers.add({
+frameFollowers.add({
   id: "stroke-log",
   order: 70,
   move(layer, { pixels: { x, y } }) {

@@ -1,9 +1,10 @@
 /** Arms and legs of two segments that bend towards a target layer. */
+
 import { commands, sections, stateModifiers } from "../../../core/registry";
+import { frameFollowers } from "../../../layers/drawing/api";
+import { commitWorks } from "../../../model/history/api";
 import "./ik.css";
-import { Draw } from "../../../layers/drawing/api";
 import { moved } from "../../../layers/drawing/frame";
-import { History } from "../../../model/history/api";
 import { refs } from "../../../model/refs";
 import { leaders } from "../../../tools/edited-layers";
 import { IK } from "./api";
@@ -15,7 +16,7 @@ Object.assign(IK, solving, edits);
 
 stateModifiers.add({ id: "ik", order: 20, run: bend, changes: () => ["rot"] });
 
-Draw.followers.add({
+frameFollowers.add({
   id: "ik",
   order: 45,
   saved: true,
@@ -24,7 +25,7 @@ Draw.followers.add({
   },
 });
 
-History.beforeCommit({ id: "ik", order: 96, run: nameParts });
+commitWorks.add({ id: "ik", order: 96, run: nameParts });
 
 leaders.add({ id: "ik", order: 10, of: (layer) => IK.redirect(layer) });
 

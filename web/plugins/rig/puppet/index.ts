@@ -1,10 +1,10 @@
 import type { Pair } from "../../../core/geometry";
 /** Pictures that are bent by pins. */
 import { commands, sections } from "../../../core/registry";
+import { accessors } from "../../../model/anim/api";
 import "./puppet.css";
 import "./attributes";
 import { warmUps } from "../../../engine/frame-step/api";
-import { Anim } from "../../../model/anim/api";
 import { Puppet } from "../puppet-api";
 import { bending } from "./bending";
 import { edits, pinLayers } from "./edits";
@@ -22,7 +22,7 @@ const PREFIX = propOf("");
 const pinOf = (layer: Parameters<typeof Puppet.findPin>[0], prop: string) =>
   Puppet.findPin(layer, prop.slice(PREFIX.length));
 
-Anim.registerAccessor({
+accessors.add({
   id: "pin",
   dim: 2,
   match: (prop) => prop.startsWith(PREFIX),

@@ -1,16 +1,16 @@
-import { Draw } from "../../../layers/drawing/api";
+import { frameFollowers, pointSteps } from "../../../layers/drawing/api";
 import { moved, moveKeys } from "../../../layers/drawing/frame";
 import { Puppet } from "../puppet-api";
 import { propOf } from "./pins";
 
 /** Strokes land under the pen, also on a bent drawing. */
-Draw.points.add({
+pointSteps.add({
   id: "puppet",
   order: 20,
   toRest: (layer, { x, y }, t) => Puppet.toRest(layer, t, x, y),
 });
 
-Draw.followers.add({
+frameFollowers.add({
   id: "pins",
   order: 40,
   saved: true,

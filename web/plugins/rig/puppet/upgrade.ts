@@ -1,12 +1,12 @@
 import { mend } from "../../../model/mend";
-import { Project } from "../../../model/project/api";
+import { documentUpgrades } from "../../../model/project/api";
 import type { PuppetPin } from "../puppet-api";
 import { DEFAULTS } from "./pins";
 
 const isPin = (pin: Partial<PuppetPin> | null) => typeof pin?.id === "string" && Array.isArray(pin.rest);
 
 /** Gives pins from files what they lack; what is no pin goes. */
-Project.upgrades.add({
+documentUpgrades.add({
   id: "puppet",
   run(comps) {
     for (const layer of comps.flatMap(({ layers }) => layers)) {

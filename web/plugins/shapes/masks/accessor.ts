@@ -1,5 +1,5 @@
 import type { Layer, PropValue } from "../../../core/records";
-import { Anim } from "../../../model/anim/api";
+import { accessors } from "../../../model/anim/api";
 import { type EditablePath, type MaskField, Masks } from "../masks-api";
 
 /** The path and the field that a property names. */
@@ -14,7 +14,7 @@ const fields = (path: EditablePath) => path as unknown as Record<MaskField, Prop
 const title = (name: string | undefined, field: string) =>
   `${name ?? "Mặt nạ ?"} › ${Masks.FIELDS.find(([id]) => id === field)?.[1] ?? field}`;
 
-Anim.registerAccessor({
+accessors.add({
   id: "masks",
   order: 10,
   match: (prop) => prop.startsWith("mask:"),

@@ -1,9 +1,9 @@
-import { Draw } from "../../../layers/drawing/api";
+import { frameFollowers } from "../../../layers/drawing/api";
 import { transformed } from "../../../model/path/bezier";
 import { Masks } from "../masks-api";
 
 /** Masks of a drawing stay on the picture when its bitmap gets another frame. */
-Draw.followers.add({
+frameFollowers.add({
   id: "masks",
   order: 30,
   saved: true,

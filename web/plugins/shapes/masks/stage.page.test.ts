@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { Renderer } from "../../../engine/renderer/api";
+import { drawStages } from "../../../engine/renderer/api";
 import { box, paint, scene } from "../../../engine/renderer/test-kit";
 import "../../../ui";
 import "../../../shell";
@@ -59,7 +59,7 @@ test("what is bent or drawn beyond the layer's frame is not cut there", () => {
   const layer = masked({ inverted: true, path: half(-1, 1) });
   layer.data.w = 6;
   expect(alphas(8, 18, 20, 32)).toEqual([0, 255, 0, 0]);
-  const remove = Renderer.stages.add({
+  const remove = drawStages.add({
     id: "wide",
     order: 50,
     run(ctx, _, next) {

@@ -1,6 +1,6 @@
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { Renderer } from "../../../engine/renderer/api";
+import { drawStages, Renderer } from "../../../engine/renderer/api";
 import { trace } from "../../../model/path/bezier";
 import { type MaskNow, Masks } from "../masks-api";
 import { cuts } from "./list";
@@ -127,7 +127,7 @@ const masksNow = (layer: Layer, t: number): MaskNow[] =>
 
 const ORDER = 40;
 
-Renderer.stages.add({
+drawStages.add({
   id: "masks",
   order: ORDER,
   needed: ({ layer }) => Masks.active(layer),

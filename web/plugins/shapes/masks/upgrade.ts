@@ -1,5 +1,5 @@
 import { mend } from "../../../model/mend";
-import { Project } from "../../../model/project/api";
+import { documentUpgrades } from "../../../model/project/api";
 import type { Mask } from "../masks-api";
 
 const DEFAULTS: Omit<Mask, "id" | "path"> = {
@@ -13,7 +13,7 @@ const DEFAULTS: Omit<Mask, "id" | "path"> = {
 };
 
 /** Gives masks from files what they lack; what is no mask goes. */
-Project.upgrades.add({
+documentUpgrades.add({
   id: "masks",
   run(comps) {
     for (const layer of comps.flatMap(({ layers }) => layers)) {

@@ -1,9 +1,10 @@
 /** Track mattes and clipping masks: layers that decide where others show. */
+
 import { commands, plugins, sections } from "../../../core/registry";
+import { commitWorks } from "../../../model/history/api";
+import { documentUpgrades } from "../../../model/project/api";
 import "./matte.css";
 import { App } from "../../../core/app";
-import { History } from "../../../model/history/api";
-import { Project } from "../../../model/project/api";
 import { headCells } from "../../../panels/timeline/api";
 import { UI } from "../../../ui/api";
 import { Matte } from "./api";
@@ -22,9 +23,9 @@ const MODE_SHORT = { alpha: "Alpha", alphaInv: "Alpha đảo", luma: "Luma", lum
 
 Object.assign(Matte, { MODES, MODE_SHORT }, looking, edits, controls);
 
-Project.upgrades.add({ id: "matte-eye", run: (comps) => void Matte.migrate(comps) });
+documentUpgrades.add({ id: "matte-eye", run: (comps) => void Matte.migrate(comps) });
 // After the row rules, which find another clip for the targets of a matted row.
-History.beforeCommit({ id: "matte", order: 95, run: forgetDeleted });
+commitWorks.add({ id: "matte", order: 95, run: forgetDeleted });
 
 headCells.add({
   id: "matte",

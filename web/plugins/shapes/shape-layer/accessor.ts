@@ -1,5 +1,5 @@
 import type { Layer, PropValue } from "../../../core/records";
-import { Anim } from "../../../model/anim/api";
+import { accessors } from "../../../model/anim/api";
 import { type GroupTransform, Shape, type ShapeGroupEntry } from "../shape-layer-api";
 import { ROOT, TF_DEF } from "./data";
 
@@ -75,7 +75,7 @@ function rowsOf(group: ShapeGroupEntry) {
   }));
 }
 
-Anim.registerAccessor({
+accessors.add({
   id: "shape",
   order: 20,
   match: (prop) => prop.startsWith("shape:"),

@@ -1,5 +1,5 @@
 import { layerTypes } from "../../../core/registry";
-import { Project } from "../../../model/project/api";
+import { documentUpgrades } from "../../../model/project/api";
 import { Shape } from "../shape-layer-api";
 import { draw } from "./draw";
 
@@ -22,7 +22,7 @@ layerTypes.add({
 });
 
 /** Once, on loading: what is filled in later would make an untouched document differ from itself. */
-Project.upgrades.add({
+documentUpgrades.add({
   id: "shapes",
   run(comps) {
     for (const layer of comps.flatMap(({ layers }) => layers))

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import { commands, plugins } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
-import { History } from "../../../model/history/api";
+import { commitWorks, History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
 import type { AutoFitApi } from "../../../shell/api";
 import { AutoFit } from "./api";
@@ -55,7 +55,7 @@ const members: AutoFitApi = {
 Object.assign(AutoFit, members);
 
 /** The new duration belongs to the edit that made it necessary: one undo takes back both. */
-History.beforeCommit({
+commitWorks.add({
   id: "auto-duration",
   order: 20,
   begin: noteEnds,

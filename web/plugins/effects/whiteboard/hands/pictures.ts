@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { readiness } from "../../../../engine/frame-step/api";
 import { Media } from "../../../../engine/media/api";
-import { Renderer } from "../../../../engine/renderer/api";
+import { planners, Renderer } from "../../../../engine/renderer/api";
 import { type CustomHandApi, type LayerHand, type PictureHand, Whiteboard } from "../api";
 import { drawPicture } from "../drawing";
 import { planReady } from "../plans";
@@ -89,7 +89,7 @@ function hiddenBy(layer: Layer): string | undefined {
   return wb.hl?.id;
 }
 
-Renderer.planners.add({
+planners.add({
   id: "drawing-hands",
   plan({ layers, hidden }) {
     const ids = new Set(layers.map(hiddenBy));

@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import { mulMat } from "../../../../core/geometry";
 import type { Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
-import { Draw } from "../../../../layers/drawing/api";
+import { frameFollowers } from "../../../../layers/drawing/api";
 import { overlayPainters } from "../../../../panels/viewer/api";
 import { PixelSel, type PixelSelApi } from "../../selection-api";
 import { held } from "../state";
@@ -54,7 +54,7 @@ App.on("pixelsel:changed", ({ has }) => {
   } else timer ??= setInterval(tick, TICK_MS);
 });
 
-Draw.followers.add({
+frameFollowers.add({
   id: "pixel-selection",
   order: 60,
   move(layer, { pixels }) {

@@ -1,5 +1,5 @@
 import type { Layer } from "../../../../core/records";
-import { Project } from "../../../../model/project/api";
+import { companionKinds } from "../../../../model/project/api";
 import { isSkel } from "../figure/find";
 import { groupsOf } from "./groups";
 
@@ -10,7 +10,7 @@ function skelRefs(layer: Layer): string[] {
 }
 
 /** A skeleton and all that hangs on it go together, with what hangs on those layers or cuts them out. */
-Project.companions.add({
+companionKinds.add({
   id: "skeleton",
   of(gathered, all) {
     const chosen = [...gathered];

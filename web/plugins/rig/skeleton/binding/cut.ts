@@ -1,6 +1,6 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
-import { History } from "../../../../model/history/api";
+import { commitWorks } from "../../../../model/history/api";
 import { Tracks } from "../../../../model/tracks/api";
 import { Skeleton } from "../../skeleton-api";
 import { isSkel } from "../figure/find";
@@ -23,7 +23,7 @@ function laterPart(layer: Layer, id: string): Layer | null {
 }
 
 /** After a cut the later pictures hang on the later part, which is posed there, and the first one can be deleted. */
-History.beforeCommit({
+commitWorks.add({
   id: "skeleton-cut",
   order: 96,
   run() {

@@ -1,6 +1,6 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
-import { History } from "../../../../model/history/api";
+import { commitWorks } from "../../../../model/history/api";
 import { Skeleton } from "../../skeleton-api";
 import { toolKind } from "../editing/selection";
 import { isBend } from "../figure/carry";
@@ -41,7 +41,7 @@ function bindNew(layer: Layer, before: Known, s: Layer, b: string): boolean {
 let running = false;
 
 /** What is drawn while a bone is chosen hangs on it, and one undo takes away both. */
-History.beforeCommit<Known | null>({
+commitWorks.add({
   id: "skeleton",
   order: 10,
   begin: () => (drawsOnBone() ? known() : null),

@@ -1,6 +1,7 @@
 import { invMat, mulMat } from "../../../../core/geometry";
 import type { Layer, Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
+import { frameSources } from "../../../../model/project/api";
 import { type BoneBinding, Skeleton } from "../../skeleton-api";
 import { findSkel } from "./find";
 
@@ -18,7 +19,7 @@ export function wholeChange(layer: Layer, s: Layer, t: number): Matrix | null {
 }
 
 /** Two skeletons can come to carry each other: bindings that would close such a ring are left out. */
-Renderer.frames.add({
+frameSources.add({
   id: "skeleton",
   carrier: ({ bone }) => findSkel(bone?.s),
   matrix(top, t) {

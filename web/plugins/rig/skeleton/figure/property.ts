@@ -1,4 +1,4 @@
-import { Anim } from "../../../../model/anim/api";
+import { Anim, accessors } from "../../../../model/anim/api";
 import { Skeleton } from "../../skeleton-api";
 import { chosenBones, isSkel } from "./find";
 import { dataOf } from "./joints";
@@ -10,7 +10,7 @@ const boneOf = (prop: string): string => prop.slice(PREFIX.length);
 const labelOf = (prop: string): string => `Xoay › ${BY[boneOf(prop)]?.label ?? boneOf(prop)}`;
 
 /** The rotation of each bone. */
-Anim.registerAccessor({
+accessors.add({
   id: "bone",
   dim: 1,
   match: (prop) => prop.startsWith(PREFIX),

@@ -2,7 +2,7 @@ import { minus, type Pair } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
-import { Project } from "../../../../model/project/api";
+import { documentUpgrades } from "../../../../model/project/api";
 import { Skeleton } from "../../skeleton-api";
 import { isBend } from "./carry";
 import { findSkel, isSkel } from "./find";
@@ -25,7 +25,7 @@ function settleAnchor(s: Layer): void {
 }
 
 /** Inside each composition, so that its layers find their skeleton. */
-Project.upgrades.add({
+documentUpgrades.add({
   id: "skeleton",
   run(comps) {
     for (const cur of comps) {
