@@ -38,6 +38,7 @@ export interface AccessorDef {
 /** What computes a property's value from its keyframed one. */
 export interface LayerExpression {
   on?: boolean;
+  text?: string;
 }
 
 declare module "../../core/records" {

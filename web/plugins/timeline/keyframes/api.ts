@@ -25,18 +25,6 @@ declare module "../../../panels/timeline/api" {
   }
 }
 
-/** Sliders that follow a sound. */
-export interface AmplitudeApi {
-  /** Pastes copied slider keyframes onto the selected property; false when that is not what is wanted. */
-  pasteFromKeyClip(clip: KeyClipboard): boolean;
-}
-
-declare module "../../../core/app" {
-  interface Namespaces {
-    Amplitude?: AmplitudeApi;
-  }
-}
-
 declare module "../../../core/events" {
   interface Events {
     "keys:selected": { ids: string[] };

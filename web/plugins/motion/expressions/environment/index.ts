@@ -1,0 +1,131 @@
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { Project } from "../../../../model/project/api";
+import { pay } from "../script/budget";
+import { numberOf, textOf, wholeOf } from "../script/convert";
+import { fail, Thrown } from "../script/failure";
+import type { World } from "../script/scope";
+import { Func, type Run, type Value } from "../script/things";
+import { key, keysOf, loop, nearestKey } from "./keys";
+import { compObject, findLayer, layerObject, lent } from "./layers";
+import * as numbers from "./numbers";
+import { type Place, rawAt } from "./place";
+
+type Names = Record<string, (place: Place) => Value>;
+
+const called =
+  (run: (place: Place, args: Value[]) => Value): Names[string] =>
+  (place) =>
+    new Func("", (args) => run(place, args));
+
+/** A function that needs nothing of its place is made once. */
+const fixed = (run: Run): Names[string] => {
+  const func = new Func("", run);
+  return () => func;
+};
+
+function wiggle(place: Place, args: Value[]): Value {
+  const [freq, amp, octaves, falloff, t] = args;
+  const wave = [
+    numberOf(freq) || 1,
+    numberOf(amp) || 0,
+    Math.max(1, wholeOf(octaves)),
+    falloff === undefined ? 0.5 : numberOf(falloff),
+  ] as const;
+  const time = t === undefined ? place.time : numberOf(t);
+  const moved = (value: number, dimension: number) => value + place.random.drift(dimension, time, wave);
+  return Array.isArray(place.keyed) ? place.keyed.map(moved) : moved(place.keyed, 0);
+}
+
+/** An amplitude layer of this composition by place, object or name; else one of that name in any other. */
+function amplitudeLayer({ home }: Place, sought: Value): Layer | undefined {
+  const own = () => home.layers.find(({ type }) => type === "amplitude");
+  if (sought === undefined) return own();
+  try {
+    return findLayer(home.layers, sought);
+  } catch (error) {
+    if (typeof sought !== "string" || !(error instanceof Thrown)) throw error;
+    return App.Amplitude?.list(true).find(({ name }) => name === sought)?.layer;
+  }
+}
+
+function amplitude(place: Place, [sought]: Value[]): Value {
+  pay(20);
+  const layer = amplitudeLayer(place, sought) ?? fail("Không có lớp biên độ trong bố cục");
+  return App.Amplitude?.valueAt(layer, place.time, place.layer) ?? 0;
+}
+
+function comp({ home, t }: Place, [sought]: Value[]): Value {
+  const name = textOf(sought);
+  const found = Project.allComps().find((one) => one.comp.name === name);
+  if (!found) return fail(`Không tìm thấy bố cục "${name}"`);
+  return compObject(found, App.Amplitude?.mapTime(home.comp.id, found.id, t) ?? t);
+}
+
+function posterizeTime(place: Place, [fps]: Value[]): Value {
+  const rate = numberOf(fps);
+  if (rate > 0) place.time = Math.floor(place.t * rate + 1e-6) / rate;
+  return place.time;
+}
+
+const rateOf = ({ home }: Place, fps: Value): number => (fps && numberOf(fps)) || home.comp.fps;
+const timeOr = ({ time }: Place, t: Value): number => (t === undefined ? time : numberOf(t));
+
+/** What the property itself offers, under the same names as the script's top level. */
+const PROPERTY: Names = {
+  value: ({ value }) => value,
+  valueAtTime: called((place, [t]) => rawAt(place, numberOf(t))),
+  numKeys: (place) => keysOf(place).length,
+  key: called((place, [n]) => key(place, n)),
+  nearestKey: called((place, [t]) => nearestKey(place, t)),
+  loopOut: called((place, args) => loop(place, args, false)),
+  loopIn: called((place, args) => loop(place, args, true)),
+  wiggle: called(wiggle),
+};
+
+const NAMES: Names = {
+  ...PROPERTY,
+  thisProperty: (place) => lent(PROPERTY, place),
+  time: ({ time }) => time,
+  index: ({ home, layer }) => home.layers.indexOf(layer) + 1,
+  inPoint: ({ layer }) => layer.start,
+  outPoint: ({ layer }) => layer.start + layer.dur,
+  startTime: ({ layer }) => layer.start,
+  thisLayer: ({ layer, t, home }) => layerObject(layer, t, home),
+  thisComp: ({ home, t }) => compObject(home, t),
+  comp: called(comp),
+  amplitude: called(amplitude),
+
+  random: called(({ random }, [a, b]) => random.between(a, b)),
+  gaussRandom: called(({ random }, args) => random.gauss(args)),
+  seedRandom: called(({ random }, args) => void random.reseed(args)),
+  noise: called(({ random }, [x]) => random.noise(numberOf(x))),
+
+  posterizeTime: called(posterizeTime),
+  timeToFrames: called((place, [t, fps]) => Math.round(timeOr(place, t) * rateOf(place, fps))),
+  framesToTime: called((place, [frames, fps]) => numberOf(frames) / rateOf(place, fps)),
+
+  ...Object.fromEntries(
+    Object.entries(numbers.SHAPES).map(([name, shape]) => [
+      name,
+      fixed((args) => numbers.interpolate(shape, args)),
+    ]),
+  ),
+  clamp: fixed(([x, low, high]) => numbers.clamp(x, low, high)),
+  add: fixed(([a, b]) => numbers.add(a, b)),
+  sub: fixed(([a, b]) => numbers.sub(a, b)),
+  mul: fixed(([a, b]) => numbers.mul(a, b)),
+  div: fixed(([a, b]) => numbers.div(a, b)),
+  dot: fixed(([a, b]) => numbers.dot(a, b)),
+  length: fixed(([a, b]) => numbers.length(b === undefined ? a : numbers.sub(a, b))),
+  normalize: fixed(([a]) => numbers.normalize(a)),
+  degreesToRadians: fixed(([degrees]) => (numberOf(degrees) * Math.PI) / 180),
+  radiansToDegrees: fixed(([radians]) => (numberOf(radians) * 180) / Math.PI),
+  PI: () => Math.PI,
+};
+
+/** What an expression sees beside its own variables and the names of the language. */
+export const environmentOf = (place: Place): World => ({
+  read: (name) => (Object.hasOwn(NAMES, name) ? NAMES[name]!(place) : undefined),
+  random: place.random.draw,
+});

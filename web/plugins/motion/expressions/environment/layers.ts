@@ -1,0 +1,168 @@
+import { App } from "../../../../core/app";
+import type { Layer, PropValue } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import { Anim } from "../../../../model/anim/api";
+import { isRunning } from "../running";
+import { pay } from "../script/budget";
+import { numberOf, textOf } from "../script/convert";
+import { fail } from "../script/failure";
+import { get } from "../script/members";
+import { Func, isObject, Lent, type Value, withMembers } from "../script/things";
+import { type Home, inside } from "./place";
+
+/** Reading a layer costs more than a step of the script. */
+const READ = 20;
+
+/** The layers behind the objects that scripts hold. */
+const behind = new WeakMap<object, Layer>();
+
+type Members<T> = Record<string, (of: T) => Value>;
+
+/** An object whose members are made when they are read. */
+export function lent<T>(members: Members<T>, of: T, inner?: number): Lent {
+  return new Lent((name) => (Object.hasOwn(members, name) ? members[name]!(of) : undefined), inner);
+}
+
+interface LayerAt {
+  layer: Layer;
+  t: number;
+  home: Home;
+}
+
+interface PropAt extends LayerAt {
+  prop: string;
+}
+
+/** An expression that asks for itself gets what it starts from. */
+function finalAt({ layer, prop, home }: PropAt, t: number): PropValue | undefined {
+  pay(READ);
+  const read = isRunning(layer.id, prop) ? Anim.valueRaw : Anim.value;
+  return inside(home, () => read(layer, prop, t));
+}
+
+const plainAt = (of: PropAt, t: number): Value => {
+  const value = finalAt(of, t);
+  return Array.isArray(value) ? value.slice() : value;
+};
+
+const PROPERTY: Members<PropAt> = {
+  value: (of) => plainAt(of, of.t),
+  valueAtTime: (of) => new Func("valueAtTime", ([t]) => plainAt(of, numberOf(t))),
+  numKeys: ({ layer, prop }) => Anim.sorted(layer, prop).length,
+};
+
+function property(at: LayerAt, prop: string): Value {
+  const of = { ...at, prop };
+  const value = finalAt(of, at.t);
+  return Array.isArray(value) ? withMembers(value.slice(), lent(PROPERTY, of)) : lent(PROPERTY, of, value);
+}
+
+const TRANSFORM: Members<LayerAt> = {
+  anchorPoint: (at) => property(at, "anchor"),
+  position: (at) => property(at, "pos"),
+  scale: (at) => property(at, "scale"),
+  rotation: (at) => property(at, "rotation"),
+  opacity: (at) => property(at, "opacity"),
+};
+
+function levelAt({ layer }: LayerAt, t: number): number {
+  pay(READ);
+  return App.Amplitude?.valueAt(layer, t) ?? 0;
+}
+
+/** Effects have no parameters to read; of an amplitude layer, whatever is asked for is its level. */
+function effect(at: LayerAt): Value {
+  const level = (t: number) => levelAt(at, t) * 100;
+  const members: Members<null> = {
+    value: () => level(at.t),
+    valueAtTime: () => new Func("valueAtTime", ([t]) => level(numberOf(t))),
+  };
+  return new Func("effect", () => new Func("effect", () => lent(members, null, level(at.t))));
+}
+
+/** Points of a layer are told from the top left corner of its frame. */
+function mapping({ layer, t, home }: LayerAt, outwards: boolean): Value {
+  return new Func(outwards ? "toWorld" : "fromWorld", ([point, time]) => {
+    pay(READ);
+    const [x, y] = [0, 1].map((i) => numberOf(get(point, i)));
+    const at = time === undefined ? t : numberOf(time);
+    return inside(home, () => {
+      const [left, top] = Renderer.layerOff(layer);
+      const way = outwards ? Renderer.toComp : Renderer.toLocal;
+      const found = outwards ? way(layer, at, x! - left, y! - top) : way(layer, at, x!, y!);
+      return outwards ? [found.x, found.y] : [found.x + left, found.y + top];
+    });
+  });
+}
+
+const sizeOf = ({ layer, home }: LayerAt) => inside(home, () => Renderer.layerSize(layer));
+const parentOf = ({ layer, home }: LayerAt) => inside(home, () => Renderer.parentOf(layer));
+
+const LAYER: Members<LayerAt> = {
+  ...TRANSFORM,
+  transform: (at) => lent(TRANSFORM, at),
+  name: ({ layer }) => layer.name,
+  index: ({ layer, home }) => home.layers.indexOf(layer) + 1,
+  inPoint: ({ layer }) => layer.start,
+  outPoint: ({ layer }) => layer.start + layer.dur,
+  startTime: ({ layer }) => layer.start,
+  enabled: ({ layer }) => Boolean(layer.visible),
+  muted: ({ layer }) => Boolean(layer.muted),
+  width: (at) => sizeOf(at).w,
+  height: (at) => sizeOf(at).h,
+  active: ({ layer, t }) => Renderer.isActive(layer, t),
+  hasParent: (at) => Boolean(parentOf(at)),
+  parent(at) {
+    const layer = parentOf(at);
+    return layer ? layerObject(layer, at.t, at.home) : null;
+  },
+  toWorld: (at) => mapping(at, true),
+  toComp: (at) => mapping(at, true),
+  fromWorld: (at) => mapping(at, false),
+  fromComp: (at) => mapping(at, false),
+  effect,
+  amplitude: (at) => levelAt(at, at.t),
+  amplitudeAt: (at) => new Func("amplitudeAt", ([t]) => levelAt(at, numberOf(t))),
+};
+
+export function layerObject(layer: Layer, t: number, home: Home): Lent {
+  const object = lent(LAYER, { layer, t, home });
+  behind.set(object, layer);
+  return object;
+}
+
+/** By the object that stands for it, by something with a name and a place, by its place or by its name. */
+export function findLayer(layers: readonly Layer[], sought: Value): Layer {
+  const known = isObject(sought) && behind.get(sought);
+  if (known) return known;
+  const index = isObject(sought) && get(sought, "name") ? get(sought, "index") : undefined;
+  const place = index ? numberOf(index) : sought;
+  if (typeof place === "number") {
+    return layers[Math.round(place) - 1] ?? fail(`Không có lớp số ${textOf(sought)}`);
+  }
+  const name = textOf(place);
+  return layers.find((layer) => layer.name === name) ?? fail(`Không tìm thấy lớp "${name}"`);
+}
+
+interface CompAt {
+  home: Home;
+  t: number;
+}
+
+const COMP: Members<CompAt> = {
+  name: ({ home }) => home.comp.name,
+  width: ({ home }) => home.comp.width,
+  height: ({ home }) => home.comp.height,
+  duration: ({ home }) => home.comp.duration,
+  frameDuration: ({ home }) => 1 / home.comp.fps,
+  fps: ({ home }) => home.comp.fps,
+  numLayers: ({ home }) => home.layers.length,
+  time: ({ t }) => t,
+  layer: ({ home, t }) =>
+    new Func("layer", ([sought]) => {
+      pay(1 + (home.layers.length >> 4));
+      return layerObject(findLayer(home.layers, sought), t, home);
+    }),
+};
+
+export const compObject = (home: Home, t: number): Lent => lent(COMP, { home, t });

@@ -1,0 +1,29 @@
+import { App } from "../../../core/app";
+import { keyOf } from "./running";
+
+declare module "../../../core/events" {
+  interface Events {
+    /** What an expression fails with has changed; null: it works again. */
+    "expr:error": { key: string; msg: string | null };
+  }
+}
+
+/** Why expressions fail, by layer and property. */
+const messages = new Map<string, string>();
+
+export const allErrors = (): ReadonlyMap<string, string> => messages;
+
+export const errorOf = (layerId: string, prop: string): string | null =>
+  messages.get(keyOf(layerId, prop)) ?? null;
+
+export function record(key: string, msg: string | null): void {
+  const before = messages.get(key) ?? null;
+  if (before === msg) return;
+  if (msg === null) messages.delete(key);
+  else messages.set(key, msg);
+  App.emit("expr:error", { key, msg });
+}
+
+App.on("project:changed", ({ reset, restored }) => {
+  if (reset || restored) messages.clear();
+});

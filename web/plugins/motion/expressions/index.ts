@@ -1,0 +1,43 @@
+import { App } from "../../../core/app";
+import { util } from "../../../core/util";
+import { Anim } from "../../../model/anim/api";
+import type { ExprApi } from "../../../panels/properties/api";
+import { editor, focusEditor } from "./editor";
+import { expressionOf, isOpen, toggle } from "./edits";
+import { errorOf } from "./errors";
+import { finalValue } from "./evaluate";
+import "./marks";
+import "./expressions.css";
+
+Anim.exprEval = finalValue;
+
+const LOOKS = { none: "Chưa có", off: "Đang tắt", on: "Đang bật" };
+
+function open(layerId: string, prop: string): void {
+  toggle(layerId, prop);
+  if (isOpen(layerId, prop)) focusEditor(layerId, prop);
+}
+
+const Expr: ExprApi = {
+  has: (layer, prop) => Boolean(layer.expr?.[prop]),
+  isOn: (layer, prop) => Boolean(layer.expr?.[prop]?.on),
+  error: (layer, prop) => (Expr.isOn(layer, prop) ? errorOf(layer.id, prop) : null),
+  open,
+  isOpen,
+  editor,
+
+  button(layerId, prop) {
+    const expression = expressionOf(layerId, prop);
+    const look = expression ? (expression.on ? "on" : "off") : "none";
+    const title = `Biểu thức (Alt+bấm đồng hồ). ${LOOKS[look]}`;
+    const onclick = () => Expr.open(layerId, prop);
+    return util.h("button", { type: "button", class: `icon-btn expr-btn ${look}`, title, onclick }, "=");
+  },
+};
+App.Expr = Expr;
+
+App.registerPlugin({
+  id: "expressions",
+  name: "Biểu thức (Expressions)",
+  description: "Alt+bấm đồng hồ để nhập biểu thức cho Vị trí/Tỉ lệ/Xoay/Độ mờ/ghim Puppet.",
+});

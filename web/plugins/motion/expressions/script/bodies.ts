@@ -1,0 +1,58 @@
+const STATEMENT = /^(?:(?:var|let|const|if|for|while|switch|return|function|try|do)\b|[{}])/;
+const OPEN = "([{";
+const CLOSE = ")]}";
+const QUOTES = "'\"`";
+
+const beginsStatement = (text: string): boolean => STATEMENT.test(text.trim());
+
+/** The place behind the text that begins with a quote. */
+function behindQuote(text: string, start: number): number {
+  let i = start + 1;
+  while (i < text.length && text[i] !== text[start]) i += text[i] === "\\" ? 2 : 1;
+  return i + 1;
+}
+
+function lastSemicolon(text: string): number {
+  let last = -1;
+  let depth = 0;
+  for (let i = 0; i < text.length; i++) {
+    const letter = text[i]!;
+    if (QUOTES.includes(letter)) i = behindQuote(text, i) - 1;
+    else if (text.startsWith("//", i)) {
+      const end = text.indexOf("\n", i);
+      if (end < 0) break;
+      i = end;
+    } else if (OPEN.includes(letter)) depth++;
+    else if (CLOSE.includes(letter)) depth--;
+    else if (letter === ";" && depth === 0) last = i;
+  }
+  return last;
+}
+
+const returning = (before: string, value: string): string => `${before}return (${value}\n);`;
+
+function splitAtSemicolon(text: string): string | undefined {
+  const bare = text.replace(/[\s;]+$/, "");
+  const at = lastSemicolon(bare);
+  const tail = bare.slice(at + 1);
+  if (at < 0 || !tail.trim() || beginsStatement(tail)) return undefined;
+  return returning(`${bare.slice(0, at + 1)}\n`, tail);
+}
+
+function splitAtLine(text: string): string | undefined {
+  const lines = text.trimEnd().split("\n");
+  while (lines.length && /^\s*(\/\/|$)/.test(lines.at(-1)!)) lines.pop();
+  const last = lines.pop()?.replace(/;\s*$/, "");
+  if (last === undefined) return undefined;
+  if (beginsStatement(last)) return [...lines, last].join("\n");
+  return returning(lines.map((line) => `${line}\n`).join(""), last);
+}
+
+/**
+ * What a text may mean as the body of a function, the likeliest first. People write a value, or some steps and then
+ * a value, and seldom `return`. The value stands on a line of its own, so that a comment behind it ends there.
+ */
+export function bodiesOf(text: string): string[] {
+  const all = [returning("", text), splitAtSemicolon(text), splitAtLine(text), text];
+  return all.filter((body) => body !== undefined);
+}

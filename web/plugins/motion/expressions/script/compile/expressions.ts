@@ -1,0 +1,175 @@
+import type { AnyNode, AssignmentOperator, BinaryOperator, ObjectExpression, SpreadElement } from "acorn";
+import { fits, payFor } from "../budget";
+import { itemsOf, numberOf, textOf, truthOf, typeOf } from "../convert";
+import { get, keysOf, remove, set } from "../members";
+import { patternOf } from "../methods/find";
+import { OPERATIONS } from "../operators";
+import type { Frame, Scope } from "../scope";
+import { Thing, type Value } from "../things";
+import { reader } from "./names";
+import { type Assign, addCodes, type Code, codeOf } from "./nodes";
+import { keyCode, targetOf } from "./targets";
+
+/** A list of values in which some may stand for many. */
+export function listCode(
+  nodes: readonly (AnyNode | SpreadElement | null)[],
+  scope: Scope,
+): (frame: Frame) => Value[] {
+  const parts = nodes.map((node) => {
+    const spread = node?.type === "SpreadElement";
+    return { spread, code: node ? codeOf(spread ? node.argument : node, scope) : () => undefined };
+  });
+  if (!parts.some(({ spread }) => spread)) return (frame) => parts.map(({ code }) => code(frame));
+  return (frame) => {
+    const list: Value[] = [];
+    for (const { spread, code } of parts) {
+      const value = code(frame);
+      if (!spread) list.push(value);
+      else for (const item of itemsOf(value)) list.push(item);
+      payFor(list.length);
+      fits(list.length);
+    }
+    return list;
+  };
+}
+
+function thingCode({ properties }: ObjectExpression, scope: Scope): Code {
+  const parts = properties.map((one) =>
+    one.type === "SpreadElement"
+      ? { value: codeOf(one.argument, scope) }
+      : { key: keyCode(one.computed, one.key, scope), value: codeOf(one.value, scope) },
+  );
+  return (frame) => {
+    const thing = new Thing();
+    for (const part of parts) {
+      const key = part.key?.(frame);
+      const value = part.value(frame);
+      if (part.key) set(thing, key, value);
+      else for (const name of keysOf(value)) set(thing, name, get(value, name));
+    }
+    return thing;
+  };
+}
+
+/** Whether `a ||= b` and its kin leave the old value and don't even look at the new one. */
+const KEEPS: Partial<Record<string, (old: Value) => boolean>> = {
+  "||": truthOf,
+  "&&": (old) => !truthOf(old),
+  "??": (old) => old !== undefined && old !== null,
+};
+
+interface Place {
+  read: Code;
+  write: Assign;
+}
+
+/** A place that is read and then written: its object and key are computed once. */
+function placed(node: AnyNode, scope: Scope, work: (place: Place) => Code): Code {
+  if (node.type !== "MemberExpression") {
+    return work({ read: codeOf(node, scope), write: targetOf(node, scope) });
+  }
+  const of = codeOf(node.object, scope);
+  const key = keyCode(node.computed, node.property, scope);
+  return (frame) => {
+    const [object, name] = [of(frame), key(frame)];
+    return work({ read: () => get(object, name), write: (_, value) => set(object, name, value) })(frame);
+  };
+}
+
+function assignCode(operator: AssignmentOperator, left: AnyNode, right: Code, scope: Scope): Code {
+  if (operator === "=") {
+    const assign = targetOf(left, scope);
+    return (frame) => {
+      const value = right(frame);
+      assign(frame, value);
+      return value;
+    };
+  }
+  const sign = operator.slice(0, -1);
+  const keeps = KEEPS[sign];
+  const operation = OPERATIONS[sign as BinaryOperator];
+  return placed(left, scope, ({ read, write }) => (frame) => {
+    const old = read(frame);
+    if (keeps?.(old)) return old;
+    const value = keeps ? right(frame) : operation(old, right(frame));
+    write(frame, value);
+    return value;
+  });
+}
+
+addCodes({
+  Literal({ regex, value }) {
+    return regex ? () => patternOf(regex.pattern, regex.flags) : () => value as Value;
+  },
+  Identifier: ({ name }, scope) => reader(name, scope),
+  ThisExpression: (_, scope) => (scope.find("this") ? reader("this", scope) : () => undefined),
+  ArrayExpression: ({ elements }, scope) => listCode(elements, scope),
+  ObjectExpression: thingCode,
+  TemplateLiteral({ quasis, expressions }, scope) {
+    const parts = expressions.map((one) => codeOf(one, scope));
+    const texts = quasis.map(({ value }) => value.cooked ?? "");
+    return (frame) => {
+      let text = texts[0]!;
+      for (const [i, part] of parts.entries()) {
+        text += textOf(part(frame)) + texts[i + 1];
+        payFor(text.length);
+        fits(text.length);
+      }
+      return text;
+    };
+  },
+  SequenceExpression({ expressions }, scope) {
+    const parts = expressions.map((one) => codeOf(one, scope));
+    return (frame) => {
+      let last: Value;
+      for (const part of parts) last = part(frame);
+      return last;
+    };
+  },
+  ConditionalExpression({ test, consequent, alternate }, scope) {
+    const [asked, yes, no] = [test, consequent, alternate].map((one) => codeOf(one, scope));
+    return (frame) => (truthOf(asked!(frame)) ? yes!(frame) : no!(frame));
+  },
+  LogicalExpression({ operator, left, right }, scope) {
+    const [a, b] = [codeOf(left, scope), codeOf(right, scope)];
+    const keeps = KEEPS[operator]!;
+    return (frame) => {
+      const value = a(frame);
+      return keeps(value) ? value : b(frame);
+    };
+  },
+  BinaryExpression({ operator, left, right }, scope) {
+    const [a, b] = [codeOf(left, scope), codeOf(right, scope)];
+    const operation = OPERATIONS[operator];
+    return (frame) => operation(a(frame), b(frame));
+  },
+  UnaryExpression({ operator, argument }, scope) {
+    if (operator === "delete") {
+      if (argument.type !== "MemberExpression") return () => false;
+      const of = codeOf(argument.object, scope);
+      const key = keyCode(argument.computed, argument.property, scope);
+      return (frame) => remove(of(frame), key(frame));
+    }
+    const of = codeOf(argument, scope);
+    const work: Record<typeof operator, (value: Value) => Value> = {
+      "-": (value) => -numberOf(value),
+      "+": numberOf,
+      "~": (value) => ~numberOf(value),
+      "!": (value) => !truthOf(value),
+      typeof: typeOf,
+      void: () => undefined,
+    };
+    const operation = work[operator];
+    return (frame) => operation(of(frame));
+  },
+  UpdateExpression({ operator, prefix, argument }, scope) {
+    const by = operator === "++" ? 1 : -1;
+    return placed(argument, scope, ({ read, write }) => (frame) => {
+      const old = numberOf(read(frame));
+      write(frame, old + by);
+      return prefix ? old + by : old;
+    });
+  },
+  AssignmentExpression: ({ operator, left, right }, scope) =>
+    assignCode(operator, left, codeOf(right, scope), scope),
+});

@@ -1,0 +1,69 @@
+import type { AnyNode, ArrowFunctionExpression, FunctionDeclaration, FunctionExpression } from "acorn";
+import { enter, leave } from "../budget";
+import { levelsOf } from "../parse";
+import { type Frame, frameOf, Scope } from "../scope";
+import { Func, type Value } from "../things";
+import { boundNames, varNames } from "../walk";
+import { writer } from "./names";
+import { type Action, actionOf, addCodes, codeOf } from "./nodes";
+import { targetOf } from "./targets";
+
+type FunctionNode = ArrowFunctionExpression | FunctionDeclaration | FunctionExpression;
+
+function bodyOf(body: AnyNode, scope: Scope): Action {
+  if (body.type === "BlockStatement") return actionOf(body, scope);
+  const code = codeOf(body, scope);
+  return (frame) => ({ type: "return", value: code(frame) });
+}
+
+/** What makes the function anew each time the place in the script is reached. */
+export function functionOf(node: FunctionNode, outer: Scope): (frame: Frame) => Func {
+  const scope = new Scope(outer, outer.free);
+  const bindsThis = node.type !== "ArrowFunctionExpression";
+  const own = bindsThis ? [scope.declare("this"), scope.declare("arguments")] : [];
+  for (const name of node.params.flatMap(boundNames)) scope.declare(name);
+  // An expression's own name is known inside it alone, and a parameter of that name goes before it.
+  const itself = node.type === "FunctionExpression" ? node.id?.name : undefined;
+  const self = itself && !scope.has(itself) ? scope.declare(itself) : -1;
+  const vars = varNames(node.body.type === "BlockStatement" ? node.body.body : []);
+  const fresh = vars.filter((name) => !scope.has(name)).map((name) => scope.declare(name));
+  const params = node.params.map((one) => ({
+    rest: one.type === "RestElement",
+    put: targetOf(one, scope, true),
+  }));
+  const body = bodyOf(node.body, scope);
+  const levels = levelsOf(node);
+  const length = node.params.findIndex(({ type }) => type === "RestElement" || type === "AssignmentPattern");
+
+  return (around) => {
+    const run = (args: Value[], receiver: Value): Value => {
+      enter(levels);
+      const frame = frameOf(scope, around);
+      if (bindsThis) [frame.values[own[0]!], frame.values[own[1]!]] = [receiver, args];
+      if (self >= 0) frame.values[self] = func;
+      for (const index of fresh) frame.values[index] = undefined;
+      for (let i = 0; i < params.length; i++) {
+        const { put, rest } = params[i]!;
+        put(frame, rest ? args.slice(i) : args[i]);
+      }
+      const end = body(frame);
+      leave(levels);
+      return end?.value;
+    };
+    const func = new Func(node.id?.name ?? "", run, length < 0 ? node.params.length : length);
+    func.own = true;
+    return func;
+  };
+}
+
+/** Functions of a block are there from its beginning. */
+export function hoisted(body: readonly AnyNode[], scope: Scope): (frame: Frame) => void {
+  const found = body
+    .filter((node): node is FunctionDeclaration => node.type === "FunctionDeclaration")
+    .map((node) => ({ put: writer(node.id.name, scope, true), make: functionOf(node, scope) }));
+  return (frame) => {
+    for (const { put, make } of found) put(frame, make(frame));
+  };
+}
+
+addCodes({ ArrowFunctionExpression: functionOf, FunctionExpression: functionOf });

@@ -1,0 +1,45 @@
+import { fail } from "../failure";
+import { EMPTY, frameAt, running, type Scope, unknownName } from "../scope";
+import { STANDARD } from "../standard";
+import type { Assign, Code } from "./nodes";
+
+/** A name that the script has not given a value: the world's, else the language's. */
+function outside(name: string) {
+  const value = running.world.read(name);
+  if (value !== undefined) return value;
+  return STANDARD.has(name) ? STANDARD.get(name) : unknownName(name);
+}
+
+export function reader(name: string, scope: Scope): Code {
+  const place = scope.find(name);
+  if (!place) {
+    const own = scope.free.indexOf(name);
+    return () => {
+      const value = running.own[own];
+      return value === EMPTY ? outside(name) : value;
+    };
+  }
+  const { hops, index } = place;
+  return (frame) => {
+    const value = (hops ? frameAt(frame, hops) : frame).values[index];
+    return value === EMPTY ? fail(`"${name}" được dùng trước khi khai báo`, "ReferenceError") : value;
+  };
+}
+
+/** `first` is the declaration itself, which may also fill a constant. */
+export function writer(name: string, scope: Scope, first = false): Assign {
+  const place = scope.find(name);
+  if (!place) {
+    const own = scope.free.indexOf(name);
+    return (_, value) => {
+      running.own[own] = value;
+    };
+  }
+  const { hops, index, constant } = place;
+  return (frame, value) => {
+    const { values } = frameAt(frame, hops);
+    if (!first && values[index] === EMPTY) fail(`"${name}" được dùng trước khi khai báo`, "ReferenceError");
+    if (!first && constant) fail(`"${name}" là hằng, không gán lại được`, "TypeError");
+    values[index] = value;
+  };
+}

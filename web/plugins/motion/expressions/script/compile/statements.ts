@@ -1,0 +1,268 @@
+import type { AnyNode, CatchClause, Program, Statement, VariableDeclaration } from "acorn";
+import { depth, pay, returnTo } from "../budget";
+import { itemsOf, truthOf } from "../convert";
+import { Thrown } from "../failure";
+import { keysOf } from "../members";
+import { OPERATIONS } from "../operators";
+import { type Frame, type FreeNames, frameOf, Scope } from "../scope";
+import type { Value } from "../things";
+import { blockNames, boundNames } from "../walk";
+import { hoisted } from "./functions";
+import { type Action, type Assign, actionOf, addActions, codeOf, type Jump } from "./nodes";
+import { targetOf } from "./targets";
+
+const inOrder =
+  (actions: readonly Action[]): Action =>
+  (frame) => {
+    for (const action of actions) {
+      const jump = action(frame);
+      if (jump) return jump;
+    }
+    return undefined;
+  };
+
+/** A scope for what is declared directly in these nodes, or the one around when nothing is. */
+function scopeOf(nodes: readonly AnyNode[], outer: Scope, functions = true): Scope {
+  const scope = new Scope(outer, outer.free);
+  for (const { name, constant } of blockNames(nodes)) scope.declare(name, constant);
+  for (const node of nodes)
+    if (functions && node.type === "FunctionDeclaration") scope.declare(node.id!.name);
+  return scope.size ? scope : outer;
+}
+
+/** Runs in a frame of its own where the scope is one. */
+const inScope = (scope: Scope, outer: Scope, action: Action): Action =>
+  scope === outer ? action : (frame) => action(frameOf(scope, frame));
+
+function blockOf(body: readonly Statement[], outer: Scope, functions = true): Action {
+  const scope = scopeOf(body, outer, functions);
+  const prepare = hoisted(body, scope);
+  const run = inOrder(body.map((one) => actionOf(one, scope)));
+  return inScope(scope, outer, (frame) => {
+    prepare(frame);
+    return run(frame);
+  });
+}
+
+/** The script as a whole. Its functions and `var` are free names, like those that it assigns without declaring. */
+export function programOf({ body }: Program, free: FreeNames): Action {
+  const scope = new Scope(null, free);
+  const run = blockOf(body as Statement[], scope, false);
+  return () => run(frameOf(scope, null));
+}
+
+/** Whether a jump inside a loop ends it, and what then goes on outwards. */
+function leaves(jump: Jump | undefined, labels: readonly string[]): jump is Jump {
+  return Boolean(
+    jump && !(jump.type === "continue" && (jump.label === undefined || labels.includes(jump.label))),
+  );
+}
+
+const outwards = (jump: Jump): Jump | undefined =>
+  jump.type === "break" && jump.label === undefined ? undefined : jump;
+
+const labelsOf = new WeakMap<AnyNode, string[]>();
+
+/** The part that all loops share: `turn` runs the body once and says whether there was a turn to run. */
+function loop(node: AnyNode, body: Action): (frame: Frame) => { done: boolean; jump?: Jump } {
+  const labels = labelsOf.get(node) ?? [];
+  return (frame) => {
+    pay(1);
+    const jump = body(frame);
+    return leaves(jump, labels) ? { done: true, jump: outwards(jump) } : { done: false };
+  };
+}
+
+function declarationOf({ declarations, kind }: VariableDeclaration, scope: Scope): Action {
+  const parts = declarations
+    .filter(({ init }) => init || kind !== "var")
+    .map(({ id, init }) => ({
+      put: targetOf(id, scope, true),
+      value: init ? codeOf(init, scope) : () => undefined,
+    }));
+  return (frame) => {
+    for (const { put, value } of parts) put(frame, value(frame));
+    return undefined;
+  };
+}
+
+interface EachNode {
+  left: AnyNode;
+  right: AnyNode;
+  body: Statement;
+}
+
+/** `for … of` and `for … in`: each turn has variables of its own. */
+function eachOf(node: AnyNode & EachNode, outer: Scope, items: (value: Value) => readonly Value[]): Action {
+  const { left } = node;
+  const scope = scopeOf([left], outer);
+  const target = left.type === "VariableDeclaration" ? left.declarations[0]!.id : left;
+  const put: Assign = targetOf(target, scope, left.type === "VariableDeclaration");
+  const source = codeOf(node.right, outer);
+  const turn = loop(node, actionOf(node.body, scope));
+  return (frame) => {
+    for (const item of items(source(frame))) {
+      const own = scope === outer ? frame : frameOf(scope, frame);
+      put(own, item);
+      const { done, jump } = turn(own);
+      if (done) return jump;
+    }
+    return undefined;
+  };
+}
+
+function handlerOf(
+  { param, body }: CatchClause,
+  outer: Scope,
+): (frame: Frame, value: Value) => Jump | undefined {
+  const scope = new Scope(outer, outer.free);
+  for (const name of param ? boundNames(param) : []) scope.declare(name);
+  const put = param && targetOf(param, scope, true);
+  const run = actionOf(body, scope);
+  return (frame, value) => {
+    const own = frameOf(scope, frame);
+    put?.(own, value);
+    return run(own);
+  };
+}
+
+addActions({
+  EmptyStatement: () => () => undefined,
+  DebuggerStatement: () => () => undefined,
+  FunctionDeclaration: () => () => undefined,
+  VariableDeclaration: declarationOf,
+  BlockStatement: ({ body }, scope) => blockOf(body, scope),
+  ExpressionStatement({ expression }, scope) {
+    const code = codeOf(expression, scope);
+    return (frame) => void code(frame);
+  },
+  ReturnStatement({ argument }, scope) {
+    const code = argument ? codeOf(argument, scope) : () => undefined;
+    return (frame) => ({ type: "return", value: code(frame) });
+  },
+  ThrowStatement({ argument }, scope) {
+    const code = codeOf(argument, scope);
+    return (frame) => {
+      throw new Thrown(code(frame));
+    };
+  },
+  BreakStatement({ label }) {
+    const jump: Jump = { type: "break", label: label?.name };
+    return () => jump;
+  },
+  ContinueStatement({ label }) {
+    const jump: Jump = { type: "continue", label: label?.name };
+    return () => jump;
+  },
+  LabeledStatement(node, scope) {
+    const { name } = node.label;
+    labelsOf.set(node.body, [...(labelsOf.get(node) ?? []), name]);
+    const run = actionOf(node.body, scope);
+    return (frame) => {
+      const jump = run(frame);
+      return jump?.type === "break" && jump.label === name ? undefined : jump;
+    };
+  },
+  IfStatement({ test, consequent, alternate }, scope) {
+    const asked = codeOf(test, scope);
+    const yes = actionOf(consequent, scope);
+    const no = alternate && actionOf(alternate, scope);
+    return (frame) => (truthOf(asked(frame)) ? yes(frame) : no?.(frame));
+  },
+  WhileStatement(node, scope) {
+    const test = codeOf(node.test, scope);
+    const turn = loop(node, actionOf(node.body, scope));
+    return (frame) => {
+      while (truthOf(test(frame))) {
+        const { done, jump } = turn(frame);
+        if (done) return jump;
+      }
+      return undefined;
+    };
+  },
+  DoWhileStatement(node, scope) {
+    const test = codeOf(node.test, scope);
+    const turn = loop(node, actionOf(node.body, scope));
+    return (frame) => {
+      do {
+        const { done, jump } = turn(frame);
+        if (done) return jump;
+      } while (truthOf(test(frame)));
+      return undefined;
+    };
+  },
+  ForStatement(node, outer) {
+    const { init } = node;
+    const scope = scopeOf(init ? [init] : [], outer);
+    const begin = init && (init.type === "VariableDeclaration" ? actionOf(init, scope) : codeOf(init, scope));
+    const test = node.test && codeOf(node.test, scope);
+    const update = node.update && codeOf(node.update, scope);
+    const turn = loop(node, actionOf(node.body, scope));
+    return (around) => {
+      let frame = scope === outer ? around : frameOf(scope, around);
+      begin?.(frame);
+      while (!test || truthOf(test(frame))) {
+        const { done, jump } = turn(frame);
+        if (done) return jump;
+        // Functions made in this turn keep its variables.
+        if (scope !== outer) frame = { values: frame.values.slice(), outer: around };
+        update?.(frame);
+      }
+      return undefined;
+    };
+  },
+  ForOfStatement: (node, scope) => eachOf(node, scope, itemsOf),
+  ForInStatement: (node, scope) => eachOf(node, scope, keysOf),
+  SwitchStatement({ discriminant, cases }, outer) {
+    const value = codeOf(discriminant, outer);
+    const scope = scopeOf(
+      cases.flatMap(({ consequent }) => consequent),
+      outer,
+    );
+    const tests = cases.map(({ test }) => test && codeOf(test, scope));
+    const parts = cases.map(({ consequent }) => inOrder(consequent.map((one) => actionOf(one, scope))));
+    const prepare = hoisted(
+      cases.flatMap(({ consequent }) => consequent),
+      scope,
+    );
+    const other = tests.indexOf(null);
+    return inScope(scope, outer, (frame) => {
+      prepare(frame);
+      const sought = value(frame);
+      const found = tests.findIndex((test) => test && OPERATIONS["==="](test(frame), sought));
+      const from = found < 0 ? other : found;
+      const jump = from < 0 ? undefined : inOrder(parts.slice(from))(frame);
+      return jump && outwards(jump);
+    });
+  },
+  TryStatement({ block, handler, finalizer }, scope) {
+    const work = actionOf(block, scope);
+    const rescue = handler && handlerOf(handler, scope);
+    const last = finalizer && actionOf(finalizer, scope);
+    const attempt: Action = (frame) => {
+      const before = depth();
+      try {
+        return work(frame);
+      } catch (error) {
+        if (!rescue || !(error instanceof Thrown)) throw error;
+        returnTo(before);
+        return rescue(frame, error.value);
+      }
+    };
+    if (!last) return attempt;
+    return (frame) => {
+      let end: Jump | undefined;
+      const before = depth();
+      try {
+        end = attempt(frame);
+      } catch (error) {
+        if (!(error instanceof Thrown)) throw error;
+        returnTo(before);
+        const instead = last(frame);
+        if (instead) return instead;
+        throw error;
+      }
+      return last(frame) ?? end;
+    };
+  },
+});

@@ -1,0 +1,77 @@
+import type { AnyNode, AssignmentProperty, Pattern, RestElement } from "acorn";
+import { itemsOf, textOf } from "../convert";
+import { fail, failType } from "../failure";
+import { get, keysOf, set } from "../members";
+import type { Scope } from "../scope";
+import { Thing, type Value } from "../things";
+import { writer } from "./names";
+import { type Assign, type Code, codeOf } from "./nodes";
+
+/** The name of a member: written out, or computed. */
+export function keyCode(computed: boolean, key: AnyNode, scope: Scope): Code {
+  if (computed) return codeOf(key, scope);
+  const name = key.type === "Identifier" ? key.name : textOf((key as { value: Value }).value);
+  return () => name;
+}
+
+function toList(elements: readonly (Pattern | null)[], scope: Scope, first: boolean): Assign {
+  const rest = elements.findIndex((one) => one?.type === "RestElement");
+  const targets = elements.map((one) => one && targetOf(one, scope, first));
+  return (frame, value) => {
+    const items = itemsOf(value);
+    for (const [i, assign] of targets.entries()) assign?.(frame, i === rest ? items.slice(i) : items[i]);
+  };
+}
+
+function toThing(
+  properties: readonly (AssignmentProperty | RestElement)[],
+  scope: Scope,
+  first: boolean,
+): Assign {
+  const parts = properties.map((one) =>
+    one.type === "RestElement"
+      ? { assign: targetOf(one.argument, scope, first) }
+      : { key: keyCode(one.computed, one.key, scope), assign: targetOf(one.value, scope, first) },
+  );
+  return (frame, value) => {
+    if (value === undefined || value === null) failType(`Không tách được ${value}`);
+    const taken = new Set<string>();
+    for (const { key, assign } of parts) {
+      const name = key && textOf(key(frame));
+      if (name !== undefined) taken.add(name);
+      const left = () => keysOf(value).filter((one) => !taken.has(one));
+      assign(
+        frame,
+        name === undefined
+          ? new Thing(new Map(left().map((one) => [one, get(value, one)])))
+          : get(value, name),
+      );
+    }
+  };
+}
+
+/** Anything that can take a value: a name, a member, or a list or object of them. */
+export function targetOf(node: Pattern | AnyNode, scope: Scope, first = false): Assign {
+  switch (node.type) {
+    case "Identifier":
+      return writer(node.name, scope, first);
+    case "MemberExpression": {
+      const of = codeOf(node.object, scope);
+      const key = keyCode(node.computed, node.property, scope);
+      return (frame, value) => set(of(frame), key(frame), value);
+    }
+    case "ArrayPattern":
+      return toList(node.elements, scope, first);
+    case "ObjectPattern":
+      return toThing(node.properties, scope, first);
+    case "RestElement":
+      return targetOf(node.argument, scope, first);
+    case "AssignmentPattern": {
+      const assign = targetOf(node.left, scope, first);
+      const missing = codeOf(node.right, scope);
+      return (frame, value) => assign(frame, value === undefined ? missing(frame) : value);
+    }
+    default:
+      return fail("vế trái không gán được", "SyntaxError");
+  }
+}

@@ -1,0 +1,113 @@
+import { fits, payFor } from "./budget";
+import { textOf, typeOf } from "./convert";
+import { failType } from "./failure";
+import { LIST } from "./methods/list";
+import { NUMBER } from "./methods/number";
+import { FUNC, OBJECT, PATTERN } from "./methods/object";
+import { TEXT } from "./methods/text";
+import { Func, isObject, Lent, membersOf, Pattern, Thing, type Value } from "./things";
+
+/** The place in a list that a key names, or -1. */
+function placeOf(key: Value): number {
+  const place = typeof key === "string" && /^(0|[1-9]\d*)$/.test(key) ? Number(key) : key;
+  return typeof place === "number" && place >= 0 && Number.isInteger(place) ? place : -1;
+}
+
+function ofList(list: Value[], key: Value): Value {
+  const place = placeOf(key);
+  if (place >= 0) return list[place];
+  const name = textOf(key);
+  return name === "length" ? list.length : (membersOf(list)?.read(name) ?? LIST.get(name));
+}
+
+function ofText(text: string, key: Value): Value {
+  const place = placeOf(key);
+  if (place >= 0) return text[place];
+  const name = textOf(key);
+  return name === "length" ? text.length : TEXT.get(name);
+}
+
+function ofThing(thing: Thing, name: string): Value {
+  const { fields, kind } = thing;
+  if (fields.has(name)) return fields.get(name);
+  if (name === "hasOwnProperty") return new Func(name, ([key]) => fields.has(textOf(key)));
+  if (name === "name" && kind !== "Object") return kind;
+  return OBJECT.get(name);
+}
+
+function ofFunc(func: Func, name: string): Value {
+  if (name === "name") return func.name;
+  if (name === "length") return func.length;
+  return func.fields?.get(name) ?? FUNC.get(name);
+}
+
+function ofPattern(pattern: Pattern, name: string): Value {
+  if (name === "source" || name === "flags" || name === "lastIndex") return pattern[name];
+  return name === "global" ? pattern.flags.includes("g") : PATTERN.get(name);
+}
+
+/** The one door to the members of all values. */
+export function get(of: Value, key: Value): Value {
+  if (Array.isArray(of)) return ofList(of, key);
+  if (typeof of === "string") return ofText(of, key);
+  if (of === undefined || of === null) return failType(`Không đọc được "${textOf(key)}" của ${of}`);
+  const name = textOf(key);
+  if (of instanceof Lent) return of.read(name) ?? (of.inner === undefined ? OBJECT : NUMBER).get(name);
+  if (of instanceof Thing) return ofThing(of, name);
+  if (of instanceof Func) return ofFunc(of, name);
+  if (of instanceof Pattern) return ofPattern(of, name);
+  return typeof of === "number" ? NUMBER.get(name) : OBJECT.get(name);
+}
+
+function setInList(list: Value[], key: Value, value: Value): void {
+  const place = placeOf(key);
+  if (place >= 0) {
+    fits(place + 1);
+    payFor(Math.max(0, place - list.length));
+    while (list.length < place) list.push(undefined);
+    list[place] = value;
+  } else if (key === "length") {
+    const length = placeOf(value);
+    if (length < 0) failType("Độ dài mảng không hợp lệ");
+    fits(length);
+    list.length = Math.min(list.length, length);
+    if (length > list.length) setInList(list, length - 1, undefined);
+  } else failType(`Không đặt được "${textOf(key)}" cho mảng`);
+}
+
+/** What a script was lent stays as it is; like every read-only member it takes the new value in silence. */
+export function set(of: Value, key: Value, value: Value): void {
+  if (of === undefined || of === null) failType(`Không đặt được "${textOf(key)}" của ${of}`);
+  if (Array.isArray(of)) setInList(of, key, value);
+  else if (of instanceof Thing) {
+    of.fields.set(textOf(key), value);
+    fits(of.fields.size);
+  } else if (of instanceof Func && of.own) (of.fields ??= new Map()).set(textOf(key), value);
+  else if (of instanceof Pattern && key === "lastIndex") of.lastIndex = Math.max(0, placeOf(value));
+}
+
+export function has(of: Value, key: Value): boolean {
+  if (!isObject(of)) failType(`Không tìm được "${textOf(key)}" trong ${typeOf(of)}`);
+  if (Array.isArray(of)) return key === "length" || (placeOf(key) >= 0 && placeOf(key) < of.length);
+  return of instanceof Thing ? of.fields.has(textOf(key)) : get(of, key) !== undefined;
+}
+
+export function remove(of: Value, key: Value): boolean {
+  if (of instanceof Thing) of.fields.delete(textOf(key));
+  else if (Array.isArray(of) && placeOf(key) >= 0 && placeOf(key) < of.length) of[placeOf(key)] = undefined;
+  return true;
+}
+
+/** The names that a script sees when it goes through an object, numbers first. */
+export function keysOf(of: Value): string[] {
+  if (Array.isArray(of) || typeof of === "string") {
+    payFor(of.length);
+    return Array.from(of as ArrayLike<Value>, (_, i) => String(i));
+  }
+  if (!(of instanceof Thing)) return [];
+  payFor(of.fields.size);
+  const names = [...of.fields.keys()];
+  const numbers = names.filter((name) => placeOf(name) >= 0);
+  if (!numbers.length) return names;
+  return [...numbers.sort((a, b) => Number(a) - Number(b)), ...names.filter((name) => placeOf(name) < 0)];
+}

@@ -1,0 +1,31 @@
+import { textOf } from "../convert";
+import { failType } from "../failure";
+import { Func, type Pattern, type Value } from "../things";
+import { exec } from "./find";
+import { methods } from "./table";
+
+/** What every object answers. */
+export const OBJECT = methods<Value>({
+  toString: (self) => textOf(self),
+  valueOf: (self) => self,
+});
+
+const runOf = (self: Value) => (self instanceof Func ? self.run : failType("Chỉ hàm mới gọi được"));
+
+export const FUNC = methods<Value>({
+  apply: (self, [to, args]) => runOf(self)(Array.isArray(args) ? args.slice() : [], to),
+  bind(self, [to, ...first]) {
+    const run = runOf(self);
+    return new Func("bound", (args) => run([...first, ...args], to));
+  },
+  call: (self, [to, ...args]) => runOf(self)(args, to),
+  toString: (self) => textOf(self),
+  valueOf: (self) => self,
+});
+
+export const PATTERN = methods<Pattern>({
+  exec: (pattern, [text]) => exec(pattern, textOf(text)),
+  test: (pattern, [text]) => exec(pattern, textOf(text)) !== null,
+  toString: (pattern) => textOf(pattern),
+  valueOf: (pattern) => pattern,
+});

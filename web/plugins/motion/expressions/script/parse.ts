@@ -1,0 +1,74 @@
+import { type AnyNode, type Program, parse } from "acorn";
+import { inside, isFunction } from "./walk";
+
+/** Deeper ones need more room than the browser's stack surely has. */
+const DEEPEST = 250;
+
+const REFUSED: Partial<Record<AnyNode["type"], string>> = {
+  AwaitExpression: "await",
+  ClassDeclaration: "class",
+  ClassExpression: "class",
+  ImportExpression: "import",
+  MetaProperty: "new.target",
+  TaggedTemplateExpression: "chuỗi mẫu có hàm đứng trước",
+  WithStatement: "with",
+  YieldExpression: "yield",
+};
+
+/** The parser's own words, the way a user can read them. */
+const WORDS: readonly [RegExp, string][] = [
+  [/^Unexpected token/, "chỗ này chưa đúng hoặc thiếu dấu"],
+  [/^Unterminated string constant/, "chuỗi chưa đóng dấu nháy"],
+  [/^Unterminated template/, "chuỗi mẫu chưa đóng dấu `"],
+  [/^Unterminated comment/, "chú thích chưa đóng"],
+  [/^Unterminated regular expression/, "biểu thức chính quy chưa đóng"],
+  [/^Invalid regular expression/, "biểu thức chính quy sai"],
+  [/^(?:Unexpected keyword|The keyword) '(.+?)'/, 'từ khóa "$1" đặt sai chỗ'],
+  [/^Identifier '(.+?)' has already been declared/, '"$1" được khai báo hai lần'],
+  [/^Assigning to rvalue/, "vế trái không gán được"],
+  [/^Unexpected character '(.+?)'/, 'ký tự "$1" không hợp lệ'],
+  [/^Identifier directly after number/, "tên đứng ngay sau số"],
+  [/^Unsyntactic (break|continue)/, "$1 đứng ngoài vòng lặp"],
+];
+
+const levels = new WeakMap<AnyNode, number>();
+
+/** How deep the syntax tree of a function is. */
+export const levelsOf = (node: AnyNode): number => levels.get(node) ?? DEEPEST;
+
+function refusedOf(node: AnyNode): string | undefined {
+  if (isFunction(node) && "async" in node && node.async) return "async";
+  if (isFunction(node) && "generator" in node && node.generator) return "function*";
+  if (node.type === "Property" && node.kind !== "init") return "get và set trong đối tượng";
+  if (node.type === "Literal" && node.bigint) return "số BigInt";
+  return REFUSED[node.type];
+}
+
+function check(node: AnyNode, depth: number): number {
+  const refused = refusedOf(node);
+  if (refused) throw new SyntaxError(`không dùng được ${refused} trong biểu thức`);
+  if (depth > DEEPEST) throw new SyntaxError("biểu thức lồng nhau quá sâu");
+  const own = 1 + Math.max(0, ...inside(node).map((one) => check(one, depth + 1)));
+  if (isFunction(node)) levels.set(node, own);
+  return own;
+}
+
+function translated({ message }: Error): string {
+  const [, said, line, column] = /^(.*?)(?: \((\d+):(\d+)\))?$/s.exec(message)!;
+  const [pattern, words] = WORDS.find(([one]) => one.test(said!)) ?? [];
+  const text = pattern ? said!.match(pattern)![0].replace(pattern, words!) : said!;
+  return line ? `${text} (dòng ${line}, cột ${Number(column) + 1})` : text;
+}
+
+/** Reads a text as the body of a function. It has to be one by itself: no text closes the function around it. */
+export function parseBody(body: string): Program {
+  try {
+    const program = parse(body, { ecmaVersion: 2023, allowReturnOutsideFunction: true });
+    check(program, 0);
+    return program;
+  } catch (error) {
+    // The parser runs out of stack on texts that are nested beyond all reason.
+    if (error instanceof RangeError) throw new SyntaxError("biểu thức lồng nhau quá sâu");
+    throw new SyntaxError(translated(error as Error));
+  }
+}

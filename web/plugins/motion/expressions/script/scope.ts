@@ -1,0 +1,98 @@
+import { fail } from "./failure";
+import type { Value } from "./things";
+
+/** Where variables are while a script runs: a list of values for each function and block. */
+export interface Frame {
+  values: Value[];
+  outer: Frame | null;
+}
+
+/** Stands in a place whose variable has no value yet. */
+export const EMPTY = Symbol("empty") as unknown as undefined;
+
+/** What a script sees of the world around it. */
+export interface World {
+  /** The value of a name; undefined when there is none. */
+  read(name: string): Value;
+  /** A number from 0 to 1 for `Math.random`. */
+  random(): number;
+}
+
+/** The names that belong to no function and no block: all that the script assigns, and all that it only reads. */
+export class FreeNames {
+  readonly names: string[] = [];
+
+  indexOf(name: string): number {
+    const known = this.names.indexOf(name);
+    return known >= 0 ? known : this.names.push(name) - 1;
+  }
+}
+
+interface Place {
+  index: number;
+  constant: boolean;
+}
+
+/** Knows at compile time in which frame and place a name will be found. */
+export class Scope {
+  readonly #places = new Map<string, Place>();
+
+  constructor(
+    readonly outer: Scope | null,
+    readonly free: FreeNames,
+  ) {}
+
+  get size(): number {
+    return this.#places.size;
+  }
+
+  has(name: string): boolean {
+    return this.#places.has(name);
+  }
+
+  declare(name: string, constant = false): number {
+    const index = this.#places.get(name)?.index ?? this.#places.size;
+    this.#places.set(name, { index, constant });
+    return index;
+  }
+
+  /** How many frames further out the name is, and where there. */
+  find(name: string): (Place & { hops: number }) | null {
+    let hops = 0;
+    for (let scope: Scope | null = this; scope; scope = scope.outer, hops++) {
+      const place = scope.#places.get(name);
+      if (place) return { ...place, hops };
+    }
+    return null;
+  }
+}
+
+export const frameOf = (scope: Scope, outer: Frame | null): Frame => ({
+  values: new Array<Value>(scope.size).fill(EMPTY),
+  outer,
+});
+
+export function frameAt(frame: Frame, hops: number): Frame {
+  let found = frame;
+  for (let i = 0; i < hops; i++) found = found.outer!;
+  return found;
+}
+
+/** The script's free variables and its world, while it runs. */
+export const running: { own: Value[]; world: World } = {
+  own: [],
+  world: { read: () => undefined, random: () => 0 },
+};
+
+export function runWith<T>(own: Value[], world: World, work: () => T): T {
+  const around = { ...running };
+  Object.assign(running, { own, world });
+  try {
+    return work();
+  } finally {
+    Object.assign(running, around);
+  }
+}
+
+export const unknownName = (name: string): never =>
+  fail(`"${name}" không tồn tại trong biểu thức`, "ReferenceError");

@@ -1,0 +1,237 @@
+import { fits, payFor } from "./budget";
+import { itemsOf, listOf, numberOf, textOf, truthOf, wholeOf } from "./convert";
+import { errorThing, fail, failType } from "./failure";
+import { parseJson, writeJson } from "./json";
+import { get, keysOf, set } from "./members";
+import { patternOf } from "./methods/find";
+import { running } from "./scope";
+import { Func, isObject, Lent, Pattern, type Run, Thing, type Value } from "./things";
+
+type Members = Record<string, Value | Run>;
+
+const members = (table: Members): Map<string, Value> =>
+  new Map(
+    Object.entries(table).map(([name, value]) => [
+      name,
+      typeof value === "function" ? new Func(name, value) : value,
+    ]),
+  );
+
+/** Scripts share these objects, so none may change them. */
+function shared(table: Members): Lent {
+  const known = members(table);
+  return new Lent((name) => known.get(name));
+}
+
+interface Maker {
+  make?: Func["make"];
+  made?: Func["made"];
+  members?: Members;
+}
+
+function maker(name: string, run: Run, { make, made, members: table }: Maker = {}): Func {
+  const func = new Func(name, run, 1);
+  return Object.assign(func, { make, made, fields: table && members(table) });
+}
+
+const MATH_FUNCTIONS = [
+  ...[
+    "abs",
+    "acos",
+    "acosh",
+    "asin",
+    "asinh",
+    "atan",
+    "atan2",
+    "atanh",
+    "cbrt",
+    "ceil",
+    "clz32",
+    "cos",
+    "cosh",
+  ],
+  ...[
+    "exp",
+    "expm1",
+    "floor",
+    "fround",
+    "imul",
+    "log",
+    "log10",
+    "log1p",
+    "log2",
+    "pow",
+    "round",
+    "sign",
+    "sin",
+  ],
+  ...["sinh", "sqrt", "tan", "tanh", "trunc"],
+] as const;
+const MATH_NUMBERS = ["E", "LN10", "LN2", "LOG10E", "LOG2E", "PI", "SQRT1_2", "SQRT2"] as const;
+
+function mathFunction(name: (typeof MATH_FUNCTIONS)[number]): Run {
+  const work = Math[name] as (a: number, b: number) => number;
+  return (args) => work(numberOf(args[0]), numberOf(args[1]));
+}
+
+/** A long list of arguments doesn't fit on the browser's stack: they are taken one by one. */
+const over =
+  (start: number, join: (a: number, b: number) => number): Run =>
+  (args) => {
+    payFor(args.length);
+    return args.reduce<number>((sum, one) => join(sum, numberOf(one)), start);
+  };
+
+const MATH = shared({
+  ...Object.fromEntries(MATH_NUMBERS.map((name) => [name, Math[name]])),
+  ...Object.fromEntries(MATH_FUNCTIONS.map((name) => [name, mathFunction(name)])),
+  max: over(-Infinity, Math.max),
+  min: over(Infinity, Math.min),
+  hypot: over(0, Math.hypot),
+  random: () => running.world.random(),
+});
+
+const isNumber =
+  (test: (value: unknown) => boolean): Run =>
+  ([value]) =>
+    test(value);
+const toFloat: Run = ([text]) => Number.parseFloat(textOf(text));
+const toWhole: Run = ([text, base]) =>
+  Number.parseInt(textOf(text), base === undefined ? undefined : wholeOf(base));
+
+const NUMBER = maker("Number", (args) => (args.length ? numberOf(args[0]) : 0), {
+  members: {
+    EPSILON: Number.EPSILON,
+    MAX_SAFE_INTEGER: Number.MAX_SAFE_INTEGER,
+    MAX_VALUE: Number.MAX_VALUE,
+    MIN_SAFE_INTEGER: Number.MIN_SAFE_INTEGER,
+    MIN_VALUE: Number.MIN_VALUE,
+    NaN: Number.NaN,
+    NEGATIVE_INFINITY: -Infinity,
+    POSITIVE_INFINITY: Infinity,
+    isFinite: isNumber(Number.isFinite),
+    isInteger: isNumber(Number.isInteger),
+    isNaN: isNumber(Number.isNaN),
+    isSafeInteger: isNumber(Number.isSafeInteger),
+    parseFloat: toFloat,
+    parseInt: toWhole,
+  },
+});
+
+const fromCodes =
+  (letter: (code: number) => string): Run =>
+  (args) => {
+    payFor(args.length);
+    return args.map((code) => letter(numberOf(code))).join("");
+  };
+
+function letterOf(code: number): string {
+  if (!Number.isInteger(code) || code < 0 || code > 0x10ffff) fail("Mã ký tự không hợp lệ", "RangeError");
+  return String.fromCodePoint(code);
+}
+
+const STRING = maker("String", (args) => (args.length ? textOf(args[0]) : ""), {
+  members: {
+    fromCharCode: fromCodes((code) => String.fromCharCode(code)),
+    fromCodePoint: fromCodes(letterOf),
+  },
+});
+
+const newList: Run = (args) => {
+  const [length] = args;
+  if (args.length !== 1 || typeof length !== "number") return args.slice();
+  if (length < 0 || !Number.isInteger(length)) return fail("Độ dài mảng không hợp lệ", "RangeError");
+  fits(length);
+  payFor(length);
+  return new Array<Value>(length).fill(undefined);
+};
+
+const listFrom: Run = ([source, change]) => {
+  const list = (listOf(source) ?? itemsOf(source)).slice();
+  return change === undefined ? list : (get(list, "map") as Func).run([change], list);
+};
+
+const LIST = maker("Array", newList, {
+  make: (args) => newList(args, undefined),
+  made: Array.isArray,
+  members: { isArray: ([value]) => Array.isArray(value), from: listFrom, of: (args) => args.slice() },
+});
+
+const entries: Run = ([of]) => keysOf(of).map((key) => [key, get(of, key)]);
+
+function fromEntries([pairs]: Value[]): Value {
+  const thing = new Thing();
+  for (const pair of itemsOf(pairs)) set(thing, get(pair, 0), get(pair, 1));
+  return thing;
+}
+
+function assign([target, ...sources]: Value[]): Value {
+  for (const source of sources) for (const key of keysOf(source)) set(target, key, get(source, key));
+  return target;
+}
+
+const toObject = ([value]: Value[]): Value => (isObject(value) ? value : new Thing());
+
+const OBJECT = maker("Object", toObject, {
+  make: toObject,
+  made: isObject,
+  members: {
+    assign,
+    entries,
+    fromEntries,
+    keys: ([of]) => keysOf(of),
+    values: ([of]) => keysOf(of).map((key) => get(of, key)),
+  },
+});
+
+const newError = ([message]: Value[]): Value =>
+  errorThing("Error", message === undefined ? "" : textOf(message));
+const newPattern = ([source, flags]: Value[]): Value => {
+  const known = source instanceof Pattern ? source : undefined;
+  return patternOf(
+    known?.source ?? textOf(source ?? ""),
+    flags === undefined ? (known?.flags ?? "") : textOf(flags),
+  );
+};
+
+/** The names of the language itself that scripts may use. */
+export const STANDARD: ReadonlyMap<string, Value> = new Map<string, Value>([
+  ["Math", MATH],
+  ["Number", NUMBER],
+  ["String", STRING],
+  ["Boolean", maker("Boolean", ([value]) => truthOf(value))],
+  ["Array", LIST],
+  ["Object", OBJECT],
+  [
+    "JSON",
+    shared({
+      parse: ([text, change]) => parseJson(text, change),
+      stringify: ([v, c, g]) => writeJson(v, c, g),
+    }),
+  ],
+  ["parseInt", new Func("parseInt", toWhole)],
+  ["parseFloat", new Func("parseFloat", toFloat)],
+  ["isNaN", new Func("isNaN", ([value]) => Number.isNaN(numberOf(value)))],
+  ["isFinite", new Func("isFinite", ([value]) => Number.isFinite(numberOf(value)))],
+  ["NaN", Number.NaN],
+  ["Infinity", Infinity],
+  ["undefined", undefined],
+  [
+    "Error",
+    maker("Error", newError, {
+      make: newError,
+      made: (value) => value instanceof Thing && value.kind !== "Object",
+    }),
+  ],
+  ["RegExp", maker("RegExp", newPattern, { make: newPattern, made: (value) => value instanceof Pattern })],
+]);
+
+/** What `new` gives. */
+export function construct(of: Value, args: Value[]): Value {
+  if (!(of instanceof Func) || !(of.make || of.own)) return failType("Giá trị không dùng được với new");
+  if (of.make) return of.make(args);
+  const thing = new Thing();
+  thing.maker = of;
+  const result = of.run(args, thing);
+  return isObject(result) ? result : thing;
+}
