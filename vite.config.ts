@@ -16,7 +16,11 @@ export default defineConfig({
     sourcemap: true,
     // The packages for films come whole, and from this machine.
     chunkSizeWarningLimit: 1100,
-    rollupOptions: { input: findPages(join(import.meta.dirname, "web")) },
+    rolldownOptions: {
+      input: findPages(join(import.meta.dirname, "web")),
+      // Packages that the program begins with stay the same from version to version: the browser keeps them.
+      output: { codeSplitting: { groups: [{ name: "packages", test: /node_modules\/(acorn|re2js)\// }] } },
+    },
   },
   optimizeDeps,
   server: { host: "127.0.0.1" },
