@@ -15,7 +15,7 @@ function showMarks(): void {
   const errors = allErrors();
   if (shown.size === errors.size && [...errors].every(([key, msg]) => shown.get(key) === msg)) return;
   shown = new Map(errors);
-  scheduleTimelines();
+  if (App.Timeline) scheduleTimelines();
 }
 
 App.on("expr:error", () => {

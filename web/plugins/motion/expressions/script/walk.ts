@@ -11,6 +11,9 @@ export function inside(node: AnyNode): AnyNode[] {
 export const isFunction = ({ type }: AnyNode): boolean =>
   type === "FunctionDeclaration" || type === "FunctionExpression" || type === "ArrowFunctionExpression";
 
+export const holdsFunction = (node: AnyNode): boolean =>
+  inside(node).some((one) => isFunction(one) || holdsFunction(one));
+
 /** The names that a pattern binds. */
 export function boundNames(pattern: Pattern | null): string[] {
   switch (pattern?.type) {

@@ -37,7 +37,7 @@ export function writer(name: string, scope: Scope, first = false): Assign {
   }
   const { hops, index, constant } = place;
   return (frame, value) => {
-    const { values } = frameAt(frame, hops);
+    const { values } = hops ? frameAt(frame, hops) : frame;
     if (!first && values[index] === EMPTY) fail(`"${name}" được dùng trước khi khai báo`, "ReferenceError");
     if (!first && constant) fail(`"${name}" là hằng, không gán lại được`, "TypeError");
     values[index] = value;

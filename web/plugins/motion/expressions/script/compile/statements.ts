@@ -6,7 +6,7 @@ import { keysOf } from "../members";
 import { OPERATIONS } from "../operators";
 import { type Frame, type FreeNames, frameOf, Scope } from "../scope";
 import type { Value } from "../things";
-import { blockNames, boundNames } from "../walk";
+import { blockNames, boundNames, holdsFunction } from "../walk";
 import { hoisted } from "./functions";
 import { type Action, type Assign, actionOf, addActions, codeOf, type Jump } from "./nodes";
 import { targetOf } from "./targets";
@@ -63,13 +63,20 @@ const outwards = (jump: Jump): Jump | undefined =>
 
 const labelsOf = new WeakMap<AnyNode, string[]>();
 
-/** The part that all loops share: `turn` runs the body once and says whether there was a turn to run. */
-function loop(node: AnyNode, body: Action): (frame: Frame) => { done: boolean; jump?: Jump } {
+interface Turn {
+  done: boolean;
+  jump?: Jump;
+}
+
+const GOES_ON: Turn = { done: false };
+
+/** One turn of any loop: runs the body and tells whether the loop is done. */
+function loop(node: AnyNode, body: Action): (frame: Frame) => Turn {
   const labels = labelsOf.get(node) ?? [];
   return (frame) => {
     pay(1);
     const jump = body(frame);
-    return leaves(jump, labels) ? { done: true, jump: outwards(jump) } : { done: false };
+    return leaves(jump, labels) ? { done: true, jump: outwards(jump) } : GOES_ON;
   };
 }
 
@@ -198,6 +205,7 @@ addActions({
     const test = node.test && codeOf(node.test, scope);
     const update = node.update && codeOf(node.update, scope);
     const turn = loop(node, actionOf(node.body, scope));
+    const keeps = scope !== outer && holdsFunction(node);
     return (around) => {
       let frame = scope === outer ? around : frameOf(scope, around);
       begin?.(frame);
@@ -205,7 +213,7 @@ addActions({
         const { done, jump } = turn(frame);
         if (done) return jump;
         // Functions made in this turn keep its variables.
-        if (scope !== outer) frame = { values: frame.values.slice(), outer: around };
+        if (keeps) frame = { values: frame.values.slice(), outer: around };
         update?.(frame);
       }
       return undefined;
