@@ -1,7 +1,9 @@
 import { App } from "../../core/app";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
+import type { Place } from "../../model/project/within";
 import type { FrameSource } from "../decode/api";
+import type { RenderOptions } from "../renderer/api";
 
 /** A decoder of a medium, lent to one clip at a time. */
 export interface PooledDecoder {
@@ -34,11 +36,20 @@ export interface DecodeStats {
   resets?: number;
 }
 
+/** A composition at a time of its own. */
+export type FramePlace = Pick<Place, "layers" | "t">;
+
 export interface PrepareOptions {
+  /** Another frame than the one at the playhead. */
+  place?: FramePlace;
   signal?: AbortSignal | null;
   onStep?(text: string): void;
   /** Brings every clip to its place through its media element. */
   forceSeek?: boolean;
+}
+
+export interface FrameOptions extends RenderOptions {
+  signal?: AbortSignal | null;
 }
 
 export type StepTimeouts = Record<
@@ -78,7 +89,12 @@ export interface PictureStepApi {
    * Waits for everything that the frame at the playhead shows and brings it there: then it can be drawn. Completes
    * with the number of clips whose picture is not certain.
    */
-  settle(signal?: AbortSignal | null): Promise<number>;
+  settle(signal?: AbortSignal | null, place?: FramePlace): Promise<number>;
+  /**
+   * The finished picture of any composition at a time of its own, on show or not: brings what it shows there, and
+   * nothing else. Playback is paused. Null when the composition is gone.
+   */
+  frameOf(compId: string, t: number, options?: FrameOptions): Promise<HTMLCanvasElement | null>;
   openDecoders(): void;
   closeDecoders(): void;
   dropDecoder(layerId: string, source: FrameSource): void;

@@ -5,7 +5,7 @@ import { INTO_PICTURE } from "../exact-picture";
 import { Engine } from "../playback/api";
 import { VideoReverse } from "../reverse/api";
 import type { LimitError } from "../time-limit";
-import { FrameStep, type FrameStepApi, type PrepareOptions } from "./api";
+import { type FramePlace, FrameStep, type FrameStepApi, type PrepareOptions } from "./api";
 import { drawable } from "./plate";
 import { clearFrames } from "./pool";
 
@@ -40,12 +40,12 @@ function begin(options: PrepareOptions): Preparation {
 }
 
 /** The clips of films that the frame shows, each at the place that steers its media element. */
-function shownClips(): Clip[] {
+function shownClips(place?: FramePlace): Clip[] {
   const clips = new Map<Layer, Clip>();
   Engine.walkMedia((layer, { t, active }) => {
     if (!active || layer.type !== "video" || !layer.rt || layer.data.freeze || clips.has(layer)) return;
     clips.set(layer, { layer, mediaTime: App.mediaTimeAt(layer, t), who: layer.name || layer.id });
-  });
+  }, place);
   return [...clips.values()];
 }
 
@@ -108,7 +108,7 @@ export const prepare = {
     const preparation = begin(options);
     if (FrameStep.dec) clearFrames();
     try {
-      const certain = await Promise.all(shownClips().map((clip) => bring(clip, preparation)));
+      const certain = await Promise.all(shownClips(options.place).map((clip) => bring(clip, preparation)));
       return certain.filter((ok) => !ok).length;
     } finally {
       if (preparation.current()) {

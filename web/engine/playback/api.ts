@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
-import type { Way } from "../../model/project/within";
+import type { Place, Way } from "../../model/project/within";
 
 /** Where `walkMedia` stands when it visits a layer. */
 export interface MediaWalkContext {
@@ -51,7 +51,8 @@ export interface EngineApi {
   toggle(): void;
   /** Exporting mode until the returned function is called; several may hold it at once. */
   holdExport(): () => void;
-  walkMedia(visit: MediaVisitor): void;
+  /** Visits the composition on show at the playhead, or another one at a time of its own. */
+  walkMedia(visit: MediaVisitor, place?: Pick<Place, "layers" | "t">): void;
   syncMedia(playing: boolean): void;
   getAudioCtx(): AudioContext;
   resumeAudio(gesture?: boolean): void;

@@ -43,9 +43,8 @@ export function mediaVisits(): Map<Layer, MediaVisit> {
 }
 
 export const walk = {
-  walkMedia(visit) {
+  walkMedia(visit, place = { layers: Inplace.hostData().layers, t: Inplace.hostTime() }) {
     const whole: Omit<MediaWalkContext, "t"> = { active: true, muted: false, vol: 1 };
-    const place = { layers: Inplace.hostData().layers, t: Inplace.hostTime() };
     walkWithin(place, whole, (layer, { t, above }, inherited) => {
       const active = inherited.active && Renderer.isActive(layer, t);
       if (!hostedComp(layer)) {

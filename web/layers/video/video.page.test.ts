@@ -78,6 +78,22 @@ test("a clip keeps its picture while it seeks, and shows an export's own frame a
   release();
 });
 
+test("a composition that is not on show gives its finished frame, and the one on show keeps its own", async () => {
+  const layer = add();
+  const hidden = App.Project.createComp({ ...SIZE, fps: 30 });
+  App.Project.getCompData(hidden)!.layers.push(App.Project._cloneLayer(layer));
+  App.Project.withComp(hidden, () => App.Project.addLayer("comp", { compId: "C1", start: 1 }));
+  App.Engine.seek(0.2);
+  const frames = [];
+  for (const picture of [7, 45, 20]) {
+    frames.push(numberIn((await App.FrameStep.frameOf(hidden, picture / 30))!));
+  }
+  expect(frames).toEqual([7, 15, 20]);
+  await App.FrameStep.settle();
+  expect(numberIn(frame(0.2))).toBe(6);
+  expect(await App.FrameStep.frameOf("C99", 0)).toBeNull();
+});
+
 test("a missing film leaves a box of its size", () => {
   const layer = add();
   App.Media.get("m1")!.url = undefined;
