@@ -29,7 +29,7 @@ export const vocabulary = {
   PARTS: TABLE.map(([part]) => part),
   PARENT: by(([, parent]) => parent),
   LABEL: by(([, , label]) => label),
-  OPTIONAL: ["mat", "ban_tay_L", "ban_tay_R"],
+  OPTIONAL: ["mat", "ban_tay_L", "ban_tay_R"] as readonly PartName[],
   SKELETONS: { real: "Người thật", chibi: "Chibi" },
   SWAP_GROUPS: [
     ["dau", "Đầu", ["dau"]],

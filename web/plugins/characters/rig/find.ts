@@ -1,0 +1,90 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Project } from "../../../model/project/api";
+import { hostedComp } from "../../../model/project/nesting";
+import { timeInside } from "../../../model/project/within";
+import type { CharHandle, CharRigApi, PartName } from "../rig-api";
+import { naming } from "./names";
+
+const MAX_CHAIN = 50;
+
+const rootsIn = (layers: readonly Layer[]): Layer[] => layers.filter(({ rig }) => rig?.root);
+
+function rootOfLayer(layer: Layer, layers: readonly Layer[]): Layer | null {
+  let at: Layer | undefined = layer;
+  for (let step = 0; at && step < MAX_CHAIN; step++) {
+    if (at.rig?.root) return at;
+    const { parent }: Layer = at;
+    at = parent ? layers.find(({ id }) => id === parent) : undefined;
+  }
+  return null;
+}
+
+/** The parts that the root lists, and others that hang on it. */
+function partsOf(root: Layer, layers: readonly Layer[]): Record<string, Layer> {
+  const parts: Record<string, Layer> = {};
+  const byId = new Map(layers.map((layer) => [layer.id, layer]));
+  for (const [part, id] of Object.entries(root.rig?.parts ?? {})) {
+    const layer = byId.get(id);
+    if (layer) parts[part] = layer;
+  }
+  for (const layer of layers) {
+    const part: PartName | undefined = layer.rig?.part;
+    if (part && !parts[part] && rootOfLayer(layer, layers) === root) parts[part] = layer;
+  }
+  return parts;
+}
+
+function handle(compId: string, cl: Layer | null, root: Layer, layers: Layer[]): CharHandle {
+  const parts = partsOf(root, layers);
+  return { compId, cl, root, layers, parts, skeleton: root.rig?.skeleton ?? "real" };
+}
+
+/** The composition that the layer shows, with its first character. */
+function shownBy(layer: Layer): CharHandle | null {
+  const data = Project.getCompData(hostedComp(layer));
+  const [root] = rootsIn(data?.layers ?? []);
+  return data && root ? handle(data.comp.id, layer, root, data.layers) : null;
+}
+
+export const finding = {
+  rootsIn,
+  rootOfLayer,
+
+  withComp: (compId, work) =>
+    compId && Project.getCompData(compId) ? Project.withComp(compId, work) : work(),
+
+  localTime(cl) {
+    const { time } = App.state;
+    if (!cl) return time;
+    const comp = Project.getCompData(hostedComp(cl))?.comp;
+    const last = comp ? comp.duration - 1 / (comp.fps || 30) : Number.POSITIVE_INFINITY;
+    return util.clamp(timeInside([cl], time), 0, Math.max(0, last));
+  },
+
+  findChar() {
+    const { comp, layers } = App.project;
+    const selected = App.getSelectedLayers();
+    for (const layer of selected) {
+      const shown = shownBy(layer);
+      if (shown) return shown;
+    }
+    const hung = selected.map((layer) => rootOfLayer(layer, layers)).find(Boolean);
+    const roots = rootsIn(layers);
+    const root = hung ?? (roots.length === 1 ? roots[0] : undefined);
+    return root ? handle(comp.id, null, root, layers) : null;
+  },
+
+  rigTarget() {
+    const { comp, layers } = App.project;
+    const selected = App.getSelectedLayers();
+    const [only] = selected;
+    const inner = selected.length === 1 ? Project.getCompData(hostedComp(only!)) : null;
+    if (inner) return { compId: inner.comp.id, cl: only!, layers: [...inner.layers], name: inner.comp.name };
+    const target = { compId: comp.id, cl: null, name: comp.name };
+    if (selected.length < 2) return { ...target, layers: [...layers] };
+    const guides = layers.filter((layer) => !selected.includes(layer) && naming.parseName(layer.name).guide);
+    return { ...target, layers: [...selected, ...guides] };
+  },
+} satisfies Partial<CharRigApi>;

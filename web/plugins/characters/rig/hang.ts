@@ -1,0 +1,41 @@
+import { at, invMat, mulMat, type Pair } from "../../../core/geometry";
+import type { Layer } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import { placement } from "../../../model/project/parenting";
+import { Tracks } from "../../../model/tracks/api";
+
+type Change<T> = (value: T) => T;
+
+/** The value without keyframes and every keyframe. */
+function changeAll(layer: Layer, prop: "pos" | "scale", change: Change<Pair>): void {
+  layer[prop] = change(layer[prop]);
+  for (const key of layer.keys[prop] ?? []) key.v = change(key.v as Pair);
+}
+
+/**
+ * Hangs the layer on another one, or on nothing, and leaves its picture where it is. An animated layer takes all its
+ * keyframes along, so that it goes on moving as before.
+ */
+export function hang(layer: Layer, parent: Layer | null, t: number): void {
+  const { parentMatrix, localMatrix } = Renderer;
+  const old = parentMatrix(layer, t);
+  const own = localMatrix(layer, t);
+  layer.parent = parent?.id ?? null;
+  const frame = mulMat(invMat(parentMatrix(layer, t)), old);
+  const target = placement(layer, t, mulMat(frame, own));
+  if (!target) return;
+  const [sx, sy] = Anim.valueRaw(layer, "scale", t) as Pair;
+  const [tx, ty] = target.scale as Pair;
+  const turn = (target.rotation as number) - (Anim.valueRaw(layer, "rotation", t) as number);
+  changeAll(layer, "pos", (value) => at(frame, value));
+  changeAll(layer, "scale", ([x, y]) => [x * (tx / (sx || 1)), y * (ty / (sy || 1))]);
+  layer.rotation += turn;
+  for (const key of layer.keys["rotation"] ?? []) key.v = (key.v as number) + turn;
+}
+
+/** Parents may be a row's: its other clips are freed as well. */
+export function free(layer: Layer, t: number): void {
+  if (layer.row && Tracks.meta(layer.row)?.parent) Tracks.setRowParent(layer.row, null, true);
+  else if (layer.parent) hang(layer, null, t);
+}

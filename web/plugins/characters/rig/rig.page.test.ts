@@ -1,0 +1,135 @@
+import "../../../ui";
+import "../../../model";
+import "../../../engine";
+import "../../../layers";
+import ".";
+import { beforeEach, expect, test } from "vitest";
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { CharRig } from "../rig-api";
+
+const { Project, Renderer, Anim } = App;
+
+beforeEach(() => Project.newProject());
+
+type Place = [x: number, y: number, w: number, h: number];
+
+/** A picture of a part around a point; it turns about its own middle. */
+function part(name: string, [x, y, w, h]: Place, fields: Partial<Layer> = {}): Layer {
+  const layer = Project.addLayer("solid", { select: false, start: 0, dur: 10, index: 0 });
+  Object.assign(layer.data, { w, h });
+  return Object.assign(layer, { name, pos: [x, y], ...fields });
+}
+
+const figure = () => ({
+  hips: part("hips", [500, 500, 100, 60]),
+  torso: part("Thân", [500, 400, 120, 160]),
+  head: part("dau", [500, 270, 100, 100]),
+  arm: part("Tay trên trái", [580, 380, 30, 100], { rotation: 20 }),
+  hand: part("hand left", [600, 470, 30, 30]),
+});
+
+const placeOf = (layer: Layer, t = 0) =>
+  Renderer.corners(layer, t).map(({ x, y }) => [Math.round(x * 100) / 100, Math.round(y * 100) / 100]);
+const anchorOf = (layer: Layer) => {
+  const { x, y } = Renderer.anchorWorld(layer, 0);
+  return [Math.round(x), Math.round(y)];
+};
+
+test("nothing moves; parts hang on the nearest one above and turn where they join, or at their marks", () => {
+  const second = part("Head (2)", [900, 270, 10, 10]);
+  const { hips, torso, head, arm, hand } = figure();
+  const mark = part("Nhóm/pivot:tay_tren_L", [570, 340, 8, 8]);
+  const other = part("mũ", [500, 200, 20, 20], { parent: head.id });
+  const all = [hips, torso, head, arm, hand, other, second];
+  App.edit("Khóa", () => {
+    Anim.setKey(arm, "pos", 0, [580, 380]);
+    Anim.setKey(arm, "pos", 2, [600, 300]);
+  });
+  // Only the hand follows the moving arm from now on.
+  const still = all.filter((layer) => layer !== hand);
+  const places = () => [placeOf(hand), ...[0, 1, 2].map((t) => still.map((layer) => placeOf(layer, t)))];
+  const before = places();
+  App.state.autoKey = true;
+  const report = CharRig.rig();
+  expect(App.state.autoKey).toBe(true);
+  App.state.autoKey = false;
+  expect(places()).toEqual(before);
+  expect([head, torso, arm, hand, hips].map(({ parent }) => parent ?? null)).toEqual([
+    torso.id,
+    hips.id,
+    torso.id,
+    arm.id,
+    null,
+  ]);
+  expect([anchorOf(arm), anchorOf(torso), head.keys["anchor"]]).toEqual([[570, 340], [500, 472], []]);
+  expect([mark.visible, mark.rig, second.rig, other.rig]).toEqual([
+    false,
+    { guide: "tay_tren_L" },
+    undefined,
+    undefined,
+  ]);
+  expect(hips.rig).toMatchObject({ root: true, part: "hong", height: 310, headRatio: 0.323, v: 1 });
+  expect(hips.rig!.parts).toMatchObject({ dau: head.id, ban_tay_L: hand.id });
+  expect(App.project.comp.rig).toBeUndefined();
+  expect(report.ok && CharRig.reportText(report)).toMatch(
+    /^Đã rig 5\/18 bộ phận \(Chibi\) • 1 điểm xoay từ lớp pivot • thiếu: toc_sau, toc_truoc, tay_duoi_L, tay_tren_R/,
+  );
+  App.History.undo();
+  expect(App.project.layers.every(({ rig, parent }) => !rig && (!parent || parent === head.id))).toBe(true);
+});
+
+test("a character inside a composition is rigged through its layer, and found from there", () => {
+  const compId = Project.createComp({ name: "Bé", width: 1000, height: 1000 });
+  const { torso, arm } = Project.withComp(compId, figure);
+  const host = Project.addLayer("comp", { compId, start: 2 });
+  App.state.time = 3;
+  App.setSelection([host.id]);
+  expect(CharRig.rigTarget()).toMatchObject({ compId, cl: host, name: "Bé" });
+  expect(CharRig.rig({ skeleton: "real" }).ok).toBe(true);
+  const { rig } = Project.getCompData(compId)!.comp;
+  expect(rig).toEqual({ skeleton: "real", rootId: torso.parent });
+  const found = CharRig.findChar()!;
+  expect([found.compId, found.cl?.id, found.skeleton, found.parts["tay_tren_L"]]).toEqual([
+    compId,
+    host.id,
+    "real",
+    arm,
+  ]);
+  expect([App.state.time, App.project.openId, CharRig.localTime(found.cl)]).toEqual([3, "C1", 1]);
+  App.state.time = 99;
+  expect([CharRig.localTime(host), CharRig.localTime(null)]).toEqual([10 - 1 / 30, 99]);
+});
+
+test("rigging again keeps the joints that were moved by hand, when asked to", () => {
+  const { hips, head } = figure();
+  CharRig.rig();
+  App.edit("Neo", () => {
+    head.anchor = [0, 0];
+    head.pos = [0, 0];
+  });
+  const moved = anchorOf(head);
+  CharRig.rig({ keepAnchors: true });
+  expect(anchorOf(head)).toEqual(moved);
+  CharRig.rig();
+  expect(anchorOf(head)).not.toEqual(moved);
+  App.setSelection([head.id]);
+  expect(CharRig.findChar()!.root).toBe(hips);
+});
+
+test("too few parts are no character, and a composition is not rigged unasked with only three", () => {
+  part("head", [0, 0, 10, 10]);
+  part("arm_upper_l", [0, 0, 10, 10]);
+  const steps = App.History.undoStack.length;
+  expect(CharRig.rig()).toMatchObject({ ok: false, plan: { count: 2, usable: false } });
+  expect([App.History.undoStack.length, CharRig.findChar()]).toEqual([steps, null]);
+  part("torso", [0, 0, 10, 10]);
+  const compId = Project.createComp();
+  Project.withComp(compId, () => {
+    for (const name of ["head", "torso", "hips"]) part(name, [0, 0, 10, 10]);
+  });
+  expect(CharRig.autoRigComp(compId)).toBe(null);
+  Project.withComp(compId, () => part("hair", [0, 0, 10, 10]));
+  expect(CharRig.autoRigComp(compId)).toMatchObject({ ok: true });
+  expect(Project.getCompData(compId)!.comp.rig!.skeleton).toBe("chibi");
+});
