@@ -3,6 +3,10 @@
  * `svlNative` and imports nothing from the host.
  */
 
+import type { CaptureBridge, RegionBridge } from "./capture-types";
+
+export type * from "./capture-types";
+
 export interface DialogFilter {
   name: string;
   /** Without dots; "*" stands for every file. */
@@ -96,7 +100,7 @@ export interface HostInfo {
  * Paths are usable only when the user chose them in a dialog or handed them to the program, in this run or an
  * earlier one; a chosen folder stands for the files directly inside it.
  */
-export interface SvlNative {
+export interface SvlNative extends CaptureBridge, Partial<RegionBridge> {
   readonly isDesktopHost: true;
   saveDialog?(options?: SaveDialogOptions): Promise<SaveDialogReply>;
   openDialog?(options?: OpenDialogOptions): Promise<OpenDialogReply>;

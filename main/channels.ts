@@ -1,20 +1,24 @@
 import { mkdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { LibraryChange, OpenDialogOptions, SaveDialogOptions, WriteFileOptions } from "./bridge-types";
+import { captureChannels } from "./capture";
 import { freeName } from "./file-name";
 import { openDialog } from "./open-dialog";
 import { openExternal } from "./open-external";
-import type { HostParts } from "./parts";
+import type { Channel, HostParts } from "./parts";
 import { saveDialog } from "./save-dialog";
-import { DiskFile, DiskFiles, type HostWindow } from "./window/api";
+import { DiskFile, DiskFiles, type WindowKind } from "./window/api";
 import { userFolder } from "./window/folders";
-
-type Channel = (window: HostWindow, ...args: never[]) => unknown;
 
 const done = (work: Promise<void>) => work.then(() => true as const);
 
-/** What a page may ask of the host. */
-export function channels(parts: HostParts): Record<string, Channel> {
+/** What the page of each kind of window may ask of the host. */
+export function channels(parts: HostParts): Record<WindowKind, Record<string, Channel>> {
+  const capture = captureChannels(parts.desktop);
+  return { editor: { ...editorChannels(parts), ...capture.editor }, region: capture.region };
+}
+
+function editorChannels(parts: HostParts): Record<string, Channel> {
   const { desktop, settings, paths, pending, library, kept, writer, about } = parts;
   return {
     "svl:save-dialog": (window, options: SaveDialogOptions) => saveDialog(parts, window, options),

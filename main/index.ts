@@ -39,19 +39,23 @@ async function run(userData: string, pending: PendingFiles, paths: KnownPaths, l
   const settings = new Settings(userData);
   const library = new Library(userData);
   const kept = new KeptProjects(userData);
-  const table = channels({ desktop, settings, paths, pending, library, kept, writer, about });
+  const tables = channels({ desktop, settings, paths, pending, library, kept, writer, about });
   // Logging out and shutting down leave a moment for the last changes.
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const)
     process.on(signal, () => void desktop.leave());
   await desktop.open({
     leaveQuestion: LEAVE,
     call: (from, channel, args) => {
+      const table = tables[from.kind];
       const answer = Object.hasOwn(table, channel) && table[channel];
       if (!answer) throw new Error(`Không có kênh ${channel}`);
       return answer(from, ...(args as never[]));
     },
     loaded: (page) => {
+      if (page.kind !== "editor") return;
       life.window = page;
+      // Whatever hid the window has gone with the old page.
+      void page.restore().catch(() => {});
       pending.pageChanged();
       void writer.dropAll();
       void library.sweep();

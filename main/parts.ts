@@ -4,7 +4,7 @@ import type { Library } from "./library";
 import type { KnownPaths } from "./paths";
 import type { PendingFiles } from "./pending";
 import type { Settings } from "./settings";
-import type { Desktop } from "./window/api";
+import type { Desktop, HostWindow } from "./window/api";
 import type { Writer } from "./writer";
 
 /** What the host consists of while it runs; each channel takes what it needs. */
@@ -18,3 +18,6 @@ export interface HostParts {
   writer: Writer;
   about: Pick<HostInfo, "name" | "version" | "userData">;
 }
+
+/** Answers a call of a page; the window is the one whose page has sent it. */
+export type Channel = (window: HostWindow, ...args: never[]) => unknown;

@@ -8,6 +8,8 @@ import type { DialogFilter } from "../bridge-types";
 export interface Desktop {
   /** Opens the editor in its window. */
   open(page: PageHandlers): Promise<void>;
+  /** Opens another window beside the editor's, which fills the screen on which the place lies. */
+  openScreen(kind: Exclude<WindowKind, "editor">, place: WindowPlace): Promise<HostWindow>;
   /** Null when the user gives up, as with the others an empty list. */
   chooseSavePath(window: HostWindow, choice: PathChoice): Promise<string | null>;
   chooseFolder(window: HostWindow, choice: PathChoice): Promise<string | null>;
@@ -33,10 +35,30 @@ export interface PathChoice {
   recent?: string[];
 }
 
+/** What windows are for; each kind has a page of its own. */
+export type WindowKind = "editor" | "region";
+
+/** In pixels of the page, from the corner of the first screen. */
+export interface WindowPlace {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
 export interface HostWindow {
+  readonly kind: WindowKind;
+  /** Takes the window out of sight; its page runs on. False when it is hidden already. */
+  hide(): Promise<boolean>;
+  /** Brings it back as it was, maximised or full screen. False when it was not hidden. */
+  restore(): Promise<boolean>;
+  readonly hidden: boolean;
+  close(): Promise<void>;
+  /** Resolves once the window is gone, whoever closed it. */
+  readonly closed: Promise<void>;
   /** An event for the page; lost while no page listens. */
   send(event: string, payload: unknown): void;
-  /** Restores the window if it is minimised and brings it to the front. */
+  /** Restores the window if it is minimised and brings it to the front; a hidden one stays hidden. */
   focus(): Promise<void>;
   reload(): Promise<void>;
   toggleFullscreen(): Promise<void>;

@@ -1,4 +1,4 @@
-import type { Desktop, HostWindow } from "./api";
+import type { Desktop, HostWindow, PageHandlers } from "./api";
 import { chooseBrowser, type Started } from "./choose";
 import { findPathDialogs, type PathDialogs } from "./dialogs";
 import type { OwnDialog } from "./files/ask";
@@ -7,12 +7,7 @@ import type { Pipe } from "./pipe";
 import { EditorServer } from "./server";
 import { openLink } from "./system";
 import { BrowserWindow } from "./window";
-
-interface TargetInfo {
-  targetId: string;
-  type: string;
-  url: string;
-}
+import { Windows } from "./windows";
 
 /** Older browsers cannot open their developer tools by command. Asked for a window that does not exist, the
  *  others complain about the window. */
@@ -22,16 +17,6 @@ async function hasDevtools(pipe: Pipe): Promise<boolean> {
     (error: Error) => error.message,
   );
   return !reason.includes("wasn't found");
-}
-
-/** Only the editor has windows here: whatever the browser opens beside it is closed again. */
-async function closeOtherWindows(pipe: Pipe, own: string): Promise<void> {
-  const check = ({ targetInfo: { targetId, type, url } }: { targetInfo: TargetInfo }) => {
-    if (type !== "page" || targetId === own || url.startsWith("devtools://")) return;
-    pipe.send("Target.closeTarget", { targetId }).catch(() => {});
-  };
-  pipe.on("Target.targetCreated", check);
-  await pipe.send("Target.setDiscoverTargets", { discover: true });
 }
 
 async function about(pipe: Pipe): Promise<{ engine: string; gpu: Record<string, string> }> {
@@ -99,26 +84,31 @@ export async function startDesktop(dataFolder: string, editorFolder: string): Pr
 async function openWindow(server: EditorServer, { browser, session }: Started): Promise<Desktop> {
   const { pipe } = browser;
   const absent: PageConfig["absent"] = (await hasDevtools(pipe)) ? [] : ["devtools"];
-  const gone = new Promise<void>((done) => {
-    pipe.on<{ targetId: string }>("Target.targetDestroyed", ({ targetId }) => {
-      if (targetId !== session.targetId) return;
-      done();
-      void browser.stop();
-    });
-  });
-  await closeOtherWindows(pipe, session.targetId);
-  let window: BrowserWindow | undefined;
+  const windows = new Windows(pipe);
+  const gone = windows.keep(session.targetId);
+  void gone.then(() => browser.stop());
+  await windows.watch();
+  let editor: BrowserWindow | undefined;
+  let handlers: PageHandlers | undefined;
   return {
     ...choosers(),
     open: (page) => {
-      window = new BrowserWindow(session, page, absent);
-      return window.open(server);
+      handlers = page;
+      editor = new BrowserWindow("editor", session, gone, page, absent);
+      return editor.open(server);
+    },
+    openScreen: async (kind, place) => {
+      if (!editor || !handlers) throw new Error("The editor has no window yet");
+      const { session: own, closed } = await windows.take(() => editor!.openPopup(place));
+      const window = new BrowserWindow(kind, own, closed, handlers, absent);
+      await Promise.all([window.fillScreen(), window.open(server)]);
+      return window;
     },
     openLink,
     expectBytes: (take) => server.expect(take),
     about: () => about(pipe),
     leave: async () => {
-      await window?.settle();
+      await editor?.settle();
       await browser.stop();
     },
     closing: Promise.race([gone, browser.ended]),

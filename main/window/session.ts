@@ -24,9 +24,9 @@ export class Session {
     });
   }
 
-  /** The value of an expression in the page; promises are awaited. */
-  async evaluate<T>(expression: string, contextId?: number): Promise<T> {
-    const options = { expression, contextId, awaitPromise: true, returnByValue: true };
+  /** The value of an expression in the page; promises are awaited. With `userGesture` it counts as a click of the user. */
+  async evaluate<T>(expression: string, contextId?: number, userGesture = false): Promise<T> {
+    const options = { expression, contextId, awaitPromise: true, returnByValue: true, userGesture };
     return value(await this.send<RemoteValue>("Runtime.evaluate", options)).value as T;
   }
 
@@ -57,17 +57,18 @@ interface TargetInfo {
   type: string;
 }
 
+export async function attachTo(pipe: Pipe, targetId: string): Promise<Session> {
+  const options = { targetId, flatten: true };
+  const { sessionId } = await pipe.send<{ sessionId: string }>("Target.attachToTarget", options);
+  return new Session(pipe, targetId, sessionId);
+}
+
 /** Takes hold of the window that the browser opens at its start. */
 export async function attach(pipe: Pipe): Promise<Session> {
   for (;;) {
     const { targetInfos } = await pipe.send<{ targetInfos: TargetInfo[] }>("Target.getTargets");
     const page = targetInfos.find(({ type }) => type === "page");
-    if (page) {
-      const { targetId } = page;
-      const options = { targetId, flatten: true };
-      const { sessionId } = await pipe.send<{ sessionId: string }>("Target.attachToTarget", options);
-      return new Session(pipe, targetId, sessionId);
-    }
+    if (page) return attachTo(pipe, page.targetId);
     await pause(20);
   }
 }

@@ -1,13 +1,28 @@
 import { readFileSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
-import { DiskFile, DiskFiles, type HostWindow, type PageHandlers, type PathChoice } from "./api";
+import {
+  DiskFile,
+  DiskFiles,
+  type HostWindow,
+  type PageHandlers,
+  type PathChoice,
+  type WindowKind,
+  type WindowPlace,
+} from "./api";
 import { failure } from "./failure";
 import { OwnDialog } from "./files/ask";
 import { LeaveGuard } from "./leave";
 import type { Call, PageConfig, Reply } from "./page/config";
+import { Placement } from "./placement";
 import { type EditorServer, ORIGIN } from "./server";
 import type { Session } from "./session";
+
+/** The page of each kind of window, as the build leaves it. */
+const PAGES: Record<WindowKind, string> = {
+  editor: "index.html",
+  region: "plugins/capture/screen/overlay.html",
+};
 
 const BINDING = "kivrelHost";
 const RECEIVER = "kivrel.host";
@@ -21,6 +36,7 @@ const PERMISSIONS = [
   "videoCapture",
   "audioCapture",
   "displayCapture",
+  "windowManagement",
   "durableStorage",
 ];
 
@@ -30,8 +46,6 @@ interface Context {
   auxData: { isDefault: boolean; frameId: string };
 }
 
-type Bounds = { windowState?: string };
-
 /** What systems give a program that they end, as far as they give it any. */
 const SETTLE_LIMIT = 20_000;
 const CRASHES_APART = 60_000;
@@ -40,16 +54,19 @@ const CRASH_PAUSE = 2000;
 export class BrowserWindow implements HostWindow {
   /** The script context of the page on show; calls from any other are not answered. */
   private context: number | undefined;
-  private beforeFullscreen = "maximized";
   private crashedAt = 0;
   private readonly leave: LeaveGuard;
+  private readonly placement: Placement;
   readonly files: OwnDialog;
 
   constructor(
+    readonly kind: WindowKind,
     private readonly session: Session,
+    readonly closed: Promise<void>,
     private readonly page: PageHandlers,
     private readonly absent: PageConfig["absent"],
   ) {
+    this.placement = new Placement(session);
     this.files = new OwnDialog(session);
     this.leave = new LeaveGuard(session, (question) =>
       session.evaluate(`${TO_PAGE}.ask(${JSON.stringify(question)})`),
@@ -59,8 +76,7 @@ export class BrowserWindow implements HostWindow {
   /** Everything that guards the page is in place before the page is opened. */
   async open(server: EditorServer): Promise<void> {
     const { session } = this;
-    const { pipe, targetId } = session;
-    const frame = targetId;
+    const frame = session.targetId;
     session.on<{ context: Context }>("Runtime.executionContextCreated", ({ context }) => {
       const { isDefault, frameId } = context.auxData;
       if (isDefault && frameId === frame) this.begin(context);
@@ -68,35 +84,60 @@ export class BrowserWindow implements HostWindow {
     session.on<{ payload: string; executionContextId: number }>("Runtime.bindingCalled", (message) => {
       if (message.executionContextId === this.context) void this.answer(message.payload, this.context);
     });
-    const cookie = { ...server.cookie, url: ORIGIN, httpOnly: true, sameSite: "Strict" };
-    // Fails only when the window is closing.
-    server.giveSecret = () => session.send("Network.setCookie", cookie).catch(() => {});
     this.keepOnEditor(frame, server);
-    this.leave.watch(this.page.leaveQuestion);
-    session.on("Inspector.targetCrashed", () => void this.revive().catch(() => {}));
     await Promise.all([
-      this.files.prepare(),
-      pipe.send("Browser.grantPermissions", { origin: ORIGIN, permissions: PERMISSIONS }),
-      session.send("Inspector.enable"),
+      this.kind === "editor" && this.prepareEditor(server),
       session.send("Page.enable"),
       session.send("Runtime.enable"),
       session.send("Runtime.addBinding", { name: BINDING }),
       session.send("Page.addScriptToEvaluateOnNewDocument", { source: this.script() }),
       session.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] }),
     ]);
-    // The switch for it counts for other windows than the program's own.
-    await this.setState((await this.bounds()).windowId, "maximized").catch(() => {});
-    await session.send("Page.navigate", { url: `${ORIGIN}/index.html` });
+    await session.send("Page.navigate", { url: `${ORIGIN}/${PAGES[this.kind]}` });
+  }
+
+  /** What the window that holds the user's work has beyond the others. */
+  private async prepareEditor(server: EditorServer): Promise<void> {
+    const { session } = this;
+    const cookie = { ...server.cookie, url: ORIGIN, httpOnly: true, sameSite: "Strict" };
+    // Fails only when the window is closing.
+    server.giveSecret = () => session.send("Network.setCookie", cookie).catch(() => {});
+    this.leave.watch(this.page.leaveQuestion);
+    session.on("Inspector.targetCrashed", () => void this.revive().catch(() => {}));
+    await Promise.all([
+      this.files.prepare(),
+      session.pipe.send("Browser.grantPermissions", { origin: ORIGIN, permissions: PERMISSIONS }),
+      session.send("Inspector.enable"),
+      // The switch for it counts for other windows than the program's own.
+      this.placement.set({ windowState: "maximized" }).catch(() => {}),
+    ]);
   }
 
   send(event: string, payload: unknown): void {
     this.reply({ event, payload }, this.context).catch(() => {});
   }
 
-  async focus(): Promise<void> {
-    const { windowId, bounds } = await this.bounds();
-    if (bounds.windowState === "minimized") await this.setState(windowId, "normal");
-    await this.session.send("Page.bringToFront");
+  /** Makes the browser open a small window, which is not ours before somebody takes it. */
+  async openPopup({ left, top, width, height }: WindowPlace): Promise<void> {
+    const features = `popup,left=${left},top=${top},width=${width},height=${height}`;
+    const open = `${TO_PAGE}.open(${JSON.stringify(`${ORIGIN}/boot`)}, ${JSON.stringify(features)})`;
+    await this.session.evaluate(open, this.context, true);
+  }
+
+  fillScreen = () => this.placement.set({ windowState: "fullscreen" });
+  focus = () => this.placement.focus();
+  hide = () => this.placement.hide();
+  restore = () => this.placement.restore();
+  toggleFullscreen = () => this.placement.toggleFullscreen();
+
+  get hidden(): boolean {
+    return this.placement.hidden;
+  }
+
+  async close(): Promise<void> {
+    // It may have gone by itself.
+    await this.session.pipe.send("Target.closeTarget", { targetId: this.session.targetId }).catch(() => {});
+    await this.closed;
   }
 
   reload(): Promise<void> {
@@ -108,20 +149,6 @@ export class BrowserWindow implements HostWindow {
     const late = pause(SETTLE_LIMIT, undefined, { ref: false });
     const settled = this.session.evaluate(`${TO_PAGE}.settle()`, this.context);
     await Promise.race([settled.catch(() => {}), late]);
-  }
-
-  async toggleFullscreen(): Promise<void> {
-    const { windowId, bounds } = await this.bounds();
-    const state = bounds.windowState ?? "normal";
-    if (state === "fullscreen") {
-      await this.setState(windowId, "normal");
-      if (this.beforeFullscreen === "maximized") await this.setState(windowId, "maximized");
-      return;
-    }
-    this.beforeFullscreen = state;
-    // The browser goes to full screen from the normal state only.
-    if (state !== "normal") await this.setState(windowId, "normal");
-    await this.setState(windowId, "fullscreen");
   }
 
   async toggleDevtools(): Promise<void> {
@@ -161,9 +188,9 @@ export class BrowserWindow implements HostWindow {
   }
 
   private script(): string {
-    const { absent } = this;
+    const { kind, absent } = this;
     const names = { binding: BINDING, receiver: RECEIVER, titlePrefix: "Kivrel — " };
-    const config: PageConfig = { origin: ORIGIN, ...names, absent };
+    const config: PageConfig = { kind, origin: ORIGIN, ...names, absent };
     const source = readFileSync(fileURLToPath(new URL("page.js", import.meta.url)), "utf8");
     return `(() => { const hostConfig = ${JSON.stringify(config)};\n${source}\n})()`;
   }
@@ -223,15 +250,6 @@ export class BrowserWindow implements HostWindow {
     await session.send("DOM.setFileInputFiles", { files, objectId });
     const give = `function (reply) { ${TO_PAGE}.receive(reply, [...this.files]) }`;
     await session.apply(objectId, give, [reply]);
-  }
-
-  private bounds(): Promise<{ windowId: number; bounds: Bounds }> {
-    const { pipe, targetId } = this.session;
-    return pipe.send("Browser.getWindowForTarget", { targetId });
-  }
-
-  private async setState(windowId: number, windowState: string): Promise<void> {
-    await this.session.pipe.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
   }
 }
 

@@ -1,4 +1,5 @@
 import type { SvlNative, WriteFileOptions } from "../../bridge-types";
+import { captureBridge } from "./capture";
 import { onLeave } from "./leave";
 import { call, listen } from "./link";
 
@@ -25,6 +26,7 @@ const fileAt = (path: string) => call<File>("svl:read-file", path);
 /** The global `svlNative`, without the members that this machine cannot serve. */
 export function makeBridge(absent: readonly (keyof SvlNative)[]): SvlNative {
   const bridge: SvlNative = {
+    ...captureBridge,
     isDesktopHost: true,
     saveDialog: (options) => call("svl:save-dialog", options ?? {}),
     openDialog: (options) => call("svl:open-dialog", options ?? {}),

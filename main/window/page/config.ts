@@ -1,9 +1,10 @@
 /** Types only: the page's script and the host are built into separate files that share no code. */
 import type { SvlNative } from "../../bridge-types";
-import type { Question } from "../api";
+import type { Question, WindowKind } from "../api";
 
 /** What the host tells the script that it puts into its pages. */
 export interface PageConfig {
+  kind: WindowKind;
   origin: string;
   /** Name of the function through which the page posts to the host; gone before the page's own scripts run. */
   binding: string;
@@ -33,4 +34,6 @@ export interface Receiver {
   ask(question: Question): Promise<boolean>;
   /** Stores what can be stored; nobody is asked. */
   settle(): Promise<boolean>;
+  /** Opens a window, which the page itself cannot. */
+  open(address: string, features: string): void;
 }

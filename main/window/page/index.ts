@@ -3,6 +3,7 @@
  * own, which the host wraps into a function together with `hostConfig`.
  */
 import { makeBridge } from "./bridge";
+import { regionBridge } from "./capture";
 import type { PageConfig, Receiver } from "./config";
 import { mayLeave, settled } from "./leave";
 import { call, connect, receive } from "./link";
@@ -28,16 +29,21 @@ function openLinkFromFrame(url: string): void {
 }
 
 if (connect(hostConfig)) {
-  const receiver: Receiver = { receive, ask: mayLeave, settle: settled };
+  const openWindow = window.open;
+  const open = (address: string, features: string) => void openWindow(address, "_blank", features);
+  const receiver: Receiver = { receive, ask: mayLeave, settle: settled, open };
   Object.defineProperty(globalThis, Symbol.for(hostConfig.receiver), { value: receiver });
-  Object.defineProperty(globalThis, "svlNative", {
-    value: makeBridge(hostConfig.absent),
-    enumerable: true,
-  });
+  const editor = hostConfig.kind === "editor";
+  const value = editor
+    ? makeBridge(hostConfig.absent)
+    : Object.freeze({ isDesktopHost: true, ...regionBridge });
+  Object.defineProperty(globalThis, "svlNative", { value, enumerable: true });
   watchTitle(hostConfig.titlePrefix);
-  watchSize();
-  watchKeys();
-  keepKeys();
+  if (editor) {
+    watchSize();
+    watchKeys();
+    keepKeys();
+  }
   watchBrowserHabits();
   watchNavigation(hostConfig.origin, openLink);
   watchLinks(openLink);

@@ -1,0 +1,66 @@
+import type {
+  CaptureBridge,
+  DisplayInfo,
+  RegionBridge,
+  RegionOverlayInit,
+  RegionOverlayOptions,
+} from "../../capture-types";
+import { call } from "./link";
+
+interface Details extends Screen {
+  left: number;
+  top: number;
+  availLeft: number;
+  availTop: number;
+  isPrimary: boolean;
+  devicePixelRatio: number;
+}
+
+interface ScreenDetails {
+  screens: Details[];
+  currentScreen: Details;
+}
+
+declare global {
+  interface Window {
+    getScreenDetails?(): Promise<ScreenDetails>;
+  }
+}
+
+/** Where the browser tells of one display only, that one is all there is. */
+async function details(): Promise<ScreenDetails> {
+  const found = await window.getScreenDetails?.().catch(() => null);
+  if (found?.screens.length) return found;
+  const { width, height, availWidth, availHeight } = screen;
+  const only = { width, height, availWidth, availHeight, left: 0, top: 0, availLeft: 0, availTop: 0 };
+  const one = { ...only, isPrimary: true, devicePixelRatio } as Details;
+  return { screens: [one], currentScreen: one };
+}
+
+const infoOf = (one: Details, index: number): DisplayInfo => ({
+  id: String(index),
+  bounds: { x: one.left, y: one.top, width: one.width, height: one.height },
+  workArea: { x: one.availLeft, y: one.availTop, width: one.availWidth, height: one.availHeight },
+  scaleFactor: one.devicePixelRatio,
+  primary: one.isPrimary,
+});
+
+/** The display asked for, else the one with the editor. */
+async function displayFor({ displayId }: RegionOverlayOptions): Promise<DisplayInfo> {
+  const { screens, currentScreen } = await details();
+  const asked = displayId ? screens[Number(displayId)] : undefined;
+  return infoOf(asked ?? currentScreen, 0);
+}
+
+export const captureBridge: CaptureBridge = {
+  listDisplays: async () => (await details()).screens.map(infoOf),
+  hideMainForCapture: () => call("svl:hide-for-capture"),
+  restoreMainAfterCapture: () => call("svl:restore-after-capture"),
+  openRegionOverlay: async (options) => call("svl:region-overlay", options, await displayFor(options)),
+  closeRegionOverlay: () => call("svl:region-overlay-close"),
+};
+
+export const regionBridge: RegionBridge = {
+  onRegionOverlayInit: (callback) => void call<RegionOverlayInit>("svl:region-overlay-init").then(callback),
+  sendRegionResult: (result) => void call("svl:region-overlay-result", result),
+};

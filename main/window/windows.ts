@@ -1,0 +1,59 @@
+import type { Pipe } from "./pipe";
+import { attachTo, type Session } from "./session";
+
+interface TargetInfo {
+  targetId: string;
+  type: string;
+  url: string;
+}
+
+/** Which windows belong to the program: whatever else the browser opens is closed again. */
+export class Windows {
+  /** What to do when a window is gone. */
+  private readonly own = new Map<string, () => void>();
+  private expected: ((targetId: string) => void) | undefined;
+  private last: Promise<unknown> = Promise.resolve();
+
+  constructor(private readonly pipe: Pipe) {
+    pipe.on<{ targetInfo: TargetInfo }>("Target.targetCreated", ({ targetInfo }) => this.check(targetInfo));
+    pipe.on<{ targetId: string }>("Target.targetDestroyed", ({ targetId }) => {
+      this.own.get(targetId)?.();
+      this.own.delete(targetId);
+    });
+  }
+
+  watch(): Promise<unknown> {
+    return this.pipe.send("Target.setDiscoverTargets", { discover: true });
+  }
+
+  /** From now on the window is one of ours; resolves when it is gone. */
+  keep(targetId: string): Promise<void> {
+    return new Promise((gone) => this.own.set(targetId, gone));
+  }
+
+  /** The window that `open` makes the browser open, and the promise of its end. One after the other. */
+  take(open: () => Promise<unknown>): Promise<{ session: Session; closed: Promise<void> }> {
+    const taken = this.last.then(async () => {
+      const found = new Promise<{ targetId: string; closed: Promise<void> }>((done) => {
+        this.expected = (targetId) => done({ targetId, closed: this.keep(targetId) });
+      });
+      try {
+        await open();
+        const { targetId, closed } = await found;
+        return { session: await attachTo(this.pipe, targetId), closed };
+      } finally {
+        this.expected = undefined;
+      }
+    });
+    this.last = taken.catch(() => {});
+    return taken;
+  }
+
+  private check({ targetId, type, url }: TargetInfo): void {
+    if (type !== "page" || this.own.has(targetId) || url.startsWith("devtools://")) return;
+    const { expected } = this;
+    this.expected = undefined;
+    if (expected) expected(targetId);
+    else this.pipe.send("Target.closeTarget", { targetId }).catch(() => {});
+  }
+}

@@ -1,0 +1,28 @@
+/** The page of the window that the desktop host opens over a display, for choosing what to capture. */
+import "../../../ui/style/index.css";
+import type { RegionOverlayInit, RegionOverlayResult } from "../../../../main/bridge-types";
+import { RegionBoard, type RegionChoice } from "./region-board";
+import { OVERLAY_HINTS } from "./texts";
+
+const RESULTS: Record<RegionChoice["kind"], RegionOverlayResult> = {
+  cancel: { canceled: true },
+  full: { canceled: false, full: true, region: null },
+  region: { canceled: false, full: false },
+};
+
+/** The whole display, where no picture of it was sent. */
+const sizeOf = ({ videoSize, bounds }: RegionOverlayInit) => (videoSize?.width ? videoSize : bounds);
+
+globalThis.svlNative?.onRegionOverlayInit?.(async (init) => {
+  const picture = new Image();
+  picture.draggable = false;
+  if (init.frameDataUrl) {
+    picture.src = init.frameDataUrl;
+    await picture.decode().catch(() => {});
+  }
+  const { remembered, mode = "record" } = init;
+  const board = new RegionBoard({ picture, size: sizeOf(init), remembered, hint: OVERLAY_HINTS[mode] });
+  board.open(document.body);
+  const { kind, region } = await board.choice;
+  globalThis.svlNative?.sendRegionResult?.({ ...RESULTS[kind], ...(region && { region }) });
+});
