@@ -1,6 +1,6 @@
 import { App } from "../core/app";
 import { type Ordered, OrderedList } from "../core/ordered";
-import type { Composition, Layer } from "../core/records";
+import type { CompData, Composition, Layer } from "../core/records";
 import { layersAside } from "./comp";
 
 /** What an id stands for: "layer", "comp", "media", "block" or a kind that a feature adds. */
@@ -31,8 +31,27 @@ export interface RefDef extends Ordered {
    * fresh one made of the prefix. References to it are then carried over by `visit`.
    */
   renew?(layer: Layer, renew: (kind: RefKind, id: string, prefix: string) => string): void;
-  /** Puts right what only all layers that were copied together tell. */
-  tidy?(copies: readonly Layer[]): void;
+  /**
+   * Puts right what only all layers that were copied together tell. A piece of a cut clip stays part of all that its
+   * source belongs to.
+   */
+  tidy?(copies: readonly Layer[], piece: boolean): void;
+  /** For lists of layers: `more` answers the copy that has come beside a layer and belongs to the list as well. */
+  spread?(layer: Layer, more: (id: string) => string | undefined): void;
+  /** Layers have gone into a composition of their own: the picture stays as it was. */
+  nest?(move: NestedLayers): void;
+}
+
+/** Layers that have moved from the open composition into a new one. */
+export interface NestedLayers {
+  moved: readonly Layer[];
+  inner: CompData;
+  /** Shows the new composition in their place. */
+  host: Layer;
+  /** The layers of the open composition as they were. */
+  before: readonly Layer[];
+  /** Puts a copy of a layer on top of the new composition, or right above its host, where and when it was seen. */
+  copy(layer: Layer, where: "inside" | "outside"): Layer;
 }
 
 /** The one registry of references: copying, merging, pasting and "is it in use" all walk it. */
@@ -86,7 +105,7 @@ export interface CopiedLayers {
  * Makes copies independent of their sources: their own ids are fresh, and references among them lead to the copies.
  * `outside` tells what becomes of all others.
  */
-export function relateCopies(groups: readonly CopiedLayers[], outside: RefMaps): void {
+export function relateCopies(groups: readonly CopiedLayers[], outside: RefMaps, piece = false): void {
   const everyone = groups.flatMap(({ layers }) => layers);
   // Older files may hold one id in two compositions: the own one comes first.
   const anywhere = (id: string) => groups.find(({ ids }) => ids.has(id))?.ids.get(id);
@@ -98,7 +117,7 @@ export function relateCopies(groups: readonly CopiedLayers[], outside: RefMaps):
     remapRefs(layers, maps);
     if (comp) remapCompRefs(comp, maps);
   }
-  refs.each((def) => def.tidy?.(everyone));
+  refs.each((def) => def.tidy?.(everyone, piece));
 }
 
 /** An id that also differs from those of earlier sessions, whose running numbers began at 1 as well. */

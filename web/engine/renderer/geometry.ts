@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { invMat, mulMat, type Point, pointAt } from "../../core/geometry";
 import type { Layer, Matrix } from "../../core/records";
+import { pieceAt } from "../../model/pieces";
 import { frameSources } from "../../model/project/api";
 import { boxOf } from "../mesh/mesh";
 import { Renderer, type RendererApi } from "./api";
@@ -35,9 +36,9 @@ export const geometry = {
   parentOf(layer: Layer, t: number = App.state.time): Layer | null {
     const layers = Renderer.curLayers();
     const clip = layer.row && App.Tracks.rowParentAt(layer, t, layers, Renderer.curComp());
-    if (clip) return clip;
-    if (!layer.parent) return null;
-    return layers.find((one) => one.id === layer.parent) ?? App.findLayer(layer.parent);
+    const parent = clip || (layer.parent && layers.find((one) => one.id === layer.parent));
+    if (parent) return pieceAt(parent, t, layers);
+    return layer.parent ? App.findLayer(layer.parent) : null;
   },
 
   carriersOf(layer: Layer, t: number): Layer[] {

@@ -159,6 +159,8 @@ export interface CopyOptions {
   comps?: readonly string[];
   /** What becomes of references to anything that is not copied; they stay when absent. */
   outside?: RefMaps;
+  /** The copies go on as pieces of their sources. */
+  piece?: boolean;
 }
 
 export interface SplitOptions {

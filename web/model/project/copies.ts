@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { asideIn } from "../comp";
+import { copied } from "../pieces";
 import { type CopiedLayers, relateCopies } from "../refs";
 import { Tracks } from "../tracks/api";
 import { type CopyOptions, Project, type ProjectApi } from "./api";
@@ -60,7 +61,10 @@ export function insertAt(layer: Layer, copy: Layer): void {
 
 /** Copies of layers and compositions. */
 export const copies = {
-  copyLayers(layers: readonly Layer[], { comps = [], outside = {} }: CopyOptions = {}): Layer[] {
+  copyLayers(
+    layers: readonly Layer[],
+    { comps = [], outside = {}, piece = false }: CopyOptions = {},
+  ): Layer[] {
     const sources: Sources = new Map();
     const top = copyRecords(layers, sources);
     const inner = new Map<string, CopiedLayers>();
@@ -69,7 +73,8 @@ export const copies = {
       if (data) inner.set(id, copyComp(data, sources));
     }
     const comp = (id: string) => inner.get(id)?.comp?.id ?? (outside.comp ? outside.comp(id) : id);
-    relateCopies([{ layers: top, ids: idsOf(top, sources) }, ...inner.values()], { ...outside, comp });
+    const groups = [{ layers: top, ids: idsOf(top, sources) }, ...inner.values()];
+    relateCopies(groups, { ...outside, comp }, piece);
     for (const copy of top) delete copy.row;
     for (const [copy, source] of sources) {
       Project.ensureRt(copy);
@@ -95,6 +100,7 @@ export const copies = {
       insertAt(layers[i]!, copy);
       Tracks.moveToNewRow([copy], layers[i]!.row ?? null);
     }
+    copied(layers, made);
     App.setSelection(made.map(({ id }) => id));
     changedStructure();
     return made;

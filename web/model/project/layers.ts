@@ -5,6 +5,7 @@ import { layerTypes } from "../../core/registry";
 import { Anim } from "../anim/api";
 import { History } from "../history/api";
 import { newLayer } from "../layer";
+import { passOn } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { rewrite } from "../tracks/place";
 import { type AddLayerOptions, Project, type ProjectApi } from "./api";
@@ -102,6 +103,7 @@ export const layers = {
       App.project.layers.filter(({ id }) => gone.has(id) === out),
     ) as [Layer[], Layer[]];
     removed.forEach(Project._pauseLayer);
+    passOn(removed, kept);
     for (const layer of kept) {
       if (!layer.parent || !gone.has(layer.parent)) continue;
       // What is left of the parent's row leads on: the layer keeps its own values.

@@ -1,9 +1,12 @@
 import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
 import { Anim } from "../anim/api";
+import { type NestedLayers, refs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi } from "./api";
+import { insertAt } from "./copies";
 import { changedStructure } from "./layers";
+import { offsetAt } from "./timing";
 
 const MIN_DURATION = 0.5;
 
@@ -34,6 +37,36 @@ function hostLayer({ comp }: CompData, start: number): Layer {
   return host;
 }
 
+/** Cuts off what of the clip lies outside of a composition: it would make that longer. */
+function fitInto(clip: Layer, duration: number): void {
+  const from = Math.max(0, clip.start);
+  const to = Math.min(Project.layerEnd(clip), duration);
+  if (to <= from) return;
+  clip.srcOffset = offsetAt(clip, from);
+  Object.assign(clip, { start: from, dur: to - from });
+}
+
+/** Copies layers from one side of the new composition to the other, each above the ones before. */
+function copier({ comp, layers }: CompData, host: Layer): NestedLayers["copy"] {
+  let top = host;
+  return (layer, where) => {
+    const [copy] = Project.copyLayers([layer]) as [Layer];
+    const inside = where === "inside";
+    const shift = inside ? -host.start : host.start;
+    copy.start = App.util.exactTime(copy.start + shift);
+    Anim.shiftKeys(copy, shift);
+    copy.row = Tracks.newRowId(inside ? comp : App.project.comp);
+    if (inside) {
+      fitInto(copy, comp.duration);
+      layers.unshift(copy);
+    } else {
+      insertAt(top, copy);
+      top = copy;
+    }
+    return copy;
+  };
+}
+
 export const precomposing = {
   precompose(given: Layer[], name?: string): Layer | null {
     const { project } = App;
@@ -49,7 +82,8 @@ export const precomposing = {
     });
     const inner = Project.getCompData(id) as CompData;
     carryRows(moved, project.comp, inner.comp);
-    const index = project.layers.indexOf(top);
+    const before = project.layers;
+    const index = before.indexOf(top);
     project.layers = project.layers.filter((layer) => !moved.includes(layer));
     for (const layer of moved) {
       layer.start = App.util.exactTime(layer.start - start);
@@ -58,6 +92,8 @@ export const precomposing = {
     inner.layers.push(...moved);
     const host = hostLayer(inner, start);
     project.layers.splice(index, 0, host);
+    const move = { moved, inner, host, before, copy: copier(inner, host) };
+    refs.each((def) => def.nest?.(move));
     Tracks.normalize();
     Tracks.normalize(inner.layers, inner.comp);
     App.setSelection([host.id]);

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
+import { parted } from "../pieces";
 import { namedBy, remapRefs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SplitOptions } from "./api";
@@ -45,7 +46,7 @@ function ownComp(layer: Layer): CompData | null {
     // Whatever else of the layer leads into the composition, such as motions, has to lead into the copy.
     const [copy] = Project.copyLayers([layer], { comps: [id] });
     remapRefs([copy!], { layer: (one) => (one === copy!.id ? layer.id : one) });
-    const { id: _, rt: __, ...fields } = copy!;
+    const { id: _, rt: __, pieceOf: ___, ...fields } = copy!;
     for (const name of Object.keys(layer)) {
       if (!(name in copy!) && name !== "row") delete (layer as unknown as Record<string, unknown>)[name];
     }
@@ -103,13 +104,14 @@ export const splitting = {
     const to = App.util.frameOf(Project.layerEnd(layer));
     if (cut <= from || cut >= to) return null;
     const inner = options.shallow ? null : cutInside(layer);
-    const [second] = Project.copyLayers([layer], { comps: inner ? [inner] : [] }) as [Layer];
+    const [second] = Project.copyLayers([layer], { comps: inner ? [inner] : [], piece: true }) as [Layer];
     cover(second, cut, to);
     cover(layer, from, cut);
     second.fadeIn = 0;
     layer.fadeOut = 0;
     carryMarks(layer, second);
     insertAt(layer, second);
+    parted(layer, second);
     if (inner) {
       keepTail(Project.getCompData(second.data.compId), second.srcOffset);
       keepHead(ownComp(layer), second.srcOffset);

@@ -7,6 +7,7 @@ import { box, type Fields, layerOf, paint, scene } from "../../../engine/rendere
 import { remapRefs } from "../../../model/refs";
 import { AdjLayer, Color } from "./api";
 import ".";
+import "../../../engine/playback";
 import "../../../layers";
 import { defaultComp } from "../../../model/comp";
 
@@ -179,6 +180,29 @@ describe("an adjustment layer", () => {
     AdjLayer.setTarget(layer, "b2", false);
     AdjLayer.setMode(layer, "all");
     expect("adj" in layer).toBe(false);
+  });
+
+  test("grades what it graded, and nothing else, after cuts, copies and moves into other compositions", () => {
+    const parts = () => [
+      adjustment("x", ticked("a", "c")),
+      box("b", { w: 10 }, { pos: [5, 10] }),
+      box("a", { w: 10 }, { pos: [15, 10] }),
+      box("c", { w: 10 }, { pos: [25, 10] }),
+      box("d", { w: 10 }, { pos: [35, 10] }),
+    ];
+    const row = (t = 0) => [5, 15, 25, 35].map((x) => rgb(x, 10, t));
+    const edits: ((ids: (...ids: string[]) => Layer[]) => unknown)[] = [
+      (of) => App.Project.split(of("a")[0]!, 2),
+      (of) => App.Project.duplicateAll(of("a")),
+      ...["a", "a c", "a b", "c d", "x", "x a", "x b c"].map(
+        (ids) => (of: (...ids: string[]) => Layer[]) => App.Project.precompose(of(...ids.split(" "))),
+      ),
+    ];
+    for (const edit of edits) {
+      scene(...parts());
+      App.edit("", () => edit((...ids) => App.project.layers.filter(({ id }) => ids.includes(id))));
+      expect([row(), row(3)]).toEqual([0, 3].map(() => [RED, GREY, GREY, RED]));
+    }
   });
 
   test("is numbered after the highest one, from the playhead to the end", () => {

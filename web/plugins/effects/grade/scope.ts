@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import { refs } from "../../../model/refs";
+import { type NestedLayers, refs } from "../../../model/refs";
 import { AdjLayer, type AdjLayerApi, Color } from "./api";
 
 const placeOf = (id: string): number => App.project.layers.findIndex((layer) => layer.id === id);
@@ -31,11 +31,49 @@ export const scopes: AdjLayerApi = {
   },
 };
 
+/** The layers under the adjustment layer that it grades. */
+function graded(layer: Layer, layers: readonly Layer[]): Layer[] {
+  const targets = new Set(AdjLayer.targets(layer));
+  return layers.slice(layers.indexOf(layer) + 1).filter(({ id }) => targets.has(id));
+}
+
+const setTargets = (layer: Layer, targets: readonly Layer[]): void => {
+  layer.adj = { mode: "sel", targets: targets.map(({ id }) => id) };
+};
+
+/** Layers that were graded go on being graded, and no others, whichever of them go into a composition of their own. */
+function nest({ moved, host, before, copy }: NestedLayers): void {
+  const inside = new Set(moved);
+  // From the lowest one on: their copies then lie in the same order.
+  for (const layer of before.filter((one) => one.type === "adjustment").reverse()) {
+    if (AdjLayer.mode(layer) !== "sel") continue;
+    const all = graded(layer, before);
+    const near = all.filter((one) => inside.has(one) === inside.has(layer));
+    const far = all.filter((one) => !near.includes(one));
+    if (!far.length) continue;
+    const { layers } = App.project;
+    const seen = moved.filter((one) => one.type !== "adjustment" && Color.isVisual(one));
+    const whole = !inside.has(layer) && layers.indexOf(host) > layers.indexOf(layer);
+    if (whole && seen.every((one) => far.includes(one))) {
+      setTargets(layer, [...near, host]);
+      continue;
+    }
+    setTargets(layer, near);
+    setTargets(copy(layer, inside.has(layer) ? "outside" : "inside"), far);
+  }
+}
+
 refs.add({
   id: "adjustment",
+  nest,
+  spread(layer, more) {
+    if (!layer.adj) return;
+    const targets = AdjLayer.targets(layer).flatMap((id) => [more(id), id]);
+    layer.adj = { ...layer.adj, targets: targets.filter((id) => id !== undefined) };
+  },
   visit(layer, ref) {
     if (!layer.adj) return;
-    const targets = AdjLayer.targets(layer).map((id) => ref("layer", id));
-    layer.adj = { ...layer.adj, targets: targets.filter((id) => id !== null) };
+    const targets = new Set(AdjLayer.targets(layer).map((id) => ref("layer", id)));
+    layer.adj = { ...layer.adj, targets: [...targets].filter((id) => id !== null) };
   },
 });

@@ -1,4 +1,50 @@
-import { refs } from "../../../model/refs";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Renderer } from "../../../engine/renderer/api";
+import { isPiece } from "../../../model/pieces";
+import { Project } from "../../../model/project/api";
+import { type NestedLayers, refs } from "../../../model/refs";
+import { Whiteboard } from "./api";
+import { isOn } from "./settings";
+
+/** The layer that draws this one's picture as its hand. */
+function handOf({ wb }: Layer, all: readonly Layer[]): Layer | undefined {
+  return wb?.hand === "layer" ? all.find(({ id }) => id === wb.hl?.id) : undefined;
+}
+
+/** A hand stays in one piece, and goes along with the only pictures that it draws: nobody sees it elsewhere. */
+Project.companions.add({
+  id: "drawing-hand",
+  of(gathered, all) {
+    const goes = (hand: Layer) => {
+      if (all.some((layer) => gathered.has(layer) && isPiece(layer, hand))) return true;
+      const drawn = all.filter((layer) => isOn(layer) && handOf(layer, all) === hand);
+      return drawn.every((layer) => gathered.has(layer) && layer.wb?.hl?.hide !== false) && drawn.length > 0;
+    };
+    const hands = new Set(all.map((layer) => handOf(layer, all)));
+    const going = [...hands].filter((hand) => hand !== undefined && goes(hand));
+    return all.filter((layer) => going.some((hand) => isPiece(layer, hand!)));
+  },
+});
+
+/** The new composition is the hand from now on, held where the layer was held and seen as large as before. */
+function holdHost(layer: Layer, hand: Layer, { inner, host }: NestedLayers): void {
+  const { comp, layers } = inner;
+  const [u, v] = layer.wb?.hl?.tip ?? [0.5, 0.5];
+  const { x, y, size } = Renderer.within({ cur: { comp, layers } }, () => {
+    const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(hand, 0);
+    const [a, b, c, d] = Renderer.worldMatrix(hand, 0);
+    const scale = Math.sqrt(Math.abs(a * d - b * c));
+    const tip = Renderer.toComp(hand, 0, (u - 0.5) * w + cx, (v - 0.5) * h + cy);
+    return { ...tip, size: comp.height / (h * scale || comp.height) };
+  });
+  const { handSize } = Whiteboard.cfg(layer);
+  layer.wb = {
+    ...layer.wb,
+    handSize: util.clamp(Math.round(handSize * size), 5, 200),
+    hl: { ...layer.wb?.hl, id: host.id, tip: [x / comp.width, y / comp.height] },
+  };
+}
 
 refs.add({
   id: "whiteboard",
@@ -6,5 +52,21 @@ refs.add({
   visit({ wb }, ref) {
     if (wb?.hl?.id) wb.hl.id = ref("layer", wb.hl.id) ?? undefined;
     if (wb?.ch?.media) wb.ch.media = ref("media", wb.ch.media) ?? undefined;
+  },
+  nest(move) {
+    const inside = new Set(move.moved);
+    const copies = new Map<Layer, Layer>();
+    for (const layer of move.before) {
+      const hand = handOf(layer, move.before);
+      if (!hand || inside.has(hand) === inside.has(layer)) continue;
+      if (inside.has(hand)) {
+        holdHost(layer, hand, move);
+        continue;
+      }
+      const copy = copies.get(hand) ?? move.copy(hand, "inside");
+      copies.set(hand, copy);
+      copy.visible = false;
+      layer.wb = { ...layer.wb, hl: { ...layer.wb?.hl, id: copy.id } };
+    }
   },
 });

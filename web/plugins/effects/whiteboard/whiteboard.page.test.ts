@@ -313,6 +313,30 @@ describe("the hand", () => {
     expect(log).not.toHaveBeenCalled();
   });
 
+  test("stays a hand in all its pieces, and when either side goes into a composition of its own", async () => {
+    const layer = await drawing({ hand: "layer" });
+    const other = await drawing({ hand: "layer" });
+    other.opacity = 50;
+    const hand = add("solid", { dur: 10 });
+    Object.assign(hand, { scale: [50, 50], pos: [60, 40] });
+    for (const one of [layer, other]) customHand.set(one, "layer", { id: hand.id, tip: [0.1, 0.3] });
+    const before = [2, 7].map(frame);
+    const same = () => {
+      const off = [2, 7].map((t, i) => frame(t).filter((v, k) => Math.abs(v - before[i]![k]!) > 8).length);
+      return off.every((count) => count < 200);
+    };
+    App.edit("Cắt", () => App.Project.split(live(hand), 5, { newRow: true }));
+    expect([customHand.hiddenSrc(live(hand)), same()]).toEqual([true, true]);
+    App.edit("Gom", () => App.Project.precompose([live(layer)]));
+    expect(same()).toBe(true);
+    App.History.undo();
+    App.edit("Gom", () => App.Project.precompose(App.project.layers.filter(({ type }) => type === "solid")));
+    expect(same()).toBe(true);
+    App.History.undo();
+    App.edit("Gom", () => App.Project.precompose([live(layer), live(other)]));
+    expect([same(), App.project.layers.length]).toEqual([true, 1]);
+  });
+
   test("of another picture leaves the layer's own as it is", async () => {
     const layer = add("image", { mediaId: await imported() });
     const { img } = layer.rt;

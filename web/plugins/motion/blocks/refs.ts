@@ -1,3 +1,4 @@
+import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { refs } from "../../../model/refs";
 
@@ -48,11 +49,18 @@ refs.add({
       if (track.blk) track.blk = ref("block", track.blk) ?? undefined;
     }
   },
-  tidy(copies) {
+  spread({ mstr }, more) {
+    const copied = (track: StrengthTrack) => {
+      const l = track.l && more(track.l);
+      return l ? [track, { ...App.util.clone(track), l }] : [track];
+    };
+    if (mstr?.tr) mstr.tr = mstr.tr.flatMap(copied);
+  },
+  tidy(copies, piece) {
     const blocks = new Set(copies.flatMap(({ mblk }) => mblk ?? []).map(({ id }) => id));
     const keys = copies.flatMap(keysOf).filter(({ mb }) => mb);
     for (const key of keys) {
-      if (blocks.has(key.mb!)) continue;
+      if (piece || blocks.has(key.mb!)) continue;
       delete key.mb;
       delete key.mo;
       delete key.md;

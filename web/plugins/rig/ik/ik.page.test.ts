@@ -69,21 +69,24 @@ test("a chain in a nested composition bends there, at that composition's time", 
   Renderer.within({ cur: { comp, layers } }, () => near(hand(c, 1), 120, 150));
 });
 
-test("an arm that is cut reaches its target on both sides, also when the first part is deleted", () => {
-  const { a, b, c } = arm();
-  App.edit("Nối", () => {
-    Tracks.normalize();
-    Tracks.setRowParent(b.row!, a, false);
-    Tracks.setRowParent(c.row!, b, false);
-  });
-  IK.create({ layers: [c] })!.target.pos = [130, 140];
-  for (const part of [b, a, c]) App.edit("Cắt", () => Project.split(part, 2));
-  const later = App.project.layers.find((layer) => layer.row === c.row && layer !== c)!;
-  near(hand(c, 1), 130, 140);
-  near(hand(later, 3), 130, 140);
-  App.edit("Xóa", () => Project.removeLayers([a.id, b.id, c.id]));
-  near(hand(later, 3), 130, 140);
-});
+test.each([false, true])(
+  "an arm cut onto new rows (%s) reaches on both sides, also without its first part",
+  (newRow) => {
+    const { a, b, c } = arm();
+    App.edit("Nối", () => {
+      Tracks.normalize();
+      Tracks.setRowParent(b.row!, a, false);
+      Tracks.setRowParent(c.row!, b, false);
+    });
+    IK.create({ layers: [c] })!.target.pos = [130, 140];
+    for (const part of [b, a, c]) App.edit("Cắt", () => Project.split(part, 2, { newRow }));
+    const later = App.project.layers.find((layer) => layer.pieceOf === c.pieceOf && layer !== c)!;
+    near(hand(c, 1), 130, 140);
+    near(hand(later, 3), 130, 140);
+    App.edit("Xóa", () => Project.removeLayers([a.id, b.id, c.id]));
+    near(hand(later, 3), 130, 140);
+  },
+);
 
 test("a target that hangs on its own hand, or is gone, leaves the keyed pose without running in circles", () => {
   const { b, c } = arm();

@@ -3,6 +3,7 @@ import { invMat, mulMat, type Pair, pointAt } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
+import { pieceAt } from "../../../model/pieces";
 import { Tracks } from "../../../model/tracks/api";
 import type { IKApi } from "./api";
 import { IK, type IKChain } from "./api";
@@ -36,11 +37,14 @@ function turns({ a, b, c, k }: IKChain, target: Layer, t: number) {
 const find = (id: string | null | undefined): Layer | null =>
   Renderer.curLayers().find((layer) => layer.id === id) ?? null;
 
-/** The layer and the one that plays its part at the time: what was cut goes on in the next clip of its row. */
+/** The layer and those that play its part at the time: the piece after a cut, and the next clip of its row. */
 function partsOf(id: string | null | undefined, t: number): Layer[] {
   const named = find(id);
-  const shown = named?.row && Tracks.activeClip(named.row, t, Renderer.curLayers());
-  return [shown, named].filter((one): one is Layer => Boolean(one && one.type === named!.type));
+  if (!named) return [];
+  const layers = Renderer.curLayers();
+  const piece = pieceAt(named, t, layers);
+  const shown = named.row && piece === named ? Tracks.activeClip(named.row, t, layers) : null;
+  return [shown?.type === named.type ? shown : piece, named];
 }
 
 export const solving = {

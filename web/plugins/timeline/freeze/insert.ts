@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer, PropValue } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
+import { parted } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import { shiftFrom } from "../../../model/tracks/shift";
@@ -62,6 +63,7 @@ export function insertFreeze(layer: Layer, t: number, duration: number): Layer {
   still.row = layer.row;
   const all = App.project.layers;
   all.splice(all.indexOf(layer), 0, still);
+  parted(layer, still);
   Tracks.normalize();
   App.setSelection([still.id]);
   History.announce({ structure: true });

@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
+import { copied } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { hostedComp } from "../../../model/project/nesting";
 import type { RefMaps } from "../../../model/refs";
@@ -58,10 +59,8 @@ export const pasting = {
     const clip = LayerClip.get();
     if (!clip?.layers.length) return [];
     const loops = clip.layers.filter(wouldLoop);
-    const layers = Project.copyLayers(
-      clip.layers.filter((layer) => !loops.includes(layer)),
-      { outside: outsideOf(clip) },
-    );
+    const sources = clip.layers.filter((layer) => !loops.includes(layer));
+    const layers = Project.copyLayers(sources, { outside: outsideOf(clip) });
     if (!layers.length) return [];
     const shift = timeFor(clip, options);
     for (const layer of layers) {
@@ -72,6 +71,7 @@ export const pasting = {
       Project.snapLayerTiming(layer);
     }
     App.project.layers.splice(Project.insertIndex(), 0, ...layers);
+    if (clip.mark === App.project.mark && clip.compId === App.project.openId) copied(sources, layers);
     Tracks.normalize();
     App.setSelection(layers.map(({ id }) => id));
     History.announce({ structure: true });

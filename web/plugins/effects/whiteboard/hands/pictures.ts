@@ -3,6 +3,7 @@ import type { Layer } from "../../../../core/records";
 import { readiness } from "../../../../engine/frame-step/api";
 import { Media } from "../../../../engine/media/api";
 import { planners, Renderer } from "../../../../engine/renderer/api";
+import { isPiece, pieceAt } from "../../../../model/pieces";
 import { type CustomHandApi, type LayerHand, type PictureHand, Whiteboard } from "../api";
 import { drawPicture } from "../drawing";
 import { planReady } from "../plans";
@@ -54,15 +55,18 @@ function drawPictureHand(ctx: Ctx, { media, tip: [u, v] = [0, 0] }: PictureHand)
 }
 
 /** In the composition that is drawn, else in the open one. */
-const findLayer = (id: string | undefined): Layer | undefined => {
-  const isWanted = (layer: Layer) => layer.id === id;
-  return Renderer.curLayers().find(isWanted) ?? App.project.layers.find(isWanted);
-};
+function findLayer(id: string | undefined, t: number): Layer | undefined {
+  for (const layers of [Renderer.curLayers(), App.project.layers]) {
+    const found = layers.find((layer) => layer.id === id);
+    if (found) return pieceAt(found, t, layers);
+  }
+  return undefined;
+}
 
 let nested = 0;
 
 function drawLayerHand(ctx: Ctx, owner: Layer, t: number, { id, tip: [u, v] = [0.5, 0.5] }: LayerHand): void {
-  const source = findLayer(id);
+  const source = findLayer(id, t);
   if (!source || source.id === owner.id || nested >= MOST_NESTED) return;
   App.Project.ensureRt(source);
   const size = Renderer.layerSize(source, t);
@@ -89,12 +93,18 @@ function hiddenBy(layer: Layer): string | undefined {
   return wb.hl?.id;
 }
 
+/** A hand that was cut is one in all its pieces. */
+function handsAmong(layers: readonly Layer[]): Layer[] {
+  const ids = new Set(layers.map(hiddenBy));
+  if (ids.size < 2 && ids.has(undefined)) return [];
+  const hands = layers.filter(({ id }) => ids.has(id));
+  return layers.filter((layer) => hands.some((hand) => isPiece(layer, hand)));
+}
+
 planners.add({
   id: "drawing-hands",
   plan({ layers, hidden }) {
-    const ids = new Set(layers.map(hiddenBy));
-    if (ids.size < 2 && ids.has(undefined)) return;
-    for (const layer of layers) if (ids.has(layer.id)) hidden.add(layer);
+    for (const layer of handsAmong(layers)) hidden.add(layer);
   },
 });
 
@@ -103,8 +113,10 @@ async function handReady(layer: Layer): Promise<void> {
   await Whiteboard.customHand.ready(layer);
   const source = layer.wb?.hand === "layer" && App.findLayer(layer.wb.hl?.id);
   if (!source) return;
-  App.Project.ensureRt(source);
-  await App.layerType(source)?.whenReady?.(source);
+  for (const piece of App.Project.allLayers().filter((one) => isPiece(one, source))) {
+    App.Project.ensureRt(piece);
+    await App.layerType(piece)?.whenReady?.(piece);
+  }
 }
 
 readiness.add({
@@ -119,7 +131,7 @@ export const handPictures = {
     else App.WBHands?.draw(ctx, hand);
   },
 
-  hiddenSrc: ({ id }) => Renderer.curLayers().some((layer) => hiddenBy(layer) === id),
+  hiddenSrc: (layer) => handsAmong(Renderer.curLayers()).includes(layer),
 
   ready: ({ wb }) => (wb?.hand === "custom" && pictureOf(wb.ch?.media)?.done) || null,
 

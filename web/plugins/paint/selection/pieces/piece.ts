@@ -7,6 +7,7 @@ import { moved } from "../../../../layers/drawing/frame";
 import { Anim } from "../../../../model/anim/api";
 import { History } from "../../../../model/history/api";
 import { newLayer } from "../../../../model/layer";
+import { copied } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
 import { Tracks } from "../../../../model/tracks/api";
 import type { PixelClipboard, PixelExtraction } from "../../selection-api";
@@ -46,7 +47,8 @@ function pieceOf({ layer, canvas, bx, by, bw, bh }: PixelExtraction): Layer {
     const [x, y, ...more] = moved(anchor, middle) as number[];
     return [layer.flipH ? -x! : x!, layer.flipV ? -y! : y!, ...more];
   };
-  const piece = newLayer("", "drawing", `${layer.name} (vùng chọn)`, layer.pos);
+  // Under the id of its source: whoever names that one has the piece as well.
+  const piece = newLayer(layer.id, "drawing", `${layer.name} (vùng chọn)`, layer.pos);
   for (const prop of PROPS) {
     (piece as unknown as Record<string, unknown>)[prop] = util.clone(layer[prop]);
     piece.keys[prop] = util.clone(layer.keys[prop] ?? []);
@@ -79,6 +81,7 @@ export function place(held: PixelClipboard, shift = 0): Layer {
   layer.start = util.snapTime(layer.start + shift);
   layer.row = Tracks.newRowId();
   App.project.layers.splice(Project.insertIndex(), 0, layer);
+  if (home) copied([held.piece], [layer]);
   if (home && held.row && Tracks.rowById(held.row)) Tracks.moveToNewRow([layer], held.row);
   App.setSelection([layer.id]);
   History.announce({ structure: true });

@@ -1,9 +1,8 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { commitWorks } from "../../../../model/history/api";
-import { Tracks } from "../../../../model/tracks/api";
+import { pieceAt } from "../../../../model/pieces";
 import { Skeleton } from "../../skeleton-api";
-import { isSkel } from "../figure/find";
 import { groupsOf } from "./groups";
 
 const SAME = 1e-6;
@@ -18,8 +17,8 @@ function standAlike(one: Layer, other: Layer, t: number): boolean {
 /** The part of a cut skeleton that is on show when the layer begins; null where nothing has to change. */
 function laterPart(layer: Layer, id: string): Layer | null {
   const s = App.getLayer(id);
-  const shown = s?.row ? Tracks.activeClip(s.row, layer.start) : null;
-  return s && shown && shown !== s && isSkel(shown) && standAlike(s, shown, layer.start) ? shown : null;
+  const shown = s && pieceAt(s, layer.start);
+  return s && shown !== s && standAlike(s, shown!, layer.start) ? shown : null;
 }
 
 /** After a cut the later pictures hang on the later part, which is posed there, and the first one can be deleted. */

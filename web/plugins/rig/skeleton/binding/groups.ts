@@ -97,7 +97,7 @@ export const groupBindings = {
 
 /** Where the bone puts the group inside its layer, wherever the layer itself stands. */
 export function carryGroup(layer: Layer, { store: { bone } }: ShapeGroupEntry, t: number): Matrix | null {
-  const frame = bone?.k ? Skeleton.boneWorld(findSkel(bone.s), bone.b, t) : null;
+  const frame = bone?.k ? Skeleton.boneWorld(findSkel(bone.s, t), bone.b, t) : null;
   if (!frame) return null;
   return mulMat(invMat(Renderer.worldMatrix(layer, t)), mulMat(frame, bone!.k));
 }

@@ -110,7 +110,7 @@ export const layerBindings = {
 
   detachLayer(layer, t = App.state.time) {
     if (!layer?.bone) return;
-    const s = findSkel(layer.bone.s);
+    const s = findSkel(layer.bone.s, t);
     const bent = isBend(layer.bone);
     const moves = !bent || (s && wholeChange(layer, s, t));
     const world = moves ? Renderer.worldMatrix(layer, t) : null;
@@ -122,7 +122,7 @@ export const layerBindings = {
   isHard: (layer) => isBend(layer.bone) && Boolean(layer.puppet?.hardJoint),
 
   pinNow(layer, { bone }, t) {
-    const s = bone && isBend(layer.bone) ? findSkel(layer.bone?.s) : null;
+    const s = bone && isBend(layer.bone) ? findSkel(layer.bone?.s, t) : null;
     const frame = s && Skeleton.boneWorld(s, bone!.b, t);
     if (!bone?.p || !frame) return null;
     let place = at(frame, bone.p);

@@ -24,7 +24,7 @@ frameSources.add({
   carrier: ({ bone }) => findSkel(bone?.s),
   matrix(top, t) {
     const { bone } = top;
-    const s = findSkel(bone?.s);
+    const s = findSkel(bone?.s, t);
     if (!bone || !s || Renderer.carriersOf(s, t).includes(top)) return null;
     return isBend(bone) ? wholeChange(top, s, t) : Skeleton.boneWorld(s, bone.b ?? "", t);
   },

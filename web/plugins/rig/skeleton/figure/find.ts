@@ -1,6 +1,7 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
+import { pieceAt } from "../../../../model/pieces";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 
 export const isSkel = (layer: Layer | null | undefined): boolean => layer?.type === "skeleton";
@@ -8,10 +9,15 @@ export const isSkel = (layer: Layer | null | undefined): boolean => layer?.type 
 /** The skeletons of the open composition. */
 export const skels = (): Layer[] => App.project.layers.filter(isSkel);
 
-/** Among the layers being drawn or edited: a binding acts only inside its skeleton's composition. */
-export function findSkel(id: string | null | undefined): Layer | null {
+/**
+ * Among the layers being drawn or edited: a binding acts only inside its skeleton's composition. With a time it is the
+ * piece that stands there, when the skeleton was cut.
+ */
+export function findSkel(id: string | null | undefined, t?: number): Layer | null {
   if (!id) return null;
-  return Renderer.curLayers().find((layer) => layer.id === id && isSkel(layer)) ?? null;
+  const layers = Renderer.curLayers();
+  const found = layers.find((layer) => layer.id === id && isSkel(layer)) ?? null;
+  return found && t !== undefined ? pieceAt(found, t, layers) : found;
 }
 
 /** The skeleton whose bones are chosen. */
