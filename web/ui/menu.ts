@@ -3,6 +3,7 @@ import type { PopupMenuItem } from "../core/defs";
 import { commands } from "../core/registry";
 import { util } from "../core/util";
 import { type ToolkitApi, UI } from "./api";
+import { inOrder } from "./input-order";
 import { followAim, forgetAim, whenMeant } from "./menu-aim";
 import "./menu.css";
 
@@ -157,7 +158,7 @@ export const menus = {
       shortcut: App.Keyboard?.label(id),
       enabled: command.enabled,
       checked: command.checked,
-      run: () => void App.runCommand(id),
+      run: () => inOrder(() => App.runCommand(id)),
       ...overrides,
     };
   },

@@ -4,6 +4,7 @@ import { Inplace } from "../../model/inplace/api";
 import { hostedComp } from "../../model/project/nesting";
 import { hitSources, Renderer, type RendererApi } from "./api";
 import { Plan } from "./plan";
+import { guarded, reportOnce } from "./report";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -103,6 +104,18 @@ function paints(ctx: Ctx, plan: Plan, layer: Layer): boolean {
   return true;
 }
 
+/** A layer that can't be asked is not there, and the others stay within reach. */
+const asking =
+  (ask: (layer: Layer) => boolean) =>
+  (layer: Layer): boolean => {
+    try {
+      return ask(layer);
+    } catch (error) {
+      reportOnce(`hit:${layer.id}`, `Lỗi khi chạm lớp "${layer.name}":`, error);
+      return false;
+    }
+  };
+
 /** Picking by the pointer. */
 export const picking = {
   hitTest(x: number, y: number, t: number, takes: (layer: Layer) => boolean = () => true): Layer | null {
@@ -112,19 +125,26 @@ export const picking = {
     }
     const { comp, layers } = App.project;
     const offered = layers.filter(
-      (layer) => isShown(layer, t) && !layer.locked && takes(layer) && hasArea(layer, t),
+      asking((layer) => isShown(layer, t) && !layer.locked && takes(layer) && hasArea(layer, t)),
     );
     const plan = new Plan(comp, layers, t);
     const painted = Renderer.borrowing(() => {
       const spot = spotAt(x, y);
-      return offered.find((layer) => paints(spot, plan, layer));
+      const found = offered.find((layer) => {
+        let hit = false;
+        guarded(spot, layer, () => {
+          hit = paints(spot, plan, layer);
+        });
+        return hit;
+      });
+      return found;
     });
-    return painted ?? offered.find((layer) => isInFrame(layer, t, x, y)) ?? null;
+    return painted ?? offered.find(asking((layer) => isInFrame(layer, t, x, y))) ?? null;
   },
 
   isOver(x: number, y: number, t: number): boolean {
     const isHit = (layer: Layer) =>
       isShown(layer, t) && !layer.locked && hasArea(layer, t) && isInFrame(layer, t, x, y);
-    return App.project.layers.some(isHit);
+    return App.project.layers.some(asking(isHit));
   },
 } satisfies Partial<RendererApi>;

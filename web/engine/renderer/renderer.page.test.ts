@@ -143,6 +143,18 @@ describe("picking", () => {
     expect([hit(30), hit(20), hit(1)]).toEqual(["front", "back", "faded"]);
   });
 
+  test("goes on past a layer that fails", () => {
+    const fail = () => {
+      throw new Error("x");
+    };
+    App.registerLayerType({ id: "sizeless", getSize: fail });
+    App.registerLayerType({ id: "broken", getSize: () => ({ w: 40, h: 20 }), draw: fail, hit: fail });
+    const log = vi.spyOn(console, "error").mockImplementation(() => {});
+    scene(layerOf("sizeless", "a"), layerOf("broken", "b"), box("c", {}));
+    expect([hit(20), Renderer.isOver(20, 10, 0), paint()(20, 10)]).toEqual(["c", true, [255, 0, 0, 255]]);
+    log.mockRestore();
+  });
+
   test("looks past what a matte, a mask or a hole leaves open", () => {
     App.registerLayerType({
       id: "ring",

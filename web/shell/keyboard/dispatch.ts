@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { OrderedList } from "../../core/ordered";
 import { reg } from "../../core/registry";
+import { inOrder, isBusy } from "../../ui/input-order";
 import { OWN_ESCAPE } from "../../ui/modal";
 import { type EscapeHandler, Keyboard, type KeyboardApi } from "./api";
 import { suppressBrowserKeys } from "./browser-keys";
@@ -139,6 +140,12 @@ export const dispatch = {
     if (isModifier(event.key) || dialogOpen()) return;
     const combo = Keyboard.combo(event);
     if (!passesField(event, combo)) return;
+    // What the key means may depend on what is still being looked for.
+    if (isBusy() && !isHold(Keyboard.resolve(combo) ?? "")) {
+      event.preventDefault();
+      inOrder(() => Keyboard.onKey(event));
+      return;
+    }
     if (combo === "Esc" && Keyboard.runEscape()) {
       event.preventDefault();
       return;

@@ -138,6 +138,33 @@ test("shapes are selected where they are seen", () => {
   expect(said()).toBe("Đường cần ít nhất 3 đỉnh để thành vùng chọn");
 });
 
+test("keys pressed while the wand is still looking are about what it selects", async () => {
+  const layer = drawing();
+  const { Keyboard } = App;
+  Keyboard.rebuild();
+  App.setSelection([layer.id]);
+  App.state.tool = "selwand";
+  const event = { button: 0, x: 25, y: 20, viewer: { setCursor() {} } };
+  App.reg.tools.get("selwand")!.onPointerDown!(event as never);
+  const press = (key: string) => Keyboard.onKey(new KeyboardEvent("keydown", { key, cancelable: true }));
+  press("Delete");
+  press("Escape");
+  expect(labels()).toEqual([]);
+  await vi.waitFor(() => expect(labels()).toHaveLength(3));
+  expect(labels()).toEqual(["Đũa thần", "Xóa điểm ảnh trong vùng chọn", "Bỏ chọn"]);
+  expect(App.project.layers).toHaveLength(1);
+});
+
+test("an edit that changes the selection is one step, also when it is the first", () => {
+  const layer = drawing();
+  frame(layer, 0, 0, 10, 10);
+  History.clear();
+  PixelSel.toLayer(false);
+  expect(labels()).toEqual(["Sao chép vùng chọn sang lớp mới"]);
+  History.undo();
+  expect([PixelSel.layer()?.id, box()]).toEqual([layer.id, [0, 0, 10, 10]]);
+});
+
 test("the wand selects a colour; beside the picture it deselects", async () => {
   drawing();
   App.state.toolOpts.selContig = true;

@@ -38,6 +38,9 @@ function same(a: SelectionSnapshot | null, b: SelectionSnapshot | null): boolean
   return a.r.every((v, i) => v === b.r[i]);
 }
 
+/** Null where there is no step yet: an argument that is undefined would be filled in later. */
+const newest = (): HistoryEntry | null => History.undoStack.at(-1) ?? null;
+
 /**
  * Makes an undo step of what has changed since `before`. It is no change of the project; one that came with an edit
  * of the project, made after `top`, belongs to that edit's step.
@@ -45,12 +48,12 @@ function same(a: SelectionSnapshot | null, b: SelectionSnapshot | null): boolean
 export function record(
   label: string,
   before: SelectionSnapshot | null,
-  top: HistoryEntry | undefined = History.undoStack.at(-1),
+  top: HistoryEntry | null = newest(),
 ): HistoryEntry | null {
   const after = snap();
   if (same(before, after)) return null;
   const actions = { undo: () => restore(before), redo: () => restore(after) };
-  const edit = History.undoStack.at(-1);
+  const edit = newest();
   if (edit && edit !== top) {
     History.chain(edit, actions);
     return edit;
@@ -64,7 +67,7 @@ let depth = 0;
 /** Runs what changes the selection as one undo step; steps inside of it are part of it. */
 export function step<T>(label: string, change: () => T): T {
   const before = snap();
-  const top = History.undoStack.at(-1);
+  const top = newest();
   let result: T;
   depth++;
   try {

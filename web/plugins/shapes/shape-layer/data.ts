@@ -50,6 +50,9 @@ function complete(data: ShapeData): void {
   data.fill = mend(data.fill ?? {}, fill);
   data.stroke = mend(data.stroke ?? {}, stroke);
   data.trim = mend(data.trim ?? {}, trim);
+  const isGroup = (group: Partial<ShapeGroup> | null) => typeof group?.id === "string";
+  if (data.groups) data.groups = Array.isArray(data.groups) ? data.groups.filter(isGroup) : [];
+  if (data.order && !Array.isArray(data.order)) delete data.order;
   for (const group of data.groups ?? []) {
     group.fill = mend(group.fill ?? {}, fill);
     group.stroke = mend(group.stroke ?? {}, stroke);

@@ -44,6 +44,10 @@ afterEach(() => {
 test("what is no path goes, and the others are drawn", () => {
   const layer = shape({ paths: [null, "?", { id: "x" }, path("a")] as never });
   expect(Shape.groupList(layer)[0]!.paths.map(({ id }) => id)).toEqual(["a"]);
+  for (const groups of [[null, {}, group("A")], {}, "?"]) {
+    const damaged = shape({ paths: [path("a", "A")], groups, order: {} } as never);
+    expect(listed(damaged)).toEqual([Array.isArray(groups) ? "A" : "root"]);
+  }
 });
 
 test("a layer from before there were groups belongs to the root group, and is completed only once", () => {

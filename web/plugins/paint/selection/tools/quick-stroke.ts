@@ -5,6 +5,7 @@ import type { Point } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
 import { Draw } from "../../../../layers/drawing/api";
 import { History } from "../../../../model/history/api";
+import { finishFirst } from "../../../../ui/input-order";
 import type { SelectionOp, SelectionSnapshot } from "../../selection-api";
 import { refineOpts } from "../make";
 import { isLarge, refineAway } from "../masks/away";
@@ -105,7 +106,7 @@ export class QuickStroke {
       select({ ...selection, mask: refineMask(mask, w, h, options.min, options.smooth) });
     }
     const step = record(opLabel("Chọn nhanh", this.op === "sub" ? "sub" : "replace"), this.#before);
-    if (step && later) void this.#refineLater(step);
+    if (step && later) finishFirst(this.#refineLater(step));
   }
 
   /** The refined mask belongs to the stroke's step. Whoever has changed the selection meanwhile keeps theirs. */

@@ -1,5 +1,6 @@
 import type { ToolEvent } from "../../../../core/defs";
 import { toolCursor } from "../../../../panels/viewer/api";
+import { finishFirst } from "../../../../ui/input-order";
 import { PixelSel } from "../../selection-api";
 import { hinted, opFrom, registerSelectionTool, rows } from "./options";
 
@@ -21,6 +22,6 @@ registerSelectionTool({
   hint: hinted("Bấm vào màu cần chọn (vd nền trắng)"),
   options: [rows.tolerance, rows.contiguous, ...rows.refine, ...rows.common],
   onPointerDown(event) {
-    if (event.button === 0) void pick(event);
+    if (event.button === 0) finishFirst(pick(event));
   },
 });
