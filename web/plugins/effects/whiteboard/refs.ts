@@ -2,7 +2,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { isPiece } from "../../../model/pieces";
-import { Project } from "../../../model/project/api";
+import { companionKinds } from "../../../model/project/api";
 import { type NestedLayers, refs } from "../../../model/refs";
 import { Whiteboard } from "./api";
 import { isOn } from "./settings";
@@ -13,7 +13,7 @@ function handOf({ wb }: Layer, all: readonly Layer[]): Layer | undefined {
 }
 
 /** A hand stays in one piece, and goes along with the only pictures that it draws: nobody sees it elsewhere. */
-Project.companions.add({
+companionKinds.add({
   id: "drawing-hand",
   of(gathered, all) {
     const goes = (hand: Layer) => {
