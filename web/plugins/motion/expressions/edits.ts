@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim, type LayerExpression } from "../../../model/anim/api";
+import { History } from "../../../model/history/api";
 import { record } from "./errors";
 import { keyOf } from "./running";
 
@@ -15,7 +16,7 @@ export const expressionOf = (layerId: string, prop: string): LayerExpression | u
 
 /** Lets all panels build their rows anew, the editors among them. */
 export function rebuild(): void {
-  App.emit("project:changed", { structure: true, source: "expr-ui" });
+  History.announce({ structure: true, source: "expr-ui" });
   Renderer.request();
 }
 
@@ -35,10 +36,8 @@ export function toggle(layerId: string, prop: string): void {
   if (!layer) return;
   const key = keyOf(layerId, prop);
   if (!layer.expr?.[prop]) {
-    App.edit("Thêm biểu thức", () => {
-      put(layer, prop, { on: true, text: "value" });
-      App.emit("project:changed", { structure: true, source: "expr" });
-    });
+    const change = { structure: true, source: "expr" };
+    App.edit("Thêm biểu thức", () => put(layer, prop, { on: true, text: "value" }), { change });
     opened.add(key);
   } else if (!opened.delete(key)) opened.add(key);
   rebuild();
@@ -46,15 +45,13 @@ export function toggle(layerId: string, prop: string): void {
 
 /** `typed` changes that follow one another quickly become one undo step. */
 export function change(layerId: string, prop: string, to: LayerExpression, typed = false): void {
-  const work = () => {
-    const layer = App.getLayer(layerId);
-    if (!layer) return;
-    put(layer, prop, to);
-    App.emit("project:changed", { source: "expr" });
-    // Evaluated at once, so that the editor can tell what is wrong even when the layer isn't on the picture.
-    Anim.value(layer, prop, App.state.time);
-  };
-  App.edit("Biểu thức", work, typed ? { coalesce: `expr:${keyOf(layerId, prop)}` } : undefined);
+  const layer = App.getLayer(layerId);
+  if (!layer) return;
+  const coalesce = typed ? `expr:${keyOf(layerId, prop)}` : undefined;
+  // The panel keeps its rows, and who types keeps the caret.
+  App.edit("Biểu thức", () => put(layer, prop, to), { coalesce, change: { source: "expr" } });
+  // The editor can tell at once what is wrong, even when the layer isn't on the picture.
+  Anim.value(layer, prop, App.state.time);
   Renderer.request();
 }
 

@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { plugins } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import type { ExprApi } from "../../../panels/properties/api";
@@ -36,7 +37,7 @@ const Expr: ExprApi = {
 };
 App.Expr = Expr;
 
-App.registerPlugin({
+plugins.add({
   id: "expressions",
   name: "Biểu thức (Expressions)",
   description: "Alt+bấm đồng hồ để nhập biểu thức cho Vị trí/Tỉ lệ/Xoay/Độ mờ/ghim Puppet.",

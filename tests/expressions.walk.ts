@@ -1,0 +1,91 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { Driver } from "./driver";
+
+let driver: Driver;
+
+beforeAll(async () => {
+  driver = await Driver.open({ width: 1440, height: 900 });
+});
+afterAll(() => driver.close());
+beforeEach(() => driver.load());
+
+/** Alt+click on the stopwatch of a property in the Properties panel. */
+async function open(label: string): Promise<void> {
+  await driver.page.keyboard.down("Alt");
+  await driver.click(`.props .anim-row:has-text("${label}") .icon-btn`);
+  await driver.page.keyboard.up("Alt");
+  await driver.page.locator(".expr-text:focus").waitFor();
+}
+
+const addLayer = () => driver.eval(() => void window.App.runCommand("layer.new.solid"));
+const rest = () => driver.page.waitForTimeout(450);
+const write = async (text: string) => {
+  await driver.keys("Control+A");
+  await driver.type(text);
+  await rest();
+};
+const values = (prop: string, ...times: number[]) =>
+  driver.eval(
+    ([name, list]) => {
+      const { App } = window;
+      return (list as number[]).map((t) => App.Anim.value(App.getSelectedLayer()!, name as string, t));
+    },
+    [prop, times] as const,
+  );
+
+test("an expression is typed under its property, tells what is wrong and is one undo step", async () => {
+  await addLayer();
+  const [place] = await values("pos", 0);
+  await open("Vị trí");
+  expect(await driver.page.locator(".expr-text").inputValue()).toBe("value");
+
+  await write("wiggle(2");
+  expect(await driver.text(".expr-error")).toMatch(
+    /^⚠ SyntaxError: Cú pháp sai: .* \(đang dùng giá trị keyframe\)$/,
+  );
+  expect(await values("pos", 1)).toEqual([place]);
+  await driver.type(", 30)");
+  await driver.keys("Control+Enter");
+  expect(await driver.page.locator(".expr-error").textContent()).toBe("");
+  expect(await driver.page.locator(".expr-text:focus").inputValue()).toBe("wiggle(2, 30)");
+  const [first, other, again] = await values("pos", 0.4, 0.7, 0.4);
+  expect([first, other]).not.toContainEqual(place);
+  expect(again).toEqual(first);
+
+  // Keys of shortcuts are only letters here.
+  await write("value");
+  await driver.keys("Tab");
+  await driver.type("v b");
+  await rest();
+  expect(await driver.page.locator(".expr-text:focus").inputValue()).toBe("value  v b");
+
+  await driver.click('.expr-editor button:text-is("Xóa")');
+  expect(await driver.page.locator(".expr-editor").count()).toBe(0);
+  await driver.keys("Control+Z");
+  expect(await driver.eval(() => window.App.getSelectedLayer()!.expr!.pos!.text)).toBe("value  v b");
+  expect(await driver.page.locator(".expr-editor").count()).toBe(0);
+});
+
+test("undo with the editor open brings back the earlier text and keeps it", async () => {
+  await addLayer();
+  await open("Xoay");
+  await write("10");
+  await driver.page.waitForTimeout(1000);
+  await write("20");
+  await driver.click('button[title*="Hoàn tác"]');
+  expect(await values("rotation", 0)).toEqual([10]);
+  expect(await driver.page.locator(".expr-text").inputValue()).toBe("10");
+  await driver.click('button[title*="Làm lại"]');
+  expect(await values("rotation", 0)).toEqual([20]);
+});
+
+test("a script without end and one that reaches for the page leave the editor usable", async () => {
+  await addLayer();
+  await open("Độ mờ");
+  await write("while(true){}");
+  expect(await driver.text(".expr-error")).toContain("lặp mãi không dừng");
+  await write('Math.constructor.constructor("return this")()');
+  expect(await driver.text(".expr-error")).toContain("TypeError");
+  await driver.page.locator(".expr-templates").selectOption({ label: "Nhấp nháy" });
+  expect(await values("opacity", 0, 0.2, 0.4)).toEqual([0, 100, 0]);
+});
