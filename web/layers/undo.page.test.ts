@@ -50,6 +50,42 @@ test("a stroke in a nested composition is undone also from outside of it", () =>
   expect([red(3), red(4), red(5)]).toEqual([0, 255, 255]);
 });
 
+test("of a long stroke only the touched tiles are kept, which bring back every pixel", () => {
+  Project.setComp({ width: 1000, height: 700 });
+  const layer = Project.addLayer("drawing");
+  const { canvas } = layer.rt;
+  const pen = canvas!.getContext("2d")!;
+  const all = () => pen.getImageData(0, 0, 1000, 700).data;
+  const same = (one: Uint8ClampedArray, other: Uint8ClampedArray) => one.every((v, i) => v === other[i]);
+  pen.fillStyle = "rgba(20, 90, 130, 0.4)";
+  pen.fillRect(300, 200, 300, 300);
+  const states = [all()];
+  const rect = { x: 11, y: 23, w: 977, h: 651 };
+  const crop = () => cropOf(canvas!, rect.x, rect.y, rect.w, rect.h);
+  const steps = [0, 1].map((i) => {
+    const before = crop();
+    pen.strokeStyle = `rgba(200, ${90 * i}, 20, 0.7)`;
+    pen.lineWidth = 9;
+    pen.beginPath();
+    pen.moveTo(20, 30 + 600 * i);
+    pen.lineTo(980, 660 - 600 * i);
+    pen.stroke();
+    states.push(all());
+    return History.pushPixel(layer.id, { ...rect }, before, crop());
+  });
+  const whole = steps[0]!._bytes!;
+  // The first one is packed where it was made, the second one after it was taken back.
+  while (steps[0]!.pack!());
+  const moves = ["undo", "undo", "redo", "redo", "undo", "undo", "redo", "redo"] as const;
+  const seen = moves.map((move) => {
+    History[move]();
+    while (steps[1]!.pack!());
+    return states.findIndex((state) => same(all(), state));
+  });
+  expect(seen).toEqual([1, 0, 1, 2, 1, 0, 1, 2]);
+  expect(steps.every(({ _bytes }) => _bytes! < whole / 8)).toBe(true);
+});
+
 test("a clip that comes back after a save shows its medium at the new address", async () => {
   const blob = await new Promise<Blob | null>((done) => filled("#f00", 16, 16).toBlob(done));
   const file = new File([blob!], "a.png", { type: "image/png" });

@@ -65,6 +65,8 @@ declare module "../core/records" {
   }
 
   interface LayerRuntime {
+    /** The layer as it was before an edit that has changed its record for the time being: this is what is saved. */
+    settled?: Layer;
     video?: HTMLVideoElement;
     audio?: HTMLAudioElement;
     /** The bitmap of a drawing layer. */

@@ -87,6 +87,8 @@ export interface FrameMove {
   pixels: Point;
   /** By how much the layer's own coordinates move; their origin is the middle of the bitmap. */
   local: Point;
+  /** The size of the frame before, where it gets another one. */
+  from?: { w: number; h: number };
 }
 
 /**
@@ -99,6 +101,8 @@ export interface FrameFollower extends Ordered {
   move?(layer: Layer, by: FrameMove): void;
   /** What is a fraction of the frame can't follow: the frame has to stay. */
   holds?(layer: Layer): boolean;
+  /** It is made for a frame close around the picture: a photo that becomes a drawing keeps its own. */
+  closes?(layer: Layer): boolean;
 }
 
 /** A step on the way from a point of the layer to the pixel that is shown there. Distortion 10, puppet and bend 20. */
@@ -136,6 +140,8 @@ export interface DrawApi {
   brushCursor(ctx: CanvasRenderingContext2D, viewer: ViewerApi, size: number): void;
   /** A follower holds the layer's frame as it is. */
   keepsFrame(layer: Layer): boolean;
+  /** The layer is better off without room around its picture, though it can grow. */
+  wantsClose(layer: Layer): boolean;
   /** Moves all that follows the frame of the layer's bitmap; `restored`: undo has brought back what is saved. */
   moveFrame(layer: Layer, by: FrameMove, restored?: boolean): void;
   /** Moves only what lives in the layer's own coordinates, so that the picture stays on screen. */

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import { commands } from "../../core/registry";
 import { UI } from "../../ui/api";
 import { Draw } from "./api";
+import { isHere } from "./target";
 
 function clear(): void {
   const layer = App.getSelectedLayer();
@@ -9,6 +10,7 @@ function clear(): void {
     UI.toast("Hãy chọn một lớp vẽ", "warn");
     return;
   }
+  if (!isHere(layer)) return;
   const edit = Draw.begin(layer);
   const { width, height } = edit.canvas;
   edit.ctx.clearRect(0, 0, width, height);

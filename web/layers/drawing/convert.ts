@@ -36,9 +36,9 @@ function frameOf(layer: Layer, w: number, h: number) {
     [0, height],
     [width, height],
   ].map(([x, y]) => Renderer.toLocal(layer, t, x!, y!));
-  const bent = Draw.keepsFrame(layer);
-  const across = spread(w, bent ? [] : corners.map(({ x }) => x + w / 2));
-  const down = spread(h, bent ? [] : corners.map(({ y }) => y + h / 2));
+  const close = Draw.keepsFrame(layer) || Draw.wantsClose(layer);
+  const across = spread(w, close ? [] : corners.map(({ x }) => x + w / 2));
+  const down = spread(h, close ? [] : corners.map(({ y }) => y + h / 2));
   return { x: across.before, y: down.before, w: across.length, h: down.length };
 }
 

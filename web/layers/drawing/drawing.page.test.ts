@@ -16,7 +16,7 @@ const record: StrokeRecord = { id: "s1", e: 0, c: "#ff0000", w: 4, a: 1, p: [1, 
 beforeEach(() => {
   const comp = { ...defaultComp(), id: "C1", width: 8, height: 4 };
   App.project.replace([{ comp, layers: [] }], "C1");
-  App.UI = { toast } as unknown as typeof App.UI;
+  Object.assign(App.UI, { toast });
   toast.mockClear();
 });
 afterEach(() => {
@@ -90,6 +90,24 @@ test("what was painted meanwhile lies over the picture", async () => {
     [255, 0, 0, 255],
     [0, 0, 0, 0],
   ]);
+});
+
+test("what is seen at the playhead comes first, and nobody paints on what isn't there yet", async () => {
+  const order: string[] = [];
+  const layers = Array.from({ length: 12 }, (_, i) => {
+    const layer = Object.assign(load(picture()), { id: `D${i}`, start: i, dur: 1 });
+    void layer.rt.loading!.then(() => order.push(layer.id));
+    return layer;
+  });
+  App.project.layers.push(...layers);
+  App.state.time = 9.5;
+  App.setSelection(["D9"]);
+  expect(App.Draw.activeLayer()).toBeNull();
+  expect(toast).toHaveBeenLastCalledWith(expect.stringContaining("đang tải"), "warn");
+  await Promise.all(layers.map(({ rt }) => rt.loading));
+  expect(order.indexOf("D9")).toBeLessThan(4);
+  expect(App.Draw.activeLayer()!.id).toBe("D9");
+  App.state.time = 0;
 });
 
 test("a picture that can't be read is kept and reported once for all layers", async () => {

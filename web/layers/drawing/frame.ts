@@ -57,6 +57,7 @@ export const frames = {
   },
 
   keepsFrame: (layer) => frameFollowers.sorted().some((follower) => follower.holds?.(layer)),
+  wantsClose: (layer) => frameFollowers.sorted().some((follower) => follower.closes?.(layer)),
 } satisfies Partial<DrawApi>;
 
 /** From the old frame to the new one, in which the old pixels begin at (x, y). */
@@ -66,7 +67,7 @@ export function frameMove(
   x: number,
   y: number,
 ): FrameMove {
-  return { pixels: { x, y }, local: { x: x + (from.w - to.w) / 2, y: y + (from.h - to.h) / 2 } };
+  return { from, pixels: { x, y }, local: { x: x + (from.w - to.w) / 2, y: y + (from.h - to.h) / 2 } };
 }
 
 export const points = {

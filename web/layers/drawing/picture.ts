@@ -2,7 +2,9 @@ import { App } from "../../core/app";
 import { type Bitmap, penOf } from "../../core/bitmap";
 import type { Layer, LayerRuntime } from "../../core/records";
 import type { SavedPicture } from "../../core/saved-picture";
+import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
+import { walkWithin } from "../../model/project/within";
 import { encodePicture } from "./encode";
 
 declare module "../../core/records" {
@@ -26,13 +28,44 @@ declare module "../../core/records" {
 const OWN_ADDRESS = /^(data:image\/|blob:)/;
 
 /** A decoded picture takes megabytes, and a project may open with hundreds of them: so many are held at once. */
-const lanes: Promise<void>[] = Array(4).fill(Promise.resolve());
-let lane = 0;
+const MOST = 4;
 
-function inTurn(work: () => Promise<void>): Promise<void> {
-  lane = (lane + 1) % lanes.length;
-  lanes[lane] = lanes[lane]!.then(work);
-  return lanes[lane]!;
+interface Arrival {
+  rt: LayerRuntime;
+  work(): Promise<void>;
+}
+
+const waiting: Arrival[] = [];
+let arriving = 0;
+
+/** What is seen at the playhead, also through nested compositions, comes before everything else. */
+function nextArrival(): Arrival | undefined {
+  if (!waiting.length) return undefined;
+  const wanted = new Set(waiting.map(({ rt }) => rt));
+  const seen = new Set<LayerRuntime>();
+  const { layers } = Inplace.hostData();
+  walkWithin({ layers, t: Inplace.hostTime() }, true, (layer, { t }) => {
+    const shown = layer.visible && layer.start <= t && t < layer.start + layer.dur;
+    if (shown && wanted.has(layer.rt)) seen.add(layer.rt);
+    return shown || null;
+  });
+  const first = waiting.findIndex(({ rt }) => seen.has(rt));
+  return waiting.splice(Math.max(0, first), 1)[0];
+}
+
+async function arrive(): Promise<void> {
+  arriving++;
+  // The document whose drawings these are is not open yet.
+  await Promise.resolve();
+  for (let next = nextArrival(); next; next = nextArrival()) await next.work();
+  arriving--;
+}
+
+function inTurn(rt: LayerRuntime, work: () => Promise<void>): Promise<void> {
+  return new Promise((done) => {
+    waiting.push({ rt, work: () => work().then(done) });
+    if (arriving < MOST) void arrive();
+  });
 }
 
 async function fileAt(address: string): Promise<Blob> {
@@ -93,7 +126,7 @@ export function restorePicture({ id, name, rt }: Layer, address: string, blank =
   reading.catch(() => {});
   rt.savedPicture = address;
   rt.encoded = reading;
-  const arrive = async () => {
+  const paint = async () => {
     const file = await reading;
     const picture = await createImageBitmap(file);
     const pen = penOf(rt.canvas!);
@@ -114,7 +147,7 @@ export function restorePicture({ id, name, rt }: Layer, address: string, blank =
     unread.push(name);
     tellUnread();
   };
-  rt.loading = inTurn(() => arrive().catch(failed));
+  rt.loading = inTurn(rt, () => paint().catch(failed));
 }
 
 function isBlank(canvas: Bitmap): boolean {

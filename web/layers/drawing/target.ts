@@ -16,6 +16,12 @@ function refusal(latestFirst: readonly Layer[]): string | null {
   return locked ? `Lớp vẽ "${locked.name ?? ""}" đang bị khóa` : null;
 }
 
+/** A stroke on a drawing whose picture is still on its way would be all that is left of it. */
+export function isHere({ name, rt }: Layer): boolean {
+  if (rt.loading) UI.toast(`Hình của lớp vẽ "${name}" đang tải — thử lại sau giây lát`, "warn");
+  return !rt.loading;
+}
+
 const create = (): Layer =>
   App.edit("Tạo lớp vẽ", () => Project.addLayer("drawing", { start: App.state.time }));
 
@@ -34,7 +40,7 @@ export const target = {
     if (!chosen) return create();
     if (usable?.type === "image" && Draw.convertImage(usable)) return usable;
     if (chosen.type === "drawing") {
-      if (active(chosen)) return chosen;
+      if (active(chosen)) return isHere(chosen) ? chosen : null;
       UI.toast("Đầu phát nằm ngoài lớp vẽ đã chọn → tạo lớp vẽ mới tại đây", "warn");
     }
     return create();

@@ -31,6 +31,8 @@ export interface HistoryEntry {
   rect?: Rect;
   /** The memory that pictures and other large things of the step take; the history keeps within `maxBytes`. */
   _bytes?: number;
+  /** Makes the step take less memory, a bit at each call; true when there is more to do. */
+  pack?(): boolean;
 }
 
 export interface HistoryTx {

@@ -1,19 +1,52 @@
 import { App } from "../../core/app";
-import { type Bitmap, penOf } from "../../core/bitmap";
+import type { Bitmap } from "../../core/bitmap";
+import { penOf } from "../../core/bitmap";
 import { History, type HistoryApi, type HistoryEntry, type Rect } from "./api";
+import { PixelPatch } from "./patch";
 
-const bytesOf = (picture: Bitmap): number => picture.width * picture.height * 4;
+/** Shorter than this, a pause is left to the hand that paints. */
+const PAUSE_MS = 4;
 
-/** Steps that hold the changed rectangle of a drawing layer's bitmap. */
+const unpacked: PixelPatch[] = [];
+let scheduled = false;
+
+function packSome(pause: IdleDeadline): void {
+  scheduled = false;
+  while (unpacked[0] && pause.timeRemaining() > PAUSE_MS) if (!unpacked[0].pack()) unpacked.shift();
+  if (unpacked.length) packSoon();
+}
+
+function packSoon(): void {
+  if (scheduled || !globalThis.requestIdleCallback) return;
+  scheduled = true;
+  requestIdleCallback(packSome);
+}
+
+/** The layer may stand in any composition: the step must act wherever the user is now. */
+function change(layerId: string, work: (canvas: Bitmap) => void): void {
+  const canvas = App.findLayer(layerId)?.rt.canvas;
+  if (!canvas) return;
+  work(canvas);
+  App.Renderer.request();
+  App.emit("layer:pixels", { id: layerId });
+}
+
+/** Steps that hold what has changed in a drawing layer's bitmap. */
 export const pixels = {
   pixelStep(layerId: string, rect: Rect, before: Bitmap, after: Bitmap, label = "Nét vẽ"): HistoryEntry {
+    const patch = new PixelPatch(before, after);
+    unpacked.push(patch);
+    packSoon();
     return {
       label,
       pixLayer: layerId,
       rect,
-      _bytes: bytesOf(before) + bytesOf(after),
-      undo: () => History._applyPixels(layerId, rect, before),
-      redo: () => History._applyPixels(layerId, rect, after),
+      get _bytes() {
+        return patch.bytes;
+      },
+      pack: () => patch.pack(),
+      undo: () => change(layerId, (canvas) => patch.play(canvas, false, rect)),
+      redo: () => change(layerId, (canvas) => patch.play(canvas, true, rect)),
     };
   },
 
@@ -21,19 +54,16 @@ export const pixels = {
     return History.push(History.pixelStep(layerId, rect, before, after, label));
   },
 
-  /** The layer may stand in any composition: the step must act wherever the user is now. */
   _applyPixels(layerId: string, { x, y, w, h }: Rect, picture: Bitmap): void {
-    const canvas = App.findLayer(layerId)?.rt.canvas;
-    if (!canvas) return;
-    const ctx = penOf(canvas);
-    ctx.save();
-    ctx.setTransform(1, 0, 0, 1, 0, 0);
-    ctx.globalAlpha = 1;
-    ctx.globalCompositeOperation = "source-over";
-    ctx.clearRect(x, y, w, h);
-    ctx.drawImage(picture, x, y);
-    ctx.restore();
-    App.Renderer.request();
-    App.emit("layer:pixels", { id: layerId });
+    change(layerId, (canvas) => {
+      const ctx = penOf(canvas);
+      ctx.save();
+      ctx.setTransform(1, 0, 0, 1, 0, 0);
+      ctx.globalAlpha = 1;
+      ctx.globalCompositeOperation = "source-over";
+      ctx.clearRect(x, y, w, h);
+      ctx.drawImage(picture, x, y);
+      ctx.restore();
+    });
   },
 } satisfies Partial<HistoryApi>;

@@ -33,9 +33,14 @@ App.on("drag:ended", endGrowth);
 
 let pushed = 0;
 
+const bytesOf = (steps: readonly HistoryEntry[]): number =>
+  steps.reduce((sum, step) => sum + (step._bytes ?? 0), 0);
+
 /** Forgets the oldest steps beyond both limits. The newest one stays in any case. */
 function forgetOld(): void {
   const { undoStack, limit, maxBytes } = History;
+  // Nothing is forgotten for lack of a pause in which it could have been made smaller.
+  if (bytesOf(undoStack) > maxBytes) for (const step of undoStack) while (step.pack?.());
   let bytes = 0;
   const tooMany = undoStack.findLastIndex((step, i) => {
     bytes += step._bytes ?? 0;
@@ -95,17 +100,25 @@ function play(action: "undo" | "redo", toast: string): void {
 
 function inOne(steps: readonly HistoryEntry[], label: string): HistoryEntry {
   const [first] = steps as [HistoryEntry];
-  const _bytes = steps.reduce((sum, step) => sum + (step._bytes ?? 0), 0);
   if (steps.every(isDocumentStep)) {
     const chained = steps.flatMap((step) => step.chained ?? []);
-    return Object.assign(first, { label, after: steps.at(-1)?.after, chained, _bytes, time: Date.now() });
+    return Object.assign(first, {
+      label,
+      after: steps.at(-1)?.after,
+      chained,
+      _bytes: bytesOf(steps),
+      time: Date.now(),
+    });
   }
   return {
     label,
     time: Date.now(),
     number: first.number,
     noDirty: steps.every((step) => step.noDirty),
-    _bytes,
+    get _bytes() {
+      return bytesOf(steps);
+    },
+    pack: () => steps.some((step) => step.pack?.()),
     undo: () => {
       for (const step of steps.toReversed()) step.undo();
     },

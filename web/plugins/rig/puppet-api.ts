@@ -27,6 +27,8 @@ export interface PuppetData {
   ik?: boolean;
   hardJoint?: boolean;
   hardZone?: number;
+  /** Where the picture lay that the pins were set on, since its bitmap has got another frame: there it bends as before. */
+  frame?: LayerSize;
 }
 
 /** Where a pin is driven from. Bone 10, recording 20, sound 30. */

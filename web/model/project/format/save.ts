@@ -51,10 +51,11 @@ function written(): ProjectJSON {
 
 export const saving = {
   _ser(layer: Layer): SavedLayer {
-    const { rt: _, ...record } = layer;
+    const settled = layer.rt?.settled ?? layer;
+    const { rt: _, ...record } = settled;
     const serialize = App.layerType(layer)?.serialize;
-    const saved = App.util.clone({ ...record, data: serialize ? {} : (layer.data ?? {}) });
-    if (serialize) saved.data = serialize(layer);
+    const saved = App.util.clone({ ...record, data: serialize ? {} : (record.data ?? {}) });
+    if (serialize) saved.data = serialize(settled);
     return saved;
   },
 

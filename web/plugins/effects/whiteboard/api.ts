@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
+import type { Layer, LayerSize } from "../../../core/records";
 import type { PathPoint } from "../../../model/path/bezier";
 import type { DialogHandle } from "../../../ui/api";
 
@@ -130,6 +130,8 @@ export interface WhiteboardPlan {
   style: string;
   end: PathPoint;
   video: boolean;
+  /** The sheet of paper under the picture, where that has room around it. */
+  sheet?: LayerSize;
 }
 
 /** The plan of a layer. */

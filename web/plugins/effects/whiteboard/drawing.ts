@@ -10,6 +10,7 @@ import { isSearching } from "./plans";
 import { phaseOf, progressAt, tipOf } from "./progress";
 import { render } from "./render";
 import { isOn } from "./settings";
+import { sheetOf } from "./sources";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -51,7 +52,8 @@ function penOf(plan: WhiteboardPlan, state: RevealState, [left, top]: PathPoint)
 }
 
 /** The sheet lies there before the first line: the finished picture must not be seen ahead of its drawing. */
-function drawEmpty(ctx: Ctx, layer: Layer, { w, h, cx = 0, cy = 0 }: LayerSize): void {
+function drawEmpty(ctx: Ctx, layer: Layer, size: LayerSize): void {
+  const { w, h, cx = 0, cy = 0 } = layer.type === "drawing" ? sheetOf(layer, size) : size;
   const { paper } = Whiteboard.cfg(layer);
   if (!paper) return;
   ctx.fillStyle = paper;

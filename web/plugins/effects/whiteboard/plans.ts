@@ -3,7 +3,7 @@ import type { Layer, LayerSize } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import type { PathPoint } from "../../../model/path/bezier";
 import { type LayerPlan, Whiteboard, type WhiteboardApi, type WhiteboardTrace } from "./api";
-import { alphaBox, edgesOf, logTrace, shapeLines } from "./sources";
+import { alphaBox, edgesOf, logTrace, shapeLines, sheetOf } from "./sources";
 
 declare module "../../../core/records" {
   interface LayerRuntime {
@@ -19,6 +19,7 @@ interface Source {
   size: LayerSize;
   /** The middle of the picture in the layer. */
   at?: PathPoint;
+  sheet?: LayerSize;
   /** Null while they are looked for. */
   lines(): WhiteboardTrace | null;
 }
@@ -61,15 +62,16 @@ function drawingSource(layer: Layer, detail: number): Source | null {
   const { canvas, loading, strokeVer = 0, wbPix = 0 } = layer.rt;
   if (!canvas || loading) return null;
   const size = { w: canvas.width, h: canvas.height };
+  const sheet = sheetOf(layer, size);
   if (isReplayed(layer)) {
-    return { key: `log,${strokeVer},${wbPix}`, size, lines: () => logTrace(layer, size) };
+    return { key: `log,${strokeVer},${wbPix}`, size, sheet, lines: () => logTrace(layer, size) };
   }
   const key = ["pixels", wbPix, detail, size.w, size.h].join();
   const search = async () => {
     const box = edgesOf(alphaBox(canvas));
     return { ...(await Whiteboard.trace(canvas, detail, true)), box };
   };
-  return { key, size, lines: () => searched(layer, key, search) };
+  return { key, size, sheet, lines: () => searched(layer, key, search) };
 }
 
 function shapeSource(layer: Layer, t: number): Source | null {
@@ -99,19 +101,18 @@ export const plans = {
   plan(layer, t = App.state.time): LayerPlan | null {
     const source = layer.rt && sourceOf(layer, t);
     if (!source?.size.w || !source.size.h) return null;
-    const { size, at } = source;
+    const { size, at, sheet } = source;
     const { style, fillPct } = Whiteboard.cfg(layer);
     const key = [source.key, size.w, size.h, style, fillPct].join();
     const known = layer.rt.wb;
     if (known?.key === key) {
-      known.at = at;
-      return known;
+      return Object.assign(known, { at, sheet });
     }
     const lines = source.lines();
     // While new lines are looked for, the picture is drawn by the old ones.
     if (!lines) return known?.w === size.w && known.h === size.h ? known : null;
     const plan = Whiteboard.buildPlan(lines, size.w, size.h, { style, fillPct });
-    return (layer.rt.wb = { ...plan, key, at, replay: Boolean(lines.styles) });
+    return (layer.rt.wb = { ...plan, key, at, sheet, replay: Boolean(lines.styles) });
   },
 } satisfies Partial<WhiteboardApi>;
 

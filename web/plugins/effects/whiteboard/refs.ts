@@ -1,11 +1,14 @@
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
+import { frameFollowers } from "../../../layers/drawing/api";
 import { isPiece } from "../../../model/pieces";
 import { companionKinds } from "../../../model/project/api";
 import { type NestedLayers, refs } from "../../../model/refs";
 import { Whiteboard } from "./api";
 import { isOn } from "./settings";
+
+frameFollowers.add({ id: "whiteboard", order: 80, closes: isOn });
 
 /** The layer that draws this one's picture as its hand. */
 function handOf({ wb }: Layer, all: readonly Layer[]): Layer | undefined {

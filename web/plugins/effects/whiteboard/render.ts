@@ -1,3 +1,4 @@
+import type { LayerSize } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import type { PathPoint } from "../../../model/path/bezier";
 import type { FillOp, FillPath, RevealState, WhiteboardPlan, WhiteboardSettings } from "./api";
@@ -77,10 +78,11 @@ function drawSoFar(
   settings: WhiteboardSettings,
   u: number,
 ) {
-  const { w, h, ops } = plan;
+  const { ops } = plan;
   if (settings.paper) {
+    const { w, h, cx = 0, cy = 0 }: LayerSize = plan.sheet ?? plan;
     ctx.fillStyle = settings.paper;
-    ctx.fillRect(-w / 2, -h / 2, w, h);
+    ctx.fillRect(cx - w / 2, cy - h / 2, w, h);
   }
   const current = opAt(plan, u);
   if (current < 0) return;

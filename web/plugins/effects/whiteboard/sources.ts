@@ -3,6 +3,7 @@ import type { Bitmap } from "../../../core/bitmap";
 import { type Box, union } from "../../../core/box";
 import { at, mulMat } from "../../../core/geometry";
 import type { Layer, LayerSize } from "../../../core/records";
+import type { DrawingData } from "../../../layers/drawing/api";
 import { Anim } from "../../../model/anim/api";
 import { type FlatPath, type PathPoint, vertexCount } from "../../../model/path/bezier";
 import { boundsOf } from "../../../model/path/polyline";
@@ -14,6 +15,14 @@ const LONGEST = 400;
 /** Pixels around what is painted, and the alpha from which a pixel counts. */
 const MARGIN = 3;
 const FAINT = 8;
+
+/** The paper lies under the picture alone, also when its bitmap has room around it for strokes. */
+export function sheetOf({ data }: Layer, size: LayerSize): LayerSize {
+  const { imgRect } = data as DrawingData;
+  if (!imgRect) return size;
+  const [x, y, w, h] = imgRect;
+  return { w, h, cx: x + (w - size.w) / 2, cy: y + (h - size.h) / 2 };
+}
 
 /** What of a bitmap is painted. */
 export function alphaBox(bitmap: Bitmap): Box | null {

@@ -9,6 +9,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import { penOf } from "../../../core/bitmap";
 import type { Layer } from "../../../core/records";
+import type { SavedPicture } from "../../../core/saved-picture";
 import { Draw } from "../../../layers/drawing/api";
 import { UI } from "../../../ui/api";
 import { frameAround } from "./frame";
@@ -122,6 +123,54 @@ test("a bent drawing keeps its shape while it has room for a stroke", () => {
   // The picture's outer edge has become softer.
   expect(differences).toBeLessThan(50);
   Draw.cancelGrow(layer);
+});
+
+test("a project saved while the pen is down has the drawing as it was before the stroke", async () => {
+  const layer = drawing();
+  Draw.pixelsChanged(layer);
+  const saved = () => Project.toJSON().layers[0]!;
+  const before = JSON.stringify(saved());
+  const { png } = saved().data as unknown as { png: SavedPicture };
+  await png.file();
+  const edit = Draw.begin(layer, { grow: true });
+  expect(JSON.stringify(saved())).toBe(before);
+  edit.ctx.fillRect(0, 0, 9, 9);
+  Draw.grow(edit, 4, 4, 5);
+  Draw.end(edit, "Nét cọ");
+  const { data } = saved();
+  const picture = await createImageBitmap(await (data as unknown as { png: SavedPicture }).png.file());
+  expect([picture.width, picture.height]).toEqual([data.w, data.h]);
+  expect(JSON.stringify(saved())).not.toBe(before);
+});
+
+test("a bent photo that is painted on bends as before, and only grows as far as the stroke", () => {
+  const photo = Project.makeBase("image");
+  App.project.layers.push(photo);
+  const picture = new OffscreenCanvas(80, 60);
+  const pen = picture.getContext("2d")!;
+  for (let x = 0; x < 80; x += 8) pen.fillRect(x, 0, 4, 60);
+  const pins = [-35, 0, 35].map((x, i) => ({
+    id: `p${i}`,
+    n: i + 1,
+    rest: [x, 0],
+    pos: [x, i === 2 ? 30 : 0],
+  }));
+  Object.assign(photo, { pos: [200, 100], puppet: { pins, density: 12, expand: 1, stiffness: 2, nextN: 4 } });
+  const type = App.layerType(photo)!;
+  vi.spyOn(type, "picture").mockReturnValue(picture);
+  vi.spyOn(type, "getSize").mockReturnValue({ w: 80, h: 60 });
+  Draw.convertImage(photo, true);
+  expect(size(photo)).toEqual([80, 60]);
+  const seen = () => {
+    const ctx = new OffscreenCanvas(400, 200).getContext("2d", { willReadFrequently: true })!;
+    Renderer.render(ctx as never, 0, { transparent: true });
+    return ctx.getImageData(100, 0, 200, 200).data;
+  };
+  const before = seen();
+  dab(photo, 360, 100);
+  expect(size(photo)[0]).toBeGreaterThan(180);
+  const differences = seen().filter((value, i) => Math.abs(value - before[i]!) > 60).length;
+  expect(differences).toBeLessThan(60);
 });
 
 test("an edit that was broken off leaves no trace of the larger bitmap", () => {

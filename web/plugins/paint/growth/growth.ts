@@ -52,6 +52,7 @@ export class Growth {
     const { rt, ...record } = layer;
     this.#old = rt.canvas!;
     this.#record = util.clone(record);
+    rt.settled = { ...this.#record, rt: { ...rt } };
     const pen = penOf(wide);
     pen.globalCompositeOperation = "copy";
     pen.drawImage(this.#old, frame.x, frame.y);
@@ -90,6 +91,7 @@ export class Growth {
     Object.assign(layer, this.#record);
     layer.rt.canvas = this.#old;
     delete layer.rt.frame;
+    delete layer.rt.settled;
     const back = frameMove({ w, h }, sizeOf(this.#old), -x, -y);
     Draw.moveFrame(layer, back, true);
     spares.giveBack(this.wide);

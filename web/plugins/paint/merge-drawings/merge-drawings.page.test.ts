@@ -19,7 +19,7 @@ beforeEach(() => {
 });
 
 function drawing(color: string, fields: Partial<Layer> = {}): Layer {
-  const layer = Object.assign(Project.addLayer("drawing", { select: false }), fields);
+  const layer = Object.assign(Project.addLayer("drawing", { select: false, dur: 3 }), fields);
   const pen = penOf(layer.rt.canvas!);
   pen.fillStyle = color;
   pen.fillRect(10, 10, 20, 10);

@@ -49,8 +49,7 @@ function keptMesh(
   { w, h }: LayerSize,
   picture: CanvasImageSource | null,
 ): PuppetMesh {
-  const { density = DEFAULTS.density, expand = DEFAULTS.expand } = Puppet.ensure(layer);
-  const { frame } = layer.rt;
+  const { density = DEFAULTS.density, expand = DEFAULTS.expand, frame } = Puppet.ensure(layer);
   const key = [density, expand, w, h, ...Object.values(frame ?? {})].join("|");
   const kept = cache.get(layer.rt);
   if (kept?.key === key && kept.picture === picture) return kept.mesh;

@@ -1,3 +1,4 @@
+import type { LayerSize } from "../../../core/records";
 import { frameFollowers, pointSteps } from "../../../layers/drawing/api";
 import { moved, moveKeys } from "../../../layers/drawing/frame";
 import { Puppet } from "../puppet-api";
@@ -14,8 +15,19 @@ frameFollowers.add({
   id: "pins",
   order: 40,
   saved: true,
-  move(layer, { local }) {
-    for (const pin of layer.puppet?.pins ?? []) {
+  closes: ({ puppet }) => Boolean(puppet?.pins.length),
+  move(layer, { local, from }) {
+    const { puppet } = layer;
+    if (!puppet?.pins.length) {
+      delete puppet?.frame;
+      return;
+    }
+    const before = puppet.frame ?? from;
+    if (before) {
+      const { w, h, cx = 0, cy = 0 }: LayerSize = before;
+      puppet.frame = { w, h, cx: cx + local.x, cy: cy + local.y };
+    }
+    for (const pin of puppet.pins) {
       pin.rest = moved(pin.rest, local);
       pin.pos = moved(pin.pos, local);
       moveKeys(layer, propOf(pin.id), local);
