@@ -29,7 +29,7 @@ function show({ el, close }: Screen): void {
 /** A project whose last picture was not ready yet is stored once more for its card. */
 async function putAside(): Promise<void> {
   await pictured();
-  await Projects.save(session.known?.thumb === null);
+  await Projects.save(session.pictureLate);
 }
 
 const home = {
@@ -61,7 +61,7 @@ const home = {
     const list = await Projects.list();
     el.classList.toggle("empty", !list.length);
     grid.replaceChildren(newCard(), ...list.map(projectCard));
-    count.textContent = countText(list.length);
+    count.textContent = countText(list.length, session.unreadable);
     const storage = await figures;
     // After its start the browser has not counted yet what is stored.
     const known = list.reduce((sum, { size }) => sum + size, 0);

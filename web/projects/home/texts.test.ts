@@ -22,6 +22,9 @@ test("dates, lengths and storage as the cards and the foot show them", () => {
   expect(storageText(full, false)).toBe(
     "Bộ nhớ trình duyệt: đã dùng 81.0 MB / 100.0 MB • lưu bền ✓ • Mọi thay đổi được TỰ LƯU.",
   );
+  const disk = { ...full, free: 2000 << 20 };
+  expect([nearlyFull(disk), nearlyFull({ ...disk, free: 1000 << 20 })]).toEqual([false, true]);
+  expect(storageText(disk, false)).toContain("đã dùng 81.0 MB • ổ đĩa còn 2000.0 MB • lưu bền ✓");
   expect(storageText({ ...full, quota: 0, persisted: false }, true)).toContain(
     'đã dùng 81.0 MB • chưa lưu bền (trình duyệt có thể dọn khi đầy máy; trên iPad hãy dùng bản "Thêm vào MH chính") •',
   );

@@ -1,5 +1,6 @@
 import { util } from "../../core/util";
 import type { LibraryProjectMeta, StorageFigures } from "../library/api";
+import { shortage } from "../library/shortage";
 
 const DAY = 86_400_000;
 /** The share of the browser's storage from which on the user is warned. */
@@ -29,12 +30,17 @@ export function cardText({ modified, size, width, height }: LibraryProjectMeta):
   return parts.join(" • ");
 }
 
-export function countText(count: number): string {
+/** `unreadable`: why the projects can't be shown, for whoever would believe them lost. */
+export function countText(count: number, unreadable = ""): string {
+  if (unreadable)
+    return `Hiện chưa đọc được các dự án đã lưu: ${unreadable}. Khắc phục xong, hãy mở lại màn hình này.`;
   if (count) return `${count} dự án`;
   return "Chưa có dự án nào — bấm Tạo dự án mới hoặc kéo tệp video / ảnh vào.";
 }
 
-export function storageText({ usage, quota, persisted }: StorageFigures, touch: boolean): string {
+export function storageText({ usage, quota, persisted, free }: StorageFigures, touch: boolean): string {
+  if (free !== undefined)
+    return `Thư viện dự án: đã dùng ${util.fmtBytes(usage)} • ổ đĩa còn ${util.fmtBytes(free)} • lưu bền ✓ • Mọi thay đổi được TỰ LƯU.`;
   const used = `Bộ nhớ trình duyệt: đã dùng ${util.fmtBytes(usage)}`;
   const of = quota ? ` / ${util.fmtBytes(quota)}` : "";
   const advice = touch ? '; trên iPad hãy dùng bản "Thêm vào MH chính"' : "";
@@ -42,5 +48,5 @@ export function storageText({ usage, quota, persisted }: StorageFigures, touch: 
   return `${used}${of}${kept} • Mọi thay đổi được TỰ LƯU.`;
 }
 
-export const nearlyFull = ({ usage, quota }: StorageFigures): boolean =>
-  quota > 0 && usage > quota * NEARLY_FULL;
+export const nearlyFull = ({ usage, quota, free }: StorageFigures): boolean =>
+  free === undefined ? quota > 0 && usage > quota * NEARLY_FULL : shortage(free) > 0;

@@ -40,6 +40,8 @@ export interface StorageFigures {
   usage: number;
   quota: number;
   persisted: boolean;
+  /** Free bytes of the disk that holds the library. A browser doesn't tell. */
+  free?: number;
 }
 
 declare module "../../core/ports" {

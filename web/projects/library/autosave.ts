@@ -8,41 +8,64 @@ import { canSave } from "./save";
 import { isEmpty, isStored, session } from "./session";
 import { pictured } from "./thumb";
 
-/** After the last of several changes. */
+/**
+ * Work may end at any moment: the system shuts down, the power fails. A change is therefore stored right after it was
+ * made, as far as storing leaves the hand in peace: it gets this share of the time.
+ */
+const SHARE = 0.03;
+const SOON = 150;
+/** Between a change and its storing, however dear that is. */
+const LONGEST = 5000;
+/** A stroke that ends with an older one still waiting is stored at once: the next may begin within a moment. */
+const PATIENT = 1000;
+/** For a card whose picture was not ready. */
 const QUIET = 1500;
-/** So long at most: somebody may draw for an hour without such a pause. */
-const LONGEST = 30_000;
-const SOON = 250;
+/** A disk that was full may have room again. */
+const AGAIN = 20_000;
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 let waitingSince: number | null = null;
 
-function schedule(quiet = QUIET, soonest = SOON): void {
+const waited = () => (waitingSince === null ? 0 : Date.now() - waitingSince);
+
+function schedule(wait: number): void {
   if (!Projects.enabled() || session.exchanging) return;
   clearTimeout(timer);
   waitingSince ??= Date.now();
-  const left = waitingSince + LONGEST - Date.now();
-  timer = setTimeout(run, util.clamp(left, soonest, quiet));
+  timer = setTimeout(run, wait);
+}
+
+/** A change waits no longer because others follow. */
+function scheduleChange(): void {
+  const wait = util.clamp(session.cost / SHARE, SOON, LONGEST);
+  schedule(waited() > PATIENT ? 0 : Math.max(0, wait - waited()));
 }
 
 async function run(): Promise<void> {
-  const overdue = waitingSince !== null && Date.now() - waitingSince >= LONGEST;
-  if (!overdue) await pictured();
-  if (App.ProjectFile.turn() !== "yes") schedule();
-  else saveNow();
+  // A new project's card would have nothing to show.
+  if (!session.known) await pictured();
+  if (App.ProjectFile.turn() !== "yes") schedule(SOON);
+  else void saveNow();
 }
 
-function saveNow(): void {
+async function saveNow(): Promise<void> {
   clearTimeout(timer);
   waitingSince = null;
-  void Projects.save();
+  await Projects.save();
+  if (waitingSince !== null) return;
+  if (session.failing) schedule(AGAIN);
+  else if (session.pictureLate) timer = setTimeout(addPicture, QUIET);
+}
+
+async function addPicture(): Promise<void> {
+  await pictured();
+  if (waitingSince === null && App.ProjectFile.turn() === "yes") await Projects.save(true);
 }
 
 App.on("dirty:changed", ({ dirty }) => {
-  // Between two quick strokes there is no other moment than right after the first.
-  if (dirty) schedule(QUIET, 0);
+  if (dirty) scheduleChange();
 });
-App.on("project:loaded", () => schedule());
+App.on("project:loaded", () => schedule(QUIET));
 // Whoever has saved to a file often leaves right away: the library must not be left with less than the file.
 App.on("project:saved", () => schedule(SOON));
 
@@ -51,12 +74,12 @@ exportSteps.add({ id: "project-library", order: 50, run: () => void Projects.sav
 
 document.addEventListener("visibilitychange", () => {
   // Otherwise the timer stays, for when the export or the file is finished.
-  if (document.hidden && canSave()) saveNow();
+  if (document.hidden && canSave()) void saveNow();
 });
 
 // Who turns to something else may be about to log out, which leaves no time for storing.
 window.addEventListener("blur", () => {
-  if (waitingSince !== null && App.ProjectFile.turn() === "yes") saveNow();
+  if (waitingSince !== null && App.ProjectFile.turn() === "yes") void saveNow();
 });
 
 window.addEventListener("pagehide", () => {

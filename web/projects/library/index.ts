@@ -10,6 +10,7 @@ import { reading } from "./package";
 import { saving } from "./save";
 import { thumb } from "./thumb";
 import "./autosave";
+import "./room";
 
 type Home = "showHome" | "hideHome" | "homeOpen" | "refresh" | "back";
 

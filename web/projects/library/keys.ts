@@ -1,5 +1,5 @@
 /** Small notes of the library beside the database. Where they cannot be kept, the defaults count. */
-type Name = "off" | "persist" | "last" | "migrated";
+type Name = "off" | "persist" | "last" | "migrated" | "told";
 
 const PREFIX = "svl-pm-";
 const RESUME = `${PREFIX}resume`;

@@ -1,9 +1,11 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
+import { reasonOf } from "../../core/reasons";
 import { Zip } from "../../engine/zip/api";
 import { Project } from "../../model/project/api";
 import { readable } from "../file/sources";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
+import { session } from "./session";
 import { shelf } from "./shelf";
 
 const INCOMPLETE = "Thiếu dữ liệu dự án";
@@ -79,9 +81,11 @@ export const reading = {
   async list() {
     try {
       const all = await shelf.list();
+      session.unreadable = "";
       return all.sort((a, b) => b.modified - a.modified);
     } catch (error) {
       console.warn("[Thư viện dự án]", error);
+      session.unreadable = reasonOf(error);
       return [];
     }
   },

@@ -9,6 +9,7 @@ import { readable } from "../file/sources";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { session } from "./session";
 import { shelf } from "./shelf";
+import { roomLeft } from "./shortage";
 import { mediaKey, newStamp } from "./store";
 
 /** The open project at one moment; it changes while the files are looked at and written. */
@@ -164,12 +165,17 @@ function describe(
   return meta;
 }
 
+const RESERVE = 64 * 1_048_576;
+
 /** Asked before: copying a film until nothing more fits takes long, and would begin anew with each change. */
 async function requireRoom({ writes }: Files): Promise<void> {
   if (!writes.size) return;
-  const { usage, quota } = await Projects.storage();
+  const figures = await Projects.storage();
   const need = [...writes.values()].reduce((sum, { size }) => sum + size, 0);
-  if (quota && need > quota - usage) throw new DOMException("hết bộ nhớ trình duyệt", "QuotaExceededError");
+  // On a disk that a film has filled to the last byte, nothing of the work done with it could be stored.
+  const onDisk = figures.free !== undefined;
+  if (need <= roomLeft(figures) - (onDisk ? RESERVE : 0)) return;
+  throw new DOMException(onDisk ? "ổ đĩa đã đầy" : "hết bộ nhớ trình duyệt", "QuotaExceededError");
 }
 
 /**
@@ -186,7 +192,9 @@ export async function writeRecord(
   await requireRoom(files);
   await arrangePictures(id, known, shot, files);
   const info: PackageInfo = { format: "svl", version: 1, app: App.version, library: true };
+  const begun = performance.now();
   const text = JSON.stringify({ ...shot.json, media: files.list, package: info });
+  session.cost += performance.now() - begun;
   const meta = describe(id, known, shot, files, text.length);
   await shelf.change(id, (found) => {
     if (Boolean(found) !== Boolean(known) || found?.stamp !== known?.stamp) throw new RecordChanged(found);

@@ -62,6 +62,7 @@ function finish(shot: Snapshot, meta: LibraryProjectMeta): void {
   if (Projects.current === meta.id) {
     session.known = meta;
     session.savedRevision = shot.revision;
+    session.pictureLate = !shot.thumb;
     remember(meta.id);
     if (isStored()) App.markDirty(false);
   }
@@ -83,6 +84,14 @@ async function saveDocument(shot: Snapshot, target: Target): Promise<void> {
   }
 }
 
+/** Whoever was told that storing fails may go on without worry. */
+function recover(): void {
+  session.failing = false;
+  if (!Projects._warned) return;
+  Projects._warned = false;
+  App.UI.toast("Dự án đã lại được tự lưu", "ok");
+}
+
 function tell(error: unknown): void {
   console.warn("[Thư viện dự án]", error);
   if (Projects._warned) return;
@@ -94,12 +103,14 @@ function tell(error: unknown): void {
 async function store(): Promise<boolean> {
   await App.ProjectFile.settled();
   if (!canSave()) return false;
+  const begun = performance.now();
   const shot = takeSnapshot();
+  session.cost = performance.now() - begun;
   Projects.current ??= newProjectId();
   const target: Target = { id: Projects.current, known: session.known };
   try {
     finish(shot, await write(shot, target));
-    session.failing = false;
+    recover();
     return true;
   } catch (error) {
     session.failing = true;

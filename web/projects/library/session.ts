@@ -14,6 +14,12 @@ export const session = {
   exchanging: false,
   /** The last attempt to store it failed. */
   failing: false,
+  /** What the last save took from the time in which the user could go on working, in milliseconds. */
+  cost: 0,
+  /** The stored picture is older than the project. */
+  pictureLate: false,
+  /** Why the library could not be read when it was last asked; empty when it could. */
+  unreadable: "",
   /** Media that stand for another file since the record was written. */
   replaced: new Set<string>(),
 };

@@ -35,7 +35,7 @@ export async function pictured(): Promise<void> {
 export function thumb(): string | null {
   try {
     const { canvas } = App.Engine;
-    if (!canvas?.width || !canvas.height || !complete()) return null;
+    if (!canvas?.width || !canvas.height || App.Engine._dirty || !complete()) return null;
     const [width, height] = scaled(canvas.width, canvas.height);
     const small = util.h("canvas", { width, height });
     small.getContext("2d")!.drawImage(canvas, 0, 0, width, height);

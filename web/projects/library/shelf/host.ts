@@ -61,7 +61,7 @@ export function hostShelf(library: NonNullable<SvlNative["library"]>): Shelf {
       const { free } = await library.room();
       const all = (await library.list()) as Note[];
       const usage = all.reduce((sum, { meta }) => sum + meta.size, 0);
-      return { usage, quota: usage + free, persisted: true };
+      return { usage, quota: usage + free, persisted: true, free };
     },
   };
 }

@@ -1,0 +1,19 @@
+import { util } from "../core/util";
+import { iconButton } from "./icons";
+import { noticeList } from "./toast";
+import "./notice.css";
+
+export interface Notice {
+  close(): void;
+}
+
+/** A message about something that lasts: it stays among the others until that is over or the user closes it. */
+export function showNotice(text: string, onClosed?: () => void): Notice {
+  const close = iconButton("close", "Đóng", () => {
+    el.remove();
+    onClosed?.();
+  });
+  const el = util.h("div", { class: "notice", role: "alert" }, util.h("span", { text }), close);
+  noticeList().prepend(el);
+  return { close: () => el.remove() };
+}
