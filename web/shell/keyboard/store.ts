@@ -1,4 +1,5 @@
 import type { KeySpec } from "../../core/defs";
+import { SharedEntries } from "../../core/shared-entries";
 import { stored } from "../../core/stored";
 import { UI } from "../../ui/api";
 import { Keyboard, type KeyboardApi, type KeyOverrides } from "./api";
@@ -20,6 +21,10 @@ function readOverrides(raw: unknown): KeyOverrides | null {
   return new Map(Object.entries(raw).map(([id, specs]) => [id, combosOf(specs as KeySpec)]));
 }
 
+const shared = new SharedEntries<string[]>();
+
+const readStored = () => stored.read(STORAGE_KEY) as Stored | null | undefined;
+
 function upgrade(version = 1): void {
   if (version < 2) Keyboard.migrate();
   if (version < 3) Keyboard.migrate3();
@@ -33,12 +38,18 @@ export const store = {
   RESERVED_V18: ["P", "S", "R", "T", "A", "U", "Shift+P", "Shift+S", "Shift+R", "Shift+T", "Shift+A"],
 
   save() {
-    stored.write(STORAGE_KEY, { version: VERSION, overrides: Object.fromEntries(Keyboard.overrides) });
+    const now = readStored();
+    // An older list is brought up to date as a whole.
+    const others = now?.version === VERSION ? readOverrides(now.overrides) : null;
+    Keyboard.overrides = shared.merge(Keyboard.overrides, others ?? undefined);
+    const value = { version: VERSION, overrides: Object.fromEntries(Keyboard.overrides) };
+    if (stored.write(STORAGE_KEY, value)) shared.see(Keyboard.overrides);
   },
 
   load() {
-    const keymap = stored.read(STORAGE_KEY) as Stored | null | undefined;
+    const keymap = readStored();
     Keyboard.overrides = readOverrides(keymap?.overrides) ?? new Map();
+    shared.see(Keyboard.overrides);
     if (keymap) upgrade(keymap.version);
   },
 

@@ -1,4 +1,5 @@
 import { answerOf, Database } from "../../../core/database";
+import { SharedEntries } from "../../../core/shared-entries";
 import { stored } from "../../../core/stored";
 import { UI } from "../../../ui/api";
 import type { EffectPack, PackedEffect } from "./api";
@@ -17,32 +18,43 @@ const database = new Database("svl-effect-packs", 1, (db) => {
 });
 
 let packs: Packs = [];
+const shared = new SharedEntries<EffectPack<PackedEffect>>();
+const byId = (list: Packs) => new Map(list.map((pack) => [pack.packId, pack]));
 let writing: Promise<unknown> = Promise.resolve();
 
 export const currentPacks = (): Packs => [...packs];
 
-async function write(list: Packs): Promise<boolean> {
-  const mirrored = stored.write(MIRROR, list);
-  // An older list must not come back from there.
-  if (!mirrored) stored.remove(MIRROR);
+/** Puts the list into the database, with what other windows have put there. */
+async function writeAll(): Promise<void> {
+  await database.transact([STORE], "readwrite", async (transaction) => {
+    const store = transaction.objectStore(STORE);
+    const now = byId(readable(await answerOf(store.getAll())));
+    packs = [...shared.merge(byId(packs), now.size ? now : undefined).values()];
+    await answerOf(store.clear());
+    for (const pack of packs) store.put(pack);
+  });
+}
+
+async function write(): Promise<boolean> {
   try {
-    await database.transact([STORE], "readwrite", async (transaction) => {
-      const store = transaction.objectStore(STORE);
-      await answerOf(store.clear());
-      for (const pack of list) store.put(pack);
-    });
+    await writeAll();
+    shared.see(byId(packs));
     stored.remove(NEWER);
+    if (!stored.write(MIRROR, packs)) stored.remove(MIRROR);
     return true;
   } catch (error) {
     console.warn("[Gói hiệu ứng]", error);
-    return mirrored && stored.write(NEWER, true);
+    if (stored.write(MIRROR, packs)) return stored.write(NEWER, true);
+    // An older list must not come back from there.
+    stored.remove(MIRROR);
+    return false;
   }
 }
 
 /** The list counts at once. False, and said to the user, when no store has taken it. */
 export function savePacks(list: Packs): Promise<boolean> {
   packs = list;
-  const written = writing.then(() => write(list));
+  const written = writing.then(write);
   writing = written;
   return written.then((ok) => {
     if (!ok) UI.toast(LOST, "error");
@@ -73,7 +85,8 @@ async function load(): Promise<void> {
   const list = readable(isNewer || !kept.length ? mirror() : kept);
   // What was imported meanwhile stays.
   packs = [...list.filter((one) => !packs.some((own) => own.packId === one.packId)), ...packs];
-  if (isNewer) await write(packs);
+  shared.see(byId(list));
+  if (isNewer) await write();
   else if (packs.length) stored.write(MIRROR, packs);
 }
 

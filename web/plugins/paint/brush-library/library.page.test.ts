@@ -55,6 +55,20 @@ test("presets of the user: free names, favourites, and back after a reload right
   ]);
 });
 
+test("what another window has stored meanwhile stays", () => {
+  const id = BrushLib.saveCurrent("brush", "Ở đây");
+  BrushLib.flush();
+  const KEY = "svl.brush.v1";
+  const stored = JSON.parse(localStorage.getItem(KEY)!);
+  const theirs = { ...stored.user[0], id: "khác", name: "Ở kia" };
+  localStorage.setItem(KEY, JSON.stringify({ ...stored, user: [...stored.user, theirs], favs: { khác: 1 } }));
+  BrushLib.rename(id, "Tên mới");
+  BrushLib.flush();
+  const { user, favs } = JSON.parse(localStorage.getItem(KEY)!);
+  expect([user.map(({ name }: { name: string }) => name), favs]).toEqual([["Tên mới", "Ở kia"], { khác: 1 }]);
+  expect(names().slice(BUILTIN)).toEqual(["Tên mới", "Ở kia"]);
+});
+
 test("a full store is told once, and the presets stay for the session", () => {
   const full = vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
     throw new DOMException("đầy", "QuotaExceededError");

@@ -1,9 +1,10 @@
 import { App } from "../../../core/app";
+import { SharedEntries } from "../../../core/shared-entries";
 import { stored } from "../../../core/stored";
 import { util } from "../../../core/util";
 import { Brush, type BrushKind, type BrushParams } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
-import { BrushLib, type SavedPreset, type UserPreset } from "../brush-library-api";
+import { BrushLib, type UserPreset } from "../brush-library-api";
 
 const KEY = "svl.brush.v1";
 const SOON = 150;
@@ -17,27 +18,70 @@ interface Store {
   active?: Partial<Record<BrushKind, { id?: string; params?: Partial<BrushParams> }>>;
 }
 
+type StoredPreset = Omit<UserPreset, "builtin" | "source">;
+
 let waiting = false;
 let told = false;
+const sharedPresets = new SharedEntries<StoredPreset>();
+const sharedFavs = new SharedEntries<1>();
+
+function readStored(): Store | undefined {
+  const saved = stored.read(KEY);
+  return util.isRecord(saved) ? (saved as Store) : undefined;
+}
+
+/** An unreadable list counts as none. */
+function presetsIn({ user }: Store): Map<string, StoredPreset> {
+  const named = (Array.isArray(user) ? user : []).filter(
+    (preset) => typeof preset?.id === "string" && preset.id,
+  );
+  const complete = ({ id = "", name, params, kind, created }: Partial<UserPreset>): StoredPreset => ({
+    id,
+    name: name || id,
+    params: Brush.norm(params),
+    kind: kind === "eraser" ? kind : "brush",
+    created: Number(created) || 0,
+  });
+  return new Map(named.map((preset) => [preset.id!, complete(preset)]));
+}
+
+const favsIn = ({ favs }: Pick<Store, "favs">) =>
+  new Map<string, 1>(util.isRecord(favs) ? Object.keys(favs).map((id) => [id, 1]) : []);
+
+const ownPresets = () =>
+  new Map(
+    BrushLib.user.map(({ id, name, params, kind, created }) => [id, { id, name, params, kind, created }]),
+  );
+
+/** The library as this window has it, with what others have stored since. */
+function join(presets: ReadonlyMap<string, StoredPreset>, favs: ReadonlyMap<string, 1>): void {
+  const sources = new Map(BrushLib.user.map(({ id, source }) => [id, source]));
+  BrushLib.user = [...presets.values()].map((preset) => {
+    const source = sources.get(preset.id);
+    return { ...preset, builtin: false, ...(source && { source }) };
+  });
+  BrushLib.favs = Object.fromEntries(favs);
+}
 
 function write(): void {
+  const now = readStored();
+  const presets = sharedPresets.merge(ownPresets(), now && presetsIn(now));
+  const favs = sharedFavs.merge(favsIn(BrushLib), now && favsIn(now));
+  join(presets, favs);
   const active = (kind: BrushKind) => ({ id: Brush.activeId[kind], params: Brush.get(kind) });
-  const user = BrushLib.user.map(({ id, name, params, kind, created }) => ({
-    id,
-    name,
-    params,
-    kind,
-    created,
-  }));
   const value = {
     version: 1,
-    user,
+    user: [...presets.values()],
     favs: BrushLib.favs,
     active: { brush: active("brush"), eraser: active("eraser") },
   };
-  if (stored.write(KEY, value) || told) return;
-  told = true;
-  UI.toast(FULL, "warn");
+  if (stored.write(KEY, value)) {
+    sharedPresets.see(presets);
+    sharedFavs.see(favs);
+  } else if (!told) {
+    told = true;
+    UI.toast(FULL, "warn");
+  }
 }
 
 /** Only what has changed: another window may have stored more since. */
@@ -60,26 +104,16 @@ function recallActive(
   if (saved?.params) Brush.apply(kind, saved.params, saved.id);
 }
 
-/** What the last session left. An unreadable store counts as none. */
+/** What the last session left. */
 export function recall(): void {
-  const saved = stored.read(KEY);
-  if (typeof saved !== "object" || saved === null) return;
-  const { user, favs, active } = saved as Store;
-  const readable = (
-    preset: Partial<UserPreset> | null,
-  ): preset is Partial<UserPreset> & Pick<SavedPreset, "id"> =>
-    typeof preset?.id === "string" && preset.id !== "";
-  BrushLib.user = (Array.isArray(user) ? user : [])
-    .filter(readable)
-    .map(({ id, name, params, kind, created }) => ({
-      id,
-      name: name || id,
-      params: Brush.norm(params),
-      kind: kind === "eraser" ? kind : "brush",
-      builtin: false,
-      created: Number(created) || 0,
-    }));
-  BrushLib.favs = typeof favs === "object" && favs !== null ? favs : {};
+  const saved = readStored();
+  if (!saved) return;
+  const presets = presetsIn(saved);
+  const favs = favsIn(saved);
+  sharedPresets.see(presets);
+  sharedFavs.see(favs);
+  join(presets, favs);
+  const { active } = saved;
   for (const kind of KINDS) recallActive(kind, active?.[kind]);
   // It stands there already.
   waiting = false;
