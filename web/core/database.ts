@@ -9,11 +9,11 @@ export function answerOf<T>(request: IDBRequest<T>): Promise<T> {
 export class Database {
   #opening: Promise<IDBDatabase> | null = null;
 
-  /** `upgrade` brings the stores from an older version, 0 for none, to this one. */
+  /** `upgrade` brings the stores from an older version, 0 for none, to this one. All of it happens or nothing. */
   constructor(
     readonly name: string,
     readonly version: number,
-    readonly upgrade: (database: IDBDatabase, from: number) => void,
+    readonly upgrade: (database: IDBDatabase, from: number, transaction: IDBTransaction) => void,
   ) {}
 
   /** Runs `work` on a store and answers its request once everything is written. */
@@ -68,7 +68,8 @@ export class Database {
   #connect(): Promise<IDBDatabase> {
     return new Promise((resolve, reject) => {
       const request = indexedDB.open(this.name, this.version);
-      request.onupgradeneeded = ({ oldVersion }) => this.upgrade(request.result, oldVersion);
+      request.onupgradeneeded = ({ oldVersion }) =>
+        this.upgrade(request.result, oldVersion, request.transaction!);
       request.onerror = () => reject(request.error);
       request.onsuccess = () => {
         const database = request.result;

@@ -51,6 +51,8 @@ export interface MediaApi {
   kindOf(file: { name: string; type?: string }): MediaKind | undefined;
   mimeOf(name: string, kind?: MediaKind): string;
   importFiles(files?: Iterable<File> | null, options?: ImportOptions): Promise<(MediaItem | CompItem)[]>;
+  /** The project's item with the same bytes. */
+  findSame(file: Blob, kind: MediaKind): Promise<MediaItem | undefined>;
   /**
    * The one door for media that come along with something else. The same bytes are the same medium; with `named`,
    * only under the same name. New ones without a group join `group`. The caller's edit makes the project modified.
@@ -60,8 +62,8 @@ export interface MediaApi {
     options?: { group?: string; named?: boolean },
   ): Promise<MediaArrivals>;
   _importOne(file: File, options?: ImportOptions): Promise<MediaItem | CompItem | undefined>;
-  /** Reads size, length and thumbnail from the item's address. */
-  _probe(item: MediaItem): Promise<boolean>;
+  /** Reads size, length and thumbnail from the item's address. A failure is told unless `quiet`. */
+  _probe(item: MediaItem, quiet?: boolean): Promise<boolean>;
   _thumb(source: CanvasImageSource, w: number, h: number): string | undefined;
   _checkAudio(item: MediaItem): Promise<Mp4AudioInfo | undefined>;
   _wav(decoded: AudioBuffer): ArrayBuffer;

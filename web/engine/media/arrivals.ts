@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
-import type { MediaMeta } from "../../model/media-item";
+import type { MediaKind, MediaMeta } from "../../model/media-item";
 import { type IncomingMedium, Media, type MediaApi, type MediaArrivals } from "./api";
 
 /** Up to this size whole files are compared. */
@@ -14,7 +14,7 @@ async function sameRange(a: Blob, b: Blob, from: number, to: number): Promise<bo
   return new Uint8Array(x).every((byte, i) => byte === other[i]);
 }
 
-export async function sameBytes(a: Blob, b: Blob): Promise<boolean> {
+async function sameBytes(a: Blob, b: Blob): Promise<boolean> {
   const { size } = a;
   if (size !== b.size) return false;
   try {
@@ -26,16 +26,22 @@ export async function sameBytes(a: Blob, b: Blob): Promise<boolean> {
 }
 
 /** The item of the open project that holds the same medium. */
-async function findSame(meta: MediaMeta, file: Blob, named: boolean): Promise<MediaItem | undefined> {
-  const fileName = meta.fileName || meta.name;
-  const fits = (item: MediaItem) =>
-    !named || item.name === meta.name || (item.file as Partial<File>).name === fileName;
-  for (const item of Media.list()) {
-    if (item.missing || !item.file || item.kind !== meta.kind || !fits(item)) continue;
+async function findAmong(
+  items: readonly MediaItem[],
+  file: Blob,
+  kind: MediaKind,
+): Promise<MediaItem | undefined> {
+  for (const item of items) {
+    if (item.missing || !item.file || item.kind !== kind) continue;
     if (await sameBytes(item.file, file)) return item;
   }
   return undefined;
 }
+
+const isNamed =
+  ({ name, fileName }: MediaMeta) =>
+  (item: MediaItem) =>
+    item.name === name || (item.file as Partial<File> | undefined)?.name === (fileName || name);
 
 function addItem(meta: MediaMeta, fields: Partial<MediaItem>): MediaItem {
   // The composition that this names is one of the source's own.
@@ -58,7 +64,8 @@ function addFile({ meta, file }: IncomingMedium, content: BlobPart, group?: stri
     size: own.size,
   });
   // The project panel shows it as soon as it is there.
-  if (item.kind === "image" && !item.thumb) void Media._probe(item).then(() => App.emit("media:changed"));
+  if (item.kind === "image" && !item.thumb)
+    void Media._probe(item, true).then(() => App.emit("media:changed"));
   return item;
 }
 
@@ -76,7 +83,8 @@ async function take(
   const { items } = Media;
   for (const medium of list) {
     const { meta, file } = medium;
-    const same = file && (await findSame(meta, file, named));
+    const candidates = named ? Media.list().filter(isNamed(meta)) : Media.list();
+    const same = file && (await findAmong(candidates, file, meta.kind));
     const copy = file && !same ? await medium.copy?.() : null;
     if (items !== Media.items) throw new Error("dự án đã được thay bằng dự án khác");
     const item = same || (file ? addFile(medium, copy ?? file, group) : standIn(meta));
@@ -92,6 +100,8 @@ async function take(
 let before: Promise<unknown> = Promise.resolve();
 
 export const arriving = {
+  findSame: (file, kind) => findAmong(Media.list(), file, kind),
+
   bringIn(list, options = {}) {
     const arrived = before.then(() => take(list, options));
     before = arrived.catch(() => {});

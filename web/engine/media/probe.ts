@@ -89,7 +89,7 @@ function video(item: MediaItem, url: string, done: Done): () => void {
 const PROBES: Record<MediaKind, typeof image> = { image, audio, video };
 
 export const probe = {
-  _probe(item) {
+  _probe(item, quiet = false) {
     return new Promise((resolve) => {
       let release: (() => void) | undefined;
       let open = true;
@@ -98,7 +98,7 @@ export const probe = {
         open = false;
         clearTimeout(limit);
         release?.();
-        if (!ok) {
+        if (!ok && !quiet) {
           const why = "(có thể codec không được hỗ trợ)";
           UI.toast(`Không đọc được tệp: ${item.name} ${why}`, "error");
         }

@@ -108,7 +108,7 @@ export type RigReport =
 
 /** The character whose parts are taken: its layers as they were saved. */
 export interface SwapSource {
-  layers: readonly Pick<Layer, "id" | "parent" | "pos" | "anchor" | "scale" | "rig">[];
+  layers: readonly Pick<Layer, "id" | "parent" | "pos" | "anchor" | "scale" | "childShift" | "rig">[];
   root: { rig?: RigData };
   skeleton?: SkeletonKind;
   /** A medium of the project that shows the part. */

@@ -9,13 +9,15 @@ import { finding } from "./find";
 import { naming } from "./names";
 import { vocabulary } from "./parts";
 import { planning } from "./plan";
+import { swapping } from "./swap";
 
-const members: Omit<CharRigApi, "swapParts"> = {
+const members: CharRigApi = {
   ...vocabulary,
   ...naming,
   ...planning,
   ...finding,
   ...rigging,
+  ...swapping,
   rigDialog,
 };
 Object.assign(CharRig, members);

@@ -3,12 +3,15 @@ import "../../../model";
 import "../../../engine";
 import "../../../layers";
 import ".";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import { CharRig } from "../rig-api";
+import { CharRig, type SwapSource } from "../rig-api";
 
 const { Project, Renderer, Anim } = App;
+
+const toast = vi.fn();
+App.UI.toast = toast;
 
 beforeEach(() => Project.newProject());
 
@@ -132,4 +135,51 @@ test("too few parts are no character, and a composition is not rigged unasked wi
   Project.withComp(compId, () => part("hair", [0, 0, 10, 10]));
   expect(CharRig.autoRigComp(compId)).toMatchObject({ ok: true });
   expect(Project.getCompData(compId)!.comp.rig!.skeleton).toBe("chibi");
+});
+
+test("another character's parts come at the right size, and what is kept stays on its joints", () => {
+  const { hips, torso, head, arm, hand } = figure();
+  const hat = part("Tóc trước", [500, 215, 80, 30]);
+  CharRig.rig({ skeleton: "real" });
+  App.edit("Khóa", () => Anim.setKey(head, "rotation", 1, 30));
+  const character = CharRig.findChar()!;
+  const sizeOf = (layer: Layer) => {
+    const [a, b, , d] = placeOf(layer) as [number, number][];
+    const length = ([x, y]: [number, number], [u, v]: [number, number]) =>
+      Math.round(Math.hypot(x - u, y - v));
+    return [length(a!, b!), length(a!, d!)];
+  };
+  const before = [torso, arm, hand, hat].map(sizeOf);
+  const joint = anchorOf(head);
+  // Half as tall, its head drawn at half the size and its hair 40 pixels above the neck.
+  const source = {
+    layers: [
+      { id: "L1", parent: null, pos: [0, 0], anchor: [0, 0], scale: [100, 100], rig: { part: "than" } },
+      { id: "L2", parent: "L1", pos: [0, -9], anchor: [3, 4], scale: [50, 50], rig: { part: "dau" } },
+      {
+        id: "L3",
+        parent: "L2",
+        pos: [7, -40],
+        anchor: [0, 0],
+        scale: [100, 100],
+        rig: { part: "toc_truoc" },
+      },
+    ] as SwapSource["layers"],
+    root: { rig: { height: hips.rig!.height! / 2 } },
+    image: (name: string) => (name === "dau" ? { mediaId: "m9" } : null),
+  };
+  const chibi = { ...source, skeleton: "chibi" as const };
+  expect([CharRig.swapParts(character, chibi, ["dau"]), toast.mock.lastCall![0]]).toEqual([
+    null,
+    "Chỉ đổi được giữa nhân vật CÙNG kiểu khung xương (Người thật)",
+  ]);
+  expect(CharRig.swapParts(character, source, ["dau", "toc", "mat"])).toEqual({
+    swapped: ["dau"],
+    skipped: ["toc_truoc"],
+  });
+  expect(head).toMatchObject({ type: "image", data: { mediaId: "m9" }, anchor: [3, 4], scale: [100, 100] });
+  expect([anchorOf(head), head.keys["rotation"]!.length, hat.pos]).toEqual([joint, 1, [7, -40]]);
+  expect([torso, arm, hand, hat].map(sizeOf)).toEqual(before);
+  App.History.undo();
+  expect(App.getLayer(head.id)).toMatchObject({ type: "solid", name: "dau" });
 });

@@ -48,5 +48,17 @@ plugins.add({
   name: "Hiệu ứng nhanh & gói .kivfx — Kivrel 1.0.3",
   description:
     "Mẫu hiệu ứng dựng sẵn + nhập / xuất gói SVLEffectPack (.kivfx, vẫn nhận .svlfx). Khách chỉ cần tải gói về rồi thêm vào. Không thêm phím tắt.",
-  init: () => void QuickFx.ready().then(QuickFx.paint),
+  init({ CharLib }) {
+    void QuickFx.ready().then(QuickFx.paint);
+    CharLib?.fileSections.add({
+      id: "effectPacks",
+      order: 20,
+      save: QuickFx.exportAllPacks,
+      async load(packs) {
+        if (!Array.isArray(packs) || !packs.length) return null;
+        await QuickFx.importPacks(packs);
+        return `${packs.length} gói hiệu ứng`;
+      },
+    });
+  },
 });

@@ -2,8 +2,8 @@ import type { PopupMenuItem } from "../../../core/defs";
 import { util } from "../../../core/util";
 import { Brush, type BrushKind, type BrushParams } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
+import { askName } from "../../../ui/ask-name";
 import type { BrushLibApi, PresetEntry } from "../brush-library-api";
-import { askName } from "./ask-name";
 
 const { h } = util;
 const KEPT = 120;

@@ -5,8 +5,8 @@ import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { Brush, type BrushKind } from "../../../tools/brush/api";
 import type { Field } from "../../../ui/api";
+import { askName } from "../../../ui/ask-name";
 import type { BrushLibApi } from "../brush-library-api";
-import { askName } from "./ask-name";
 import { buildForm } from "./form";
 import { Grid } from "./grid";
 

@@ -1,9 +1,14 @@
-import { util } from "../../../core/util";
-import { UI } from "../../../ui/api";
-import { typeFirst } from "../../../ui/dialog";
+import { util } from "../core/util";
+import { UI } from "./api";
+import { typeFirst } from "./dialog";
 
 /** Asks for a name; an empty one keeps the dialog open. */
-export function askName(title: string, start: string, run: (name: string) => void): void {
+export function askName(
+  title: string,
+  start: string,
+  run: (name: string) => void,
+  { label = "OK", width = 340 } = {},
+): void {
   const input = util.h("input", { type: "text", class: "f-input wide", value: start });
   const accept = (close: () => void) => {
     const name = input.value.trim();
@@ -13,9 +18,9 @@ export function askName(title: string, start: string, run: (name: string) => voi
   };
   const dialog = UI.dialog({
     title,
-    width: 340,
+    width,
     content: input,
-    buttons: [{ label: "Hủy" }, { label: "OK", primary: true, run: accept }],
+    buttons: [{ label: "Hủy" }, { label, primary: true, run: accept }],
   });
   typeFirst(dialog, input);
 }

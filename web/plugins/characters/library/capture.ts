@@ -1,0 +1,141 @@
+import { App } from "../../../core/app";
+import type { Composition, Layer } from "../../../core/records";
+import { isSavedPicture, type SavedPicture } from "../../../core/saved-picture";
+import { util } from "../../../core/util";
+import { Media } from "../../../engine/media/api";
+import { Anim } from "../../../model/anim/api";
+import { Project, type SavedLayer } from "../../../model/project/api";
+import { hostedComp } from "../../../model/project/nesting";
+import { namedBy } from "../../../model/refs";
+import type { Captured, CharLibApi, SavedCharComp, SaveSource } from "../library-api";
+
+const MAIN = "MAIN";
+const LEAST_SECONDS = 0.5;
+
+/** Their pictures are not stored. */
+const UNSUPPORTED = "mouthswap";
+
+/** The moment whose pose stands for the character; keyframes of other compositions stay. */
+interface Still {
+  comp: string;
+  t: number;
+}
+
+/** Every keyed property keeps the value of that moment, without its keyframes. */
+function freeze(saved: SavedLayer, layer: Layer, t: number): void {
+  for (const [prop, keys] of Object.entries(layer.keys)) {
+    if (!keys.length) continue;
+    try {
+      Anim.setStatic(saved as Layer, prop, Anim.valueRaw(layer, prop, t)!);
+      saved.keys[prop] = [];
+    } catch (error) {
+      console.warn("[Thư viện]", error);
+    }
+  }
+}
+
+/** The files of all media that the layer names in any of its fields. */
+function takeMedia(layer: Layer, { payload, blobs, warn }: Captured): void {
+  for (const id of namedBy(layer, "media")) {
+    const item = Media.get(id);
+    if (item?.file && !item.missing) {
+      const { name, kind, width, height, duration, file } = item;
+      const fileName = (file as Partial<File>).name || name;
+      payload.media[id] ??= {
+        name,
+        kind,
+        width,
+        height,
+        duration: duration || 0,
+        mime: file.type || "",
+        fileName,
+      };
+      blobs[id] ??= file;
+    } else warn.push(`Thiếu media của lớp “${layer.name}”`);
+  }
+}
+
+function settingsOf({ name, width, height, fps, duration, bg, rig }: Composition): SavedCharComp {
+  return { name, width, height, fps, duration, bg, ...(rig && { rig: util.clone(rig) }) };
+}
+
+function takeComp(
+  key: string,
+  comp: SavedCharComp,
+  layers: readonly Layer[],
+  into: Captured,
+  still: Still | null,
+): void {
+  const { comps } = into.payload;
+  const saved: SavedLayer[] = [];
+  comps[key] = { comp, layers: saved };
+  for (const layer of layers) {
+    const record = Project._ser(layer);
+    if (still?.comp === key) freeze(record, layer, still.t);
+    saved.push(record);
+    if (layer.type === UNSUPPORTED) into.warn.push("Lớp “Đổi miệng” chưa hỗ trợ trong thư viện");
+    else takeMedia(layer, into);
+    const inner = Project.getCompData(hostedComp(layer));
+    if (inner && !comps[inner.comp.id])
+      takeComp(inner.comp.id, settingsOf(inner.comp), inner.layers, into, still);
+  }
+}
+
+/** The item begins with its first layer. */
+function startAtZero({ comp, layers }: { comp: SavedCharComp; layers: SavedLayer[] }): void {
+  const first = Math.min(...layers.map(({ start }) => start || 0));
+  const last = Math.max(...layers.map(({ start, dur }) => (start || 0) + dur));
+  if (!(first > 1e-9)) return;
+  for (const layer of layers) {
+    layer.start = (layer.start || 0) - first;
+    for (const key of Object.values(layer.keys).flat()) key.t -= first;
+  }
+  comp.duration = Math.max(LEAST_SECONDS, last - first);
+}
+
+/** The moment that the user sees of what is saved. */
+export function stillTime({ kind, cl }: SaveSource): number {
+  if (kind === "layers") return App.state.time;
+  return cl && App.CharRig ? App.CharRig.localTime(cl) : 0;
+}
+
+export const capturing = {
+  capture(source, { anim = true } = {}) {
+    const inner = source.kind === "comp" ? Project.getCompData(source.compId) : null;
+    const main = inner?.comp.id ?? MAIN;
+    const captured: Captured = {
+      payload: { v: 1, kind: source.kind, main, comps: {}, media: {}, anim },
+      blobs: {},
+      warn: [],
+    };
+    const { payload, warn } = captured;
+    const still = anim ? null : { comp: main, t: stillTime(source) };
+    if (inner) takeComp(main, settingsOf(inner.comp), inner.layers, captured, still);
+    else {
+      const layers = source.layers ?? [];
+      const { rig: _, ...comp } = settingsOf({ ...App.project.comp, name: source.name });
+      takeComp(main, comp, layers, captured, still);
+      const [only] = layers;
+      payload.single = layers.length === 1 && !hostedComp(only!) && !only!.rig;
+      startAtZero(payload.comps[main]!);
+    }
+    const root = payload.comps[main]!.layers.find(({ rig }) => rig?.root);
+    payload.rootId = root?.id ?? null;
+    return { ...captured, warn: [...new Set(warn)], root };
+  },
+} satisfies Partial<CharLibApi>;
+
+/** Drawings as texts that any store can hold. Encoded beside the page's own work, as there may be many. */
+export async function packPictures({ comps }: Captured["payload"]): Promise<void> {
+  const drawings = Object.values(comps).flatMap(({ layers }) =>
+    layers.filter(({ data }) => isSavedPicture(data["png"])),
+  );
+  const pack = async ({ data }: SavedLayer) => {
+    const picture = data["png"] as SavedPicture;
+    data["png"] = await picture
+      .file()
+      .then(util.dataAddress)
+      .catch(() => picture.toJSON());
+  };
+  await Promise.all(drawings.map(pack));
+}

@@ -1,0 +1,126 @@
+import { App } from "../../../core/app";
+import { minus, type Pair, pairOf, plus } from "../../../core/geometry";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { type IncomingMedium, Media } from "../../../engine/media/api";
+import { Renderer } from "../../../engine/renderer/api";
+import { held, moveKeys } from "../../../model/anim/moving";
+import { Project, type SavedComp } from "../../../model/project/api";
+import { Tracks } from "../../../model/tracks/api";
+import type { DropPlace } from "../../../panels/api";
+import { UI } from "../../../ui/api";
+import { CharLib, type CharLibApi, type CharPayload, type LibraryItem } from "../library-api";
+import { insertMedia } from "./media";
+import { isSkeleton } from "./source";
+
+/** A still character fills the rest of the film, but no more than this. */
+const LONGEST = 600;
+const SHORTEST = 0.5;
+/** How near to the ends of its composition a layer counts as full-length. */
+const AT_START = 1e-6;
+const AT_END = 1e-3;
+
+const payloadOf = (item: LibraryItem) => item.payload as CharPayload;
+
+/** The project's media for those that the layers of the item name. */
+export async function bringMedia(item: LibraryItem, ids?: readonly string[]): Promise<Map<string, string>> {
+  const all = Object.entries(payloadOf(item).media ?? {});
+  const wanted = all.filter(([id]) => !ids || ids.includes(id));
+  const media = wanted.map(
+    ([id, meta]): IncomingMedium => ({
+      meta: { ...meta, id, size: meta.size ?? item.blobs[id]?.size ?? 0, srcKind: "lib" },
+      file: item.blobs[id],
+    }),
+  );
+  return (await Media.bringIn(media, { group: `Thư viện: ${item.name}` })).ids;
+}
+
+/** The main composition first, as long as there is room for. */
+function compsOf(item: LibraryItem, duration: number): SavedComp[] {
+  const { main, comps } = payloadOf(item);
+  const { fps, autoFit } = App.project.comp;
+  const settings = (key: string) => ({
+    autoFit,
+    ...comps[key]!.comp,
+    fps: comps[key]!.comp.fps || fps,
+    id: key,
+  });
+  const first = settings(main);
+  const stretched = comps[main]!.layers.map((layer) => {
+    const full = layer.start <= AT_START && layer.start + layer.dur >= first.duration - AT_END;
+    return full && duration > first.duration ? { ...layer, dur: duration - layer.start } : layer;
+  });
+  const others = Object.keys(comps).filter((key) => key !== main);
+  return [
+    { comp: { ...first, name: item.name, duration, libId: item.id }, layers: stretched },
+    ...others.map((key) => ({ comp: settings(key), layers: comps[key]!.layers })),
+  ] as SavedComp[];
+}
+
+const markSkeletons = (layers: readonly Layer[], { id }: LibraryItem): void => {
+  for (const layer of layers) if (isSkeleton(layer)) layer.libId = id;
+};
+
+function moveTo(layer: Layer, point: Pair): void {
+  const by = minus(point, layer.pos);
+  layer.pos = point;
+  for (const key of layer.keys["pos"] ?? []) key.v = plus(key.v as Pair, by);
+}
+
+/** The layer itself, with whatever compositions it shows. */
+function insertSingle(item: LibraryItem, media: Map<string, string>, point?: Pair): Layer | null {
+  const { main, comps } = payloadOf(item);
+  const others = Object.keys(comps).filter((key) => key !== main);
+  const { layers } = Project.bringIn({
+    layers: comps[main]!.layers,
+    comps: others.map((key) => ({ ...comps[key], comp: { ...comps[key]!.comp, id: key } })) as SavedComp[],
+    media,
+  });
+  const [layer] = layers;
+  if (!layer) return null;
+  const start = util.snapTime(App.state.time);
+  moveKeys(held(Object.values(layer.keys).flat()), start - layer.start);
+  layer.start = start;
+  if (point) moveTo(layer, point);
+  layer.row = Tracks.newRowId();
+  markSkeletons(layers, item);
+  App.project.layers.splice(Project.insertIndex(), 0, layer);
+  App.setSelection([layer.id]);
+  return layer;
+}
+
+/** A composition of its own, shown by a new layer. */
+function insertComp(item: LibraryItem, media: Map<string, string>, point?: Pair): Layer {
+  const { width, height, duration } = App.project.comp;
+  const saved = payloadOf(item).comps[payloadOf(item).main]!.comp;
+  const room = Math.max(SHORTEST, duration - App.state.time);
+  const dur = util.snapTime(Math.max(saved.duration, Math.min(room, LONGEST)));
+  const { comps } = Project.bringIn({ comps: compsOf(item, dur), media });
+  const [{ comp, layers }] = comps as [(typeof comps)[0]];
+  markSkeletons(layers, item);
+  const layer = Project.addLayer("comp", { compId: comp.id, dur, name: item.name });
+  const scale = 100 * Math.min(1, width / comp.width, height / comp.height);
+  Object.assign(layer, { libId: item.id, scale: [scale, scale] });
+  if (point) layer.pos = point;
+  return layer;
+}
+
+async function insertCharacter(item: LibraryItem, { point }: DropPlace): Promise<Layer | null> {
+  const media = await bringMedia(item);
+  const place = point && pairOf(point);
+  const layer = App.edit(`Chèn “${item.name}” từ thư viện`, () =>
+    (payloadOf(item).single ? insertSingle : insertComp)(item, media, place),
+  );
+  Renderer.request();
+  const next = item.rigged ? " (đã rig — Nhân vật > Chuyển động mẫu)" : "";
+  if (layer) UI.toast(`Đã chèn “${item.name}”${next}`, "ok");
+  return layer;
+}
+
+export const inserting = {
+  async insert(given, place = {}) {
+    const item = typeof given === "string" ? CharLib.get(given) : given;
+    if (!item) return null;
+    return CharLib.isMedia(item) ? insertMedia(item, place) : insertCharacter(item, place);
+  },
+} satisfies Partial<CharLibApi>;

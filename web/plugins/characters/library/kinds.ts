@@ -1,0 +1,70 @@
+import { util } from "../../../core/util";
+import type { MediaKind } from "../../../model/media-item";
+import type { CharCategory, CharLibApi, ItemKind, LibraryItem } from "../library-api";
+
+const CATS: Readonly<Record<CharCategory, string>> = { nguoi: "Người", dovat: "Đồ vật", khac: "Khác" };
+const MEDIA_CATS: Readonly<Record<MediaKind, string>> = {
+  image: "Hình ảnh",
+  audio: "Âm thanh",
+  video: "Video",
+};
+const PEOPLE = { chibi: "Chibi", real: "Người thật" };
+
+const label = (table: Readonly<Record<string, string>>, key: string): string | undefined =>
+  Object.hasOwn(table, key) ? table[key] : undefined;
+
+export const kindOfCategory = (category: string): ItemKind =>
+  label(MEDIA_CATS, category) ? "media" : "char";
+
+export const itemKind = ({
+  kind,
+  category,
+}: Pick<LibraryItem, "category"> & { kind?: ItemKind }): ItemKind =>
+  kind === "media" ? "media" : kindOfCategory(category);
+
+/** What the card says of the item. */
+export function catLabel(item: LibraryItem | null): string {
+  if (!item) return CATS.khac;
+  const { category, skeleton } = item;
+  if (itemKind(item) === "media") return label(MEDIA_CATS, category) ?? "Media";
+  if (category === "nguoi" && skeleton) return PEOPLE[skeleton] ?? CATS.nguoi;
+  return label(CATS, category) ?? CATS.khac;
+}
+
+const fold = (text: string): string =>
+  text
+    .toLowerCase()
+    .normalize("NFD")
+    .replace(/[\u0300-\u036f]/g, "")
+    .replaceAll("đ", "d");
+
+export const isPicture = (address: unknown): address is string =>
+  typeof address === "string" && /^data:image\//i.test(address);
+
+/**
+ * An item as it was stored or as a file holds it, with all that older versions and other programs leave out; null when
+ * there is nothing in it. A picture that lies elsewhere would call a foreign server as soon as the card is shown.
+ */
+export function adoptItem(raw: unknown): LibraryItem | null {
+  if (!util.isRecord(raw) || typeof raw["id"] !== "string" || !util.isRecord(raw["payload"])) return null;
+  const item = raw as unknown as LibraryItem;
+  const { category, name, thumb, blobs, parts } = item;
+  return {
+    ...item,
+    category: typeof category === "string" ? category : "khac",
+    kind: itemKind(item),
+    fav: Boolean(item.fav),
+    name: typeof name === "string" && name ? name : catLabel(item),
+    thumb: isPicture(thumb) ? thumb : "",
+    parts: Array.isArray(parts) ? parts : [],
+    blobs: util.isRecord(blobs) ? (blobs as LibraryItem["blobs"]) : {},
+  };
+}
+
+export const kinds = {
+  CATS,
+  MEDIA_CATS,
+  isMedia: (item) => Boolean(item && itemKind(item) === "media"),
+  fold,
+  nameMatch: (name, query) => fold(name).includes(fold(query)),
+} satisfies Partial<CharLibApi>;

@@ -1,0 +1,169 @@
+import { App } from "../../../core/app";
+import { reasonOf } from "../../../core/reasons";
+import { util } from "../../../core/util";
+import { Zip, type ZipItem, type ZipReader } from "../../../engine/zip/api";
+import { UI } from "../../../ui/api";
+import { startJob } from "../../../ui/job";
+import { CharLib, type CharLibApi, type CharPayload, type LibraryItem } from "../library-api";
+import { adoptItem, isPicture } from "./kinds";
+
+const DOCUMENT = "vqlib.json";
+const FORMAT = "VQLib";
+const VERSION = 3;
+const FOREIGN = "Không phải tệp thư viện .kivlib / .vqlib";
+
+/** Where the file holds one of the item's own. */
+interface Asset {
+  path: string;
+  mime: string;
+}
+
+interface SavedItem extends Omit<LibraryItem, "blobs"> {
+  assets?: Record<string, Asset>;
+}
+
+interface LibraryFile {
+  format: string;
+  version: number;
+  items?: SavedItem[];
+  [section: string]: unknown;
+}
+
+function pack({ blobs, ...item }: LibraryItem, entries: ZipItem[]): SavedItem {
+  const assets: Record<string, Asset> = {};
+  for (const [key, blob] of Object.entries(blobs)) {
+    const path = `assets/${item.id}/${key}`;
+    assets[key] = { path, mime: blob.type || "" };
+    entries.push({ name: path, blob });
+  }
+  return { ...item, assets };
+}
+
+/** The other things that people collect beside their characters: own motions, packs of effects. */
+function packSections(): Record<string, unknown> {
+  const sections: Record<string, unknown> = {};
+  CharLib.fileSections.each(({ id, save }) => {
+    sections[id] = save();
+  });
+  return sections;
+}
+
+/** Pictures that lie elsewhere would call a foreign server, and a film with them could not be exported. */
+function dropForeignPictures({ comps }: CharPayload): void {
+  for (const { data } of Object.values(comps ?? {}).flatMap(({ layers }) => layers ?? [])) {
+    if (data?.["png"] && !isPicture(data["png"])) delete data["png"];
+  }
+}
+
+async function store({ assets = {}, ...saved }: SavedItem, zip: ZipReader): Promise<boolean> {
+  // A damaged copy must not take the files of what is whole here.
+  const blobs = { ...CharLib.get(saved.id)?.blobs };
+  const own = Object.entries(assets).filter(([key, { path }]) => zip.has(path) || blobs[key]);
+  const files = own.map(([key, { path, mime }]) => [key, zip.has(path) ? zip.blob(path, mime) : blobs[key]!]);
+  const item = adoptItem({ ...saved, blobs: Object.fromEntries(files) });
+  if (!item) return false;
+  dropForeignPictures(item.payload as CharPayload);
+  await CharLib._put(item);
+  return true;
+}
+
+async function read(file: File): Promise<{ document: LibraryFile; zip: ZipReader }> {
+  const zip = await Zip.read(file);
+  const document: LibraryFile = JSON.parse(await zip.text(DOCUMENT));
+  if (document?.format !== FORMAT) throw new Error(FOREIGN);
+  return { document, zip };
+}
+
+/** What came in besides the items, as far as somebody here knows it. */
+async function loadSections(document: LibraryFile): Promise<string[]> {
+  const said: string[] = [];
+  for (const { id, load } of CharLib.fileSections) {
+    const text = document[id] === undefined ? null : await load(document[id]);
+    if (text) said.push(text);
+  }
+  return said;
+}
+
+async function importAll(file: File): Promise<number> {
+  const { document, zip } = await read(file);
+  await CharLib.refresh();
+  const items = Array.isArray(document.items) ? document.items : [];
+  let stopped = false;
+  const job = startJob("Đang nhập thư viện", () => {
+    stopped = true;
+  });
+  let count = 0;
+  try {
+    for (const [i, item] of items.entries()) {
+      if (stopped) {
+        UI.toast(`Đã dừng nhập: ${count} / ${items.length} mục đã vào thư viện`, "warn");
+        return count;
+      }
+      job.step(`mục ${i + 1} / ${items.length}: ${item.name}`, i / items.length);
+      if (await store(item, zip)) count++;
+    }
+  } finally {
+    job.close();
+  }
+  const others = await loadSections(document);
+  UI.toast([`Đã nhập ${count} mục vào thư viện`, ...others].join(" + "), "ok");
+  return count;
+}
+
+export async function pickLibrary(): Promise<void> {
+  const [file] = await App.pickFiles("file-import-vqlib", ".kivlib,.vqlib,.zip", false);
+  if (file) await CharLib.importFile(file);
+}
+
+export const libraryFile = {
+  async exportLib(ids) {
+    const items = CharLib.list().filter(({ id }) => !ids || ids.includes(id));
+    if (!items.length) {
+      UI.toast("Thư viện trống", "warn");
+      return null;
+    }
+    const assets: ZipItem[] = [];
+    const document = {
+      format: FORMAT,
+      version: VERSION,
+      app: App.version,
+      exportedAt: new Date().toISOString(),
+      items: items.map((item) => pack(item, assets)),
+      ...packSections(),
+    };
+    const stopped = new AbortController();
+    const job = startJob("Đang xuất thư viện", () => stopped.abort());
+    const onProgress = (fraction: number) => {
+      stopped.signal.throwIfAborted();
+      job.step(`${items.length} mục`, fraction);
+    };
+    try {
+      const entries = [{ name: DOCUMENT, text: JSON.stringify(document) }, ...assets];
+      const { blob } = await Zip.build(entries, { onProgress });
+      const date = document.exportedAt.slice(0, 10);
+      if (!(await util.download(blob, `thu-vien-${date}.${App.Formats.libExt}`))) return null;
+      const size = util.fmtBytes(blob.size);
+      const text = `Đã xuất ${items.length} mục thư viện (${size}) — tệp nằm trong thư mục Tải xuống`;
+      UI.toast(text, "ok");
+      return blob;
+    } catch (error) {
+      if (stopped.signal.aborted) return null;
+      throw error;
+    } finally {
+      job.close();
+    }
+  },
+
+  async importFile(file) {
+    try {
+      return await importAll(file);
+    } catch (error) {
+      console.error("[Thư viện]", error);
+      UI.toast(`Không nhập được thư viện: ${reasonOf(error)}`, "error");
+      return 0;
+    } finally {
+      // Also after a failure: what was stored before it stays.
+      await CharLib.refresh();
+    }
+  },
+} satisfies Partial<CharLibApi>;

@@ -1,0 +1,309 @@
+import "../../../ui";
+import "../../../model";
+import "../../../engine";
+import "../../../shell";
+import "../../../layers";
+import "../../rig/ik";
+import "../../rig/skeleton";
+import "../../motion/blocks";
+import "../../effects/whiteboard/refs";
+import "../rig";
+import "../../../projects/file";
+import ".";
+import { beforeEach, expect, test, vi } from "vitest";
+import pictureUrl from "../../../../tests/media/picture.png?url";
+import { App } from "../../../core/app";
+import type { Layer, MediaItem } from "../../../core/records";
+import { CharLib, type CharPayload } from "../library-api";
+
+const { Project, Media, UI, Anim } = App;
+
+const still = { toolActive: () => false, drawOverlay() {}, resetViews() {}, exportViews() {} };
+App.Viewer = { ...still, dispComp: () => App.project.comp } as never;
+const toast = vi.fn();
+UI.toast = toast;
+UI.activatePanel = () => {};
+const said = () => toast.mock.calls.splice(0).map(([text]) => text as string);
+
+const picture = await (await fetch(pictureUrl)).blob();
+const file = (name: string, ...more: string[]) => new File([picture, ...more], name, { type: "image/png" });
+
+beforeEach(async () => {
+  for (const { id } of await CharLib.refresh()) await CharLib.remove(id);
+  Project.newProject();
+  said();
+});
+
+const addPicture = async (name: string, ...more: string[]) =>
+  (await Media.importFiles([file(name, ...more)]))[0] as MediaItem;
+
+function layer(type: string, fields: Partial<Layer> = {}): Layer {
+  const made = Project.addLayer(type, { select: false, start: 0, dur: 10, mediaId: fields.data?.mediaId });
+  return Object.assign(made, fields);
+}
+
+const saveSelected = async (layers: Layer[], options = {}) => {
+  App.setSelection(layers.map(({ id }) => id));
+  return (await CharLib.save({ autoRig: false, ...options }))!;
+};
+
+const insideOf = (host: Layer | null) => Project.getCompData(host!.data.compId)!.layers;
+
+interface Inserted {
+  id: string;
+  name: string;
+  mblk: { id: string }[];
+}
+
+test("a saved group comes back in any project under ids of its own, with its files and nothing that is a stranger's", async () => {
+  const [face, hand] = [await addPicture("a.png"), await addPicture("b.png", "?")];
+  const shown = layer("image", { name: "Mặt", data: { mediaId: face!.id } });
+  const parent = layer("null", { name: "Neo" });
+  const outside = layer("null");
+  const key = { id: "k1", t: 3, v: 50, mb: "b1", md: 0 };
+  Object.assign(shown, {
+    parent: parent.id,
+    start: 3,
+    dur: 4,
+    wb: { ch: { media: hand!.id } },
+    ik: { on: true, upper: outside.id, end: null, target: null, tip: null, flip: false },
+    keys: { ...shown.keys, opacity: [key] },
+    mblk: [{ id: "b1" }],
+    mstr: { tr: [{ c: "C1", l: shown.id, blk: "b1", p: "opacity" }] },
+  });
+  parent.start = 2;
+  parent.dur = 5;
+  const item = await saveSelected([shown], { name: "Mặt cười" });
+  expect(item).toMatchObject({ kind: "char", category: "dovat", name: "Mặt cười", rigged: false });
+  const { comps, media, single } = item.payload as CharPayload;
+  expect([single, comps["MAIN"]!.comp.duration, Object.keys(media)]).toEqual([
+    false,
+    5,
+    [face!.id, hand!.id],
+  ]);
+  expect(comps["MAIN"]!.layers.map(({ start }) => start)).toEqual([0, 1]);
+
+  Project.newProject();
+  await addPicture("khác.png", "khác");
+  await addPicture("c.png", "?");
+  for (let i = 0; i < 5; i++) layer("null");
+  const [first, second] = [await CharLib.insert(item), await CharLib.insert(item.id)];
+  expect(Media.list().map(({ name }) => name)).toEqual(["khác.png", "c.png", "a.png"]);
+  expect(App.History.undoStack.map(({ label }) => label)).toEqual(
+    Array(2).fill("Chèn “Mặt cười” từ thư viện"),
+  );
+  const copies = [first, second].map((host) => insideOf(host) as unknown as Inserted[]);
+  for (const [neo, mat] of copies.map((all) =>
+    ["Neo", "Mặt"].map((name) => all.find((one) => one.name === name)!),
+  )) {
+    expect(mat).toMatchObject({
+      parent: neo!.id,
+      data: { mediaId: "m3" },
+      wb: { ch: { media: "m2" } },
+      mstr: { tr: [{ l: mat!.id, blk: mat!.mblk[0]!.id }] },
+      keys: { opacity: [{ t: 1, mb: mat!.mblk[0]!.id }] },
+    });
+    expect(mat).not.toHaveProperty("ik");
+  }
+  const blocks = copies.map((all) => all.find((one) => one.name === "Mặt")!.mblk[0]!.id);
+  expect([new Set([...blocks, "b1"]).size, first!.libId]).toEqual([3, item.id]);
+  App.History.undo();
+  App.History.undo();
+  expect([Project.allComps().length, App.project.layers.length]).toEqual([1, 5]);
+});
+
+test("a single layer goes right into the composition; a lost file leaves its place", async () => {
+  const lost = await addPicture("mất.png");
+  const shown = layer("image", { name: "Hình", start: 1, data: { mediaId: lost!.id } });
+  App.edit("Khóa", () => Anim.setKey(shown, "pos", 2, [10, 10]));
+  const item = await saveSelected([shown]);
+  item.blobs = {};
+  Project.newProject();
+  Object.assign(App.state, { time: 4 });
+  const copy = await CharLib.insert(item, { point: { x: 100, y: 60 } });
+  expect(App.project.layers).toEqual([copy]);
+  expect([copy!.start, copy!.pos, copy!.keys["pos"]![0]]).toMatchObject([4, [100, 60], { t: 5 }]);
+  expect(Media.get(copy!.data.mediaId)).toMatchObject({ name: "mất.png", kind: "image", missing: true });
+});
+
+test("a still character fills the rest of the film, at a size that fits", async () => {
+  const inner = Project.createComp({ name: "Bé", width: 3840, height: 2160, duration: 4 });
+  Project.withComp(inner, () => {
+    layer("solid", { name: "hong", dur: 4 });
+    layer("solid", { name: "than", dur: 4 });
+    layer("solid", { name: "dau", dur: 4 });
+    layer("solid", { name: "handl", dur: 2 });
+  });
+  const host = layer("comp", { name: "Bé" });
+  host.data.compId = inner;
+  const item = await saveSelected([host], { autoRig: true, skeleton: "chibi" });
+  expect(item).toMatchObject({ category: "nguoi", rigged: true, skeleton: "chibi" });
+  expect(item.parts.sort()).toEqual(["ban_tay_L", "dau", "hong", "than"]);
+  expect(Project.getCompData(inner)!.comp.rig).toMatchObject({ skeleton: "chibi" });
+  App.state.time = 2;
+  const copy = await CharLib.insert(item);
+  const { comp, layers } = Project.getCompData(copy!.data.compId)!;
+  expect([copy!.start, copy!.dur, copy!.scale, comp.duration]).toEqual([2, 8, [50, 50], 8]);
+  expect(layers.map(({ dur }) => dur)).toEqual([2, 8, 8, 8]);
+  const root = layers.find(({ rig }) => rig?.root)!;
+  expect([comp.libId, comp.rig]).toEqual([item.id, { skeleton: "chibi", rootId: root.id }]);
+  expect(Object.values(root.rig!.parts!).sort()).toEqual(layers.map(({ id }) => id).sort());
+});
+
+test("a character on bones keeps the pose that is seen, and all that hangs on it", async () => {
+  const s = App.Skeleton!.create();
+  const arm = layer("solid", { name: "Tay" });
+  App.edit("Gắn", () => App.Skeleton!.attachRigid(arm, s, "upperArmL"));
+  layer("solid", { name: "Nền" });
+  App.edit("Khóa", () => {
+    Anim.setKey(s, "bone:upperArmL", 0, 0);
+    Anim.setKey(s, "bone:upperArmL", 2, 40);
+  });
+  App.state.time = 1;
+  const item = await saveSelected([arm]);
+  expect(item).toMatchObject({ name: "Tay", category: "nguoi", skel: true, rigged: false });
+  const { comps, anim } = item.payload as CharPayload;
+  const saved = comps["MAIN"]!.layers;
+  expect([anim, saved.map(({ name }) => name).sort()]).toEqual([false, ["Bộ xương", "Tay"].sort()]);
+  const bones = saved.find(({ type }) => type === "skeleton")!;
+  expect([(bones.data["rot"] as Record<string, number>)["upperArmL"], bones.keys["bone:upperArmL"]]).toEqual([
+    20,
+    [],
+  ]);
+  expect(s.keys["bone:upperArmL"]!.length).toBe(2);
+});
+
+test("favourites come first, then the newest; names are found without their accents", async () => {
+  vi.spyOn(Date, "now").mockReturnValueOnce(1);
+  const [a, b] = [
+    await CharLib.saveMedia({ file: file("Đầu tròn.png") }),
+    await CharLib.saveMedia({ file: file("b.png") }),
+  ];
+  const names = () => CharLib.list().map(({ name }) => name);
+  expect(names()).toEqual(["b", "Đầu tròn"]);
+  await CharLib.setFav(a!.id);
+  expect(names()).toEqual(["Đầu tròn", "b"]);
+  await CharLib.rename(b!.id, "");
+  await CharLib.rename(b!.id, "Sông");
+  await CharLib.setFav(a!.id, false);
+  expect(names()).toEqual(["Đầu tròn", "Sông"]);
+  expect([
+    CharLib.nameMatch("Đầu tròn", "dau"),
+    CharLib.nameMatch("đường", "DUONG"),
+    CharLib.nameMatch("a", "b"),
+  ]).toEqual([true, true, false]);
+});
+
+test("the same picture is one medium of the project, whatever it is called", async () => {
+  const item = (await CharLib.saveMedia({ file: file("cover.final.png") }))!;
+  expect(item).toMatchObject({
+    name: "cover.final",
+    category: "image",
+    thumb: expect.stringMatching(/^data:image\/png/),
+  });
+  const both = await Promise.all([CharLib.insert(item), CharLib.insert(item)]);
+  expect(Media.list().map(({ name }) => name)).toEqual(["cover.final.png"]);
+  expect(both.map((one) => one?.data.mediaId)).toEqual(["m1", "m1"]);
+  expect(await CharLib.saveMedia({ file: new File(["?"], "ghi chú.txt") })).toBeNull();
+  expect(said().at(-1)).toBe("Chỉ lưu ảnh, âm thanh hoặc video vào thư viện");
+});
+
+test("a library file brings everything back, and a damaged one takes nothing away", async () => {
+  const drawing = layer("drawing", { name: "Vẽ" });
+  const [song] = [(await CharLib.saveMedia({ file: file("a.png"), fav: true }))!];
+  const drawn = await saveSelected([drawing], { category: "khac" });
+  let handed: Blob | null = null;
+  const download = vi.spyOn(App.util, "download").mockImplementation(async (blob, name) => {
+    handed = blob;
+    return { via: "download", name };
+  });
+  expect(await CharLib.exportLib()).toBe(handed);
+  expect(download.mock.calls[0]![1]).toMatch(/^thu-vien-\d{4}-\d\d-\d\d\.kivlib$/);
+  const zip = await App.Zip.read(handed!);
+  const document = JSON.parse(await zip.text("vqlib.json"));
+  expect(zip.names).toEqual(["vqlib.json", `assets/${song.id}/media`]);
+  expect(document).toMatchObject({ format: "VQLib", version: 3, app: App.version });
+  for (const { id } of CharLib.list()) await CharLib.remove(id);
+  said();
+  expect(await CharLib.importFile(new File([handed!], "a.kivlib"))).toBe(2);
+  expect(said()).toEqual(["Đã nhập 2 mục vào thư viện"]);
+  expect(CharLib.list().map(({ id, fav }) => [id, fav])).toEqual([
+    [song.id, true],
+    [drawn.id, false],
+  ]);
+  expect(await CharLib.get(song.id)!.blobs["media"]!.text()).toBe(await picture.text());
+
+  const foreign = { thumb: "https://example.invalid/a.png", kind: undefined, fav: undefined };
+  const items = document.items.map((item: object) => ({ ...item, ...foreign }));
+  const png = "https://example.invalid/b.png";
+  items[1].payload.comps.MAIN.layers[0].data.png = png;
+  const text = JSON.stringify({ ...document, version: 1, items });
+  const damaged = await App.Zip.build([{ name: "vqlib.json", text }]);
+  expect(await CharLib.importFile(new File([damaged.blob], "cũ.vqlib"))).toBe(2);
+  const [one, other] = [CharLib.get(song.id)!, CharLib.get(drawn.id)!];
+  expect([one.thumb, one.kind, one.fav, one.blobs["media"]!.size]).toEqual([
+    "",
+    "media",
+    false,
+    picture.size,
+  ]);
+  expect(JSON.stringify(other.payload)).not.toContain(png);
+  expect(await CharLib.importFile(new File(["?".repeat(30)], "x.kivlib"))).toBe(0);
+  expect(said().at(-1)).toMatch(/^Không nhập được thư viện: /);
+  download.mockRestore();
+});
+
+test("a project file becomes one character; the open project stays as it was", async () => {
+  const drawing = layer("drawing", { name: "dau" });
+  const stroke = App.Draw.begin(drawing);
+  stroke.ctx.fillRect(0, 0, 9, 9);
+  App.Draw.end(stroke, "Nét");
+  for (const name of ["than", "hong"]) layer("solid", { name });
+  const item = await addPicture("a.png");
+  layer("image", { name: "mũ", data: { mediaId: item!.id } });
+  App.CharRig!.rig();
+  const { blob } = await App.ProjectFile.buildPackage();
+  const plain = JSON.stringify(Project.toJSON());
+  Project.newProject();
+  said();
+  const made = await CharLib.importSvl(new File([blob], "Nhân vật A.kivrel"));
+  expect(said()).toEqual(["Đã nhập “Nhân vật A” từ tệp dự án"]);
+  expect(made).toMatchObject({
+    name: "Nhân vật A",
+    rigged: true,
+    category: "nguoi",
+    parts: ["hong", "than", "dau"],
+  });
+  const copy = insideOf(await CharLib.insert(made!));
+  expect([copy.length, Media.list().length, App.project.layers.length]).toEqual([4, 1, 1]);
+  await App.ProjectFile.settled();
+  const pen = copy.find(({ type }) => type === "drawing")!.rt.canvas!.getContext("2d")!;
+  expect(pen.getImageData(5, 5, 1, 1).data[3]).toBe(255);
+  expect(await CharLib.importSvl(new File([plain], "b.svl"))).toMatchObject({
+    name: "b",
+    rigged: true,
+    blobs: {},
+  });
+  expect(await CharLib.importSvl(new File(['{"format":"Khác"}'], "c.svl"))).toBeNull();
+  expect(said().at(-1)).toBe(
+    "Không nhập được tệp .svl vào thư viện: Tệp không phải dự án Kivrel (.kivrel / .svl)",
+  );
+});
+
+test("files dropped together go to who reads them, and a medium is what is left", async () => {
+  const order: string[] = [];
+  const kind = {
+    id: "t",
+    test: ({ name }: File) => /motion/.test(name),
+    take: async () => order.push("động tác"),
+  };
+  const remove = CharLib.fileKinds.add(kind);
+  const spies = (["importFile", "importSvl", "saveFiles"] as const).map((name) =>
+    vi.spyOn(CharLib, name).mockImplementation((async () => order.push(name)) as never),
+  );
+  const names = ["a.png", "walk-motion.json", "b.svl", "c.vqlib", "d.png"];
+  await CharLib.importLibFiles(names.map((name) => new File([], name)));
+  expect(order).toEqual(["importFile", "importSvl", "động tác", "saveFiles"]);
+  for (const spy of spies) spy.mockRestore();
+  remove();
+});

@@ -1,0 +1,151 @@
+import { App } from "../../../core/app";
+import { pairOf } from "../../../core/geometry";
+import type { Layer, MediaItem } from "../../../core/records";
+import { Media } from "../../../engine/media/api";
+import { Renderer } from "../../../engine/renderer/api";
+import type { MediaKind } from "../../../model/media-item";
+import { Project } from "../../../model/project/api";
+import type { DropPlace } from "../../../panels/api";
+import { UI } from "../../../ui/api";
+import { CharLib, type CharLibApi, type LibraryItem, type MediaPayload } from "../library-api";
+import { commitItem, newItemId, orSay } from "./store";
+import { thumbOfFile } from "./thumbnail";
+
+/** Saving must not hang on a film or a sound that never answers. */
+const TIME_LIMIT = 2500;
+
+const NAMELESS: Record<MediaKind, string> = { image: "Hình ảnh", audio: "Âm thanh", video: "Video" };
+const ACCEPT =
+  "image/*,audio/*,video/*,.png,.jpg,.jpeg,.gif,.webp,.bmp,.svg,.mp3,.wav,.ogg,.m4a,.aac,.flac,.opus,.mp4,.webm,.mov,.mkv";
+
+const nameOf = (file: Blob): string => (file as Partial<File>).name ?? "";
+const kindOf = (file: Blob): MediaKind | undefined => Media.kindOf({ name: nameOf(file), type: file.type });
+
+/** What can be found out about the file in time; the rest is left empty. */
+async function probe(file: Blob, kind: MediaKind): Promise<MediaItem> {
+  const url = URL.createObjectURL(file);
+  const found = { id: "", name: "", kind, size: file.size, width: 0, height: 0, duration: 0, url };
+  // Pictures answer in any case, and large ones take their time.
+  const limit = new Promise((resolve) => kind !== "image" && setTimeout(resolve, TIME_LIMIT));
+  const reading = Media._probe(found, true).finally(() => URL.revokeObjectURL(url));
+  await Promise.race([reading, limit]);
+  return { ...found };
+}
+
+/** The library's file of the medium; earlier versions kept it under another name. */
+export const mediaBlob = ({ blobs }: LibraryItem): Blob | undefined => blobs["media"] ?? blobs["file"];
+
+/** Two that come at the same moment would not find each other's files. */
+let before: Promise<unknown> = Promise.resolve();
+
+async function bringIn(item: LibraryItem): Promise<MediaItem | null> {
+  const stored = mediaBlob(item);
+  if (!stored) return null;
+  const { media } = item.payload as MediaPayload;
+  const kind = media?.kind ?? (item.category as MediaKind);
+  const same = await Media.findSame(stored, kind);
+  if (same) return same;
+  const name = media?.fileName || item.name || "media";
+  const file = new File([stored], name, { type: media?.mime || stored.type });
+  const [added] = await Media.importFiles([file]);
+  return added && added.kind !== "comp" ? added : null;
+}
+
+/** The layer where it was let go, or at the playhead. */
+function place(medium: MediaItem, { point, place }: DropPlace): Layer | null {
+  if (place) return place([medium])[0] ?? null;
+  // The first one fills its composition, which takes on its size.
+  const first = !App.project.layers.length;
+  return App.edit(`Thêm ${medium.name}`, () => {
+    const layer = Project.addMedia(medium, App.state.time);
+    if (layer && point && !first) layer.pos = pairOf(point);
+    return layer;
+  });
+}
+
+export async function insertMedia(item: LibraryItem, where: DropPlace): Promise<Layer | null> {
+  const medium = await CharLib.importToProject(item);
+  if (!medium) {
+    UI.toast(`Không chèn được media “${item.name}”`, "error");
+    return null;
+  }
+  const layer = place(medium, where);
+  if (layer) UI.toast(`Đã chèn “${item.name}”${where.place ? " vào timeline" : ""}`, "ok");
+  Renderer.request();
+  return layer;
+}
+
+export async function pickMediaFiles(): Promise<void> {
+  const files = await App.pickFiles("file-lib-media", ACCEPT, true);
+  if (files.length) await CharLib.saveFiles(files);
+}
+
+export const media = {
+  importToProject(item) {
+    const done = before.then(() => bringIn(item));
+    before = done.catch(() => {});
+    return done;
+  },
+
+  async saveMedia({ file, name, kind: given, thumb, fav = false, id = newItemId() }) {
+    if (!file) {
+      UI.toast("Không có tệp media để lưu", "warn");
+      return null;
+    }
+    const kind = given ?? kindOf(file);
+    if (!kind) {
+      UI.toast("Chỉ lưu ảnh, âm thanh hoặc video vào thư viện", "warn");
+      return null;
+    }
+    const found = await probe(file, kind);
+    const title = (name || nameOf(file) || NAMELESS[kind]).replace(/\.[a-z0-9]{1,5}$/i, "");
+    const { width, height, duration, size } = found;
+    const fileName = nameOf(file) || title;
+    const now = Date.now();
+    const item: LibraryItem = {
+      id,
+      kind: "media",
+      fav,
+      name: title,
+      category: kind,
+      skeleton: null,
+      rigged: false,
+      parts: [],
+      thumb: thumb || (kind === "image" && (await thumbOfFile(file))) || found.thumb || "",
+      created: now,
+      updated: now,
+      payload: {
+        v: 1,
+        kind: "media",
+        media: { name: title, kind, width, height, duration, mime: file.type, fileName, size },
+      },
+      blobs: { media: file },
+      appVersion: App.version,
+    };
+    return commitItem(item, `Đã lưu “${title}”`);
+  },
+
+  async saveFromProject(mediaId) {
+    const item = Media.get(mediaId);
+    if (!item) UI.toast("Không tìm thấy media", "warn");
+    else if (item.missing || !item.file) UI.toast("Media này thiếu tệp gốc — hãy liên kết lại trước", "warn");
+    else {
+      const { file, name, kind } = item;
+      // The project's own pictures of pictures have no transparency.
+      const thumb = kind === "image" ? undefined : item.thumb;
+      return CharLib.saveMedia({ file, name, kind, thumb });
+    }
+    return null;
+  },
+
+  async saveFiles(files) {
+    const saved: LibraryItem[] = [];
+    const media = files.filter(kindOf);
+    for (const file of media) {
+      const item = await orSay(CharLib.saveMedia({ file }));
+      if (item) saved.push(item);
+    }
+    if (!media.length) UI.toast("Không có tệp ảnh / âm thanh / video hợp lệ", "warn");
+    return saved;
+  },
+} satisfies Partial<CharLibApi>;

@@ -1,0 +1,38 @@
+import { type DropShape, dropKinds } from "../../../../panels/api";
+import { CharLib, type LibraryItem, type MediaPayload } from "../../library-api";
+import { orSay } from "../store";
+
+const DRAGGED = "text/svl-charlib";
+
+let dragged: LibraryItem | null = null;
+
+/** Characters come to the playhead: only media have a place of their own on the timeline. */
+function shapeOf(item: LibraryItem | null): DropShape | null {
+  if (!item || !CharLib.isMedia(item)) return null;
+  const { kind, duration } = (item.payload as MediaPayload).media;
+  return { kind, duration };
+}
+
+/** Lets the card be dragged onto the picture and the timelines. */
+export function dragAs(card: HTMLElement, item: LibraryItem): void {
+  card.draggable = true;
+  card.addEventListener("dragstart", ({ dataTransfer }) => {
+    dragged = item;
+    dataTransfer?.setData(DRAGGED, item.id);
+    if (dataTransfer) dataTransfer.effectAllowed = "copy";
+  });
+  card.addEventListener("dragend", () => {
+    dragged = null;
+  });
+}
+
+dropKinds.add({
+  id: "library",
+  order: 20,
+  type: DRAGGED,
+  shape: () => shapeOf(dragged),
+  drop(id, place) {
+    dragged = null;
+    void orSay(CharLib.insert(id, place), "Không chèn được");
+  },
+});

@@ -1,0 +1,27 @@
+import { CharLib } from "../../library-api";
+import { orSay } from "../store";
+
+const carriesFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer?.types.includes("Files") === true;
+
+/** Files dropped on the panel go into the library and nowhere else. */
+export function takeFiles(panel: HTMLElement): void {
+  const invite = (on: boolean) => panel.classList.toggle("dropping", on);
+  panel.addEventListener("dragover", (event) => {
+    if (!carriesFiles(event)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    event.dataTransfer!.dropEffect = "copy";
+    document.getElementById("app")?.classList.remove("dropping");
+    invite(true);
+  });
+  panel.addEventListener("dragleave", (event) => {
+    if (!panel.contains(event.relatedTarget as Node | null)) invite(false);
+  });
+  panel.addEventListener("drop", (event) => {
+    if (!carriesFiles(event)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    invite(false);
+    void orSay(CharLib.importLibFiles([...event.dataTransfer!.files]));
+  });
+}

@@ -1,0 +1,119 @@
+import { App } from "../../../../core/app";
+import { panels } from "../../../../core/registry";
+import { util } from "../../../../core/util";
+import { CharLib, type ItemKind } from "../../library-api";
+import { kinds } from "../kinds";
+import { cardOf } from "./card";
+import { takeFiles } from "./files";
+import { chooseCategory, filter, passes } from "./filter";
+import "./panel.css";
+
+const { h } = util;
+
+type Button = readonly [label: string, command: string, title?: string];
+
+const TOOLS: readonly Button[] = [
+  ["+ Lưu", "char.save", "Lưu nhân vật / lớp đang chọn vào thư viện"],
+  [
+    "+ Media",
+    "charlib.saveMedia",
+    "Nhập ảnh / âm thanh / video vào thư viện đang xem (hoặc kéo thả tệp vào panel này)",
+  ],
+  ["Rig", "char.rig", "Tự động rig nhân vật (tên lớp chuẩn)"],
+  ["Đổi bộ phận", "char.swap"],
+  ["Chuyển động", "char.motion"],
+];
+const FILES: readonly Button[] = [
+  [
+    "Xuất .kivlib",
+    "charlib.export",
+    "Xuất cả thư viện (nhân vật + media) ra 1 tệp .kivlib để sao lưu / chép sang máy khác (vẫn nhập được .vqlib cũ)",
+  ],
+  ["Nhập .kivlib", "charlib.import"],
+  ["Nhập .kivrel", "charlib.importSvl", "Nhập tệp dự án .kivrel hoặc .svl vào thư viện"],
+];
+const TABS: readonly [ItemKind | "", string][] = [
+  ["", "Tất cả"],
+  ["char", "Nhân vật"],
+  ["media", "Media"],
+];
+const EMPTY =
+  'Thư viện trống. Chọn nhân vật rồi bấm "+ Lưu", chuột phải media trong bảng Dự án → "Lưu vào thư viện", ' +
+  "hoặc kéo thả ảnh / âm thanh / video / .kivrel vào đây.";
+
+/** Commands of features that are not there have no button. */
+const buttons = (all: readonly Button[]) =>
+  all
+    .filter(([, command]) => App.reg.commands.has(command))
+    .map(([label, command, title]) =>
+      h(
+        "button",
+        { type: "button", class: "btn small", title, onclick: () => App.runCommand(command) },
+        label,
+      ),
+    );
+
+let repaint = () => {};
+
+function create(body: HTMLElement) {
+  const tabs = h("div", { class: "cl-tabs", role: "tablist" });
+  const grid = h("div", { class: "cl-grid" });
+  const options = { "": "Tất cả", ...kinds.CATS, ...kinds.MEDIA_CATS };
+  const category = h(
+    "select",
+    { class: "f-input", title: "Loại" },
+    Object.entries(options).map(([value, label]) => h("option", { value }, label)),
+  );
+  const search = h("input", { type: "text", class: "f-input", placeholder: "Tìm theo tên..." });
+
+  const paintTabs = () => {
+    tabs.replaceChildren(
+      ...TABS.map(([tab, label]) => {
+        const on = filter.tab === tab;
+        const onclick = () => {
+          filter.tab = tab;
+          paint();
+        };
+        const props = { type: "button", role: "tab", "aria-selected": String(on), onclick };
+        return h("button", { ...props, class: on ? "btn small on" : "btn small" }, label);
+      }),
+    );
+  };
+  const paintGrid = () => {
+    const all = CharLib.list();
+    const cards = all.filter(passes).map(cardOf);
+    const none = all.length ? "Không có mục phù hợp." : EMPTY;
+    grid.replaceChildren(...(cards.length ? cards : [h("div", { class: "hint" }, none)]));
+  };
+  const paint = () => {
+    paintTabs();
+    paintGrid();
+  };
+
+  category.addEventListener("change", () => {
+    chooseCategory(category.value);
+    paint();
+  });
+  search.addEventListener("input", () => {
+    filter.query = search.value.trim();
+    paintGrid();
+  });
+  body.classList.add("cl-panel");
+  body.append(
+    h("div", { class: "cl-tools" }, buttons(TOOLS)),
+    tabs,
+    h("div", { class: "cl-filter" }, category, search),
+    ...CharLib.boxes.sorted().map((box) => box.build()),
+    grid,
+    h("div", { class: "cl-tools cl-files" }, buttons(FILES)),
+  );
+  takeFiles(body);
+  repaint = paintGrid;
+  App.on("charlib:changed", paintGrid);
+  paint();
+  return { onShow: paintGrid };
+}
+
+panels.add({ id: "charlib", title: "Thư viện", dock: "left", order: 20, create });
+
+export const painting = { repaint: () => repaint() };

@@ -1,0 +1,31 @@
+import { CharLib, type LibraryItem } from "../library-api";
+import { mediaBlob } from "./media";
+
+/** The sound that is listened to; one at a time. */
+let playing: { id: string; audio: HTMLAudioElement } | null = null;
+
+export const isPlaying = (id: string): boolean => playing?.id === id;
+
+function stop(): void {
+  if (!playing) return;
+  const { audio } = playing;
+  playing = null;
+  audio.pause();
+  URL.revokeObjectURL(audio.src);
+  CharLib.repaint();
+}
+
+export function togglePreview(item: LibraryItem): void {
+  const again = isPlaying(item.id);
+  stop();
+  const file = mediaBlob(item);
+  if (again || !file) return;
+  const audio = new Audio(URL.createObjectURL(file));
+  playing = { id: item.id, audio };
+  const ended = () => {
+    if (playing?.audio === audio) stop();
+  };
+  audio.addEventListener("ended", ended);
+  audio.play().catch(ended);
+  CharLib.repaint();
+}

@@ -1,0 +1,91 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { UI } from "../../../ui/api";
+import { type Captured, CharLib, type CharLibApi, type LibraryItem, type SaveSource } from "../library-api";
+import type { CompRig, RigPlan, RigTarget, SkeletonKind } from "../rig-api";
+import { packPictures } from "./capture";
+import { isSkeleton, layersOf } from "./source";
+import { commitItem, newItemId } from "./store";
+import { thumbnail } from "./thumbnail";
+
+/** With fewer named parts, a person is not rigged unasked. */
+const LEAST_PARTS = 4;
+const SHOWN_WARNINGS = 3;
+
+export const NOTHING = "Chọn nhân vật / lớp / nhóm lớp cần lưu vào thư viện";
+
+export const skeletonsIn = (source: SaveSource): Layer[] => layersOf(source).filter(isSkeleton);
+
+/** How the source would be rigged; null when it is rigged, hangs on a skeleton or is no character. */
+export function rigPlan(source: SaveSource): { plan: RigPlan; target: RigTarget } | null {
+  const { CharRig } = App;
+  if (!CharRig || source.ch || skeletonsIn(source).length) return null;
+  const compId = source.compId ?? App.project.openId;
+  const layers = [...layersOf(source)];
+  const plan = CharRig.withComp(compId, () => CharRig.plan(layers, 0));
+  return plan.usable ? { plan, target: { compId, cl: source.cl ?? null, layers, name: source.name } } : null;
+}
+
+export const isComplete = ({ count }: RigPlan): boolean => count >= LEAST_PARTS;
+
+/** The source as it is to be saved: a person whose layers are named like parts becomes a character. */
+function rigged(source: SaveSource, skeleton?: SkeletonKind | null): SaveSource {
+  const found = rigPlan(source);
+  if (!found || !isComplete(found.plan)) return source;
+  const report = App.CharRig!.rig({ target: found.target, skeleton: skeleton ?? found.plan.suggest });
+  if (!report.ok) return source;
+  UI.toast(App.CharRig!.reportText(report));
+  return CharLib.source() ?? source;
+}
+
+/** The kind that the user has chosen holds for the character in the project, too. */
+function setKind({ payload, root }: Captured, skeleton: SkeletonKind): void {
+  if (!root?.rig || root.rig.skeleton === skeleton) return;
+  root.rig.skeleton = skeleton;
+  const saved: CompRig | undefined = payload.comps[payload.main]!.comp.rig;
+  if (saved) saved.skeleton = skeleton;
+  const live = App.findLayer(root.id);
+  if (!live?.rig) return;
+  live.rig.skeleton = skeleton;
+  App.markDirty(true);
+}
+
+export const saving = {
+  async save(options = {}) {
+    const { category, autoRig = true, fav = false } = options;
+    const asked = options.src ?? CharLib.source();
+    if (!asked) {
+      UI.toast(NOTHING, "warn");
+      return null;
+    }
+    const person = (category ?? "nguoi") === "nguoi";
+    const source = autoRig && person ? rigged(asked, options.skeleton) : asked;
+    const skel = skeletonsIn(source).length > 0;
+    const picture = thumbnail(source);
+    const captured = CharLib.capture(source, { anim: options.anim ?? !skel });
+    const { payload, blobs, warn, root } = captured;
+    const skeleton = root ? (options.skeleton ?? root.rig!.skeleton ?? "real") : null;
+    if (skeleton) setKind(captured, skeleton);
+    if (warn.length) UI.toast(warn.slice(0, SHOWN_WARNINGS).join(" • "), "warn");
+    await packPictures(payload);
+    const now = Date.now();
+    const item: LibraryItem = {
+      id: options.id ?? newItemId(),
+      kind: "char",
+      fav,
+      name: options.name || source.name || "Nhân vật",
+      category: category ?? (root || skel ? "nguoi" : "dovat"),
+      skeleton,
+      rigged: Boolean(root),
+      skel,
+      parts: Object.keys(root?.rig?.parts ?? {}) as LibraryItem["parts"],
+      thumb: await picture,
+      created: now,
+      updated: now,
+      payload,
+      blobs,
+      appVersion: App.version,
+    };
+    return commitItem(item, `Đã lưu “${item.name}”`);
+  },
+} satisfies Partial<CharLibApi>;

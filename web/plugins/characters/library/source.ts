@@ -1,0 +1,69 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { Project } from "../../../model/project/api";
+import { openableComp } from "../../../model/project/nesting";
+import type { CharLibApi, SaveSource } from "../library-api";
+
+const PERSON = "Nhân vật";
+const SKELETON_NAME = "Bộ xương";
+
+export const isSkeleton = ({ type }: { type: string }): boolean => type === "skeleton";
+
+/** The layers with everything that carries them or cuts them out, in the order of their composition. */
+function withCarriers(layers: readonly Layer[], all: readonly Layer[] = App.project.layers): Layer[] {
+  const known = new Map(all.map((layer) => [layer.id, layer]));
+  const gathered = new Set(layers);
+  for (const { parent, matte } of gathered) {
+    for (const id of [parent, matte?.src]) {
+      const found = known.get(id ?? "");
+      if (found) gathered.add(found);
+    }
+  }
+  return all.filter((layer) => gathered.has(layer));
+}
+
+function skeletonSource(selected: readonly Layer[]): SaveSource | null {
+  const together = Project.withCompanions(selected);
+  const skeletons = together.filter(isSkeleton);
+  if (!skeletons.length) return null;
+  const [only] = selected;
+  const own = skeletons[0]!.name;
+  const figure = own.startsWith(SKELETON_NAME) ? PERSON : own;
+  const name = selected.length === 1 && !isSkeleton(only!) ? only!.name : figure;
+  return { kind: "layers", layers: withCarriers(together), name, skel: true };
+}
+
+/** The only character of a composition is also meant when nothing is selected, but not when something else is. */
+function characterSource(selected: readonly Layer[]): SaveSource | null {
+  const { CharRig } = App;
+  const ch = CharRig?.findChar();
+  if (!ch) return null;
+  if (ch.cl) return { kind: "comp", compId: ch.compId, cl: ch.cl, name: ch.cl.name, ch };
+  const { comp, layers } = App.project;
+  const root = ch.root as Layer;
+  const own = layers.filter(
+    (layer) => layer.rig?.guide || CharRig!.rootOfLayer(layer, layers)?.id === root.id,
+  );
+  if (selected.length && !selected.some((layer) => own.includes(layer))) return null;
+  const name = root.name === "hong" ? comp.name : root.name;
+  return { kind: "layers", layers: withCarriers(own), name, ch };
+}
+
+/** The layers of the composition that the source stands in. */
+export const layersOf = ({ kind, compId, layers }: SaveSource): Layer[] =>
+  (kind === "comp" ? Project.getCompData(compId)?.layers : layers) ?? [];
+
+export const choosing = {
+  skelExpand: (layers, all) => Project.withCompanions(layers, all),
+
+  source() {
+    const selected = App.getSelectedLayers();
+    const figure = skeletonSource(selected) ?? characterSource(selected);
+    if (figure || !selected.length) return figure;
+    const [only] = selected;
+    const compId = selected.length === 1 ? openableComp(only) : null;
+    if (compId && Project.getCompData(compId)) return { kind: "comp", compId, cl: only!, name: only!.name };
+    const name = selected.length === 1 ? only!.name : App.project.comp.name;
+    return { kind: "layers", layers: withCarriers(selected), name };
+  },
+} satisfies Partial<CharLibApi>;

@@ -1,0 +1,183 @@
+import { App } from "../../../core/app";
+import { util } from "../../../core/util";
+import { Media } from "../../../engine/media/api";
+import type { SavedLayer } from "../../../model/project/api";
+import { Project } from "../../../model/project/api";
+import { openableComp } from "../../../model/project/nesting";
+import { UI } from "../../../ui/api";
+import { CharLib, type CharLibApi, type CharPayload, type LibraryItem } from "../library-api";
+import type { CharRigApi, PartName, SwapSource } from "../rig-api";
+import { bringMedia } from "./insert";
+import { isPicture } from "./kinds";
+import { isSkeleton } from "./source";
+import { orSay } from "./store";
+
+const { h } = util;
+
+const NO_CHARACTER = "Chọn nhân vật đã rig trong bố cục trước";
+const SKELETON =
+  'Nhân vật dùng Bộ xương chưa hỗ trợ "Đổi bộ phận" — hãy thay hình từng bộ phận rồi gắn lại vào xương';
+const CHOOSE = "Chọn nhân vật đã rig trong bố cục (lớp comp nhân vật) trước";
+const HINT =
+  "Bộ phận mới được đặt khớp điểm xoay của nhân vật đang chọn (tỉ lệ theo chiều cao nhân vật). Keyframe chuyển động " +
+  "giữ nguyên. Ctrl+Z để hoàn tác.";
+/** What is exchanged most often. */
+const USUAL: readonly string[] = ["dau", "toc"];
+
+const layersOf = (item: LibraryItem): readonly SavedLayer[] => {
+  const { comps, main } = item.payload as CharPayload;
+  return comps?.[main]?.layers ?? [];
+};
+
+/** The project's medium for a drawn part. */
+async function bringDrawing(item: LibraryItem, part: PartName, { data }: SavedLayer): Promise<string | null> {
+  const png = data["png"];
+  if (!isPicture(png)) return null;
+  const file = await (await fetch(png)).blob();
+  const { w: width, h: height } = data as { w?: number; h?: number };
+  const meta = {
+    id: part,
+    name: `${item.name} / ${part}`,
+    fileName: `${part}.png`,
+    kind: "image",
+    width: width ?? 0,
+    height: height ?? 0,
+    duration: 0,
+    size: file.size,
+    srcKind: "lib",
+  } as const;
+  const { ids } = await Media.bringIn([{ meta, file }], { group: `Thư viện: ${item.name}` });
+  return ids.get(part) ?? null;
+}
+
+async function pictureOf(item: LibraryItem, part: PartName): Promise<string | null> {
+  const layer = layersOf(item).find(({ rig }) => rig?.part === part);
+  const id = layer?.data.mediaId;
+  if (layer?.type === "drawing") return bringDrawing(item, part, layer);
+  if (layer?.type !== "image" || !id || !item.blobs[id]) return null;
+  return (await bringMedia(item, [id])).get(id) ?? null;
+}
+
+/** The character of the item with the pictures of these parts, which the project has from now on. */
+async function swapSource(item: LibraryItem, parts: readonly PartName[]): Promise<SwapSource | null> {
+  const layers = layersOf(item);
+  const root = layers.find(({ rig }) => rig?.root);
+  if (!root) return null;
+  const pictures = new Map<PartName, string>();
+  for (const part of parts) {
+    const mediaId = await pictureOf(item, part);
+    if (mediaId) pictures.set(part, mediaId);
+  }
+  return {
+    layers,
+    root,
+    skeleton: item.skeleton ?? root.rig!.skeleton ?? "real",
+    image(part) {
+      const mediaId = pictures.get(part);
+      return mediaId ? { mediaId } : null;
+    },
+  };
+}
+
+/** A figure on bones has no parts that could be exchanged. */
+function hasSkeleton(): boolean {
+  const selected = App.getSelectedLayers();
+  const inside = selected.flatMap((layer) => Project.getCompData(openableComp(layer))?.layers ?? []);
+  return [...Project.withCompanions(selected), ...inside].some(isSkeleton);
+}
+
+interface Choice {
+  item: string;
+  groups: Set<string>;
+}
+
+function form(choice: Choice, items: readonly LibraryItem[], { SWAP_GROUPS }: CharRigApi): HTMLElement {
+  const el = h("div");
+  const rows = SWAP_GROUPS.map(([key, label]) => ({ type: "checkbox", inline: true, key, label }));
+  UI.buildSchema(
+    el,
+    [
+      {
+        type: "select",
+        label: "Lấy từ: ",
+        key: "item",
+        options: items.map(({ id, name }) => [id, name] as const),
+      },
+      ...rows,
+    ],
+    {
+      get: (key) => (key === "item" ? choice.item : choice.groups.has(key)),
+      set(key, value) {
+        if (key === "item") choice.item = value;
+        else if (value) choice.groups.add(key);
+        else choice.groups.delete(key);
+      },
+    },
+  );
+  el.append(h("p", { class: "hint" }, HINT));
+  return el;
+}
+
+export const swapping = {
+  async swapFrom(itemId, groups) {
+    const { CharRig } = App;
+    const character = CharRig?.findChar();
+    if (!CharRig || !character) {
+      UI.toast(NO_CHARACTER, "warn");
+      return null;
+    }
+    const item = CharLib.get(itemId);
+    if (!item) return null;
+    const wanted = CharRig.SWAP_GROUPS.flatMap(([id, , parts]) => (groups.includes(id) ? parts : []));
+    const kind = item.skeleton ?? "real";
+    // Pictures of a character that does not fit have no business in the project.
+    const source = await swapSource(item, kind === character.skeleton ? wanted : []);
+    if (!source) {
+      UI.toast(`“${item.name}” chưa rig — không lấy bộ phận được`, "warn");
+      return null;
+    }
+    // Reading the pictures took its time: the character is looked up again.
+    const now = CharRig.findChar();
+    const result = now && CharRig.swapParts(now, source, groups);
+    if (!result) return null;
+    const { swapped, skipped } = result;
+    const rest = skipped.length ? ` (bỏ qua: ${skipped.join(", ")})` : "";
+    UI.toast(`Đã đổi ${swapped.length} bộ phận từ “${item.name}”${rest}`, "ok");
+    return result;
+  },
+
+  swapDialog() {
+    const { CharRig } = App;
+    const character = CharRig?.findChar();
+    if (!CharRig || !character) {
+      UI.toast(hasSkeleton() ? SKELETON : CHOOSE, "warn");
+      return;
+    }
+    const kind = CharRig.SKELETONS[character.skeleton];
+    const items = CharLib.list().filter(
+      ({ rigged, skeleton }) => rigged && (skeleton ?? "real") === character.skeleton,
+    );
+    if (!items.length) {
+      UI.toast(`Thư viện chưa có nhân vật khác kiểu “${kind}” để lấy bộ phận`, "warn");
+      return;
+    }
+    const choice: Choice = { item: items[0]!.id, groups: new Set(USUAL) };
+    const swap = () => CharLib.swapFrom(choice.item, [...choice.groups]);
+    UI.dialog({
+      title: `Đổi bộ phận — khung ${kind}`,
+      width: 460,
+      content: form(choice, items, CharRig),
+      buttons: [
+        { label: "Hủy" },
+        {
+          label: "Đổi",
+          primary: true,
+          run(close) {
+            close();
+            void orSay(swap(), "Không đổi được bộ phận");
+          },
+        },
+      ],
+    });
+  },
+} satisfies Partial<CharLibApi>;
