@@ -21,7 +21,12 @@ const written = (name: string) =>
       });
       const source = (await window.App.VideoDecodeSource.open(video.src))!;
       const numbers: number[] = [];
-      for (let i = 0; i < source.info.samples; i++) numbers.push(numberOf((await source.frameAt(i / 30))!));
+      for (let i = 0; ; i++) {
+        const picture = (await source.frameAt(i / 30))!;
+        // Past the end the last one stays.
+        if (picture.timestamp < ((i - 0.5) / 30) * 1e6) break;
+        numbers.push(numberOf(picture));
+      }
       source.close();
       return { seconds: video.duration, numbers };
     },

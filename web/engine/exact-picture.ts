@@ -1,3 +1,4 @@
+import { firstBegin, pictureBegin } from "./decode/times";
 import { loadNow } from "./loading";
 
 /**
@@ -9,6 +10,8 @@ export const INTO_PICTURE = 0.0008;
 export const LAST_MOMENT = 0.001;
 /** The middle of the last picture at 120 per second, and inside it at any lower rate. */
 const BEFORE_END = 0.004;
+/** Files and browsers round the beginnings of pictures. */
+const SAME = 0.0006;
 /**
  * The browser reports a seek before the new picture is there. A busy computer needs long for it; once a new one
  * has come, another would follow soon.
@@ -17,26 +20,32 @@ const NO_PICTURE_LIMIT = 2000;
 const NEXT_PICTURE_LIMIT = 300;
 const SEEK_LIMIT = 8000;
 
-/** From when to when in the file the picture lasts that an element shows. */
-export interface PictureSpan {
-  from: number;
-  to: number;
-}
-
-function shownPicture(video: HTMLVideoElement): PictureSpan | null {
+/** When the picture begins that an element shows. */
+function shownBegin(video: HTMLVideoElement): number | null {
   try {
     const frame = new VideoFrame(video);
-    const from = frame.timestamp / 1e6;
-    const to = from + (frame.duration ?? 0) / 1e6;
+    const { timestamp } = frame;
     frame.close();
-    return { from, to };
+    return timestamp / 1e6;
   } catch {
     return null;
   }
 }
 
-const lasts = (span: PictureSpan | null, t: number): boolean =>
-  span !== null && span.from <= t + 0.0001 && t < span.to + 0.0001;
+const same = (shown: number | null, begin: number | null): boolean =>
+  shown !== null && begin !== null && Math.abs(shown - begin) < SAME;
+
+/**
+ * Whether a resting element shows another picture than the one of its time. Only in films whose first picture comes
+ * later than their first data, such as many that are stored in fragments, browsers miss the pictures right behind a
+ * key frame when they seek.
+ */
+export async function showsWrong(video: HTMLVideoElement): Promise<boolean> {
+  if (!(await firstBegin(video.currentSrc))) return false;
+  const begin = await pictureBegin(video.currentSrc, video.currentTime);
+  const shown = shownBegin(video);
+  return begin !== null && shown !== null && !same(shown, begin);
+}
 
 /** Completes with the element's next event of that name; false after an error or the limit. */
 function event(video: HTMLVideoElement, name: string, limit: number): Promise<boolean> {
@@ -64,47 +73,31 @@ function nextPicture(video: HTMLVideoElement): Promise<void> {
   });
 }
 
-/** Where the last picture of an element begins, known once something after it was sought. */
-const lastPictures = new WeakMap<HTMLVideoElement, number>();
-
-/** Waits for the picture of that time; `before` is the beginning of the one shown before the seek. */
-async function awaitPicture(video: HTMLVideoElement, t: number, before?: number): Promise<PictureSpan> {
+/** Waits for the picture with that beginning, or for any new one where the browser shows another. */
+async function awaitPicture(
+  video: HTMLVideoElement,
+  begin: number | null,
+  before: number | null,
+): Promise<boolean> {
   const start = performance.now();
   for (;;) {
-    const shown = shownPicture(video);
-    if (shown && (lasts(shown, t) || (shown.to <= t && shown.from === lastPictures.get(video)))) return shown;
-    const limit = shown && shown.from !== before ? NEXT_PICTURE_LIMIT : NO_PICTURE_LIMIT;
-    if (performance.now() - start > limit) {
-      if (shown && shown.to <= t) lastPictures.set(video, shown.from);
-      return shown ?? { from: t, to: t };
-    }
+    const shown = shownBegin(video);
+    if (same(shown, begin)) return true;
+    const limit = shown !== before ? NEXT_PICTURE_LIMIT : NO_PICTURE_LIMIT;
+    if (performance.now() - start > limit) return shown !== null;
     await nextPicture(video);
   }
 }
 
-/**
- * Brings the picture at a file time into a paused element, past the end the last one. Completes with the span
- * of the picture shown, which ends before `t` where the pictures end before the sound; null when that failed.
- */
-export async function showPicture(
-  video: HTMLVideoElement,
-  t: number,
-  limit = SEEK_LIMIT,
-): Promise<PictureSpan | null> {
+/** Brings the picture at a file time into a paused element, past the end the last one; false when that failed. */
+export async function showPicture(video: HTMLVideoElement, t: number, limit = SEEK_LIMIT): Promise<boolean> {
   loadNow(video);
-  if (video.error || (video.readyState < 1 && !(await event(video, "loadedmetadata", limit)))) return null;
+  if (video.error || (video.readyState < 1 && !(await event(video, "loadedmetadata", limit)))) return false;
   const end = Number.isFinite(video.duration) ? video.duration : Number.POSITIVE_INFINITY;
   const target = Math.min(t, Math.max(0, end - BEFORE_END));
-  const before = shownPicture(video);
-  if (video.readyState >= 2 && !video.seeking && lasts(before, target)) return before;
+  const begin = await pictureBegin(video.currentSrc, target);
+  const before = shownBegin(video);
+  if (video.readyState >= 2 && !video.seeking && same(before, begin)) return true;
   video.currentTime = target;
-  if (!(await event(video, "seeked", limit))) return null;
-  return awaitPicture(video, target, before?.from);
-}
-
-/** An element that only serves to take pictures from; it makes no sound. */
-export function pictureElement(url: string): HTMLVideoElement {
-  const video = document.createElement("video");
-  Object.assign(video, { muted: true, playsInline: true, preload: "auto", src: url });
-  return video;
+  return (await event(video, "seeked", limit)) && awaitPicture(video, begin, before);
 }

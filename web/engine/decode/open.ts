@@ -1,10 +1,11 @@
+import type { InputVideoTrack } from "mediabunny";
 import { limited } from "../time-limit";
 import { VideoDecodeSource, type VideoDecodeSourceApi } from "./api";
-import { fileAt, movieOf } from "./movie";
+import { fileAt, openInput } from "./input";
 import { Source } from "./source";
 
 const OPEN_LIMIT = 20_000;
-/** Media elements take this for small pictures that do not name their colours, decoders take that of large ones. */
+/** What media elements take for films that do not name their colours; decoders would take those of large ones. */
 const SMALL = 720;
 const SMALL_COLOURS: VideoColorSpaceInit = {
   matrix: "smpte170m",
@@ -12,24 +13,42 @@ const SMALL_COLOURS: VideoColorSpaceInit = {
   transfer: "smpte170m",
   fullRange: false,
 };
+/** These are shown in the colours of small films at any size. */
+const ALWAYS_SMALL = /^(vp09|av01)/;
 
-async function acceptedConfig(wanted: VideoDecoderConfig): Promise<VideoDecoderConfig | null> {
-  for (const hardwareAcceleration of ["prefer-hardware", "no-preference"] as const) {
-    const config = { ...wanted, hardwareAcceleration };
-    if ((await VideoDecoder.isConfigSupported(config)).supported) return config;
-  }
-  return null;
+/** What the decoder is told about the film; null when the browser has none for it. */
+async function decoderConfig(track: InputVideoTrack): Promise<VideoDecoderConfig | null> {
+  const found = await track.getDecoderConfig();
+  if (!found) return null;
+  const { matrix, primaries, transfer } = found.colorSpace ?? {};
+  const small = ALWAYS_SMALL.test(found.codec) || (await track.getCodedHeight()) < SMALL;
+  return small && !(matrix || primaries || transfer) ? { ...found, colorSpace: SMALL_COLOURS } : found;
+}
+
+async function hardwareFor(config: VideoDecoderConfig): Promise<boolean> {
+  const { supported } = await VideoDecoder.isConfigSupported({
+    ...config,
+    hardwareAcceleration: "prefer-hardware",
+  });
+  return Boolean(supported);
 }
 
 async function openSource(url: string): Promise<Source | null> {
-  const file = await fileAt(url);
-  const movie = await movieOf(file);
-  const track = movie && VideoDecodeSource.parse(movie, "vide");
-  if (!track || "err" in track || !track.samples.length) return null;
-  const { codec, description, height } = track;
-  const colorSpace = height < SMALL ? SMALL_COLOURS : undefined;
-  const config = await acceptedConfig({ codec, description, colorSpace, optimizeForLatency: false });
-  return config && new Source(file, track, config);
+  const input = await openInput(await fileAt(url));
+  try {
+    const track = await input.getPrimaryVideoTrack();
+    const config = track && (await decoderConfig(track));
+    if (config && (await track.canDecode())) {
+      // The package asks its track for this before it makes a decoder.
+      track.getDecoderConfig = async () => config;
+      return await Source.open(input, track, config.codec, await hardwareFor(config));
+    }
+  } catch (error) {
+    input.dispose();
+    throw error;
+  }
+  input.dispose();
+  return null;
 }
 
 export const opening = {

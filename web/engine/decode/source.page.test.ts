@@ -1,9 +1,14 @@
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { MkvOutputFormat, MovOutputFormat, Mp4OutputFormat } from "mediabunny";
+import { afterEach, beforeEach, describe, expect, it, test, vi } from "vitest";
 import "../../model";
 import "..";
 import { numberIn } from "../../../tests/counter";
+import clipUrl from "../../../tests/media/clip.mp4?url";
 import counterUrl from "../../../tests/media/counter.mp4?url";
+import silentUrl from "../../../tests/media/silent.mp4?url";
+import { type Remux, remux } from "../../../tests/remux";
 import { type FrameSource, VideoDecodeSource } from "./api";
+import { drawable } from "./plate";
 
 /** The film has 150 pictures, 30 a second, with a key frame at every 48th. */
 const FRAMES = 150;
@@ -15,6 +20,17 @@ beforeEach(async () => {
 afterEach(() => source.close());
 
 const at = async (frame: number) => numberIn((await source.frameAt(frame / 30))!);
+
+async function openBytes(...parts: BlobPart[]): Promise<FrameSource | null> {
+  const url = URL.createObjectURL(new Blob(parts));
+  const opened = await VideoDecodeSource.open(url);
+  URL.revokeObjectURL(url);
+  if (opened) {
+    source.close();
+    source = opened;
+  }
+  return opened;
+}
 
 it("gives every picture in order without beginning anew, and the last one past the end", async () => {
   const seen: number[] = [];
@@ -49,30 +65,101 @@ it("holds the wanted frame until it moves on, and none after closing", async () 
   await expect(source.frameAt(0.2)).rejects.toThrow("bộ giải mã đã đóng");
 });
 
-it("shows the colours of the media element, also where the file does not name them", async () => {
+/** What a media element shows of a film at first, and what its colours are. */
+async function shownBy(url: string): Promise<[ImageData, VideoColorSpaceInit]> {
   const video = document.createElement("video");
-  video.src = counterUrl;
+  video.src = url;
   await new Promise((resolve) => {
     video.requestVideoFrameCallback(resolve);
   });
   const shown = new VideoFrame(video);
-  expect((await source.frameAt(0))!.colorSpace.toJSON()).toEqual(shown.colorSpace.toJSON());
+  const colours = shown.colorSpace.toJSON();
   shown.close();
+  return [pixelsOf(video, video.videoWidth, video.videoHeight), colours];
+}
+
+function pixelsOf(picture: CanvasImageSource, width: number, height: number): ImageData {
+  const ctx = new OffscreenCanvas(width, height).getContext("2d")!;
+  ctx.drawImage(picture, 0, 0, width, height);
+  return ctx.getImageData(0, 0, width, height);
+}
+
+it("shows the colours of the media element, also where the file does not name them", async () => {
+  const [, colours] = await shownBy(counterUrl);
+  expect((await source.frameAt(0))!.colorSpace.toJSON()).toEqual(colours);
 });
 
-it("opens nothing that only a media element can play", async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => {});
-  const film = new Uint8Array(await (await fetch(counterUrl)).arrayBuffer());
-  const turned = film.slice();
-  const tkhd = [...turned.keys()].find((i) => String.fromCharCode(...turned.subarray(i, i + 4)) === "tkhd")!;
-  turned[tkhd + 45] = 0;
-  for (const bytes of [turned, film.slice(0, -200), new Uint8Array(500)]) {
-    const url = URL.createObjectURL(new Blob([bytes]));
-    expect(await VideoDecodeSource.open(url)).toBeNull();
-    URL.revokeObjectURL(url);
-  }
-  expect(await VideoDecodeSource.open("blob:gone")).toBeNull();
-  VideoDecodeSource.disabled = true;
-  expect(await VideoDecodeSource.open(counterUrl)).toBeNull();
-  VideoDecodeSource.disabled = false;
+describe("films of every make", () => {
+  test.each<[string, Remux]>([
+    ["in fragments", { format: new Mp4OutputFormat({ fastStart: "fragmented" }) }],
+    ["MOV", { format: new MovOutputFormat() }],
+    ["MKV", { format: new MkvOutputFormat() }],
+  ])("%s are decoded in order", async (_, shape) => {
+    expect(await openBytes(await remux(counterUrl, shape))).not.toBeNull();
+    const seen: number[] = [];
+    for (let i = 0; i < 60; i++) seen.push(await at(i + 0.02));
+    expect([seen, source._resets]).toEqual([Array.from({ length: 60 }, (_, i) => i), 0]);
+  });
+
+  test.each([90, 180, 270] as const)(
+    "turned by %s degrees are as upright as in a player",
+    async (rotation) => {
+      const film = await remux(counterUrl, { format: new Mp4OutputFormat(), rotation });
+      await openBytes(film);
+      const url = URL.createObjectURL(film);
+      const [{ width, height, data }] = await shownBy(url);
+      const picture = (await drawable(source, await source.frameAt(0)))!;
+      expect(pixelsOf(picture, width, height).data).toEqual(data);
+    },
+  );
+
+  it("that begin late or have few pictures show each from its own time on", async () => {
+    const times = [2, 2.1, 2.11, 2.9];
+    const timeOf = (i: number) => times[i] ?? null;
+    await openBytes(await remux(counterUrl, { format: new MkvOutputFormat(), timeOf }));
+    const asked = [0, 1, 2, 2.09, 2.1, 2.12, 2.5, 2.89, 2.9, 9, 2.1];
+    const seen: number[] = [];
+    for (const time of asked) seen.push(numberIn((await source.frameAt(time))!));
+    expect(seen).toEqual([0, 0, 0, 0, 1, 2, 2, 2, 3, 3, 1]);
+  });
+});
+
+describe("damaged films", () => {
+  it("show what can be read, and the last picture in between", async () => {
+    const film = new Uint8Array(await (await fetch(counterUrl)).arrayBuffer());
+    const tables = String.fromCharCode(...film).lastIndexOf("moov");
+    // A hole in the second third, which begins with a key frame.
+    const middle = Math.round(tables * 0.5);
+    film.fill(0, middle, middle + 300);
+    await openBytes(film);
+    const seen: number[] = [];
+    for (let i = 0; i < FRAMES; i += 5) seen.push(await at(i));
+    expect(source.damaged).toBe(true);
+    expect(seen.slice(0, 9)).toEqual([0, 5, 10, 15, 20, 25, 30, 35, 40]);
+    expect(seen.slice(-5)).toEqual([125, 130, 135, 140, 145]);
+    expect(seen).toEqual([...seen].sort((a, b) => a - b));
+  });
+
+  it("that nobody can read are not opened", async () => {
+    vi.spyOn(console, "warn").mockImplementation(() => {});
+    const film = new Uint8Array(await (await fetch(counterUrl)).arrayBuffer());
+    for (const bytes of [film.slice(0, 2000), new Uint8Array(500), new Uint8Array()]) {
+      expect(await openBytes(bytes)).toBeNull();
+    }
+    expect(await VideoDecodeSource.open("blob:gone")).toBeNull();
+    VideoDecodeSource.disabled = true;
+    expect(await VideoDecodeSource.open(counterUrl)).toBeNull();
+    VideoDecodeSource.disabled = false;
+  });
+});
+
+it("decodes the sound of a film, as far as it is wanted, and knows a silent one", async () => {
+  const context = new OfflineAudioContext(2, 1, 48_000);
+  const { buffer } = (await VideoDecodeSource.decodeAudio(clipUrl, context))!;
+  expect(buffer!.duration).toBeGreaterThan(1);
+  const start = (await VideoDecodeSource.decodeAudio(clipUrl, context, { maxSec: 0.5 }))!.buffer!;
+  expect(start.duration).toBeCloseTo(0.5, 1);
+  const same = start.getChannelData(0).subarray(0, 20_000);
+  expect(same).toEqual(buffer!.getChannelData(0).subarray(0, 20_000));
+  expect(await VideoDecodeSource.decodeAudio(silentUrl, context)).toEqual({ noTrack: true });
 });

@@ -1,71 +1,55 @@
+import type { EncodedPacketSink, Input, InputVideoTrack, VideoSample, VideoSampleSink } from "mediabunny";
 import { type LimitError, limited } from "../time-limit";
-import type { FrameSource, TrackSample, TrackTable } from "./api";
+import type { FrameSource } from "./api";
 
-const WINDOW = 4 * 1024 * 1024;
 const FRAME_LIMIT = 10_000;
-const FLUSH_LIMIT = 8000;
-const OUTPUT_LIMIT = 2000;
-const MAX_PENDING = 8;
-/** Decoders hold back some pictures to put them in order, but never as many as this. */
-const MOST_SILENT = 100;
-/** Files round their times: a request this near before a frame still means it. */
+/** Files round their times: a request this near before a frame still means it. In microseconds, as all times here. */
 const NUDGE = 200;
 const STEP_BACK = 500;
+/** Nearer pictures are reached by decoding on, without a look for a key frame before them. */
+const JUMP = 500_000;
 
-/** Reads samples through a window, so that the file never lies in memory whole. */
-export class SampleReader {
-  #start = 0;
-  #bytes = new Uint8Array();
+const PLACES = { metadataOnly: true } as const;
 
-  constructor(private readonly file: Blob) {}
+/** A time of a picture for the package, which would find the picture before it when rounding took a bit away. */
+const seconds = (time: number): number => (time + 1) / 1e6;
 
-  async read({ off, size }: TrackSample): Promise<Uint8Array<ArrayBuffer>> {
-    if (off < this.#start || off + size > this.#start + this.#bytes.length) {
-      this.#bytes = new Uint8Array(await this.file.slice(off, off + Math.max(WINDOW, size)).arrayBuffer());
-      this.#start = off;
-    }
-    return this.#bytes.subarray(off - this.#start, off - this.#start + size);
-  }
-}
-
-/** A decoder that goes through one track and steps back to a key frame only when it must. */
+/** A decoder that goes through one film and begins anew at a key frame only when it must. */
 export class Source implements FrameSource {
-  readonly info: FrameSource["info"];
   _lastUs?: number;
   _resets = 0;
-  readonly #samples: TrackSample[];
-  readonly #keys: number[] = [];
-  readonly #begin: number;
-  readonly #end: number;
-  readonly #reader: SampleReader;
-  #decoder: VideoDecoder;
-  /** Decoded frames by time; the first one is lent to the caller. */
-  #frames: VideoFrame[] = [];
-  #next = 0;
-  /** Where decoding began last. */
-  #from = 0;
-  #flushed = false;
+  damaged = false;
+  /** The pictures in order, beginning with the one shown at `#from`; null behind the last readable one. */
+  #coming: AsyncGenerator<VideoSample, void> | null = null;
+  #from: number;
+  /** Lent to the caller. */
+  #shown: VideoFrame | null = null;
+  #next: VideoFrame | null = null;
   #closed = false;
-  #error: unknown = null;
-  #wake: (() => void)[] = [];
 
-  constructor(
-    file: Blob,
-    track: TrackTable,
-    private readonly config: VideoDecoderConfig,
+  private constructor(
+    private readonly input: Input,
+    private readonly pictures: VideoSampleSink,
+    private readonly packets: EncodedPacketSink,
+    /** When the first picture is shown. */
+    private readonly begin: number,
+    readonly info: FrameSource["info"],
   ) {
-    const hw = config.hardwareAcceleration === "prefer-hardware";
-    this.info = { codec: track.codec, hw, samples: track.samples.length };
-    this.#samples = track.samples;
-    for (const [i, { key }] of track.samples.entries()) if (key) this.#keys.push(i);
-    const [begin, end] = track.samples.reduce(
-      ([first, last], { pts }) => [Math.min(first, pts), Math.max(last, pts)],
-      [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY],
+    this.#from = begin;
+    this.#decodeFrom(begin);
+  }
+
+  static async open(input: Input, track: InputVideoTrack, codec: string, hw: boolean): Promise<Source> {
+    const { EncodedPacketSink, VideoSampleSink } = await import("mediabunny");
+    const hardwareAcceleration = hw ? "prefer-hardware" : "no-preference";
+    const turn = { rotation: await track.getRotation(), flip: await track.getFlip() };
+    return new Source(
+      input,
+      new VideoSampleSink(track, { hardwareAcceleration }),
+      new EncodedPacketSink(track),
+      Math.round((await track.getFirstTimestamp()) * 1e6),
+      { codec, hw, turn },
     );
-    this.#begin = begin;
-    this.#end = end;
-    this.#reader = new SampleReader(file);
-    this.#decoder = this.#newDecoder();
   }
 
   async frameAt(fileTime: number): Promise<VideoFrame | null> {
@@ -81,147 +65,97 @@ export class Source implements FrameSource {
     if (this.#closed) return;
     this.#closed = true;
     this.#dropFrames();
-    if (this.#decoder.state !== "closed") this.#decoder.close();
-    this.#notify();
+    this.#coming?.return();
+    this.input.dispose();
+  }
+
+  /** How far decoding has come. */
+  get #reached(): number {
+    return Math.max(this.#from, (this.#next ?? this.#shown)?.timestamp ?? this.#from);
   }
 
   async #frameAt(fileTime: number): Promise<VideoFrame | null> {
-    const asked = Math.round(fileTime * 1e6) + NUDGE;
-    const position = this.#frames[0]?.timestamp ?? this._lastUs ?? Number.NEGATIVE_INFINITY;
-    this._lastUs = asked > this.#end ? this.#end + 1 : asked;
-    const wanted = Math.max(this._lastUs, this.#begin);
-    const key = this.#keyBefore(wanted);
-    const gone = this.#decoder.state === "closed";
-    if (gone || position > wanted + STEP_BACK || key > this.#next) this.#restart(key);
-    await this.#decodeAhead();
-    while (!this.#settled(wanted)) await this.#pump();
+    const wanted = Math.max(Math.round(fileTime * 1e6) + NUDGE, this.begin);
+    this._lastUs = wanted;
     this.#check();
-    this.#expectPictures(wanted);
-    let shown = this.#frames.findLastIndex(({ timestamp }) => timestamp <= wanted);
-    if (shown < 0) shown = 0;
-    for (const frame of this.#frames.splice(0, shown)) frame.close();
-    return this.#frames[0] ?? null;
+    if (await this.#mustJump(wanted)) {
+      this._resets++;
+      this.#dropFrames();
+      this.#decodeFrom(wanted);
+    }
+    while (!this.#next || this.#next.timestamp <= wanted) {
+      if (this.#next) {
+        this.#shown?.close();
+        this.#shown = this.#next;
+      }
+      this.#next = await this.#take();
+      if (!this.#next) break;
+    }
+    // Past the end, so that clips which show the end one after another can share the source.
+    if (!this.#next && this.#shown) this._lastUs = Math.min(wanted, this.#shown.timestamp + 1);
+    return this.#shown ?? this.#next;
   }
 
-  /** The next frames come while the caller works with this one. */
-  async #decodeAhead(): Promise<void> {
-    while (this.#frames.length + this.#decoder.decodeQueueSize < MAX_PENDING && (await this.#send()));
+  async #mustJump(wanted: number): Promise<boolean> {
+    const position = this.#shown?.timestamp ?? this.#from;
+    if (wanted < position - STEP_BACK) return true;
+    if (wanted < this.#reached + JUMP || !this.#coming) return false;
+    const key = await this.packets.getKeyPacket(seconds(wanted), PLACES);
+    return key !== null && key.microsecondTimestamp > this.#reached;
+  }
+
+  #decodeFrom(time: number): void {
+    this.#coming?.return();
+    this.#from = time;
+    this.#coming = this.pictures.samples(seconds(time));
+  }
+
+  /** The next picture, or null behind the last one. */
+  async #take(): Promise<VideoFrame | null> {
+    while (this.#coming) {
+      try {
+        const { value } = await this.#coming.next();
+        this.#check();
+        if (value) {
+          const frame = value.toVideoFrame();
+          value.close();
+          return frame;
+        }
+        // Some decoders take everything and give neither pictures nor an error: another way has to show them.
+        if (!this.#shown) throw new Error("bộ giải mã không trả hình");
+        this.#coming = null;
+      } catch (error) {
+        this.#check();
+        await this.#goOnAfter(error);
+      }
+    }
+    return null;
+  }
+
+  async #goOnAfter(error: unknown): Promise<void> {
+    // Browsers take idle decoders away from hidden pages.
+    if ((error as Error).name === "QuotaExceededError") return this.#decodeFrom(this.#reached);
+    // Nothing came at all: it is not the film that is at fault.
+    if (!this.#shown && !this.damaged && this.#from === this.begin) throw error;
+    this.damaged = true;
+    // The last readable picture before the damage stays on show. A jump behind it has not come upon it.
+    const before = await this.packets.getKeyPacket(seconds(this.#reached), PLACES);
+    if (!this.#shown && before && before.microsecondTimestamp < this.#from) {
+      return this.#decodeFrom(before.microsecondTimestamp);
+    }
+    const broken = await this.packets.getPacket(seconds(this.#reached), PLACES);
+    const key = broken && (await this.packets.getNextKeyPacket(broken, PLACES));
+    if (key) this.#decodeFrom(key.microsecondTimestamp);
+    else this.#coming = null;
   }
 
   #check(): void {
-    if (this.#error) throw this.#error;
     if (this.#closed) throw new Error("bộ giải mã đã đóng");
   }
 
-  /** No frame still to come can be the one at that time. */
-  #settled(wanted: number): boolean {
-    this.#check();
-    const last = this.#frames.at(-1);
-    return this.#flushed || (last !== undefined && last.timestamp > wanted);
-  }
-
-  /**
-   * Some decoders take everything and give neither pictures nor an error: then another way has to show them. Single
-   * pictures may be missing, as in damaged files.
-   */
-  #expectPictures(wanted: number): void {
-    const last = this.#frames.at(-1)?.timestamp ?? Number.NEGATIVE_INFINITY;
-    if (last > wanted) return;
-    const missing = this.#samples.filter(({ pts }) => pts > last && pts <= wanted).length;
-    if (missing > MAX_PENDING || !this.#frames.length) throw new Error("bộ giải mã không trả hình");
-  }
-
-  async #pump(): Promise<void> {
-    if (this.#next === this.#samples.length) return this.#flush();
-    if (!this.#frames.length && this.#next - this.#from > MOST_SILENT) this.#expectPictures(0);
-    while (this.#decoder.decodeQueueSize < MAX_PENDING && (await this.#send()));
-    if (this.#next === this.#samples.length) return;
-    await new Promise<void>((resolve) => {
-      const timer = setTimeout(resolve, OUTPUT_LIMIT);
-      this.#wake.push(() => {
-        clearTimeout(timer);
-        resolve();
-      });
-    });
-  }
-
-  async #send(): Promise<boolean> {
-    const sample = this.#samples[this.#next];
-    if (!sample) return false;
-    const data = await this.#reader.read(sample);
-    this.#check();
-    const type = sample.key ? "key" : "delta";
-    this.#decoder.decode(new EncodedVideoChunk({ type, timestamp: sample.pts, duration: sample.us, data }));
-    this.#next++;
-    return true;
-  }
-
-  async #flush(): Promise<void> {
-    try {
-      await limited(this.#decoder.flush(), FLUSH_LIMIT, "flush bộ giải mã quá giờ");
-      this.#flushed = true;
-    } catch (error) {
-      this.#error ??= error;
-      if ((error as LimitError).timeout) this.close();
-    }
-  }
-
-  /** The last key frame at or before a time. */
-  #keyBefore(wanted: number): number {
-    let low = 0;
-    let high = this.#keys.length;
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (this.#samples[this.#keys[middle]].pts <= wanted + 1) low = middle + 1;
-      else high = middle;
-    }
-    return this.#keys[low - 1] ?? 0;
-  }
-
-  #restart(sample: number): void {
-    this.#check();
-    this._resets++;
-    this.#dropFrames();
-    if (this.#decoder.state === "closed") this.#decoder = this.#newDecoder();
-    else {
-      this.#decoder.reset();
-      this.#decoder.configure(this.config);
-    }
-    this.#next = this.#from = sample;
-    this.#flushed = false;
-  }
-
-  #newDecoder(): VideoDecoder {
-    const decoder = new VideoDecoder({
-      output: (frame) => this.#take(frame),
-      error: (error) => this.#fail(error),
-    });
-    decoder.addEventListener("dequeue", () => this.#notify());
-    decoder.configure(this.config);
-    return decoder;
-  }
-
-  #take(frame: VideoFrame): void {
-    if (this.#closed) {
-      frame.close();
-      return;
-    }
-    const at = this.#frames.findLastIndex(({ timestamp }) => timestamp <= frame.timestamp);
-    this.#frames.splice(at + 1, 0, frame);
-    this.#notify();
-  }
-
-  #fail(error: DOMException): void {
-    // Browsers take idle decoders away from hidden pages. The next request makes another one.
-    if (error.name !== "QuotaExceededError") this.#error ??= error;
-    this.#notify();
-  }
-
-  #notify(): void {
-    for (const wake of this.#wake.splice(0)) wake();
-  }
-
   #dropFrames(): void {
-    for (const frame of this.#frames.splice(0)) frame.close();
+    this.#shown?.close();
+    this.#next?.close();
+    this.#shown = this.#next = null;
   }
 }

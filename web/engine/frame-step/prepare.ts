@@ -1,12 +1,14 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { type FrameSource, VideoDecodeSource } from "../decode/api";
+import { drawable } from "../decode/plate";
 import { INTO_PICTURE } from "../exact-picture";
+import { Media } from "../media/api";
+import { tellDamaged } from "../media/damage";
 import { Engine } from "../playback/api";
 import { VideoReverse } from "../reverse/api";
 import type { LimitError } from "../time-limit";
 import { type FramePlace, FrameStep, type FrameStepApi, type PrepareOptions } from "./api";
-import { drawable } from "./plate";
 import { clearFrames } from "./pool";
 
 /** What decoders add by themselves. */
@@ -60,10 +62,16 @@ async function reversed({ layer, mediaTime, who }: Clip, { signal, step }: Prepa
   }
 }
 
-function sought({ layer, mediaTime, who }: Clip, { step }: Preparation, how = "tua video"): Promise<boolean> {
+async function sought(
+  { layer, mediaTime, who }: Clip,
+  { step }: Preparation,
+  how = "tua video",
+): Promise<boolean> {
   FrameStep.decStats.seek++;
   step(`${how} «${who}»...`);
-  return FrameStep.seekEl(layer.rt.video, mediaTime + INTO_PICTURE);
+  const there = await FrameStep.seekEl(layer.rt.video, mediaTime + INTO_PICTURE);
+  await layer.rt.correct?.();
+  return there;
 }
 
 async function decoded(clip: Clip, source: FrameSource, preparation: Preparation): Promise<boolean> {
@@ -77,6 +85,7 @@ async function decoded(clip: Clip, source: FrameSource, preparation: Preparation
     const picture = frame.then((one) => drawable(source, one));
     const ready = await FrameStep.guard(picture, TIMEOUT.frameAt, `lấy khung «${who}»`, signal);
     if (!current()) return false;
+    if (source.damaged) tellDamaged(Media.get(layer.data.mediaId));
     decStats.dec++;
     layer.rt.exportFrame = ready;
     return ready !== null;

@@ -10,6 +10,6 @@ export const seek = {
     loadNow(element);
     if (!element.src && !element.currentSrc) return false;
     if (!element.paused) element.pause();
-    return (await showPicture(element, fileTime, limit)) !== null;
+    return showPicture(element, fileTime, limit);
   },
 } satisfies Partial<FrameStepApi>;

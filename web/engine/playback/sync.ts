@@ -31,8 +31,13 @@ function attempt(act: () => unknown): void {
   }
 }
 
+/** Stopped while they played: what they show then may already be the picture after their time. */
+const stopped = new WeakSet<HTMLMediaElement>();
+
 export function stop(element: HTMLMediaElement): void {
-  if (!element.paused) attempt(() => element.pause());
+  if (element.paused) return;
+  attempt(() => element.pause());
+  stopped.add(element);
 }
 
 function sendTo(element: HTMLMediaElement, target: number, tolerance: number): void {
@@ -45,7 +50,8 @@ function sendTo(element: HTMLMediaElement, target: number, tolerance: number): v
 /** Shows exactly the picture of that time, beyond the file's end its last one. */
 function park(element: HTMLMediaElement, target: number, tolerance = PARKED): void {
   if (element.readyState < 1) return;
-  sendTo(element, Math.min(target + INTO_PICTURE, element.duration || target), tolerance);
+  const wherever = stopped.delete(element);
+  sendTo(element, Math.min(target + INTO_PICTURE, element.duration || target), wherever ? -1 : tolerance);
 }
 
 /** The picture comes from the prepared frames; until they exist the parked element stands in. */

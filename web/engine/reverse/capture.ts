@@ -1,10 +1,10 @@
 import { App } from "../../core/app";
 import { EncodeLane } from "../encode";
 import type { Picture } from "../encode-worker";
+import { type Film, openFilm, sizeOf } from "../film";
 import { Media } from "../media/api";
 import { type OnProgress, type ReverseFrameCache, VideoReverse, type VideoReverseApi } from "./api";
 import { framesToCapture, isCurrent } from "./caches";
-import { type Film, openFilm } from "./film";
 
 const TOUCH_MAX_W = 1280;
 /** One picture is encoded while the next one is decoded and the one before is still on its way. */
@@ -12,10 +12,7 @@ const LANES = 2;
 
 /** The first picture fixes the size of all others. */
 function fixSize(cache: ReverseFrameCache, picture: Picture): void {
-  const [w, h] =
-    "displayWidth" in picture
-      ? [picture.displayWidth, picture.displayHeight]
-      : [picture.width, picture.height];
+  const [w, h] = sizeOf(picture);
   const most = App.Touch?.on ? TOUCH_MAX_W : VideoReverse.maxW;
   const scale = Math.min(1, most / w);
   cache.w = Math.max(2, Math.round(w * scale));

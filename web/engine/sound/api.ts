@@ -1,14 +1,9 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
+import type { SoundPiece } from "../decode/sound";
 import type { MediaPeaks } from "../media/api";
 
-/** A stretch of a sound, as it leaves the decoder. */
-export interface SoundPiece {
-  /** Seconds of the file at which it begins; below 0 for what is not heard. */
-  t: number;
-  rate: number;
-  channels: readonly Float32Array[];
-}
+export type { SoundPiece };
 
 /** The sound of media files, decoded in one place. */
 export interface MediaSoundApi {

@@ -5,7 +5,6 @@ import clipUrl from "../../../tests/media/clip.mp4?url";
 import silentUrl from "../../../tests/media/silent.mp4?url";
 import songUrl from "../../../tests/media/song.mp3?url";
 import { App } from "../../core/app";
-import { VideoDecodeSource } from "../decode/api";
 import { Media, type MediaPeaks } from "../media/api";
 import { MediaSound } from "./api";
 
@@ -68,13 +67,12 @@ test("a file that could not be read is tried again when its bytes lie elsewhere"
   expect(await MediaSound.whenPeaks(song)).toHaveProperty("n");
 });
 
-test("sound that the browser refuses is read through the film's own tables", async () => {
+test("sound that cannot be decoded piece by piece is decoded whole", async () => {
   const film = await importOne(clipUrl, "clip.mp4");
   const buffer = new AudioBuffer({ length: 48_000, sampleRate: 48_000 });
   buffer.getChannelData(0).fill(0.5, 24_000);
   vi.spyOn(AudioDecoder, "isConfigSupported").mockResolvedValue({ supported: false } as never);
-  vi.spyOn(MediaSound, "decodeFile").mockRejectedValue(new Error("unknown"));
-  vi.spyOn(VideoDecodeSource, "decodeAudio").mockResolvedValue({ buffer });
+  vi.spyOn(MediaSound, "decodeFile").mockResolvedValue(buffer);
   const { peaks } = (await MediaSound.whenPeaks(film)) as MediaPeaks;
   expect([peaks[100], peaks[900]]).toEqual([0, 0.5]);
 });

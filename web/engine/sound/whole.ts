@@ -1,4 +1,4 @@
-import { fileAt } from "../decode/movie";
+import { fileAt, openInput } from "../decode/input";
 import type { MediaSoundApi } from "./api";
 
 /** Files above this size are not taken into memory whole; their sound is read piece by piece. */
@@ -6,8 +6,7 @@ const LARGE = 512 * 1024 * 1024;
 
 /** Sound may begin later than the pictures of its file. Browsers leave that time out when they decode it. */
 async function startOf(file: Blob): Promise<number> {
-  const { ALL_FORMATS, BlobSource, Input } = await import("mediabunny");
-  const input = new Input({ source: new BlobSource(file), formats: ALL_FORMATS });
+  const input = await openInput(file);
   try {
     const track = await input.getPrimaryAudioTrack();
     return Math.max(0, (await track?.getFirstTimestamp()) ?? 0);

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { fileAt } from "../../engine/decode/movie";
+import { fileAt } from "../../engine/decode/input";
 import { FrameStep } from "../../engine/frame-step/api";
 import { Media } from "../../engine/media/api";
 import { Mp4Info } from "../../engine/mp4/api";

@@ -49,7 +49,12 @@ async function numbers({ blob }: ExportResult): Promise<number[]> {
   const url = URL.createObjectURL(blob!);
   const source = (await VideoDecodeSource.open(url))!;
   const found: number[] = [];
-  for (let i = 0; i < source.info.samples; i++) found.push(numberIn((await source.frameAt(i / 30))!));
+  for (let i = 0; ; i++) {
+    const picture = (await source.frameAt(i / 30))!;
+    // Past the end the last one stays.
+    if (picture.timestamp < ((i - 0.5) / 30) * 1e6) break;
+    found.push(numberIn(picture));
+  }
   source.close();
   URL.revokeObjectURL(url);
   return found;
@@ -90,7 +95,8 @@ describe("a film", () => {
     const url = URL.createObjectURL(blob!);
     const source = (await VideoDecodeSource.open(url))!;
     const { displayWidth, displayHeight } = (await source.frameAt(0))!;
-    expect([source.info.samples, displayWidth, displayHeight]).toEqual([1, 162, 34]);
+    expect([displayWidth, displayHeight]).toEqual([162, 34]);
+    expect((await source.frameAt(1))!.timestamp).toBe(0);
     source.close();
   });
 
@@ -135,6 +141,7 @@ describe("trouble with a frame", () => {
       const late = await openReal(url);
       return {
         info: source.info,
+        damaged: false,
         _resets: 0,
         get _lastUs() {
           return source._lastUs;

@@ -1,7 +1,8 @@
 import { App } from "../../core/app";
 import { type Bitmap, newBitmap, penOf } from "../../core/bitmap";
 import type { Layer, LayerRuntime } from "../../core/records";
-import { INTO_PICTURE, pictureElement, showPicture } from "../../engine/exact-picture";
+import { INTO_PICTURE } from "../../engine/exact-picture";
+import { openFilm, sizeOf } from "../../engine/film";
 
 declare module "../../core/records" {
   interface LayerRuntime {
@@ -15,26 +16,25 @@ declare module "../../core/records" {
 const POLL = 50;
 const POLLS = 150;
 
-async function capture(rt: LayerRuntime, video: HTMLVideoElement, at: number): Promise<void> {
-  video.addEventListener("loadeddata", () => App.Renderer.request());
-  if ((await showPicture(video, at + INTO_PICTURE)) && video.videoWidth) {
-    const canvas = newBitmap(video.videoWidth, video.videoHeight);
-    penOf(canvas).drawImage(video, 0, 0);
-    // The runtime part may serve another medium by now.
-    if (rt.video === video) rt.freezeCanvas = canvas;
-    // The film has served its purpose, and would go on taking memory.
-    video.removeAttribute("src");
-    video.load();
+async function capture(rt: LayerRuntime, url: string, at: number): Promise<void> {
+  const { freezeReady } = rt;
+  const film = await openFilm(url);
+  const picture = await film.at(at + INTO_PICTURE).finally(() => film.close());
+  // The runtime part may serve another medium by now.
+  if (picture && rt.freezeReady === freezeReady) {
+    const [width, height] = sizeOf(picture);
+    const canvas = newBitmap(width, height);
+    penOf(canvas).drawImage(picture, 0, 0, width, height);
+    rt.freezeCanvas = canvas;
   }
+  picture?.close();
   App.Renderer.request();
 }
 
 /** Takes the one picture that the clip shows. */
 export function initFreeze({ rt, data, name }: Layer, url: string): void {
-  const video = pictureElement(url);
-  rt.video = video;
   rt.freezeReady = () => Boolean(rt.freezeCanvas);
-  capture(rt, video, Math.max(0, Number(data.freezeAt) || 0)).catch((error) =>
+  capture(rt, url, Math.max(0, Number(data.freezeAt) || 0)).catch((error) =>
     console.warn("Không lấy được khung hình dừng của", name, error),
   );
 }

@@ -41,7 +41,10 @@ function pictureAt(layer: Layer, t: number): CanvasImageSource | null {
   const reversed = layer.reverse && !data.freeze;
   const prepared = reversed ? reversedPicture(layer, t) : null;
   if (prepared) return prepared;
-  return rt.video && (rt.pictured || rt.video.readyState >= 2) ? rt.video : null;
+  const { video, held } = rt;
+  const rests = video && !App.Engine.playing && video.currentTime === held?.time;
+  if (held && (rests || video?.error)) return held.picture;
+  return video && (rt.pictured || video.readyState >= 2) ? video : (held?.picture ?? null);
 }
 
 function drawNotice(ctx: CanvasRenderingContext2D, layer: Layer, { w, h }: LayerSize): void {
@@ -51,7 +54,8 @@ function drawNotice(ctx: CanvasRenderingContext2D, layer: Layer, { w, h }: Layer
   ctx.font = `${Math.round(h / 14)}px sans-serif`;
   ctx.textAlign = "center";
   ctx.textBaseline = "middle";
-  const text = layer.rt.video ? "Đang tải video..." : `Thiếu tệp: ${layer.name} (hãy nhập lại)`;
+  const text =
+    layer.rt.video || layer.rt.freezeReady ? "Đang tải video..." : `Thiếu tệp: ${layer.name} (hãy nhập lại)`;
   ctx.fillText(text, 0, 0, w);
 }
 

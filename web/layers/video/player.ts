@@ -1,24 +1,80 @@
 import { App } from "../../core/app";
-import type { Layer } from "../../core/records";
+import type { Layer, LayerRuntime } from "../../core/records";
+import type { Picture } from "../../engine/encode-worker";
+import { showsWrong } from "../../engine/exact-picture";
+import { openFilm } from "../../engine/film";
 import { loadInTurn } from "../../engine/loading";
+import { tellDamaged } from "../../engine/media/damage";
 
 declare module "../../core/records" {
   interface LayerRuntime {
     /** The element has had a picture; it keeps the last one while it seeks. */
     pictured?: boolean;
+    /** The picture of a time at which the element can't show it. */
+    held?: { time: number; picture: Picture };
+    /** Sees to it that a resting element's picture is the one of its time. */
+    correct?(): Promise<void>;
   }
 }
 
+/** A damaged place ends an element. Opened anew, it goes on elsewhere; milliseconds between two looks for that. */
+const REOPEN = 300;
+
+/** Decodes the picture on which the element rests, and shows it in the element's place. */
+async function hold(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
+  const { currentTime: time, currentSrc: url } = video;
+  if (rt.held?.time === time) return;
+  const film = await openFilm(url);
+  const picture = await film.at(time).finally(() => film.close());
+  if (!picture) return;
+  if (rt.video !== video || video.currentTime !== time) {
+    picture.close();
+    return;
+  }
+  rt.held?.picture.close();
+  rt.held = { time, picture };
+  App.Renderer.request();
+}
+
+async function correct(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
+  const rests = () => rt.video === video && video.paused && !video.seeking && !video.error;
+  if (!rests() || rt.revReady?.() || !(await showsWrong(video)) || !rests()) return;
+  await hold(rt, video);
+}
+
 /** A parked element may get its picture after it has reported the seek. */
-function followPictures(video: HTMLVideoElement): void {
+function followPictures(rt: LayerRuntime, video: HTMLVideoElement): void {
   video.requestVideoFrameCallback(() => {
-    if (!App.state.playing) App.Renderer.request();
-    followPictures(video);
+    if (!App.state.playing) {
+      App.Renderer.request();
+      rt.correct?.();
+    }
+    followPictures(rt, video);
+  });
+}
+
+function reopenWhenBroken(rt: LayerRuntime, video: HTMLVideoElement, mediaId: unknown): void {
+  let worked = false;
+  video.addEventListener("loadeddata", () => {
+    worked = true;
+  });
+  video.addEventListener("error", () => {
+    // Without any picture so far, the file itself is unreadable.
+    if (!worked) return;
+    tellDamaged(App.Media.get(mediaId as string));
+    hold(rt, video).catch(() => {});
+    const { time } = App.state;
+    const timer = setInterval(() => {
+      const inUse = rt.video === video && video.error && video.src === App.Media.get(mediaId as string)?.url;
+      if (inUse && App.state.time === time) return;
+      clearInterval(timer);
+      if (inUse) video.load();
+    }, REOPEN);
   });
 }
 
 /** The element that the engine keeps at the clip's file time. */
-export function initPlayer({ id, rt }: Layer, url: string): void {
+export function initPlayer({ id, rt, data }: Layer, url: string): void {
   const video = document.createElement("video");
   video.preload = "auto";
   video.playsInline = true;
@@ -33,9 +89,11 @@ export function initPlayer({ id, rt }: Layer, url: string): void {
   video.addEventListener("loadedmetadata", () => {
     if (App.Engine._started) App.Engine.syncMedia(App.Engine.playing);
   });
-  followPictures(video);
-  loadInTurn(video, url);
   rt.video = video;
+  rt.correct = () => correct(rt, video).catch(() => {});
+  reopenWhenBroken(rt, video, data.mediaId);
+  followPictures(rt, video);
+  loadInTurn(video, url);
   // Undo brings new layer objects to the same runtime part.
   rt.revReady = () => {
     const layer = App.findLayer(id);

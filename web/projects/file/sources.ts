@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer, MediaItem } from "../../core/records";
 import { Media } from "../../engine/media/api";
+import { readable } from "../../engine/media/damage";
 import { Project } from "../../model/project/api";
 import { type BuiltPackage, ProjectFile } from "./api";
 import { checksums } from "./media-entry";
@@ -20,14 +21,6 @@ export interface MediaError extends Error {
 
 export const isMediaError = (error: unknown): error is MediaError =>
   Boolean((error as Partial<MediaError> | null)?.svlBadMedia);
-
-export function readable(file: Blob): Promise<boolean> {
-  const byte = file.slice(0, 1).arrayBuffer();
-  return byte.then(
-    () => true,
-    () => false,
-  );
-}
 
 /** An element that has failed once shows nothing any more, also when its file is back. */
 const hasFailed = ({ rt }: Layer): boolean =>

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
-import { readable } from "../file/sources";
+import { readable } from "../../engine/media/damage";
 import { Projects } from "./api";
 import { session } from "./session";
 import { shelf } from "./shelf";

@@ -1,9 +1,9 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { reasonOf } from "../../core/reasons";
+import { readable } from "../../engine/media/damage";
 import { Zip } from "../../engine/zip/api";
 import { Project } from "../../model/project/api";
-import { readable } from "../file/sources";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { session } from "./session";
 import { shelf } from "./shelf";

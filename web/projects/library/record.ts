@@ -1,11 +1,11 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
+import { readable } from "../../engine/media/damage";
 import type { MediaMeta } from "../../model/media-item";
 import { Project, type ProjectJSON } from "../../model/project/api";
 import type { PackageInfo } from "../file/api";
 import { type TakenPicture, takePictures } from "../file/build";
 import { mediaEntry } from "../file/media-entry";
-import { readable } from "../file/sources";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { session } from "./session";
 import { shelf } from "./shelf";

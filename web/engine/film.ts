@@ -1,6 +1,7 @@
-import { VideoDecodeSource } from "../decode/api";
-import type { Picture } from "../encode-worker";
-import { pictureElement, showPicture } from "../exact-picture";
+import { VideoDecodeSource } from "./decode/api";
+import { drawable } from "./decode/plate";
+import type { Picture } from "./encode-worker";
+import { showPicture } from "./exact-picture";
 
 /** Gives the pictures of a file at rising times, each to keep and close; null when it can't. */
 export interface Film {
@@ -8,17 +9,27 @@ export interface Film {
   close(): void;
 }
 
+export const sizeOf = (picture: Picture): [width: number, height: number] =>
+  "displayWidth" in picture ? [picture.displayWidth, picture.displayHeight] : [picture.width, picture.height];
+
 async function decoded(url: string): Promise<Film | null> {
   const decoder = await VideoDecodeSource.open(url);
   if (!decoder) return null;
+  const { rotation, flip } = decoder.info.turn;
   return {
-    at: async (fileTime) => (await decoder.frameAt(fileTime))?.clone() ?? null,
+    async at(fileTime) {
+      const frame = await decoder.frameAt(fileTime);
+      if (!frame || !(rotation || flip)) return frame?.clone() ?? null;
+      return createImageBitmap((await drawable(decoder, frame))!);
+    },
     close: () => decoder.close(),
   };
 }
 
+/** An element that only serves to take pictures from; it makes no sound. */
 function sought(url: string): Film {
-  const video = pictureElement(url);
+  const video = document.createElement("video");
+  Object.assign(video, { muted: true, playsInline: true, preload: "auto", src: url });
   return {
     at: async (fileTime) => ((await showPicture(video, fileTime)) ? createImageBitmap(video) : null),
     close() {

@@ -1,0 +1,35 @@
+import {
+  ALL_FORMATS,
+  BlobSource,
+  BufferTarget,
+  EncodedPacketSink,
+  EncodedVideoPacketSource,
+  Input,
+  Output,
+  type OutputFormat,
+} from "mediabunny";
+
+export interface Remux {
+  format: OutputFormat;
+  rotation?: 0 | 90 | 180 | 270;
+  /** The new time of each picture in seconds, by its number; null leaves it out. */
+  timeOf?(picture: number): number | null;
+}
+
+/** The pictures of a film in another container, as they are: no encoder takes part. */
+export async function remux(url: string, { format, rotation = 0, timeOf }: Remux): Promise<Blob> {
+  const source = new BlobSource(await (await fetch(url)).blob());
+  const track = (await new Input({ source, formats: ALL_FORMATS }).getPrimaryVideoTrack())!;
+  const output = new Output({ format, target: new BufferTarget() });
+  const pictures = new EncodedVideoPacketSource((await track.getCodec())!);
+  output.addVideoTrack(pictures, { rotation });
+  await output.start();
+  const decoderConfig = (await track.getDecoderConfig())!;
+  let number = 0;
+  for await (const packet of new EncodedPacketSink(track).packets()) {
+    const timestamp = timeOf ? timeOf(number++) : packet.timestamp;
+    if (timestamp !== null) await pictures.add(packet.clone({ timestamp }), { decoderConfig });
+  }
+  await output.finalize();
+  return new Blob([output.target.buffer!]);
+}
