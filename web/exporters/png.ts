@@ -1,14 +1,16 @@
 import { App } from "../core/app";
 import { exporters } from "../core/registry";
+import { util } from "../core/util";
 import { FrameStep } from "../engine/frame-step/api";
 import { lateNote } from "../engine/frame-step/limits";
 import { Engine } from "../engine/playback/api";
+import { UI } from "../ui/api";
 
 /** Frames saved one after another keep apart by their times. */
 function baseName(): string {
   const { comp } = App.project;
-  const time = App.util.fmtTime(App.state.time, comp.fps).replaceAll(":", "-");
-  return `${App.util.safeName(comp.name)}-${time}`;
+  const time = util.fmtTime(App.state.time, comp.fps).replaceAll(":", "-");
+  return `${util.safeName(comp.name)}-${time}`;
 }
 
 exporters.add({
@@ -28,7 +30,7 @@ exporters.add({
       Engine.seek(t);
       late = await FrameStep.settle(signal);
     }
-    if (late) App.UI.toast(lateNote(late), "warn");
+    if (late) UI.toast(lateNote(late), "warn");
     const filename = `${baseName()}.png`;
     const release = Engine.holdExport();
     try {

@@ -1,5 +1,5 @@
-import { App } from "../core/app";
 import { layerTypes } from "../core/registry";
+import { Media } from "../engine/media/api";
 import { importedItem } from "./source";
 
 layerTypes.add({
@@ -19,7 +19,7 @@ layerTypes.add({
   },
 
   init(layer) {
-    const item = App.Media.get(layer.data.mediaId);
+    const item = Media.get(layer.data.mediaId);
     if (!item?.url) return;
     const audio = new Audio();
     audio.preload = "auto";
@@ -29,5 +29,5 @@ layerTypes.add({
 
   getSize: () => ({ w: 0, h: 0 }),
   mediaEl: (layer) => layer.rt.audio ?? null,
-  mediaDuration: (layer) => App.Media.get(layer.data.mediaId)?.duration || 0,
+  mediaDuration: (layer) => Media.get(layer.data.mediaId)?.duration || 0,
 });

@@ -1,6 +1,7 @@
 import { App } from "../core/app";
 import type { CompData, Layer } from "../core/records";
 import { layerTypes } from "../core/registry";
+import { Renderer } from "../engine/renderer/api";
 import { compIn, timeInside } from "../model/project/within";
 
 declare module "../core/records" {
@@ -15,7 +16,7 @@ declare module "../core/records" {
 /** The canvas for the layer as often as it is being drawn now, at the child's size. */
 function canvasFor(layer: Layer, { comp }: CompData): HTMLCanvasElement {
   const { rt } = layer;
-  const level = App.Renderer.compStack.filter((entry) => entry.layer === layer).length - 1;
+  const level = Renderer.compStack.filter((entry) => entry.layer === layer).length - 1;
   rt.cv ??= document.createElement("canvas");
   if (level > 0) {
     rt.cvInner ??= [];
@@ -63,11 +64,11 @@ layerTypes.add({
   renderTo(layer, t) {
     const child = compIn(layer);
     if (!child) return null;
-    return App.Renderer.nest(layer, child.comp.id, () => {
+    return Renderer.nest(layer, child.comp.id, () => {
       const canvas = canvasFor(layer, child);
       const time = timeInside([layer], t);
       const ctx = canvas.getContext("2d")!;
-      App.Renderer.renderComp(ctx, child.comp, child.layers, time, { transparent: true });
+      Renderer.renderComp(ctx, child.comp, child.layers, time, { transparent: true });
       return canvas;
     });
   },

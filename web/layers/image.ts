@@ -1,5 +1,7 @@
 import { App } from "../core/app";
 import { layerTypes } from "../core/registry";
+import { Media } from "../engine/media/api";
+import { Renderer } from "../engine/renderer/api";
 import { fillPicture, importedItem, mediaSize } from "./source";
 
 declare module "../core/records" {
@@ -19,10 +21,10 @@ layerTypes.add({
   create: (layer, options) => fillPicture(layer, importedItem(options), 5),
 
   init(layer) {
-    const item = App.Media.get(layer.data.mediaId);
+    const item = Media.get(layer.data.mediaId);
     if (!item?.url) return;
     const img = new Image();
-    img.onload = () => App.Renderer.request();
+    img.onload = () => Renderer.request();
     img.src = item.url;
     layer.rt.img = img;
   },

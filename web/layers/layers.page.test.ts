@@ -1,3 +1,4 @@
+import { Media } from "../engine/media/api";
 import "../model";
 import "../engine";
 import ".";
@@ -102,7 +103,7 @@ test("null layers count on from the highest number and are not drawn", () => {
 describe("pictures", () => {
   const item = (fields: Partial<MediaItem>) => {
     const media = { id: "m1", name: "p.png", kind: "image", duration: 0, size: 1, ...fields } as MediaItem;
-    vi.spyOn(App, "Media", "get").mockReturnValue({ get: () => media } as unknown as typeof App.Media);
+    vi.spyOn(Media, "get").mockReturnValue(media);
   };
 
   test.each([

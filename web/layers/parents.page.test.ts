@@ -1,3 +1,4 @@
+import { UI } from "../ui/api";
 import "../model";
 import "../engine";
 import ".";
@@ -26,7 +27,7 @@ function expectSame(a: Matrix, b: Matrix): void {
 }
 
 beforeEach(() => {
-  App.UI = { toast: vi.fn() } as never;
+  Object.assign(UI, { toast: vi.fn() });
   Project.newProject();
   Project.setComp({ width: 60, height: 40 });
 });

@@ -1,9 +1,10 @@
 import { App } from "../core/app";
 import type { Layer, LayerSize, MediaItem } from "../core/records";
+import { Media } from "../engine/media/api";
 
 /** The media item that a new clip is made from. */
 export function importedItem(options: Record<string, unknown>): MediaItem {
-  const item = App.Media.get(options.mediaId as string | undefined);
+  const item = Media.get(options.mediaId as string | undefined);
   if (!item) throw new Error("Không tìm thấy tệp media");
   return item;
 }
@@ -21,6 +22,6 @@ export function fillPicture(layer: Layer, item: MediaItem, seconds: number): voi
 
 /** The size of the layer's medium, or `unknown` when it gives none. */
 export function mediaSize(layer: Layer, unknown: LayerSize): LayerSize {
-  const item = App.Media.get(layer.data.mediaId);
+  const item = Media.get(layer.data.mediaId);
   return item?.width && item.height ? { w: item.width, h: item.height } : unknown;
 }

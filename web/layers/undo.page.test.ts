@@ -1,3 +1,4 @@
+import { UI } from "../ui/api";
 import "../model";
 import "../engine";
 import ".";
@@ -10,7 +11,7 @@ const { Project, History, Media } = App;
 const toast = vi.fn();
 
 beforeEach(() => {
-  App.UI = { toast } as never;
+  Object.assign(UI, { toast });
   Project.newProject();
   Project.setComp({ width: 8, height: 4 });
 });

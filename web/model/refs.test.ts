@@ -3,7 +3,8 @@ import { App } from "../core/app";
 import type { Layer } from "../core/records";
 import { Anim } from "./anim/api";
 import { Project } from "./project/api";
-import { refs, remapRefs, separateKeyIds, usersOf } from "./refs";
+import { usersOf } from "./ref-users";
+import { refs, remapRefs, separateKeyIds } from "./refs";
 import { clip } from "./test-kit";
 
 beforeEach(() => Project.newProject());

@@ -1,6 +1,7 @@
 import { App } from "../core/app";
 import { type Ordered, OrderedList } from "../core/ordered";
 import type { CompData, Composition, Layer } from "../core/records";
+import { util } from "../core/util";
 import { layersAside } from "./comp";
 
 /** What an id stands for: "layer", "comp", "media", "block" or a kind that a feature adds. */
@@ -122,7 +123,7 @@ export function relateCopies(groups: readonly CopiedLayers[], outside: RefMaps, 
 
 /** An id that also differs from those of earlier sessions, whose running numbers began at 1 as well. */
 export function newId(prefix: string): string {
-  return App.util.uid(prefix) + Math.random().toString(36).slice(2, 8);
+  return util.uid(prefix) + Math.random().toString(36).slice(2, 8);
 }
 
 /**

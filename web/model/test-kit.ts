@@ -1,5 +1,10 @@
 import { vi } from "vitest";
 import { App } from "../core/app";
+import { Media } from "../engine/media/api";
+import { Engine } from "../engine/playback/api";
+import { Renderer } from "../engine/renderer/api";
+import { Viewer } from "../panels/viewer/api";
+import { UI } from "../ui/api";
 import "../core/util";
 import type { Layer, MediaItem } from "../core/records";
 import type { MediaMeta } from "./media-item";
@@ -8,15 +13,15 @@ import ".";
 
 /** What the document calls of later folders, standing still. */
 export const toast = vi.fn();
-App.UI = { toast } as never;
-App.Engine = { pause() {} } as never;
-App.Renderer = { request() {}, carriersOf: () => [] } as never;
-App.Viewer = { resetViews() {}, exportViews() {} } as never;
+Object.assign(UI, { toast });
+Object.assign(Engine, { pause() {} });
+Object.assign(Renderer, { request() {}, carriersOf: () => [] });
+Object.assign(Viewer, { resetViews() {}, exportViews() {} });
 App.clipSpeed = (layer) => layer?.speed ?? 1;
 
 /** The media library, without any file behind it. */
 export const items = new Map<string, MediaItem>();
-App.Media = {
+Object.assign(Media, {
   items,
   get: (id: string) => App.Media.items.get(id),
   list: () => [...App.Media.items.values()],
@@ -29,7 +34,7 @@ App.Media = {
     items.clear();
     for (const item of list) items.set(item.id, { ...item, missing: true });
   },
-} as never;
+});
 
 const size = () => ({ w: 1000, h: 500 });
 App.registerLayerType({ id: "solid", label: "Màu", defaultDuration: 10_000, getSize: size });

@@ -1,5 +1,6 @@
-import { App } from "../../core/app";
+import { Project } from "../../model/project/api";
 import { type FrameSource, VideoDecodeSource } from "../decode/api";
+import { Media } from "../media/api";
 import type { LimitError } from "../time-limit";
 import { type DecoderPool, FrameStep, type FrameStepApi, type PooledDecoder } from "./api";
 
@@ -36,7 +37,7 @@ export function renewPool(dec: DecoderPool): void {
 }
 
 export function clearFrames(): void {
-  for (const { rt } of App.Project.allLayers()) if (rt?.exportFrame) rt.exportFrame = null;
+  for (const { rt } of Project.allLayers()) if (rt?.exportFrame) rt.exportFrame = null;
 }
 
 /** The free decoder that stands nearest before a time. */
@@ -108,7 +109,7 @@ export const pool = {
       decStats.reuse = (decStats.reuse ?? 0) + 1;
       return free.p;
     }
-    const source = VideoDecodeSource.open(App.Media.get(layer.data.mediaId)?.url);
+    const source = VideoDecodeSource.open(Media.get(layer.data.mediaId)?.url);
     const opening = FrameStep.guard(source, TIMEOUT.decodeOpen, `mở giải mã «${who}»`, signal);
     // One that comes after its time has nobody to close it.
     opening.catch(() => source.then((late) => late?.close())).catch(() => {});

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { Project } from "../../model/project/api";
 import { Engine } from "../playback/api";
 import { Renderer } from "../renderer/api";
 import { limited } from "../time-limit";
@@ -10,7 +11,7 @@ const READY_LIMIT = 20_000;
 
 /** Layers of compositions that were never shown have nothing to draw yet. */
 async function layerReady(layer: Layer): Promise<void> {
-  App.Project.ensureRt(layer);
+  Project.ensureRt(layer);
   await App.layerType(layer)?.whenReady?.(layer);
   await Promise.all(readiness.sorted().map((one) => one.ready(layer)));
 }
@@ -23,7 +24,7 @@ async function allReady(layers: readonly Layer[]): Promise<void> {
 
 export const ready = {
   async prepareAll() {
-    const layers = App.Project.allLayers();
+    const layers = Project.allLayers();
     await allReady(layers);
     for (const layer of layers) warmUps.each((one) => one.run(layer));
   },
@@ -36,12 +37,12 @@ export const ready = {
   },
 
   async frameOf(compId, t, { signal, ...options } = {}) {
-    const data = App.Project.getCompData(compId);
+    const data = Project.getCompData(compId);
     if (!data) return null;
     Engine.pause();
     await FrameStep.settle(signal, { layers: data.layers, t });
     // Undo may have replaced the layers in the meantime.
-    const now = App.Project.getCompData(compId);
+    const now = Project.getCompData(compId);
     if (!now) return null;
     const { width, height } = now.comp;
     const scale = options.scale ?? 1;

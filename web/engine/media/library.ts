@@ -2,7 +2,8 @@ import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import { type CompItem, type MediaMeta, notSaved } from "../../model/media-item";
 import { Project } from "../../model/project/api";
-import { usersOf } from "../../model/refs";
+
+import { usersOf } from "../../model/ref-users";
 import { UI } from "../../ui/api";
 import { Media, type MediaApi } from "./api";
 

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { Project } from "../../model/project/api";
 import { Renderer } from "../renderer/api";
 import { drawOnGpu, forgetTexture, freeTextures } from "./gpu";
 import { BORDER, type Box, boxOf, type Mesh, stretchOf } from "./mesh";
@@ -67,7 +68,7 @@ export function forgetPicture(owner: object): void {
 }
 
 App.on("layer:pixels", ({ id }) => {
-  for (const layer of App.Project.allLayers()) if (layer.id === id) forgetPicture(layer.rt);
+  for (const layer of Project.allLayers()) if (layer.id === id) forgetPicture(layer.rt);
 });
 
 App.on("project:changed", ({ reset }) => {

@@ -1,7 +1,9 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { INTO_PICTURE } from "../exact-picture";
 import { loadNow } from "../loading";
+import { VideoReverse } from "../reverse/api";
 import { Engine, type EngineApi } from "./api";
 import { heardGain } from "./layer-gain";
 import { type MediaVisit, mediaVisits } from "./walk";
@@ -70,7 +72,7 @@ function standBy(layer: Layer, { element, context, above }: MediaVisit): void {
   if (wait <= 0 || wait > ahead * Engine.rate || first >= layer.start + layer.dur) return;
   loadNow(element);
   const target = App.mediaTimeAt(layer, first);
-  if (layer.reverse && layer.rt.revReady?.()) App.VideoReverse.frame(layer, target);
+  if (layer.reverse && layer.rt.revReady?.()) VideoReverse.frame(layer, target);
   else park(element, target);
 }
 
@@ -87,13 +89,13 @@ function hear(layer: Layer, element: HTMLMediaElement, gain: number): void {
 
 function setSpeed(element: HTMLMediaElement, wanted: number, behind: number): void {
   const differs = (speed: number) => Math.abs(element.playbackRate - speed) > 0.000001;
-  const plain = App.util.clamp(wanted, MIN_SPEED, MAX_SPEED);
+  const plain = util.clamp(wanted, MIN_SPEED, MAX_SPEED);
   const tolerance = differs(plain) ? CAUGHT_UP : LATE;
   const correct = !element.paused && !element.seeking && Math.abs(behind) > tolerance * wanted;
   const speed = correct ? plain * (1 + Math.sign(behind) * CATCH_UP_SPEED) : plain;
   if (!differs(speed)) return;
   attempt(() => {
-    element.playbackRate = App.util.clamp(speed, MIN_SPEED, MAX_SPEED);
+    element.playbackRate = util.clamp(speed, MIN_SPEED, MAX_SPEED);
   });
 }
 

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
 import { Renderer } from "../renderer/api";
@@ -98,7 +99,7 @@ export const transport = {
 
   maxTime() {
     const { duration, fps } = App.project.comp;
-    return Math.max(0, duration - 1 / App.util.fpsOf(fps));
+    return Math.max(0, duration - 1 / util.fpsOf(fps));
   },
 
   render() {
@@ -115,9 +116,9 @@ export const transport = {
   },
 
   seek(asked) {
-    const held = App.util.clamp(asked, 0, Engine.maxTime());
+    const held = util.clamp(asked, 0, Engine.maxTime());
     if (Engine.playing) runFrom(held);
-    else App.state.time = App.util.snapTime(held);
+    else App.state.time = util.snapTime(held);
     Engine.syncMedia(Engine.playing);
     if (Engine.playing) Engine.scheduleGains();
     Engine._dirty = true;
@@ -145,7 +146,7 @@ export const transport = {
       if (element) stop(element);
     }
     if (!wasPlaying) return;
-    const t = App.util.clamp(App.util.snapTime(App.state.time), 0, Engine.maxTime());
+    const t = util.clamp(util.snapTime(App.state.time), 0, Engine.maxTime());
     App.state.time = t;
     Engine._dirty = true;
     Engine.syncMedia(false);

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { hostedComp } from "../../model/project/nesting";
 import { type Way, walkWithin } from "../../model/project/within";
@@ -17,7 +18,7 @@ App.mediaTimeAt = (layer, t) => {
   const forward = (layer.srcOffset || 0) + (t - layer.start) * App.clipSpeed(layer);
   if (!layer.reverse) return forward;
   const length = Number(App.layerType(layer)?.mediaDuration?.(layer));
-  return length > 0 ? App.util.clamp(length - forward, 0, Math.max(0, length - LAST_MOMENT)) : forward;
+  return length > 0 ? util.clamp(length - forward, 0, Math.max(0, length - LAST_MOMENT)) : forward;
 };
 
 /** A layer with a media element, at the one place of the displayed composition that steers the element. */

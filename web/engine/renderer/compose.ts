@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
 import { Inplace } from "../../model/inplace/api";
+import { Engine } from "../playback/api";
 import { Renderer, type RendererApi, type RenderOptions } from "./api";
 import { Plan } from "./plan";
 
@@ -9,7 +10,7 @@ type Ctx = CanvasRenderingContext2D;
 /** The drawing of whole compositions. */
 export const composing = {
   request(): void {
-    if (App.Engine) App.Engine._dirty = true;
+    if (Engine) Engine._dirty = true;
   },
 
   render(ctx: Ctx, t: number, options?: RenderOptions): void {

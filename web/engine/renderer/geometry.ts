@@ -3,6 +3,7 @@ import { invMat, mulMat, type Point, pointAt } from "../../core/geometry";
 import type { Layer, Matrix } from "../../core/records";
 import { pieceAt } from "../../model/pieces";
 import { frameSources } from "../../model/project/api";
+import { Tracks } from "../../model/tracks/api";
 import { boxOf } from "../mesh/mesh";
 import { Renderer, type RendererApi } from "./api";
 
@@ -35,7 +36,7 @@ export const geometry = {
   /** The row's parent goes before the clip's own. */
   parentOf(layer: Layer, t: number = App.state.time): Layer | null {
     const layers = Renderer.curLayers();
-    const clip = layer.row && App.Tracks.rowParentAt(layer, t, layers, Renderer.curComp());
+    const clip = layer.row && Tracks.rowParentAt(layer, t, layers, Renderer.curComp());
     const parent = clip || (layer.parent && layers.find((one) => one.id === layer.parent));
     if (parent) return pieceAt(parent, t, layers);
     return layer.parent ? App.findLayer(layer.parent) : null;

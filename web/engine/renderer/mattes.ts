@@ -1,6 +1,6 @@
-import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
 import { pieceAt } from "../../model/pieces";
+import { Tracks } from "../../model/tracks/api";
 import type { Box } from "../mesh/mesh";
 import { Renderer, type RendererApi } from "./api";
 import { guarded } from "./report";
@@ -14,7 +14,7 @@ const readsPixels = (mode: string) => mode !== "alpha" && mode !== "alphaInv";
 
 function sourceOf(comp: Composition, layers: Layer[], layer: Layer, t: number): Layer | undefined {
   const rows = comp.rows ? comp : Renderer.curComp();
-  const clip = layer.row && App.Tracks.rowMatteAt(layer, t, layers, rows);
+  const clip = layer.row && Tracks.rowMatteAt(layer, t, layers, rows);
   const source = clip || layers.find((one) => one.id === layer.matte?.src);
   return source && pieceAt(source, t, layers);
 }

@@ -2,12 +2,14 @@ import { App } from "../../core/app";
 import type { LayerState } from "../../core/defs";
 import type { Layer, LayerSize } from "../../core/records";
 import { stateModifiers } from "../../core/registry";
+import { util } from "../../core/util";
+import { Anim } from "../../model/anim/api";
 import { Renderer, type RendererApi } from "./api";
 import { reportOnce } from "./report";
 
 const EPS = 1e-6;
 
-const clamp01 = (v: number) => App.util.clamp(v, 0, 1);
+const clamp01 = (v: number) => util.clamp(v, 0, 1);
 
 /** How much of a layer shows and sounds while it fades in or out, from 0 to 1. */
 export function fadeAt({ start, dur, fadeIn, fadeOut }: Layer, t: number): number {
@@ -20,7 +22,7 @@ export function fadeAt({ start, dur, fadeIn, fadeOut }: Layer, t: number): numbe
 
 /** A list of its own, because modifiers change the state in place. Damaged keyframes may hold anything. */
 function pair(layer: Layer, prop: string, t: number): [number, number] {
-  const value = App.Anim.value(layer, prop, t);
+  const value = Anim.value(layer, prop, t);
   return Array.isArray(value) ? [value[0]!, value[1]!] : [0, 0];
 }
 
@@ -36,8 +38,8 @@ export const states = {
       anchor: pair(layer, "anchor", t),
       pos: pair(layer, "pos", t),
       scale: pair(layer, "scale", t),
-      rot: App.Anim.value(layer, "rotation", t) as number,
-      opacity: clamp01((App.Anim.value(layer, "opacity", t) as number) / 100) * fade,
+      rot: Anim.value(layer, "rotation", t) as number,
+      opacity: clamp01((Anim.value(layer, "opacity", t) as number) / 100) * fade,
       fade,
     };
     for (const { id, run } of stateModifiers.sorted()) {

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { LAST_MOMENT } from "../exact-picture";
 import { Media } from "../media/api";
 import { type ReverseFrameCache, VideoReverse, type VideoReverseApi } from "./api";
@@ -35,7 +36,7 @@ export const framesToCapture = (cache: ReverseFrameCache, layer: Layer): number[
 /** The frame in which a file time lies. */
 export function frameAt({ mediaId, fps }: ReverseFrameCache, fileTime: number): number {
   const last = Math.floor(lastMoment(mediaId, Number.MAX_SAFE_INTEGER / fps) * fps);
-  return App.util.clamp(Math.floor(fileTime * fps + 0.000001), 0, Math.max(0, last));
+  return util.clamp(Math.floor(fileTime * fps + 0.000001), 0, Math.max(0, last));
 }
 
 /** The existing cache for the layer. */

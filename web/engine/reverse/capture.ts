@@ -3,6 +3,7 @@ import { EncodeLane } from "../encode";
 import type { Picture } from "../encode-worker";
 import { type Film, openFilm, sizeOf } from "../film";
 import { Media } from "../media/api";
+import { Renderer } from "../renderer/api";
 import { type OnProgress, type ReverseFrameCache, VideoReverse, type VideoReverseApi } from "./api";
 import { framesToCapture, isCurrent } from "./caches";
 
@@ -74,7 +75,7 @@ async function run(
   }
   URL.revokeObjectURL(url);
   cache.busy = null;
-  App.Renderer.request();
+  Renderer.request();
   App.emit("video:reverse", { mediaId: cache.mediaId, ready: ok });
   return ok;
 }

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { FrameStep } from "../frame-step/api";
 import { Engine } from "../playback/api";
+import { Renderer } from "../renderer/api";
 import type { ReverseFrameCache, VideoReverseApi } from "./api";
 import { cacheOf, frameAt, isCurrent } from "./caches";
 
@@ -47,7 +48,7 @@ async function decodeSoon(cache: ReverseFrameCache, frame: number): Promise<void
   const bitmap = await decode(cache, frame);
   cache.pending.delete(frame);
   decodeTime += ((performance.now() - start) / 1000 - decodeTime) / 4;
-  if (bitmap) App.Renderer.request();
+  if (bitmap) Renderer.request();
 }
 
 export const pictures = {

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { VideoReverse, type VideoReverseApi } from "./api";
@@ -36,7 +37,7 @@ async function prepareChanged(): Promise<void> {
   if (changed) prepareChanged();
 }
 
-App.on("project:changed", App.util.debounce(prepareChanged, REST));
+App.on("project:changed", util.debounce(prepareChanged, REST));
 
 export const preparation = {
   async prepareAll(onProgress) {

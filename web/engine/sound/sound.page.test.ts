@@ -1,3 +1,4 @@
+import { UI } from "../../ui/api";
 import "../../model";
 import "..";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -8,7 +9,7 @@ import { App } from "../../core/app";
 import { Media, type MediaPeaks } from "../media/api";
 import { MediaSound } from "./api";
 
-App.UI = { toast() {} } as never;
+Object.assign(UI, { toast() {} });
 const importOne = async (url: string, name: string) => {
   const file = new File([await (await fetch(url)).blob()], name);
   return (await Media.importFiles([file]))[0] as never;

@@ -1,8 +1,10 @@
 import { App } from "../../core/app";
 import type { ExportContext, ExportResult } from "../../core/defs";
+import { util } from "../../core/util";
 import { FrameStep } from "../../engine/frame-step/api";
 import { Mp4Info } from "../../engine/mp4/api";
 import { Engine } from "../../engine/playback/api";
+import { UI } from "../../ui/api";
 import { VideoExporter, type VideoExporterDef, VideoExportMime } from "../video/api";
 import { indexed } from "./indexed";
 import { recordedStream, recorderFor } from "./stream";
@@ -26,7 +28,7 @@ function playWhileSeen(recorder: MediaRecorder, end: () => void): () => void {
       return;
     }
     if (recorder.state === "paused") {
-      App.UI.toast("Đã tạm dừng ghi khi cửa sổ bị ẩn; đang ghi tiếp.");
+      UI.toast("Đã tạm dừng ghi khi cửa sổ bị ẩn; đang ghi tiếp.");
       recorder.resume();
       if (App.state.time >= Engine.maxTime()) return end();
     }
@@ -40,7 +42,7 @@ function playWhileSeen(recorder: MediaRecorder, end: () => void): () => void {
 /** Plays the composition from its start to its end; completes early when the signal fires. */
 function playOnce({ onProgress, signal }: ExportContext, recorder: MediaRecorder): Promise<void> {
   const { duration } = App.project.comp;
-  const { fmtShort } = App.util;
+  const { fmtShort } = util;
   const report = ({ t }: { t: number }) => {
     const fraction = Math.min(0.99, t / duration);
     onProgress(fraction, `Đang ghi... ${fmtShort(t)} / ${fmtShort(duration)}`);
@@ -105,11 +107,11 @@ interface RecordedFilm extends ExportResult {
 /** What is known of the sound of a recorded MP4; warns where it has none or some devices won't play it. */
 async function soundOf(blob: Blob): Promise<{ audioCodec?: string; iosAudioOk: boolean }> {
   const { ok, audio, codec, iosOk } = await Mp4Info.audioInfo(blob);
-  if (ok && !audio) App.UI.toast("Video sẽ KHÔNG có tiếng: trình duyệt không hỗ trợ", "warn");
+  if (ok && !audio) UI.toast("Video sẽ KHÔNG có tiếng: trình duyệt không hỗ trợ", "warn");
   if (audio && !iosOk) {
     const advice = "Hãy xuất lại bằng Safari / Chrome mới, hoặc chọn định dạng khác.";
     const effect = "iPad / iPhone sẽ KHÔNG phát được tiếng (máy tính vẫn được).";
-    App.UI.toast(`Cảnh báo: tiếng trong video đã xuất là "${codec}" — ${effect} ${advice}`, "warn");
+    UI.toast(`Cảnh báo: tiếng trong video đã xuất là "${codec}" — ${effect} ${advice}`, "warn");
   }
   return { audioCodec: codec, iosAudioOk: iosOk };
 }
@@ -126,9 +128,9 @@ async function resultOf(pieces: Blob[], mime: string, hasAudio: boolean): Promis
   const codec = sound?.audioCodec ? `, tiếng ${sound.audioCodec}` : "";
   return {
     blob,
-    filename: `${App.util.safeName(App.project.comp.name)}${mp4 ? ".mp4" : ".webm"}`,
+    filename: `${util.safeName(App.project.comp.name)}${mp4 ? ".mp4" : ".webm"}`,
     mime,
-    info: `(${mp4 ? "MP4" : "WEBM"}${codec}, ${App.util.fmtBytes(blob.size)})`,
+    info: `(${mp4 ? "MP4" : "WEBM"}${codec}, ${util.fmtBytes(blob.size)})`,
     ...sound,
   };
 }

@@ -1,10 +1,10 @@
-import { App } from "../../core/app";
 import type { Layer, MediaItem } from "../../core/records";
 import { type DecodedSound, VideoDecodeSource } from "../../engine/decode/api";
 import { FrameStep } from "../../engine/frame-step/api";
 import { Media } from "../../engine/media/api";
 import { MediaSound } from "../../engine/sound/api";
 import type { LimitError } from "../../engine/time-limit";
+import { UI } from "../../ui/api";
 import type { MixResult, SoundStepApi } from "./api";
 
 export const decoding = {
@@ -91,6 +91,6 @@ export class SoundFiles {
     this.notes.skipped.push(label);
     const time = `${seconds(FrameStep.TIMEOUT.decode)} giây (tệp lỗi hoặc trình duyệt không đọc được)`;
     const result = "video vẫn xuất, thiếu phần tiếng này.";
-    App.UI.toast(`Bỏ qua tiếng của lớp ${label}: đọc tiếng quá ${time} — ${result}`, "warn");
+    UI.toast(`Bỏ qua tiếng của lớp ${label}: đọc tiếng quá ${time} — ${result}`, "warn");
   }
 }

@@ -1,3 +1,4 @@
+import { UI } from "../../ui/api";
 import "../../model";
 import "../../engine";
 import { beforeEach, describe, expect, it, vi } from "vitest";
@@ -12,7 +13,7 @@ import ".";
 
 const RATE = 48_000;
 const toast = vi.fn();
-App.UI = { toast } as never;
+Object.assign(UI, { toast });
 for (const id of ["audio", "video"]) App.registerLayerType({ id, hasAudio: true });
 App.registerLayerType({ id: "comp", hostsComp: true, hasAudio: true });
 

@@ -1,7 +1,9 @@
 import { App } from "../../core/app";
+import { util } from "../../core/util";
 import { FrameStep } from "../../engine/frame-step/api";
 import { steadyGain } from "../../engine/playback/layer-gain";
 import type { LimitError } from "../../engine/time-limit";
+import { UI } from "../../ui/api";
 import { yieldUI } from "../video/keep-alive";
 import type { AudioSource, MixProgress, MixResult, SoundStepApi } from "./api";
 import { labelOf, SoundFiles, seconds } from "./files";
@@ -110,7 +112,7 @@ class Mixer {
 function tooLong(limit: number): void {
   const time = limit >= 60_000 ? `${Math.round(limit / 60_000)} phút` : `${seconds(limit)} giây`;
   const advice = 'thử "Xuất không có tiếng" hoặc kiểm tra tệp tiếng';
-  App.UI.toast(`Trộn âm thanh quá ${time} — video xuất KHÔNG có tiếng (${advice}).`, "warn");
+  UI.toast(`Trộn âm thanh quá ${time} — video xuất KHÔNG có tiếng (${advice}).`, "warn");
 }
 
 /** Null when it takes too long. */
@@ -154,7 +156,7 @@ async function mix(
     if (lastUse.get(source.l.data.mediaId) === i) mixer.files.forget(source.l);
     signal?.throwIfAborted();
   }
-  report(1, `đang dựng tiếng (${n} nguồn, ${App.util.fmtShort(duration)})...`);
+  report(1, `đang dựng tiếng (${n} nguồn, ${util.fmtShort(duration)})...`);
   const progress = (text: string) => report(1, `đang dựng tiếng (${n} nguồn) — ${text}`);
   result.buffer = await render(context, signal, progress);
   result.renderTimeout = !result.buffer;

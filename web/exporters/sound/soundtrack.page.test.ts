@@ -1,7 +1,7 @@
+import { UI } from "../../ui/api";
 import "../../model";
 import "../../engine";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { App } from "../../core/app";
 import { Media } from "../../engine/media/api";
 import { type EncoderConfig, ExportSound, type SoundtrackOptions, VideoExportWC } from "../video/api";
 import "../video/config";
@@ -10,7 +10,7 @@ import { type MixResult, MovPcm } from "./api";
 import ".";
 
 const RATE = 48_000;
-App.UI = { toast: vi.fn() } as never;
+Object.assign(UI, { toast: vi.fn() });
 const AAC = { codec: "mp4a.40.2", numberOfChannels: 2, sampleRate: RATE, bitrate: 192_000 };
 const picture = { W: 2, H: 2, video: {} as VideoEncoderConfig };
 

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
 import { type EncoderConfig, ExportSound, VideoExportWC, type VideoExportWCApi } from "./api";
 
@@ -20,9 +21,9 @@ const QUALITY: Record<string, number> = { low: 0.05, medium: 0.1, high: 0.16, ve
 
 App.VideoExportBitrate = ({ bitrate, quality }, { width, height, fps }) => {
   const own = Number(bitrate);
-  if (own > 0) return Math.round(App.util.clamp(own, 1, 80) * 1e6);
+  if (own > 0) return Math.round(util.clamp(own, 1, 80) * 1e6);
   const pixels = (width || 1920) * (height || 1080) * Math.min(60, fps || 30);
-  return Math.round(App.util.clamp(pixels * (QUALITY[String(quality)] ?? QUALITY.high), 1.5e6, 80e6));
+  return Math.round(util.clamp(pixels * (QUALITY[String(quality)] ?? QUALITY.high), 1.5e6, 80e6));
 };
 
 /** Encoders take even sizes only. */

@@ -1,5 +1,5 @@
-import { App } from "../../core/app";
 import type { ExportContext } from "../../core/defs";
+import { util } from "../../core/util";
 import { FrameStep } from "../../engine/frame-step/api";
 
 /** The share of the bar for the sound before the pictures, and for the pictures. */
@@ -31,7 +31,7 @@ export class ExportProgress {
   }
 
   time(): string {
-    return App.util.fmtShort(this.#i / this.fps);
+    return util.fmtShort(this.#i / this.fps);
   }
 
   label(): string {

@@ -1,5 +1,5 @@
-import { App } from "../../core/app";
 import type { Composition } from "../../core/records";
+import { util } from "../../core/util";
 import type { DecodeStats } from "../../engine/frame-step/api";
 import type { AudioFinish, EncoderConfig, SoundReport, VideoExportResult } from "./api";
 import { soundCodec } from "./film-file";
@@ -32,7 +32,7 @@ function summary(run: FinishedRun): string {
   const parts = [
     sound.mode === "pcm" ? "MOV H.264 + PCM" : `MP4 ${coding(config)}`,
     sound.fallback && ` [đổi sang PCM: ${sound.reason}]`,
-    `, ${frames} khung @ ${fps} fps, ~${mbps} Mbps, ${App.util.fmtBytes(sound.blob.size)}`,
+    `, ${frames} khung @ ${fps} fps, ~${mbps} Mbps, ${util.fmtBytes(sound.blob.size)}`,
     ` • mã hóa: ${hw ? "GPU (phần cứng)" : "CPU"}`,
     decoded.dec > 0 && ` • giải mã video: tuần tự ${processor(decoded.hw)}`,
     decoded.seek > 0 && ` • tua: ${decoded.seek} khung`,
@@ -48,7 +48,7 @@ export function resultOf(run: FinishedRun): VideoExportResult {
   const codecs = [config.video.codec, config.audio?.codec].filter(Boolean).join(",");
   return {
     blob: sound.blob,
-    filename: `${App.util.safeName(comp.name)}${mov ? ".mov" : ".mp4"}`,
+    filename: `${util.safeName(comp.name)}${mov ? ".mov" : ".mp4"}`,
     mime: mov ? "video/quicktime" : `video/mp4;codecs=${codecs}`,
     engine: "webcodecs",
     mode: "frames",

@@ -1,3 +1,4 @@
+import { UI } from "../../ui/api";
 import "../../model";
 import "../../engine";
 import "../../layers";
@@ -17,7 +18,7 @@ const TIMEOUT = { ...FrameStep.TIMEOUT };
 const toast = vi.fn();
 let mediaId = "";
 
-App.UI = { toast } as unknown as typeof App.UI;
+Object.assign(UI, { toast });
 
 /** A film of so many frames, as small as the counter's pictures. */
 function open(frames: number, fields: object = {}): void {

@@ -6,6 +6,7 @@ import { lateNote } from "../../engine/frame-step/limits";
 import { renewPool } from "../../engine/frame-step/pool";
 import { Engine } from "../../engine/playback/api";
 import type { LimitError } from "../../engine/time-limit";
+import { UI } from "../../ui/api";
 import {
   type EncoderConfig,
   ExportKeepAlive,
@@ -183,7 +184,7 @@ class FilmExport {
       if (isAbort(second)) throw second;
       this.#missed++;
       const reason = step || reasonOf(error) || "quá giờ";
-      App.UI.toast(`Khung ${time} bị kẹt (${reason}) — dùng khung trước.`, "warn");
+      UI.toast(`Khung ${time} bị kẹt (${reason}) — dùng khung trước.`, "warn");
       this.#progress.step(`dùng khung trước (kẹt tại ${time})...`);
       return false;
     }
@@ -219,7 +220,7 @@ class FilmExport {
 
   #warn(before: string[], after: string[]): void {
     for (const text of [...before, ...(this.#missed ? [lateNote(this.#missed)] : []), ...after])
-      App.UI.toast(text, "warn");
+      UI.toast(text, "warn");
   }
 }
 

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import { type Bitmap, newBitmap, penOf } from "../../core/bitmap";
 import type { Layer } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
+import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { Draw, type DrawApi, type DrawingData } from "./api";
 import { frameMove } from "./frame";
@@ -54,7 +55,7 @@ export function toDrawing(layer: Layer, canvas: Bitmap, rect: DrawingData["imgRe
   // A runtime part of its own, as the steps before keep the one with the photo. Its lanes in the timeline stay.
   const { show, reveal, lastRow } = layer.rt;
   layer.rt = { canvas, show, reveal, lastRow };
-  App.Project.ensureRt(layer);
+  Project.ensureRt(layer);
 }
 
 function convert(layer: Layer, picture: CanvasImageSource): void {

@@ -1,5 +1,5 @@
-import { App } from "../../core/app";
 import { penOf } from "../../core/bitmap";
+import { util } from "../../core/util";
 import type { DrawApi } from "./api";
 import { flood } from "./flood";
 
@@ -10,7 +10,7 @@ export const filling = {
     if (!(px >= 0 && py >= 0 && px < width && py < height)) return null;
     const pen = penOf(canvas);
     const picture = pen.getImageData(0, 0, width, height);
-    const { left, top, right, bottom } = flood(picture, px, py, App.util.toRGBA(color), tolerance, grow);
+    const { left, top, right, bottom } = flood(picture, px, py, util.toRGBA(color), tolerance, grow);
     const [w, h] = [right + 1 - left, bottom + 1 - top];
     pen.putImageData(picture, 0, 0, left, top, w, h);
     return { x0: left, y0: top, x1: right + 1, y1: bottom + 1 };

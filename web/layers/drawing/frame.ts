@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Point } from "../../core/geometry";
 import type { Layer, PropValue } from "../../core/records";
+import { Renderer } from "../../engine/renderer/api";
 import { Draw, type DrawApi, type DrawingData, type FrameMove, frameFollowers, pointSteps } from "./api";
 
 /** A point, or the first two numbers of a rectangle, moved on. */
@@ -73,16 +74,16 @@ export function frameMove(
 export const points = {
   toLocal(layer, x, y) {
     const t = App.state.time;
-    let point = App.Renderer.toLocal(layer, t, x, y);
+    let point = Renderer.toLocal(layer, t, x, y);
     pointSteps.each((step) => {
       point = step.toRest(layer, point, t) ?? point;
     });
-    const { w, h } = App.Renderer.layerSize(layer, t);
+    const { w, h } = Renderer.layerSize(layer, t);
     return { x: point.x + w / 2, y: point.y + h / 2 };
   },
 
   sizeFor(layer, size) {
-    const [a, b, c, d] = App.Renderer.worldMatrix(layer, App.state.time);
+    const [a, b, c, d] = Renderer.worldMatrix(layer, App.state.time);
     return size / Math.max(0.001, (Math.hypot(a, b) + Math.hypot(c, d)) / 2);
   },
 } satisfies Partial<DrawApi>;

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import { newBitmap, penOf } from "../../core/bitmap";
 import type { Layer, LayerSize } from "../../core/records";
 import { layerTypes } from "../../core/registry";
+import { util } from "../../core/util";
 import { Draw, type DrawApi, type DrawingData, type StrokeRecord } from "./api";
 import { conversion } from "./convert";
 import { edits } from "./edit";
@@ -73,7 +74,7 @@ layerTypes.add({
     const { w, h, png, strokes } = layer.data as SavedDrawing;
     const { width, height } = App.project.comp;
     // A bitmap without pixels, or with too many, could neither be drawn nor saved.
-    const side = (size: unknown, usual: number) => App.util.clamp(Number(size) || usual, 1, MAX_SIDE);
+    const side = (size: unknown, usual: number) => util.clamp(Number(size) || usual, 1, MAX_SIDE);
     layer.rt.canvas = newBitmap(side(w, width), side(h, height));
     layer.rt.strokeLog = readStrokes(strokes);
     delete layer.data.strokes;
@@ -85,8 +86,8 @@ layerTypes.add({
     const { png: _png, strokes: _strokes, ...kept } = layer.data as SavedDrawing;
     const { strokeLog } = layer.rt;
     // The size of the bitmap, not the one noted last: loading into a smaller bitmap would cut the picture.
-    const saved: SavedDrawing = { ...App.util.clone(kept), ...sizeOf(layer), png: pictureToSave(layer.rt) };
-    if (strokeLog?.length) saved.strokes = App.util.clone(strokeLog);
+    const saved: SavedDrawing = { ...util.clone(kept), ...sizeOf(layer), png: pictureToSave(layer.rt) };
+    if (strokeLog?.length) saved.strokes = util.clone(strokeLog);
     return saved;
   },
 
@@ -96,7 +97,7 @@ layerTypes.add({
     target.width = canvas!.width;
     target.height = canvas!.height;
     penOf(target).drawImage(canvas!, 0, 0);
-    if (strokeLog) copy.rt.strokeLog = App.util.clone(strokeLog);
+    if (strokeLog) copy.rt.strokeLog = util.clone(strokeLog);
     if (savedPicture) restorePicture(copy, savedPicture, false);
   },
 

@@ -2,9 +2,13 @@ import { App } from "../../core/app";
 import { type Bitmap, penOf } from "../../core/bitmap";
 import type { Layer, LayerRuntime } from "../../core/records";
 import type { SavedPicture } from "../../core/saved-picture";
+import { util } from "../../core/util";
+import { Renderer } from "../../engine/renderer/api";
+import { History } from "../../model/history/api";
 import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
 import { walkWithin } from "../../model/project/within";
+import { UI } from "../../ui/api";
 import { encodePicture } from "./encode";
 
 declare module "../../core/records" {
@@ -100,20 +104,20 @@ function forgetFile(layerId: string): void {
 App.on("layer:pixels", ({ id }) => forgetFile(id));
 App.on("history:changed", () => {
   // Painting that can be undone has changed pixels, whether it says so or not.
-  const painted = App.History.undoStack.at(-1)?.pixLayer;
+  const painted = History.undoStack.at(-1)?.pixLayer;
   if (painted) forgetFile(painted);
 });
 
 let unread: string[] = [];
-const tellUnread = App.util.debounce(() => {
+const tellUnread = util.debounce(() => {
   const names = unread.map((name) => `"${name}"`).join(", ");
   unread = [];
-  App.UI?.toast(`Không đọc được hình của lớp vẽ ${names}. Hình đã lưu vẫn được giữ trong dự án.`, "warn");
+  UI.toast(`Không đọc được hình của lớp vẽ ${names}. Hình đã lưu vẫn được giữ trong dự án.`, "warn");
 }, 200);
 
 /** To be called after every change of a bitmap: all that is made from its pixels follows. */
 export function pixelsChanged({ id }: Pick<Layer, "id">): void {
-  App.Renderer.request();
+  Renderer.request();
   App.emit("layer:pixels", { id });
 }
 

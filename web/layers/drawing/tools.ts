@@ -3,6 +3,7 @@ import type { Pen } from "../../core/bitmap";
 import type { ToolEvent } from "../../core/defs";
 import type { Point } from "../../core/geometry";
 import type { Layer } from "../../core/records";
+import { Renderer } from "../../engine/renderer/api";
 import { Draw, type DrawApi, type PaintEdit } from "./api";
 import type { FreehandConfig, Handlers, ShapeConfig, ShapeStyle } from "./tool-kinds";
 
@@ -20,7 +21,7 @@ function start(event: ToolEvent): Drag | null {
 function discard({ edit, layer }: Drag): void {
   Draw.reset(edit);
   Draw.cancelGrow(layer);
-  App.Renderer.request();
+  Renderer.request();
 }
 
 const option = (key: string, otherwise: number) => Number(App.state.toolOpts[key]) || otherwise;
@@ -55,7 +56,7 @@ function shape(config: ShapeConfig): Handlers {
     config.draw(ctx, x0, y0, x1, y1, style);
     ctx.restore();
     for (const [x, y] of [[x0, y0] as const, [x1, y1] as const]) Draw.grow(edit, x, y, style.size);
-    App.Renderer.request();
+    Renderer.request();
   };
 
   const finish = () => {
@@ -176,7 +177,7 @@ function freehand({ sizeKey, alphaKey, erase = false }: FreehandConfig): Handler
       line = { ...started, points: [at], size, alpha, color: App.state.fg, drawn: at };
       Draw.grow(edit, at.x, at.y, size);
       strokePath(edit.ctx, line.points, size, line.color, alpha, erase);
-      App.Renderer.request();
+      Renderer.request();
     },
     onPointerMove(event) {
       if (!line) return;
@@ -186,7 +187,7 @@ function freehand({ sizeKey, alphaKey, erase = false }: FreehandConfig): Handler
       Draw.grow(line.edit, at.x, at.y, line.size);
       if (line.alpha < 1) redraw(line);
       else piece(line, before, middle(before, at));
-      App.Renderer.request();
+      Renderer.request();
     },
     onPointerUp: finish,
     onCancel(why) {

@@ -1,8 +1,8 @@
-import { App } from "../../core/app";
 import { type Bitmap, newBitmap, penOf } from "../../core/bitmap";
 import type { Layer, LayerRuntime } from "../../core/records";
 import { INTO_PICTURE } from "../../engine/exact-picture";
 import { openFilm, sizeOf } from "../../engine/film";
+import { Renderer } from "../../engine/renderer/api";
 
 declare module "../../core/records" {
   interface LayerRuntime {
@@ -28,7 +28,7 @@ async function capture(rt: LayerRuntime, url: string, at: number): Promise<void>
     rt.freezeCanvas = canvas;
   }
   picture?.close();
-  App.Renderer.request();
+  Renderer.request();
 }
 
 /** Takes the one picture that the clip shows. */

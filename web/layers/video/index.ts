@@ -2,6 +2,8 @@ import { App } from "../../core/app";
 import type { Layer, LayerSize } from "../../core/records";
 import { layerTypes } from "../../core/registry";
 import { loadNow } from "../../engine/loading";
+import { Media } from "../../engine/media/api";
+import { Engine } from "../../engine/playback/api";
 import { fillPicture, importedItem, mediaSize } from "../source";
 import { decorateBar } from "./bar";
 import { initFreeze, whenFrozen } from "./freeze";
@@ -37,12 +39,12 @@ function reversedPicture(layer: Layer, t: number): ImageBitmap | null {
 function pictureAt(layer: Layer, t: number): CanvasImageSource | null {
   const { rt, data } = layer;
   if (data.freeze && rt.freezeCanvas) return rt.freezeCanvas;
-  if (rt.exportFrame && App.Engine.exporting && usable(rt.exportFrame)) return rt.exportFrame;
+  if (rt.exportFrame && Engine.exporting && usable(rt.exportFrame)) return rt.exportFrame;
   const reversed = layer.reverse && !data.freeze;
   const prepared = reversed ? reversedPicture(layer, t) : null;
   if (prepared) return prepared;
   const { video, held } = rt;
-  const rests = video && !App.Engine.playing && video.currentTime === held?.time;
+  const rests = video && !Engine.playing && video.currentTime === held?.time;
   if (held && (rests || video?.error)) return held.picture;
   return video && (rt.pictured || video.readyState >= 2) ? video : (held?.picture ?? null);
 }
@@ -73,7 +75,7 @@ layerTypes.add({
   },
 
   init(layer) {
-    const { url } = App.Media.get(layer.data.mediaId) ?? {};
+    const { url } = Media.get(layer.data.mediaId) ?? {};
     if (!url) return;
     if (layer.data.freeze) initFreeze(layer, url);
     else initPlayer(layer, url);
@@ -81,7 +83,7 @@ layerTypes.add({
 
   mediaEl: ({ data, rt }) => (data.freeze ? null : (rt.video ?? null)),
   whenReady: (layer) => (layer.data.freeze && layer.rt.freezeReady ? whenFrozen(layer) : null),
-  mediaDuration: ({ data }) => (data.freeze ? 0 : App.Media.get(data.mediaId)?.duration || 0),
+  mediaDuration: ({ data }) => (data.freeze ? 0 : Media.get(data.mediaId)?.duration || 0),
   getSize: (layer) => mediaSize(layer, { w: 1280, h: 720 }),
   decorateBar,
   picture: pictureAt,

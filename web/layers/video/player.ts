@@ -4,7 +4,11 @@ import type { Picture } from "../../engine/encode-worker";
 import { showsWrong } from "../../engine/exact-picture";
 import { openFilm } from "../../engine/film";
 import { loadInTurn } from "../../engine/loading";
+import { Media } from "../../engine/media/api";
 import { tellDamaged } from "../../engine/media/damage";
+import { Engine } from "../../engine/playback/api";
+import { Renderer } from "../../engine/renderer/api";
+import { VideoReverse } from "../../engine/reverse/api";
 
 declare module "../../core/records" {
   interface LayerRuntime {
@@ -33,7 +37,7 @@ async function hold(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
   }
   rt.held?.picture.close();
   rt.held = { time, picture };
-  App.Renderer.request();
+  Renderer.request();
 }
 
 async function correct(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
@@ -46,7 +50,7 @@ async function correct(rt: LayerRuntime, video: HTMLVideoElement): Promise<void>
 function followPictures(rt: LayerRuntime, video: HTMLVideoElement): void {
   video.requestVideoFrameCallback(() => {
     if (!App.state.playing) {
-      App.Renderer.request();
+      Renderer.request();
       rt.correct?.();
     }
     followPictures(rt, video);
@@ -61,11 +65,11 @@ function reopenWhenBroken(rt: LayerRuntime, video: HTMLVideoElement, mediaId: un
   video.addEventListener("error", () => {
     // Without any picture so far, the file itself is unreadable.
     if (!worked) return;
-    tellDamaged(App.Media.get(mediaId as string));
+    tellDamaged(Media.get(mediaId as string));
     hold(rt, video).catch(() => {});
     const { time } = App.state;
     const timer = setInterval(() => {
-      const inUse = rt.video === video && video.error && video.src === App.Media.get(mediaId as string)?.url;
+      const inUse = rt.video === video && video.error && video.src === Media.get(mediaId as string)?.url;
       if (inUse && App.state.time === time) return;
       clearInterval(timer);
       if (inUse) video.load();
@@ -78,16 +82,16 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
   const video = document.createElement("video");
   video.preload = "auto";
   video.playsInline = true;
-  video.addEventListener("seeked", () => App.Renderer.request());
+  video.addEventListener("seeked", () => Renderer.request());
   video.addEventListener("loadeddata", () => {
     rt.pictured = true;
-    App.Renderer.request();
+    Renderer.request();
   });
   video.addEventListener("emptied", () => {
     rt.pictured = false;
   });
   video.addEventListener("loadedmetadata", () => {
-    if (App.Engine._started) App.Engine.syncMedia(App.Engine.playing);
+    if (Engine._started) Engine.syncMedia(Engine.playing);
   });
   rt.video = video;
   rt.correct = () => correct(rt, video).catch(() => {});
@@ -97,6 +101,6 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
   // Undo brings new layer objects to the same runtime part.
   rt.revReady = () => {
     const layer = App.findLayer(id);
-    return Boolean(layer?.reverse) && App.VideoReverse.ready(layer!);
+    return Boolean(layer?.reverse) && VideoReverse.ready(layer!);
   };
 }

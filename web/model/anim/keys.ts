@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Keyframe, Layer, PropValue } from "../../core/records";
+import { util } from "../../core/util";
 import type { Interpolation } from "../layer";
 import { newId } from "../refs";
 import { Anim, type AnimApi } from "./api";
@@ -36,7 +37,7 @@ export const keys = {
 
   setKey(layer: Layer, prop: string, t: number, v: PropValue): Keyframe {
     // A key belongs to a frame: between two of them it would show only later, and elsewhere once the file is read.
-    const time = App.util.snapTime(t);
+    const time = util.snapTime(t);
     const here = Anim.keyAt(layer, prop, time);
     if (here) {
       here.v = Anim._copy(v);

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { UI } from "../../ui/api";
 import { Project, type ProjectSnapshot } from "../project/api";
 import { History, type HistoryApi, type HistoryEntry, type StepActions } from "./api";
 
@@ -95,7 +96,7 @@ function play(action: "undo" | "redo", toast: string): void {
   }
   History[to].push(step);
   changed(step);
-  App.UI.toast(toast + step.label);
+  UI.toast(toast + step.label);
 }
 
 function inOne(steps: readonly HistoryEntry[], label: string): HistoryEntry {

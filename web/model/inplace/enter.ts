@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { util } from "../../core/util";
 import { Project } from "../project/api";
 import { timeInside } from "../project/within";
 import { Inplace, type InplaceApi } from "./api";
@@ -10,7 +11,7 @@ function open(compId: string, time: number, selection: readonly string[]): void 
   const { state, project } = App;
   const { duration, fps } = project.comp;
   // Between two frames of this composition, keyframes would be set that show only later.
-  state.time = App.util.snapTime(App.util.clamp(time, 0, Math.max(0, duration - 1 / (fps || 30))), fps);
+  state.time = util.snapTime(util.clamp(time, 0, Math.max(0, duration - 1 / (fps || 30))), fps);
   state.selection = selection.filter((id) => App.getLayer(id));
   state.selectedKeys = [];
   state.selectedProp = null;

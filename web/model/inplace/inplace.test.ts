@@ -1,12 +1,14 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
+import { Engine } from "../../engine/playback/api";
+import { Viewer } from "../../panels/viewer/api";
 import { History } from "../history/api";
 import { Project } from "../project/api";
 import { clip } from "../test-kit";
 import { Inplace } from "./api";
 
-App.Engine = { pause() {}, syncMedia() {} } as never;
-App.Viewer = { resetViews() {}, exportViews() {}, drawOverlay() {} } as never;
+Object.assign(Engine, { pause() {}, syncMedia() {} });
+Object.assign(Viewer, { resetViews() {}, exportViews() {}, drawOverlay() {} });
 
 const { state, project } = App;
 const nest = (compId: string, start: number, srcOffset = 0) =>

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Composition, Layer, MediaItem } from "../../core/records";
 import { layerTypes } from "../../core/registry";
+import { util } from "../../core/util";
 import type { CompItem } from "../media-item";
 import { Tracks } from "../tracks/api";
 import { type PlaceOptions, Project, type ProjectApi } from "./api";
@@ -12,7 +13,7 @@ const DEFAULT_DURATION = 10;
 
 const side = (pixels: number): number => Math.min(MAX_SIDE, pixels) & ~1;
 
-const length = (seconds: number): number => App.util.clamp(seconds || DEFAULT_DURATION, 1, MAX_DURATION);
+const length = (seconds: number): number => util.clamp(seconds || DEFAULT_DURATION, 1, MAX_DURATION);
 
 /** The first item of an empty composition decides its size and length. */
 function adaptTo(item: MediaItem): void {

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { CompData } from "../../core/records";
+import { util } from "../../core/util";
 import { asideIn } from "../comp";
 import { type CopiedLayers, relateCopies } from "../refs";
 import { Tracks } from "../tracks/api";
@@ -54,10 +55,10 @@ export const arriving = {
       remember(compIds, comp.id, id);
       return id;
     });
-    const saved: SavedComp[] = App.util.clone([...comps]);
+    const saved: SavedComp[] = util.clone([...comps]);
     const all = saved.map((data, i) => adopt(data, fresh[i]!));
     const created = all.map(({ comp, layers }): CompData => ({ comp, layers }));
-    const own = App.util.clone([...loose]);
+    const own = util.clone([...loose]);
     const ids = renumber(own);
     const layers = Project.adoptLayers(own);
     for (const layer of layers) delete layer.row;

@@ -1,5 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
+import { util } from "../../core/util";
+import { UI } from "../../ui/api";
 import { adoptComp, defaultComp, layersAside } from "../comp";
 import { History } from "../history/api";
 import { Inplace } from "../inplace/api";
@@ -51,7 +53,7 @@ export const comps = {
     if (!data || id === rootId || id === openId || data.comp === Inplace.dispComp()) return false;
     const hosted = Project.allLayers().some((layer) => hostedComp(layer) === id);
     if (hosted || layersAside().some(({ data }) => data?.compId === id)) {
-      App.UI.toast(IN_USE, "error");
+      UI.toast(IN_USE, "error");
       return false;
     }
     data.layers.forEach((layer) => {
@@ -67,7 +69,7 @@ export const comps = {
     Object.assign(comp, patch);
     comp.width = Math.max(16, whole(comp.width));
     comp.height = Math.max(16, whole(comp.height));
-    comp.fps = App.util.clamp(whole(comp.fps), 1, 120);
+    comp.fps = util.clamp(whole(comp.fps), 1, 120);
     comp.duration = Math.max(Project.minDuration(comp), comp.duration || 0);
     if ("autoFit" in patch) comp.autoFit = Boolean(patch.autoFit);
     App.emit("comp:changed");

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { asideIn } from "../comp";
 import { copied } from "../pieces";
 import { type CopiedLayers, relateCopies } from "../refs";
@@ -14,7 +15,7 @@ type Sources = Map<Layer, Layer>;
 function copyRecords(layers: readonly Layer[], sources: Sources): Layer[] {
   return layers.map((layer) => {
     const { rt: _, ...fields } = layer;
-    const copy: Layer = { ...App.util.clone(fields), id: Project.allocLayerId(), rt: {} };
+    const copy: Layer = { ...util.clone(fields), id: Project.allocLayerId(), rt: {} };
     sources.set(copy, layer);
     return copy;
   });
@@ -45,7 +46,7 @@ function renumberAside({ comp }: CompData, ids: Map<string, string>): void {
 function copyComp({ comp, layers }: CompData, sources: Sources): CopiedLayers {
   const name = freshName(comp.name || "Bố cục");
   const copy: CompData = {
-    comp: { ...App.util.clone(comp), id: Project.allocCompId(), name },
+    comp: { ...util.clone(comp), id: Project.allocCompId(), name },
     layers: copyRecords(layers, sources),
   };
   App.project.comps.set(copy.comp.id, copy);

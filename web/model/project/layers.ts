@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { LayerTypeDef } from "../../core/defs";
 import type { Layer, PropValue } from "../../core/records";
 import { layerTypes } from "../../core/registry";
+import { util } from "../../core/util";
 import { Anim } from "../anim/api";
 import { History } from "../history/api";
 import { newLayer } from "../layer";
@@ -36,7 +37,7 @@ function clipToComp(layer: Layer, type: LayerTypeDef): void {
 
 function build(type: LayerTypeDef, options: AddLayerOptions): Layer {
   const layer = Project.makeBase(type.id, type.label);
-  layer.start = App.util.snapTime(options.start ?? App.state.time);
+  layer.start = util.snapTime(options.start ?? App.state.time);
   layer.dur = usualDuration(type, layer.start);
   type.create?.(layer, options);
   clipToComp(layer, type);
@@ -119,7 +120,7 @@ export const layers = {
     const all = App.project.layers;
     const layer = Project._byId(id);
     if (!layer) return;
-    const to = App.util.clamp(index, 0, all.length - 1);
+    const to = util.clamp(index, 0, all.length - 1);
     all.splice(all.indexOf(layer), 1);
     if (all.some((one) => one.row === layer.row)) layer.row = Tracks.newRowId(App.project.comp);
     all.splice(to, 0, layer);

@@ -1,5 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
+import { History } from "../history/api";
 import { Inplace } from "../inplace/api";
 import { documentSections, type OpenOptions, Project, type ProjectApi } from "./api";
 import { openableComp } from "./nesting";
@@ -55,7 +57,7 @@ export const navigate = {
     state.selection = [];
     state.selectedKeys = [];
     state.time = 0;
-    App.History.clear();
+    History.clear();
     App.markDirty(false);
     documentSections.each((section) => section.load(undefined));
     App.emit("comp:changed");
@@ -92,7 +94,7 @@ export const navigate = {
     state.selection = options.selectLayerId ? [options.selectLayerId] : [];
     state.selectedKeys = [];
     const { duration, fps } = project.comp;
-    state.time = App.util.snapTime(App.util.clamp(time, 0, Math.max(0, duration - 1 / fps)), fps);
+    state.time = util.snapTime(util.clamp(time, 0, Math.max(0, duration - 1 / fps)), fps);
     App.emit("comp:changed");
     App.emit("selection:changed", { ids: [...state.selection] });
     App.emit("project:changed", { structure: true, nav: true });

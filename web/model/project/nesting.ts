@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { UI } from "../../ui/api";
 import { Project, type ProjectApi } from "./api";
 
 declare module "../../core/defs" {
@@ -31,7 +32,7 @@ function hostedBy(compId: string): string[] {
 /** Whether the composition may stand in the open one; says so when it would come to contain itself. */
 export function mayEnter(compId: string): boolean {
   if (!Project.compUses(compId, App.project.comp.id)) return true;
-  App.UI.toast("Không thể đặt bố cục vào chính nó (vòng lặp).", "error");
+  UI.toast("Không thể đặt bố cục vào chính nó (vòng lặp).", "error");
   return false;
 }
 

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { Anim } from "../anim/api";
 import { type NestedLayers, refs } from "../refs";
 import { Tracks } from "../tracks/api";
@@ -25,7 +26,7 @@ function cutLinks(inside: ReadonlySet<Layer>): void {
 function carryRows(moved: readonly Layer[], from: Composition, to: Composition): void {
   const carried = new Set(moved.map(({ row }) => row));
   const rows = Object.entries(from.rows ?? {}).filter(([id]) => carried.has(id));
-  if (rows.length) to.rows = App.util.clone(Object.fromEntries(rows));
+  if (rows.length) to.rows = util.clone(Object.fromEntries(rows));
 }
 
 function hostLayer({ comp }: CompData, start: number): Layer {
@@ -53,7 +54,7 @@ function copier({ comp, layers }: CompData, host: Layer): NestedLayers["copy"] {
     const [copy] = Project.copyLayers([layer]) as [Layer];
     const inside = where === "inside";
     const shift = inside ? -host.start : host.start;
-    copy.start = App.util.exactTime(copy.start + shift);
+    copy.start = util.exactTime(copy.start + shift);
     Anim.shiftKeys(copy, shift);
     copy.row = Tracks.newRowId(inside ? comp : App.project.comp);
     if (inside) {
@@ -86,7 +87,7 @@ export const precomposing = {
     const index = before.indexOf(top);
     project.layers = project.layers.filter((layer) => !moved.includes(layer));
     for (const layer of moved) {
-      layer.start = App.util.exactTime(layer.start - start);
+      layer.start = util.exactTime(layer.start - start);
       Anim.shiftKeys(layer, -start);
     }
     inner.layers.push(...moved);

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { parted } from "../pieces";
 import { namedBy, remapRefs } from "../refs";
 import { Tracks } from "../tracks/api";
@@ -15,7 +16,7 @@ const EPS = 1e-6;
 
 /** Makes the clip cover the frames from `from` to `to`, over the same stretch of its source as before. */
 function cover(layer: Layer, from: number, to: number): void {
-  const { timeOfFrame } = App.util;
+  const { timeOfFrame } = util;
   const start = timeOfFrame(from);
   layer.srcOffset = offsetAt(layer, start);
   layer.start = start;
@@ -25,7 +26,7 @@ function cover(layer: Layer, from: number, to: number): void {
 /** Both parts count as having stayed on their row, so that neither is renamed there. */
 function carryMarks(first: Layer, second: Layer): void {
   second.row = first.row;
-  if (first.rt.show) second.rt.show = App.util.clone(first.rt.show);
+  if (first.rt.show) second.rt.show = util.clone(first.rt.show);
   second.rt.lastRow = first.row;
   first.rt.lastRow ??= first.row;
 }
@@ -99,9 +100,9 @@ function keepTail(data: CompData | null, cut: number): void {
 
 export const splitting = {
   split(layer: Layer, time: number, options: SplitOptions = {}): Layer | null {
-    const cut = App.util.frameOf(time);
-    const from = App.util.frameOf(layer.start);
-    const to = App.util.frameOf(Project.layerEnd(layer));
+    const cut = util.frameOf(time);
+    const from = util.frameOf(layer.start);
+    const to = util.frameOf(Project.layerEnd(layer));
     if (cut <= from || cut >= to) return null;
     const inner = options.shallow ? null : cutInside(layer);
     const [second] = Project.copyLayers([layer], { comps: inner ? [inner] : [], piece: true }) as [Layer];

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { Project, type ProjectApi } from "./api";
 import { settleInParent } from "./parenting";
 
@@ -10,7 +11,7 @@ const number = (value: unknown): number => Number(value) || 0;
  * its frames; any other keeps the exact time, or its picture would jump.
  */
 export function offsetAt(layer: Layer, start: number, fps?: number): number {
-  const { exactTime, snapTime } = App.util;
+  const { exactTime, snapTime } = util;
   const offset = number(layer.srcOffset);
   const speed = App.clipSpeed(layer);
   const exact = exactTime(offset + (start - number(layer.start)) * speed, fps);
@@ -37,7 +38,7 @@ function byRow(layers: readonly Layer[]): Layer[][] {
 export const timing = {
   snapLayerTiming(layer: Layer, fps?: number): Layer {
     if (!layer) return layer;
-    const { fpsOf, frameOf, timeOfFrame, snapTime } = App.util;
+    const { fpsOf, frameOf, timeOfFrame, snapTime } = util;
     const rate = fpsOf(fps);
     const from = frameOf(number(layer.start), rate);
     const to = Math.max(from + 1, frameOf(number(layer.start) + number(layer.dur), rate));
@@ -52,7 +53,7 @@ export const timing = {
   },
 
   snapAdjacentCuts(layers: Layer[], fps?: number): void {
-    const { fpsOf, frameOf, timeOfFrame } = App.util;
+    const { fpsOf, frameOf, timeOfFrame } = util;
     const rate = fpsOf(fps);
     for (const row of byRow(layers)) {
       for (let i = 1; i < row.length; i++) {

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { Tracks, type TracksApi } from "./api";
 
 const idsOf = (clips: readonly Layer[]): string[] => clips.map((clip) => clip.id);
@@ -81,7 +82,7 @@ export const place = {
     const from = rows.findIndex((row) => row.id === rowId);
     if (from < 0) return;
     const [row] = rows.splice(from, 1);
-    rows.splice(App.util.clamp(toIndex, 0, rows.length), 0, row!);
+    rows.splice(util.clamp(toIndex, 0, rows.length), 0, row!);
     rewrite(
       App.project.layers,
       rows.flatMap((one) => one.clips),

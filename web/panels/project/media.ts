@@ -4,6 +4,7 @@ import type { MediaItem } from "../../core/records";
 import { util } from "../../core/util";
 import { Media, type MediaGroupAction } from "../../engine/media/api";
 import { Project } from "../../model/project/api";
+import { UI } from "../../ui/api";
 import { iconEl } from "../../ui/icons";
 import { mediaMenu } from "../api";
 import { addButton, deleteButton, dragAs, smallButton, texts } from "./parts";
@@ -90,7 +91,7 @@ function openMenu(event: MouseEvent, item: MediaItem): void {
   if (!items.length) return;
   event.preventDefault();
   event.stopPropagation();
-  App.UI.popupMenu(items, event.clientX, event.clientY);
+  UI.popupMenu(items, event.clientX, event.clientY);
 }
 
 function mediaRow(item: MediaItem, state: ListState): HTMLElement {

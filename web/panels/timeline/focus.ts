@@ -4,6 +4,7 @@ import { Engine } from "../../engine/playback/api";
 import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
 import { mapTime } from "../../model/project/map-time";
+import { UI } from "../../ui/api";
 import type { DragFollower } from "../../ui/drag";
 import { pressSteps, type TimelineSyncApi } from "./api";
 import { xToTime } from "./scale";
@@ -16,7 +17,7 @@ const SETTLE = 120;
 export const timelines: Timeline[] = [];
 
 function warnLocked(): void {
-  App.UI.toast(
+  UI.toast(
     `Khung xem đang KHÓA vào bố cục "${Inplace.dispComp().name}": timeline này chỉ để xem / tua. Bỏ khóa (ổ khóa ở khung xem) để sửa.`,
     "warn",
   );

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
 import type { SnapTarget } from "./api";
 
 export interface SnapHit {
@@ -38,20 +39,20 @@ function visitTargets(excludedIds: readonly string[], visit: Visit): void {
   }
 }
 
-const playhead = (): number => App.util.snapTime(App.state.time);
+const playhead = (): number => util.snapTime(App.state.time);
 
 export function snapTargets(excludedIds: readonly string[] = []): SnapTarget[] {
   const targets: SnapTarget[] = [{ t: playhead(), k: "playhead" }];
-  visitTargets(excludedIds, (t, k) => targets.push({ t: App.util.snapTime(t), k }));
+  visitTargets(excludedIds, (t, k) => targets.push({ t: util.snapTime(t), k }));
   return targets;
 }
 
 /** The frames that are visited, each once: thousands of keyframes share few of them. */
 function framesOf(walk: (visit: Visit) => void): number[] {
-  const fps = App.util.fpsOf();
+  const fps = util.fpsOf();
   const frames = new Set<number>();
-  walk((t) => frames.add(App.util.frameOf(t, fps)));
-  return Array.from(frames, (frame) => App.util.timeOfFrame(frame, fps));
+  walk((t) => frames.add(util.frameOf(t, fps)));
+  return Array.from(frames, (frame) => util.timeOfFrame(frame, fps));
 }
 
 /** Where dragged keyframes snap to: the keys that stay come before all clip edges. */

@@ -5,6 +5,7 @@ import { util } from "../../core/util";
 import type { TimeMode } from "../../core/util/time";
 import { Engine } from "../../engine/playback/api";
 import { Keyboard } from "../../shell/keyboard/api";
+import { UI } from "../../ui/api";
 import { iconButton, iconEl } from "../../ui/icons";
 import { headCells } from "./api";
 import { setChildren } from "./rows/children";
@@ -65,13 +66,13 @@ function addLayerButton(): HTMLElement {
   button.addEventListener("click", () => {
     const { left, bottom } = button.getBoundingClientRect();
     const types = layerTypes.registered().filter((type) => type.creatable);
-    const { commandItem } = App.UI;
+    const { commandItem } = UI;
     const items = [
       ...types.map((type) => commandItem(`layer.new.${type.id}`)),
       { separator: true },
       commandItem("project.import", { label: "Nhập video / ảnh / âm thanh..." }),
     ];
-    App.UI.popupMenu(items, left, bottom);
+    UI.popupMenu(items, left, bottom);
   });
   return button;
 }

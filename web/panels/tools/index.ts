@@ -2,7 +2,9 @@ import { App } from "../../core/app";
 import { commands, panels } from "../../core/registry";
 import { util } from "../../core/util";
 import type { Field } from "../../ui/api";
+import { UI } from "../../ui/api";
 import { iconEl } from "../../ui/icons";
+import { Viewer } from "../viewer/api";
 import "./tools.css";
 
 const { h } = util;
@@ -32,7 +34,7 @@ const options = {
   get: (key: string) => App.state.toolOpts[key],
   set: (key: string, value: unknown) => {
     App.state.toolOpts[key] = value;
-    App.Viewer.drawOverlay();
+    Viewer.drawOverlay();
   },
 };
 
@@ -50,7 +52,7 @@ function toolSection(): { parts: HTMLElement[]; rebuild(): void } {
     if (!tool) return;
     head.append(iconEl(tool.icon ?? "star", 18), h("b", null, tool.label));
     hint.textContent = hint.title = tool.hint ?? "";
-    if (tool.options.length) fields = App.UI.buildSchema(box, tool.options, options);
+    if (tool.options.length) fields = UI.buildSchema(box, tool.options, options);
     else box.append(h("div", { class: "hint" }, NO_OPTIONS));
   };
   // Gestures on the picture and the brush's own panel change the same values.

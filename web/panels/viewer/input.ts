@@ -3,6 +3,7 @@ import type { PressDef, PressOwner, ToolEvent } from "../../core/defs";
 import type { ViewerApi } from "../../core/ports";
 import { presses } from "../../core/registry";
 import { Renderer } from "../../engine/renderer/api";
+import { UI } from "../../ui/api";
 import { holdDrag } from "../../ui/drag";
 import { type InputKind, Viewer } from "./api";
 
@@ -141,7 +142,7 @@ function openMenu(event: MouseEvent): void {
   const layer = Renderer.hitTest(x, y, App.state.time);
   if (!layer) return;
   if (!App.state.selection.includes(layer.id)) App.setSelection([layer.id]);
-  if (App.LayerMenu) App.UI.popupMenu(App.LayerMenu.build(), event.clientX, event.clientY);
+  if (App.LayerMenu) UI.popupMenu(App.LayerMenu.build(), event.clientX, event.clientY);
 }
 
 function wheel(event: WheelEvent): void {

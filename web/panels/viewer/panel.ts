@@ -3,6 +3,7 @@ import { panels } from "../../core/registry";
 import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
 import { Renderer } from "../../engine/renderer/api";
+import { UI } from "../../ui/api";
 import { dropKindOf } from "../api";
 import { toolCursor, Viewer } from "./api";
 import { buildBar } from "./bar";
@@ -71,10 +72,10 @@ function follow(): void {
       if (Viewer.fitMode) Viewer.fit();
       else Viewer.applyView();
     }
-    App.UI.refreshTabs();
+    UI.refreshTabs();
   });
   App.on("project:changed", (change) => {
-    if (change?.comp) App.UI.refreshTabs();
+    if (change?.comp) UI.refreshTabs();
   });
   App.on("frame:rendered", () => Viewer.drawOverlay());
   App.on("selection:changed", () => Viewer.drawOverlay());

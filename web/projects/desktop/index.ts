@@ -5,6 +5,7 @@ import { reasonOf } from "../../core/reasons";
 import { commands } from "../../core/registry";
 import { holdsBack } from "../../shell/leave";
 import { startSteps } from "../../shell/start";
+import { UI } from "../../ui/api";
 import { changedSince } from "../file/on-disk";
 import { nativeTarget } from "../file/target";
 
@@ -105,7 +106,7 @@ if (globalThis.svlNative) {
       try {
         return await open(bridge, path, name);
       } catch (error) {
-        App.UI.toast(`Không mở được ${name}: ${reasonOf(error)}`, "error");
+        UI.toast(`Không mở được ${name}: ${reasonOf(error)}`, "error");
         return false;
       }
     },

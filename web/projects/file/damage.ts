@@ -1,10 +1,12 @@
 /** A file may be damaged in part: what is whole is opened, and the user hears of the rest. */
+
 import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
 import type { ZipReader } from "../../engine/zip/api";
 import type { ProjectJSON } from "../../model/project/api";
 import { isProject } from "../../model/project/format/load";
+import { UI } from "../../ui/api";
 import { ProjectFile } from "./api";
 import { ASSET, savedLayers } from "./build";
 import { checksums } from "./media-entry";
@@ -56,7 +58,7 @@ export function tellMissing(file: File, zip: ZipReader, contents: readonly Conte
   const missing = contents.filter(({ name }) => !zip.has(name));
   if (!missing.length) return true;
   const what = someOf(missing.map(({ label }) => label));
-  App.UI.toast(`Tệp "${file.name}" bị hỏng, thiếu ${what}. Phần còn lại đã được mở.`, "warn");
+  UI.toast(`Tệp "${file.name}" bị hỏng, thiếu ${what}. Phần còn lại đã được mở.`, "warn");
   return false;
 }
 
@@ -80,5 +82,5 @@ export async function inspect(file: File, zip: ZipReader, contents: readonly Con
     else if (intact && medium && crc) checksums.set(medium, crc);
   }
   if (!damaged.length || App.project.mark !== mark) return;
-  App.UI.toast(`Trong tệp "${file.name}" có nội dung bị hỏng: ${someOf(damaged)}.`, "warn");
+  UI.toast(`Trong tệp "${file.name}" có nội dung bị hỏng: ${someOf(damaged)}.`, "warn");
 }

@@ -1,10 +1,12 @@
 import { App } from "../../core/app";
 import { faultOf } from "../../core/reasons";
 import { type IncomingMedium, Media, type MediaArrivals } from "../../engine/media/api";
+import { Renderer } from "../../engine/renderer/api";
 import type { ZipReader } from "../../engine/zip/api";
 import type { CompItem, MediaMeta } from "../../model/media-item";
 import { documentSections, Project, type ProjectJSON, type SavedComp } from "../../model/project/api";
 import { isProject } from "../../model/project/format/load";
+import { UI } from "../../ui/api";
 import { type MergeResult, ProjectFile } from "./api";
 import { bindDrawings, inMemory, isPackage, openZip, readDocument } from "./read";
 
@@ -29,7 +31,7 @@ function report(file: File, { comp, count }: MergeResult, { added, reused }: Med
   const others = count > 1 ? ` (+${count - 1} bố cục lồng)` : "";
   const again = reused ? `, ${reused} dùng lại` : "";
   const media = added.length || reused ? ` • media: ${added.length} mới${again}` : "";
-  App.UI.toast(`Đã nhập "${file.name}" thành bố cục "${comp.name}"${others}${media}`, "ok");
+  UI.toast(`Đã nhập "${file.name}" thành bố cục "${comp.name}"${others}${media}`, "ok");
 }
 
 async function readPackage(file: File): Promise<{ zip: ZipReader; json: ProjectJSON }> {
@@ -77,7 +79,7 @@ export const merging = {
         idMap: layerIds,
       };
     });
-    App.Renderer.request();
+    Renderer.request();
     return merged;
   },
 } satisfies Partial<typeof ProjectFile>;

@@ -1,5 +1,5 @@
-import { App } from "../../core/app";
 import { util } from "../../core/util";
+import { UI } from "../../ui/api";
 import type { ProjectTarget } from "./api";
 
 /** How the target's file looked when this page last read or wrote it. */
@@ -29,7 +29,7 @@ export function askWhoseStays(name: string): Promise<"write" | "elsewhere" | "ca
       close();
     };
     const text = `Tệp "${name}" đã được một chương trình khác thay đổi từ lần mở hoặc lưu gần nhất.`;
-    App.UI.dialog({
+    UI.dialog({
       title: "Tệp đã thay đổi",
       width: 480,
       content: [

@@ -6,6 +6,7 @@ import { Project, type ProjectJSON } from "../../model/project/api";
 import { EVERY_FILE } from "../../shell/files/accept";
 import { isCancel } from "../../shell/files/allowed";
 import { LastDir, type PickerOptions } from "../../shell/files/api";
+import { UI } from "../../ui/api";
 import { type ProgressBox, ProjectFile } from "./api";
 import { contentsOf, inspect, tellMissing } from "./damage";
 import { remember } from "./on-disk";
@@ -56,7 +57,7 @@ async function openPackage(file: File, box: ProgressBox): Promise<boolean> {
   Project.loadJSON(json, { quiet: true, restoreMedia: (list) => Media.fromPackage(list, zip, memory) });
   releaseLater(addresses);
   box.set(1, "Xong");
-  App.UI.toast(`Đã mở ${file.name} (${count} media)`);
+  UI.toast(`Đã mở ${file.name} (${count} media)`);
   void inspect(file, zip, contents);
   return tellMissing(file, zip, contents);
 }
@@ -80,7 +81,7 @@ async function read(
     return "package";
   } catch (error) {
     console.warn("[Mở dự án]", error);
-    App.UI.toast(`Không mở được dự án: ${faultOf(error)}`, "error");
+    UI.toast(`Không mở được dự án: ${faultOf(error)}`, "error");
     return null;
   }
 }
@@ -128,11 +129,11 @@ async function pickAndOpen(): Promise<void> {
 
 export const opening = {
   async open() {
-    if (App.state.dirty && !(await App.UI.confirm(QUESTION, "Mở"))) return;
+    if (App.state.dirty && !(await UI.confirm(QUESTION, "Mở"))) return;
     try {
       await pickAndOpen();
     } catch (error) {
-      if (!isCancel(error)) App.UI.toast(`Không mở được: ${reasonOf(error)}`, "error");
+      if (!isCancel(error)) UI.toast(`Không mở được: ${reasonOf(error)}`, "error");
     }
   },
 
@@ -142,7 +143,7 @@ export const opening = {
       const advice =
         "lần lưu trước bị lỗi nên tệp không có dữ liệu. Hãy mở bản lưu khác hoặc dự án trong màn hình dự án " +
         "(Ctrl+Shift+H).";
-      App.UI.toast(`Tệp "${file.name}" rỗng (0 byte): ${advice}`, "error");
+      UI.toast(`Tệp "${file.name}" rỗng (0 byte): ${advice}`, "error");
       return false;
     }
     const opened = await during("open", "Đang mở dự án...", (box) => read(file, handle, box));

@@ -6,6 +6,7 @@ import { Zip, type ZipReader } from "../../engine/zip/api";
 import type { MediaMeta } from "../../model/media-item";
 import type { ProjectJSON } from "../../model/project/api";
 import { isKnown } from "../../model/project/format/aside";
+import { UI } from "../../ui/api";
 import type { ProjectFile } from "./api";
 import { ASSET, DOCUMENT, savedLayers } from "./build";
 import { dropDamaged } from "./damage";
@@ -40,7 +41,7 @@ function withoutForeign(json: ProjectJSON): ProjectJSON {
 export function parseDocument(text: string): ProjectJSON {
   const json: ProjectJSON = JSON.parse(text);
   const dropped = dropDamaged(json);
-  if (dropped) App.UI.toast(`${dropped} phần của dự án bị hỏng trong tệp nên không mở được.`, "warn");
+  if (dropped) UI.toast(`${dropped} phần của dự án bị hỏng trong tệp nên không mở được.`, "warn");
   return withoutForeign(json);
 }
 

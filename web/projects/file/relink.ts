@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
+import { UI } from "../../ui/api";
 import { ProjectFile } from "./api";
 
 const SHOWN = 12;
@@ -21,7 +22,7 @@ export function offerRelink(): void {
   const text =
     "Tệp .json cũ không chứa nội dung media. Hãy chọn lại các tệp gốc (khớp theo TÊN TỆP) để liên kết lại " +
     `${lost.length} media:`;
-  App.UI.dialog({
+  UI.dialog({
     title: "Dự án cũ (.json): thiếu media",
     width: 480,
     content: [
@@ -71,7 +72,7 @@ export const relinking = {
     }
     const rest = skipped ? `; bỏ qua ${skipped} tệp không khớp tên` : "";
     const text = `Đã liên kết ${linked} media${rest}.`;
-    if (linked) App.UI.toast(text);
-    else App.UI.toast(text, "warn");
+    if (linked) UI.toast(text);
+    else UI.toast(text, "warn");
   },
 } satisfies Partial<typeof ProjectFile>;

@@ -1,7 +1,9 @@
 import { App } from "../../core/app";
 import { reasonOf } from "../../core/reasons";
+import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
 import { Zip } from "../../engine/zip/api";
+import { UI } from "../../ui/api";
 import { type BuiltPackage, type ProgressBox, ProjectFile, type ProjectTarget } from "./api";
 import { askWhoseStays, changedSince, remember } from "./on-disk";
 import { isMediaError, mediaError, readFrom } from "./sources";
@@ -40,7 +42,7 @@ async function lastTarget(asNew: boolean): Promise<ProjectTarget | null> {
   if (await stillThere(handle)) return handle;
   ProjectFile.handle = null;
   const text = `Tệp "${handle.name || "dự án"}" đã bị xoá hoặc di chuyển — hãy chọn nơi lưu mới.`;
-  App.UI.toast(text, "warn");
+  UI.toast(text, "warn");
   return null;
 }
 
@@ -77,7 +79,7 @@ async function put(target: ProjectTarget | null, suggested: string, box: Progres
     succeed(built, target, target.name || suggested);
     return true;
   }
-  const given = await App.util.download(built.blob, suggested);
+  const given = await util.download(built.blob, suggested);
   if (given) succeed(built, null, given.name, given.via === "download");
   return Boolean(given);
 }
@@ -86,9 +88,9 @@ function succeed(built: BuiltPackage, target: ProjectTarget | null, name: string
   const { revision } = built;
   // What was edited while the file was being written is not in it.
   if (App.state.revision === revision) App.markDirty(false);
-  const content = `${App.util.fmtBytes(built.blob.size)}, ${built.mediaEntries.length} media`;
+  const content = `${util.fmtBytes(built.blob.size)}, ${built.mediaEntries.length} media`;
   const place = downloaded ? " — tệp nằm trong thư mục Tải xuống" : "";
-  App.UI.toast(`Đã lưu ${name} (${content})${place}`);
+  UI.toast(`Đã lưu ${name} (${content})${place}`);
   App.emit("project:saved", { target, name, revision });
 }
 
@@ -109,10 +111,10 @@ async function attempt(asNew: boolean, retry: boolean, box: ProgressBox): Promis
     if (target && target !== "cancel" && !old) await removeEmpty(target);
     if (old && !retry && cause instanceof TargetError) {
       ProjectFile.handle = null;
-      App.UI.toast(`Không ghi được vào tệp cũ (${cause.message}) — hãy chọn nơi lưu mới.`, "warn");
+      UI.toast(`Không ghi được vào tệp cũ (${cause.message}) — hãy chọn nơi lưu mới.`, "warn");
       return "again";
     }
-    App.UI.toast(`Không lưu được dự án: ${reasonOf(cause)}`, "error");
+    UI.toast(`Không lưu được dự án: ${reasonOf(cause)}`, "error");
     return false;
   }
 }

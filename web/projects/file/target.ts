@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { util } from "../../core/util";
 import { isCancel } from "../../shell/files/allowed";
 import { LastDir, type PickerOptions, type PickerType, SaveTarget } from "../../shell/files/api";
 import type { ProjectTarget } from "./api";
@@ -16,7 +17,7 @@ export const PACKAGES: PickerType["accept"] = {
 };
 
 export const suggestedName = (): string =>
-  `${App.util.safeName(App.project.comp.name)}.${App.Formats.projectExt}`;
+  `${util.safeName(App.project.comp.name)}.${App.Formats.projectExt}`;
 
 /** The target for the next save of a project opened from this path; null for a plain document. */
 export function nativeTarget(path: string): ProjectTarget | null {

@@ -8,11 +8,12 @@ import clipUrl from "../../../tests/media/clip.mp4?url";
 import pictureUrl from "../../../tests/media/picture.png?url";
 import { App } from "../../core/app";
 import type { Layer, MediaItem } from "../../core/records";
+import { Viewer } from "../../panels/viewer/api";
 import { SaveTarget } from "../../shell/files/api";
 import "./index";
 
 const still = { toolActive: () => false, drawOverlay() {}, resetViews() {}, exportViews() {} };
-App.Viewer = { ...still, dispComp: () => App.project.comp } as never;
+Object.assign(Viewer, { ...still, dispComp: () => App.project.comp });
 
 export const toast = vi.fn();
 App.UI.toast = toast;

@@ -1,4 +1,6 @@
 import { App } from "../../core/app";
+import { Engine } from "../../engine/playback/api";
+import { Viewer } from "../../panels/viewer/api";
 import { leaveSteps } from "../../shell/leave";
 import { type ProgressBox, ProjectFile } from "./api";
 
@@ -14,7 +16,7 @@ export async function during<T>(
   run: (box: ProgressBox) => Promise<T>,
 ): Promise<T> {
   running = kind;
-  App.Engine.pause();
+  Engine.pause();
   const box = ProjectFile.progress(title);
   try {
     return await run(box);
@@ -39,9 +41,9 @@ export const state = {
   busy: () => running !== null,
 
   turn() {
-    if ((running && !storing) || App.Engine.exporting) return "no";
+    if ((running && !storing) || Engine.exporting) return "no";
     if (storing) return "yes";
-    const atWork = App.Engine.playing || App.Viewer.toolActive() || (App.Touch?.on && App.Touch.penDown);
+    const atWork = Engine.playing || Viewer.toolActive() || (App.Touch?.on && App.Touch.penDown);
     return atWork ? "later" : "yes";
   },
 } satisfies Partial<typeof ProjectFile>;

@@ -4,6 +4,7 @@ import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { commands } from "../../core/registry";
 import { startSteps } from "../../shell/start";
+import { UI } from "../../ui/api";
 import { pushModal } from "../../ui/modal";
 import "./api";
 import { Projects } from "../library/api";
@@ -35,7 +36,7 @@ async function putAside(): Promise<void> {
 const home = {
   async showHome() {
     if (!Projects.enabled()) {
-      App.UI.toast("Thư viện dự án không dùng được trên trình duyệt này", "warn");
+      UI.toast("Thư viện dự án không dùng được trên trình duyệt này", "warn");
       return;
     }
     if (canGoBack()) await patiently("Đang lưu dự án...", putAside());

@@ -1,7 +1,9 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { reasonOf } from "../../core/reasons";
+import { util } from "../../core/util";
 import { Project } from "../../model/project/api";
+import { UI } from "../../ui/api";
 import { Projects } from "./api";
 import { keys, resume } from "./keys";
 import { giveMedia, packageFor } from "./package";
@@ -19,7 +21,7 @@ export async function startEmpty(): Promise<void> {
 type Stored = Awaited<ReturnType<typeof packageFor>>;
 
 async function load({ meta, blob, apart }: Stored): Promise<boolean> {
-  const file = new File([blob], `${App.util.safeName(meta.name)}.svl`, { type: "application/x-svl" });
+  const file = new File([blob], `${util.safeName(meta.name)}.svl`, { type: "application/x-svl" });
   return exchange(async () => {
     if (!(await App.ProjectFile.openFile(file))) return false;
     giveMedia(apart);
@@ -49,7 +51,7 @@ export const exchanging = {
       try {
         return await open(id);
       } catch (error) {
-        App.UI.toast(`Không mở được dự án: ${reasonOf(error)}`, "error");
+        UI.toast(`Không mở được dự án: ${reasonOf(error)}`, "error");
         return false;
       }
     });

@@ -1,6 +1,7 @@
-import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
+import { Media } from "../../engine/media/api";
 import { readable } from "../../engine/media/damage";
+import { UI } from "../../ui/api";
 import { Projects } from "./api";
 import { session } from "./session";
 import { shelf } from "./shelf";
@@ -11,10 +12,10 @@ async function giveBack(projectId: string, mediaId: string): Promise<boolean> {
   if (session.replaced.has(mediaId)) return false;
   const key = mediaKey(projectId, mediaId);
   const record = (await shelf.files(projectId, [key]).catch(() => undefined))?.get(key);
-  const item = App.Media.get(mediaId);
+  const item = Media.get(mediaId);
   if (!record?.blob?.size || !(await readable(record.blob))) return false;
   if (!item || Projects.current !== projectId) return false;
-  App.Media.rebind(mediaId, record.blob, record.mime || item.file?.type);
+  Media.rebind(mediaId, record.blob, record.mime || item.file?.type);
   return true;
 }
 
@@ -26,7 +27,7 @@ export const media = {
     const back = ids.filter((_, i) => given[i]);
     if (back.length) {
       const text = `đã lấy lại ${back.length} media từ bản tự lưu trong thư viện.`;
-      App.UI.toast(`Tệp gốc đã bị xoá / di chuyển — ${text}`, "warn");
+      UI.toast(`Tệp gốc đã bị xoá / di chuyển — ${text}`, "warn");
     }
     return back;
   },

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { reasonOf } from "../../core/reasons";
+import { Media } from "../../engine/media/api";
 import { readable } from "../../engine/media/damage";
 import { Zip } from "../../engine/zip/api";
 import { Project } from "../../model/project/api";
@@ -67,10 +68,10 @@ export async function packageFor(id: string, readNow = false): Promise<StoredPac
 /** Hands the open project the media that came beside its package. */
 export function giveMedia(media: readonly StoredMedium[]): void {
   for (const { id, blob, mime, size } of media) {
-    const item = App.Media.get(id);
+    const item = Media.get(id);
     if (!item) continue;
     Object.assign(item, { missing: false, size });
-    App.Media.rebind(id, blob, mime);
+    Media.rebind(id, blob, mime);
   }
   if (!media.length) return;
   Project.reinitAllMedia();

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
+import { Media } from "../../engine/media/api";
 import { readable } from "../../engine/media/damage";
 import type { MediaMeta } from "../../model/media-item";
 import { Project, type ProjectJSON } from "../../model/project/api";
@@ -26,8 +27,8 @@ export interface Snapshot {
 export function takeSnapshot(): Snapshot {
   const { replaced } = session;
   session.replaced = new Set();
-  const media = App.Media.toJSON(true).map((meta) => {
-    const item: MediaItem | undefined = App.Media.get(meta.id);
+  const media = Media.toJSON(true).map((meta) => {
+    const item: MediaItem | undefined = Media.get(meta.id);
     return { meta, file: item?.file, entry: mediaEntry(item) };
   });
   const layers = Project.allLayers().length;

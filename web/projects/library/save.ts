@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { reasonOf } from "../../core/reasons";
 import { Project } from "../../model/project/api";
+import { UI } from "../../ui/api";
 import { type LibraryProjectMeta, Projects } from "./api";
 import { RecordChanged, type Snapshot, takeSnapshot, writeRecord } from "./record";
 import { isEmpty, isStored, remember, session } from "./session";
@@ -29,7 +30,7 @@ function becomeCopy(id: string, shot: Snapshot): string {
   Project.getCompData(App.project.rootId)!.comp.name += COPY;
   App.emit("comps:changed");
   App.emit("comp:changed");
-  App.UI.toast(
+  UI.toast(
     `Dự án này cũng được sửa ở cửa sổ khác — phần ở đây được lưu thành "${shot.json.comp.name}".`,
     "warn",
   );
@@ -89,7 +90,7 @@ function recover(): void {
   session.failing = false;
   if (!Projects._warned) return;
   Projects._warned = false;
-  App.UI.toast("Dự án đã lại được tự lưu", "ok");
+  UI.toast("Dự án đã lại được tự lưu", "ok");
 }
 
 function tell(error: unknown): void {
@@ -97,7 +98,7 @@ function tell(error: unknown): void {
   if (Projects._warned) return;
   Projects._warned = true;
   const text = `Không tự lưu được dự án: ${reasonOf(error)} — hãy Lưu (Ctrl+S) ra tệp .svl.`;
-  App.UI.toast(text, "error");
+  UI.toast(text, "error");
 }
 
 async function store(): Promise<boolean> {
@@ -137,6 +138,6 @@ export const saving = {
   async putAway(question, yes) {
     if (await Projects.save()) return true;
     if (!App.state.dirty || (!Projects.current && isEmpty())) return true;
-    return App.UI.confirm(question, yes);
+    return UI.confirm(question, yes);
   },
 } satisfies Partial<ProjectsApi>;

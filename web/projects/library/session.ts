@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { Media } from "../../engine/media/api";
 import { layersAside } from "../../model/comp";
 import { Project } from "../../model/project/api";
 import { type LibraryProjectMeta, Projects } from "./api";
@@ -28,7 +29,7 @@ export const session = {
 export const isStored = (): boolean => session.savedRevision === App.state.revision;
 
 export const isEmpty = (): boolean =>
-  !Project.allLayers().length && !layersAside().length && !App.Media.list().length;
+  !Project.allLayers().length && !layersAside().length && !Media.list().length;
 
 /** From now on the open project is the one of this record, or of none. */
 export function attach(meta: LibraryProjectMeta | null, stored: boolean): void {

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
+import { Engine } from "../../engine/playback/api";
 import { limited } from "../../engine/time-limit";
 
 const WIDTH = 240;
@@ -16,7 +17,7 @@ function scaled(w: number, h: number): [width: number, height: number] {
 /** Everything that the frame shows has its picture; what stands in for it would stay on the project's card. */
 function complete(): boolean {
   let all = true;
-  App.Engine.walkMedia((layer, { t, active }) => {
+  Engine.walkMedia((layer, { t, active }) => {
     const type = App.layerType(layer);
     const waits = active && layer.visible && type?.mediaKind && !Media.get(layer.data.mediaId)?.missing;
     if (waits && type.picture) all &&= type.picture(layer, t) !== null;
@@ -34,8 +35,8 @@ export async function pictured(): Promise<void> {
 
 export function thumb(): string | null {
   try {
-    const { canvas } = App.Engine;
-    if (!canvas?.width || !canvas.height || App.Engine._dirty || !complete()) return null;
+    const { canvas } = Engine;
+    if (!canvas?.width || !canvas.height || Engine._dirty || !complete()) return null;
     const [width, height] = scaled(canvas.width, canvas.height);
     const small = util.h("canvas", { width, height });
     small.getContext("2d")!.drawImage(canvas, 0, 0, width, height);

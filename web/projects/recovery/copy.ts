@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { Database } from "../../core/database";
 import type { MediaItem } from "../../core/records";
+import { Media } from "../../engine/media/api";
 import type { AutoSaveApi, RecoverySnapshot } from "./api";
 
 const STORE = "snap";
@@ -52,7 +53,7 @@ async function storeWhatFits(): Promise<void> {
   try {
     await store(await App.ProjectFile.checkMedia());
   } catch (error) {
-    const media = App.Media.list();
+    const media = Media.list();
     if (!media.length) throw error;
     await store(media);
   }

@@ -7,6 +7,7 @@ import { App } from "../../core/app";
 import { plugins } from "../../core/registry";
 import { leaveSteps } from "../../shell/leave";
 import { startSteps } from "../../shell/start";
+import { UI } from "../../ui/api";
 import { session } from "../library/session";
 import { AutoSave, type AutoSaveApi } from "./api";
 import { copy, dropCopy, isCopied, lastCopy } from "./copy";
@@ -43,7 +44,7 @@ function protectSoon(): void {
 async function offer(): Promise<void> {
   if (navigator.webdriver) return;
   const { action, ok } = await AutoSave.checkRecovery();
-  if (action === "restore" && ok) App.UI.toast("Đã khôi phục dự án từ phiên trước", "ok");
+  if (action === "restore" && ok) UI.toast("Đã khôi phục dự án từ phiên trước", "ok");
 }
 
 plugins.add({

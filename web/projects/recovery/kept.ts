@@ -2,9 +2,11 @@
  * Earlier versions kept the desktop window's projects in the browser's storage, which may be thrown away, and copies of
  * them beside it, without media. Those whose projects are gone are offered.
  */
+
 import { App } from "../../core/app";
 import { reasonOf } from "../../core/reasons";
 import { startSteps } from "../../shell/start";
+import { UI } from "../../ui/api";
 import { openZip, readDocument } from "../file/read";
 import { someOf } from "../file/sources";
 import { shelf } from "../library/shelf";
@@ -53,9 +55,9 @@ async function offerLost(kept: Kept): Promise<void> {
   try {
     for (const { id, at, file, name, layers } of lost)
       await App.Projects.takeIn(file, { id, name, layers, modified: at });
-    App.UI.toast(`Đã khôi phục ${lost.length} dự án`, "ok");
+    UI.toast(`Đã khôi phục ${lost.length} dự án`, "ok");
   } catch (error) {
-    App.UI.toast(`Không khôi phục được: ${reasonOf(error)}`, "error");
+    UI.toast(`Không khôi phục được: ${reasonOf(error)}`, "error");
   }
   await App.Projects.refresh();
 }

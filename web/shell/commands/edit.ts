@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { commands } from "../../core/registry";
+import { Renderer } from "../../engine/renderer/api";
 import { History } from "../../model/history/api";
 import { Project } from "../../model/project/api";
 import { deleteSelected, deselectSteps, needSelection, selectAllSteps } from "./targets";
@@ -17,7 +18,7 @@ function duplicate(): void {
 function deselectEverything(): void {
   deselectSteps.each((step) => step.run());
   App.Viewer?.drawOverlay();
-  App.Renderer.request();
+  Renderer.request();
 }
 
 commands.add({

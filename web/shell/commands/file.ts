@@ -3,6 +3,7 @@ import type { MediaItem } from "../../core/records";
 import { commands } from "../../core/registry";
 import type { CompItem } from "../../model/media-item";
 import { Project } from "../../model/project/api";
+import { UI } from "../../ui/api";
 import { placeInTurn } from "../files/import";
 
 const PLACED =
@@ -14,7 +15,7 @@ async function newProject(): Promise<void> {
     return;
   }
   const question = "Dự án hiện tại có thay đổi chưa lưu. Tạo dự án mới?";
-  if (App.state.dirty && !(await App.UI.confirm(question, "Tạo mới"))) return;
+  if (App.state.dirty && !(await UI.confirm(question, "Tạo mới"))) return;
   Project.newProject();
 }
 
@@ -23,7 +24,7 @@ function placeComps(items: (MediaItem | CompItem)[]): void {
   const placed = placeInTurn(items.filter((item) => item.kind === "comp"));
   if (!placed.length) return;
   App.setSelection(placed.map((layer) => layer.id));
-  App.UI.toast(PLACED, "ok");
+  UI.toast(PLACED, "ok");
 }
 
 async function importMedia(): Promise<void> {
@@ -72,7 +73,7 @@ commands.add({
   label: "Xuất video...",
   shortcut: "Ctrl+M",
   category,
-  run: () => App.UI.exportDialog("video"),
+  run: () => UI.exportDialog("video"),
 });
 commands.add({
   id: "export.png",

@@ -9,6 +9,7 @@ import { Anim } from "../../model/anim/api";
 import { Project } from "../../model/project/api";
 import { offsetAt } from "../../model/project/timing";
 import { Tracks } from "../../model/tracks/api";
+import { UI } from "../../ui/api";
 import "../../model/tracks/ripple";
 import { needSelection } from "./targets";
 
@@ -20,7 +21,7 @@ function split(label: string, newRow: boolean): void {
   if (!layers.length) return;
   const t = util.snapTime(App.state.time);
   const cut = App.edit(label, () => layers.filter((layer) => Project.split(layer, t, { newRow })).length);
-  if (!cut) App.UI.toast("Đầu phát phải nằm bên trong clip để chia", "warn");
+  if (!cut) UI.toast("Đầu phát phải nằm bên trong clip để chia", "warn");
 }
 
 /** Cuts the head or the tail off; keyframes keep their times. */

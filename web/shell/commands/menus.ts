@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { PopupMenuItem } from "../../core/defs";
 import { exporters, layerTypes, menuItems, menus, panels } from "../../core/registry";
 import { Project } from "../../model/project/api";
+import { UI } from "../../ui/api";
 import { SIZE_PRESETS } from "../size-presets";
 
 const MENUS: [id: string, label: string, order: number][] = [
@@ -17,7 +18,7 @@ const MENUS: [id: string, label: string, order: number][] = [
 const exportKinds = (): PopupMenuItem[] =>
   exporters.sorted().map((exporter) => ({
     label: exporter.label,
-    run: () => (exporter.instant ? App.quickExport(exporter.id) : App.UI.exportDialog(exporter.id)),
+    run: () => (exporter.instant ? App.quickExport(exporter.id) : UI.exportDialog(exporter.id)),
   }));
 
 const sizes = (): PopupMenuItem[] =>
@@ -30,13 +31,13 @@ const newLayers = (): PopupMenuItem[] =>
   layerTypes
     .registered()
     .filter((type) => type.creatable)
-    .map((type) => App.UI.commandItem(`layer.new.${type.id}`));
+    .map((type) => UI.commandItem(`layer.new.${type.id}`));
 
 const panelList = (): PopupMenuItem[] =>
   panels.registered().map((panel) => ({
     label: typeof panel.title === "function" ? panel.title() : panel.title,
-    checked: () => App.UI.panelVisible(panel.id),
-    run: () => App.UI.togglePanel(panel.id),
+    checked: () => UI.panelVisible(panel.id),
+    run: () => UI.togglePanel(panel.id),
   }));
 
 for (const [id, label, order] of MENUS) menus.add({ id, label, order });

@@ -3,6 +3,7 @@ import { commands } from "../../core/registry";
 import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
 import { Project } from "../../model/project/api";
+import { UI } from "../../ui/api";
 
 function step(frames: number): void {
   Engine.pause();
@@ -20,7 +21,7 @@ commands.add({
   label: "Cài đặt bố cục...",
   shortcut: "Ctrl+K",
   category: "Bố cục",
-  run: () => App.UI.compDialog(),
+  run: () => UI.compDialog(),
 });
 commands.add({
   id: "comp.fitDuration",

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import { OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
 import { Project } from "../../model/project/api";
+import { UI } from "../../ui/api";
 
 /** One kind of thing that a command such as Delete is for. */
 export interface CommandTarget {
@@ -27,7 +28,7 @@ export function deleteSelected(): void {
 /** The selected layers; warns when there are none. */
 export function needSelection(): Layer[] {
   const layers = App.getSelectedLayers();
-  if (!layers.length) App.UI.toast("Hãy chọn một lớp trước", "warn");
+  if (!layers.length) UI.toast("Hãy chọn một lớp trước", "warn");
   return layers;
 }
 

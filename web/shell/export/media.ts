@@ -3,6 +3,7 @@ import type { Composition, MediaItem } from "../../core/records";
 import { Media } from "../../engine/media/api";
 import { Project } from "../../model/project/api";
 import { namedBy } from "../../model/refs";
+import { UI } from "../../ui/api";
 
 const NAMED = 6;
 
@@ -15,10 +16,7 @@ function mediaIn({ id }: Composition): Set<string> {
 function warn(lost: readonly MediaItem[]): void {
   const names = lost.slice(0, NAMED).map(({ name }) => `"${name}"`);
   const others = lost.length > NAMED ? ` và ${lost.length - NAMED} tệp khác` : "";
-  App.UI.toast(
-    `Tệp xuất ra thiếu ${lost.length} media không đọc được: ${names.join(", ")}${others}.`,
-    "warn",
-  );
+  UI.toast(`Tệp xuất ra thiếu ${lost.length} media không đọc được: ${names.join(", ")}${others}.`, "warn");
 }
 
 /** Files may have been moved or deleted since they were read last. What can't be had any more is named. */

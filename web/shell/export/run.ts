@@ -5,6 +5,7 @@ import { reasonOf } from "../../core/reasons";
 import { exporters } from "../../core/registry";
 import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
+import { UI } from "../../ui/api";
 import { type FolderChoice, FolderTarget, SaveTarget } from "../files/api";
 import { type ExportHooks, type ExportPlace, exportSteps } from "./api";
 import { deliver } from "./deliver";
@@ -105,12 +106,12 @@ App.quickExport = async (id) => {
     const place = await askPlace(exporter, defaultValues(exporter));
     if (place === "cancel") return null;
     const result = await App.runExporter(id, null, place);
-    if (result.savedTo) App.UI.toast(`Đã lưu "${result.savedTo}"`, "ok");
-    else if (result.saveError) App.UI.toast(outcome(result), "warn");
+    if (result.savedTo) UI.toast(`Đã lưu "${result.savedTo}"`, "ok");
+    else if (result.saveError) UI.toast(outcome(result), "warn");
     return result;
   } catch (error) {
     console.error(`[Xuất ${id}]`, error);
-    App.UI.toast(`Lỗi xuất: ${reasonOf(error)}`, "error");
+    UI.toast(`Lỗi xuất: ${reasonOf(error)}`, "error");
     return null;
   }
 };

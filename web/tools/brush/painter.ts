@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { ToolEvent } from "../../core/defs";
 import type { Layer } from "../../core/records";
+import { Renderer } from "../../engine/renderer/api";
 import { Draw, type PaintEdit } from "../../layers/drawing/api";
 import { Brush, type BrushKind, type Stroke } from "./api";
 import { PenReader } from "./pen";
@@ -43,7 +44,7 @@ export class Painter {
     this.stroke.down(x, y, timeOf(press), this.#pen.read(press, "press"));
     for (const type of ["keydown", "keyup"] as const) window.addEventListener(type, this.#key, true);
     this.#timer = setInterval(this.#settle, TICK);
-    App.Renderer.request();
+    Renderer.request();
   }
 
   /** Ctrl and Shift change the stroke at once, also while the pointer rests. */
@@ -52,14 +53,14 @@ export class Painter {
     const { x, y } = Draw.toLocal(this.layer, this.#last.x, this.#last.y);
     const pressure = this.#pen.pressure ?? 1;
     this.stroke.move(x, y, timeOf(this.#last), { ctrl: ctrlKey || metaKey, shift: shiftKey, pressure });
-    App.Renderer.request();
+    Renderer.request();
   };
 
   readonly #settle = (): void => {
     const { stroke } = this;
     const smooth = stroke._effSmooth(stroke.lastMods);
     if (smooth <= 0 || performance.now() - this.#movedAt <= REST) return;
-    if (stroke.settle(0.18 + 0.2 * (1 - smooth / 100))) App.Renderer.request();
+    if (stroke.settle(0.18 + 0.2 * (1 - smooth / 100))) Renderer.request();
   };
 
   move(event: ToolEvent): void {
@@ -68,14 +69,14 @@ export class Painter {
     this.#last = event;
     const { x, y } = Draw.toLocal(this.layer, event.x, event.y);
     this.stroke.move(x, y, timeOf(event), this.#pen.read(event, "move"));
-    App.Renderer.request();
+    Renderer.request();
   }
 
   #leave(): void {
     clearInterval(this.#timer);
     for (const type of ["keydown", "keyup"] as const) window.removeEventListener(type, this.#key, true);
     this.layer.rt.stroke = null;
-    App.Renderer.request();
+    Renderer.request();
   }
 
   /** Without an event, at the last place that the pointer was seen. */

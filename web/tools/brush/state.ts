@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { OrderedList } from "../../core/ordered";
 import { stored } from "../../core/stored";
+import { util } from "../../core/util";
 import { Brush, type BrushApi, type BrushPreset } from "./api";
 import {
   type BrushParams,
@@ -50,7 +51,7 @@ export const parameters = {
 
   norm,
   compOp,
-  clone: (params) => App.util.clone(params),
+  clone: (params) => util.clone(params),
   tipImage,
   tipReady,
 

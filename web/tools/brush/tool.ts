@@ -3,6 +3,7 @@ import type { PressOwner, ToolEvent } from "../../core/defs";
 import { OrderedList } from "../../core/ordered";
 import type { ViewerApi } from "../../core/ports";
 import { commands } from "../../core/registry";
+import { Renderer } from "../../engine/renderer/api";
 import { Draw } from "../../layers/drawing/api";
 import { Brush, type BrushApi, type BrushAssistant, type BrushKind, type HoldWish } from "./api";
 import { Painter } from "./painter";
@@ -15,7 +16,7 @@ function drawString(ctx: CanvasRenderingContext2D, viewer: ViewerApi, { layer, s
   if (!stroke.brush || stroke.mode !== "free" || smooth <= 0 || !viewer.mouse || !layer.rt.canvas) return;
   const { width, height } = layer.rt.canvas;
   const { x, y } = stroke.brush;
-  const at = App.Renderer.toComp(layer, App.state.time, x - width / 2, y - height / 2);
+  const at = Renderer.toComp(layer, App.state.time, x - width / 2, y - height / 2);
   const tip = viewer.compToScreen(at.x, at.y);
   const pointer = viewer.compToScreen(viewer.mouse.x, viewer.mouse.y);
   ctx.save();

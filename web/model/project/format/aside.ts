@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
 import { layerTypes } from "../../../core/registry";
+import { util } from "../../../core/util";
 import type { LayerAside } from "../../comp";
 import type { SavedLayer } from "../api";
 
@@ -22,7 +22,7 @@ export function withAside(layers: readonly SavedLayer[], aside: readonly LayerAs
   const all = [...layers];
   for (const { layer, below } of aside) {
     const above = all.findIndex(({ id }) => id === below);
-    all.splice(below === null ? 0 : above < 0 ? all.length : above + 1, 0, App.util.clone(layer));
+    all.splice(below === null ? 0 : above < 0 ? all.length : above + 1, 0, util.clone(layer));
   }
   return all;
 }

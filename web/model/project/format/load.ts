@@ -1,9 +1,12 @@
 import { App } from "../../../core/app";
 import type { CompData, Composition, Layer, MediaItem } from "../../../core/records";
+import { UI } from "../../../ui/api";
 import { layersAside } from "../../comp";
+import { History } from "../../history/api";
 import { Inplace } from "../../inplace/api";
 import { adoptLayer } from "../../layer";
 import { separateKeyIds } from "../../refs";
+import { Tracks } from "../../tracks/api";
 import {
   documentSections,
   documentUpgrades,
@@ -88,7 +91,7 @@ function replaceDocument(json: ProjectJSON, comps: CompData[], restoreMedia: () 
   Project.syncIdCounters();
   for (const { layers } of comps) separateLayerIds(layers);
   startLayers(Project.allLayers());
-  App.Tracks.normalizeAll({ soft: true });
+  Tracks.normalizeAll({ soft: true });
   Project.snapAllTiming();
   Project.upgrade(comps);
 }
@@ -112,11 +115,11 @@ function announce(): void {
 function warn(aside: number, missing: number): void {
   if (aside) {
     const text = `${aside} lớp thuộc loại mà bản này không có: không hiện ở đây, nhưng vẫn được giữ lại khi lưu.`;
-    App.UI.toast(text, "warn");
+    UI.toast(text, "warn");
   }
   if (missing) {
     const how = "(cùng tên) để hiện hình. Dùng Tệp > Liên kết lại media...";
-    App.UI.toast(`Dự án cần nhập lại ${missing} tệp media ${how}`, "warn");
+    UI.toast(`Dự án cần nhập lại ${missing} tệp media ${how}`, "warn");
   }
 }
 
@@ -149,7 +152,7 @@ export const loading = {
       throw error;
     }
     Object.assign(App.state, { selection: [], selectedKeys: [], time: 0 });
-    App.History.clear();
+    History.clear();
     App.markDirty(false);
     loadSections(json, false);
     announce();

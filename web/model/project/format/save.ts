@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { CompData, Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Inplace } from "../../inplace/api";
 import {
   documentSections,
@@ -14,7 +15,7 @@ import { withAside } from "./aside";
 function savedComp({ comp, layers }: CompData): SavedComp {
   const { aside, ...settings } = comp;
   const saved = layers.map((layer) => Project._ser(layer));
-  return { comp: App.util.clone(settings), layers: withAside(saved, aside) };
+  return { comp: util.clone(settings), layers: withAside(saved, aside) };
 }
 
 /** A section that fails must not keep the user from saving the rest. */
@@ -54,7 +55,7 @@ export const saving = {
     const settled = layer.rt?.settled ?? layer;
     const { rt: _, ...record } = settled;
     const serialize = App.layerType(layer)?.serialize;
-    const saved = App.util.clone({ ...record, data: serialize ? {} : (record.data ?? {}) });
+    const saved = util.clone({ ...record, data: serialize ? {} : (record.data ?? {}) });
     if (serialize) saved.data = serialize(settled);
     return saved;
   },

@@ -1,6 +1,8 @@
 import { App } from "../../../core/app";
+import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
 import { Inplace } from "../../../model/inplace/api";
+import { UI } from "../../../ui/api";
 import { type DropItem, type DropPlace, type DropShape, dropKindOf } from "../../api";
 import { type MediaDropTarget, type TimelineView, timelineParts } from "../api";
 import { guidesOf } from "../gestures/guides";
@@ -22,7 +24,7 @@ function show(tl: TimelineView, target: MediaDropTarget | null): void {
   const top = guides.drop(kind === "join" ? { kind, row } : { kind, y });
   guides.snap(target.snap ?? t);
   const where = kind === "join" ? "Vào hàng" : "Hàng mới";
-  const time = App.util.fmtTime(t + (isEdited(tl) ? Inplace.off() : 0), App.project.comp.fps);
+  const time = util.fmtTime(t + (isEdited(tl) ? Inplace.off() : 0), App.project.comp.fps);
   guides.tip(`${where} • ${time}`, tl.api.timeToX(t) + TIP_GAP, top);
 }
 
@@ -56,7 +58,7 @@ function placerAt(target: MediaDropTarget): NonNullable<DropPlace["place"]> {
     const known = items.filter((item) => item.kind === "comp" || Media.get(item.id) === item);
     if (!known.length) return [];
     if (App.project.openId === openId) return placeMedia(known, target);
-    App.UI.toast(ELSEWHERE, "warn");
+    UI.toast(ELSEWHERE, "warn");
     return [];
   };
 }

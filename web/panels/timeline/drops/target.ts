@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
 import { layerTypes } from "../../../core/registry";
+import { util } from "../../../core/util";
 import { Inplace } from "../../../model/inplace/api";
 import { Tracks } from "../../../model/tracks/api";
 import type { DropShape } from "../../api";
@@ -18,7 +18,7 @@ const lengthOf = (item: DropShape | null): number => (item && item.kind !== "ima
 
 /** An end that lands on a clip must not reach into it when the start goes onto a frame. */
 function frameBefore(t: number): number {
-  const fps = App.util.fpsOf();
+  const fps = util.fpsOf();
   return Math.floor(t * fps + 1e-6) / fps;
 }
 
@@ -56,7 +56,7 @@ export function mediaDropTarget(
   { clientX, clientY }: { clientX: number; clientY: number },
   item: DropShape | null,
 ): MediaDropTarget {
-  const wanted = Math.max(0, App.util.snapTime(tl.api.xToTime(clientX)));
+  const wanted = Math.max(0, util.snapTime(tl.api.xToTime(clientX)));
   const length = lengthOf(item);
   const hit = snapper()(length ? [wanted, wanted + length] : [wanted], tl.pps);
   const t = Math.max(0, frameBefore(wanted + (hit?.delta ?? 0)));

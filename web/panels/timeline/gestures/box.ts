@@ -1,4 +1,4 @@
-import { App } from "../../../core/app";
+import { util } from "../../../core/util";
 import { type DragEnding, followPointer } from "../../../ui/drag";
 import type { TimelineView } from "../api";
 
@@ -73,7 +73,7 @@ function show(tl: TimelineView, frame: HTMLElement, { left, top, right, bottom }
 /** Draws a rectangle from a press to the pointer until it is let go. */
 export function dragBox(tl: TimelineView, press: PointerEvent, follower: BoxFollower): void {
   const boxAt = boxFrom(tl, press);
-  const frame = App.util.h("div", { class: "tl-marquee" });
+  const frame = util.h("div", { class: "tl-marquee" });
   let timer: ReturnType<typeof setInterval> | undefined;
   let last = press;
 

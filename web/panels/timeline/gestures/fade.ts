@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import type { TimelineView } from "../api";
 import type { DragPlan } from "./drag-edit";
 import { hold, putBack } from "./held";
@@ -15,10 +15,10 @@ export function dragFade(tl: TimelineView, layer: Layer, side: "in" | "out"): Dr
     step(event) {
       const t = tl.api.xToTime(event.clientX);
       const length = side === "in" ? t - clip.start : clip.end - t;
-      layer[field] = App.util.clamp(App.util.snapTime(length), 0, Math.max(0, most));
+      layer[field] = util.clamp(util.snapTime(length), 0, Math.max(0, most));
       return { guide: null };
     },
-    note: () => App.util.fmtT(layer[field]),
+    note: () => util.fmtT(layer[field]),
     revert: () => putBack(clip),
   };
 }

@@ -1,4 +1,4 @@
-import { App } from "../../../core/app";
+import { util } from "../../../core/util";
 import { type TimelineView, timelineParts } from "../api";
 import "./guides.css";
 
@@ -10,10 +10,10 @@ const BESIDE = 12;
 
 /** What a gesture shows over the rows of one timeline. */
 class Guides {
-  readonly #line = App.util.h("div", { class: "tl-snapline", hidden: true });
-  readonly #box = App.util.h("div", { class: "tl-dropbox", hidden: true });
-  readonly #gap = App.util.h("div", { class: "tl-dropline", hidden: true });
-  readonly #tip = App.util.h("div", { class: "tl-droptip", hidden: true });
+  readonly #line = util.h("div", { class: "tl-snapline", hidden: true });
+  readonly #box = util.h("div", { class: "tl-dropbox", hidden: true });
+  readonly #gap = util.h("div", { class: "tl-dropline", hidden: true });
+  readonly #tip = util.h("div", { class: "tl-droptip", hidden: true });
 
   constructor(readonly tl: TimelineView) {
     tl.inner.append(this.#box, this.#gap, this.#line, this.#tip);

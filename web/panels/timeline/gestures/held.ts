@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { type HeldKey, held, moveKeys } from "../../../model/anim/moving";
 
 /** A clip as it stood at the press. Every step of a drag is computed from here, so that nothing adds up. */
@@ -36,7 +37,7 @@ export function hold(layer: Layer): HeldClip {
 
 /** Moves a clip with everything in it. */
 export function shift(clip: HeldClip, dt: number): void {
-  clip.layer.start = dt ? App.util.exactTime(clip.start + dt) : clip.start;
+  clip.layer.start = dt ? util.exactTime(clip.start + dt) : clip.start;
   moveKeys(clip.keys, dt);
 }
 

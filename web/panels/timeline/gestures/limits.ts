@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Tracks } from "../../../model/tracks/api";
 import type { HeldClip } from "./held";
 
@@ -30,5 +30,5 @@ export function gapsAround(clips: readonly HeldClip[], ignoreHeld: boolean): Gap
 export function withinGaps(clips: readonly HeldClip[], gaps: readonly Gap[], delta: number): number {
   const least = Math.max(...clips.map(({ start }, i) => gaps[i]!.lo - start));
   const most = Math.min(...clips.map(({ end }, i) => gaps[i]!.hi - end));
-  return least > most ? 0 : App.util.clamp(delta, least, most);
+  return least > most ? 0 : util.clamp(delta, least, most);
 }

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import type { TimelineView } from "../api";
 import { snapper } from "../snap";
 import { type ClipDropTarget, dropClips, findDrop, SAME } from "./clip-drop";
@@ -36,7 +37,7 @@ export function moveClips(tl: TimelineView, press: PointerEvent, grabbed: Layer,
     step(event) {
       const wanted = held.start + since(event);
       const hit = snapsNow(event) ? snap([wanted, wanted + held.dur], tl.pps) : null;
-      let delta = Math.max(App.util.snapTime(wanted + (hit?.delta ?? 0)) - held.start, -earliest);
+      let delta = Math.max(util.snapTime(wanted + (hit?.delta ?? 0)) - held.start, -earliest);
       target = oneRow ? findDrop(tl, event, clips, delta, grabbed.row!, press.clientY) : SAME;
       if (target.kind === "same") delta = withinGaps(clips, gaps, delta);
       for (const clip of clips) shift(clip, delta);
@@ -45,7 +46,7 @@ export function moveClips(tl: TimelineView, press: PointerEvent, grabbed: Layer,
       const guide = hit && edges.some((t) => Math.abs(t - hit.t) < ON_GUIDE) ? hit.t : null;
       return { guide, drop: target.kind === "same" ? null : target };
     },
-    note: () => App.util.fmtT(grabbed.start),
+    note: () => util.fmtT(grabbed.start),
     revert: () => clips.forEach(putBack),
     drop() {
       if (target.kind === "same") return;

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import type { TimelineView } from "../api";
 
 /**
@@ -13,7 +14,7 @@ export function pointerTime(tl: TimelineView, press: PointerEvent): (event: Poin
 
 /** Where an edge of a clip stands, and how long the clip is now. */
 export function edgeNote({ start, dur }: Layer, side: "in" | "out"): string {
-  const { fmtT } = App.util;
+  const { fmtT } = util;
   return `${fmtT(side === "in" ? start : start + dur)} • dài ${fmtT(dur)}`;
 }
 

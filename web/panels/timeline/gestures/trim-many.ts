@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import type { TimelineView } from "../api";
 import { snapper } from "../snap";
 import type { DragPlan } from "./drag-edit";
@@ -16,7 +16,7 @@ export function trimClips(
   group: Layer[],
   side: "in" | "out",
 ): DragPlan {
-  const { clamp, snapTime } = App.util;
+  const { clamp, snapTime } = util;
   const clips = group.map(hold);
   const held = clips[group.indexOf(grabbed)]!;
   const edge = side === "in" ? held.start : held.end;

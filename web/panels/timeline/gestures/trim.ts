@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { moveKeys } from "../../../model/anim/moving";
 import type { RippleContext } from "../../../model/tracks/ripple";
 import type { TimelineView } from "../api";
@@ -12,18 +13,18 @@ import { edgeNote, pointerTime, snapsNow } from "./pointer";
 /** The shortest clip that a trim leaves, in seconds. */
 export const SHORTEST = 0.05;
 
-const { clamp } = App.util;
+const { clamp } = util;
 
 /** The earliest start that the row and the medium allow: the first frame that shows something of the file. */
 export function earliestStart({ start, srcOffset, speed, length }: HeldClip, { lo }: Gap): number {
-  const fps = App.util.fpsOf();
+  const fps = util.fpsOf();
   const opened = Math.ceil((start - srcOffset / speed) * fps - 1e-6) / fps;
   return Math.max(lo, length ? Math.min(start, opened) : 0, 0);
 }
 
 /** The latest end that the row and the medium allow: the frame nearest to the end of the file. */
 export function latestEnd({ start, srcOffset, speed, length }: HeldClip, { hi }: Gap): number {
-  return length ? Math.min(hi, App.util.snapTime(start + (length - srcOffset) / speed)) : hi;
+  return length ? Math.min(hi, util.snapTime(start + (length - srcOffset) / speed)) : hi;
 }
 
 /** Where the source stands at the start once `cut` seconds of the head are gone. */
@@ -71,7 +72,7 @@ export function trimClip(tl: TimelineView, press: PointerEvent, layer: Layer, si
   const place = (event: PointerEvent, edge: number, least: number, most: number) => {
     const wanted = edge + since(event);
     const hit = snapsNow(event) ? snap([wanted], tl.pps) : null;
-    const to = clamp(App.util.snapTime(wanted + (hit?.delta ?? 0)), least, most);
+    const to = clamp(util.snapTime(wanted + (hit?.delta ?? 0)), least, most);
     return { to, guide: hit && Math.abs(to - hit.t) < 1e-6 ? hit.t : null };
   };
 
@@ -79,7 +80,7 @@ export function trimClip(tl: TimelineView, press: PointerEvent, layer: Layer, si
     const opens = since(event) < 0;
     if (ripple && !(ripple.closeOnly && opens)) {
       const [least, most] = headRange(clip, gap, ripple);
-      const cut = App.util.snapTime(clip.start + since(event)) - clip.start;
+      const cut = util.snapTime(clip.start + since(event)) - clip.start;
       slideHead(clip, least > most ? 0 : clamp(cut, least, most), ripple);
       return { guide: null };
     }
@@ -96,7 +97,7 @@ export function trimClip(tl: TimelineView, press: PointerEvent, layer: Layer, si
     const least = Math.max(clip.start + SHORTEST, ripple ? clip.end + ripple.minDelta : 0);
     const { to, guide } = place(event, clip.end, least, most);
     setEnd(clip, to);
-    const moved = App.util.exactTime(to - clip.end);
+    const moved = util.exactTime(to - clip.end);
     ripple?.apply(ripple.closeOnly ? Math.min(0, moved) : moved);
     return { guide };
   };

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Keyframe, Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import type { TimelineView } from "../api";
 import { type DragPlan, dragEdit } from "../gestures/drag-edit";
@@ -47,10 +48,10 @@ function planFor(
     step(event) {
       const wanted = grabbed.t + since(event);
       const hit = nearest(targets, [wanted], KEY_REACH / tl.pps);
-      put(retimed(times, grabbed.t, App.util.snapTime(hit?.t ?? wanted), pivot));
+      put(retimed(times, grabbed.t, util.snapTime(hit?.t ?? wanted), pivot));
       return { guide: null };
     },
-    note: () => App.util.fmtT(grabbed.key.t),
+    note: () => util.fmtT(grabbed.key.t),
     revert: () => put(times),
     drop: () => mergeKeys(held),
   };

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import { iconEl } from "../../../ui/icons";
 import type { ClipHint } from "../api";
@@ -13,7 +14,7 @@ interface ButtonLook {
 }
 
 function button({ icon, title, on, run, ...look }: ButtonLook): HTMLElement {
-  return App.util.h(
+  return util.h(
     "button",
     {
       class: `tl-ib ${look.class ?? ""} ${on ? "on" : ""}`,
@@ -68,8 +69,8 @@ function expression(layer: Layer, prop: string): HTMLElement | null {
 
 /** Which clip of the row the property belongs to, where that is not plain. */
 function clipMark(layer: Layer, hint: ClipHint | null): HTMLElement | null {
-  if (hint && !hint.same) return App.util.h("span", { class: "tl-propclip" }, layer.name);
-  return hint?.many ? App.util.h("span", { class: "tl-propidx" }, `#${hint.idx}`) : null;
+  if (hint && !hint.same) return util.h("span", { class: "tl-propclip" }, layer.name);
+  return hint?.many ? util.h("span", { class: "tl-propidx" }, `#${hint.idx}`) : null;
 }
 
 const looks = new WeakMap<HTMLElement, string>();
@@ -83,12 +84,12 @@ export function showHead(head: HTMLElement, layer: Layer, prop: string, hint: Cl
   const look = JSON.stringify([label, layer.name, hint, Anim.hasKeys(layer, prop), expr]);
   if (looks.get(head) !== look) {
     looks.set(head, look);
-    const name = App.util.h("span", { class: "tl-proplabel" }, label);
+    const name = util.h("span", { class: "tl-proplabel" }, label);
     const title = hint ? `${layer.name} › ${label}` : label;
     head.replaceChildren(
-      App.util.h("span", { class: "tl-name", title }, clipMark(layer, hint), name),
+      util.h("span", { class: "tl-name", title }, clipMark(layer, hint), name),
       stopwatch(layer, prop),
-      Anim.hasKeys(layer, prop) ? keyHere(layer, prop, here) : App.util.h("span", { class: "tl-ib ph" }),
+      Anim.hasKeys(layer, prop) ? keyHere(layer, prop, here) : util.h("span", { class: "tl-ib ph" }),
       expression(layer, prop) ?? "",
     );
   }

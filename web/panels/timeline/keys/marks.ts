@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Keyframe, Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import type { Interpolation } from "../../../model/layer";
 
@@ -41,7 +42,7 @@ export function showMarks(
   const selected = new Set(App.state.selectedKeys);
   while (track.children.length > keys.length) track.lastElementChild!.remove();
   while (track.children.length < keys.length) {
-    track.append(App.util.h("div", { dataset: { layer: layer.id, prop } }));
+    track.append(util.h("div", { dataset: { layer: layer.id, prop } }));
   }
   for (const [i, key] of keys.entries()) {
     dress(track.children[i] as HTMLElement, key, key.t * pps - HALF, selected.has(key.id));

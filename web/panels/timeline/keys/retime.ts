@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Keyframe } from "../../../core/records";
+import { util } from "../../../core/util";
 
 /** A dragged keyframe as it stood at the press, and the list that it belongs to. */
 export interface HeldKey {
@@ -28,7 +29,7 @@ export function retimed(
   to: number,
   pivot: number | null,
 ): number[] {
-  const onFrame = (t: number) => App.util.snapTime(Math.max(0, t));
+  const onFrame = (t: number) => util.snapTime(Math.max(0, t));
   if (Math.abs(to - anchor) < 1e-9) return [...times];
   if (pivot !== null) {
     const factor = Math.max(LEAST_FACTOR, (to - pivot) / (anchor - pivot));

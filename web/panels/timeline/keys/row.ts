@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Keyframe, Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
 import { type ClipLaneContext, clipLanes, type Lane, type TimelineView, timelineParts } from "../api";
@@ -30,7 +31,7 @@ function keysAfter(id: string, toggles: boolean): string[] {
 function pressKey(tl: TimelineView, press: PointerEvent, mark: HTMLElement): void {
   const { kid = "", layer = "", prop = "" } = mark.dataset;
   // The first press redraws the marks, so the browser's own double click would miss the second one.
-  const twice = !press.shiftKey && App.util.isDouble(`key${kid}`, press.clientX, press.clientY);
+  const twice = !press.shiftKey && util.isDouble(`key${kid}`, press.clientX, press.clientY);
   App.state.selBlock = null;
   selectKeys(keysAfter(kid, press.shiftKey), [layer]);
   if (!App.state.selectedKeys.includes(kid)) tl.api.schedule();
@@ -53,7 +54,7 @@ function pressRow(tl: TimelineView, row: HTMLElement, press: PointerEvent): void
 }
 
 function lane({ tl, layer, pps, shift, hint }: ClipLaneContext, prop: string): Lane {
-  const { h } = App.util;
+  const { h } = util;
   const near = ({ t }: Keyframe) => tl.near(t * pps + shift);
   return {
     key: `prop ${layer.id} ${prop}`,

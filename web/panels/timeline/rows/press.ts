@@ -7,6 +7,7 @@ import { Inplace } from "../../../model/inplace/api";
 import { Project } from "../../../model/project/api";
 import { openableComp } from "../../../model/project/nesting";
 import { type Row, Tracks } from "../../../model/tracks/api";
+import { UI } from "../../../ui/api";
 import { type DragMode, Gestures, rowMenus, type TimelineView } from "../api";
 import type { Timeline } from "../timeline";
 import { setClips, without } from "./select";
@@ -149,8 +150,8 @@ export function pressRows(tl: Timeline, event: PointerEvent): void {
 function layerMenu(tl: TimelineView, event: MouseEvent, clip: Layer): void {
   if (!isSelected(clip.id)) setClips(tl, [clip.id]);
   const entries = commands.registered().filter((command) => command.contexts?.includes("layer"));
-  const items = App.LayerMenu?.build() ?? entries.map((command) => App.UI.commandItem(command.id));
-  App.UI.popupMenu(items, event.clientX, event.clientY);
+  const items = App.LayerMenu?.build() ?? entries.map((command) => UI.commandItem(command.id));
+  UI.popupMenu(items, event.clientX, event.clientY);
 }
 
 /** The menu of what was hit: a clip, a row head, or the gap between two clips. */

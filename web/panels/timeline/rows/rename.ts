@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { Inplace } from "../../../model/inplace/api";
 import { Tracks } from "../../../model/tracks/api";
+import { UI } from "../../../ui/api";
 import { refreshView } from "../playhead";
 import type { Timeline } from "../timeline";
 
@@ -68,7 +69,7 @@ export function renameClip(tl: Timeline, layerId: string): boolean {
   if (bar) reveal(tl, bar.closest<HTMLElement>(".tl-row")!, bar);
   const label = bar?.querySelector<HTMLElement>(".tl-bar-label");
   if (!label) {
-    App.UI.toast(NOT_SHOWN, "warn");
+    UI.toast(NOT_SHOWN, "warn");
     return false;
   }
   editInline(tl, label, "tl-rename-bar", (name) => nameClips([layerId], name));

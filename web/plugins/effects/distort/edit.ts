@@ -8,6 +8,7 @@ import { History } from "../../../model/history/api";
 import { overlayPainters, Viewer } from "../../../panels/viewer/api";
 import { changedOnCanvas, editable, endStep, now } from "../../../tools/edited-layers";
 import { frameStandIns } from "../../../tools/select/handles";
+import { UI } from "../../../ui/api";
 import type { DistortWarpApi } from "../distort-api";
 import { type DistortMode, DistortWarp } from "../distort-api";
 import { ident8, ident18 } from "./geometry";
@@ -59,7 +60,7 @@ export const editing = {
   toggleMode(which) {
     const layer = App.getSelectedLayer();
     if (!layer || !DistortWarp.isVisual(layer)) {
-      App.UI.toast(`Chọn một lớp hình để dùng ${NAMES[which]}`, "warn");
+      UI.toast(`Chọn một lớp hình để dùng ${NAMES[which]}`, "warn");
       return;
     }
     const on = mode === which && layerId === layer.id;

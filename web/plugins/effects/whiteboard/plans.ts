@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer, LayerSize } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import type { PathPoint } from "../../../model/path/bezier";
+import { Project } from "../../../model/project/api";
 import { type LayerPlan, Whiteboard, type WhiteboardApi, type WhiteboardTrace } from "./api";
 import { alphaBox, edgesOf, logTrace, shapeLines, sheetOf } from "./sources";
 
@@ -127,7 +128,7 @@ export async function planReady(layer: Layer): Promise<void> {
 }
 
 App.on("layer:pixels", ({ id }) => {
-  for (const { id: own, rt } of App.Project.allLayers()) {
+  for (const { id: own, rt } of Project.allLayers()) {
     if (own === id && rt) rt.wbPix = (rt.wbPix ?? 0) + 1;
   }
 });

@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { refs } from "../../../model/refs";
 
 /** The keyframes of one property that a motion has set. They may stand on other layers than the motion's owner. */
@@ -52,7 +52,7 @@ refs.add({
   spread({ mstr }, more) {
     const copied = (track: StrengthTrack) => {
       const l = track.l && more(track.l);
-      return l ? [track, { ...App.util.clone(track), l }] : [track];
+      return l ? [track, { ...util.clone(track), l }] : [track];
     };
     if (mstr?.tr) mstr.tr = mstr.tr.flatMap(copied);
   },

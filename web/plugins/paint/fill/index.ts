@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { ToolEvent } from "../../../core/defs";
 import { tools } from "../../../core/registry";
+import { Renderer } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
 
 function fill({ button, x, y }: ToolEvent): void {
@@ -18,7 +19,7 @@ function fill({ button, x, y }: ToolEvent): void {
     Number(fillGrow) || 0,
   );
   Draw.end(edit, "Đổ màu");
-  App.Renderer.request();
+  Renderer.request();
 }
 
 tools.add({

@@ -1,6 +1,6 @@
-import { App } from "../../../core/app";
 import { at } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import type { StrokeRecord } from "../../../layers/drawing/api";
 import type { Frame } from "./frame";
@@ -24,7 +24,7 @@ export function strokesIn(frame: Frame, layer: Layer, t: number): StrokeRecord[]
     ...stroke,
     id: `${stroke.id}m`,
     w: round(stroke.w * scale, 1),
-    a: round(App.util.clamp((stroke.a ?? 1) * opacity, 0.05, 1), 2),
+    a: round(util.clamp((stroke.a ?? 1) * opacity, 0.05, 1), 2),
     p: move(stroke.p),
   }));
 }

@@ -1,8 +1,10 @@
 import { App } from "../../../core/app";
 import type { ToolEvent } from "../../../core/defs";
 import type { Point } from "../../../core/geometry";
+import { util } from "../../../core/util";
 import { colourAt } from "../../../engine/colour-at";
 import { Engine } from "../../../engine/playback/api";
+import { Viewer } from "../../../panels/viewer/api";
 import { Brush, type BrushKind } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
 import { type PickedBy, QuickDraw, type QuickDrawApi } from "./api";
@@ -51,7 +53,7 @@ function look(pick: Pick, { x, y, sx, sy }: { x: number; y: number; sx: number; 
     pick.colour = colour;
     setColour(colour);
   }
-  App.Viewer.drawOverlay();
+  Viewer.drawOverlay();
 }
 
 function startPick(
@@ -68,22 +70,22 @@ function startSizing({ sx, sy }: ToolEvent, kind: BrushKind): void {
   const { size, hardness } = Brush.get(kind);
   const from = { x: sx, y: sy };
   gesture = { mode: "size", kind, from, size0: size, hardness0: hardness, size, hardness };
-  App.Viewer.drawOverlay();
+  Viewer.drawOverlay();
 }
 
 /** The disc grows with the pointer: its edge stays under it. */
 function resize(sizing: Sizing, { sx, sy }: ToolEvent): void {
-  const { clamp } = App.util;
+  const { clamp } = util;
   const { kind, from, size0, hardness0 } = sizing;
   const dy = sy - from.y;
   const up = Math.abs(dy) <= DEAD ? 0 : dy - Math.sign(dy) * DEAD;
-  const size = clamp(Math.round(size0 + (2 * (sx - from.x)) / App.Viewer.effZoom()), 1, LARGEST[kind]);
+  const size = clamp(Math.round(size0 + (2 * (sx - from.x)) / Viewer.effZoom()), 1, LARGEST[kind]);
   const hardness = clamp(Math.round(hardness0 - 0.5 * up), 0, 100);
   Object.assign(sizing, { size, hardness });
   const now = Brush.get(kind);
   if (size !== now.size) Brush.set(kind, "size", size);
   if (hardness !== now.hardness) Brush.set(kind, "hardness", hardness);
-  App.Viewer.drawOverlay();
+  Viewer.drawOverlay();
 }
 
 function finishPick({ via, colour, old, at }: Pick): void {
@@ -138,13 +140,13 @@ export const gestures = {
       const what = ended.kind === "eraser" ? "Cỡ tẩy" : "Cỡ cọ";
       UI.toast(`${what} ${ended.size} px • độ cứng ${ended.hardness}%`);
     }
-    App.Viewer.drawOverlay();
+    Viewer.drawOverlay();
   },
 
   cancel() {
     const ended = gesture;
     gesture = null;
     if (ended?.mode === "pick") setColour(ended.old);
-    if (ended) App.Viewer.drawOverlay();
+    if (ended) Viewer.drawOverlay();
   },
 } satisfies Partial<QuickDrawApi>;

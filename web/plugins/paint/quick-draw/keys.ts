@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { Viewer } from "../../../panels/viewer/api";
 
 /** The real keys, which decide how the pointer looks before any press. */
 export const keys = { alt: false, ctrl: false };
@@ -10,7 +11,7 @@ const typing = (target: EventTarget | null) =>
 function set(alt: boolean, ctrl: boolean): void {
   if (alt === keys.alt && ctrl === keys.ctrl) return;
   Object.assign(keys, { alt, ctrl });
-  if (painting()) App.Viewer.drawOverlay();
+  if (painting()) Viewer.drawOverlay();
 }
 
 for (const type of ["keydown", "keyup"] as const) {

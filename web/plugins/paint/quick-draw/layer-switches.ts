@@ -3,6 +3,7 @@ import type { SectionPort } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { commands, sections } from "../../../core/registry";
 import { util } from "../../../core/util";
+import { Renderer } from "../../../engine/renderer/api";
 import { Draw, type DrawingData } from "../../../layers/drawing/api";
 import { UI } from "../../../ui/api";
 import { QuickDraw, type QuickDrawApi } from "./api";
@@ -48,7 +49,7 @@ export const switches = {
     App.edit(axis === "v" ? "Lật dọc" : "Lật ngang", () => {
       for (const layer of layers) setSwitch(layer, field, !layer[field]);
     });
-    App.Renderer.request();
+    Renderer.request();
   },
 } satisfies Partial<QuickDrawApi>;
 

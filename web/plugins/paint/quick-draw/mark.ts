@@ -1,13 +1,13 @@
-import { App } from "../../../core/app";
 import type { Point } from "../../../core/geometry";
 import { util } from "../../../core/util";
+import { Viewer } from "../../../panels/viewer/api";
 
 const STAYS = 650;
 const FADES = 350;
 
 /** Shows at the pointer which colour was taken; `at` is a point of the stage. */
 export function confirmPick(at: Point, colour: string, old: string): void {
-  const stage = App.Viewer.overlay?.getBoundingClientRect();
+  const stage = Viewer.overlay?.getBoundingClientRect();
   const mark = util.h(
     "div",
     {

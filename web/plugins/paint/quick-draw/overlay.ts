@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { Point } from "../../../core/geometry";
 import type { ViewerApi } from "../../../core/ports";
+import { util } from "../../../core/util";
 import type { QuickDrawApi } from "./api";
 import { type Pick, running, type Sizing } from "./gestures";
 import { keys } from "./keys";
@@ -56,7 +57,7 @@ function drawPick(ctx: Ctx, { at, colour, old, touch }: Pick): void {
 function drawSizing(ctx: Ctx, viewer: ViewerApi, { from, size, hardness }: Sizing): void {
   const r = Math.max(1, (size * viewer.effZoom()) / 2);
   const disc = ctx.createRadialGradient(from.x, from.y, 0, from.x, from.y, r);
-  disc.addColorStop(App.util.clamp(hardness / 100, 0, 0.999), "rgba(255, 255, 255, 0.55)");
+  disc.addColorStop(util.clamp(hardness / 100, 0, 0.999), "rgba(255, 255, 255, 0.55)");
   disc.addColorStop(1, "rgba(255, 255, 255, 0)");
   ctx.beginPath();
   ctx.arc(from.x, from.y, r, 0, Math.PI * 2);

@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
 import { stored } from "../../../core/stored";
+import { util } from "../../../core/util";
 import { QuickDraw, type QuickDrawApi, type QuickDrawSettings } from "./api";
 
 const KEY = "svl.quickdraw.v1";
@@ -12,5 +12,5 @@ const recalled = stored.read(KEY);
 export const settings = {
   st: { ...DEFAULTS, ...(typeof recalled === "object" ? recalled : {}) },
   save: () => void stored.write(KEY, QuickDraw.st),
-  holdMs: () => App.util.clamp(Number(QuickDraw.st.holdMs) || USUAL_MS, 250, 1500),
+  holdMs: () => util.clamp(Number(QuickDraw.st.holdMs) || USUAL_MS, 250, 1500),
 } satisfies Partial<QuickDrawApi>;

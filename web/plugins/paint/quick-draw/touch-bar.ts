@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
+import { Viewer } from "../../../panels/viewer/api";
 import { Brush } from "../../../tools/brush/api";
 import { type Field, UI } from "../../../ui/api";
 import { QuickDraw, type QuickDrawApi } from "./api";
@@ -32,7 +33,7 @@ function slider(
     get: () => Math.round(Brush.get(Brush.kindOfTool())[key]),
     set: (value: number) => {
       Brush.set(Brush.kindOfTool(), key, value);
-      App.Viewer.drawOverlay();
+      Viewer.drawOverlay();
     },
   });
   const input = field.input as HTMLInputElement;
@@ -65,7 +66,7 @@ function buildBar(stage: HTMLElement): Bar {
 }
 
 function renderDeselect(): void {
-  const { stage } = App.Viewer;
+  const { stage } = Viewer;
   const shown = Boolean(App.Touch?.on && App.PixelSel?.has());
   if (!deselect && shown && stage) {
     deselect = h(
@@ -89,7 +90,7 @@ function renderDeselect(): void {
 
 export const touchBar = {
   renderSizeBar() {
-    const { stage } = App.Viewer;
+    const { stage } = Viewer;
     const painting = ["brush", "eraser"].includes(App.state.tool);
     const shown = Boolean(App.Touch?.on && QuickDraw.st.sizeBar !== false && painting);
     if (!bar && shown && stage) bar = buildBar(stage);

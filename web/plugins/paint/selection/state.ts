@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { Box } from "../../../core/box";
 import type { Layer } from "../../../core/records";
+import { Viewer } from "../../../panels/viewer/api";
 import type { PixelSelection, SelectionOp } from "../selection-api";
 import { boxIn, combineInto } from "./masks/mask";
 import { sizeOf, supported } from "./target";
@@ -25,7 +26,7 @@ export function select(next: Omit<PixelSelection, "bbox"> | null, within = next 
   held.mark = App.project.mark;
   held.version++;
   App.emit("pixelsel:changed", { has: held.selection !== null });
-  App.Viewer.drawOverlay();
+  Viewer.drawOverlay();
 }
 
 /** The selection, when it lies on that layer as large as the layer is now. */
@@ -57,4 +58,4 @@ function follow(): void {
 App.on("project:changed", follow);
 // A stroke beyond the edge of a drawing has made it larger.
 App.on("layer:pixels", follow);
-App.on("comp:changed", () => App.Viewer.drawOverlay());
+App.on("comp:changed", () => Viewer.drawOverlay());

@@ -2,6 +2,8 @@ import { App } from "../../../core/app";
 import type { Point } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { tools } from "../../../core/registry";
+import { util } from "../../../core/util";
+import { Renderer } from "../../../engine/renderer/api";
 import { Draw, type PaintEdit } from "../../../layers/drawing/api";
 import { Finger } from "./smear";
 
@@ -21,7 +23,7 @@ interface Drag {
 let drag: Drag | null = null;
 
 const size = () => Math.max(4, Number(App.state.toolOpts.smudgeSize) || 28);
-const strength = () => App.util.clamp((Number(App.state.toolOpts.smudgeStrength) || 55) / 100, 0.05, 1);
+const strength = () => util.clamp((Number(App.state.toolOpts.smudgeStrength) || 55) / 100, 0.05, 1);
 
 function touched({ x, y }: Point): void {
   if (drag) Draw.grow(drag.edit, x, y, drag.finger.radius + 2);
@@ -30,7 +32,7 @@ function touched({ x, y }: Point): void {
 function finish(): void {
   if (drag) Draw.end(drag.edit, "Hòa màu");
   drag = null;
-  App.Renderer.request();
+  Renderer.request();
 }
 
 tools.add({
@@ -72,7 +74,7 @@ tools.add({
     drag = { layer, edit, finger: new Finger(Draw.sizeFor(layer, size()) / 2), strength: strength(), last };
     drag.finger.smear(edit.canvas, last, last, drag.strength * TOUCH);
     touched(last);
-    App.Renderer.request();
+    Renderer.request();
   },
 
   onPointerMove({ x, y }) {
@@ -82,7 +84,7 @@ tools.add({
     if (Math.hypot(to.x - last.x, to.y - last.y) < STILL) return;
     for (const point of finger.drag(edit.canvas, last, to, drag.strength)) touched(point);
     drag.last = to;
-    App.Renderer.request();
+    Renderer.request();
   },
 
   onPointerUp: finish,

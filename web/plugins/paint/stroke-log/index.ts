@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { frameFollowers, type PaintEdit, type PaintedStroke, strokeParts } from "../../../layers/drawing/api";
 import { History, type HistoryEntry } from "../../../model/history/api";
 import { StrokeLog, type StrokeLogApi, type StrokeRecord } from "../stroke-log-api";
@@ -51,7 +52,7 @@ function recordOf(
     e: erase ? 1 : 0,
     c: color || "#000000",
     w: tenth(sizePx || 4),
-    a: Math.round(App.util.clamp(opacity / 100, 0.05, 1) * 100) / 100,
+    a: Math.round(util.clamp(opacity / 100, 0.05, 1) * 100) / 100,
     p: points.flatMap((point) => [tenth(point.x - x), tenth(point.y - y)]),
   };
 }

@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { SectionPort } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
+import { UI } from "../../../ui/api";
 import { IK } from "./api";
 
 const { h } = util;
@@ -35,7 +36,7 @@ export function buildSection(container: HTMLElement, layer: Layer, port: Section
   const target = App.getLayer(ik.target);
   const names = [App.getLayer(ik.upper)?.name ?? "?", found.name, end?.name].filter(Boolean);
   const check = (label: string, get: () => boolean, change: (on: boolean) => void) =>
-    App.UI.row(label, port.add(port.field.checkbox({ get, set: change })).el);
+    UI.row(label, port.add(port.field.checkbox({ get, set: change })).el);
   const button = (label: string, run: (now: Layer) => void) =>
     port.field.button({
       label,

@@ -1,8 +1,10 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
 import { Inplace } from "../../../model/inplace/api";
 import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
+import { Viewer } from "../../../panels/viewer/api";
 import { followPointer } from "../../../ui/drag";
 import type { ParentingApi } from "../parenting-api";
 import { Parenting } from "../parenting-api";
@@ -25,15 +27,15 @@ function clipOfRow(row: HTMLElement): Layer | null {
 }
 
 function layerInPicture(client: Point): Layer | null {
-  const { x: sx, y: sy } = App.Viewer.clientToStage(client.x, client.y);
-  const { x, y } = App.Viewer.screenToComp(sx, sy);
-  return App.Renderer.hitTest(x, y, App.state.time);
+  const { x: sx, y: sy } = Viewer.clientToStage(client.x, client.y);
+  const { x, y } = Viewer.screenToComp(sx, sy);
+  return Renderer.hitTest(x, y, App.state.time);
 }
 
 /** The layer whose clip, row or picture lies under a point, topmost first. */
 function targetAt({ x, y }: Point): Layer | null {
   for (const element of document.elementsFromPoint(x, y)) {
-    if (element === App.Viewer.overlay) return layerInPicture({ x, y });
+    if (element === Viewer.overlay) return layerInPicture({ x, y });
     const bar = element.closest<HTMLElement>(".tl-bar[data-id]");
     const row = element.closest<HTMLElement>(".tl-row.layer");
     if (!bar && !row) continue;

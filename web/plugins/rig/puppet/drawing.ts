@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer, LayerSize } from "../../../core/records";
 import { drawHooks } from "../../../core/registry";
 import { drawMesh, drawsOnCard, Mesh, stillOf } from "../../../engine/mesh";
+import { Project } from "../../../model/project/api";
 import { Puppet, type PuppetMesh } from "../puppet-api";
 import { pictureOf } from "./bending";
 
@@ -69,7 +70,7 @@ drawHooks.add({
 });
 
 App.on("layer:pixels", ({ id }) => {
-  for (const layer of App.Project.allLayers()) {
+  for (const layer of Project.allLayers()) {
     if (layer.id === id) Puppet.dropMesh(layer);
   }
 });

@@ -5,6 +5,8 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
+import { Viewer } from "../../../panels/viewer/api";
+import { Keyboard } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
 import { Puppet, type PuppetPin } from "../puppet-api";
 import { deletePin, type Setting, toggleJoint } from "./edits";
@@ -90,7 +92,7 @@ export function buildSection(container: HTMLElement, layer: Layer, port: Section
     run: () => void Puppet.keyAll(),
   }).el;
   keyAll.title = "Keyframe TẤT CẢ ghim của lớp đang chọn tại đầu phát";
-  const keys = App.Keyboard.label("tool.puppet") || "chưa gán phím";
+  const keys = Keyboard.label("tool.puppet") || "chưa gán phím";
   container.append(
     h(
       "p",
@@ -108,7 +110,7 @@ export function buildSection(container: HTMLElement, layer: Layer, port: Section
       port.edit("Hiện lưới", "pp:showMesh", (now) => {
         Puppet.ensure(now).showMesh = value;
       });
-      App.Viewer.drawOverlay();
+      Viewer.drawOverlay();
     },
   });
   container.append(UI.row("Hiện lưới", port.add(mesh).el));

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { vertexCount } from "../../../model/path/bezier";
+import { Viewer } from "../../../panels/viewer/api";
 import { type EditablePath, Masks, type MasksApi } from "../masks-api";
 
 /** The one path whose vertices are on show. */
@@ -12,7 +13,7 @@ export const edited = {
     if (!sel && state.layerId === layerId && state.maskId === maskId) return;
     Object.assign(state, { layerId, maskId, sel: sel ?? [] });
     App.emit("mask:active", { layerId, maskId });
-    App.Viewer.drawOverlay();
+    Viewer.drawOverlay();
   },
 
   getActive(layer: Layer | null | undefined): EditablePath | null {

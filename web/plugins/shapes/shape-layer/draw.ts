@@ -1,8 +1,8 @@
-import { App } from "../../../core/app";
 import { at, invMat } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { addTo, type FlatPath, type PathPoint, vertexCount } from "../../../model/path/bezier";
 import { flatten, inPoly, segDist, slice, trimRanges } from "../../../model/path/polyline";
+import { Viewer } from "../../../panels/viewer/api";
 import type { ShapeApi, ShapeStyle } from "../shape-layer-api";
 import { type GroupNow, groupsNow, isIdentity, scaleOf } from "./evaluate";
 
@@ -90,7 +90,7 @@ function isNear(points: readonly PathPoint[], x: number, y: number, reach: numbe
 
 function isHit({ matrix, style, paths }: GroupNow, lx: number, ly: number): boolean {
   const [x, y] = at(invMat(matrix), [lx, ly]);
-  const zoom = App.Viewer?.effZoom() || 1;
+  const zoom = Viewer.effZoom() || 1;
   const reach = Math.max(style.stroke.on ? style.stroke.w / 2 : 0, REACH / zoom / scaleOf(matrix));
   return paths.some(({ path, closed }) => {
     const points = flatten(path, closed);

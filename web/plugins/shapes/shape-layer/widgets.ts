@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import { toolbarWidgets } from "../../../core/registry";
 import { util } from "../../../core/util";
+import { Viewer } from "../../../panels/viewer/api";
 import { updateToolbar } from "../../../shell/toolbar";
 import { Shape, type ShapeMode, type ShapeToolStyle } from "../shape-layer-api";
 import { closeColors, type StylePart, toggleColors } from "./swatches";
@@ -128,6 +129,6 @@ toolbarWidgets.add({
 App.on("shapestyle:changed", () => updateToolbar());
 App.on("shapemode:changed", () => {
   updateToolbar();
-  App.Viewer.drawOverlay();
+  Viewer.drawOverlay();
 });
 App.on("tool:changed", closeColors);

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import { plugins } from "../../../core/registry";
+import { Viewer } from "../../../panels/viewer/api";
 import { deselectSteps } from "../../../shell/commands/targets";
 import { Keyboard } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
@@ -10,7 +11,7 @@ import "./overlay";
 
 function changed(what: Partial<ShapeXfApi["state"]>): void {
   App.emit("shapexf:changed", what);
-  App.Viewer.drawOverlay();
+  Viewer.drawOverlay();
 }
 
 const members: ShapeXfApi = {

@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import { overlayPainters } from "../../../panels/viewer/api";
+import { overlayPainters, Viewer } from "../../../panels/viewer/api";
 import { frameStandIns } from "../../../tools/select/handles";
 import { type GroupBox, ShapeXf } from "../shape-transform-api";
 
@@ -40,7 +40,7 @@ function drawAnchor(ctx: Ctx, { anchorStage: { x, y } }: GroupBox): void {
   ctx.stroke();
 }
 
-const shownBox = () => (App.state.tool === "select" && !ShapeXf.state.vtx ? ShapeXf.geo(App.Viewer) : null);
+const shownBox = () => (App.state.tool === "select" && !ShapeXf.state.vtx ? ShapeXf.geo(Viewer) : null);
 
 frameStandIns.add({ id: "shape-group", order: 10, stands: (layer) => shownBox()?.layer === layer });
 

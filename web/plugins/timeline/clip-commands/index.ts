@@ -3,7 +3,9 @@ import type { CommandDef } from "../../../core/defs";
 import { commands } from "../../../core/registry";
 import { History } from "../../../model/history/api";
 import type { SnapState } from "../../../panels/timeline/api";
+import { Snap } from "../../../panels/timeline/snap-state";
 import { Keyboard } from "../../../shell/keyboard/api";
+import { UI } from "../../../ui/api";
 
 const TIPS: Record<SnapState, string> = {
   0: "Hút dính: TẮT — bấm để chuyển sang Dính",
@@ -40,9 +42,9 @@ function snapEffect(state: SnapState): string {
 }
 
 function cycleSnap(): void {
-  const state = App.Snap.cycle();
-  const name = App.Snap.NAMES[state]!.toUpperCase();
-  App.UI.toast(`Hút dính: ${name}${snapEffect(state)} (giữ Alt khi kéo = đảo tạm thời)`);
+  const state = Snap.cycle();
+  const name = Snap.NAMES[state]!.toUpperCase();
+  UI.toast(`Hút dính: ${name}${snapEffect(state)} (giữ Alt khi kéo = đảo tạm thời)`);
 }
 
 /** What the list shows is no edit of the film: it is saved, but undo does not go through it. */
@@ -108,11 +110,11 @@ commands.add({
   icon: "magnet",
   order: 40,
   get short() {
-    return SHORT[App.Snap.state()];
+    return SHORT[Snap.state()];
   },
-  title: () => `${TIPS[App.Snap.state()]} (giữ Alt khi kéo = đảo tạm thời dính / không dính)`,
-  state: () => App.Snap.state(),
-  checked: () => App.Snap.state() > 0,
+  title: () => `${TIPS[Snap.state()]} (giữ Alt khi kéo = đảo tạm thời dính / không dính)`,
+  state: () => Snap.state(),
+  checked: () => Snap.state() > 0,
   run: cycleSnap,
 });
 commands.add({

@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import { commands, plugins } from "../../../core/registry";
 import { Project, type ProjectApi } from "../../../model/project/api";
 import { mayEnter, openableComp } from "../../../model/project/nesting";
+import { UI } from "../../../ui/api";
 import { addToViewer } from "./crumbs";
 import { openPrecompose } from "./precompose";
 
@@ -61,7 +62,7 @@ commands.add({
   category: "Bố cục",
   run() {
     App.edit("Tạo bố cục", () => Project.createComp());
-    App.UI.toast("Đã tạo bố cục mới trong bảng Dự án. Nhấp đúp để mở, nút ＋ để thêm vào timeline.", "ok");
+    UI.toast("Đã tạo bố cục mới trong bảng Dự án. Nhấp đúp để mở, nút ＋ để thêm vào timeline.", "ok");
   },
 });
 

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer, PropValue } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
 import { parted } from "../../../model/pieces";
@@ -19,7 +20,7 @@ interface Place {
 }
 
 function placeFor(layer: Layer, t: number): Place {
-  const half = 0.5 / App.util.fpsOf();
+  const half = 0.5 / util.fpsOf();
   const end = Project.layerEnd(layer);
   if (t <= layer.start + half) {
     return { at: layer.start, source: App.mediaTimeAt(layer, layer.start), inside: false };
@@ -54,7 +55,7 @@ function stillOf(layer: Layer, { at, source }: Place, dur: number): Layer {
 }
 
 export function insertFreeze(layer: Layer, t: number, duration: number): Layer {
-  const { snapTime, frameOf, timeOfFrame } = App.util;
+  const { snapTime, frameOf, timeOfFrame } = util;
   const dur = timeOfFrame(Math.max(1, frameOf(duration)));
   const place = placeFor(layer, snapTime(t));
   const still = stillOf(layer, place, dur);

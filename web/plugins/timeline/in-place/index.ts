@@ -1,10 +1,10 @@
 /** Layers of nested compositions are edited in the picture of the one that shows them. */
 
-import { App } from "../../../core/app";
 import { plugins } from "../../../core/registry";
 import { playSteps } from "../../../engine/playback/api";
 import { Inplace } from "../../../model/inplace/api";
 import { pressSteps, type TimelineView } from "../../../panels/timeline/api";
+import { Viewer } from "../../../panels/viewer/api";
 import { exportSteps } from "../../../shell/export/api";
 
 /** Makes the composition whose rows are pressed the edited one, before the rows themselves see the press. */
@@ -29,7 +29,7 @@ playSteps.add({
   order: 10,
   run() {
     // Recording a motion plays while the pointer drags the layer.
-    if (!App.Viewer.toolActive()) Inplace.exit();
+    if (!Viewer.toolActive()) Inplace.exit();
   },
 });
 

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer, PropValue } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import type { Interpolation } from "../../../model/layer";
 import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
@@ -20,7 +21,7 @@ function reverseGroup({ layer, prop, keys }: KeyGroup): void {
   const ends = before[0]!.t + before[last]!.t;
   for (const [i, key] of keys.entries()) {
     const source = before[last - i]!;
-    key.t = App.util.snapTime(ends - source.t);
+    key.t = util.snapTime(ends - source.t);
     key.v = source.v;
     // A mode belongs to the way to the next key, which is the way from the one before now.
     if (i < last) Anim.setInterp(key, mirror(before[last - i - 1]!.mode));

@@ -1,5 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Media } from "../../../engine/media/api";
 import { Project } from "../../../model/project/api";
 import { namedBy } from "../../../model/refs";
 import { UI } from "../../../ui/api";
@@ -10,7 +12,7 @@ let held: LayerClipboard | null = null;
 /** The name of what stands under an id in the open document; undefined where there is nothing. */
 export function nameOf(key: string): string | undefined {
   const [kind, id] = key.split(" ") as [string, string];
-  return kind === "media" ? App.Media.get(id)?.name : Project.getCompData(id)?.comp.name;
+  return kind === "media" ? Media.get(id)?.name : Project.getCompData(id)?.comp.name;
 }
 
 function shownBy(layers: readonly Layer[]): Map<string, string> {
@@ -23,7 +25,7 @@ function shownBy(layers: readonly Layer[]): Map<string, string> {
 /** Later painting must not reach the copy. What a layer can make anew, such as its film, it gets when it is pasted. */
 function hold(source: Layer): Layer {
   const { rt: _, ...fields } = source;
-  const copy: Layer = { ...App.util.clone(fields), rt: {} };
+  const copy: Layer = { ...util.clone(fields), rt: {} };
   const type = App.layerType(source);
   if (type?.serialize) {
     Project.ensureRt(copy);

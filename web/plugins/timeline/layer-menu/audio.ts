@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer, MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { Project } from "../../../model/project/api";
+import { UI } from "../../../ui/api";
 
 export function isVideoMedia(item: MediaItem | null | undefined): item is MediaItem {
   return !!item?.id && item.kind === "video" && !item.missing;
@@ -46,7 +47,7 @@ export function extractFromMedia(
 export function extractSelected(): Layer[] {
   const clips = App.getSelectedLayers().filter(isVideoClip);
   if (!clips.length) {
-    App.UI.toast("Chọn một clip video để tách âm thanh.", "warn");
+    UI.toast("Chọn một clip video để tách âm thanh.", "warn");
     return [];
   }
   const made = App.edit("Tách âm thanh", () => {
@@ -54,6 +55,6 @@ export function extractSelected(): Layer[] {
     return sounds;
   });
   const count = made.length > 1 ? ` (${made.length} lớp)` : "";
-  if (made.length) App.UI.toast(`Đã tách âm thanh${count} — clip video đã tắt tiếng.`);
+  if (made.length) UI.toast(`Đã tách âm thanh${count} — clip video đã tắt tiếng.`);
   return made;
 }

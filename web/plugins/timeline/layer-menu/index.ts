@@ -3,6 +3,7 @@ import { LAYER_MENU, type LayerMenuPart, type PopupMenuItem } from "../../../cor
 import type { MediaItem } from "../../../core/records";
 import { commands, layerMenuItems, plugins } from "../../../core/registry";
 import { mediaMenu } from "../../../panels/api";
+import { UI } from "../../../ui/api";
 import { extractFromLayer, extractFromMedia, extractSelected, isVideoClip, isVideoMedia } from "./audio";
 
 interface LayerCommandItem extends PopupMenuItem {
@@ -24,7 +25,7 @@ function otherItems(part: LayerMenuPart): PopupMenuItem[] {
   return items;
 }
 
-const item = (id: string): LayerCommandItem => ({ ...App.UI.commandItem(id), _cmdId: id });
+const item = (id: string): LayerCommandItem => ({ ...UI.commandItem(id), _cmdId: id });
 
 /** The most used commands, then all others in flyouts. */
 function build(): LayerCommandItem[] {
@@ -79,7 +80,7 @@ commands.add({
 
 function extract(item: MediaItem): void {
   const layer = App.edit("Tách âm thanh", () => extractFromMedia(item));
-  if (layer) App.UI.toast(`Đã thêm lớp âm thanh “${layer.name}”.`);
+  if (layer) UI.toast(`Đã thêm lớp âm thanh “${layer.name}”.`);
 }
 mediaMenu.add({
   id: "extract-audio",

@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import { stored } from "../../../core/stored";
 import { util } from "../../../core/util";
 import type { RippleApi, RippleMode } from "../../../model/tracks/ripple";
+import { Snap } from "../../../panels/timeline/snap-state";
 
 const KEY = "svl.ripple";
 
@@ -9,7 +10,7 @@ const modeOf = (value: unknown) => util.clamp(Math.trunc(Number(value)) || 0, 0,
 
 let mode = modeOf(stored.read(KEY));
 
-const closeOnly = () => mode === 0 && App.Snap.magnetic();
+const closeOnly = () => mode === 0 && Snap.magnetic();
 
 /** How far edits reach: one setting for all projects. */
 export const modes = {

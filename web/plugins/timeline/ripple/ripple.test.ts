@@ -3,13 +3,14 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import { clip } from "../../../model/test-kit";
+import { Snap } from "../../../panels/timeline/snap-state";
 import { Ripple } from "../ripple-api";
 import { edits } from "./edits";
 import { modes } from "./mode";
 
 Object.assign(Ripple, modes, edits);
 let magnetic = false;
-App.Snap = { magnetic: () => magnetic } as never;
+Object.assign(Snap, { magnetic: () => magnetic });
 
 beforeEach(() => {
   Project.newProject();

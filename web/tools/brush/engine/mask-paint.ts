@@ -1,6 +1,6 @@
-import { App } from "../../../core/app";
 import type { Pen } from "../../../core/bitmap";
 import { type Box, union, wholePixels } from "../../../core/box";
+import { util } from "../../../core/util";
 import type { Dab } from "./dab";
 import { Mask, type MaskTip } from "./mask";
 import { type Paint, reachOf, reachOfAll, TILE } from "./paint";
@@ -34,7 +34,7 @@ export class MaskPaint implements Paint {
 
   constructor({ width, height }: { width: number; height: number }, tip: MaskTip, color: string) {
     this.#mask = new Mask(width, height, tip, emptyCover(width * height));
-    const [r, g, b] = App.util.toRGBA(color);
+    const [r, g, b] = util.toRGBA(color);
     this.#colour = (b << 16) | (g << 8) | r;
   }
 

@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
 import { type Bitmap, newBitmap, type Pen, penOf } from "../../../core/bitmap";
+import { util } from "../../../core/util";
 import type { BrushParams } from "./params";
 import { coverAt, STEPS } from "./profile";
 import { Random } from "./random";
@@ -67,7 +67,7 @@ export function tipFor(params: BrushParams, res: number, colorText: string): Bit
   const key = keyOf(params, res, colorText);
   const known = tips.get(key);
   if (known) return known;
-  const [r, g, b] = App.util.toRGBA(colorText);
+  const [r, g, b] = util.toRGBA(colorText);
   const tip = newBitmap(res + 2, res + 2);
   const pen = penOf(tip);
   pen.fillStyle = `rgb(${r}, ${g}, ${b})`;

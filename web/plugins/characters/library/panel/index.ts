@@ -1,5 +1,5 @@
 import { App } from "../../../../core/app";
-import { panels } from "../../../../core/registry";
+import { commands, panels } from "../../../../core/registry";
 import { util } from "../../../../core/util";
 import { CharLib, type ItemKind } from "../../library-api";
 import { kinds } from "../kinds";
@@ -44,7 +44,7 @@ const EMPTY =
 /** Commands of features that are not there have no button. */
 const buttons = (all: readonly Button[]) =>
   all
-    .filter(([, command]) => App.reg.commands.has(command))
+    .filter(([, command]) => commands.has(command))
     .map(([label, command, title]) =>
       h(
         "button",

@@ -4,6 +4,7 @@ import { readiness } from "../../../../engine/frame-step/api";
 import { Media } from "../../../../engine/media/api";
 import { planners, Renderer } from "../../../../engine/renderer/api";
 import { isPiece, pieceAt } from "../../../../model/pieces";
+import { Project } from "../../../../model/project/api";
 import { type CustomHandApi, type LayerHand, type PictureHand, Whiteboard } from "../api";
 import { drawPicture } from "../drawing";
 import { planReady } from "../plans";
@@ -68,7 +69,7 @@ let nested = 0;
 function drawLayerHand(ctx: Ctx, owner: Layer, t: number, { id, tip: [u, v] = [0.5, 0.5] }: LayerHand): void {
   const source = findLayer(id, t);
   if (!source || source.id === owner.id || nested >= MOST_NESTED) return;
-  App.Project.ensureRt(source);
+  Project.ensureRt(source);
   const size = Renderer.layerSize(source, t);
   const { w, h, cx = 0, cy = 0 } = size;
   if (!h) return;
@@ -113,8 +114,8 @@ async function handReady(layer: Layer): Promise<void> {
   await Whiteboard.customHand.ready(layer);
   const source = layer.wb?.hand === "layer" && App.findLayer(layer.wb.hl?.id);
   if (!source) return;
-  for (const piece of App.Project.allLayers().filter((one) => isPiece(one, source))) {
-    App.Project.ensureRt(piece);
+  for (const piece of Project.allLayers().filter((one) => isPiece(one, source))) {
+    Project.ensureRt(piece);
     await App.layerType(piece)?.whenReady?.(piece);
   }
 }

@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
+import { Media } from "../../../../engine/media/api";
 import type { PixelSelection } from "../../selection-api";
 import { pictureOf, pixelsOf } from "../source";
 import { type Refinement, type WandOrder, wandMask } from "./wand";
@@ -48,7 +49,7 @@ App.on("project:changed", ({ reset }) => {
 
 async function askFor(layer: Layer, size: Size, order: WandOrder): Promise<Uint8Array | null> {
   const shown = pictureOf(layer);
-  const file = layer.type === "image" && App.Media.get(layer.data.mediaId)?.file;
+  const file = layer.type === "image" && Media.get(layer.data.mediaId)?.file;
   if (shown && file) {
     // Decoding it here would hold the page.
     const picture = file === photo ? null : file;

@@ -1,9 +1,10 @@
 import { App } from "../../../../core/app";
 import { mulMat } from "../../../../core/geometry";
 import type { Matrix } from "../../../../core/records";
+import { Engine } from "../../../../engine/playback/api";
 import { Renderer } from "../../../../engine/renderer/api";
 import { frameFollowers } from "../../../../layers/drawing/api";
-import { overlayPainters } from "../../../../panels/viewer/api";
+import { overlayPainters, Viewer } from "../../../../panels/viewer/api";
 import { PixelSel, type PixelSelApi } from "../../selection-api";
 import { held } from "../state";
 import { buildOutline } from "./outline";
@@ -40,9 +41,9 @@ function currentPath(): Path2D {
 }
 
 function tick(): void {
-  if (App.Engine.playing || (outline?.corners ?? 0) > MOST_CORNERS) return;
+  if (Engine.playing || (outline?.corners ?? 0) > MOST_CORNERS) return;
   phase = (phase + 1) % PHASES;
-  App.Viewer.drawOverlay();
+  Viewer.drawOverlay();
 }
 
 App.on("pixelsel:changed", ({ has }) => {

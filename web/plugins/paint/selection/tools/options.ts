@@ -1,6 +1,7 @@
 import { App } from "../../../../core/app";
 import type { MenuPlace, SchemaItem, ToolDef, ToolEvent } from "../../../../core/defs";
 import { tools } from "../../../../core/registry";
+import { UI } from "../../../../ui/api";
 import type { SelectionOp } from "../../selection-api";
 
 /** What the selection tools have in common. */
@@ -68,5 +69,5 @@ export function opFrom({ alt, shift }: ToolEvent): SelectionOp {
 }
 
 App.on("tool:changed", ({ id }) => {
-  if (SELECTION_TOOLS.includes(id)) App.UI.activatePanel("tools");
+  if (SELECTION_TOOLS.includes(id)) UI.activatePanel("tools");
 });

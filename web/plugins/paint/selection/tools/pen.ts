@@ -3,6 +3,7 @@ import type { ToolEvent } from "../../../../core/defs";
 import type { Point } from "../../../../core/geometry";
 import type { ViewerApi } from "../../../../core/ports";
 import { corner, flat, type PathVertex, trace } from "../../../../model/path/bezier";
+import { Viewer } from "../../../../panels/viewer/api";
 import { PixelSel, type PixelSelApi, type SelectionPath } from "../../selection-api";
 import { DARK, LIGHT, lined } from "../outline/strokes";
 import { button, registerSelectionTool, rows } from "./options";
@@ -135,7 +136,7 @@ export const pen = {
   penClear() {
     Object.assign(path, { pts: [], closed: false });
     pull = null;
-    App.Viewer.drawOverlay();
+    Viewer.drawOverlay();
   },
 } satisfies Partial<PixelSelApi>;
 
@@ -145,7 +146,7 @@ App.on("project:changed", ({ reset }) => {
 
 const letGo = () => {
   pull = null;
-  App.Viewer.drawOverlay();
+  Viewer.drawOverlay();
 };
 
 registerSelectionTool({

@@ -1,8 +1,8 @@
-import { App } from "../../../../core/app";
 import type { PressOwner, ToolEvent } from "../../../../core/defs";
 import type { Pair } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
 import { History } from "../../../../model/history/api";
+import { Viewer } from "../../../../panels/viewer/api";
 import { changedOnCanvas, endStep } from "../../../../tools/edited-layers";
 import { Skeleton } from "../../skeleton-api";
 
@@ -41,7 +41,7 @@ export function editDrag(s: Layer, mode: DragMode, label: string, begin: () => D
     if (why !== "cancel") work.finish?.();
     endStep(tx, why);
     Skeleton.refreshHud();
-    App.Viewer.drawOverlay();
+    Viewer.drawOverlay();
   };
   return {
     move(event) {

@@ -2,8 +2,10 @@ import { App } from "../../../../core/app";
 import type { PressOwner, ToolEvent } from "../../../../core/defs";
 import { at, distance, invMat, type Pair } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
+import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { History } from "../../../../model/history/api";
+import { Viewer } from "../../../../panels/viewer/api";
 import { UI } from "../../../../ui/api";
 import { type BoneDef, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { boneOwnerOfJoint, dataOf } from "../figure/joints";
@@ -71,12 +73,12 @@ export function drawDrag(press: ToolEvent, s: Layer, bone: BoneDef): PressOwner 
     drag.now = null;
     Renderer.request();
     Skeleton.refreshHud();
-    App.Viewer.drawOverlay();
+    Viewer.drawOverlay();
   };
   return {
     move({ x, y }) {
       draft.to = [x, y];
-      App.Viewer.drawOverlay();
+      Viewer.drawOverlay();
     },
     up(event) {
       const long = distance([event.sx, event.sy], [press.sx, press.sy]) >= SHORTEST;
@@ -102,7 +104,7 @@ export const drawing = {
     const frozen = Skeleton.captureBindings(s, t);
     const data = dataOf(s);
     if (data.drawn) {
-      data.cj ??= App.util.clone(Skeleton.joints(s));
+      data.cj ??= util.clone(Skeleton.joints(s));
       if (!data.drawn[id]) {
         data.drawn = { ...data.drawn, [id]: 1 };
         delete data.rot[id];
@@ -125,7 +127,7 @@ export const drawing = {
     const target = bone ?? Skeleton.drawTarget ?? missing?.id ?? "hips";
     Skeleton.drawTarget = on ? target : null;
     Skeleton.refreshHud();
-    App.Viewer.drawOverlay();
+    Viewer.drawOverlay();
     Renderer.request();
   },
 } satisfies Partial<SkeletonApi>;

@@ -1,6 +1,7 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
+import { Viewer } from "../../../../panels/viewer/api";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { isBend } from "../figure/carry";
 import { chosenSkel } from "../figure/find";
@@ -43,7 +44,7 @@ export const selecting = {
     Skeleton.sel = { s: s?.id ?? null, bones: bones.filter((id) => BY[id]) };
     App.emit("skeleton:sel", Skeleton.sel);
     if (!keepLayers) syncDrawTarget();
-    App.Viewer.drawOverlay();
+    Viewer.drawOverlay();
     Skeleton.refreshHud();
   },
 } satisfies Partial<SkeletonApi>;

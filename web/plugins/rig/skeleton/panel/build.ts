@@ -2,6 +2,8 @@ import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
+import { Viewer } from "../../../../panels/viewer/api";
+import { Keyboard } from "../../../../shell/keyboard/api";
 import { iconEl } from "../../../../ui/icons";
 import { Skeleton } from "../../skeleton-api";
 import { chosenBones } from "../figure/find";
@@ -66,7 +68,7 @@ function flip(s: Layer, field: "hideFar" | "lockFar", label: string): void {
     dataOf(s)[field] = !dataOf(s)[field];
   });
   Skeleton.refreshHud();
-  App.Viewer.drawOverlay();
+  Viewer.drawOverlay();
 }
 
 export function editJoints(on: boolean): void {
@@ -74,7 +76,7 @@ export function editJoints(on: boolean): void {
   if (on) Object.assign(Skeleton, { drawMode: false, drawTarget: null });
   Skeleton.refreshHud();
   Renderer.request();
-  App.Viewer.drawOverlay();
+  Viewer.drawOverlay();
 }
 
 const modeButtons = (s: Layer): Button[][] => {
@@ -123,7 +125,7 @@ const modeButtons = (s: Layer): Button[][] => {
 };
 
 const keyButtons = (s: Layer): Button[][] => {
-  const [key] = App.Keyboard.get("skel.keyBranch");
+  const [key] = Keyboard.get("skel.keyBranch");
   const branch =
     "Đặt keyframe tại đầu phát cho xương đang chọn và mọi xương con (vd Cánh tay → Cẳng tay → Bàn tay); xương khác giữ nguyên";
   return [

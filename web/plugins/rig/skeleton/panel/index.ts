@@ -1,5 +1,5 @@
+import { Viewer } from "../../../../panels/viewer/api";
 import "./panel.css";
-import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import type { SkeletonApi } from "../../skeleton-api";
@@ -12,7 +12,7 @@ const SETTLE_MS = 30;
 let panel: HTMLElement | undefined;
 
 function ensureHud(): HTMLElement | null {
-  const { stage } = App.Viewer ?? {};
+  const { stage } = Viewer ?? {};
   if (!stage) return null;
   if (!panel) {
     panel = util.h("div", { class: "skel-hud" });

@@ -5,14 +5,16 @@ import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
 import { History } from "../../../../model/history/api";
 import type { FlatPath } from "../../../../model/path/bezier";
+import { Viewer } from "../../../../panels/viewer/api";
 import { changedOnCanvas, now } from "../../../../tools/edited-layers";
+import { UI } from "../../../../ui/api";
 import { type EditablePath, Masks } from "../../masks-api";
 
 /** What everything that edits vertices on the picture shares. */
 
 /** From the path's coordinates to stage pixels, at the playhead. */
 export function toStage(layer: Layer, path: EditablePath): Matrix {
-  return mulMat(App.Viewer.viewMatrix(), Masks.matrix(layer, path, now()));
+  return mulMat(Viewer.viewMatrix(), Masks.matrix(layer, path, now()));
 }
 
 /** The path at the playhead without its expression: what an edit starts from. */
@@ -35,7 +37,7 @@ export function setTopology(layer: Layer, path: EditablePath, flat: FlatPath): v
   const prop = Masks.prop(path, "path");
   if (Anim.hasKeys(layer, prop)) {
     layer.keys[prop] = [];
-    App.UI.toast("Đã bỏ keyframe đường dẫn vì đổi số đỉnh", "warn");
+    UI.toast("Đã bỏ keyframe đường dẫn vì đổi số đỉnh", "warn");
   }
   path.path = [...flat];
   History.announce({ source: "canvas", structure: true });

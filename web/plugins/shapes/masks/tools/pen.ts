@@ -16,6 +16,7 @@ import {
   verts,
 } from "../../../../model/path/bezier";
 import { Project } from "../../../../model/project/api";
+import { Viewer } from "../../../../panels/viewer/api";
 import { Keyboard } from "../../../../shell/keyboard/api";
 import { changedOnCanvas, endStep, now } from "../../../../tools/edited-layers";
 import { type EditablePath, Masks } from "../../masks-api";
@@ -214,7 +215,7 @@ function finishDrawing(): boolean {
   if (vertexCount(place.path.path) < 2) discard(place, created);
   History.announce({ structure: true });
   Renderer.request();
-  App.Viewer.drawOverlay();
+  Viewer.drawOverlay();
   return true;
 }
 
