@@ -94,3 +94,20 @@ test("others may host compositions too: hostedComp tells, not the layer's type",
   const asks = (file: string) => /\btype [!=]== "comp"/.test(readFileSync(join(WEB, file), "utf8"));
   expect(files.filter((file) => !/test/.test(file) && asks(file))).toEqual([]);
 });
+
+test("modules of earlier folders are imported; the application object is for later and optional ones", () => {
+  const text = new Map(files.map((file) => [file, readFileSync(join(WEB, file), "utf8")]));
+  const owned = [...text].flatMap(([file, code]) =>
+    file.endsWith("api.ts") && !file.startsWith("plugins/")
+      ? [...code.matchAll(/^App\.(\w+) = \1;/gm)].map(([, name]) => ({ file, name }))
+      : [],
+  );
+  const wrong = [...text].flatMap(([file, code]) =>
+    /test/.test(file) || !file.includes("/")
+      ? []
+      : owned
+          .filter(({ file: owner, name }) => place(owner) < place(file) && code.includes(`App.${name}.`))
+          .map(({ name }) => `${file}: App.${name}`),
+  );
+  expect(wrong).toEqual([]);
+});

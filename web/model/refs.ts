@@ -1,8 +1,6 @@
-import { App } from "../core/app";
 import { type Ordered, OrderedList } from "../core/ordered";
 import type { CompData, Composition, Layer } from "../core/records";
 import { util } from "../core/util";
-import { layersAside } from "./comp";
 
 /** What an id stands for: "layer", "comp", "media", "block" or a kind that a feature adds. */
 export type RefKind = "layer" | "comp" | "media" | "block" | (string & {});
@@ -149,11 +147,6 @@ export function namedBy(layer: Layer, kind: RefKind): Set<string> {
   };
   refs.each((def) => def.visit(layer, look));
   return ids;
-}
-
-/** The layers of all compositions that name the id in any of their fields. */
-export function usersOf(kind: RefKind, id: string): Layer[] {
-  return [...App.Project.allLayers(), ...layersAside()].filter((layer) => namedBy(layer, kind).has(id));
 }
 
 refs.add({
