@@ -79,6 +79,8 @@ export interface FillPath extends Track {
   len: number;
   width: number;
   rect: Rect;
+  /** Where other things lie in it that are not drawn yet: their picture stays away. */
+  without?: Rect[];
 }
 
 export interface Rect {

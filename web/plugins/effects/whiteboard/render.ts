@@ -39,6 +39,12 @@ function cutOut(ctx: Ctx, { z }: FillOp, done: number): void {
   ctx.beginPath();
   ctx.rect(x - pixel / 2, y - pixel / 2, w + pixel, h + pixel);
   ctx.clip();
+  for (const other of z.without ?? []) {
+    ctx.beginPath();
+    ctx.rect(x - pixel, y - pixel, w + 2 * pixel, h + 2 * pixel);
+    ctx.rect(other.x, other.y, other.w, other.h);
+    ctx.clip("evenodd");
+  }
   if (done >= 1) return;
   const { k, p } = along(z, done * z.len);
   const way = new Path2D();

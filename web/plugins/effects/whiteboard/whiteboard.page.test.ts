@@ -108,6 +108,23 @@ describe("the plan", () => {
       ["#00f", 4, 1, [-80, -80]],
     ]);
   });
+
+  test("colours a region up to the strokes of another one, until that one is drawn", () => {
+    const blob = (x: number, y: number, size: number) =>
+      Array.from({ length: 6 }, (_, i): [number, number][] => [
+        [x + i, y],
+        [x + size, y + i],
+        [x + size - i, y + size],
+        [x, y + size - i],
+      ]);
+    const strokes = [...blob(10, 5, 90), ...blob(85, 60, 90)];
+    const { ops } = Whiteboard.buildPlan({ w: 200, h: 160, strokes }, 200, 160, {
+      style: "region",
+      fillPct: 30,
+    });
+    const fills = ops.flatMap((op) => (op.k === "fill" ? [op.z] : []));
+    expect(fills.map(({ without }) => without)).toEqual([[{ x: -15, y: -20, w: 90, h: 90 }], []]);
+  });
 });
 
 describe("switching the effect on", () => {

@@ -24,18 +24,30 @@ function tilePixels() {
   return pixels;
 }
 
-/** Round and square tips of one colour. */
+const mixed = (colour: number, white: number): number => {
+  let out = 0;
+  for (let shift = 0; shift < 24; shift += 8) {
+    const part = (colour >> shift) & 255;
+    out |= Math.round(part + ((255 - part) * white) / 255) << shift;
+  }
+  return out;
+};
+
+/** Round and square tips of one colour, and soft ones with a bright core. */
 export class MaskPaint implements Paint {
   box: Box | null = null;
   readonly #mask: Mask;
   readonly #colour: number;
   /** What the tail has covered, row by row, and the box without it. */
-  #under: { at: Box; rows: Uint16Array[]; box: Box | null } | null = null;
+  #under: { at: Box; rows: Uint16Array[]; whites: Uint8Array[]; box: Box | null } | null = null;
+  /** The colour by how white it is. */
+  readonly #shades: number[] = [];
 
   constructor({ width, height }: { width: number; height: number }, tip: MaskTip, color: string) {
     this.#mask = new Mask(width, height, tip, emptyCover(width * height));
     const [r, g, b] = util.toRGBA(color);
     this.#colour = (b << 16) | (g << 8) | r;
+    if (tip.core) this.#shades = Array.from({ length: 256 }, (_, white) => mixed(this.#colour, white));
   }
 
   #whole(box: Box | null): Box | null {
@@ -48,6 +60,11 @@ export class MaskPaint implements Paint {
     for (let y = y0; y < y1; y++) yield cover.subarray(y * width + x0, y * width + x1);
   }
 
+  *#whites({ x0, y0, x1, y1 }: Box): Generator<Uint8Array> {
+    const { width, white } = this.#mask;
+    if (white) for (let y = y0; y < y1; y++) yield white.subarray(y * width + x0, y * width + x1);
+  }
+
   stamp(dab: Dab): void {
     this.box = union(this.box, reachOf(dab));
     this.#mask.stamp(dab);
@@ -56,7 +73,9 @@ export class MaskPaint implements Paint {
   addTail(dabs: readonly Dab[]): void {
     const at = this.#whole(reachOfAll(dabs));
     if (!at) return;
-    this.#under = { at, rows: Array.from(this.#rows(at), (row) => row.slice()), box: this.box };
+    const rows = Array.from(this.#rows(at), (row) => row.slice());
+    const whites = Array.from(this.#whites(at), (row) => row.slice());
+    this.#under = { at, rows, whites, box: this.box };
     for (const dab of dabs) this.stamp(dab);
   }
 
@@ -64,6 +83,7 @@ export class MaskPaint implements Paint {
     const under = this.#under;
     if (!under) return null;
     for (const [i, row] of [...this.#rows(under.at)].entries()) row.set(under.rows[i]!);
+    for (const [i, row] of [...this.#whites(under.at)].entries()) row.set(under.whites[i]!);
     this.box = under.box;
     this.#under = null;
     return under.at;
@@ -72,7 +92,7 @@ export class MaskPaint implements Paint {
   clear(): Box | null {
     const { box } = this;
     const all = this.#whole(box);
-    if (all) for (const row of this.#rows(all)) row.fill(0);
+    if (all) for (const row of [...this.#rows(all), ...this.#whites(all)]) row.fill(0);
     this.box = this.#under = null;
     return box;
   }
@@ -80,11 +100,15 @@ export class MaskPaint implements Paint {
   drawTo(pen: Pen, { x0, y0, x1, y1 }: Box): void {
     const { image, all } = tilePixels();
     const colour = this.#colour;
+    const shades = this.#shades;
+    const whites = this.#whites({ x0, y0, x1, y1 });
     let start = 0;
     for (const row of this.#rows({ x0, y0, x1, y1 })) {
+      const white: Uint8Array | undefined = whites.next().value;
       for (let i = 0; i < row.length; i++) {
         const cover = row[i]!;
-        all[start + i] = cover && (((cover + 128) / 257) << 24) | colour;
+        const shade = white ? shades[white[i]!]! : colour;
+        all[start + i] = cover && (((cover + 128) / 257) << 24) | shade;
       }
       start += TILE;
     }

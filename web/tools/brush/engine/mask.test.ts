@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import type { Dab } from "./dab";
 import { FULL, Mask, type MaskTip } from "./mask";
-import { profileOf } from "./profile";
+import { coreOf, profileOf } from "./profile";
 
 const dab = (more: Partial<Dab>): Dab => ({ x: 20, y: 20, size: 20, flat: 1, angle: 0, alpha: 1, ...more });
 const HARD: MaskTip = { square: false };
@@ -37,6 +37,14 @@ test("many dabs in a line leave the smooth edge of one", () => {
   );
   const hair = mask(HARD, ...line.map((one) => ({ ...one, x: one.x + 0.5, y: 20.5, size: 0.5 })));
   expect(at(hair, 20, 20)).toBeCloseTo(0.5, 1);
+});
+
+test("a bright core follows the middle of the stroke, however many dabs lie on each other", () => {
+  const tip: MaskTip = { square: false, soft: profileOf(20), core: coreOf(100) };
+  const line = mask(tip, ...Array.from({ length: 80 }, (_, i) => ({ x: i / 2, y: 20.5, alpha: 0.3 })));
+  const white = (x: number, y: number) => line.white![y * 40 + x]!;
+  expect([10, 20, 30].map((x) => white(x, 20) > 240)).toEqual([true, true, true]);
+  expect([white(20, 23), white(20, 27), at(line, 20, 27) > 0.5]).toEqual([expect.closeTo(127, -2), 0, true]);
 });
 
 test("see-through dabs add up", () => {

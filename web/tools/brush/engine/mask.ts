@@ -41,6 +41,8 @@ export interface MaskTip {
   square: boolean;
   /** The soft edge of a round tip: its cover over the squared distance. Without one the edge is one pixel wide. */
   soft?: Float32Array;
+  /** The bright core of a soft tip: how white it is, of 255, over the squared distance. */
+  core?: Uint8Array;
 }
 
 /**
@@ -48,13 +50,21 @@ export interface MaskTip {
  * that of a single dab.
  */
 export class Mask {
+  /**
+   * How white the paint on each pixel is. It is told by the way to the middle of the stroke: if each dab had a core of
+   * its own, the next one would cover it, and many light ones would leave nothing but white.
+   */
+  readonly white: Uint8Array | null;
+
   constructor(
     readonly width: number,
     readonly height: number,
     readonly tip: MaskTip,
     /** Empty, a number for each pixel. */
     readonly cover = new Uint16Array(width * height),
-  ) {}
+  ) {
+    this.white = tip.core ? new Uint8Array(width * height) : null;
+  }
 
   stamp(dab: Dab): void {
     const [a, b] = [dab.size / 2, (dab.size * dab.flat) / 2];
@@ -82,7 +92,8 @@ export class Mask {
     if (!cut) return;
     const alpha = dab.alpha * ((a0 * b0) / (a * b));
     const entries = soft.length - 1;
-    const { cover } = this;
+    const { cover, white } = this;
+    const { core } = this.tip;
     const start = row * this.width;
     const last = Math.min(this.width - 1, Math.floor(dab.x + cut[1] - 0.5));
     for (let i = Math.max(0, Math.ceil(dab.x + cut[0] - 0.5)); i <= last; i++) {
@@ -90,7 +101,9 @@ export class Mask {
       const u = (cos * dx + sin * dy) / a;
       const v = (cos * dy - sin * dx) / b;
       const under = cover[start + i]!;
-      cover[start + i] = under + (FULL - under) * alpha * soft[((u * u + v * v) * entries) | 0]! + 0.5;
+      const place = ((u * u + v * v) * entries) | 0;
+      cover[start + i] = under + (FULL - under) * alpha * soft[place]! + 0.5;
+      if (white && core![place]! > white[start + i]!) white[start + i] = core![place]!;
     }
   }
 

@@ -6,7 +6,7 @@ import { type BrushParams, clamp } from "./params";
 import { Sheet } from "./sheet";
 import { tipFor } from "./tips";
 
-/** Tips with colours or a shape of their own: each dab is a picture, turned and scaled. */
+/** Tips with a shape of their own: each dab is a picture, turned and scaled. */
 export class StampedPaint implements Paint {
   readonly #sheet = new Sheet();
   #tail: { at: Box; drop(): void } | null = null;
@@ -27,7 +27,7 @@ export class StampedPaint implements Paint {
 
   /** Without a tip, while its picture loads, nothing is painted. */
   stamp(dab: Dab): void {
-    this.#tip ??= tipFor(this.p, this.#res, this.color);
+    this.#tip ??= tipFor(this.p.tip.data ?? "", this.#res, this.color);
     const tip = this.#tip;
     if (!tip) return;
     const { x, y, size, flat, angle, alpha } = dab;

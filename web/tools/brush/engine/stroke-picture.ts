@@ -6,7 +6,7 @@ import type { Dab } from "./dab";
 import { MaskPaint } from "./mask-paint";
 import { type Paint, reachOf, TILE } from "./paint";
 import { type BrushParams, compOp } from "./params";
-import { profileOf } from "./profile";
+import { coreOf, profileOf } from "./profile";
 import { StampedPaint } from "./stamped-paint";
 import { grainPattern } from "./tips";
 
@@ -44,8 +44,9 @@ function paintFor(target: Bitmap, p: BrushParams, sizePx: number, color: string)
   const square = p.tip.type === "square";
   const narrow = ((1 - hardness / 100) * sizePx) / 2 < NARROW;
   const hard = square || hardness >= 99.5 || (narrow && !core);
-  if (p.tip.type === "image" || (core && !hard)) return new StampedPaint(p, sizePx, color);
-  return new MaskPaint(target, { square, soft: hard ? undefined : profileOf(hardness) }, color);
+  if (p.tip.type === "image") return new StampedPaint(p, sizePx, color);
+  const soft = hard ? {} : { soft: profileOf(hardness), core: core ? coreOf(core) : undefined };
+  return new MaskPaint(target, { square, ...soft }, color);
 }
 
 /**

@@ -1,7 +1,6 @@
 import { type Bitmap, newBitmap, type Pen, penOf } from "../../../core/bitmap";
 import { util } from "../../../core/util";
 import type { BrushParams } from "./params";
-import { coverAt, STEPS } from "./profile";
 import { Random } from "./random";
 import { tipImage } from "./tip-image";
 
@@ -14,25 +13,6 @@ const GRAIN_SEED = 20260101;
 
 const tips = new Map<string, Bitmap>();
 const grains = new Map<string, Bitmap>();
-
-function keyOf({ tip, hardness, core }: BrushParams, res: number, color: string): string {
-  const { type, data = "" } = tip;
-  const picture = type === "image" ? `${data.length}:${data.slice(-24)}` : "";
-  return [type, picture, Math.round(hardness), Math.round(core), res, color].join("|");
-}
-
-/** A soft disc, white in the middle. */
-function shining(pen: Pen, r: number, { hardness, core }: BrushParams, color: Color): void {
-  const fill = pen.createRadialGradient(r + 1, r + 1, 0, r + 1, r + 1, r);
-  for (let step = 0; step <= STEPS; step++) {
-    const t = step / STEPS;
-    const white = (Math.max(0, 1 - t / 0.6) * core) / 100;
-    const [red, green, blue] = color.map((c) => Math.round(c + (255 - c) * white));
-    fill.addColorStop(t, `rgba(${red}, ${green}, ${blue}, ${coverAt(hardness, t).toFixed(4)})`);
-  }
-  pen.fillStyle = fill;
-  pen.fillRect(0, 0, 2 * r + 2, 2 * r + 2);
-}
 
 /** Ink where the picture covers, or where it is dark. */
 function ink(data: Uint8ClampedArray, hasAlpha: boolean, [r, g, b]: Color): void {
@@ -63,17 +43,14 @@ function image(pen: Pen, res: number, data: string, color: Color): boolean {
  * The picture that every dab stamps: `res` pixels wide, with an empty pixel around, so that it stays smooth when it
  * is turned and scaled. Null while an image tip is loading.
  */
-export function tipFor(params: BrushParams, res: number, colorText: string): Bitmap | null {
-  const key = keyOf(params, res, colorText);
+export function tipFor(data: string, res: number, colorText: string): Bitmap | null {
+  const key = [data.length, data.slice(-24), res, colorText].join("|");
   const known = tips.get(key);
   if (known) return known;
   const [r, g, b] = util.toRGBA(colorText);
   const tip = newBitmap(res + 2, res + 2);
   const pen = penOf(tip);
-  pen.fillStyle = `rgb(${r}, ${g}, ${b})`;
-  const { type, data = "" } = params.tip;
-  if (type === "image" && !image(pen, res, data, [r, g, b])) return null;
-  if (type === "round") shining(pen, res / 2, params, [r, g, b]);
+  if (!image(pen, res, data, [r, g, b])) return null;
   if (tips.size > MOST) tips.clear();
   tips.set(key, tip);
   return tip;

@@ -83,8 +83,8 @@ class Pen {
     this.at = path.pts.at(-1)!;
   }
 
-  colour(rect: Rect, vertical: boolean): void {
-    this.sweep(zig(rect, Math.min(this.band, Math.max(rect.w, rect.h)), vertical));
+  colour(rect: Rect, vertical: boolean, without: Rect[] = []): void {
+    this.sweep({ ...zig(rect, Math.min(this.band, Math.max(rect.w, rect.h)), vertical), without });
   }
 }
 
@@ -95,13 +95,17 @@ function sweepVideo(pen: Pen, full: Rect, style: string): void {
   else pen.sweep(zig(full, band, false));
 }
 
+const meet = (a: Rect, b: Rect): boolean =>
+  a.x < b.x + b.w && b.x < a.x + a.w && a.y < b.y + b.h && b.y < a.y + a.h;
+
 function drawRegions(pen: Pen, strokes: readonly Stroke[], w: number, h: number): void {
   const left = clusters(strokes, w, h, GAP * Math.hypot(w, h));
   while (left.length) {
     const far = left.map(({ rect }) => distance([rect.x, rect.y], pen.at));
     const [{ rect, strokes: own }] = left.splice(far.indexOf(Math.min(...far)), 1) as [(typeof left)[0]];
     pen.draw(order(own, pen.at));
-    pen.colour(rect, rect.h > TALL * rect.w);
+    const later = left.map(({ drawn }) => drawn).filter((one) => meet(one, rect));
+    pen.colour(rect, rect.h > TALL * rect.w, later);
   }
 }
 

@@ -4,6 +4,8 @@ import type { Rect, Stroke } from "../api";
 
 export interface Region {
   rect: Rect;
+  /** What its strokes take up. */
+  drawn: Rect;
   strokes: Stroke[];
 }
 
@@ -33,6 +35,10 @@ const TRIES = 16;
 const ASIDE = 0.2;
 
 const areaOf = ({ x0, y0, x1, y1 }: Box): number => Math.max(0, x1 - x0) * Math.max(0, y1 - y0);
+
+const rectOf = ({ x0, y0, x1, y1 }: Box): Rect => {
+  return { x: x0, y: y0, w: Math.max(1, x1 - x0), h: Math.max(1, y1 - y0) };
+};
 
 const common = (a: Box, b: Box): Box => ({
   x0: Math.max(a.x0, b.x0),
@@ -70,9 +76,9 @@ function divide(items: readonly Item[], cell: Box, size: Size): Region[] {
   let best: { axis: Axis; cut: Cut } | null = null;
   for (const { axis, cut } of cuts) if (cut && cut.cost < (best?.cut.cost ?? Infinity)) best = { axis, cut };
   if (!best) {
-    const { x0, y0, x1, y1 } = union(cell, box);
-    const rect = { x: x0, y: y0, w: Math.max(1, x1 - x0), h: Math.max(1, y1 - y0) };
-    return [{ rect, strokes: items.map(({ stroke }) => stroke) }];
+    return [
+      { rect: rectOf(union(cell, box)), drawn: rectOf(box), strokes: items.map(({ stroke }) => stroke) },
+    ];
   }
   const { axis, cut } = best;
   return [
