@@ -191,6 +191,11 @@ export interface LayerTypeDef {
   ): void;
   /** The child composition drawn at the layer's time; only types that show a composition have it. */
   renderTo?(layer: Layer, time: number): HTMLCanvasElement | null;
+  /**
+   * Of the composition that the layer shows, only this layer is seen, whatever its own time; null when none is. Types
+   * without an answer show all layers at their time.
+   */
+  shownInside?(layer: Layer, time: number): Layer | null;
   /** The picture that fills the layer's box at a time, for those who bend or copy it; null while there is none. */
   picture?(layer: Layer, time: number): CanvasImageSource | null;
   /** All that is drawn is the picture, and it stays as it is until another takes its place or "layer:pixels" comes. */

@@ -2,6 +2,24 @@ import "../core/records";
 
 export type MediaKind = "video" | "image" | "audio";
 
+/** Where a picture lay in the layered document that it comes from. */
+export interface PsdLayerMeta {
+  /** The picture of the whole document. */
+  flat?: boolean;
+  /** The names of the folders around the layer and its own, parted by "/". */
+  layerName: string;
+  left: number;
+  top: number;
+  /** 0 to 1, that of the folders included. */
+  opacity: number;
+  hidden: boolean;
+  /** 0 is the lowest. */
+  order: number;
+  /** The document's size. */
+  psdW: number;
+  psdH: number;
+}
+
 /** What is known of a medium, in the library as in files. */
 interface MediaFacts {
   kind: MediaKind;
@@ -17,7 +35,7 @@ interface MediaFacts {
   fileName?: string;
   group?: string;
   srcKind?: string;
-  psd?: unknown;
+  psd?: PsdLayerMeta;
   /** The composition made from the project file whose media form this item's group. */
   svlComp?: string;
   aiSeed?: number;

@@ -21,6 +21,11 @@ App.mediaTimeAt = (layer, t) => {
   return length > 0 ? util.clamp(length - forward, 0, Math.max(0, length - LAST_MOMENT)) : forward;
 };
 
+function isShown(layer: Layer, t: number, above: Way | null): boolean {
+  const only = above && App.layerType(above.layer)?.shownInside;
+  return only ? only(above.layer, above.t) === layer : Renderer.isActive(layer, t);
+}
+
 /** A layer with a media element, at the one place of the displayed composition that steers the element. */
 export interface MediaVisit {
   element: HTMLMediaElement;
@@ -47,7 +52,7 @@ export const walk = {
   walkMedia(visit, place = { layers: Inplace.hostData().layers, t: Inplace.hostTime() }) {
     const whole: Omit<MediaWalkContext, "t"> = { active: true, muted: false, vol: 1 };
     walkWithin(place, whole, (layer, { t, above }, inherited) => {
-      const active = inherited.active && Renderer.isActive(layer, t);
+      const active = inherited.active && isShown(layer, t, above);
       if (!hostedComp(layer)) {
         visit(layer, { ...inherited, t, active }, above);
         return null;

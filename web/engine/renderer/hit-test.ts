@@ -24,7 +24,7 @@ function hasArea(layer: Layer, t: number): boolean {
   return Math.abs((a * d - b * c) * w * h) > NO_AREA;
 }
 
-function isInFrame(layer: Layer, t: number, x: number, y: number): boolean {
+export function isInFrame(layer: Layer, t: number, x: number, y: number): boolean {
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
   const p = Renderer.toLocal(layer, t, x, y);
   const type = App.layerType(layer);
@@ -59,6 +59,8 @@ function clear(ctx: Ctx): void {
 
 /** The composition that a layer shows as it is, with nothing that cuts, bends or colours it. */
 function bareChild(layer: Layer, t: number): CompData | null {
+  // One of several pictures is found by what is drawn.
+  if (App.layerType(layer)?.shownInside) return null;
   const isBare = !layer.matte?.src && !Renderer.isHooked(layer) && Renderer.isPlain(layer, t);
   return isBare ? App.Project.getCompData(hostedComp(layer)) : null;
 }

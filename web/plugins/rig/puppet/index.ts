@@ -1,5 +1,6 @@
-import type { Pair } from "../../../core/geometry";
 /** Pictures that are bent by pins. */
+
+import type { Pair } from "../../../core/geometry";
 import { commands, sections } from "../../../core/registry";
 import { accessors } from "../../../model/anim/api";
 import "./puppet.css";

@@ -1,0 +1,135 @@
+import { App } from "../../../core/app";
+import { reasonOf } from "../../../core/reasons";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { UI } from "../../../ui/api";
+import { LipSync, type LipSyncOptions, type MouthShapeMap } from "../lip-sync-api";
+import { isSwitch, Switch } from "../switch-layer-api";
+
+const SILENCE = 0.12;
+const LEAST = 2;
+
+interface Choice {
+  source: string;
+  target: string;
+  map: MouthShapeMap;
+  sens: number;
+  minHold: number;
+  replace: boolean;
+}
+
+const isSource = (layer: Layer): boolean =>
+  Boolean(App.layerType(layer)?.hasAudio) && Boolean(layer.data.mediaId);
+
+const named = (layers: readonly Layer[]) => layers.map(({ id, name }) => [id, name] as const);
+
+function pictureList(layer: Layer | null): [number, string][] {
+  if (!layer) return [];
+  const count = Switch.count(layer);
+  return Array.from({ length: count }, (_, i) => [i, `${i + 1}. ${Switch.nameOf(layer, i) || "Hình"}`]);
+}
+
+/** Which picture shows each shape; the names of the pictures give a first answer. */
+function fillShapes(container: HTMLElement, choice: Choice): void {
+  const layer = App.getLayer(choice.target);
+  choice.map = LipSync.guessMap(layer);
+  container.replaceChildren();
+  for (const { id, label } of LipSync.VIS) {
+    const list = UI.field.select({
+      options: pictureList(layer),
+      get: () => choice.map[id],
+      set: (value: string) => void (choice.map[id] = Number(value)),
+    });
+    container.append(UI.row(`${label}: `, list.el));
+  }
+}
+
+async function start({ source, target, ...options }: Choice & LipSyncOptions): Promise<void> {
+  UI.toast("Đang phân tích âm thanh...");
+  try {
+    const { keys } = await LipSync.run(App.getLayer(source), App.getLayer(target), {
+      ...options,
+      sens: options.sens || SILENCE,
+      minHold: options.minHold || LEAST,
+    });
+    UI.toast(`Đã tạo ${keys} keyframe khẩu hình — sửa tay trong timeline / bảng Thuộc tính`, "ok");
+  } catch (error) {
+    console.warn("[Khẩu hình]", error);
+    UI.toast(`Không khớp được: ${reasonOf(error)}`, "error");
+  }
+}
+
+function formFor(choice: Choice, sources: readonly Layer[], mouths: readonly Layer[]): HTMLElement {
+  const { h } = util;
+  const shapes = h("div", { class: "lip-shapes" });
+  const before = h("div");
+  const after = h("div");
+  const accessor = {
+    get: (key: string) => choice[key as keyof Choice],
+    set(key: string, value: unknown) {
+      Object.assign(choice, { [key]: value });
+      if (key === "target") fillShapes(shapes, choice);
+    },
+  };
+  const layers = [
+    { type: "select", label: "Âm thanh: ", key: "source", options: named(sources) },
+    { type: "select", label: "Lớp đổi hình (miệng): ", key: "target", options: named(mouths) },
+  ];
+  const limits = [
+    { type: "number", label: "Ngưỡng im lặng (0..1): ", key: "sens", min: 0.01, max: 0.9, step: 0.01 },
+    { type: "number", label: "Giữ tối thiểu (khung): ", key: "minHold", min: 1, max: 12, step: 1 },
+    { type: "checkbox", label: "Thay keyframe cũ trong đoạn", key: "replace", inline: true },
+  ];
+  UI.buildSchema(before, layers, accessor);
+  UI.buildSchema(after, limits, accessor);
+  fillShapes(shapes, choice);
+  return h(
+    "div",
+    { class: "lip-form" },
+    before,
+    h("p", { class: "hint" }, "Khẩu hình → hình:"),
+    shapes,
+    after,
+  );
+}
+
+export function dialog(preset?: Layer | null): void {
+  const { layers } = App.project;
+  const sources = layers.filter(isSource);
+  const mouths = layers.filter(isSwitch);
+  if (!sources.length) {
+    UI.toast("Bố cục chưa có lớp âm thanh / video có tiếng", "warn");
+    return;
+  }
+  if (!mouths.length) {
+    UI.toast("Chưa có lớp đổi hình (Lớp > Tạo lớp đổi hình...)", "warn");
+    return;
+  }
+  const selected = App.getSelectedLayers();
+  const source = selected.find((layer) => sources.includes(layer)) ?? sources[0]!;
+  const target = isSwitch(preset) ? preset : (selected.find(isSwitch) ?? mouths[0]!);
+  const choice: Choice = {
+    source: source.id,
+    target: target.id,
+    map: LipSync.guessMap(target),
+    sens: SILENCE,
+    minHold: LEAST,
+    replace: true,
+  };
+  UI.dialog({
+    title: "Tự khớp khẩu hình (lip-sync)",
+    width: 480,
+    content: formFor(choice, sources, mouths),
+    buttons: [
+      { label: "Hủy" },
+      {
+        label: "Phân tích & tạo keyframe",
+        primary: true,
+        run(close) {
+          close();
+          void start(choice);
+        },
+      },
+    ],
+  });
+}

@@ -1,0 +1,51 @@
+import type { LipFeatures } from "../lip-sync-api";
+import { SIZE, Spectrum } from "./spectrum";
+
+/** Speech, in hertz, and where its bands part. */
+const LOWEST = 80;
+const HIGHEST = 8000;
+const LOW_BAND = 800;
+const MIDDLE_BAND = 2000;
+
+const SILENCE: LipFeatures = { rms: 0, zcr: 0, low: 0, mid: 0, high: 0, cen: 0 };
+
+function bandsOf(spectrum: Spectrum, rate: number): Pick<LipFeatures, "low" | "mid" | "high" | "cen"> {
+  let [low, mid, high, weighted] = [0, 0, 0, 0];
+  for (let bin = 1; bin < SIZE / 2; bin++) {
+    const frequency = (bin * rate) / SIZE;
+    if (frequency < LOWEST || frequency > HIGHEST) continue;
+    const energy = spectrum.energy(bin);
+    weighted += energy * frequency;
+    if (frequency < LOW_BAND) low += energy;
+    else if (frequency < MIDDLE_BAND) mid += energy;
+    else high += energy;
+  }
+  const total = low + mid + high;
+  if (!total) return { low: 0, mid: 0, high: 0, cen: 0 };
+  return { low: low / total, mid: mid / total, high: high / total, cen: weighted / total };
+}
+
+function loudnessOf(samples: Float32Array): Pick<LipFeatures, "rms" | "zcr"> {
+  let squares = 0;
+  let crossings = 0;
+  for (let i = 0; i < SIZE; i++) {
+    squares += samples[i]! ** 2;
+    if (i && samples[i]! >= 0 !== samples[i - 1]! >= 0) crossings++;
+  }
+  return { rms: Math.sqrt(squares / SIZE), zcr: crossings / SIZE };
+}
+
+/** Measures the sound around each of the times, in seconds from its first sample. */
+export function features(samples: Float32Array, rate: number, times: readonly number[]): LipFeatures[] {
+  const spectrum = new Spectrum();
+  const part = new Float32Array(SIZE);
+  return times.map((t) => {
+    const from = Math.round(t * rate) - SIZE / 2;
+    const [first, last] = [Math.max(0, from), Math.min(samples.length, from + SIZE)];
+    if (first >= last) return { ...SILENCE };
+    part.fill(0);
+    part.set(samples.subarray(first, last), first - from);
+    spectrum.take(part);
+    return { ...loudnessOf(part), ...bandsOf(spectrum, rate) };
+  });
+}

@@ -1,0 +1,126 @@
+import "../../../ui";
+import "../../../model";
+import "../../../engine";
+import "../../../layers";
+import "../../../panels/viewer";
+import "../switch-layer";
+import ".";
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../../core/app";
+import type { Layer, MediaItem } from "../../../core/records";
+import { UI } from "../../../ui/api";
+import { LipSync } from "../lip-sync-api";
+import { Switch } from "../switch-layer-api";
+
+const { History, Media, Project } = App;
+UI.toast = vi.fn();
+
+const RATE = 16_000;
+
+/** A recording in 16 bits: a low tone where the text has an "o", a hiss where it has an "e", 0.1 s each. */
+function recording(text: string): File {
+  const step = RATE / 10;
+  const samples = Int16Array.from({ length: text.length * step }, (_, i) => {
+    const sound = text[Math.floor(i / step)];
+    if (sound === "o") return 12_000 * Math.sin((2 * Math.PI * 300 * i) / RATE);
+    return sound === "e" ? 12_000 * Math.sin((2 * Math.PI * 5000 * i) / RATE) : 0;
+  });
+  const head = new DataView(new ArrayBuffer(44));
+  const text4 = (at: number, four: string) =>
+    [...four].forEach((one, i) => void head.setUint8(at + i, one.charCodeAt(0)));
+  text4(0, "RIFF");
+  head.setUint32(4, 36 + samples.byteLength, true);
+  text4(8, "WAVEfmt ");
+  head.setUint32(16, 16, true);
+  head.setUint16(20, 1, true);
+  head.setUint16(22, 1, true);
+  head.setUint32(24, RATE, true);
+  head.setUint32(28, RATE * 2, true);
+  head.setUint16(32, 2, true);
+  head.setUint16(34, 16, true);
+  text4(36, "data");
+  head.setUint32(40, samples.byteLength, true);
+  return new File([head.buffer, samples.buffer], "nói.wav", { type: "audio/wav" });
+}
+
+let voice: Layer;
+let mouth: Layer;
+
+beforeEach(async () => {
+  Project.newProject();
+  const [item] = (await Media.importFiles([recording("   ooo      eeeooo    ")])) as MediaItem[];
+  voice = Project.addLayer("audio", { mediaId: item!.id, start: 0 });
+  const items = ["Nghỉ", "E", "O"].map((name) => ({ name }));
+  mouth = Project.addLayer("switch", { start: 0, dur: 5, data: { w: 9, h: 9, index: 0, items } });
+  History.clear();
+});
+
+const keys = (from = mouth) =>
+  (App.getLayer(from.id)?.keys[Switch.PROP] ?? []).map(({ t, v }) => [Math.round(t * 10), v]);
+const SPOKEN = [
+  [0, 0],
+  [3, 2],
+  [6, 0],
+  [12, 1],
+  [15, 2],
+  [18, 0],
+];
+
+test("the mouth follows the speech in one step, with a key only where the picture changes", async () => {
+  const { keys: count, segments } = await LipSync.run(voice, mouth);
+  expect([keys(), count, segments.length]).toEqual([SPOKEN, 6, 6]);
+  expect(mouth.keys[Switch.PROP]!.every(({ interp }) => interp === "hold")).toBe(true);
+  expect(History.undoStack.map(({ label }) => label)).toEqual(["Tự khớp khẩu hình"]);
+});
+
+test("the sound is measured where it is heard, at any speed and place in the file", async () => {
+  Object.assign(voice, { speed: 0.5, srcOffset: 0.3, dur: 4, start: 1 });
+  await LipSync.run(voice, mouth);
+  // What lies at 0.6 seconds of the file is heard at 1 + (0.6 - 0.3) / 0.5, and so on.
+  expect(keys()).toEqual([
+    [10, 2],
+    [16, 0],
+    [28, 1],
+    [34, 2],
+    [40, 0],
+  ]);
+});
+
+test("old keyframes go only where new ones come", async () => {
+  App.edit("Cũ", () => {
+    for (const t of [0.5, 1, 1.4, 2.9, 3.2]) Switch.setKeyAt(mouth, t, 1);
+  });
+  await LipSync.run(voice, mouth, { from: 0.8, to: 1.4 });
+  expect(keys()).toEqual([
+    [5, 1],
+    [8, 0],
+    [12, 1],
+    [14, 1],
+    [29, 1],
+    [32, 1],
+  ]);
+});
+
+test("what was undone or moved while the sound was read still gets its keyframes, what is gone gets none", async () => {
+  App.edit("Mờ", () => void (mouth.opacity = 50));
+  const running = LipSync.run(voice, mouth);
+  History.undo();
+  App.edit("Dời", () => void (App.getLayer(voice.id)!.start = 1));
+  await running;
+  expect(keys()).toEqual(SPOKEN.map(([t, v]) => [t! + 10, v]));
+  const late = LipSync.run(App.getLayer(voice.id), App.getLayer(mouth.id));
+  App.edit("Xóa", () => Project.removeLayers([mouth.id]));
+  const steps = History.undoStack.length;
+  await expect(late).rejects.toThrow("không còn");
+  expect(History.undoStack.length).toBe(steps);
+});
+
+test.each([
+  ["Chọn lớp âm thanh", () => LipSync.run(mouth, mouth)],
+  ["Chọn lớp đổi hình", () => LipSync.run(voice, voice)],
+  ["không trùng thời gian", () => LipSync.run(voice, Object.assign(mouth, { start: 100 }))],
+  ["Thiếu tệp âm thanh", () => LipSync.run(Object.assign(voice, { data: { mediaId: "m99" } }), mouth)],
+])("says %s", async (text, run) => {
+  await expect(run()).rejects.toThrow(text);
+  expect(keys()).toEqual([]);
+});

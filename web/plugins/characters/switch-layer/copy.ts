@@ -1,0 +1,53 @@
+import type { Layer } from "../../../core/records";
+import { Media } from "../../../engine/media/api";
+import { Renderer } from "../../../engine/renderer/api";
+import { commitWorks } from "../../../model/history/api";
+import { Project } from "../../../model/project/api";
+import { isSwitch, Switch, type SwitchApi, type SwitchCompatItem, switchData } from "../switch-layer-api";
+
+const round = (value: number) => Math.round(value * 1000) / 1000 || 0;
+
+function stateOf(kid: Layer): { pos: number[]; anchor: number[]; scale: number[] } {
+  try {
+    return Renderer.layerState(kid, Math.max(0, kid.start || 0));
+  } catch {
+    return { pos: kid.pos, anchor: kid.anchor, scale: kid.scale };
+  }
+}
+
+function itemOf(kid: Layer, width: number, height: number): SwitchCompatItem {
+  const item = { layerId: kid.id, name: kid.name };
+  const { mediaId } = kid.data;
+  if (kid.type !== "image" || !Media.get(mediaId)) return item;
+  const { pos, anchor, scale } = stateOf(kid);
+  const [kx, ky] = [(scale[0] || 100) / 100, (scale[1] || 100) / 100];
+  return {
+    ...item,
+    mediaId,
+    dx: round(pos[0]! - anchor[0]! * kx - width / 2),
+    dy: round(pos[1]! - anchor[1]! * ky - height / 2),
+    k: round(Math.abs(kx)),
+  };
+}
+
+export const copying = {
+  syncItems(layer) {
+    const child = Switch.inner(layer);
+    if (!child) return false;
+    const { width, height } = child.comp;
+    const items = Renderer.within({ cur: child }, () =>
+      Switch.kids(layer).map((kid) => itemOf(kid, width, height)),
+    );
+    const data = switchData(layer);
+    if (JSON.stringify(items) === JSON.stringify(data.items)) return false;
+    data.items = items;
+    return true;
+  },
+} satisfies Partial<SwitchApi>;
+
+function syncAll(): void {
+  for (const layer of Project.allLayers()) if (isSwitch(layer)) Switch.syncItems(layer);
+}
+
+/** The copy belongs into the step that changed the pictures, and what a file brought is no part of the next one. */
+commitWorks.add({ id: "switch", order: 97, finish: syncAll, run: syncAll });

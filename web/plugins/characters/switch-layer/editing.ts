@@ -1,0 +1,26 @@
+import { App } from "../../../core/app";
+import { hitSources, Renderer } from "../../../engine/renderer/api";
+import { isInFrame } from "../../../engine/renderer/hit-test";
+import { Inplace } from "../../../model/inplace/api";
+import { Project } from "../../../model/project/api";
+import { timeAround } from "../../../model/project/within";
+import { Switch } from "../switch-layer-api";
+
+/**
+ * While the pictures are edited in place, all of them lie at the same spot: only the one that is shown can be picked.
+ */
+hitSources.add({
+  id: "switch",
+  order: 10,
+  hit(x, y, t) {
+    const { st } = Inplace;
+    if (!st || !Inplace.active() || !App.project.comp.swOf) return undefined;
+    const link = Inplace.resolve(st.hostId, st.chain)?.links.at(-1);
+    const holder = Project.getCompData(link?.compId);
+    if (!link || !holder) return undefined;
+    const kid = Switch.shownKid(link.layer, timeAround([link.layer], t, holder.comp.fps));
+    if (!kid?.visible || kid.locked) return null;
+    const { w, h } = Renderer.layerSize(kid, t);
+    return w && h && isInFrame(kid, t, x, y) ? kid : null;
+  },
+});

@@ -1,0 +1,142 @@
+import { App } from "../../../core/app";
+import { type Box, union } from "../../../core/box";
+import { minus, type Pair } from "../../../core/geometry";
+import { reasonOf } from "../../../core/reasons";
+import type { CompData, Layer } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
+import { History } from "../../../model/history/api";
+import { Project } from "../../../model/project/api";
+import { Tracks } from "../../../model/tracks/api";
+import { UI } from "../../../ui/api";
+import { Switch, type SwitchApi } from "../switch-layer-api";
+import { tightFrame, widened } from "./tight-frame";
+
+export const STEP = "Tạo lớp đổi hình";
+
+const canBePicture = ({ type, data }: Layer): boolean =>
+  type === "drawing" || type === "shape" || (type === "image" && Boolean(data.mediaId));
+
+/** From the bottom up: in this order they become the pictures. */
+const sourcesNow = (): Layer[] =>
+  App.project.layers
+    .filter((layer) => App.state.selection.includes(layer.id) && canBePicture(layer))
+    .reverse();
+
+function frameOf(layer: Layer, t: number): Box | null {
+  const corners = Renderer.corners(layer, t);
+  const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)];
+  const box = { x0: Math.min(...xs), y0: Math.min(...ys), x1: Math.max(...xs), y1: Math.max(...ys) };
+  if (!Object.values(box).every(Number.isFinite)) return null;
+  if (layer.type === "image") return box;
+  try {
+    const tight = tightFrame(layer, box, t);
+    const counts = tight && (tight.x1 - tight.x0 > 1 || tight.y1 - tight.y0 > 1);
+    return counts ? tight : box;
+  } catch {
+    return box;
+  }
+}
+
+function frameAround(sources: readonly Layer[], t: number): Box {
+  const { width, height } = App.project.comp;
+  const boxes = sources.map((layer) => frameOf(layer, t));
+  const all = boxes.reduce((one, other) => union(one, other), null);
+  return widened(all ?? { x0: 0, y0: 0, x1: width, y1: height });
+}
+
+/** The pictures fill the whole time, and what hangs on nothing else moves into the frame. */
+function arrange(child: CompData, { x0, y0 }: Box, t: number): void {
+  const { comp, layers } = child;
+  const roots = Renderer.within({ cur: child }, () =>
+    layers.filter((layer) => !Renderer.carriersOf(layer, t).length),
+  );
+  const corner: Pair = [x0, y0];
+  for (const layer of roots) {
+    layer.pos = minus(layer.pos, corner);
+    for (const key of layer.keys.pos ?? []) if (Array.isArray(key.v)) key.v = minus(key.v as Pair, corner);
+  }
+  const rows = new Set<string | undefined>();
+  for (const layer of layers) {
+    layer.visible = true;
+    layer.start = Math.min(0, layer.start);
+    layer.dur = Math.max(layer.dur, comp.duration - layer.start);
+    // Clips that followed each other in a row now lie over each other.
+    if (rows.has(layer.row)) layer.row = Tracks.newRowId(comp);
+    rows.add(layer.row);
+  }
+}
+
+/** Makes the layer that shows the composition one that shows its layers in turn. */
+function convert(host: Layer, child: CompData, { x0, y0, x1, y1 }: Box): void {
+  const [w, h] = [Math.max(1, x1 - x0), Math.max(1, y1 - y0)];
+  Object.assign(child.comp, { width: w, height: h, swOf: host.id, name: host.name });
+  Object.assign(host, {
+    type: "switch",
+    data: { w, h, index: 0, compId: child.comp.id, items: [] },
+    pos: [x0 + w / 2, y0 + h / 2],
+    anchor: [0, 0],
+    scale: [100, 100],
+    rotation: 0,
+    rt: {},
+  });
+  host.keys[Switch.PROP] = [];
+  Project.ensureRt(host);
+}
+
+function gather(sources: Layer[], t: number): Layer | null {
+  const frame = frameAround(sources, t);
+  return App.edit(STEP, () => {
+    const name = `Đổi hình: ${sources[0]!.name}`;
+    const host = Project.precompose(sources, name);
+    const child = Project.getCompData(host?.data.compId);
+    if (!host || !child) return null;
+    host.name = name;
+    arrange(child, frame, t - host.start);
+    convert(host, child, frame);
+    Switch.syncItems(host);
+    App.setSelection([host.id]);
+    App.emit("comps:changed");
+    History.announce({ structure: true });
+    return host;
+  });
+}
+
+/** Drawings and photos that are still loading have no frame yet. */
+async function loaded(sources: readonly Layer[]): Promise<void> {
+  await Promise.allSettled(sources.map((layer) => App.layerType(layer)?.whenReady?.(layer)));
+}
+
+export const gathering = {
+  async fromSelection() {
+    const { openId, mark } = App.project;
+    const chosen = sourcesNow();
+    if (chosen.length > 1) await loaded(chosen);
+    // Undo and deletions may have come in between; the selection may have moved on.
+    const ids = new Set(chosen.map(({ id }) => id));
+    const here = App.project.openId === openId && App.project.mark === mark;
+    const sources = here ? App.project.layers.filter(({ id }) => ids.has(id)).reverse() : [];
+    if (sources.length < 2) {
+      UI.toast(
+        "Chọn từ 2 lớp ảnh / lớp vẽ / lớp hình trở lên (Ctrl/Shift để chọn nhiều) rồi chạy lại",
+        "warn",
+      );
+      return null;
+    }
+    try {
+      const layer = gather(sources, App.state.time);
+      if (layer) {
+        UI.toast(
+          `Đã tạo lớp đổi hình (${Switch.count(layer)} hình). Bấm ▸ trên timeline để xổ và sửa từng hình; bấm hình trong Thuộc tính để đặt keyframe.`,
+          "ok",
+        );
+      }
+      return layer;
+    } catch (error) {
+      console.error("[Đổi hình]", error);
+      UI.toast(`Không tạo được lớp đổi hình: ${reasonOf(error)}`, "error");
+      return null;
+    } finally {
+      Renderer.request();
+    }
+  },
+} satisfies Partial<SwitchApi>;

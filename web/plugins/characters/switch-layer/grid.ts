@@ -1,0 +1,113 @@
+import { App } from "../../../core/app";
+import type { SectionPort } from "../../../core/defs";
+import type { Layer } from "../../../core/records";
+import { sections } from "../../../core/registry";
+import { util } from "../../../core/util";
+import { Media } from "../../../engine/media/api";
+import { Renderer } from "../../../engine/renderer/api";
+import { isSwitch, Switch, switchData } from "../switch-layer-api";
+import { drawKid } from "./layer-type";
+import { addPictures, choosePicture, removeShown } from "./picture-edits";
+import "./grid.css";
+
+const { h } = util;
+const SIDE = 56;
+
+/** The picture as the layer shows it, its frame fitted into a square. */
+function paintKid(canvas: HTMLCanvasElement, layer: Layer, index: number): void {
+  const child = Switch.inner(layer);
+  const kid = Switch.kids(layer)[index];
+  const ctx = canvas.getContext("2d");
+  if (!child || !kid || !ctx) return;
+  const { width, height } = child.comp;
+  const scale = canvas.width / Math.max(1, width, height);
+  ctx.setTransform(1, 0, 0, 1, 0, 0);
+  ctx.clearRect(0, 0, canvas.width, canvas.height);
+  ctx.setTransform(scale, 0, 0, scale, canvas.width / 2, canvas.height / 2);
+  Renderer.borrowing(() => drawKid(ctx, layer, child, kid, App.state.time));
+}
+
+function thumbOf(layer: Layer, index: number): HTMLElement {
+  if (Switch.isPre(layer)) {
+    const side = Math.round(SIDE * (devicePixelRatio || 1));
+    const canvas = h("canvas", { class: "sw-thumb", width: side, height: side });
+    paintKid(canvas, layer, index);
+    return canvas;
+  }
+  const item = Media.get(switchData(layer).items[index]?.mediaId);
+  const src = item?.thumb ?? item?.url;
+  return src ? h("img", { class: "sw-thumb", src, alt: "" }) : h("span", { class: "sw-thumb" }, "?");
+}
+
+function cellOf(layer: Layer, index: number, choose: () => void): HTMLElement {
+  const name = Switch.nameOf(layer, index);
+  const number = index + 1;
+  return h(
+    "button",
+    { type: "button", class: "btn sw-cell", title: name || `Hình ${number}`, onclick: choose },
+    thumbOf(layer, index),
+    h("span", { class: "sw-name" }, `${number}. ${name}`),
+  );
+}
+
+/** Photos and drawings that are still loading appear once they are there. */
+async function repaint(layer: Layer, cells: readonly HTMLElement[]): Promise<void> {
+  await App.layerType(layer)?.whenReady?.(layer);
+  for (const [index, cell] of cells.entries()) {
+    const canvas = cell.querySelector("canvas");
+    if (canvas?.isConnected) paintKid(canvas, layer, index);
+  }
+}
+
+function notes(layer: Layer, count: number): HTMLElement[] {
+  const texts = [
+    count
+      ? "Bấm / chạm một hình = đặt keyframe (giữ nguyên) tại đầu phát."
+      : 'Chưa có hình — bấm "+ Thêm ảnh".',
+  ];
+  if (Switch.isPre(layer)) {
+    texts.push(
+      "Các hình vẫn là lớp gốc: bấm ▸ trên hàng timeline để xổ ra, chọn một hình để dời / co giãn / xoay hoặc vẽ thêm nét ngay trên khung hình.",
+    );
+  }
+  return texts.map((text) => h("p", { class: "hint" }, text));
+}
+
+function build(container: HTMLElement, layer: Layer, { field, add, getLayer }: SectionPort): void {
+  const { id } = layer;
+  let keyed = true;
+  const count = Switch.count(layer);
+  const cells = Array.from({ length: count }, (_, index) =>
+    cellOf(layer, index, () => {
+      choosePicture(id, index, keyed);
+      refresh();
+    }),
+  );
+  const refresh = () => {
+    const now = getLayer();
+    const shown = now ? Switch.indexAt(now, App.state.time) : -1;
+    for (const [index, cell] of cells.entries()) cell.classList.toggle("on", index === shown);
+  };
+  const box = field.checkbox({ get: () => keyed, set: (on: boolean) => void (keyed = on) });
+  const buttons = [
+    { label: "+ Thêm ảnh...", run: () => void addPictures(layer) },
+    { label: "Xóa hình đang hiện", run: () => removeShown(id) },
+  ];
+  const { LipSync } = App;
+  if (LipSync) buttons.push({ label: "Tự khớp khẩu hình...", run: () => LipSync.dialog(getLayer()) });
+  container.append(
+    ...notes(layer, count),
+    h("div", { class: "sw-grid" }, cells),
+    h("label", { class: "sw-keyed" }, box.el, "Tạo keyframe khi chọn hình"),
+    h(
+      "div",
+      { class: "sw-buttons" },
+      buttons.map((one) => field.button(one).el),
+    ),
+  );
+  add({ refresh });
+  refresh();
+  if (Switch.isPre(layer)) void repaint(layer, cells);
+}
+
+sections.add({ id: "switch", title: "Đổi hình", order: 4, appliesTo: isSwitch, build });

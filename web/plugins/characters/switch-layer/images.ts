@@ -1,0 +1,35 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { Media } from "../../../engine/media/api";
+import { Renderer } from "../../../engine/renderer/api";
+
+interface LoadedImage {
+  url: string;
+  img: HTMLImageElement;
+}
+
+declare module "../../../core/records" {
+  interface LayerRuntime {
+    /** The pictures of a switch layer that was made from files, by their media. */
+    imgs?: Record<string, LoadedImage>;
+  }
+}
+
+/** The medium's picture, which may still be loading; null when its file is missing. */
+export function imageOf({ rt }: Layer, mediaId: string | undefined): HTMLImageElement | null {
+  const url = Media.get(mediaId)?.url;
+  if (!mediaId || !url) return null;
+  const known = rt.imgs?.[mediaId];
+  if (known?.url === url) return known.img;
+  const img = new Image();
+  img.onload = () => Renderer.request();
+  img.src = url;
+  rt.imgs = { ...rt.imgs, [mediaId]: { url, img } };
+  return img;
+}
+
+export const isLoaded = (img: HTMLImageElement | null): img is HTMLImageElement =>
+  Boolean(img?.complete && img.naturalWidth);
+
+export const imageReady = (layer: Layer, mediaId: string | undefined): Promise<void> =>
+  App.imgReady(imageOf(layer, mediaId));

@@ -1,0 +1,102 @@
+import { App } from "../../../core/app";
+import type { CompData, Layer } from "../../../core/records";
+import { layerTypes } from "../../../core/registry";
+import { Media } from "../../../engine/media/api";
+import { Renderer } from "../../../engine/renderer/api";
+import { accessors } from "../../../model/anim/api";
+import { Project } from "../../../model/project/api";
+import { timeInside } from "../../../model/project/within";
+import { isSwitch, Switch, switchData } from "../switch-layer-api";
+import { imageOf, imageReady, isLoaded } from "./images";
+
+type Ctx = CanvasRenderingContext2D;
+
+const COLOR = "#d28b3c";
+const SIDE = 200;
+
+/** In place of a picture where there is none. */
+function outline(ctx: Ctx, w: number, h: number): void {
+  ctx.save();
+  ctx.setLineDash([6, 4]);
+  ctx.strokeStyle = COLOR;
+  ctx.strokeRect(-w / 2, -h / 2, w, h);
+  ctx.restore();
+}
+
+/** Draws a picture of the hidden composition, whose frame lies around the origin. */
+export function drawKid(ctx: Ctx, layer: Layer, { comp, layers }: CompData, kid: Layer, t: number): void {
+  const cur = comp === App.project.comp ? null : { comp, layers };
+  const draw = () => {
+    ctx.save();
+    ctx.translate(-comp.width / 2, -comp.height / 2);
+    try {
+      Renderer.within({ cur, plan: null }, () => Renderer.drawLayer(ctx, kid, timeInside([layer], t)));
+    } finally {
+      ctx.restore();
+    }
+  };
+  if (kid.visible) Renderer.nest(layer, comp.id, draw);
+}
+
+function drawItem(ctx: Ctx, layer: Layer, index: number): void {
+  const { mediaId, dx = 0, dy = 0, k } = switchData(layer).items[index]!;
+  const img = imageOf(layer, mediaId);
+  if (!isLoaded(img)) return;
+  const { width, height } = Media.get(mediaId)!;
+  const [w, h] = [width * (k || 1), height * (k || 1)];
+  ctx.drawImage(img, dx - w / 2, dy - h / 2, w, h);
+}
+
+async function kidReady(kid: Layer): Promise<void> {
+  Project.ensureRt(kid);
+  await App.layerType(kid)?.whenReady?.(kid);
+}
+
+layerTypes.add({
+  id: "switch",
+  label: "Đổi hình (Switch)",
+  icon: "image",
+  color: COLOR,
+  hostsComp: true,
+
+  create(layer, { name, data }) {
+    layer.name = (name as string) || "Đổi hình";
+    layer.data = (data as Layer["data"]) ?? { w: SIDE, h: SIDE, index: 0, items: [] };
+    layer.keys[Switch.PROP] = [];
+  },
+
+  getSize(layer) {
+    const { w, h } = switchData(layer);
+    const child = Switch.inner(layer)?.comp;
+    return child ? { w: child.width, h: child.height } : { w: w || SIDE, h: h || SIDE };
+  },
+
+  shownInside: (layer, t) => Switch.shownKid(layer, t),
+
+  whenReady(layer) {
+    const all = Switch.isPre(layer)
+      ? Switch.kids(layer).map(kidReady)
+      : switchData(layer).items.map(({ mediaId }) => imageReady(layer, mediaId));
+    return Promise.allSettled(all);
+  },
+
+  draw(ctx, layer, t, { w, h }) {
+    const child = Switch.inner(layer);
+    const kid = child && Switch.shownKid(layer, t);
+    if (child && kid) drawKid(ctx, layer, child, kid, t);
+    else if (Switch.isPre(layer) || !Switch.count(layer)) outline(ctx, w, h);
+    else drawItem(ctx, layer, Switch.indexAt(layer, t));
+  },
+});
+
+accessors.add({
+  id: "switch",
+  match: (prop) => prop === Switch.PROP,
+  get: (layer) => switchData(layer).index ?? 0,
+  set(layer, _, value) {
+    switchData(layer).index = Math.round(Number(value) || 0);
+  },
+  label: () => "Hình đang hiện",
+  dim: 1,
+  list: (layer) => (isSwitch(layer) ? [{ prop: Switch.PROP, label: "Hình đang hiện" }] : []),
+});

@@ -1,0 +1,111 @@
+import { App } from "../../../core/app";
+import type { Layer, MediaItem } from "../../../core/records";
+import { Media } from "../../../engine/media/api";
+import { Anim } from "../../../model/anim/api";
+import { Inplace } from "../../../model/inplace/api";
+import { Project } from "../../../model/project/api";
+import { timeInside } from "../../../model/project/within";
+import { UI } from "../../../ui/api";
+import { Switch, switchData } from "../switch-layer-api";
+import { baseName, natural } from "./names";
+
+const ADD = "Thêm hình";
+
+/** Runs with the hidden composition open, and brings back what was selected around it. */
+function inside(layer: Layer, work: () => void): void {
+  const selection = [...App.state.selection];
+  Inplace._run(switchData(layer).compId!, timeInside([layer], App.state.time), null, work);
+  App.setSelection(selection);
+}
+
+/** The scale at which a picture fits into the frame; it is never enlarged. */
+const fitting = (w: number, h: number, item: MediaItem): number =>
+  Math.min(1, (w || 1) / Math.max(1, item.width), (h || 1) / Math.max(1, item.height));
+
+function addItems(layer: Layer, media: readonly MediaItem[]): void {
+  const data = switchData(layer);
+  const k = fitting(data.w, data.h, media[0]!);
+  const sorted = media.toSorted((a, b) => natural(a.name, b.name));
+  const isFirst = !data.w || !data.items.length;
+  data.items.push(...sorted.map(({ id, name }) => ({ mediaId: id, name: baseName(name), dx: 0, dy: 0, k })));
+  if (!isFirst) return;
+  data.w = sorted[0]!.width;
+  data.h = sorted[0]!.height;
+  for (const item of data.items) item.k = 1;
+}
+
+function addKids(layer: Layer, media: readonly MediaItem[]): void {
+  const { comp } = Switch.inner(layer)!;
+  inside(layer, () => {
+    for (const item of media.toSorted((a, b) => natural(a.name, b.name))) {
+      const place = { start: 0, dur: comp.duration, index: 0, select: false };
+      const kid = Project.addLayer("image", { mediaId: item.id, name: baseName(item.name), ...place });
+      const scale = 100 * fitting(comp.width, comp.height, item);
+      Object.assign(kid, { pos: [comp.width / 2, comp.height / 2], scale: [scale, scale] });
+    }
+  });
+  Switch.syncItems(layer);
+}
+
+/** Asks for files and adds them as pictures to the layer, wherever the user has gone by then. */
+export async function addPictures({ id }: Layer): Promise<void> {
+  const files = await App.pickFiles("file-switch-add", "image/png,image/*,.png", true);
+  if (!files.length) return;
+  const { mark } = App.project;
+  const items = await Media.importFiles(files);
+  const media = items.filter((item): item is MediaItem => item.kind === "image");
+  if (!media.length || App.project.mark !== mark) return;
+  const compId = Project.compIdOf(id);
+  if (!compId) {
+    UI.toast("Không thêm được hình: lớp đổi hình không còn trong dự án", "error");
+    return;
+  }
+  const add = () => {
+    const layer = App.getLayer(id)!;
+    if (Switch.inner(layer)) addKids(layer, media);
+    else addItems(layer, media);
+  };
+  App.edit(ADD, () => Project.withComp(compId, add), { change: { structure: true } });
+}
+
+/** Pictures behind the deleted one move up; what showed it shows the one before. */
+const renumbered = (value: number, gone: number): number =>
+  value > gone ? value - 1 : value === gone ? Math.max(0, gone - 1) : value;
+
+function renumber(layer: Layer, gone: number): void {
+  for (const key of layer.keys[Switch.PROP] ?? []) {
+    const value = Math.round(Number(key.v) || 0);
+    if (value >= gone) key.v = renumbered(value, gone);
+  }
+  const data = switchData(layer);
+  data.index = renumbered(data.index || 0, gone);
+}
+
+/** Deletes the picture at the playhead. Every layer that shows the same pictures goes on showing what it did. */
+export function removeShown(id: string): void {
+  const layer = App.getLayer(id);
+  if (!layer || !Switch.count(layer)) return;
+  const index = Switch.indexAt(layer, App.state.time);
+  const kid = Switch.kids(layer)[index];
+  const remove = () => {
+    if (kid) inside(layer, () => Project.removeLayers([kid.id]));
+    else switchData(layer).items.splice(index, 1);
+    for (const one of Switch.sharing(layer)) {
+      renumber(one, index);
+      Switch.syncItems(one);
+    }
+  };
+  App.edit("Xóa hình", remove, { change: { structure: true } });
+}
+
+/** Shows a picture from the playhead on, or for all time. */
+export function choosePicture(id: string, index: number, keyed: boolean): void {
+  const layer = App.getLayer(id);
+  if (!layer) return;
+  const choose = () => {
+    if (keyed || Anim.hasKeys(layer, Switch.PROP)) Switch.setKeyAt(layer, App.state.time, index);
+    else switchData(layer).index = index;
+  };
+  const label = `Đổi hình → ${Switch.nameOf(layer, index) || index + 1}`;
+  App.edit(label, choose, { change: { source: "prop" } });
+}

@@ -1,0 +1,82 @@
+import type { MediaItem } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Media } from "../../../engine/media/api";
+import { UI } from "../../../ui/api";
+import { Switch, type SwitchApi } from "../switch-layer-api";
+
+/** What lies in no folder of the document. */
+const TOP = "(gốc)";
+/** Folders with these parts of a face or body are most often made to be switched. */
+const LIKELY = /mouth|miệng|mieng|mom|hand|tay|eye|mắt/i;
+
+const membersOf = (group: string): MediaItem[] =>
+  Media.list().filter((item) => item.group === group && !item.missing);
+
+function make(folder: string, items: readonly MediaItem[]) {
+  return Switch.fromMediaItems(items, { psd: true, name: `Đổi hình: ${folder}` });
+}
+
+function ask(folders: Map<string, MediaItem[]>): void {
+  const names = [...folders.keys()];
+  let chosen = names.find((name) => LIKELY.test(name.normalize("NFC"))) ?? names[0]!;
+  const list = UI.field.select({
+    options: names.map((name) => [name, `${name} (${folders.get(name)!.length} hình)`]),
+    get: () => chosen,
+    set: (name: string) => void (chosen = name),
+  });
+  UI.dialog({
+    title: "Tạo lớp đổi hình từ thư mục PSD",
+    width: 420,
+    content: util.h("div", null, UI.row("Thư mục: ", list.el)),
+    buttons: [
+      { label: "Hủy" },
+      {
+        label: "Tạo",
+        primary: true,
+        run(close) {
+          close();
+          make(chosen, folders.get(chosen)!);
+        },
+      },
+    ],
+  });
+}
+
+export const documents = {
+  psdFolders(group) {
+    const folders = new Map<string, MediaItem[]>();
+    for (const item of membersOf(group)) {
+      if (!item.psd || item.psd.flat) continue;
+      const { layerName = "" } = item.psd;
+      const folder = layerName.slice(0, Math.max(0, layerName.lastIndexOf("/"))) || TOP;
+      folders.set(folder, [...(folders.get(folder) ?? []), item]);
+    }
+    return folders;
+  },
+
+  fromPsdGroup(group, folder) {
+    const folders = Switch.psdFolders(group);
+    if (!folders.size) {
+      UI.toast("Nhóm này không có lớp PSD", "warn");
+      return null;
+    }
+    const wanted = folder ?? (folders.size === 1 ? [...folders.keys()][0] : undefined);
+    if (wanted !== undefined) return make(wanted, folders.get(wanted) ?? []);
+    ask(folders);
+    return null;
+  },
+} satisfies Partial<SwitchApi>;
+
+/** Pictures without a layered document have no places of their own. */
+function fromGroup(group: string): void {
+  const items = Media.list().filter((item) => item.group === group);
+  if (items.some(({ psd }) => psd)) Switch.fromPsdGroup(group);
+  else Switch.fromMediaItems(membersOf(group), { name: `Đổi hình: ${group}` });
+}
+
+Media.groupActions.push({
+  id: "switch",
+  label: "→ Đổi hình",
+  title: "Tạo lớp đổi hình từ 1 thư mục của PSD (mỗi lớp trong thư mục = 1 hình)",
+  run: fromGroup,
+});

@@ -1,0 +1,329 @@
+import "../../../ui";
+import "../../../model";
+import "../../../engine";
+import "../../../layers";
+import "../../../panels/viewer";
+import ".";
+import { beforeEach, describe, expect, test, vi } from "vitest";
+import { App } from "../../../core/app";
+import { penOf } from "../../../core/bitmap";
+import type { Layer, MediaItem } from "../../../core/records";
+import { UI } from "../../../ui/api";
+import { Switch, type SwitchCompatItem, switchData } from "../switch-layer-api";
+import { addPictures, choosePicture, removeShown } from "./picture-edits";
+
+const { Anim, History, Inplace, Media, Project, Renderer } = App;
+const toast = vi.fn();
+UI.toast = toast;
+const PROP = Switch.PROP;
+
+/** A drawing of the composition's size with one painted box. */
+function drawing(name: string, color: string, [x, y, w, h]: number[], fields: Partial<Layer> = {}): Layer {
+  const layer = Project.addLayer("drawing", { name, start: 0, dur: 4, select: false });
+  const pen = penOf(layer.rt.canvas!);
+  pen.fillStyle = color;
+  pen.fillRect(x!, y!, w!, h!);
+  return Object.assign(layer, fields);
+}
+
+const red = () => drawing("M10", "#ff0000", [20, 10, 30, 20]);
+const lime = () => drawing("A", "#00ff00", [40, 30, 40, 30]);
+
+async function gathered(...layers: Layer[]): Promise<Layer> {
+  App.setSelection(layers.map(({ id }) => id));
+  return (await Switch.fromSelection())!;
+}
+
+/** What is seen at points of the composition: r, g, or nothing. */
+function seen(t: number, ...points: [x: number, y: number][]): string {
+  const ctx = new OffscreenCanvas(200, 100).getContext("2d", { willReadFrequently: true })!;
+  Renderer.render(ctx as unknown as CanvasRenderingContext2D, t, { transparent: true });
+  return points
+    .map(([x, y]) => {
+      const [r, g] = ctx.getImageData(x, y, 1, 1).data;
+      return r ? "r" : g ? "g" : "-";
+    })
+    .join("");
+}
+const RED: [number, number] = [25, 15];
+const LIME: [number, number] = [70, 50];
+
+async function photo(name: string, width: number, height: number): Promise<File> {
+  const canvas = new OffscreenCanvas(width, height);
+  canvas.getContext("2d")!.fillRect(0, 0, width, height);
+  return new File([await canvas.convertToBlob()], name, { type: "image/png" });
+}
+
+beforeEach(() => {
+  Project.newProject();
+  Project.setComp({ width: 200, height: 100, fps: 30 });
+  toast.mockClear();
+});
+
+test.each([
+  [
+    "before the first key",
+    [
+      [1, 0],
+      [2, 2],
+    ],
+    0.5,
+    0,
+  ],
+  [
+    "a key counts from its own time",
+    [
+      [1, 0],
+      [2, 2],
+    ],
+    2,
+    2,
+  ],
+  [
+    "rounding before it as well",
+    [
+      [1, 0],
+      [2, 2],
+    ],
+    1.9999995,
+    2,
+  ],
+  [
+    "never in between",
+    [
+      [1, 0],
+      [2, 2],
+    ],
+    1.99,
+    0,
+  ],
+  ["a value beyond the last picture", [[0, 7]], 1, 2],
+  ["one before the first", [[0, -3]], 1, 0],
+  ["halves go up", [[0, 1.5]], 1, 2],
+  ["without keys the layer's own picture", [], 1, 1],
+])("the picture that is shown: %s", (_, keys, t, expected) => {
+  const layer = Project.addLayer("switch", {
+    data: { w: 9, h: 9, index: 1, items: [{ name: "a" }, { name: "b" }, { name: "c" }] },
+  });
+  layer.keys[PROP] = (keys as number[][]).map(([at, v]) => ({
+    id: `k${at}`,
+    t: at!,
+    v: v!,
+    interp: "linear",
+  }));
+  expect(Switch.indexAt(layer, t)).toBe(expected);
+});
+
+describe("made of selected layers", () => {
+  test("the lowest one stays where it was, in a frame as tight as all drawings; undo brings all back", async () => {
+    const layers = [red(), lime()];
+    const before = Project.snapshot();
+    const layer = await gathered(...layers.reverse());
+    expect([seen(0, RED, LIME), Switch.kids(layer).map(({ name }) => name)]).toEqual(["r-", ["M10", "A"]]);
+    expect([layer.pos, switchData(layer).w, switchData(layer).h]).toEqual([[50, 35], 64, 54]);
+    expect(Project.getCompData(layer.data.compId)!.comp).toMatchObject({
+      swOf: layer.id,
+      width: 64,
+      height: 54,
+    });
+    expect(App.state.selection).toEqual([layer.id]);
+    for (const index of [0, 1]) App.edit("Đổi", () => Switch.setKeyAt(layer, index, index));
+    expect([seen(0.5, RED, LIME), seen(1, RED, LIME)]).toEqual(["r-", "-g"]);
+    for (let step = 0; step < 3; step++) History.undo();
+    expect(Project.snapshot().equals(before)).toBe(true);
+  });
+
+  test("clips that followed each other become pictures that all last to the end, in their order", async () => {
+    const [first, second] = [red(), lime()];
+    Object.assign(second!, { start: 2, dur: 1, row: first!.row, visible: false });
+    Object.assign(first!, { dur: 2 });
+    Anim.setKey(second!, "opacity", 2.5, 100);
+    App.Tracks.normalize();
+    const names = App.project.layers.map(({ name }) => name).reverse();
+    const layer = await gathered(first!, second!);
+    const kids = Switch.kids(layer);
+    expect(kids.map(({ name, start, dur, visible }) => [name, start, dur, visible])).toEqual(
+      names.map((name) => [name, 0, 3, true]),
+    );
+    expect(kids.find(({ name }) => name === "A")!.keys.opacity![0]!.t).toBe(2.5);
+    App.edit("Đổi", () =>
+      Switch.setKeyAt(
+        layer,
+        0,
+        kids.findIndex(({ name }) => name === "A"),
+      ),
+    );
+    expect(seen(0, RED, LIME)).toBe("-g");
+  });
+
+  test("what hangs on another picture moves with it alone, keyframes of the place included", async () => {
+    const [arm, hand] = [red(), lime()];
+    Project.setParent(hand!, arm!);
+    Anim.setKey(arm!, "pos", 0, [...arm!.pos]);
+    const places = [arm!, hand!].map((one) => Renderer.toComp(one, 0, 0, 0));
+    const layer = await gathered(arm!, hand!);
+    const child = Switch.inner(layer)!;
+    const [w, h] = [child.comp.width / 2, child.comp.height / 2];
+    const now = Switch.kids(layer).map((kid) =>
+      Renderer.within({ cur: child }, () => Renderer.toComp(kid, 0, 0, 0)),
+    );
+    const back = now.map(({ x, y }) => ({ x: x - w + layer.pos[0], y: y - h + layer.pos[1] }));
+    expect(back).toEqual(places);
+  });
+
+  test("one picture is not enough", async () => {
+    App.setSelection([red().id]);
+    expect(await Switch.fromSelection()).toBeNull();
+    expect(toast).toHaveBeenCalledWith(expect.stringContaining("Chọn từ 2 lớp"), "warn");
+  });
+});
+
+describe("the pictures", () => {
+  test("while one is edited in place it is shown, and nothing else can be picked", async () => {
+    const layer = await gathered(red(), lime());
+    const [m, a] = Switch.kids(layer) as [Layer, Layer];
+    Inplace.enter(App.project.openId, [layer.id]);
+    const hit = (place: [number, number]) => {
+      const { x, y } = Inplace.toChild(...place);
+      return Renderer.hitTest(x, y, App.state.time)?.name ?? null;
+    };
+    expect([seen(App.state.time, RED, LIME), hit(LIME)]).toEqual(["r-", "M10"]);
+    App.setSelection([a.id]);
+    expect([seen(App.state.time, RED, LIME), hit(LIME)]).toEqual(["-g", "A"]);
+    a.locked = true;
+    expect(hit(LIME)).toBeNull();
+    Inplace.exit();
+    expect(seen(0, RED, LIME)).toBe("r-");
+    expect(m.visible).toBe(true);
+  });
+
+  test("the copy of their names belongs into the step that changes them", async () => {
+    const layer = await gathered(red(), lime());
+    const { compId } = layer.data;
+    const rename = (name: string) => () => void (Project.getCompData(compId)!.layers.at(-1)!.name = name);
+    App.edit("Đổi tên", rename("Môi"));
+    const names = () => switchData(App.project.layers[0]!).items.map(({ name }) => name);
+    expect(names()).toEqual(["Môi", "A"]);
+    const { items } = switchData(App.project.layers[0]!);
+    App.edit("Mờ", () => void (App.project.layers[0]!.opacity = 50));
+    expect(switchData(App.project.layers[0]!).items).toBe(items);
+    History.undo();
+    History.undo();
+    expect(names()).toEqual(["M10", "A"]);
+  });
+
+  test("photos are described to those who know media only", async () => {
+    const items = (await Media.importFiles([await photo("a.png", 400, 300)])) as MediaItem[];
+    const image = Project.addLayer("image", { mediaId: items[0]!.id });
+    const layer = await gathered(image, red());
+    const child = Switch.inner(layer)!;
+    Object.assign(child.comp, { width: 400, height: 300 });
+    const kid = child.layers.find(({ type }) => type === "image")!;
+    Object.assign(kid, { pos: [300, 200], scale: [50, 50], anchor: [0, 0], keys: {} });
+    Switch.syncItems(layer);
+    const item = switchData(layer).items.find(({ mediaId }) => mediaId) as SwitchCompatItem;
+    expect(item).toEqual({ layerId: kid.id, name: kid.name, mediaId: items[0]!.id, dx: 100, dy: 50, k: 0.5 });
+  });
+
+  test("deleting one leaves every layer that shows the others on its picture", async () => {
+    const layer = await gathered(red(), lime(), drawing("B", "#0000ff", [0, 0, 9, 9]));
+    const twin = App.edit("Nhân đôi", () => Project.duplicate(layer));
+    const key = (one: Layer, ...values: number[]) =>
+      values.forEach((value, i) => void Switch.setKeyAt(one, i, value));
+    App.edit("Khóa", () => {
+      key(layer, 1, 0, 2);
+      key(twin, 2, 1);
+      switchData(twin).index = 2;
+    });
+    App.setSelection([layer.id]);
+    App.state.time = 0;
+    removeShown(layer.id);
+    const values = (one: Layer) => App.getLayer(one.id)!.keys[PROP]!.map(({ v }) => v);
+    expect([values(layer), values(twin), switchData(App.getLayer(twin.id)!).index]).toEqual([
+      [0, 0, 1],
+      [1, 0],
+      1,
+    ]);
+    expect([Switch.count(App.getLayer(layer.id)!), App.state.selection]).toEqual([2, [layer.id]]);
+    History.undo();
+    expect(values(layer)).toEqual([1, 0, 2]);
+  });
+
+  test("choosing one keys it only where keys are wanted or there already", async () => {
+    const layer = await gathered(red(), lime());
+    choosePicture(layer.id, 1, false);
+    expect([switchData(layer).index, Anim.hasKeys(layer, PROP)]).toEqual([1, false]);
+    choosePicture(layer.id, 0, true);
+    choosePicture(layer.id, 1, false);
+    expect(layer.keys[PROP]).toMatchObject([{ t: App.state.time, v: 1, interp: "hold" }]);
+    expect(History.undoStack.at(-1)!.label).toBe("Đổi hình → A");
+  });
+});
+
+describe("made of files", () => {
+  test("in the order in which people count, the largest fitted into the composition", async () => {
+    const files = await Promise.all(["m10.png", "m2.png", "m1.png"].map((name) => photo(name, 400, 100)));
+    const layer = (await Switch.fromFiles(files))!;
+    const { items, w, h } = switchData(layer);
+    expect(items.map(({ name, k }) => [name, k])).toEqual([
+      ["m1", 0.45],
+      ["m2", 0.45],
+      ["m10", 0.45],
+    ]);
+    expect([w, h, layer.pos]).toEqual([180, 45, [100, 50]]);
+    await App.layerType(layer)!.whenReady!(layer);
+    const ctx = new OffscreenCanvas(200, 100).getContext("2d")!;
+    Renderer.render(ctx as unknown as CanvasRenderingContext2D, 0, { transparent: true });
+    expect([ctx.getImageData(12, 50, 1, 1).data[3], ctx.getImageData(5, 50, 1, 1).data[3]]).toEqual([255, 0]);
+  });
+
+  test("pictures come to the layer for which they were chosen, or to none", async () => {
+    const layer = await gathered(red(), lime());
+    const files = [await photo("m10.png", 640, 540), await photo("m2.png", 640, 540)];
+    App.pickFiles = async () => files;
+    App.setSelection([]);
+    await addPictures(layer);
+    const added = Switch.kids(App.getLayer(layer.id)!).slice(2);
+    expect(added.map(({ name, scale }) => [name, scale])).toEqual([
+      ["m2", [10, 10]],
+      ["m10", [10, 10]],
+    ]);
+    App.edit("Xóa", () => Project.removeLayers([layer.id]));
+    await addPictures(layer);
+    expect(toast).toHaveBeenLastCalledWith(expect.stringContaining("không còn"), "error");
+  });
+
+  test("folders of a layered document keep their places; the likely one is offered first", () => {
+    const psd = { left: 0, top: 0, opacity: 1, hidden: false, psdW: 100, psdH: 50 };
+    const add = (layerName: string, order: number, more = {}) => {
+      const id = `m${order + 1}`;
+      const size = { width: 20, height: 10, duration: 0, size: 1 };
+      const item = { id, name: `Mèo/${layerName}`, kind: "image", group: "Mèo", ...size } as MediaItem;
+      Media.items.set(id, { ...item, psd: { ...psd, layerName, order, ...more } });
+    };
+    add("Nền/Trời", 0);
+    add("Mặt/Miệng/To", 2, { left: 30, top: 10 });
+    add("Mặt/Miệng/Nhỏ", 1, { left: 10, top: 10 });
+    add("Tóc", 3);
+    add("PSD gộp", 4, { flat: true });
+    const folders = [...Switch.psdFolders("Mèo")].map(([name, items]) => [name, items.length]);
+    expect(folders).toEqual([
+      ["Nền", 1],
+      ["Mặt/Miệng", 2],
+      ["(gốc)", 1],
+    ]);
+    expect(Switch.fromPsdGroup("Mèo")).toBeNull();
+    const list = document.querySelector<HTMLSelectElement>(".dialog select, .dlg select, select.f-input")!;
+    expect(list.value).toBe("Mặt/Miệng");
+    const layer = Switch.fromPsdGroup("Mèo", "Mặt/Miệng")!;
+    expect(switchData(layer)).toMatchObject({
+      w: 40,
+      h: 10,
+      items: [
+        { name: "Nhỏ", dx: -10 },
+        { name: "To", dx: 10 },
+      ],
+    });
+    expect(layer.pos).toEqual([80, 40]);
+  });
+});
