@@ -4,7 +4,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
 import { LipSync, type LipSyncOptions, type MouthShapeMap } from "../lip-sync-api";
-import { isSwitch, Switch } from "../switch-layer-api";
+import { isMouth, picturesOf } from "./mouths";
 
 const SILENCE = 0.12;
 const LEAST = 2;
@@ -23,11 +23,8 @@ const isSource = (layer: Layer): boolean =>
 
 const named = (layers: readonly Layer[]) => layers.map(({ id, name }) => [id, name] as const);
 
-function pictureList(layer: Layer | null): [number, string][] {
-  if (!layer) return [];
-  const count = Switch.count(layer);
-  return Array.from({ length: count }, (_, i) => [i, `${i + 1}. ${Switch.nameOf(layer, i) || "Hình"}`]);
-}
+const pictureList = (layer: Layer | null): [number, string][] =>
+  picturesOf(layer).map(({ name }, i) => [i, `${i + 1}. ${name || "Hình"}`]);
 
 /** Which picture shows each shape; the names of the pictures give a first answer. */
 function fillShapes(container: HTMLElement, choice: Choice): void {
@@ -96,7 +93,7 @@ function formFor(choice: Choice, sources: readonly Layer[], mouths: readonly Lay
 export function dialog(preset?: Layer | null): void {
   const { layers } = App.project;
   const sources = layers.filter(isSource);
-  const mouths = layers.filter(isSwitch);
+  const mouths = layers.filter(isMouth);
   if (!sources.length) {
     UI.toast("Bố cục chưa có lớp âm thanh / video có tiếng", "warn");
     return;
@@ -107,7 +104,7 @@ export function dialog(preset?: Layer | null): void {
   }
   const selected = App.getSelectedLayers();
   const source = selected.find((layer) => sources.includes(layer)) ?? sources[0]!;
-  const target = isSwitch(preset) ? preset : (selected.find(isSwitch) ?? mouths[0]!);
+  const target = isMouth(preset) ? preset : (selected.find(isMouth) ?? mouths[0]!);
   const choice: Choice = {
     source: source.id,
     target: target.id,

@@ -13,7 +13,7 @@ import {
   type LipSyncResult,
   type MouthSegment,
 } from "../lip-sync-api";
-import { isSwitch, Switch, switchData } from "../switch-layer-api";
+import { isMouth, picturesOf } from "./mouths";
 import { RATE, speechOf } from "./speech";
 
 /** Frames that are measured before the page gets its turn. */
@@ -49,7 +49,7 @@ function layersNow(
   const layers = Project.getCompData(compId)?.layers ?? [];
   const source = layers.find(({ id }) => id === sourceId);
   const target = layers.find(({ id }) => id === targetId);
-  if (!isSwitch(target)) throw new Error("Lớp đổi hình không còn trong dự án");
+  if (!isMouth(target)) throw new Error("Lớp đổi hình không còn trong dự án");
   if (!source) throw new Error("Lớp âm thanh không còn trong dự án");
   return [source, target];
 }
@@ -83,7 +83,8 @@ const ends = (times: readonly number[]): number[] => [times[0] ?? 0, times.at(-1
 
 function removeOld(layer: Layer, { from, to, fps }: Stretch): void {
   const inside = (t: number) => t >= from - EPS && t < to - 0.5 / fps;
-  layer.keys[Switch.PROP] = (layer.keys[Switch.PROP] ?? []).filter(({ t }) => !inside(t));
+  const { PROP } = App.Switch!;
+  layer.keys[PROP] = (layer.keys[PROP] ?? []).filter(({ t }) => !inside(t));
 }
 
 /** A picture that goes on being shown needs no key. Answers how many were written. */
@@ -98,7 +99,7 @@ function writeKeys(
   for (const { v, f } of segments) {
     const picture = map[v] ?? map["rest"]!;
     if (picture === shown) continue;
-    Switch.setKeyAt(target, frames[f]! / fps, picture);
+    App.Switch!.setKeyAt(target, frames[f]! / fps, picture);
     shown = picture;
     count++;
   }
@@ -135,7 +136,7 @@ async function sync(
 export const running = {
   async run(source, target, options = {}) {
     if (!source || !App.layerType(source)?.hasAudio) throw new Error("Chọn lớp âm thanh hoặc video có tiếng");
-    if (!isSwitch(target) || !switchData(target).items?.length) {
+    if (!isMouth(target) || !picturesOf(target).length) {
       throw new Error("Chọn lớp đổi hình (có ít nhất 1 hình)");
     }
     return sync(source, target, Project.compIdOf(target), options);

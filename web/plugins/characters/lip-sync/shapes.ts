@@ -1,6 +1,6 @@
 import type { Layer } from "../../../core/records";
 import type { LipSyncApi, MouthShape, MouthShapeMap } from "../lip-sync-api";
-import { switchData } from "../switch-layer-api";
+import { picturesOf } from "./mouths";
 
 const SHAPES: readonly { id: MouthShape; label: string; names: RegExp }[] = [
   { id: "rest", label: "Nghỉ / im lặng", names: /rest|nghỉ|nghi|clos|đóng|dong|idle|neutral|^x$/ },
@@ -14,9 +14,8 @@ export const shapes = {
   VIS: SHAPES,
 
   guessMap(layer: Layer | null | undefined): MouthShapeMap {
-    const items = (layer && switchData(layer).items) ?? [];
     // Systems write accents in two ways.
-    const names = items.map(({ name }) => name.normalize("NFC").trim().toLowerCase());
+    const names = picturesOf(layer).map(({ name }) => name.normalize("NFC").trim().toLowerCase());
     const found = Object.fromEntries(
       SHAPES.map((shape) => [shape.id, names.findIndex((name) => shape.names.test(name))]),
     ) as MouthShapeMap;
