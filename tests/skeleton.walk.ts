@@ -67,7 +67,7 @@ const addLayers = (...layers: [name: string, type: string, x: number, y: number,
 const create = async (view: string, empty = false) => {
   await app.menu("Nhân vật", "Tạo bộ xương ảo...");
   await app.click(`.skel-views >> text=${view}`);
-  if (empty) await app.click(".skel-check input");
+  if (empty) await app.click(".check-line input");
   await app.click('.dlg .btn:text-is("Tạo")');
 };
 

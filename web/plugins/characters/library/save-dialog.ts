@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
+import { checkLine } from "../../../ui/check-line";
 import { type CharCategory, CharLib, type SaveSource } from "../library-api";
 import type { SkeletonKind } from "../rig-api";
 import { kinds } from "./kinds";
@@ -49,19 +50,19 @@ function form(choice: Choice, parts: number): HTMLElement {
         options: skeletons,
         when: () => skeletons.length > 0,
       },
-      {
-        type: "checkbox",
-        inline: true,
-        label: `Tự động rig trước khi lưu (tìm thấy ${parts} bộ phận có tên chuẩn)`,
-        key: "autoRig",
-        when: () => choice.autoRig,
-      },
     ],
     {
       get: (key) => choice[key as keyof Choice],
       set: (key, value) => Object.assign(choice, { [key]: value }),
     },
   );
+  if (choice.autoRig) {
+    const text = `Tự động rig trước khi lưu (tìm thấy ${parts} bộ phận có tên chuẩn)`;
+    const rig = (on: boolean) => {
+      choice.autoRig = on;
+    };
+    el.append(checkLine(text, true, rig));
+  }
   return el;
 }
 

@@ -5,6 +5,7 @@ import type { SavedLayer } from "../../../model/project/api";
 import { Project } from "../../../model/project/api";
 import { openableComp } from "../../../model/project/nesting";
 import { UI } from "../../../ui/api";
+import { checkLine } from "../../../ui/check-line";
 import { CharLib, type CharLibApi, type CharPayload, type LibraryItem } from "../library-api";
 import type { CharRigApi, PartName, SwapSource } from "../rig-api";
 import { bringMedia } from "./insert";
@@ -93,27 +94,20 @@ interface Choice {
 
 function form(choice: Choice, items: readonly LibraryItem[], { SWAP_GROUPS }: CharRigApi): HTMLElement {
   const el = h("div");
-  const rows = SWAP_GROUPS.map(([key, label]) => ({ type: "checkbox", inline: true, key, label }));
-  UI.buildSchema(
-    el,
-    [
-      {
-        type: "select",
-        label: "Lấy từ: ",
-        key: "item",
-        options: items.map(({ id, name }) => [id, name] as const),
-      },
-      ...rows,
-    ],
-    {
-      get: (key) => (key === "item" ? choice.item : choice.groups.has(key)),
-      set(key, value) {
-        if (key === "item") choice.item = value;
-        else if (value) choice.groups.add(key);
-        else choice.groups.delete(key);
-      },
+  const options = items.map(({ id, name }) => [id, name] as const);
+  UI.buildSchema(el, [{ type: "select", label: "Lấy từ: ", key: "item", options }], {
+    get: () => choice.item,
+    set: (_key, id) => {
+      choice.item = id;
     },
+  });
+  const groups = SWAP_GROUPS.map(([id, label]) =>
+    checkLine(label, choice.groups.has(id), (on) => {
+      if (on) choice.groups.add(id);
+      else choice.groups.delete(id);
+    }),
   );
+  el.append(h("div", { class: "cl-groups" }, groups));
   el.append(h("p", { class: "hint" }, HINT));
   return el;
 }

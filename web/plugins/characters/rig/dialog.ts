@@ -1,5 +1,6 @@
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
+import { checkLine } from "../../../ui/check-line";
 import { CharRig, type PartName, type RigPlan, type RigTarget, type SkeletonKind } from "../rig-api";
 import { finding } from "./find";
 import { vocabulary } from "./parts";
@@ -54,23 +55,14 @@ function form(target: RigTarget, plan: RigPlan, choice: Choice): HTMLElement {
   choice.keepAnchors = rigged;
   const kinds = Object.entries(SKELETONS) as [SkeletonKind, string][];
   const fields = h("div", { class: "rig-fields" });
-  UI.buildSchema(
-    fields,
-    [
-      { type: "select", label: "Kiểu khung xương: ", key: "skeleton", options: kinds },
-      {
-        type: "checkbox",
-        inline: true,
-        label: "Giữ điểm xoay đã chỉnh (rig lại)",
-        key: "keepAnchors",
-        when: () => rigged,
-      },
-    ],
-    {
-      get: (key) => choice[key as keyof Choice],
-      set: (key, value) => Object.assign(choice, { [key]: value }),
-    },
-  );
+  UI.buildSchema(fields, [{ type: "select", label: "Kiểu khung xương: ", key: "skeleton", options: kinds }], {
+    get: (key) => choice[key as keyof Choice],
+    set: (key, value) => Object.assign(choice, { [key]: value }),
+  });
+  const keep = (on: boolean) => {
+    choice.keepAnchors = on;
+  };
+  if (rigged) fields.append(checkLine("Giữ điểm xoay đã chỉnh (rig lại)", true, keep));
   const parts = PARTS.map((part) => partRow(part, plan));
   return h("div", null, h("p", null, summary(target, plan)), fields, h("ul", { class: "rig-parts" }, parts));
 }

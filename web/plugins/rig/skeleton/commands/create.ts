@@ -2,6 +2,7 @@ import { App } from "../../../../core/app";
 import { util } from "../../../../core/util";
 import { Project } from "../../../../model/project/api";
 import { UI } from "../../../../ui/api";
+import { checkLine } from "../../../../ui/check-line";
 import { Skeleton, type SkeletonApi, type ViewId } from "../../skeleton-api";
 import { dataOf } from "../figure/joints";
 import { tables } from "../figure/tables";
@@ -52,8 +53,8 @@ export function createDialog(): void {
     }
   };
   show();
-  const custom = h("input", { type: "checkbox" });
-  const empty = " Bộ xương trống — tự vẽ từng xương (chỉ cần xương mình dùng, vd hông + 2 tay)";
+  let custom = false;
+  const empty = "Bộ xương trống — tự vẽ từng xương (chỉ cần xương mình dùng, vd hông + 2 tay)";
   const hint =
     'Bộ xương chỉ hiện khi dựng, không có trong video xuất. Đổi hướng / chỉnh khớp sau trong khung "Bộ xương" trên khung xem.';
   UI.dialog({
@@ -68,7 +69,9 @@ export function createDialog(): void {
         { class: "skel-views" },
         buttons.map(({ el }) => el),
       ),
-      h("label", { class: "skel-check" }, custom, h("span", null, empty)),
+      checkLine(empty, custom, (on) => {
+        custom = on;
+      }),
       h("p", { class: "hint" }, hint),
     ),
     buttons: [
@@ -78,7 +81,7 @@ export function createDialog(): void {
         primary: true,
         run(close) {
           close();
-          Skeleton.create(view, { custom: custom.checked });
+          Skeleton.create(view, { custom });
         },
       },
     ],
