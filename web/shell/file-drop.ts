@@ -1,4 +1,5 @@
 import { App } from "../core/app";
+import { firstInput } from "../ui/first-input";
 
 const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes("Files") === true;
 
@@ -19,7 +20,7 @@ export function followFileDrops(root: HTMLElement): void {
     if (!event.relatedTarget) invite(false);
   });
   // A drag given up elsewhere is not always reported, but while one goes on the pointer is silent.
-  window.addEventListener("pointermove", () => invite(false), { capture: true, passive: true });
+  firstInput.add({ id: "file-drop", events: ["pointermove"], see: () => invite(false) });
   window.addEventListener("drop", (event) => {
     invite(false);
     const files = [...(event.dataTransfer?.files ?? [])];

@@ -46,7 +46,7 @@ test.each([
 
 test("the emergency save asks for a new file, or downloads the document while nothing can save it", async () => {
   const alert = vi.spyOn(window, "alert").mockImplementation(() => {});
-  const download = vi.spyOn(App.util, "download").mockResolvedValue(null);
+  const download = vi.spyOn(App.util, "download").mockResolvedValue({ via: "download", name: "a.kivrel" });
   expect(await App.ErrorGuard.emergencySave()).toBe(false);
 
   App.Project = { toJSON: () => ({ a: 1 }) } as never;

@@ -1,5 +1,6 @@
 /** The toolkit: the look, and the namespace `UI` filled from its parts. */
 import "./style/index.css";
+import "./first-input";
 import "./icons";
 import { type ToolkitApi, UI } from "./api";
 import { collapse } from "./collapse";

@@ -12,6 +12,8 @@ export interface Modal {
 
 /** Marks a control that answers Escape itself, for example to give up typing. */
 export const OWN_ESCAPE = "data-own-escape";
+/** Marks a field in which Alt with a letter runs no command: whoever writes there wants letters only. */
+export const OWN_ALT = "data-own-alt";
 
 const FOCUSABLE = "button, input, select, textarea, a[href], [tabindex]";
 const stack: Modal[] = [];

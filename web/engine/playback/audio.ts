@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { Project } from "../../model/project/api";
+import { firstInput } from "../../ui/first-input";
 import { Media } from "../media/api";
 import { Engine, type EngineApi } from "./api";
 
@@ -96,11 +97,9 @@ function onGesture(): void {
   if (Engine.actx?.state !== "running" || !Engine._unlocked) Engine.resumeAudio(true);
 }
 
-/** Keeps the sound alive through what the platform does to it; the listeners come before those of elements. */
+/** Keeps the sound alive through what the platform does to it. */
 export function watchPage(): void {
-  for (const event of ["touchend", "pointerup", "click", "keydown"]) {
-    document.addEventListener(event, onGesture, { capture: true, passive: true });
-  }
+  firstInput.add({ id: "sound", events: ["touchend", "pointerup", "click", "keydown"], see: onGesture });
   document.addEventListener("visibilitychange", () => {
     if (!document.hidden) Engine.resumeAudio(false);
   });

@@ -75,6 +75,12 @@ test("a field keeps its keys, apart from a few and from Alt with a letter", () =
   expect(document.activeElement).toBe(document.body);
 });
 
+test("a field for long texts keeps Alt with letters too, when it says so", () => {
+  focused(util.h("textarea", { "data-own-alt": true }));
+  press("r", { altKey: true });
+  expect(ran).toEqual([]);
+});
+
 test("Alt shortcuts reach commands even from fields that keep all their keys", () => {
   const typed = vi.fn((event: Event) => event.stopPropagation());
   focused(util.h("textarea", { onkeydown: typed }));

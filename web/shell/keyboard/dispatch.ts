@@ -1,8 +1,9 @@
 import { App } from "../../core/app";
 import { OrderedList } from "../../core/ordered";
 import { reg } from "../../core/registry";
+import { firstInput, type InputEventName } from "../../ui/first-input";
 import { inOrder, isBusy } from "../../ui/input-order";
-import { OWN_ESCAPE } from "../../ui/modal";
+import { OWN_ALT, OWN_ESCAPE } from "../../ui/modal";
 import { type EscapeHandler, Keyboard, type KeyboardApi } from "./api";
 import { suppressBrowserKeys } from "./browser-keys";
 import { dialogOpen, isField, isTyping, leaveButton, leaveChosen, leaveFieldOnPress, unfocus } from "./focus";
@@ -17,6 +18,7 @@ const isHold = (id: string): boolean => !!reg.commands.get(id)?.hold;
 /** Alt with a letter or digit types nothing, so such a shortcut works inside fields too. AltGr does type. */
 function isAltShortcut(event: KeyboardEvent, combo: string): boolean {
   if (!event.altKey || event.ctrlKey || event.metaKey || event.getModifierState("AltGraph")) return false;
+  if ((event.target as Element).closest?.(`[${OWN_ALT}]`)) return false;
   return /^Alt\+(Shift\+)?[A-Z0-9]$/.test(combo) && Keyboard.resolve(combo) !== undefined;
 }
 
@@ -94,10 +96,16 @@ function passesField(event: KeyboardEvent, combo: string): boolean {
 
 function listen(): void {
   const capture = { capture: true };
-  window.addEventListener("keydown", suppressBrowserKeys, capture);
-  window.addEventListener("keyup", suppressBrowserKeys, capture);
-  window.addEventListener("keydown", record, capture);
-  for (const type of ["keydown", "keyup", "blur"] as const) window.addEventListener(type, trackAlt, capture);
+  const watch = <E extends Event>(
+    id: string,
+    order: number,
+    events: InputEventName[],
+    see: (event: E) => void,
+  ) => firstInput.add({ id, order, events, see: see as (event: Event) => void });
+  watch("browser-keys", 10, ["keydown", "keyup"], suppressBrowserKeys);
+  watch("key-recorder", 20, ["keydown"], record);
+  watch("alt-key", 30, ["keydown", "keyup", "blur"], trackAlt);
+  watch("pointer-place", 40, ["pointermove"], trackPointer);
   document.addEventListener(
     "keydown",
     (event) => pressAltInField(event) || pressSaveInField(event) || pressHold(event),
@@ -106,7 +114,6 @@ function listen(): void {
   document.addEventListener("keyup", releaseHold, capture);
   document.addEventListener("keydown", (event) => Keyboard.onKey(event));
   document.addEventListener("keyup", (event) => Keyboard.onKeyUp(event));
-  document.addEventListener("pointermove", trackPointer, { capture: true, passive: true });
   document.addEventListener("pointerdown", pressPointer, capture);
   document.addEventListener("change", leaveChosen);
   window.addEventListener("blur", () => Keyboard.endHold({ cancel: true }));

@@ -79,7 +79,7 @@ test("drawings become one that looks like them, with their strokes; one undo bri
 test("hidden drawings and those of another time are painted as well, without their mattes", () => {
   const late = drawing("#00ff00", { start: 5, dur: 2 });
   const hidden = drawing("#ff0000", { visible: false, pos: [30, 35], matte: { src: "L99", mode: "alpha" } });
-  const gone = drawing("#ffffff", { start: 1 });
+  const gone = drawing("#ffffff", { start: 1, dur: 3 });
   Anim.setKey(gone, "opacity", 0, 0);
   const merged = DrawingMerge.merge([late, hidden, gone])!;
   expect([merged.start, merged.dur, App.project.layers.length]).toEqual([0, 7, 1]);

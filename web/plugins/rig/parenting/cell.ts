@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Project } from "../../../model/project/api";
+import { firstInput } from "../../../ui/first-input";
 import { iconEl } from "../../../ui/icons";
 import type { ParentingApi } from "../parenting-api";
 import { Parenting } from "../parenting-api";
@@ -10,11 +11,13 @@ const { h } = util;
 
 /** A list's change event tells nothing of the modifier keys. */
 let shift = false;
-for (const type of ["keydown", "keyup"] as const) {
-  window.addEventListener(type, (event) => event.key === "Shift" && (shift = type === "keydown"), true);
-}
-window.addEventListener("blur", () => {
-  shift = false;
+firstInput.add({
+  id: "parent-list",
+  events: ["keydown", "keyup", "blur"],
+  see(event) {
+    const key = (event as KeyboardEvent).key === "Shift";
+    if (key || event.target === window) shift = key && event.type === "keydown";
+  },
 });
 
 const option = (layer: Layer, chosen: boolean) =>

@@ -6,6 +6,7 @@ import { timelineAt } from "../../../panels/timeline/focus";
 import { findKey, findKeys, refresh } from "../../../panels/timeline/keys/find";
 import { placedKeys } from "../../../panels/timeline/keys/places";
 import { selectAllSteps } from "../../../shell/commands/targets";
+import { firstInput } from "../../../ui/first-input";
 import { KeySel } from "./api";
 import { clip, copyKeys, cutKeys, duplicateKeys, hasClip, pasteKeys } from "./clipboard";
 import { marquee } from "./marquee";
@@ -91,7 +92,7 @@ function dropLostKeys(): void {
   if (kept.length < selectedKeys.length) App.state.selectedKeys = kept.map(({ key }) => key.id);
 }
 
-function notePress({ target }: PointerEvent): void {
+function notePress({ target }: Event): void {
   const row = (target as Element | null)?.closest?.(".tl-row.prop");
   onKeys = !!row && !!timelineAt(row);
 }
@@ -101,7 +102,7 @@ plugins.add({
   name: "Chọn nhiều keyframe",
   description: "Quét chọn, dời/co giãn nhóm, sao chép/dán, kiểu nội suy (F9).",
   init() {
-    window.addEventListener("pointerdown", notePress, true);
+    firstInput.add({ id: "keyframe-tools", events: ["pointerdown"], see: notePress });
     App.on("project:changed", dropLostKeys);
     // Delete, copy and cut mean what was selected last: other layers, and not the keyframes from before.
     App.on("selection:changed", () => {
