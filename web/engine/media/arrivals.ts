@@ -5,8 +5,12 @@ import { type IncomingMedium, Media, type MediaApi, type MediaArrivals } from ".
 
 /** Up to this size whole files are compared. */
 const WHOLE = 4_194_304;
-/** How much of both ends of larger ones is compared; reading whole films would take minutes. */
-const ENDS = 65_536;
+/**
+ * Of larger ones, so many pieces of this size all over the file: reading whole films would take minutes, and two
+ * recordings of equal length may well begin and end with the same silence.
+ */
+const PIECES = 32;
+const PIECE = 65_536;
 
 async function sameRange(a: Blob, b: Blob, from: number, to: number): Promise<boolean> {
   const [x, y] = await Promise.all([a, b].map((file) => file.slice(from, to).arrayBuffer()));
@@ -19,7 +23,11 @@ async function sameBytes(a: Blob, b: Blob): Promise<boolean> {
   if (size !== b.size) return false;
   try {
     if (size <= WHOLE) return await sameRange(a, b, 0, size);
-    return (await sameRange(a, b, 0, ENDS)) && (await sameRange(a, b, size - ENDS, size));
+    for (let i = 0; i < PIECES; i++) {
+      const from = Math.floor(((size - PIECE) * i) / (PIECES - 1));
+      if (!(await sameRange(a, b, from, from + PIECE))) return false;
+    }
+    return true;
   } catch {
     return false;
   }

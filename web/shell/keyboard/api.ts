@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { KeySpec } from "../../core/defs";
-import type { Ordered, OrderedList } from "../../core/ordered";
+import { type Ordered, OrderedList } from "../../core/ordered";
 
 /** The user's keys by command id. An empty list means that the command has no key. */
 export type KeyOverrides = Map<string, string[]>;
@@ -120,6 +120,9 @@ export interface KeyboardApi {
 export interface ShortcutsApi {
   open(): void;
 }
+
+/** Who may take Escape before the selection goes: the first that answers true. */
+export const escapeHandlers = new OrderedList<EscapeHandler>("Esc");
 
 declare module "../../core/app" {
   interface Namespaces {

@@ -1,10 +1,9 @@
 import { App } from "../../core/app";
-import { OrderedList } from "../../core/ordered";
 import { reg } from "../../core/registry";
 import { firstInput, type InputEventName } from "../../ui/first-input";
 import { inOrder, isBusy } from "../../ui/input-order";
 import { OWN_ALT, OWN_ESCAPE } from "../../ui/modal";
-import { type EscapeHandler, Keyboard, type KeyboardApi } from "./api";
+import { escapeHandlers, Keyboard, type KeyboardApi } from "./api";
 import { suppressBrowserKeys } from "./browser-keys";
 import { dialogOpen, isField, isTyping, leaveButton, leaveChosen, leaveFieldOnPress, unfocus } from "./focus";
 import { releasesHold, startHold, trackAlt, trackPointer } from "./hold";
@@ -124,7 +123,7 @@ let unnamed = 0;
 /** From key presses to commands. */
 export const dispatch = {
   recorder: null,
-  escapeHandlers: new OrderedList<EscapeHandler>("Esc"),
+  escapeHandlers,
   isTyping,
   unfocus,
 

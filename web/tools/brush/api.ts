@@ -3,7 +3,7 @@ import type { Bitmap } from "../../core/bitmap";
 import type { Box } from "../../core/box";
 import type { PressOwner, SchemaItem, ToolDef, ToolEvent } from "../../core/defs";
 import type { Point } from "../../core/geometry";
-import type { Ordered, OrderedList } from "../../core/ordered";
+import { type Ordered, OrderedList } from "../../core/ordered";
 import type { ViewerApi } from "../../core/ports";
 import type { LiveStroke } from "../../layers/drawing/api";
 import type { BrushParams, NumericParam, PressureCurve } from "./engine/params";
@@ -161,10 +161,12 @@ export interface BrushApi {
 
   /** The end of the last stroke, in pixels of that layer's bitmap. */
   lastEnd: { layerId: string; x: number; y: number } | null;
-  assistants: OrderedList<BrushAssistant>;
   makeTool(kind: BrushKind): Partial<ToolDef>;
   optionsFor(kind: BrushKind): SchemaItem[];
 }
+
+/** Helpers that may take over a press with the brush. */
+export const brushAssistants = new OrderedList<BrushAssistant>("Trợ giúp cọ");
 
 declare module "../../core/app" {
   interface Namespaces {

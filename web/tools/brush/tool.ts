@@ -1,14 +1,11 @@
 import { App } from "../../core/app";
 import type { PressOwner, ToolEvent } from "../../core/defs";
-import { OrderedList } from "../../core/ordered";
 import type { ViewerApi } from "../../core/ports";
 import { commands } from "../../core/registry";
 import { Renderer } from "../../engine/renderer/api";
 import { Draw } from "../../layers/drawing/api";
-import { Brush, type BrushApi, type BrushAssistant, type BrushKind, type HoldWish } from "./api";
+import { Brush, type BrushApi, type BrushKind, brushAssistants, type HoldWish } from "./api";
 import { Painter } from "./painter";
-
-const assistants = new OrderedList<BrushAssistant>("Trợ giúp cọ");
 
 /** The string between the pointer and the tip that lags behind it. */
 function drawString(ctx: CanvasRenderingContext2D, viewer: ViewerApi, { layer, stroke }: Painter): void {
@@ -60,7 +57,7 @@ function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
     helper = wish.take();
   };
   const waitFor = (press: ToolEvent) => {
-    const wish = assistants.first((one) => one.hold?.(press, kind));
+    const wish = brushAssistants.first((one) => one.hold?.(press, kind));
     if (!wish) return;
     const waiting: Hold = { press, wish, timer: setTimeout(() => takeOver(waiting), wish.ms) };
     hold = waiting;
@@ -82,7 +79,7 @@ function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
     onPointerDown(event) {
       if (event.button !== 0) return;
       discard();
-      helper = assistants.first((one) => one.press?.(event, kind));
+      helper = brushAssistants.first((one) => one.press?.(event, kind));
       const layer = helper ? null : Draw.activeLayer();
       if (!layer) return;
       painter = new Painter(kind, layer, event);
@@ -119,7 +116,7 @@ function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
     },
 
     drawOverlay(ctx, viewer) {
-      if (assistants.first((one) => one.draw?.(ctx, viewer, kind))) return;
+      if (brushAssistants.first((one) => one.draw?.(ctx, viewer, kind))) return;
       Draw.brushCursor(ctx, viewer, Brush.get(kind).size);
       if (painter) drawString(ctx, viewer, painter);
     },
@@ -173,7 +170,6 @@ function optionsFor(kind: BrushKind): ReturnType<BrushApi["optionsFor"]> {
 
 export const tool = {
   lastEnd: null,
-  assistants,
   makeTool,
   optionsFor,
 } satisfies Partial<BrushApi>;

@@ -1,5 +1,5 @@
 import type { PressOwner } from "../../../core/defs";
-import { Brush } from "../../../tools/brush/api";
+import { brushAssistants } from "../../../tools/brush/api";
 import { QuickDraw, type QuickDrawApi } from "./api";
 import { gestures } from "./gestures";
 import { switches } from "./layer-switches";
@@ -17,7 +17,7 @@ const owner: PressOwner = {
   end: () => QuickDraw.cancel(),
 };
 
-Brush.assistants.add({
+brushAssistants.add({
   id: "quick-draw",
   order: 10,
   press: (event, kind) => (QuickDraw.down(event, kind) ? owner : null),

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import { commands, menus } from "../../../core/registry";
-import { Keyboard } from "../../../shell/keyboard/api";
+import { escapeHandlers } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
 import { PixelSel } from "../selection-api";
 import { canPath } from "./tools/from-path";
@@ -128,19 +128,21 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
 for (const command of offers) commands.add({ category: "Vùng chọn", ...command });
 
 menus.add({ id: "select", label: "Vùng chọn", order: 42 });
-Keyboard.onEscape(
-  () => {
+escapeHandlers.add({
+  id: "selection-pen",
+  order: 20,
+  run: () => {
     const drawing = App.state.tool === "selpen" && PixelSel.penPath().pts.length > 0;
     if (drawing) PixelSel.penClear();
     return drawing;
   },
-  { id: "selection-pen", order: 20 },
-);
-Keyboard.onEscape(
-  () => {
+});
+escapeHandlers.add({
+  id: "pixel-selection",
+  order: 30,
+  run: () => {
     const selected = has();
     if (selected) PixelSel.clear();
     return selected;
   },
-  { id: "pixel-selection", order: 30 },
-);
+});

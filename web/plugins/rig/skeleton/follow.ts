@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import { deselectSteps } from "../../../shell/commands/targets";
-import { Keyboard } from "../../../shell/keyboard/api";
+import { escapeHandlers } from "../../../shell/keyboard/api";
 import { Skeleton } from "../skeleton-api";
 import { clearBones, syncDrawTarget } from "./editing/selection";
 import { chosenSkel } from "./figure/find";
@@ -16,7 +16,7 @@ function leave(): boolean {
   return true;
 }
 
-Keyboard.onEscape(leave, { id: "skeleton", order: 40 });
+escapeHandlers.add({ id: "skeleton", order: 40, run: leave });
 deselectSteps.add({
   id: "bones",
   order: 5,

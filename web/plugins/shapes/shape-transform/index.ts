@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import { plugins } from "../../../core/registry";
 import { Viewer } from "../../../panels/viewer/api";
 import { deselectSteps } from "../../../shell/commands/targets";
-import { Keyboard } from "../../../shell/keyboard/api";
+import { escapeHandlers } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
 import { ShapeXf, type ShapeXfApi } from "../shape-transform-api";
 import { boxes, groupOf } from "./box";
@@ -69,7 +69,7 @@ App.on("selection:changed", follow);
 App.on("project:changed", ({ restored, reset, structure }) => {
   if (restored || reset || structure) follow();
 });
-Keyboard.onEscape(leave, { id: "shape-group", order: 60 });
+escapeHandlers.add({ id: "shape-group", order: 60, run: leave });
 deselectSteps.add({ id: "shape-group", order: 20, run: () => void ShapeXf.clear() });
 plugins.add({
   id: "shape-transform",

@@ -17,7 +17,7 @@ import {
 } from "../../../../model/path/bezier";
 import { Project } from "../../../../model/project/api";
 import { Viewer } from "../../../../panels/viewer/api";
-import { Keyboard } from "../../../../shell/keyboard/api";
+import { escapeHandlers } from "../../../../shell/keyboard/api";
 import { changedOnCanvas, endStep, now } from "../../../../tools/edited-layers";
 import { type EditablePath, Masks } from "../../masks-api";
 import type { PathHit } from "../edit/hit";
@@ -281,4 +281,4 @@ commands.add({
   when: isPen,
   run: finishDrawing,
 });
-Keyboard.onEscape(() => isPen() && finishDrawing(), { id: "pen", order: 10 });
+escapeHandlers.add({ id: "pen", order: 10, run: () => isPen() && finishDrawing() });
