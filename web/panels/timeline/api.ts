@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { PanelInstance } from "../../core/defs";
 import type { EventName, Payload } from "../../core/events";
 import { type Ordered, OrderedList } from "../../core/ordered";
-import type { Layer } from "../../core/records";
+import type { Keyframe, Layer } from "../../core/records";
 import type { TimeMode } from "../../core/util/time";
 import type { Row } from "../../model/tracks/api";
 import type { DragFollower } from "../../ui/drag";
@@ -250,6 +250,13 @@ export interface ClipLanes extends Ordered {
   lanes(context: ClipLaneContext): Lane[];
 }
 export const clipLanes = new OrderedList<ClipLanes>("Timeline");
+
+/** Keeps keyframes out of the lanes, such as those of a motion that is shown as one bar. */
+export interface KeyFilter extends Ordered {
+  hides(key: Keyframe, layer: Layer): boolean;
+}
+
+export const keyFilters = new OrderedList<KeyFilter>("Timeline");
 
 /** The stretch of a clip bar, in pixels from its left end, that is in or near the visible part. */
 export interface BarPart {

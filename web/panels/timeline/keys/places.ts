@@ -2,10 +2,15 @@ import { App } from "../../../core/app";
 import type { Keyframe, Layer } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
-import type { TimelineView } from "../api";
+import { keyFilters, type TimelineView } from "../api";
 
 /** The keyframes that a lane shows. */
-export const shownKeys = (layer: Layer, prop: string): Keyframe[] => Anim.sorted(layer, prop);
+export function shownKeys(layer: Layer, prop: string): Keyframe[] {
+  const keys = Anim.sorted(layer, prop);
+  const filters = keyFilters.sorted();
+  if (!filters.length) return keys;
+  return keys.filter((key) => !filters.some((filter) => filter.hides(key, layer)));
+}
 
 /** Where the mark of a keyframe stands in the timeline's content, in pixels from the content's corner. */
 export interface PlacedKey {
