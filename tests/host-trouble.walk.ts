@@ -49,6 +49,16 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     },
   );
 
+  it("keeps the last change when all processes end at once", async () => {
+    await edit("không ai kịp lưu");
+    await until(() => app.run("return !App.state.dirty"));
+    for (const pid of app.processes()) process.kill(pid, "SIGKILL");
+    await until(() => app.browserGone());
+    await app.ended();
+    app.start();
+    expect(await reopened()).toBe("không ai kịp lưu");
+  });
+
   it("saves and loads again after the browser's network process has been replaced", async () => {
     const path = join(app.home, "phim.kivrel");
     app.answerDialog(path);

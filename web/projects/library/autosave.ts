@@ -13,9 +13,9 @@ import { pictured } from "./thumb";
  * made, as far as storing leaves the hand in peace: it gets this share of the time.
  */
 const SHARE = 0.03;
-const SOON = 150;
+const SOON = 50;
 /** Between a change and its storing, however dear that is. */
-const LONGEST = 5000;
+const LONGEST = 4000;
 /** A stroke that ends with an older one still waiting is stored at once: the next may begin within a moment. */
 const PATIENT = 1000;
 /** For a card whose picture was not ready. */

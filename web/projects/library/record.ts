@@ -24,7 +24,7 @@ export interface Snapshot {
   thumb: string | null;
 }
 
-export function takeSnapshot(): Snapshot {
+export function takeSnapshot(thumb: string | null): Snapshot {
   const { replaced } = session;
   session.replaced = new Set();
   const media = Media.toJSON(true).map((meta) => {
@@ -34,7 +34,7 @@ export function takeSnapshot(): Snapshot {
   const layers = Project.allLayers().length;
   const { revision } = App.state;
   const json = Project.toJSON();
-  return { revision, json, media, pictures: takePictures(json), replaced, layers, thumb: Projects.thumb() };
+  return { revision, json, media, pictures: takePictures(json), replaced, layers, thumb };
 }
 
 /** Another window has changed or removed the record since this one read it. */

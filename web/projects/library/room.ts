@@ -41,16 +41,18 @@ function remindOfFile({ persisted }: StorageFigures): void {
 
 let checked = 0;
 
-async function check(): Promise<void> {
-  if (!Projects.enabled() || Date.now() - checked < SELDOM) return;
+/** `now`: also when it was looked at just before. */
+async function check(now = false): Promise<void> {
+  if (!Projects.enabled() || (!now && Date.now() - checked < SELDOM)) return;
   checked = Date.now();
   const figures = await Projects.storage();
   tellShortage(figures);
   if (Projects.current) remindOfFile(figures);
 }
 
-const quietly = () => void check().catch((error) => console.warn("[Thư viện dự án]", error));
+export const checkRoom = (now = false) =>
+  void check(now).catch((error) => console.warn("[Thư viện dự án]", error));
 
-App.on("projects:saved", quietly);
+App.on("projects:saved", () => checkRoom());
 App.on("project:saved", () => reminder?.close());
-startSteps.add({ id: "storage-room", order: 40, run: quietly });
+startSteps.add({ id: "storage-room", order: 40, run: () => checkRoom() });

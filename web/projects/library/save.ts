@@ -5,6 +5,7 @@ import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { type LibraryProjectMeta, Projects } from "./api";
 import { RecordChanged, type Snapshot, takeSnapshot, writeRecord } from "./record";
+import { checkRoom } from "./room";
 import { isEmpty, isStored, remember, session } from "./session";
 import { newProjectId } from "./store";
 
@@ -95,18 +96,22 @@ function recover(): void {
 
 function tell(error: unknown): void {
   console.warn("[Thư viện dự án]", error);
+  checkRoom(true);
   if (Projects._warned) return;
   Projects._warned = true;
   const text = `Không tự lưu được dự án: ${reasonOf(error)} — hãy Lưu (Ctrl+S) ra tệp .svl.`;
   UI.toast(text, "error");
 }
 
-async function store(): Promise<boolean> {
+async function store(force: boolean): Promise<boolean> {
   await App.ProjectFile.settled();
   if (!canSave()) return false;
+  // It takes longer than all the rest, so that a quick save goes without.
+  const thumb = force || !session.known?.thumb ? Projects.thumb() : null;
   const begun = performance.now();
-  const shot = takeSnapshot();
+  const shot = takeSnapshot(thumb);
   session.cost = performance.now() - begun;
+
   Projects.current ??= newProjectId();
   const target: Target = { id: Projects.current, known: session.known };
   try {
@@ -129,7 +134,7 @@ export const saving = {
     if (running) return ((await running) && isStored()) || Projects.save(force);
     if (!canSave() || (!Projects.current && isEmpty())) return false;
     if (!force && Projects.current && isStored()) return true;
-    running = store().finally(() => {
+    running = store(force).finally(() => {
       running = null;
     });
     return running;
