@@ -89,3 +89,13 @@ test("a script without end and one that reaches for the page leave the editor us
   await driver.page.locator(".expr-templates").selectOption({ label: "Nhấp nháy" });
   expect(await values("opacity", 0, 0.2, 0.4)).toEqual([0, 100, 0]);
 });
+
+test("asked for in the timeline, the editor of another layer comes on show", async () => {
+  await addLayer();
+  await driver.click(".tl-row .tl-ib");
+  await driver.eval(() => window.App.setSelection([]));
+  await driver.page.keyboard.down("Alt");
+  await driver.click('.tl-row.prop:has-text("Xoay") .tl-ib');
+  await driver.page.keyboard.up("Alt");
+  await driver.page.locator(".expr-text:focus").waitFor();
+});

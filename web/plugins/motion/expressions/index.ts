@@ -3,6 +3,7 @@ import { plugins } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import type { ExprApi } from "../../../panels/properties/api";
+import { UI } from "../../../ui/api";
 import { editor, focusEditor } from "./editor";
 import { expressionOf, isOpen, toggle } from "./edits";
 import { errorOf } from "./errors";
@@ -14,9 +15,14 @@ Anim.exprEval = finalValue;
 
 const LOOKS = { none: "Chưa có", off: "Đang tắt", on: "Đang bật" };
 
+/** From the timeline an editor may be asked for whose layer the Properties panel doesn't show: it comes on show. */
 function open(layerId: string, prop: string): void {
-  toggle(layerId, prop);
-  if (isOpen(layerId, prop)) focusEditor(layerId, prop);
+  const away = App.getLayer(layerId) && App.getSelectedLayer()?.id !== layerId;
+  if (away) App.setSelection([layerId]);
+  if (!away || !isOpen(layerId, prop)) toggle(layerId, prop);
+  if (!isOpen(layerId, prop)) return;
+  UI.activatePanel("properties");
+  focusEditor(layerId, prop);
 }
 
 const Expr: ExprApi = {
