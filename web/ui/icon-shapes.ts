@@ -75,6 +75,7 @@ export const icons: Record<string, string> = {
   loop: '<path d="M4 11v-1a4 4 0 0 1 4-4h12M17 3l3 3-3 3M20 13v1a4 4 0 0 1-4 4H4M7 15l-3 3 3 3"/>',
   star: '<path d="M12 3.2L14.5 9.4L21.1 9.8L16 14.1L17.6 20.6L12 17L6.4 20.6L8 14.1L2.9 9.8L9.5 9.4z"/>',
   layers: '<path d="M12 4l9 5-9 5-9-5zM3 14.5l9 5 9-5"/>',
+  wave: '<path d="M2.5 12H6l2-6 3.5 13L15 8l2 6 1.5-2h3"/>',
   expr: '<path d="M5 9h14M5 15h14"/>',
 };
 

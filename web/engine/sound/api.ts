@@ -18,8 +18,20 @@ export interface MediaSoundApi {
   /** What drawings of a medium's sound are made from; null while it is being read, which the first call begins. */
   peaks(item: MediaItem | null | undefined): MediaPeaks | NoSound | null;
   whenPeaks(item: MediaItem): Promise<MediaPeaks | NoSound>;
+  /**
+   * How loud the sound of a medium is in each frame. At the frame rate of the film this costs nothing more than the
+   * peaks; at another one the file is read again.
+   */
+  levels(item: MediaItem, fps: number): Promise<SoundLevels | NoSound>;
   /** How many media have been read for their peaks. */
   readonly reads: number;
+}
+
+/** The mean square of the samples, frame by frame, of the first two channels or the only one. */
+export interface SoundLevels {
+  fps: number;
+  duration: number;
+  channels: readonly Float32Array[];
 }
 
 /** The medium has no sound, or none that can be read. */

@@ -1,7 +1,8 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import { Media, type MediaPeaks } from "../media/api";
-import { MediaSound, type MediaSoundApi, type NoSound } from "./api";
+import { MediaSound, type MediaSoundApi, type NoSound, type SoundLevels, type SoundPiece } from "./api";
+import { LevelGatherer } from "./levels";
 import { PeakGatherer } from "./peaks";
 import { reading } from "./read";
 import { whole } from "./whole";
@@ -11,6 +12,7 @@ interface Reading {
   url?: string;
   done: Promise<MediaPeaks | NoSound>;
   result?: MediaPeaks | NoSound;
+  levels: Map<number, SoundLevels | NoSound>;
   /** Ends it when the file is no longer of interest: the next ones wait. */
   end: AbortController;
 }
@@ -20,24 +22,41 @@ const readings = new Map<string, Reading>();
 let queue: Promise<unknown> = Promise.resolve();
 let reads = 0;
 
-async function gather(item: MediaItem, signal: AbortSignal): Promise<MediaPeaks | NoSound> {
-  if (signal.aborted || Media.get(item.id) !== item) return { none: true };
-  const gatherer = new PeakGatherer();
+async function readAll(
+  item: MediaItem,
+  use: (piece: SoundPiece) => void,
+  signal: AbortSignal,
+): Promise<boolean> {
+  if (signal.aborted || Media.get(item.id) !== item) return false;
   reads++;
-  const found = await MediaSound.read(item, gatherer.add, signal).catch((error) => {
+  return MediaSound.read(item, use, signal).catch((error) => {
     console.warn(`[Sóng âm] ${item.name}:`, error);
     return false;
   });
-  const peaks = gatherer.result();
-  return found && peaks.n ? peaks : { none: true };
+}
+
+async function gather(
+  item: MediaItem,
+  { end, levels }: Omit<Reading, "done">,
+): Promise<MediaPeaks | NoSound> {
+  const peaks = new PeakGatherer();
+  const level = new LevelGatherer(App.util.fpsOf());
+  const add = (piece: SoundPiece) => {
+    peaks.add(piece);
+    level.add(piece);
+  };
+  const found = await readAll(item, add, end.signal);
+  const result = peaks.result();
+  if (!found || !result.n) return { none: true };
+  levels.set(level.fps, level.result());
+  return result;
 }
 
 function begin(item: MediaItem): Reading {
-  const end = new AbortController();
-  const done = queue.then(() => gather(item, end.signal));
-  const reading: Reading = { url: item.url, done, end };
+  const file = { url: item.url, end: new AbortController(), levels: new Map() };
+  const reading: Reading = { ...file, done: queue.then(() => gather(item, file)) };
   readings.set(item.id, reading);
-  queue = done.then((result) => {
+  queue = reading.done.then((result) => {
     if (readings.get(item.id) !== reading) return;
     reading.result = result;
     if ("peaks" in result) item.peaks = result;
@@ -64,6 +83,17 @@ const members: MediaSoundApi = {
   },
 
   whenPeaks: (item) => readingOf(item).done,
+
+  async levels(item, fps) {
+    const { done, end, levels } = readingOf(item);
+    const peaks = await done;
+    const known = "none" in peaks ? peaks : levels.get(fps);
+    if (known) return known;
+    const level = new LevelGatherer(fps);
+    const found = (await readAll(item, level.add, end.signal)) ? level.result() : { none: true as const };
+    levels.set(fps, found);
+    return found;
+  },
 
   get reads() {
     return reads;

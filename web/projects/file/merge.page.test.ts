@@ -123,7 +123,7 @@ test("every reference follows its layer, and one whose target did not come along
     {
       id: "L6",
       motion: { on: true, src: { layerId: "L9" } },
-      links: [{ amp: "L1" }, { amp: "L9" }, { prop: "x" }],
+      links: [{ amp: "L1" }, { amp: "L9" }, { prop: "x" }] as never,
     },
     {
       id: "L7",

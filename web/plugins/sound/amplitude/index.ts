@@ -1,1 +1,37 @@
+/** Sounds as numbers that pictures follow. */
+import { App } from "../../../core/app";
+import { stateModifiers } from "../../../core/registry";
+import { Amplitude, type AmplitudeApi } from "../amplitude-api";
+import { choosing } from "./choices";
+import { converting } from "./convert";
+import { sliderKeys } from "./keys";
+import { addLanes } from "./lanes";
+import { levels } from "./level";
+import { changedBy, follow, linking } from "./links";
+import { prefs } from "./prefs";
+import "./dialog";
+import "./key-commands";
+import "./layer-type";
+import "./link-section";
 import "./refs";
+
+const members: AmplitudeApi = { ...levels, ...converting, ...prefs, ...sliderKeys, ...linking, ...choosing };
+Object.assign(Amplitude, members);
+
+stateModifiers.add({ id: "amplitude-links", order: 10, run: follow, changes: changedBy });
+
+App.Puppet?.pinSources.add({
+  id: "sound",
+  order: 30,
+  at(layer, pin, t, value) {
+    if (!layer.links) return null;
+    const [x, y] = value();
+    return [
+      x + Amplitude.linkOffset(layer, `pinX:${pin.id}`, t),
+      y + Amplitude.linkOffset(layer, `pinY:${pin.id}`, t),
+    ];
+  },
+});
+
+// The lanes are another feature, which loads later or not at all.
+App.once("app:ready", addLanes);

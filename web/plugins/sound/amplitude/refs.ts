@@ -1,11 +1,5 @@
 import { refs } from "../../../model/refs";
-
-declare module "../../../core/records" {
-  interface Layer {
-    /** Properties that follow the sound of an amplitude layer. */
-    links?: { prop?: string; amp?: string }[];
-  }
-}
+import { dataOf, isAmplitude } from "./data";
 
 refs.add({
   id: "amplitude-links",
@@ -17,5 +11,14 @@ refs.add({
       if (amp) link.amp = amp;
       return Boolean(amp);
     });
+  },
+});
+
+/** The layer that was measured, for the waveform of its sound. It may be anywhere, or gone. */
+refs.add({
+  id: "amplitude-source",
+  visit(layer, ref) {
+    const data = dataOf(layer);
+    if (isAmplitude(layer) && data.srcId) data.srcId = ref("layer", data.srcId, "anywhere") ?? undefined;
   },
 });

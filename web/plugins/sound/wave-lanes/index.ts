@@ -9,7 +9,7 @@ import { Project } from "../../../model/project/api";
 import { hostedComp } from "../../../model/project/nesting";
 import { type Row, Tracks } from "../../../model/tracks/api";
 import { headCells, rowLanes, scheduleTimelines } from "../../../panels/timeline/api";
-import { type WaveKind, WaveX, type WaveXApi } from "./api";
+import { type WaveKind, WaveX, type WaveXApi } from "../wave-lanes-api";
 import { lane, wholeLane } from "./lane";
 import { canvasOf } from "./picture";
 
@@ -79,8 +79,6 @@ WaveX.kinds.add({
   timeAt: (layer, t) => App.mediaTimeAt(layer, t),
   gainAt: (layer, t) => (layer.muted ? 0 : (App.Volume?.gainOf(layer, t) ?? 1)),
 });
-
-App.registerIcon("wave", '<path d="M2.5 12H6l2-6 3.5 13L15 8l2 6 1.5-2h3"/>');
 
 const stateOf = (row: Row) => (WaveX.canRow(row) ? String(WaveX.rowOpen(row)) : "");
 

@@ -3,7 +3,7 @@ import { util } from "../../../core/util";
 import type { Row } from "../../../model/tracks/api";
 import type { Lane, LaneContext } from "../../../panels/timeline/api";
 import { iconEl } from "../../../ui/icons";
-import { WaveX } from "./api";
+import { WaveX } from "../wave-lanes-api";
 import { pictureFor } from "./picture";
 import "./lanes.css";
 

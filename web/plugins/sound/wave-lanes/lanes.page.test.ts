@@ -12,7 +12,7 @@ import { colors } from "../volume/colors";
 import { gain } from "../volume/gain";
 import { wave } from "../volume/wave";
 import { Volume } from "../volume-api";
-import { WaveX } from "./api";
+import { WaveX } from "../wave-lanes-api";
 import "./index";
 
 Object.assign(Volume, gain, colors, wave);

@@ -4,7 +4,7 @@ import type { MediaPeaks } from "../../../engine/media/api";
 import { MediaSound } from "../../../engine/sound/api";
 import { soundLooks } from "../../../engine/sound/looks";
 import { envelope } from "../../../engine/sound/peaks";
-import { type WaveKind, WaveX } from "./api";
+import { type WaveKind, WaveX } from "../wave-lanes-api";
 
 /** Browsers draw no wider pictures reliably. */
 const WIDEST = 16_000;

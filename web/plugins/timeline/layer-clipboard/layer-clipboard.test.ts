@@ -7,7 +7,7 @@ import { clip, items, toast } from "../../../model/test-kit";
 import { LayerClip, type PasteOptions } from "./api";
 import ".";
 import "../../rig/skeleton/refs";
-import "../../sound/amplitude";
+import "../../sound/amplitude/refs";
 
 App.UI.toast = toast;
 App.registerLayerType({ id: "amplitude", label: "Âm" });

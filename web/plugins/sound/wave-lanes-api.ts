@@ -1,9 +1,9 @@
-import { App } from "../../../core/app";
-import type { Ordered, OrderedList } from "../../../core/ordered";
-import type { Layer, MediaItem } from "../../../core/records";
-import type { MediaPeaks } from "../../../engine/media/api";
-import type { NoSound } from "../../../engine/sound/api";
-import type { Row } from "../../../model/tracks/api";
+import { App } from "../../core/app";
+import type { Ordered, OrderedList } from "../../core/ordered";
+import type { Layer, MediaItem } from "../../core/records";
+import type { MediaPeaks } from "../../engine/media/api";
+import type { NoSound } from "../../engine/sound/api";
+import type { Row } from "../../model/tracks/api";
 
 /** What the lane of a clip shows: the first kind that fits. Amplitude 10, sound 20, links to amplitudes 30. */
 export interface WaveKind extends Ordered {
@@ -43,13 +43,13 @@ export interface WaveXApi {
   button(row: Row): HTMLElement | null;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     WaveX?: WaveXApi;
   }
 }
 
-declare module "../../../core/records" {
+declare module "../../core/records" {
   interface Layer {
     /** The clip's waveform lane is open. */
     wavex?: boolean;
@@ -61,7 +61,7 @@ declare module "../../../core/records" {
   }
 }
 
-declare module "../../../core/events" {
+declare module "../../core/events" {
   interface Events {
     "wavex:toggled": { row: string; open: boolean };
   }

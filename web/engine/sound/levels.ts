@@ -1,0 +1,53 @@
+import type { SoundLevels, SoundPiece } from "./api";
+
+/** Frames are cut where they would be at this rate, whatever the rate of the sound. */
+const RATE = 44_100;
+const CHANNELS = 2;
+const ROUNDING = 1e-6;
+
+/** Gathers how loud each frame is in the first two channels of a sound whose length nobody knows yet. */
+export class LevelGatherer {
+  /** The energy of the frames, for each channel. */
+  readonly #energy: number[][] = Array.from({ length: CHANNELS }, () => []);
+  #end = 0;
+  #channels = 1;
+
+  constructor(readonly fps: number) {}
+
+  /** The second at which a frame begins. */
+  #start = (frame: number): number => Math.floor((frame / this.fps) * RATE) / RATE;
+
+  readonly add = ({ t, rate, channels }: SoundPiece): void => {
+    const length = channels[0]?.length ?? 0;
+    this.#end = Math.max(this.#end, t + length / rate);
+    this.#channels = Math.max(this.#channels, Math.min(CHANNELS, channels.length));
+    let from = Math.max(0, Math.ceil(-t * rate - ROUNDING));
+    for (let frame = Math.max(0, Math.floor((t + from / rate) * this.fps) - 1); from < length; frame++) {
+      const to = Math.min(length, Math.ceil((this.#start(frame + 1) - t) * rate - ROUNDING));
+      if (to <= from) continue;
+      for (const [i, energy] of this.#energy.entries()) {
+        const samples = channels[i];
+        if (samples) energy[frame] = (energy[frame] ?? 0) + squares(samples, from, to) / rate;
+      }
+      from = to;
+    }
+  };
+
+  result(): SoundLevels {
+    const count = Math.max(1, Math.ceil(this.#end * this.fps - ROUNDING));
+    const seconds = Float64Array.from(
+      { length: count },
+      (_, i) => Math.min(this.#end, this.#start(i + 1)) - this.#start(i),
+    );
+    const channels = this.#energy
+      .slice(0, this.#channels)
+      .map((energy) => Float32Array.from(seconds, (time, i) => (time > 0 ? (energy[i] ?? 0) / time : 0)));
+    return { fps: this.fps, duration: this.#end, channels };
+  }
+}
+
+function squares(samples: Float32Array, from: number, to: number): number {
+  let sum = 0;
+  for (let i = from; i < to; i++) sum += samples[i]! * samples[i]!;
+  return sum;
+}

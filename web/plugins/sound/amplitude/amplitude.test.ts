@@ -1,0 +1,204 @@
+import { beforeEach, expect, test } from "vitest";
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { layerTypes } from "../../../core/registry";
+import "../../../engine/renderer";
+import { Renderer } from "../../../engine/renderer/api";
+import { LevelGatherer } from "../../../engine/sound/levels";
+import { Anim } from "../../../model/anim/api";
+import { Project } from "../../../model/project/api";
+import { clip, toast } from "../../../model/test-kit";
+import { UI } from "../../../ui/api";
+import { Amplitude, type AmplitudeLink } from "../amplitude-api";
+import { choosing } from "./choices";
+import { decode, encode } from "./data";
+import { sliderKeys, thinned } from "./keys";
+import { levels } from "./level";
+import { follow, linking } from "./links";
+import { measure } from "./measure";
+import { prefs } from "./prefs";
+
+App.Renderer = Renderer;
+Object.assign(UI, { toast });
+App.TimelineSync = { instances: () => [] } as never;
+layerTypes.add({ id: "amplitude" });
+Object.assign(Amplitude, levels, linking, sliderKeys, prefs, choosing);
+
+beforeEach(() => Project.newProject());
+
+/** An amplitude layer whose level is `bytes`, one for each frame of 30 a second. */
+const amplitude = (bytes: readonly number[], fields: Partial<Layer> = {}): Layer =>
+  clip({
+    type: "amplitude",
+    start: 0,
+    dur: bytes.length / 30,
+    data: { fps: 30, count: bytes.length, values: encode(Uint8Array.from(bytes)) },
+    ...fields,
+  });
+
+/** A tone for each amplitude, half a second long, on the left; the right channel has `right` times as much. */
+function tones(amplitudes: readonly number[], { rate = 44_100, right = 0, fps = 30, piece = 1000 } = {}) {
+  const gatherer = new LevelGatherer(fps);
+  const samples = Float32Array.from(
+    { length: (amplitudes.length * rate) / 2 },
+    (_, i) => amplitudes[Math.floor((2 * i) / rate)]! * (i % 2 ? 1 : -1),
+  );
+  for (let at = 0; at < samples.length; at += piece) {
+    const left = samples.slice(at, at + piece);
+    gatherer.add({ t: at / rate, rate, channels: right ? [left, left.map((one) => one * right)] : [left] });
+  }
+  return gatherer.result();
+}
+
+test.each([
+  { rate: 44_100, fps: 30 },
+  { rate: 48_000, fps: 24 },
+  { rate: 8000, fps: 25, piece: 77 },
+])("each frame has the energy of its own samples: %j", (options) => {
+  const { duration, channels } = tones([0.5, 0, 1], options);
+  expect([duration, channels.length, channels[0]!.length]).toEqual([1.5, 1, Math.ceil(1.5 * options.fps)]);
+  const half = options.fps / 2;
+  expect(channels[0]![0]).toBeCloseTo(0.25, 3);
+  expect(channels[0]![Math.ceil(half) + 1]).toBe(0);
+  expect(channels[0]!.at(-1)).toBeCloseTo(1, 3);
+});
+
+test("levels: channels, sensitivity, a slow fall, and silence", () => {
+  const sound = tones([0.5, 0.25], { right: 0.5 });
+  const at = (options: object, frame: number) =>
+    decode(measure(sound, { smooth: 0, ...options }).values)[frame];
+  expect([at({}, 0), at({}, 20), at({ gain: 0.5 }, 0), at({ gain: 9 }, 20)]).toEqual([255, 128, 128, 255]);
+  const [both, left, right] = (["both", "left", "right"] as const).map((channel) =>
+    measure(sound, { channel }),
+  );
+  expect([left!.values, right!.values]).toEqual([both!.values, both!.values]);
+  const falling = decode(measure(sound, { smooth: 200 }).values);
+  expect(falling[15]! - falling[16]!).toBeLessThan(40);
+  const silent = decode(measure(tones([0, 0])).values);
+  expect([silent.length, Math.max(...silent)]).toEqual([30, 0]);
+});
+
+test("the level at a time: between two frames, at the ends, outside the clip, with a damaged text", () => {
+  const layer = amplitude([0, 255, 51], { start: 1, dur: 9 });
+  const at = (t: number) => Amplitude.valueAt(layer, t);
+  expect([1, 1 + 0.5 / 30, 1 + 1 / 30, 9].map(at)).toEqual([0, expect.closeTo(0.5), expect.closeTo(1), 0.2]);
+  expect([0.9, 10].map(at)).toEqual([0, 0]);
+  expect(Amplitude.valueAt("L99", 1)).toBe(0);
+  expect(Amplitude.valueAt(amplitude([], { dur: 9, data: { values: "%%%" } }), 1)).toBe(0);
+});
+
+test("times go through nested compositions, through the layer that is being drawn", () => {
+  const child = Project.createComp({ name: "Miệng" });
+  const own = App.project.comp.id;
+  const first = clip({ type: "comp", data: { compId: child }, start: 2, srcOffset: 0.5, dur: 5 });
+  const second = clip({ type: "comp", data: { compId: child }, start: 10, dur: 5 });
+  expect(Amplitude.mapTime(child, own, 1)).toBe(2.5);
+  expect(Amplitude.mapTime(own, child, 3)).toBe(1.5);
+  expect([Amplitude.mapTime(own, own, 3), Amplitude.mapTime(Project.createComp(), own, 3)]).toEqual([3, 3]);
+  const seen = [first, second].map((layer) =>
+    Renderer.nest(layer, child, () => Amplitude.mapTime(child, own, 1)),
+  );
+  expect(seen).toEqual([2.5, 11]);
+});
+
+test("who follows a clip that was cut follows the piece on show", () => {
+  const layer = amplitude(Array(60).fill(255));
+  const mouth = clip();
+  const second = Project.split(layer, 1)!;
+  second.start = 5;
+  expect([0.5, 1.5, 5.5].map((t) => Amplitude.valueAt(layer.id, t, mouth))).toEqual([1, 0, 1]);
+});
+
+const link = (fields: Partial<AmplitudeLink>): AmplitudeLink => ({
+  prop: "scale",
+  amp: "",
+  min: 100,
+  max: 200,
+  thr: 0,
+  ...fields,
+});
+
+test.each([
+  [0.5, 102, 100],
+  [0.5, 191, 150],
+  [0.5, 255, 200],
+  [1.2, 255, 200],
+  [0, 51, 120],
+])("with threshold %s the level %s gives %s", (thr, byte, value) => {
+  const { id } = amplitude([byte], { dur: 5 });
+  expect(Amplitude.linkValue(link({ amp: id, thr }), 1, clip())).toBeCloseTo(value, 0);
+});
+
+test("links of a layer work together; one without an amplitude layer does nothing", () => {
+  const { id: amp } = amplitude([255], { dur: 5 });
+  const layer = clip({ pos: [50, 50] });
+  layer.links = [
+    link({ amp, max: 130 }),
+    link({ amp, max: 130 }),
+    link({ amp, prop: "posY", min: 0, max: -40 }),
+    link({ amp, prop: "rotation", min: 0, max: 15 }),
+    link({ amp, prop: "opacity", min: 0, max: 50 }),
+    link({ amp: "", prop: "posX", max: 900 }),
+    link({ amp, prop: "pinY:p1", min: 0, max: -30 }),
+    link({ amp, prop: "pinY:p1", min: 0, max: -3 }),
+  ];
+  const state = Renderer.layerState(layer, 1);
+  follow(layer, 1, state);
+  expect(state).toMatchObject({ scale: [169, 169], pos: [50, 10], rot: 15, opacity: 0.5 });
+  expect([Amplitude.linkOffset(layer, "pinY:p1", 1), Amplitude.linkOffset(layer, "pinX:p1", 1)]).toEqual([
+    -33, 0,
+  ]);
+  layer.links = [link({ amp: "L99", min: 50 })];
+  const gone = Renderer.layerState(layer, 1);
+  follow(layer, 1, gone);
+  expect(gone.scale).toEqual([50, 50]);
+});
+
+const points = (...values: number[]) => values.map((v, i) => ({ t: i / 10, v }));
+
+test("of a level only the points stay that its shape needs", () => {
+  expect(thinned(points(0, 0, 0, 50, 50), 0.5).map(({ t }) => t)).toEqual([0, 0.2, 0.3, 0.4]);
+  expect(thinned(points(...Array(50_000).fill(7)), 0.5)).toHaveLength(2);
+  expect(thinned(points(0, 10, 20, 30), 0.5)).toHaveLength(2);
+  expect(thinned(points(0, 1), 0.5)).toHaveLength(2);
+});
+
+test("slider keyframes begin where the trimmed clip does, and can be pasted onto numbers and pairs", () => {
+  const layer = amplitude([...Array(30).fill(0), ...Array(30).fill(255)], { start: 3, srcOffset: 1, dur: 1 });
+  const keys = Amplitude.makeKeys(layer);
+  expect(keys.map(({ t, v }) => [t, v])).toEqual([
+    [3, 100],
+    [expect.closeTo(3 + 29 / 30), 100],
+  ]);
+  const target = clip();
+  Amplitude.pasteKeys(points(20, 40), target, "scale", 1);
+  Amplitude.pasteKeys(points(20, 40), target, "rotation", 1);
+  expect(target.keys.scale!.map(({ t, v }) => [t, v])).toEqual([
+    [1, [20, 20]],
+    [1.1, [40, 40]],
+  ]);
+  expect(target.keys.rotation!.map(({ v }) => v)).toEqual([20, 40]);
+  expect(Amplitude.pasteKeys(points(20, 40), target, "nothing", 1)).toEqual([]);
+});
+
+test("the ordinary paste leaves slider keyframes to the selected property, and only those", () => {
+  const layer = amplitude([255]);
+  const target = clip();
+  const clipOf = (prop: string) => ({ t0: 0, items: [{ prop, t: 2, v: 30, interp: "linear" as const }] });
+  App.state.selectedProp = { layerId: target.id, prop: "scale" };
+  expect([
+    Amplitude.pasteFromKeyClip(clipOf("pos")),
+    Amplitude.pasteFromKeyClip(clipOf("ampSlider")),
+  ]).toEqual([false, true]);
+  expect(Anim.value(target, "scale", 0)).toEqual([30, 30]);
+  expect(toast).toHaveBeenLastCalledWith("Đã dán 1 keyframe biên độ vào Tỉ lệ");
+  App.state.selectedProp = { layerId: layer.id, prop: "ampSlider" };
+  expect(Amplitude.pasteFromKeyClip(clipOf("ampSlider"))).toBe(false);
+});
+
+test("without a store the defaults hold; each kind of target has its range", () => {
+  expect(Amplitude.keysPrefs.save({ smooth: -5, gain: Number.NaN })).toMatchObject({ smooth: 0, gain: 1 });
+  expect(Amplitude.linkPrefs.defaultsFor("posY")).toEqual({ min: 0, max: -40, thr: 0 });
+  expect(Amplitude.linkPrefs.defaultsFor("pinX:p9")).toEqual({ min: 0, max: -30, thr: 0 });
+  expect(Amplitude.linkPrefs.remember(link({ prop: "pinY:p1", amp: "L1" })).byProp).toHaveProperty("pinY");
+});

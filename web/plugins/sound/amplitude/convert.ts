@@ -1,0 +1,56 @@
+import { App } from "../../../core/app";
+import type { Layer, MediaItem } from "../../../core/records";
+import { Media } from "../../../engine/media/api";
+import { MediaSound, type NoSound, type SoundLevels } from "../../../engine/sound/api";
+import { LevelGatherer } from "../../../engine/sound/levels";
+import { Project } from "../../../model/project/api";
+import { Amplitude, type AmplitudeApi } from "../amplitude-api";
+import type { AmplitudeData } from "./data";
+import { measure } from "./measure";
+
+export const mediaOf = (layer: Layer): MediaItem | undefined => Media.get(layer.data.mediaId);
+
+/** The layer has a sound that can be measured. */
+export const sounds = (layer: Layer): boolean =>
+  Boolean(App.layerType(layer)?.hasAudio && layer.data.mediaId) && !layer.data.freeze;
+
+/** A file that is no medium of the project is read by itself. */
+async function levelsOf(file: Blob, fps: number): Promise<SoundLevels | NoSound> {
+  const url = URL.createObjectURL(file);
+  const gatherer = new LevelGatherer(fps);
+  try {
+    const found = await MediaSound.read({ url } as MediaItem, gatherer.add);
+    return found ? gatherer.result() : { none: true };
+  } finally {
+    URL.revokeObjectURL(url);
+  }
+}
+
+function add(source: Layer, data: AmplitudeData): Layer {
+  const place = App.getLayer(source.id) ? { aboveRow: source.row } : { index: 0 };
+  const layer = Project.addLayer("amplitude", { ...place, name: `Biên độ: ${source.name}`, data });
+  return Object.assign(layer, { start: source.start, dur: source.dur, srcOffset: source.srcOffset });
+}
+
+export const converting = {
+  async analyzeFile(file, options = {}) {
+    const fps = options.fps || App.project.comp.fps || 30;
+    const item = Media.list().find((one) => one.file === file);
+    const levels = await (item ? MediaSound.levels(item, fps) : levelsOf(file, fps));
+    if ("none" in levels) throw new Error("lỗi giải mã (tệp có thể không có âm thanh)");
+    return measure(levels, options);
+  },
+
+  async convert(given, options) {
+    const item = sounds(given) ? mediaOf(given) : undefined;
+    if (!item) throw new Error("Hãy chọn lớp âm thanh hoặc video");
+    if (!item.file) throw new Error("Thiếu tệp media - hãy nhập lại");
+    const measured = await Amplitude.analyzeFile(item.file, options);
+    // It may have been edited meanwhile, and undo replaces layers.
+    const source = App.getLayer(given.id) ?? given;
+    const { channel = "both", smooth = 80, gain } = options;
+    const origin = { srcName: source.name, srcId: source.id, mediaId: item.id };
+    const data = { ...measured, channel, smooth, gain: gain || 1, ...origin };
+    return App.edit("Chuyển âm thanh thành biên độ", () => add(source, data));
+  },
+} satisfies Partial<AmplitudeApi>;

@@ -1,0 +1,41 @@
+import type { Layer } from "../../../core/records";
+import { Project } from "../../../model/project/api";
+import type { Channel, Measured } from "../amplitude-api";
+
+/** What an amplitude layer keeps: its level, and where that comes from. */
+export interface AmplitudeData extends Measured {
+  channel?: Channel;
+  smooth?: number;
+  gain?: number;
+  srcName?: string;
+  srcId?: string;
+  mediaId?: string;
+}
+
+export const EMPTY: AmplitudeData = { fps: 30, count: 0, values: "", duration: 0 };
+
+export const isAmplitude = (layer: Layer | null | undefined): layer is Layer => layer?.type === "amplitude";
+
+export const dataOf = ({ data }: Layer) => data as Partial<AmplitudeData>;
+
+export const rateOf = (layer: Layer): number => Number(dataOf(layer).fps) || 30;
+
+const letters = (bytes: Uint8Array): string =>
+  Array.from(bytes, (byte) => String.fromCharCode(byte)).join("");
+
+export const encode = (bytes: Uint8Array): string => btoa(letters(bytes));
+
+/** A damaged text gives a layer that is silent. */
+export function decode(text: unknown): Uint8Array {
+  try {
+    return Uint8Array.from(atob(String(text ?? "")), (letter) => letter.charCodeAt(0));
+  } catch {
+    return new Uint8Array();
+  }
+}
+
+export function bytesOf(layer: Layer): Uint8Array {
+  if (!layer.rt?.vals) Project.ensureRt(layer);
+  layer.rt.vals ??= decode(dataOf(layer).values);
+  return layer.rt.vals;
+}

@@ -1,0 +1,75 @@
+import { App } from "../../../core/app";
+import type { Layer, MediaItem } from "../../../core/records";
+import { Media } from "../../../engine/media/api";
+import { Project } from "../../../model/project/api";
+import { Amplitude, type AmplitudeLink } from "../amplitude-api";
+import { sounds } from "./convert";
+import { dataOf, isAmplitude } from "./data";
+import { linksOf } from "./links";
+
+const EPS = 1e-6;
+
+/** The sound that an amplitude layer was made from: that of its source, of one with the same name, or the file itself. */
+function sourceMedia(layer: Layer | null): MediaItem | undefined {
+  if (!isAmplitude(layer)) return undefined;
+  const { srcId, srcName, mediaId } = dataOf(layer);
+  const source = App.findLayer(srcId);
+  const found =
+    source && sounds(source)
+      ? source
+      : Project.allLayers().find((one) => one.name === srcName && sounds(one));
+  return Media.get(found?.data.mediaId ?? mediaId);
+}
+
+/** The second of the file at a time of the amplitude layer's composition. */
+function secondAt({ start, dur, srcOffset = 0 }: Layer, t: number): number | null {
+  return t < start - EPS || t >= start + dur ? null : t - start + srcOffset;
+}
+
+const linkOf = (layer: Layer): AmplitudeLink => linksOf(layer)[0]!;
+const drivenBy = (layer: Layer): Layer | null => App.findLayer(linkOf(layer).amp);
+
+function labelOf(layer: Layer): string {
+  const { prop, min, max } = linkOf(layer);
+  return `Sóng nguồn + giá trị liên kết (${Amplitude.LINK_PROPS[prop]?.label ?? prop} ${min}→${max})`;
+}
+
+/** Sounds that drive pictures have their waves under the pictures, too. */
+export function addLanes(): void {
+  const kinds = App.WaveX?.kinds;
+  kinds?.add({
+    id: "amp",
+    order: 10,
+    fits: isAmplitude,
+    label: () => "Sóng nguồn + đường biên độ",
+    hint: "; đường cam = biên độ",
+    media: sourceMedia,
+    timeAt: secondAt,
+    curve: { color: "#ffa63a", at: (layer, t) => Amplitude.valueAt(layer, t) },
+    looks: (layer) => String(dataOf(layer).values?.length),
+  });
+  kinds?.add({
+    id: "link",
+    order: 30,
+    fits: (layer) => linksOf(layer).length > 0,
+    label: labelOf,
+    hint: "; đường vàng = giá trị liên kết (min → max)",
+    media: (layer) => sourceMedia(drivenBy(layer)),
+    timeAt(layer, t) {
+      const source = drivenBy(layer);
+      const [from, to] = [Project.compIdOf(layer), Project.compIdOf(source)];
+      return source && secondAt(source, Amplitude.mapTime(from, to, t));
+    },
+    curve: {
+      color: "#ffe066",
+      at(layer, t) {
+        const link = linkOf(layer);
+        return (Amplitude.linkValue(link, t, layer) - link.min) / (link.max - link.min || 1);
+      },
+    },
+    looks(layer) {
+      const { start, dur, srcOffset } = drivenBy(layer) ?? {};
+      return JSON.stringify([layer.links, start, dur, srcOffset]);
+    },
+  });
+}

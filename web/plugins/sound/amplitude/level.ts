@@ -1,0 +1,92 @@
+import { App } from "../../../core/app";
+import type { CompData, Layer } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
+import { pieceAt } from "../../../model/pieces";
+import { Project } from "../../../model/project/api";
+import { timeAround, timeInside } from "../../../model/project/within";
+import { Amplitude, type AmplitudeApi, type AmplitudeEntry } from "../amplitude-api";
+import { bytesOf, isAmplitude, rateOf } from "./data";
+
+const EPS = 1e-6;
+
+interface Found {
+  layer: Layer;
+  home: CompData;
+}
+
+/** Asked for many times in each frame. Most layers follow a sound that stands beside them. */
+function find(id: string): Found | null {
+  const layers = Renderer.curLayers();
+  const beside = layers.find((layer) => layer.id === id);
+  if (beside) return { layer: beside, home: { comp: Renderer.curComp(), layers } };
+  for (const home of App.project.comps.values()) {
+    const layer = home.layers.find((one) => one.id === id);
+    if (layer) return { layer, home };
+  }
+  return null;
+}
+
+function compOf(reader: Layer | string): string | undefined {
+  if (typeof reader === "string") return reader;
+  if (Renderer.curLayers().includes(reader)) return Renderer.curComp().id;
+  return find(reader.id)?.home.comp.id;
+}
+
+/**
+ * The layers through which the reader's composition is being drawn, from the amplitude's composition on: it may be shown
+ * several times, each time at another moment.
+ */
+function drawnPath(from: string, to: string): Layer[] | null {
+  const path: Layer[] = [];
+  let comp = from;
+  for (const { layer, compId } of Renderer.compStack.toReversed()) {
+    if (compId !== comp) return null;
+    path.unshift(layer);
+    comp = find(layer.id)?.home.comp.id ?? "";
+    if (comp === to) return path;
+  }
+  return null;
+}
+
+/** The byte at the frame and a part of the next one: the level moves without steps. */
+function levelIn(layer: Layer, t: number): number {
+  const bytes = bytesOf(layer);
+  const x = (t - layer.start + (layer.srcOffset || 0)) * rateOf(layer);
+  const i = Math.floor(x);
+  if (!bytes.length || i < 0) return 0;
+  if (i >= bytes.length - 1) return bytes.at(-1)! / 255;
+  return (bytes[i]! * (1 - (x - i)) + bytes[i + 1]! * (x - i)) / 255;
+}
+
+const entriesOf = ({ comp, layers }: CompData): AmplitudeEntry[] =>
+  layers
+    .filter(isAmplitude)
+    .map((layer) => ({ layer, id: layer.id, name: layer.name, compId: comp.id, compName: comp.name }));
+
+function list(): Layer[];
+function list(all: true): AmplitudeEntry[];
+function list(all?: true): Layer[] | AmplitudeEntry[] {
+  return all ? Project.allComps().flatMap(entriesOf) : App.project.layers.filter(isAmplitude);
+}
+
+export const levels = {
+  list,
+
+  valueAt(amplitude, t, reader) {
+    const id = typeof amplitude === "string" ? amplitude : amplitude?.id;
+    const found = id ? find(id) : null;
+    if (!found || !isAmplitude(found.layer)) return 0;
+    const { comp, layers } = found.home;
+    const time = reader ? Amplitude.mapTime(compOf(reader), comp.id, t) : t;
+    // Who names a clip that was cut means the piece on show.
+    const layer = typeof amplitude === "string" ? pieceAt(found.layer, time, layers) : found.layer;
+    return time < layer.start - EPS || time >= layer.start + layer.dur ? 0 : levelIn(layer, time);
+  },
+
+  mapTime(from, to, t) {
+    if (!from || !to || from === to) return t;
+    const around = drawnPath(from, to) ?? Project.compPath(to, from);
+    if (around?.length) return timeAround(around, t, Project.getCompData(to)!.comp.fps);
+    return timeInside(Project.compPath(from, to) ?? [], t);
+  },
+} satisfies Partial<AmplitudeApi>;

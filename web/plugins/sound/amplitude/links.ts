@@ -1,0 +1,39 @@
+import type { LayerState } from "../../../core/defs";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Amplitude, type AmplitudeApi, type AmplitudeLink } from "../amplitude-api";
+import { LINK_PROPS } from "./targets";
+
+/** The links that do something. A damaged file may hold anything there. */
+export const linksOf = ({ links }: Layer): AmplitudeLink[] =>
+  Array.isArray(links) ? links.filter((link) => link?.amp) : [];
+
+export const linking = {
+  LINK_PROPS,
+
+  linkValue({ amp, min, max, thr }, t, reader) {
+    const level = Amplitude.valueAt(amp, t, reader);
+    const threshold = util.clamp(Number(thr) || 0, 0, 0.99);
+    const open = level < threshold ? 0 : (level - threshold) / (1 - threshold);
+    return Number(min) + (Number(max) - Number(min)) * open;
+  },
+
+  linkOffset(layer, prop, t) {
+    if (!layer.links) return 0;
+    const own = linksOf(layer).filter((link) => link.prop === prop);
+    return own.reduce((sum, link) => sum + Amplitude.linkValue(link, t, layer), 0);
+  },
+} satisfies Partial<AmplitudeApi>;
+
+const targetsOf = (layer: Layer): AmplitudeLink[] =>
+  layer.links ? linksOf(layer).filter(({ prop }) => Object.hasOwn(LINK_PROPS, prop)) : [];
+
+/** What a layer's links change of it. */
+export const changedBy = (layer: Layer): (keyof LayerState)[] =>
+  targetsOf(layer).map(({ prop }) => LINK_PROPS[prop]!.changes);
+
+export function follow(layer: Layer, t: number, state: LayerState): void {
+  if (!layer.links) return;
+  for (const link of targetsOf(layer))
+    LINK_PROPS[link.prop]!.apply(state, Amplitude.linkValue(link, t, layer));
+}
