@@ -3,11 +3,11 @@ import type { CompData, Layer } from "../../../core/records";
 import { layerTypes } from "../../../core/registry";
 import { Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
+import { imageOf, imageReady, isLoaded } from "../../../layers/images";
 import { accessors } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { timeInside } from "../../../model/project/within";
 import { isSwitch, Switch, switchData } from "../switch-layer-api";
-import { imageOf, imageReady, isLoaded } from "./images";
 
 type Ctx = CanvasRenderingContext2D;
 

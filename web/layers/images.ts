@@ -1,16 +1,16 @@
-import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
-import { Media } from "../../../engine/media/api";
-import { Renderer } from "../../../engine/renderer/api";
+import { App } from "../core/app";
+import type { Layer } from "../core/records";
+import { Media } from "../engine/media/api";
+import { Renderer } from "../engine/renderer/api";
 
 interface LoadedImage {
   url: string;
   img: HTMLImageElement;
 }
 
-declare module "../../../core/records" {
+declare module "../core/records" {
   interface LayerRuntime {
-    /** The pictures of a switch layer that was made from files, by their media. */
+    /** The pictures of a layer that has several, by their media. */
     imgs?: Record<string, LoadedImage>;
   }
 }

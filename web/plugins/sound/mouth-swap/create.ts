@@ -1,0 +1,93 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Renderer } from "../../../engine/renderer/api";
+import { Project } from "../../../model/project/api";
+import { newId } from "../../../model/refs";
+import type { MouthPicture, MouthSwapData } from "../mouth-swap-api";
+
+/** What puts the new layer where the closed mouth is. */
+const PLACE = ["anchor", "pos", "scale", "rotation", "opacity"] as const;
+const LOWEST = 0.05;
+const HIGHEST = 0.95;
+/** From a half open mouth to an open one. */
+const WIDER = 2.4;
+
+export interface Mouths {
+  closed: Layer;
+  open: Layer;
+  mid?: Layer;
+}
+
+export interface MouthOptions extends Pick<MouthSwapData, "amp" | "thr"> {
+  /** The pictures that the layer was made of are no longer seen. */
+  hide: boolean;
+}
+
+interface Place {
+  x: number;
+  y: number;
+  scale: number;
+  turn: number;
+}
+
+/** The middle of a layer's picture in the frame around it. */
+function placeOf(layer: Layer): Place {
+  const [[ax, ay], [px, py]] = [layer.anchor, layer.pos] as [[number, number], [number, number]];
+  const scale = (layer.scale[0] ?? 100) / 100 || 1;
+  const turn = (layer.rotation * Math.PI) / 180;
+  const [cos, sin] = [Math.cos(turn) * scale, Math.sin(turn) * scale];
+  return { x: px - (cos * ax - sin * ay), y: py - (sin * ax + cos * ay), scale, turn };
+}
+
+/** How a picture lies in the frame of the closed mouth, which the new layer takes over. */
+function pictureOf(layer: Layer, closed: Layer): MouthPicture {
+  const [own, frame] = [placeOf(layer), placeOf(closed)];
+  const [x, y] = [(own.x - frame.x) / frame.scale, (own.y - frame.y) / frame.scale];
+  const [cos, sin] = [Math.cos(-frame.turn), Math.sin(-frame.turn)];
+  const k = own.scale / frame.scale;
+  return { mediaId: layer.data.mediaId!, dx: cos * x - sin * y || 0, dy: sin * x + cos * y || 0, k };
+}
+
+/** A mouth goes on hanging on the head that it belongs to. */
+function takePlace(layer: Layer, closed: Layer): void {
+  const { start, dur, flipH, flipV } = closed;
+  Object.assign(layer, { start, dur, parent: Renderer.parentOf(closed, start)?.id ?? null });
+  if (flipH) layer.flipH = flipH;
+  if (flipV) layer.flipV = flipV;
+  for (const prop of PLACE) {
+    Object.assign(layer, { [prop]: util.clone(closed[prop]) });
+    const keys = util.clone(closed.keys[prop] ?? []);
+    if (keys.length) layer.keys[prop] = keys.map((key) => ({ ...key, id: newId("k") }));
+  }
+}
+
+/** One layer in the place of two or three pictures, which it shows by turns. Runs inside an edit. */
+export function createMouth({ closed, open, mid }: Mouths, { amp, thr, hide }: MouthOptions): Layer {
+  const chosen = [closed, open, ...(mid ? [mid] : [])];
+  const index = Math.min(...chosen.map((layer) => App.project.layers.indexOf(layer)));
+  const first = Math.max(LOWEST, thr);
+  const data: MouthSwapData = {
+    closed: pictureOf(closed, closed),
+    mid: mid ? pictureOf(mid, closed) : null,
+    open: pictureOf(open, closed),
+    amp,
+    thr: first,
+    thr2: Math.min(HIGHEST, first * WIDER),
+  };
+  const layer = Project.addLayer("mouthswap", { name: `Miệng: ${closed.name}`, index, data });
+  takePlace(layer, closed);
+  if (hide) for (const one of chosen) one.visible = false;
+  return layer;
+}
+
+const OPEN = /open|mở|mo\b|\ba\b/i;
+const CLOSED = /clos|đóng|dong|ngậm|shut/i;
+
+/** Which picture is the open mouth and which the closed one, by their names. */
+export function guess(layers: readonly Layer[]): { closed: Layer; open: Layer } {
+  const named = (words: RegExp) => layers.find(({ name }) => words.test(name.normalize("NFC")));
+  const open = named(OPEN);
+  const closed = named(CLOSED) ?? layers.find((layer) => layer !== open)!;
+  return { closed, open: open && open !== closed ? open : layers.find((layer) => layer !== closed)! };
+}
