@@ -14,11 +14,22 @@ interface Found {
   home: CompData;
 }
 
-/** Asked for many times in each frame. Most layers follow a sound that stands beside them. */
+/** Where a layer was found last: it is asked for many times in each frame. */
+const places = new Map<string, number>();
+
+/** Most layers follow a sound that stands beside them. */
+function beside(layers: readonly Layer[], id: string): Layer | undefined {
+  const known = layers[places.get(id) ?? -1];
+  if (known?.id === id) return known;
+  const index = layers.findIndex((layer) => layer.id === id);
+  if (index >= 0) places.set(id, index);
+  return layers[index];
+}
+
 function find(id: string): Found | null {
   const layers = Renderer.curLayers();
-  const beside = layers.find((layer) => layer.id === id);
-  if (beside) return { layer: beside, home: { comp: Renderer.curComp(), layers } };
+  const layer = beside(layers, id);
+  if (layer) return { layer, home: { comp: Renderer.curComp(), layers } };
   for (const home of App.project.comps.values()) {
     const layer = home.layers.find((one) => one.id === id);
     if (layer) return { layer, home };
