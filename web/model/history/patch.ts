@@ -1,19 +1,48 @@
-import { type Bitmap, newBitmap, penOf, settle } from "../../core/bitmap";
+import { type Bitmap, penOf } from "../../core/bitmap";
 
 /** The side of a tile. */
 const SIDE = 64;
-/** Tiles side by side in the bitmap that holds them. */
-const ACROSS = 32;
 
-/** A changed tile, by its place in the patch, and where its pixels are held; without a place it is empty. */
+/** Pixels one after another; where many are alike, each is written once with how often it follows. */
+interface Pixels {
+  words: Uint32Array;
+  runs: boolean;
+}
+
+/** A changed tile, by its place in the patch, and the pixels that aren't in the bitmap now; null: it is empty there. */
 interface Tile {
   x: number;
   y: number;
-  slot: number | null;
+  w: number;
+  h: number;
+  held: Pixels | null;
 }
 
-const wordsOf = (pen: ReturnType<typeof penOf>, x: number, y: number, w: number, h: number): Uint32Array =>
-  new Uint32Array(pen.getImageData(x, y, w, h).data.buffer);
+type Place = Readonly<Record<"x" | "y" | "w" | "h", number>>;
+
+const read = (source: Bitmap, x: number, y: number, w: number, h: number): Uint32Array =>
+  new Uint32Array(penOf(source).getImageData(x, y, w, h).data.buffer);
+
+/** Painted areas are mostly flat: that makes them many times smaller. */
+function packed(words: Uint32Array): Pixels | null {
+  const runs: number[] = [];
+  for (let i = 0; i < words.length; ) {
+    const from = i;
+    while (i < words.length && words[i] === words[from]) i++;
+    runs.push(i - from, words[from]!);
+    if (runs.length >= words.length) return { words, runs: false };
+  }
+  return runs.length === 2 && !runs[1] ? null : { words: Uint32Array.from(runs), runs: true };
+}
+
+function unpacked({ words, runs }: Pixels, into: Uint32Array): void {
+  if (!runs) {
+    into.set(words);
+    return;
+  }
+  let at = 0;
+  for (let i = 0; i < words.length; i += 2) into.fill(words[i + 1]!, at, (at += words[i]!));
+}
 
 /** The columns of tiles in which two bands of pixels differ. */
 function changedIn(before: Uint32Array, after: Uint32Array, width: number): Set<number> {
@@ -39,7 +68,6 @@ export class PixelPatch {
   #whole: { before: Bitmap; after: Bitmap } | null;
   #row = 0;
   #tiles: Tile[] = [];
-  #held: Bitmap | null = null;
   #isDone = true;
 
   constructor(before: Bitmap, after: Bitmap) {
@@ -47,8 +75,8 @@ export class PixelPatch {
   }
 
   get bytes(): number {
-    const { width, height } = this.#whole?.before ?? this.#held ?? { width: 0, height: 0 };
-    return width * height * (this.#whole ? 8 : 4);
+    const held = this.#tiles.reduce((sum, tile) => sum + (tile.held?.words.byteLength ?? 0), 0);
+    return held + (this.#whole ? 8 * this.#whole.before.width * this.#whole.before.height : 0);
   }
 
   /** Looks through a part of the pictures; true when there is more to do. */
@@ -58,61 +86,42 @@ export class PixelPatch {
     const { width, height } = before;
     const y = this.#row;
     const h = Math.min(SIDE, height - y);
-    if (h > 0) {
-      const [old, now] = [before, after].map((one) => wordsOf(penOf(one), 0, y, width, h));
-      for (const column of changedIn(old!, now!, width))
-        this.#tiles.push({ x: column * SIDE, y, slot: null });
-      this.#row += SIDE;
-      return true;
+    const changed = changedIn(read(before, 0, y, width, h), read(after, 0, y, width, h), width);
+    for (const column of changed) {
+      const x = column * SIDE;
+      const w = Math.min(SIDE, width - x);
+      this.#tiles.push({ x, y, w, h, held: packed(read(this.#isDone ? before : after, x, y, w, h)) });
     }
+    this.#row += SIDE;
+    if (this.#row < height) return true;
     this.#whole = null;
-    this.#held = this.#take(this.#isDone ? before : after, 0, 0, width, height);
     return false;
   }
 
-  /** Copies the tiles out of a bitmap in which the patch lies at (left, top); those without any pixel need no room. */
-  #take(source: Bitmap, left: number, top: number, width: number, height: number): Bitmap | null {
-    const pen = penOf(source);
-    let count = 0;
-    for (const tile of this.#tiles) {
-      const [w, h] = [Math.min(SIDE, width - tile.x), Math.min(SIDE, height - tile.y)];
-      tile.slot = wordsOf(pen, left + tile.x, top + tile.y, w, h).some(Boolean) ? count++ : null;
-    }
-    if (!count) return null;
-    const held = newBitmap(Math.min(count, ACROSS) * SIDE, Math.ceil(count / ACROSS) * SIDE);
-    const into = penOf(held);
-    for (const { x, y, slot } of this.#tiles) {
-      if (slot === null) continue;
-      const [to, down] = [(slot % ACROSS) * SIDE, Math.floor(slot / ACROSS) * SIDE];
-      into.drawImage(source, left + x, top + y, SIDE, SIDE, to, down, SIDE, SIDE);
-    }
-    return settle(held);
-  }
-
-  /** Brings the other side into the bitmap, in which the patch lies at (x, y). */
-  play(canvas: Bitmap, done: boolean, { x, y, w, h }: { x: number; y: number; w: number; h: number }): void {
-    const pen = penOf(canvas);
-    pen.save();
-    pen.setTransform(1, 0, 0, 1, x, y);
-    pen.globalAlpha = 1;
-    pen.globalCompositeOperation = "source-over";
-    if (this.#whole) {
-      pen.clearRect(0, 0, w, h);
-      pen.drawImage(done ? this.#whole.after : this.#whole.before, 0, 0);
-    } else if (done !== this.#isDone) {
-      const [old, places] = [this.#held, this.#tiles.map((tile) => ({ ...tile }))];
-      this.#held = this.#take(canvas, x, y, w, h);
-      pen.beginPath();
-      pen.rect(0, 0, w, h);
-      pen.clip();
-      for (const { x: left, y: top, slot } of places) {
-        pen.clearRect(left, top, SIDE, SIDE);
-        if (slot === null || !old) continue;
-        const [from, down] = [(slot % ACROSS) * SIDE, Math.floor(slot / ACROSS) * SIDE];
-        pen.drawImage(old, from, down, SIDE, SIDE, left, top, SIDE, SIDE);
-      }
-    }
-    pen.restore();
+  /** Brings the other side into the bitmap, in which the patch lies at that place. */
+  play(canvas: Bitmap, done: boolean, { x, y, w, h }: Place): void {
+    if (done === this.#isDone) return;
     this.#isDone = done;
+    const pen = penOf(canvas);
+    if (this.#whole) {
+      // What was looked through already has kept the wrong side.
+      this.#tiles = [];
+      this.#row = 0;
+      pen.save();
+      pen.setTransform(1, 0, 0, 1, 0, 0);
+      pen.globalAlpha = 1;
+      pen.globalCompositeOperation = "source-over";
+      pen.clearRect(x, y, w, h);
+      pen.drawImage(done ? this.#whole.after : this.#whole.before, x, y);
+      pen.restore();
+      return;
+    }
+    for (const tile of this.#tiles) {
+      const now = packed(read(canvas, x + tile.x, y + tile.y, tile.w, tile.h));
+      const image = new ImageData(tile.w, tile.h);
+      if (tile.held) unpacked(tile.held, new Uint32Array(image.data.buffer));
+      pen.putImageData(image, x + tile.x, y + tile.y);
+      tile.held = now;
+    }
   }
 }

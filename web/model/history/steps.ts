@@ -41,7 +41,10 @@ const bytesOf = (steps: readonly HistoryEntry[]): number =>
 function forgetOld(): void {
   const { undoStack, limit, maxBytes } = History;
   // Nothing is forgotten for lack of a pause in which it could have been made smaller.
-  if (bytesOf(undoStack) > maxBytes) for (const step of undoStack) while (step.pack?.());
+  for (const step of undoStack) {
+    if (bytesOf(undoStack) <= maxBytes) break;
+    while (step.pack?.());
+  }
   let bytes = 0;
   const tooMany = undoStack.findLastIndex((step, i) => {
     bytes += step._bytes ?? 0;
