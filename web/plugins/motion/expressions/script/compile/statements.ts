@@ -11,6 +11,9 @@ import { hoisted } from "./functions";
 import { type Action, type Assign, actionOf, addActions, codeOf, type Jump } from "./nodes";
 import { targetOf } from "./targets";
 
+/** Browsers take long to find the way out of a failing function. */
+const CATCH = 20;
+
 const inOrder =
   (actions: readonly Action[]): Action =>
   (frame) => {
@@ -254,6 +257,7 @@ addActions({
       } catch (error) {
         if (!rescue || !(error instanceof Thrown)) throw error;
         returnTo(before);
+        pay(CATCH);
         return rescue(frame, error.value);
       }
     };
