@@ -70,6 +70,19 @@ export interface LibraryRoom {
   total: number;
 }
 
+/** What the host keeps for the page: things of several files each, with a note of the page's about them. */
+export interface HostLibrary {
+  /** The notes of all of them. */
+  list(): Promise<unknown[]>;
+  /** Undefined when there is no such thing. */
+  note(id: string): Promise<unknown>;
+  /** Without those that it doesn't have. They stay readable while the page lives. */
+  files(id: string, names: readonly string[]): Promise<Record<string, File>>;
+  write(id: string, change: Omit<LibraryChange, "files">, files: ReadonlyMap<string, Blob>): Promise<true>;
+  remove(id: string): Promise<true>;
+  room(): Promise<LibraryRoom>;
+}
+
 /** A copy of a project that the host holds. */
 export interface KeptProject {
   id: string;
@@ -117,17 +130,9 @@ export interface SvlNative extends CaptureBridge, Partial<RegionBridge> {
    */
   fileAt(path: string): Promise<File>;
   /** The user's projects as files of the host: the browser may throw its own storage away. */
-  library?: {
-    /** The notes of all projects. */
-    list(): Promise<unknown[]>;
-    /** Undefined when there is no such project. */
-    note(id: string): Promise<unknown>;
-    /** Without those that the project doesn't have. They stay readable while the page lives. */
-    files(id: string, names: readonly string[]): Promise<Record<string, File>>;
-    write(id: string, change: Omit<LibraryChange, "files">, files: ReadonlyMap<string, Blob>): Promise<true>;
-    remove(id: string): Promise<true>;
-    room(): Promise<LibraryRoom>;
-  };
+  library?: HostLibrary;
+  /** In the same way the characters, objects and media that all projects share. */
+  characters?: HostLibrary;
   /** Copies that earlier versions made of projects in the browser's storage, by the ids of the page's library. */
   kept?: {
     /** The newest one first. */

@@ -3,11 +3,12 @@ import { basename, join } from "node:path";
 import type { LibraryChange, OpenDialogOptions, SaveDialogOptions, WriteFileOptions } from "./bridge-types";
 import { captureChannels } from "./capture";
 import { freeName } from "./file-name";
+import type { Library } from "./library";
 import { openDialog } from "./open-dialog";
 import { openExternal } from "./open-external";
 import type { Channel, HostParts } from "./parts";
 import { saveDialog } from "./save-dialog";
-import { DiskFile, DiskFiles, type WindowKind } from "./window/api";
+import { type Desktop, DiskFile, DiskFiles, type WindowKind } from "./window/api";
 import { userFolder } from "./window/folders";
 
 const done = (work: Promise<void>) => work.then(() => true as const);
@@ -18,8 +19,21 @@ export function channels(parts: HostParts): Record<WindowKind, Record<string, Ch
   return { editor: { ...editorChannels(parts), ...capture.editor }, region: capture.region };
 }
 
+function libraryChannels(name: string, library: Library, desktop: Desktop): Record<string, Channel> {
+  return {
+    [name]: () => library.list(),
+    [`${name}-note`]: (_window, id: string) => library.note(id),
+    [`${name}-files`]: async (_window, id: string, names: string[]) =>
+      new DiskFiles(await library.paths(id, names)),
+    [`${name}-write`]: (_window, id: string, change: LibraryChange) =>
+      desktop.expectBytes((bytes) => library.write(id, change, bytes)),
+    [`${name}-remove`]: (_window, id: string) => done(library.remove(id)),
+    [`${name}-room`]: () => library.room(),
+  };
+}
+
 function editorChannels(parts: HostParts): Record<string, Channel> {
-  const { desktop, settings, paths, pending, library, kept, writer, about } = parts;
+  const { desktop, settings, paths, pending, library, characters, kept, writer, about } = parts;
   return {
     "svl:save-dialog": (window, options: SaveDialogOptions) => saveDialog(parts, window, options),
     "svl:open-dialog": (window, options: OpenDialogOptions) => openDialog(parts, window, options),
@@ -48,14 +62,8 @@ function editorChannels(parts: HostParts): Record<string, Channel> {
         throw new DOMException(`${file}: không phải tệp`, "TypeMismatchError");
       return new DiskFile(file);
     },
-    "svl:library": () => library.list(),
-    "svl:library-note": (_window, id: string) => library.note(id),
-    "svl:library-files": async (_window, id: string, names: string[]) =>
-      new DiskFiles(await library.paths(id, names)),
-    "svl:library-write": (_window, id: string, change: LibraryChange) =>
-      desktop.expectBytes((bytes) => library.write(id, change, bytes)),
-    "svl:library-remove": (_window, id: string) => done(library.remove(id)),
-    "svl:library-room": () => library.room(),
+    ...libraryChannels("svl:library", library, desktop),
+    ...libraryChannels("svl:characters", characters, desktop),
     "svl:kept": () => kept.list(),
     "svl:read-kept": (_window, id: string) => new DiskFile(kept.path(id)),
     "svl:forget-kept": (_window, id: string) => {

@@ -37,9 +37,10 @@ async function run(userData: string, pending: PendingFiles, paths: KnownPaths, l
   const desktop = await startDesktop(userData, editorFolder());
   const about = { name: "Kivrel", version, userData };
   const settings = new Settings(userData);
-  const library = new Library(userData);
+  const library = new Library(join(userData, "library"));
+  const characters = new Library(join(userData, "characters"));
   const kept = new KeptProjects(userData);
-  const tables = channels({ desktop, settings, paths, pending, library, kept, writer, about });
+  const tables = channels({ desktop, settings, paths, pending, library, characters, kept, writer, about });
   // Logging out and shutting down leave a moment for the last changes.
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const)
     process.on(signal, () => void desktop.leave());
@@ -59,6 +60,7 @@ async function run(userData: string, pending: PendingFiles, paths: KnownPaths, l
       pending.pageChanged();
       void writer.dropAll();
       void library.sweep();
+      void characters.sweep();
     },
   });
   await desktop.closing;

@@ -10,7 +10,7 @@ let library: Library;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "kivrel-data-"));
-  library = new Library(folder);
+  library = new Library(join(folder, "library"));
 });
 
 afterEach(() => rmSync(folder, { recursive: true, force: true }));

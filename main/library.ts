@@ -47,14 +47,11 @@ const AT_ONCE = 32;
  * replacing the index puts them in force all at once.
  */
 export class Library {
-  private readonly folder: string;
   /** Files that the page may still read from, though their project needs them no more. */
   private readonly given = new Set<string>();
   private last: Promise<unknown> = Promise.resolve();
 
-  constructor(dataFolder: string) {
-    this.folder = join(dataFolder, "library");
-  }
+  constructor(private readonly folder: string) {}
 
   /** The notes of all projects. */
   async list(): Promise<unknown[]> {

@@ -13,7 +13,9 @@ export interface HostParts {
   settings: Settings;
   paths: KnownPaths;
   pending: PendingFiles;
+  /** Projects, and what they share. */
   library: Library;
+  characters: Library;
   kept: KeptProjects;
   writer: Writer;
   about: Pick<HostInfo, "name" | "version" | "userData">;

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { media } from "./driver";
@@ -57,6 +57,26 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     await app.ended();
     app.start();
     expect(await reopened()).toBe("không ai kịp lưu");
+  });
+
+  it("keeps the library of characters and media in files of its own", async () => {
+    const listed = () =>
+      app.run<string[]>(`const items = await App.CharLib.refresh();
+        return Promise.all(items.map(async ({ id, name, fav, blobs }) => [id, name, fav, await blobs.media.text()].join()))`);
+    await app.run(`const save = (id, name, text) => App.CharLib.saveMedia({ id, file: new File([text], name, { type: "image/png" }) });
+      await save("clmot", "một.png", "1");
+      await save("cl-lạ/..", "hai.png", "hai");
+      await App.CharLib.setFav("clmot"); void 0`);
+    expect(await listed()).toEqual(["clmot,một,true,1", "cl-lạ/..,hai,false,hai"]);
+    expect(readdirSync(join(app.data, "characters")).length).toBe(2);
+    app.host.kill("SIGTERM");
+    await app.ended();
+    await until(() => app.browserGone());
+    app.start();
+    await until(() => app.run("return App.ready"));
+    expect(await listed()).toEqual(["clmot,một,true,1", "cl-lạ/..,hai,false,hai"]);
+    await app.run(`for (const { id } of App.CharLib.list()) await App.CharLib.remove(id); void 0`);
+    expect([await listed(), readdirSync(join(app.data, "characters"))]).toEqual([[], []]);
   });
 
   it("saves and loads again after the browser's network process has been replaced", async () => {

@@ -1,4 +1,4 @@
-import type { SvlNative, WriteFileOptions } from "../../bridge-types";
+import type { HostLibrary, SvlNative, WriteFileOptions } from "../../bridge-types";
 import { captureBridge } from "./capture";
 import { onLeave } from "./leave";
 import { call, listen } from "./link";
@@ -23,6 +23,19 @@ async function download(name: string, bytes: Blob): Promise<string> {
 
 const fileAt = (path: string) => call<File>("svl:read-file", path);
 
+const libraryAt = (channel: string): HostLibrary => ({
+  list: () => call(channel),
+  note: (id) => call(`${channel}-note`, id),
+  files: (id, names) => call(`${channel}-files`, id, names),
+  write: async (id, change, files) => {
+    const sizes = [...files].map(([name, { size }]) => ({ name, size }));
+    const address = await call<string>(`${channel}-write`, id, { ...change, files: sizes });
+    return send(address, new Blob([...files.values()]));
+  },
+  remove: (id) => call(`${channel}-remove`, id),
+  room: () => call(`${channel}-room`),
+});
+
 /** The global `svlNative`, without the members that this machine cannot serve. */
 export function makeBridge(absent: readonly (keyof SvlNative)[]): SvlNative {
   const bridge: SvlNative = {
@@ -35,18 +48,8 @@ export function makeBridge(absent: readonly (keyof SvlNative)[]): SvlNative {
     download,
     readFile: async (path) => new Uint8Array(await (await fileAt(path)).arrayBuffer()),
     fileAt,
-    library: {
-      list: () => call("svl:library"),
-      note: (id) => call("svl:library-note", id),
-      files: (id, names) => call("svl:library-files", id, names),
-      write: async (id, change, files) => {
-        const sizes = [...files].map(([name, { size }]) => ({ name, size }));
-        const address = await call<string>("svl:library-write", id, { ...change, files: sizes });
-        return send(address, new Blob([...files.values()]));
-      },
-      remove: (id) => call("svl:library-remove", id),
-      room: () => call("svl:library-room"),
-    },
+    library: libraryAt("svl:library"),
+    characters: libraryAt("svl:characters"),
     kept: {
       list: () => call("svl:kept"),
       read: (id) => call<File>("svl:read-kept", id),

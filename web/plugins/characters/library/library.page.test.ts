@@ -3,6 +3,8 @@ import "../../../model";
 import "../../../engine";
 import "../../../shell";
 import "../../../layers";
+import "../../../tools";
+import "../../../panels/viewer";
 import "../../rig/ik";
 import "../../rig/skeleton";
 import "../../motion/blocks";
@@ -18,8 +20,6 @@ import { CharLib, type CharPayload } from "../library-api";
 
 const { Project, Media, UI, Anim } = App;
 
-const still = { toolActive: () => false, drawOverlay() {}, resetViews() {}, exportViews() {} };
-App.Viewer = { ...still, dispComp: () => App.project.comp } as never;
 const toast = vi.fn();
 UI.toast = toast;
 UI.activatePanel = () => {};

@@ -8,16 +8,57 @@ import { shelf } from "./shelf";
 const PASSING =
   "Trình duyệt này không cho lưu thư viện: mọi mục sẽ mất khi đóng trang. Hãy xuất thư viện ra tệp .kivlib để giữ lại.";
 
+/** So many are read before the panel shows them: the first cards don't wait for the last. */
+const AT_ONCE = 40;
+
+/**
+ * Every item as it was last read, null for what is none. Drawn characters hold megabytes, and reading all of them
+ * again after each change would take seconds.
+ */
+const read = new Map<string, LibraryItem | null>();
+/** Rises with each write of an item: what was being read meanwhile is out of date. */
+const writes = new Map<string, number>();
 let items: readonly LibraryItem[] = [];
-let readings = 0;
 let warned = false;
 
+/** Windows of one browser share the library. */
+const others = new BroadcastChannel("svl-charlib");
+
+function forget(id: string): void {
+  read.delete(id);
+  writes.set(id, (writes.get(id) ?? 0) + 1);
+}
+
+others.addEventListener("message", ({ data }) => {
+  forget(data);
+  CharLib.refresh().catch((error) => console.warn("[Thư viện]", error));
+});
+
+function written(id: string): void {
+  forget(id);
+  others.postMessage(id);
+}
+
 const byRank = (a: LibraryItem, b: LibraryItem): number =>
-  Number(b.fav) - Number(a.fav) || (b.updated || 0) - (a.updated || 0);
+  Number(b.fav) - Number(a.fav) || (b.updated || 0) - (a.updated || 0) || (a.id < b.id ? -1 : 1);
+
+const list = (): LibraryItem[] => [...items];
+
+function show(): void {
+  items = [...read.values()].filter((item) => item !== null).sort(byRank);
+  App.emit("charlib:changed", { count: items.length });
+}
+
+async function readOne(id: string): Promise<void> {
+  const before = writes.get(id);
+  const item = adoptItem(await (await shelf()).get(id));
+  if (writes.get(id) === before) read.set(id, item);
+}
 
 async function put(item: LibraryItem): Promise<void> {
   const { passing, put } = await shelf();
   await put(item);
+  written(item.id);
   if (!passing || warned) return;
   warned = true;
   UI.toast(PASSING, "warn");
@@ -53,26 +94,30 @@ export async function orSay<T>(work: Promise<T>, failed = "Không lưu được 
   }
 }
 
-const list = (): LibraryItem[] => [...items];
-
 export const storing = {
   _put: put,
   list,
   get: (id) => items.find((item) => item.id === id) ?? null,
 
   async refresh() {
-    const reading = ++readings;
-    const stored = (await (await shelf()).all()).flatMap((raw) => adoptItem(raw) ?? []);
-    // A later reading knows more, even when it was faster.
-    if (reading === readings) {
-      items = stored.sort(byRank);
-      App.emit("charlib:changed", { count: items.length });
+    const ids = new Set(await (await shelf()).ids());
+    for (const id of read.keys()) if (!ids.has(id)) read.delete(id);
+    // Ids tell when an item was made: the newest cards come first.
+    const unread = [...ids]
+      .filter((id) => !read.has(id))
+      .sort()
+      .reverse();
+    for (let at = 0; at < unread.length; at += AT_ONCE) {
+      await Promise.all(unread.slice(at, at + AT_ONCE).map(readOne));
+      if (at + AT_ONCE < unread.length) show();
     }
+    show();
     return list();
   },
 
   async remove(id) {
     await (await shelf()).remove(id);
+    written(id);
     await CharLib.refresh();
   },
 

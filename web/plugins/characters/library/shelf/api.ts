@@ -1,0 +1,14 @@
+import type { LibraryItem } from "../../library-api";
+
+/** Where the items lie. */
+export interface Shelf {
+  /** The ids of all items. */
+  ids(): Promise<string[]>;
+  /** An item as it was stored; nothing when it is gone. */
+  get(id: string): Promise<unknown>;
+  /** In place of one with the same id. */
+  put(item: LibraryItem): Promise<unknown>;
+  remove(id: string): Promise<unknown>;
+  /** Everything is gone when the page closes. */
+  passing?: boolean;
+}

@@ -1,0 +1,32 @@
+import { Database } from "../../../../core/database";
+import { kindOfCategory } from "../kinds";
+import type { Shelf } from "./api";
+
+const STORE = "items";
+
+/** Version 1 knew characters only, and no favourites. */
+function fillIn(store: IDBObjectStore): void {
+  const request = store.openCursor();
+  request.onsuccess = () => {
+    const cursor = request.result;
+    if (!cursor) return;
+    const { kind, fav, category } = cursor.value;
+    if (!kind || fav === undefined) {
+      cursor.update({ ...cursor.value, kind: kind ?? kindOfCategory(category), fav: fav ?? false });
+    }
+    cursor.continue();
+  };
+}
+
+const database = new Database("svl-charlib", 2, (db, from, transaction) => {
+  if (!db.objectStoreNames.contains(STORE)) db.createObjectStore(STORE, { keyPath: "id" });
+  else if (from < 2) fillIn(transaction.objectStore(STORE));
+});
+
+/** A database of the page, in the browser's own storage. */
+export const databaseShelf: Shelf = {
+  ids: () => database.run(STORE, "readonly", (store) => store.getAllKeys()) as Promise<string[]>,
+  get: (id) => database.run<unknown>(STORE, "readonly", (store) => store.get(id)),
+  put: (item) => database.run(STORE, "readwrite", (store) => store.put(item)),
+  remove: (id) => database.run(STORE, "readwrite", (store) => store.delete(id)),
+};
