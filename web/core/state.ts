@@ -6,7 +6,7 @@ export interface AppState {
   /** Ids of the selected layers of the open composition, in selection order. */
   selection: string[];
   selectedKeys: string[];
-  selBlock: { id: string; lid: string } | null;
+  selBlock: { id: string; lid: string | null } | null;
   tool: string;
   /** Tool option values by option key, shared by all tools. */
   toolOpts: Record<string, unknown>;

@@ -1,6 +1,7 @@
 import type { SchemaItem } from "../../core/defs";
 import { util } from "../../core/util";
 import type { Field } from "../api";
+import { holdDrag } from "../drag";
 
 const HEX = /^#[0-9a-f]{6}$/i;
 
@@ -78,9 +79,22 @@ export function range(def: SchemaItem): Field {
   const show = (v: string | number) => {
     value.textContent = `${v}${suffix}`;
   };
-  input.addEventListener("input", () => {
+  const change = () => {
     def.set?.(Number(input.value));
     show(input.value);
+  };
+  input.addEventListener("input", change);
+  input.addEventListener("pointerdown", (press) => {
+    const before = input.value;
+    // What a drag changes is one step, however long the hand rests on the way.
+    const release = holdDrag(press, (why) => {
+      if (why !== "cancel") return;
+      input.value = before;
+      change();
+    });
+    if (!release) return;
+    for (const event of ["pointerup", "pointercancel"])
+      window.addEventListener(event, release, { once: true });
   });
   const refresh = () => {
     const v = Number(def.get?.()) || 0;

@@ -7,7 +7,7 @@ import "../../../tools";
 import "../../../panels/viewer";
 import "../../rig/ik";
 import "../../rig/skeleton";
-import "../../motion/blocks";
+import "../motions";
 import "../../effects/whiteboard/refs";
 import "../rig";
 import "../../../projects/file";

@@ -1,29 +1,7 @@
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { refs } from "../../../model/refs";
-
-/** The keyframes of one property that a motion has set. They may stand on other layers than the motion's owner. */
-interface StrengthTrack {
-  /** Composition and layer that hold them. */
-  c?: string;
-  l?: string;
-  blk?: string;
-}
-
-declare module "../../../core/records" {
-  interface Keyframe {
-    /** The motion block that the keyframe belongs to, its distance from the value at rest, and its time in the block. */
-    mb?: string;
-    md?: number | number[];
-    mo?: number;
-  }
-
-  interface Layer {
-    /** The motions that the layer owns. */
-    mblk?: { id: string }[];
-    mstr?: { tr?: StrengthTrack[] };
-  }
-}
+import type { StrengthTrack } from "../motions-api";
 
 const keysOf = (layer: Layer) => Object.values(layer.keys).flat();
 
