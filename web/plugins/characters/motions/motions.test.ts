@@ -7,11 +7,12 @@ import { Project } from "../../../model/project/api";
 import { clip } from "../../../model/test-kit";
 import { MotionBlocks, type MotionOptions, MotionStrength } from "../motions-api";
 import { finding } from "../rig/find";
+import { motions } from "../rig/motions";
 import { vocabulary } from "../rig/parts";
 import { type CharHandle, CharRig, type PartName } from "../rig-api";
 import ".";
 
-Object.assign(CharRig, vocabulary, finding);
+Object.assign(CharRig, vocabulary, finding, motions);
 
 const PARTS: PartName[] = ["hong", "than", "dau", "tay_tren_L", "tay_duoi_L", "tay_tren_R", "tay_duoi_R"];
 

@@ -6,6 +6,7 @@ import { CharRig, type CharRigApi } from "../rig-api";
 import { rigging } from "./apply";
 import { rigDialog } from "./dialog";
 import { finding } from "./find";
+import { motions } from "./motions";
 import { naming } from "./names";
 import { vocabulary } from "./parts";
 import { planning } from "./plan";
@@ -18,6 +19,7 @@ const members: CharRigApi = {
   ...finding,
   ...rigging,
   ...swapping,
+  ...motions,
   rigDialog,
 };
 Object.assign(CharRig, members);

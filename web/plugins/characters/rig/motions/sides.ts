@@ -1,7 +1,7 @@
-import type { Layer } from "../../../core/records";
-import { Anim } from "../../../model/anim/api";
-import type { ArmSide, Facing, MotionOptions } from "../motions-api";
-import type { CharHandle, CharRigApi, PartName } from "../rig-api";
+import type { Layer } from "../../../../core/records";
+import { Anim } from "../../../../model/anim/api";
+import type { ArmSide, Facing, MotionOptions } from "../../motions-api";
+import type { CharHandle, CharRigApi, PartName } from "../../rig-api";
 
 /** Near arms are written as the right one; who plays the motion chooses the arm. */
 const PART_ALIAS: Record<string, PartName> = {

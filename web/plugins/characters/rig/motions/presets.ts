@@ -1,4 +1,4 @@
-import type { MotionDef, MotionKey, MotionTrack } from "../motions-api";
+import type { MotionDef, MotionKey, MotionTrack } from "../../motions-api";
 
 /** "0:15 .5:-30 1:15" is where a cycle stands at its beginning, middle and end; a number alone is held. */
 function keysOf(text: string): MotionTrack[2] {

@@ -1,8 +1,8 @@
-import { App } from "../../../core/app";
-import type { Keyframe, Layer, PropValue } from "../../../core/records";
-import { Anim } from "../../../model/anim/api";
-import type { ArmSide, Facing, MotionKey, MotionTrack } from "../motions-api";
-import type { CharHandle, CharPart } from "../rig-api";
+import { App } from "../../../../core/app";
+import type { Keyframe, Layer, PropValue } from "../../../../core/records";
+import { Anim } from "../../../../model/anim/api";
+import type { ArmSide, Facing, MotionKey, MotionTrack } from "../../motions-api";
+import type { CharHandle, CharPart } from "../../rig-api";
 import type { Course } from "./course";
 import { sides } from "./sides";
 

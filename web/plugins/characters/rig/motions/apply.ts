@@ -1,10 +1,10 @@
-import { App } from "../../../core/app";
-import type { Composition, Layer } from "../../../core/records";
-import { Renderer } from "../../../engine/renderer/api";
-import { Project } from "../../../model/project/api";
-import { timeAround } from "../../../model/project/within";
-import type { MotionDef, MotionOptions, MotionResult } from "../motions-api";
-import { type CharHandle, type CharPart, CharRig } from "../rig-api";
+import { App } from "../../../../core/app";
+import type { Composition, Layer } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import { Project } from "../../../../model/project/api";
+import { timeAround } from "../../../../model/project/within";
+import type { MotionDef, MotionOptions, MotionResult } from "../../motions-api";
+import { type CharHandle, type CharPart, CharRig } from "../../rig-api";
 import { type Course, courseOf } from "./course";
 import { ARM_GESTURE, MOTIONS } from "./presets";
 import { sides, skeletonOf } from "./sides";

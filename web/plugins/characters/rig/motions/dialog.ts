@@ -1,7 +1,7 @@
-import { util } from "../../../core/util";
-import { UI } from "../../../ui/api";
-import type { Facing } from "../motions-api";
-import { CharRig } from "../rig-api";
+import { util } from "../../../../core/util";
+import { UI } from "../../../../ui/api";
+import type { Facing } from "../../motions-api";
+import { CharRig } from "../../rig-api";
 import { writeMotion } from "./apply";
 import { MOTIONS } from "./presets";
 

@@ -1,8 +1,8 @@
-import { App } from "../../../core/app";
-import { util } from "../../../core/util";
-import { timeInside } from "../../../model/project/within";
-import type { MotionDef, MotionOptions } from "../motions-api";
-import type { CharHandle } from "../rig-api";
+import { App } from "../../../../core/app";
+import { util } from "../../../../core/util";
+import { timeInside } from "../../../../model/project/within";
+import type { MotionDef, MotionOptions } from "../../motions-api";
+import type { CharHandle } from "../../rig-api";
 
 /** A large head on a small body moves more, and faster. */
 const CHIBI = { amplitude: 1.4, bob: 1.8, period: 0.85 };
