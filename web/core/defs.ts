@@ -347,6 +347,8 @@ export interface ExporterDef {
   /** The name to suggest, without extension; by default the composition's. */
   baseName?(): string;
   instant?: boolean;
+  /** Asks what the user has to know before a place for the file is chosen; false: no export. */
+  agree?(options: Record<string, unknown>): boolean | Promise<boolean>;
   run(context: ExportContext): ExportResult | Promise<ExportResult>;
 }
 

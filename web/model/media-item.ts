@@ -27,6 +27,8 @@ interface MediaFacts {
   width: number;
   height: number;
   duration: number;
+  /** When the first picture of a film is shown, where that is not at once. */
+  begin?: number;
   /** A small JPEG picture as a data address. */
   thumb?: string;
   /** Its file is not there. */
@@ -65,6 +67,10 @@ declare module "../core/records" {
 
 /** What is found out anew whenever a medium is opened. All other fields of an item are saved with the project. */
 export const notSaved = new Set<string>(["file", "url", "missing", "fileName", "audioFix", "audioTrack"]);
+
+/** The seconds of a medium in which there is something to see. */
+export const shownLength = ({ duration, begin = 0 }: Pick<MediaFacts, "duration" | "begin">): number =>
+  Math.max(0, (duration || 0) - begin);
 
 /** Stands for a composition, so that it can be dropped and placed like a medium. */
 export interface CompItem {

@@ -6,7 +6,9 @@ import type { CompItem, MediaKind } from "../../model/media-item";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { startJob } from "../../ui/job";
+import { adviceFor } from "./advice";
 import { Media, type MediaApi } from "./api";
+import { offerSounds } from "./sound-alone";
 
 /** Packs and lists are small; anything larger is not read just to see what it is. */
 const LARGEST_JSON = 1 << 26;
@@ -18,9 +20,9 @@ const isCompItem = (result: unknown): result is CompItem => {
   return item?.kind === "comp" && Boolean(item.compId);
 };
 
-/** Some platforms play sound only from files that say what they are. */
+/** Some platforms play sound only from files that say what they are, and none shows such a drawing of shapes. */
 function withType(file: File, kind: MediaKind): File {
-  if (file.type || kind === "image") return file;
+  if (file.type) return file;
   try {
     return new File([file], file.name, { type: Media.mimeOf(file.name, kind) });
   } catch {
@@ -34,7 +36,13 @@ function withType(file: File, kind: MediaKind): File {
  */
 async function tryFile(item: MediaItem, file: File): Promise<MediaItem | null> {
   const url = URL.createObjectURL(file);
-  const known = { thumb: undefined, audioTrack: undefined, peaks: undefined, audioFix: undefined };
+  const known = {
+    thumb: undefined,
+    audioTrack: undefined,
+    begin: undefined,
+    peaks: undefined,
+    audioFix: undefined,
+  };
   const tried: MediaItem = { ...item, ...known, file, url, size: file.size, missing: false };
   if (await Media._probe(tried)) return tried;
   URL.revokeObjectURL(url);
@@ -115,6 +123,7 @@ export const importing = {
       UI.toast(`Đã dừng nhập: ${imported.length} / ${files.length} tệp đã vào dự án`, "warn");
     if (imported.length) App.markDirty(true);
     App.emit("media:changed");
+    offerSounds();
     return imported;
   },
 
@@ -133,7 +142,8 @@ export const importing = {
     }
     const kind = Media.kindOf(file);
     if (kind) return importMedium(file, kind, items, options?.signal);
-    UI.toast(`Không hỗ trợ tệp: ${file.name}`, "error");
+    const advice = adviceFor(file.name);
+    UI.toast(`Không hỗ trợ tệp: ${file.name}${advice && ` (${advice})`}`, "error");
     return undefined;
   },
 

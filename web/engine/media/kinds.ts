@@ -4,9 +4,9 @@ import type { MediaApi } from "./api";
 
 /** In the order in which they are tested. */
 const KINDS: [MediaKind, string[]][] = [
-  ["video", ["mp4", "webm", "mov", "m4v", "ogv", "mkv"]],
-  ["image", ["png", "jpg", "jpeg", "gif", "webp", "bmp", "svg"]],
-  ["audio", ["mp3", "wav", "ogg", "m4a", "aac", "flac", "opus"]],
+  ["video", ["mp4", "webm", "mov", "m4v", "ogv", "mkv", "3gp"]],
+  ["image", ["png", "jpg", "jpeg", "gif", "webp", "bmp", "svg", "avif"]],
+  ["audio", ["mp3", "wav", "ogg", "oga", "m4a", "aac", "flac", "opus"]],
 ];
 
 const TYPES = new Map(
@@ -33,6 +33,8 @@ const TYPES = new Map(
     gif: "image/gif",
     webp: "image/webp",
     heic: "image/heic",
+    avif: "image/avif",
+    bmp: "image/bmp",
     svg: "image/svg+xml",
     psd: "image/vnd.adobe.photoshop",
   }),

@@ -1,10 +1,13 @@
 import "../../model";
 import "..";
+import { Mp4OutputFormat } from "mediabunny";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import clipUrl from "../../../tests/media/clip.mp4?url";
+import counterUrl from "../../../tests/media/counter.mp4?url";
 import pictureUrl from "../../../tests/media/picture.png?url";
 import silentUrl from "../../../tests/media/silent.mp4?url";
 import songUrl from "../../../tests/media/song.mp3?url";
+import { type Remux, remux } from "../../../tests/remux";
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import { defaultComp } from "../../model/comp";
@@ -37,6 +40,44 @@ beforeEach(() => {
   toast.mockClear();
 });
 afterEach(() => vi.restoreAllMocks());
+
+describe("what people bring", () => {
+  const counter = (shape: Partial<Remux>) =>
+    remux(counterUrl, { format: new Mp4OutputFormat({ fastStart: "in-memory" }), ...shape });
+
+  test.each<[string, BlobPart[], string]>([
+    ["a.heic", ["?"], "(ảnh HEIC của điện thoại: hãy chuyển sang JPG hoặc PNG)"],
+    ["a.avi", ["?"], "(định dạng phim cũ: hãy chuyển sang MP4 (H.264))"],
+    ["a.mp4", [], "(tệp rỗng, hãy chép hoặc tải lại)"],
+  ])("%s that can't be read comes with advice", async (name, parts, advice) => {
+    expect(await Media.importFiles([new File(parts, name)])).toEqual([]);
+    expect(toast.mock.calls[0]![0]).toContain(advice);
+  });
+
+  test("a film is as long as what can be read of it, and begins with its first picture", async () => {
+    const film = await counter({});
+    const late = await counter({ timeOf: (i) => 2 + i / 30 });
+    const [half, behind] = (await Media.importFiles([
+      new File([film.slice(0, film.size * 0.6)], "nửa.mp4"),
+      new File([late], "muộn.mp4"),
+      new File([film.slice(-film.size * 0.6)], "đuôi.mp4"),
+    ])) as MediaItem[];
+    expect(half!.duration).toBeGreaterThan(1);
+    expect(half!.duration).toBeLessThan(4);
+    expect(behind!.begin).toBeCloseTo(2);
+    await vi.waitFor(() => expect(toast.mock.calls.join()).toContain('"nửa.mp4" bị hỏng một phần'));
+    expect(Media.list()).toHaveLength(2);
+  });
+
+  test("drawings of shapes come in, but none that could not be exported", async () => {
+    const svg = (inside: string) =>
+      new Blob([`<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20">${inside}</svg>`]);
+    const page =
+      '<foreignObject width="9" height="9"><p xmlns="http://www.w3.org/1999/xhtml">a</p></foreignObject>';
+    const files = [new File([svg("<circle r='9'/>")], "a.svg"), new File([svg(page)], "b.svg")];
+    expect(await Media.importFiles(files)).toMatchObject([{ name: "a.svg", width: 40, height: 20 }]);
+  });
+});
 
 describe("importing", () => {
   test("goes file by file: media are listed, others refused by name, with a notice at the end", async () => {
@@ -167,7 +208,7 @@ describe("linking again", () => {
     expect(await Media.relinkWith("m1", await file(clipUrl, "b.mp4"))).toBe(true);
     stop();
     expect(item).toMatchObject({ name: "a.mp4", width: 320, duration: 3 });
-    expect([item.audioTrack, item.peaks, item.audioFix]).toEqual([undefined, undefined, undefined]);
+    expect([item.audioTrack, item.peaks, item.audioFix]).toEqual([true, undefined, undefined]);
     expect(replaced).toHaveBeenCalledExactlyOnceWith({ id: "m1" });
     expect(await readable(before)).toBe(false);
   });

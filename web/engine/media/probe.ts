@@ -1,7 +1,7 @@
 import type { MediaItem } from "../../core/records";
 import type { MediaKind } from "../../model/media-item";
-import { UI } from "../../ui/api";
 import { Media, type MediaApi } from "./api";
+import { refuse, understand } from "./understand";
 
 const TIME_LIMIT = 15_000;
 const THUMB_SIDE = 120;
@@ -98,11 +98,8 @@ export const probe = {
         open = false;
         clearTimeout(limit);
         release?.();
-        if (!ok && !quiet) {
-          const why = "(có thể codec không được hỗ trợ)";
-          UI.toast(`Không đọc được tệp: ${item.name} ${why}`, "error");
-        }
-        resolve(ok);
+        if (ok) resolve(understand(item));
+        else resolve(quiet ? false : refuse(item));
       };
       const limit = setTimeout(() => done(false), TIME_LIMIT);
       release = PROBES[item.kind](item, item.url ?? "", done);

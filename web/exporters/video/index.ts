@@ -7,6 +7,8 @@ import type { ExportContext } from "../../core/defs";
 import { FrameStep } from "../../engine/frame-step/api";
 import { Engine } from "../../engine/playback/api";
 import { VideoReverse } from "../../engine/reverse/api";
+import { filmSize } from "../../model/film-size";
+import { UI } from "../../ui/api";
 import { VideoExporter, type VideoExporterDef, VideoExportMime, VideoExportWC } from "./api";
 import { exportFrames } from "./run";
 
@@ -71,6 +73,14 @@ const members: Omit<VideoExporterDef, "_runMR"> = {
     return format === "webm" || recorded ? "webm" : "mp4";
   },
 
+  agree({ format }) {
+    const { width, height } = App.project.comp;
+    const [w, h] = filmSize(width, height);
+    if (format === "webm" || (w === width && h === height)) return true;
+    const why = `Bố cục ${width} × ${height} lớn hơn mức mà bộ mã hóa video làm được.`;
+    return UI.confirm(`${why} Phim sẽ được thu nhỏ còn ${w} × ${h}, hình vẫn đủ.`, `Xuất ${w} × ${h}`);
+  },
+
   async run(context) {
     const { options, onProgress, signal } = context;
     const format = String(options.format || "auto");
@@ -87,8 +97,8 @@ const members: Omit<VideoExporterDef, "_runMR"> = {
     if (format === "webm" || VideoExportWC.disabled) return VideoExporter._runMR(context);
     const { comp } = App.project;
     const bitrate = App.VideoExportBitrate(context.options, comp);
-    const { width, height, fps } = comp;
-    const config = await VideoExportWC.config(width, height, fps || 30, bitrate, hasAudio, 48_000);
+    const [width, height] = filmSize(comp.width, comp.height);
+    const config = await VideoExportWC.config(width, height, comp.fps || 30, bitrate, hasAudio, 48_000);
     if (config) return exportFrames(context, config, hasAudio);
     if (format === "mp4aac") throw new Error(NO_ENCODER);
     return VideoExporter._runMR(context);

@@ -4,6 +4,7 @@ import { layerTypes } from "../../core/registry";
 import { loadNow } from "../../engine/loading";
 import { Media } from "../../engine/media/api";
 import { Engine } from "../../engine/playback/api";
+import { shownLength } from "../../model/media-item";
 import { fillPicture, importedItem, mediaSize } from "../source";
 import { decorateBar } from "./bar";
 import { initFreeze, whenFrozen } from "./freeze";
@@ -71,7 +72,8 @@ layerTypes.add({
 
   create(layer, options) {
     const item = importedItem(options);
-    fillPicture(layer, item, item.duration || 5);
+    fillPicture(layer, item, shownLength(item) || 5);
+    layer.srcOffset = item.begin ?? 0;
   },
 
   init(layer) {

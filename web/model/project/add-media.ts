@@ -2,7 +2,8 @@ import { App } from "../../core/app";
 import type { Composition, Layer, MediaItem } from "../../core/records";
 import { layerTypes } from "../../core/registry";
 import { util } from "../../core/util";
-import type { CompItem } from "../media-item";
+import { filmSize } from "../film-size";
+import { type CompItem, shownLength } from "../media-item";
 import { Tracks } from "../tracks/api";
 import { type PlaceOptions, Project, type ProjectApi } from "./api";
 import { mayEnter } from "./nesting";
@@ -11,8 +12,6 @@ const MAX_SIDE = 3840;
 const MAX_DURATION = 3600;
 const DEFAULT_DURATION = 10;
 
-const side = (pixels: number): number => Math.min(MAX_SIDE, pixels) & ~1;
-
 const length = (seconds: number): number => util.clamp(seconds || DEFAULT_DURATION, 1, MAX_DURATION);
 
 /** The first item of an empty composition decides its size and length. */
@@ -20,8 +19,9 @@ function adaptTo(item: MediaItem): void {
   if (item.kind === "audio") {
     Project.setComp({ duration: Math.max(1, Math.ceil(item.duration || DEFAULT_DURATION)) });
   } else if (item.width && item.height) {
-    const duration = item.kind === "image" ? DEFAULT_DURATION : length(item.duration);
-    Project.setComp({ width: side(item.width), height: side(item.height), duration });
+    const duration = item.kind === "image" ? DEFAULT_DURATION : length(shownLength(item));
+    const [width, height] = filmSize(item.width & ~1, item.height & ~1, MAX_SIDE);
+    Project.setComp({ width, height, duration });
   }
 }
 

@@ -56,7 +56,7 @@ test("a new layer goes to the top, above the selected row, or to the bottom", ()
 const item = (kind: string, fields = {}) => ({ id: "m1", name: "M", kind, size: 1, ...fields }) as never;
 
 test.each([
-  [item("image", { width: 5000, height: 4000 }), [3840, 3840, 10]],
+  [item("image", { width: 5000, height: 4000 }), [3420, 2736, 10]],
   [item("image", { width: 1281, height: 1081 }), [1280, 1080, 10]],
   [item("audio", { duration: 7.2 }), [1920, 1080, 8]],
   [item("video", { width: 640, height: 360, duration: 4000 }), [640, 360, 3600]],

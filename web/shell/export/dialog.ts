@@ -59,6 +59,7 @@ class ExportDialog {
     if (this.#running || !exporter) return;
     this.#setRunning(true);
     try {
+      if (exporter.agree && !(await exporter.agree(this.#form.values))) return;
       const place = await askPlace(exporter, this.#form.values);
       if (place === "cancel") this.#say("Đã hủy chọn nơi lưu — chưa xuất.");
       else if (!this.#closed) await this.#export(exporter, place);

@@ -1,0 +1,52 @@
+import { extensionOf } from "../../core/formats";
+import type { MediaItem } from "../../core/records";
+import { type FilmFacts, filmFacts } from "./film-facts";
+
+const TO_FILM = "hãy chuyển sang MP4 (H.264)";
+const TO_PICTURE = "hãy chuyển sang JPG hoặc PNG";
+
+/** What to do with files that browsers can't show, by extension. */
+const CONVERT: [string[], string][] = [
+  [["heic", "heif"], `ảnh HEIC của điện thoại: ${TO_PICTURE}`],
+  [["tif", "tiff", "dng", "cr2", "nef", "arw"], `ảnh của máy ảnh / máy quét: ${TO_PICTURE}`],
+  [["mts", "m2ts", "mpg", "mpeg", "vob", "mod"], `phim của máy quay: ${TO_FILM}`],
+  [["avi", "wmv", "flv"], `định dạng phim cũ: ${TO_FILM}`],
+  [["caf", "wma", "amr", "aiff", "aif"], "hãy chuyển tiếng sang MP3 hoặc WAV"],
+];
+
+/** Empty for files that nothing is known of. */
+export function adviceFor(name: string): string {
+  const extension = extensionOf(name).toLowerCase();
+  return CONVERT.find(([extensions]) => extensions.includes(extension))?.[1] ?? "";
+}
+
+const CUT_OFF = "tệp bị cắt cụt hoặc hỏng, hãy chép hoặc tải lại";
+const UNKNOWN = "có thể codec không được hỗ trợ";
+
+/** The package's name for files that are of no known format at all. */
+const OTHER_FORMAT = "UnsupportedInputFormatError";
+
+export interface Refusal {
+  why: string;
+  facts?: FilmFacts;
+}
+
+function fromFacts(facts: FilmFacts): string {
+  const { pictures, sound } = facts;
+  if (pictures && !pictures.decodable) return `hình dùng mã ${pictures.codec}: quay hoặc chuyển sang H.264`;
+  if (!pictures && sound && !sound.decodable) return `tiếng dùng mã ${sound.codec}: hãy chuyển sang MP3`;
+  return CUT_OFF;
+}
+
+/** Why a medium can't be shown, and what to do about it. */
+export async function whyRefused({ name, kind, file }: MediaItem): Promise<Refusal> {
+  if (!file?.size) return { why: "tệp rỗng, hãy chép hoặc tải lại" };
+  const advice = adviceFor(name);
+  if (advice || kind === "image") return { why: advice || UNKNOWN };
+  try {
+    const facts = await filmFacts(file);
+    return { why: fromFacts(facts), facts };
+  } catch (error) {
+    return { why: (error as Error).name === OTHER_FORMAT ? UNKNOWN : CUT_OFF };
+  }
+}

@@ -1,0 +1,57 @@
+import type { OutputFormat } from "mediabunny";
+import { reasonOf } from "../../core/reasons";
+import type { MediaItem } from "../../core/records";
+import { UI } from "../../ui/api";
+import { openInput } from "../decode/input";
+import { Media } from "./api";
+
+/** Films refused for their pictures, whose sound can be had. */
+export const soundAlone: MediaItem[] = [];
+
+type Bunny = typeof import("mediabunny");
+
+/** Files for each coding of sound: it is copied as it is. */
+const FORMATS: [RegExp, string, (bunny: Bunny) => OutputFormat][] = [
+  [/^pcm/, "wav", ({ WavOutputFormat }) => new WavOutputFormat()],
+  [/^mp3/, "mp3", ({ Mp3OutputFormat }) => new Mp3OutputFormat()],
+  [/^(opus|vorbis)/, "ogg", ({ OggOutputFormat }) => new OggOutputFormat()],
+  [/^flac/, "flac", ({ FlacOutputFormat }) => new FlacOutputFormat()],
+  [/^/, "m4a", ({ Mp4OutputFormat }) => new Mp4OutputFormat()],
+];
+
+async function soundOf(file: Blob, name: string): Promise<File> {
+  const bunny = await import("mediabunny");
+  const input = await openInput(file);
+  try {
+    const codec = (await (await input.getPrimaryAudioTrack())?.getCodec()) ?? "";
+    const [, extension, format] = FORMATS.find(([pattern]) => pattern.test(codec))!;
+    const output = new bunny.Output({ format: format(bunny), target: new bunny.BufferTarget() });
+    const conversion = await bunny.Conversion.init({
+      input,
+      output,
+      video: { discard: true },
+      showWarnings: false,
+    });
+    await conversion.execute();
+    const own = `${name.replace(/\.[^.]+$/, "")} (tiếng).${extension}`;
+    return new File([output.target.buffer!], own, { type: Media.mimeOf(own) });
+  } finally {
+    input.dispose();
+  }
+}
+
+/** Offers the sound of the films that were refused since it was asked last. */
+export async function offerSounds(): Promise<void> {
+  const films = soundAlone.splice(0);
+  if (!films.length) return;
+  const names = films.map(({ name }) => `"${name}"`).join(", ");
+  const question = `Hình của ${names} không đọc được ở đây, nhưng tiếng thì được. Lấy riêng phần tiếng vào dự án?`;
+  if (!(await UI.confirm(question, "Lấy tiếng"))) return;
+  for (const { file, name } of films) {
+    try {
+      await Media.importFiles([await soundOf(file!, name)]);
+    } catch (error) {
+      UI.toast(`Không lấy được tiếng của ${name}: ${reasonOf(error)}`, "error");
+    }
+  }
+}
