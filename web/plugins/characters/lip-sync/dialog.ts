@@ -75,11 +75,14 @@ function formFor(choice: Choice, sources: readonly Layer[], mouths: readonly Lay
   const limits = [
     { type: "number", label: "Ngưỡng im lặng (0..1): ", key: "sens", min: 0.01, max: 0.9, step: 0.01 },
     { type: "number", label: "Giữ tối thiểu (khung): ", key: "minHold", min: 1, max: 12, step: 1 },
-    { type: "checkbox", label: "Thay keyframe cũ trong đoạn", key: "replace", inline: true },
   ];
   UI.buildSchema(before, layers, accessor);
   UI.buildSchema(after, limits, accessor);
   fillShapes(shapes, choice);
+  const replace = UI.field.checkbox({
+    get: () => choice.replace,
+    set: (on: boolean) => void (choice.replace = on),
+  });
   return h(
     "div",
     { class: "lip-form" },
@@ -87,6 +90,7 @@ function formFor(choice: Choice, sources: readonly Layer[], mouths: readonly Lay
     h("p", { class: "hint" }, "Khẩu hình → hình:"),
     shapes,
     after,
+    h("label", { class: "lip-replace" }, replace.el, "Thay keyframe cũ trong đoạn"),
   );
 }
 

@@ -13,21 +13,28 @@ export interface Speech {
   from: number;
 }
 
+function mixed(channels: readonly Float32Array[]): Float32Array {
+  const [first = new Float32Array(), ...others] = channels;
+  if (!others.length) return first;
+  const mix = first.slice();
+  for (const channel of others) for (let i = 0; i < mix.length; i++) mix[i]! += channel[i]!;
+  for (let i = 0; i < mix.length; i++) mix[i]! /= channels.length;
+  return mix;
+}
+
 /** Adds a piece where it belongs, its channels mixed and its rate changed. */
 function put({ samples, from }: Speech, { t, rate, channels }: SoundPiece): void {
-  const length = channels[0]?.length ?? 0;
-  const at = (i: number) => {
-    let sum = 0;
-    for (const channel of channels) sum += channel[Math.min(i, length - 1)]!;
-    return sum / channels.length;
-  };
+  const sound = mixed(channels);
+  const last = sound.length - 1;
   const first = Math.max(0, Math.ceil((t - from) * RATE));
-  const end = Math.min(samples.length, Math.ceil((t + length / rate - from) * RATE));
+  const end = Math.min(samples.length, Math.ceil((t + sound.length / rate - from) * RATE));
+  const step = rate / RATE;
+  const start = (from - t) * rate;
   for (let i = first; i < end; i++) {
-    const place = Math.max(0, (from + i / RATE - t) * rate);
-    const before = Math.floor(place);
-    const share = place - before;
-    samples[i] = share ? at(before) * (1 - share) + at(before + 1) * share : at(before);
+    const place = Math.max(0, start + i * step);
+    const before = Math.min(last, Math.floor(place));
+    const here = sound[before]!;
+    samples[i] = here + (sound[Math.min(last, before + 1)]! - here) * (place - before);
   }
 }
 

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { CompData, Layer } from "../../../core/records";
 import { layerTypes } from "../../../core/registry";
+import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { imageOf, imageReady, isLoaded } from "../../../layers/images";
@@ -26,16 +27,34 @@ function outline(ctx: Ctx, w: number, h: number): void {
 /** Draws a picture of the hidden composition, whose frame lies around the origin. */
 export function drawKid(ctx: Ctx, layer: Layer, { comp, layers }: CompData, kid: Layer, t: number): void {
   const cur = comp === App.project.comp ? null : { comp, layers };
+  const time = timeInside([layer], t);
+  const drawAlone = () => {
+    if (kid.matte?.src) Renderer.drawMatted(ctx, comp, layers, kid, time);
+    else Renderer.drawLayer(ctx, kid, time);
+  };
   const draw = () => {
     ctx.save();
     ctx.translate(-comp.width / 2, -comp.height / 2);
     try {
-      Renderer.within({ cur, plan: null }, () => Renderer.drawLayer(ctx, kid, timeInside([layer], t)));
+      Renderer.within({ cur, plan: null }, drawAlone);
     } finally {
       ctx.restore();
     }
   };
   if (kid.visible) Renderer.nest(layer, comp.id, draw);
+}
+
+/**
+ * How far the shown picture may reach beyond the frame, for those who bend or cut the layer. Drawings are mostly empty
+ * there: half a frame is enough, and keeps their canvases small.
+ */
+function overhang(layer: Layer, child: CompData, t: number): number {
+  const kid = Switch.shownKid(layer, t);
+  if (!kid) return 0;
+  const { width, height } = child.comp;
+  const corners = Renderer.within({ cur: child }, () => Renderer.corners(kid, timeInside([layer], t)));
+  const beyond = corners.flatMap(({ x, y }) => [-x, -y, x - width, y - height]);
+  return util.clamp(Math.ceil(Math.max(...beyond)), 0, Math.max(width, height) / 2);
 }
 
 function drawItem(ctx: Ctx, layer: Layer, index: number): void {
@@ -65,10 +84,12 @@ layerTypes.add({
     layer.keys[Switch.PROP] = [];
   },
 
-  getSize(layer) {
+  getSize(layer, t) {
     const { w, h } = switchData(layer);
-    const child = Switch.inner(layer)?.comp;
-    return child ? { w: child.width, h: child.height } : { w: w || SIDE, h: h || SIDE };
+    const child = Switch.inner(layer);
+    if (!child) return { w: w || SIDE, h: h || SIDE };
+    const { width, height } = child.comp;
+    return { w: width, h: height, bleed: overhang(layer, child, t) };
   },
 
   shownInside: (layer, t) => Switch.shownKid(layer, t),
