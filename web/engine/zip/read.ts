@@ -5,7 +5,9 @@ const END_SIZE = 22;
 const LOCAL_SIZE = 30;
 const LOCAL = 0x04034b50;
 const MAX_COMMENT = 65_535;
-const HEADERS_AT_ONCE = 64;
+const READS_AT_ONCE = 64;
+/** Headers within this distance are read together. */
+const PIECE = 65_536;
 
 async function viewOf(source: Blob, from: number, to: number): Promise<DataView> {
   return new DataView(await source.slice(from, to).arrayBuffer());
@@ -46,25 +48,46 @@ function readCentral(view: DataView, count: number): ZipEntryRecord[] {
  * The contents begin after the entry's own header, whose extra field may differ from the directory's. False when the
  * header is damaged or the archive ends before the contents do.
  */
-async function locate(source: Blob, entry: ZipEntryRecord): Promise<boolean> {
-  const header = await viewOf(source, entry.headerOffset, entry.headerOffset + LOCAL_SIZE);
-  if (header.byteLength < LOCAL_SIZE || header.getUint32(0, true) !== LOCAL) return false;
-  const lengths = header.getUint16(26, true) + header.getUint16(28, true);
+function locate(source: Blob, entry: ZipEntryRecord, view: DataView, at: number): boolean {
+  if (at + LOCAL_SIZE > view.byteLength || view.getUint32(at, true) !== LOCAL) return false;
+  const lengths = view.getUint16(at + 26, true) + view.getUint16(at + 28, true);
   entry.offset = entry.headerOffset + LOCAL_SIZE + lengths;
   return entry.method !== 0 || entry.offset + entry.size <= source.size;
+}
+
+/** Headers close to each other, as those of thousands of small files are. */
+function neighbours(records: readonly ZipEntryRecord[]): ZipEntryRecord[][] {
+  const groups: ZipEntryRecord[][] = [];
+  let end = Number.NEGATIVE_INFINITY;
+  for (const entry of [...records].sort((a, b) => a.headerOffset - b.headerOffset)) {
+    if (entry.headerOffset + LOCAL_SIZE <= end) {
+      groups.at(-1)!.push(entry);
+      continue;
+    }
+    end = entry.headerOffset + PIECE;
+    groups.push([entry]);
+  }
+  return groups;
+}
+
+/** Reads the headers of one group at once; answers the entries that are whole. */
+async function locateAll(source: Blob, group: readonly ZipEntryRecord[]): Promise<ZipEntryRecord[]> {
+  const from = group[0]!.headerOffset;
+  const view = await viewOf(source, from, group.at(-1)!.headerOffset + LOCAL_SIZE);
+  return group.filter((entry) => locate(source, entry, view, entry.headerOffset - from));
 }
 
 async function readDirectory(source: Blob): Promise<ZipEntryRecord[]> {
   const end = await findEnd(source);
   const central = await viewOf(source, end.offset, end.offset + end.size);
   const records = readCentral(central, end.count);
-  const whole: ZipEntryRecord[] = [];
-  for (let at = 0; at < records.length; at += HEADERS_AT_ONCE) {
-    const some = records.slice(at, at + HEADERS_AT_ONCE);
-    const found = await Promise.all(some.map((entry) => locate(source, entry)));
-    whole.push(...some.filter((_, i) => found[i]));
+  const groups = neighbours(records);
+  const whole = new Set<ZipEntryRecord>();
+  for (let at = 0; at < groups.length; at += READS_AT_ONCE) {
+    const some = groups.slice(at, at + READS_AT_ONCE).map((group) => locateAll(source, group));
+    for (const found of await Promise.all(some)) for (const entry of found) whole.add(entry);
   }
-  return whole;
+  return records.filter((entry) => whole.has(entry));
 }
 
 /** An archive whose end was cut off has no directory, but its contents still stand one behind the other. */

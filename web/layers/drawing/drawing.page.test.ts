@@ -64,7 +64,7 @@ test("loads its picture, tells about it and saves everything again", async () =>
   expect(save(layer)).not.toHaveProperty("strokes");
 });
 
-test.each([0, "x", null])(
+test.each([0, "x", null, 1e9])(
   "with the damaged size %s it is as large as the composition, and can be saved",
   (size) => {
     const layer = load("", { w: size, h: size });

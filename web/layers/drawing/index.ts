@@ -73,9 +73,9 @@ layerTypes.add({
     if (layer.rt.canvas) return;
     const { w, h, png, strokes } = layer.data as SavedDrawing;
     const { width, height } = App.project.comp;
-    // A bitmap without pixels, or with too many, could neither be drawn nor saved.
-    const side = (size: unknown, usual: number) => util.clamp(Number(size) || usual, 1, MAX_SIDE);
-    layer.rt.canvas = newBitmap(side(w, width), side(h, height));
+    // No bitmap has a size that could neither be drawn nor saved: what says so is damaged.
+    const sound = [w, h].every((size) => Number(size) >= 1 && Number(size) <= MAX_SIDE);
+    layer.rt.canvas = sound ? newBitmap(Number(w), Number(h)) : newBitmap(width, height);
     layer.rt.strokeLog = readStrokes(strokes);
     delete layer.data.strokes;
     delete layer.data.png;

@@ -44,6 +44,8 @@ export interface PackageInfo {
 export type SaveTurn = "yes" | "later" | "no";
 
 export interface ProgressBox {
+  /** Aborted when the user gives up, where that was offered. */
+  signal: AbortSignal;
   /** Without a text the last one stays. */
   set(fraction: number, text?: string): void;
   close(): void;
@@ -93,7 +95,8 @@ declare module "../../core/ports" {
     checkMedia(): Promise<MediaItem[]>;
     /** Gives unreadable media another copy of their files, where there is one; answers those without. */
     rescueMedia(): Promise<MediaItem[]>;
-    progress(title: string): ProgressBox;
+    /** `canStop`: the user may give up; the work then has to ask `signal`. */
+    progress(title: string, canStop?: boolean): ProgressBox;
     handleSvl(file: File, options?: Record<string, unknown>): Promise<unknown>;
     importAsComp(file: File, options?: Record<string, unknown>): Promise<CompItem>;
     mergeComps(

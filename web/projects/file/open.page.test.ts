@@ -26,6 +26,15 @@ test.each([
   },
 );
 
+test("who gives up opening a file keeps the open project", async () => {
+  const { blob } = await ProjectFile.buildPackage();
+  App.edit("Thêm", () => Project.addLayer("solid", { name: "Nền" }));
+  const opening = ProjectFile.openFile(new File([blob], "phim.kivrel"));
+  document.querySelector<HTMLElement>("#svl-progress .btn")!.click();
+  expect([await opening, App.project.layers[0]?.name, said()]).toEqual([false, "Nền", []]);
+  expect(ProjectFile.busy()).toBe(false);
+});
+
 test("an old document asks for its media, which come back by name whatever its case", async () => {
   const saved = (id: string, name: string) => ({ id, name, kind: "image", size: 1 });
   const media = [

@@ -22,6 +22,7 @@ const KEEP_ADDRESSES = 60_000;
 
 async function openPlain(file: File, box: ProgressBox): Promise<void> {
   const json = parseDocument(await file.text());
+  box.signal.throwIfAborted();
   box.set(0.6, "Dựng dự án...");
   Project.loadJSON(json, { quiet: true });
   ProjectFile.handle = null;
@@ -47,13 +48,17 @@ function releaseLater(addresses: string[]): void {
 /** False when a part of it is missing. */
 async function openPackage(file: File, box: ProgressBox): Promise<boolean> {
   const zip = await openZip(file);
+  box.signal.throwIfAborted();
   box.set(0.3, "Đọc project.json");
   const json = await readDocument(zip);
+  box.signal.throwIfAborted();
   const contents = contentsOf(json);
   const count = json.media?.length ?? 0;
   box.set(0.55, `Nạp ${count} media + bitmap lớp vẽ`);
   const addresses = await bindDrawings(json, zip);
   const memory = await copies(json, zip);
+  if (box.signal.aborted) addresses.forEach(URL.revokeObjectURL);
+  box.signal.throwIfAborted();
   Project.loadJSON(json, { quiet: true, restoreMedia: (list) => Media.fromPackage(list, zip, memory) });
   releaseLater(addresses);
   box.set(1, "Xong");
@@ -80,6 +85,8 @@ async function read(
     remember(handle, file);
     return "package";
   } catch (error) {
+    // The user has given up; the open project is as it was.
+    if (box.signal.aborted) return null;
     console.warn("[Mở dự án]", error);
     UI.toast(`Không mở được dự án: ${faultOf(error)}`, "error");
     return null;

@@ -38,9 +38,13 @@ function withoutForeign(json: ProjectJSON): ProjectJSON {
   return json;
 }
 
+/** No film has so many; a list that says so is damaged or meant to keep the editor busy. */
+const MOST_MEDIA = 10_000;
+
 export function parseDocument(text: string): ProjectJSON {
   const json: ProjectJSON = JSON.parse(text);
   const dropped = dropDamaged(json);
+  if ((json?.media?.length ?? 0) > MOST_MEDIA) throw new Error("danh sách media dài quá mức có thể có");
   if (dropped) UI.toast(`${dropped} phần của dự án bị hỏng trong tệp nên không mở được.`, "warn");
   return withoutForeign(json);
 }

@@ -17,7 +17,7 @@ export async function during<T>(
 ): Promise<T> {
   running = kind;
   Engine.pause();
-  const box = ProjectFile.progress(title);
+  const box = ProjectFile.progress(title, kind === "open");
   try {
     return await run(box);
   } finally {
