@@ -163,6 +163,18 @@ test("drawings become groups of one layer in the colours of the toolbar, or mask
   expect(color).toBe("#ff4d4d");
 });
 
+test("a selected shape takes the colour that is picked, and its corners can be taken while boxes are drawn", async () => {
+  await app.keys("F2", "q");
+  await app.drag(await at(200, 200), await at(800, 800));
+  await app.click('.shape-swatch[data-part="fill"]');
+  await app.click('.shape-colors .swatch[title="#ff4d4d"]');
+  expect(await app.colours([300, 300])).toEqual(["#ff4d4d"]);
+  await app.click('.palette .swatch[title^="#34c759"]');
+  expect(await app.colours([300, 300])).toEqual(["#34c759"]);
+  await app.drag(await vertex(0), await at(500, 500));
+  expect([await groups(), await filled([300, 300], [700, 700])]).toEqual([["Hình 1"], [false, true]]);
+});
+
 test("a group is moved by itself; Escape leaves its vertices, then the group, then the layer", async () => {
   await app.keys("F2", "q");
   await app.drag(await at(200, 200), await at(600, 600));

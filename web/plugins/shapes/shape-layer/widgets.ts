@@ -4,6 +4,7 @@ import { util } from "../../../core/util";
 import { Viewer } from "../../../panels/viewer/api";
 import { updateToolbar } from "../../../shell/toolbar";
 import { Shape, type ShapeMode, type ShapeToolStyle } from "../shape-layer-api";
+import { pickLook } from "./picked-look";
 import { closeColors, type StylePart, toggleColors } from "./swatches";
 import "./widgets.css";
 
@@ -61,7 +62,7 @@ const PARTS = [
 
 function partControls({ part, on, label, title }: (typeof PARTS)[number]): HTMLElement[] {
   const check = h("input", { type: "checkbox", "data-on": on });
-  check.addEventListener("change", () => Shape.setToolStyle({ [on]: check.checked }));
+  check.addEventListener("change", () => pickLook(on, check.checked));
   const swatch = h("button", { type: "button", class: "shape-swatch", title, "aria-label": title });
   swatch.dataset["part"] = part;
   swatch.addEventListener("click", () => toggleColors(part, swatch));
@@ -74,8 +75,8 @@ const thicker = (width: number) => Math.floor(width) + 1;
 
 function widthControls(): HTMLElement[] {
   const step = (text: string, title: string, next: (width: number) => number) => {
-    const run = () => Shape.setToolStyle({ width: next(Shape.toolStyle().width) });
-    return h("button", { type: "button", class: "icon-btn", title, onclick: run }, text);
+    const run = () => pickLook("width", next(Shape.toolStyle().width));
+    return h("button", { type: "button", class: "icon-btn shape-step", title, onclick: run }, text);
   };
   const field = h("input", {
     class: "f-input shape-width",
@@ -89,7 +90,7 @@ function widthControls(): HTMLElement[] {
   });
   field.addEventListener("change", () => {
     const width = Number.parseFloat(field.value.replace(",", "."));
-    if (Number.isFinite(width)) Shape.setToolStyle({ width });
+    if (Number.isFinite(width)) pickLook("width", width);
     else updateToolbar();
   });
   return [step("−", "Viền mỏng hơn", thinner), field, step("+", "Viền dày hơn", thicker)];
@@ -102,7 +103,7 @@ toolbarWidgets.add({
   build(container) {
     container.title =
       "Kiểu cho HÌNH MỚI (lớp hình mới hoặc nhóm hình mới) — chọn trước khi vẽ, app nhớ cho lần sau. " +
-      "Sửa hình đã có: bảng Thuộc tính.";
+      "Hình đang chọn cũng nhận màu và viền này; bỏ chọn (F2) nếu chỉ muốn đổi hình sắp vẽ.";
     container.append(
       h("span", { class: "hint shape-label" }, "Hình mới:"),
       ...PARTS.flatMap(partControls),
@@ -132,3 +133,11 @@ App.on("shapemode:changed", () => {
   Viewer.drawOverlay();
 });
 App.on("tool:changed", closeColors);
+
+/** While shapes are drawn, the main colour has nothing else to colour. */
+let main = App.state.fg;
+App.on("color:changed", () => {
+  const { fg } = App.state;
+  if (fg !== main && drawing() && Shape.mode() !== "mask") pickLook("fill", fg);
+  main = fg;
+});

@@ -96,13 +96,17 @@ export function pressPath(event: ToolEvent): PressOwner | null {
   return drag(event, layer, path, hit);
 }
 
-/** The pen draws with a plain press. */
-const takes = ({ button, ctrl }: ToolEvent) => button <= 0 && (ctrl || App.state.tool === "select");
+/** The pen draws with a plain press; boxes begin anywhere but on the vertices that are on show. */
+function takes(event: ToolEvent): boolean {
+  if (event.button > 0) return false;
+  if (App.state.tool === "select") return true;
+  return App.state.tool === "pen" ? event.ctrl : holdsVertex(event);
+}
 
 presses.add({
   id: "path-vertices",
   order: 40,
-  tools: ["select", "pen"],
+  tools: ["select", "pen", "maskrect", "maskellipse"],
   press: (event) => (takes(event) ? pressPath(event) : null),
   hover(event) {
     if (!takes(event) || !target(event)) return false;

@@ -1,0 +1,49 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { Anim } from "../../../model/anim/api";
+import { Shape, type ShapeGroupEntry, type ShapeToolStyle } from "../shape-layer-api";
+
+const STEPS: Record<keyof ShapeToolStyle, string> = {
+  fillOn: "Bật/tắt tô màu",
+  fill: "Màu tô",
+  strokeOn: "Bật/tắt viền",
+  stroke: "Màu viền",
+  width: "Độ dày viền",
+};
+
+/** The group that is chosen on the picture, else the one whose path is edited, else the top one. */
+function chosenGroup(layer: Layer): ShapeGroupEntry | undefined {
+  const groups = Shape.groupList(layer);
+  const { lid, gid } = App.ShapeXf?.state ?? {};
+  const path = App.Masks?.getActive(layer);
+  const edited = path && Shape.groupOfPath(layer, path)?.id;
+  const byId = (id: string | null | undefined) => groups.find((group) => group.id === id);
+  return (lid === layer.id ? byId(gid) : undefined) ?? byId(edited) ?? groups.at(-1);
+}
+
+function put(layer: Layer, { fill, stroke, prop }: ShapeGroupEntry, look: Partial<ShapeToolStyle>): void {
+  if (look.fillOn !== undefined) fill.on = look.fillOn;
+  if (look.fill) fill.color = look.fill;
+  if (look.strokeOn !== undefined) stroke.on = look.strokeOn;
+  if (look.stroke) stroke.color = look.stroke;
+  if (look.width) Anim.setValue(layer, prop("strokeWidth"), look.width, App.state.time);
+}
+
+/** What is picked in the toolbar counts for the selected shapes and for those that are still to be drawn. */
+export function pickLook<K extends keyof ShapeToolStyle>(field: K, value: ShapeToolStyle[K]): void {
+  Shape.setToolStyle({ [field]: value });
+  const selected = () => App.getSelectedLayers().filter(({ type, locked }) => type === "shape" && !locked);
+  if (!selected().length) return;
+  const look = { [field]: Shape.toolStyle()[field] };
+  App.edit(
+    STEPS[field],
+    () => {
+      for (const layer of selected()) {
+        const group = chosenGroup(layer);
+        if (group) put(layer, group, look);
+      }
+      App.emit("project:changed", {});
+    },
+    { coalesce: `shape-look:${field}` },
+  );
+}
