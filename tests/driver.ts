@@ -1,7 +1,14 @@
 import { mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { type Browser, type BrowserContext, type CDPSession, chromium, type Page } from "playwright-core";
+import {
+  type Browser,
+  type BrowserContext,
+  type CDPSession,
+  chromium,
+  type Locator,
+  type Page,
+} from "playwright-core";
 import { findBrowser } from "../scripts/lib/browser.mjs";
 import { serve } from "../scripts/lib/serve.mjs";
 import { documentFaults, savedText } from "./rules";
@@ -194,11 +201,21 @@ export class Driver {
     await this.page.keyboard.type(text);
   }
 
-  /** Opens a menu of the menubar and walks along the given labels. */
+  /** An entry of the open menus; a flyout that has it is opened. */
+  async #entry(label: string): Promise<Locator> {
+    const entry = this.page.locator(".menu-popup").getByText(label, { exact: true }).last();
+    for (const flyout of await this.page.locator(".menu-popup .has-sub").all()) {
+      if (await entry.count()) break;
+      await flyout.hover();
+    }
+    return entry;
+  }
+
+  /** Opens a menu of the menubar and walks along the given labels; its flyouts need not be named. */
   async menu(...labels: string[]): Promise<void> {
     await this.page.locator(".mb-item", { hasText: labels[0] }).first().click();
     for (const label of labels.slice(1)) {
-      const row = this.page.locator(".menu-popup").getByText(label, { exact: true }).last();
+      const row = await this.#entry(label);
       await row.hover();
       if (label === labels.at(-1)) await row.click();
     }

@@ -112,7 +112,7 @@ test("a title is written, moved, turned and keyed; its keyframes ease", async ()
   expect(keys.pos!.map(({ t }) => t)).toEqual([0, 1]);
   await app.keys("Control+a", "Escape");
   await rest();
-  await app.click(bar("Văn bản"));
+  await app.click(bar("Xin chào"));
   await app.keys("Control+Shift+k", "F9");
   const halfway = await app.eval(() => {
     const layer = window.App.getSelectedLayer()!;
@@ -122,7 +122,7 @@ test("a title is written, moved, turned and keyed; its keyframes ease", async ()
 });
 
 test("the title becomes a composition of its own and is used twice", async () => {
-  await app.click(bar("Văn bản"));
+  await app.click(bar("Xin chào"));
   await app.keys("Control+Shift+c");
   await app.page.locator(".dlg").waitFor();
   await app.keys("Enter");

@@ -3,6 +3,7 @@ import "./video";
 import "./image";
 import "./audio";
 import "./text";
+import "./text-names";
 import "./drawing";
 import "./solid";
 import "./comp";

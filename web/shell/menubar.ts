@@ -1,5 +1,13 @@
 import { App } from "../core/app";
-import type { CommandDef, MenuDef, MenuItemDef, MenuPlace, PopupMenuItem } from "../core/defs";
+import {
+  type CommandDef,
+  LAYER_MENU,
+  type LayerMenuPart,
+  type MenuDef,
+  type MenuItemDef,
+  type MenuPlace,
+  type PopupMenuItem,
+} from "../core/defs";
 import { commands, menuItems, menus } from "../core/registry";
 import { util } from "../core/util";
 import "../core/ports";
@@ -29,17 +37,32 @@ function placed({ id, menu = [] }: CommandDef): MenuItemDef[] {
   }));
 }
 
+function rowsOf(defs: readonly MenuItemDef[]): PopupMenuItem[] {
+  return defs.flatMap((def, i) =>
+    def.separatorBefore && i > 0 ? [{ separator: true }, menuItem(def)] : [menuItem(def)],
+  );
+}
+
+const partOf = ({ command }: MenuItemDef): LayerMenuPart =>
+  commands.get(command ?? "")?.layerMenu?.[0] ?? "top";
+
+/** Layers offer more than a screen holds: here and in their context menu the same flyouts gather it. */
+function layerRows(defs: readonly MenuItemDef[]): PopupMenuItem[] {
+  const own = defs.filter((def) => partOf(def) === "top");
+  const flyouts = Object.entries(LAYER_MENU).map(([part, label]) => ({
+    label,
+    submenu: defs.filter((def) => part !== "top" && partOf(def) === part).map(menuItem),
+  }));
+  const filled = flyouts.filter(({ submenu }) => submenu.length);
+  return filled.length ? [...rowsOf(own), { separator: true }, ...filled] : rowsOf(own);
+}
+
 /** What a menu offers at this moment. */
 function menuItemsFor(menuId: string): PopupMenuItem[] {
-  const rows: PopupMenuItem[] = [];
   const defs = [...commands.registered().flatMap(placed), ...menuItems.registered()]
     .filter(({ menu }) => menu === menuId)
     .sort((a, b) => a.order - b.order);
-  for (const def of defs) {
-    if (def.separatorBefore && rows.length > 0) rows.push({ separator: true });
-    rows.push(menuItem(def));
-  }
-  return rows;
+  return menuId === "layer" ? layerRows(defs) : rowsOf(defs);
 }
 
 function openMenu(item: HTMLElement, id: string): void {

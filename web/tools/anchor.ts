@@ -119,6 +119,7 @@ commands.add({
   shortcut: "Ctrl+Alt+Home",
   category: "Lớp",
   contexts: ["layer"],
+  layerMenu: ["transform", 80],
   enabled: () => App.state.selection.length > 0,
   run: centerAnchors,
 });

@@ -14,7 +14,7 @@ import { exportFrames } from "./run";
 
 const NO_ENCODER = "Trình duyệt không hỗ trợ mã hóa H.264 + AAC (WebCodecs).";
 const DESCRIPTION =
-  "Xuất cả bố cục kèm âm thanh. v1.14.1: dựng TỪNG KHUNG (chờ mọi video / ảnh / nét vẽ sẵn sàng rồi mới ghi) => đúng fps bố cục, không mất hình, lần nào cũng có tiếng. Máy chậm chỉ xuất lâu hơn, video vẫn mượt. Giữ tab này ở phía trước để xuất nhanh nhất (xong sẽ có thông báo).";
+  "Xuất cả bố cục kèm âm thanh. Từng khung hình được dựng xong rồi mới ghi, nên video luôn mượt, đủ hình và đủ tiếng; máy chậm chỉ xuất lâu hơn. Giữ cửa sổ này ở phía trước để xuất nhanh nhất (xong sẽ có thông báo).";
 
 const formats: [string, string, boolean][] = [
   ["auto", "Tự chọn — MP4 dựng từng khung (mượt, đủ hình, đủ tiếng)", true],

@@ -25,6 +25,6 @@ commands.add({
   label: "Xóa toàn bộ nét vẽ của lớp vẽ",
   category: "Lớp",
   contexts: ["layer"],
-  layerMenu: ["look", 30],
+  layerMenu: ["rows", 60],
   run: clear,
 });

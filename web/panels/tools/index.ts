@@ -124,9 +124,9 @@ function colourSection(): HTMLElement {
         { class: "icon-btn", type: "button", title: "Đổi chỗ màu chính/phụ (X)", onclick: swap },
         "⇄",
       ),
+      h("button", { class: "btn small", type: "button", onclick: keep }, "+ Lưu màu hiện tại"),
     ),
     palette,
-    h("button", { class: "btn small", type: "button", onclick: keep }, "+ Lưu màu hiện tại"),
   );
 }
 

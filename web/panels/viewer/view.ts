@@ -21,6 +21,23 @@ function turn(x: number, y: number, degrees: number): Point {
   return { x: Math.cos(r) * x - Math.sin(r) * y, y: Math.sin(r) * x + Math.cos(r) * y };
 }
 
+/** So much of the picture stays on the stage each way, in pixels of the screen. */
+const CORNER = 40;
+
+/** How far a picture from `low` to `high` has to go back to be seen on a stage of that size. */
+function wayBack(low: number, high: number, size: number): number {
+  const part = Math.min(CORNER, high - low, size);
+  return Math.max(0, part - high) - Math.max(0, low - (size - part));
+}
+
+function keepInSight(): void {
+  const { width, height } = Viewer.dispComp();
+  const corners = [0, width].flatMap((x) => [0, height].map((y) => Viewer._c2s(x, y)));
+  const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)];
+  Viewer.panX += wayBack(Math.min(...xs), Math.max(...xs), Viewer.stageW);
+  Viewer.panY += wayBack(Math.min(...ys), Math.max(...ys), Viewer.stageH);
+}
+
 function currentView(): SavedView {
   return {
     zoom: Viewer.zoom,
@@ -152,6 +169,7 @@ export const view = {
     Viewer.panX += dx;
     Viewer.panY += dy;
     Viewer.fitMode = false;
+    keepInSight();
     Viewer.applyView();
   },
 

@@ -20,7 +20,7 @@ function modeCommand(mode: DistortMode, label: string, order: number): void {
     label,
     category: "Lớp",
     contexts: ["layer"],
-    layerMenu: ["transform", order],
+    layerMenu: ["look", order],
     enabled() {
       const layer = selected();
       return Boolean(layer && DistortWarp.isVisual(layer));

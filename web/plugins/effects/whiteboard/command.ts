@@ -27,6 +27,7 @@ commands.add({
   label: "Hiệu ứng vẽ tay bảng trắng (bật / gỡ) cho lớp ảnh / vẽ / hình / video",
   category: "Lớp",
   contexts: ["layer"],
+  layerMenu: ["look", 30],
   enabled: () => targets().length > 0,
   run: toggle,
 });

@@ -111,7 +111,7 @@ commands.add({
   menu: ["layer", 24.1, "line"],
   label: "Khóa alpha (vẽ không tràn ra ngoài nét có sẵn)",
   shortcut: "/",
-  layerMenu: ["look", 20],
+  layerMenu: ["rows", 25],
   checked: () => Boolean(App.getSelectedLayer()?.alphaLock),
   run: () => QuickDraw.toggleAlphaLock(),
 });

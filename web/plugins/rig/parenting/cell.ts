@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Project } from "../../../model/project/api";
+import { Tracks } from "../../../model/tracks/api";
 import { firstInput } from "../../../ui/first-input";
 import { iconEl } from "../../../ui/icons";
 import type { ParentingApi } from "../parenting-api";
@@ -20,16 +21,21 @@ firstInput.add({
   },
 });
 
-const option = (layer: Layer, chosen: boolean) =>
-  h(
-    "option",
-    { value: layer.id, selected: chosen },
-    `${App.project.layers.indexOf(layer) + 1}. ${layer.name}`,
-  );
-
 function fill(list: HTMLSelectElement, layer: Layer, parents: readonly Layer[]): void {
-  const none = h("option", { value: "" }, "Không");
-  list.replaceChildren(none, ...parents.map((one) => option(one, one.id === layer.parent)));
+  const numbers = new Map(Tracks.rows().map(({ id, index }) => [id, index + 1]));
+  const option = ({ id, name, row }: Layer) =>
+    h("option", { value: id, selected: id === layer.parent }, `${numbers.get(row ?? "") ?? ""}. ${name}`);
+  list.replaceChildren(h("option", { value: "" }, "Không"), ...parents.map(option));
+}
+
+/** Clips follow a whole row: of each other row one clip stands for it. */
+function offered(child: Layer): Layer[] {
+  const { time } = App.state;
+  return Tracks.rows().flatMap(({ id, clips }) => {
+    const parent = clips.find((clip) => clip.id === child.parent);
+    const clip = parent ?? Tracks.activeClip(id, time) ?? clips[0];
+    return id !== child.row && clip && Project.canParent(child, clip) ? [clip] : [];
+  });
 }
 
 export const controls = {
@@ -48,11 +54,7 @@ export const controls = {
       const child = layer();
       if (full || !child) return;
       full = true;
-      fill(
-        list,
-        child,
-        App.project.layers.filter((one) => Project.canParent(child, one)),
-      );
+      fill(list, child, offered(child));
     };
     // The keys belong to the list, and the row underneath must not begin a drag.
     for (const type of ["pointerdown", "mousedown", "focus", "keydown"]) {

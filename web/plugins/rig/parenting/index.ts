@@ -2,6 +2,7 @@
 import { commands } from "../../../core/registry";
 import "./parenting.css";
 import { App } from "../../../core/app";
+import { Tracks } from "../../../model/tracks/api";
 import { transformRows } from "../../../panels/properties/api";
 import { headCells } from "../../../panels/timeline/api";
 import { UI } from "../../../ui/api";
@@ -17,7 +18,7 @@ headCells.add({
   order: 130,
   shows({ clip }) {
     const parent = App.getLayer(clip.parent);
-    return parent ? `${clip.id}:${App.project.layers.indexOf(parent)}:${parent.name}` : clip.id;
+    return parent ? `${clip.id}:${Tracks.rowIndex(parent.row ?? "")}:${parent.name}` : clip.id;
   },
   build: ({ clip }) => Parenting.cell(clip),
 });

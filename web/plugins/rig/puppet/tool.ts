@@ -7,6 +7,7 @@ import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { History, type HistoryTx } from "../../../model/history/api";
+import { deselectSteps } from "../../../shell/commands/targets";
 import { changedOnCanvas, endStep } from "../../../tools/edited-layers";
 import { UI } from "../../../ui/api";
 import { Puppet, type PuppetPin } from "../puppet-api";
@@ -114,6 +115,14 @@ function endDrag(why?: DragBreak): void {
   drag = null;
   endStep(ended?.tx, why);
 }
+
+deselectSteps.add({
+  id: "pins",
+  order: 15,
+  run() {
+    for (const layer of App.project.layers) delete layer.rt.pinSel;
+  },
+});
 
 const number = (
   key: Setting,

@@ -85,7 +85,7 @@ ofLayer({
 ofLayer({
   id: "layer.labelColor",
   menu: ["layer", 26],
-  layerMenu: ["look", 10],
+  layerMenu: ["rows", 50],
   label: "Màu nhãn...",
   icon: "palette",
   run: openPalette,
@@ -102,7 +102,7 @@ ofLayer({
 const category = "Timeline";
 commands.add({
   id: "timeline.snap",
-  menu: ["layer", 28],
+  menu: ["layer", 28, "line"],
   label: "Hút dính: Tắt → Dính → Hút dính (tự dồn khi cắt / xóa)",
   shortcut: "N",
   category,

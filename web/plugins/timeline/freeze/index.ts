@@ -102,6 +102,7 @@ commands.add({
   menu: ["layer", 23.6],
   label: "Thời lượng dừng hình mặc định...",
   category: "Lớp",
+  layerMenu: ["cut", 55],
   run: openOptions,
 });
 plugins.add({

@@ -14,15 +14,25 @@ import { hintFor } from "./hint";
 
 const { h } = util;
 
-/** What is folded, while the editor runs. */
-const folded = { panel: false, bones: false };
+/** On a lower stage the open panel would cover much of the picture, and its long list would hide the buttons. */
+const LOW_STAGE = 480;
 
-function fold(part: keyof typeof folded): void {
-  folded[part] = !folded[part];
+/** What the user has folded or opened, while the editor runs. */
+const chosen: { panel?: boolean; bones?: boolean } = {};
+
+const isFolded = {
+  /** By itself it only makes room where there is little, and while something else than the figure is at hand. */
+  panel: (s: Layer): boolean =>
+    chosen.panel ?? (App.Viewer.stageH < LOW_STAGE && !App.state.selection.includes(s.id)),
+  bones: (): boolean => chosen.bones ?? (App.Viewer.stageH < LOW_STAGE && !Skeleton.drawMode),
+};
+
+function fold(part: keyof typeof isFolded, s: Layer): void {
+  chosen[part] = !isFolded[part](s);
   Skeleton.refreshHud();
 }
 
-const arrow = (part: keyof typeof folded): string => (folded[part] ? "▸" : "▾");
+const arrow = (part: keyof typeof isFolded, s: Layer): string => (isFolded[part](s) ? "▸" : "▾");
 
 interface Button {
   label: string;
@@ -54,12 +64,12 @@ function head(s: Layer): HTMLElement {
     { class: "skel-head" },
     h(
       "button",
-      { class: "icon-btn skel-fold", type: "button", title: "Thu gọn / mở", onclick: () => fold("panel") },
-      arrow("panel"),
+      { class: "skel-fold", type: "button", title: "Thu gọn / mở", onclick: () => fold("panel", s) },
+      arrow("panel", s),
+      iconEl("skel", 16),
+      h("span", { class: "skel-name", title: s.name }, s.name),
     ),
-    iconEl("skel", 16),
-    h("span", { class: "skel-name", title: s.name }, s.name),
-    view,
+    !isFolded.panel(s) && view,
   );
 }
 
@@ -154,17 +164,17 @@ const keyButtons = (s: Layer): Button[][] => {
 
 /** The whole panel for a skeleton, made anew at each refresh. */
 export function buildPanel(s: Layer): HTMLElement[] {
-  if (folded.panel) return [head(s)];
+  if (isFolded.panel(s)) return [head(s)];
   const bones = h(
     "button",
-    { class: "skel-list-head", type: "button", onclick: () => fold("bones") },
-    `${arrow("bones")} Danh sách xương`,
+    { class: "skel-list-head", type: "button", onclick: () => fold("bones", s) },
+    `${arrow("bones", s)} Danh sách xương`,
   );
   return [
     head(s),
     h("div", null, buttonRows(modeButtons(s))),
     bones,
-    ...(folded.bones ? [] : [boneList(s)]),
+    ...(isFolded.bones() ? [] : [boneList(s)]),
     h("p", { class: "hint skel-hint" }, hintFor(s)),
     h("div", null, buttonRows(keyButtons(s))),
   ];

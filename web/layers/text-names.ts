@@ -1,0 +1,32 @@
+import { App } from "../core/app";
+import type { Layer } from "../core/records";
+import { History } from "../model/history/api";
+
+const PLACEHOLDER = "Nhập văn bản";
+const NAMELESS = "Văn bản";
+const LONGEST = 40;
+
+const textOf = ({ data }: Layer) => String((data as { text?: unknown }).text ?? "");
+
+/** What a text is called as long as nobody gives it a name: its first words. */
+export function nameFor(text: string): string {
+  const words = text.trim().split("\n")[0]!.replace(/\s+/g, " ").trim();
+  if (!words || words === PLACEHOLDER) return NAMELESS;
+  return words.length > LONGEST ? `${words.slice(0, LONGEST).trimEnd()}…` : words;
+}
+
+const texts = () => App.project.layers.filter(({ type }) => type === "text");
+
+/** The name belongs to the step that changes the text. */
+History.beforeCommit<Map<string, string>>({
+  id: "text-names",
+  order: 15,
+  begin: () => new Map(texts().map((layer) => [layer.id, textOf(layer)])),
+  run(before) {
+    for (const layer of texts()) {
+      const [old, text] = [before.get(layer.id), textOf(layer)];
+      const isNamed = layer.name !== NAMELESS && layer.name !== nameFor(old ?? text);
+      if (old !== text && !isNamed) layer.name = nameFor(text);
+    }
+  },
+});
