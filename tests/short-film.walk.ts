@@ -412,7 +412,12 @@ test("killed in the middle of a stroke, the program goes on with the saved film"
   app = await start();
   if (await app.eval(() => window.App.Projects.homeOpen())) await app.click(".pm-card:not(.pm-new)");
   await app.page.waitForFunction(() => window.App.project.layers.length > 4);
-  await seek(1);
+  // The timeline still finds its scale.
+  const time = async () => {
+    await seek(1);
+    return app.eval(() => window.App.state.time);
+  };
+  await expect.poll(time).toBe(1);
   expect(difference(await look(), picture)).toBeLessThan(SAME);
 });
 

@@ -162,7 +162,7 @@ test("a picture bends along two bones, joints are edited under it, and the whole
   await app.click(await bone("hipL", "kneeL"));
   await ctrl(async () => app.click('.tl-row.layer:has(.tl-name:text-is("chân")) .tl-name'));
   await app.page.waitForTimeout(50);
-  expect(await app.toast()).toBe('Đã gắn "chân" vào Đùi trái');
+  expect(await app.toast()).toBe("Đã gắn “chân” vào Đùi trái");
 
   await app.click(await bone("shoulderL", "elbowL"));
   const picture = await app.at(1065, 360);
@@ -170,7 +170,7 @@ test("a picture bends along two bones, joints are edited under it, and the whole
     await app.click(await bone("elbowL", "wristL"));
     await app.click(picture);
   });
-  expect(await app.toast()).toBe('Đã gắn uốn "tay" vào Cánh tay trái + Cẳng tay trái');
+  expect(await app.toast()).toBe("Đã gắn uốn “tay” vào Cánh tay trái + Cẳng tay trái");
   const rest = await pins("tay");
   expect(rest.map(({ off }) => off)).toEqual([0, 0, 0]);
   await app.click(await bone("elbowL", "wristL"));

@@ -152,7 +152,7 @@ test("the timeline of a nested composition: its time follows, a press opens it, 
 
   await app.eval(() => void (window.App.state.viewerLock = true));
   await app.click(name);
-  expect(await app.text(".toast.warn")).toContain('KHÓA vào bố cục "Bố cục 1"');
+  expect(await app.text(".toast.warn")).toContain("KHÓA vào bố cục “Bố cục 1”");
   await app.click({ x: ruler.x + 80, y: ruler.y + 10 });
   expect(await state()).toEqual({ comp: "Bố cục 1", t: 2 });
 

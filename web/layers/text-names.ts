@@ -1,6 +1,6 @@
 import { App } from "../core/app";
 import type { Layer } from "../core/records";
-import { History } from "../model/history/api";
+import { type CommitWork, commitWorks } from "../model/history/api";
 
 const PLACEHOLDER = "Nhập văn bản";
 const NAMELESS = "Văn bản";
@@ -18,7 +18,7 @@ export function nameFor(text: string): string {
 const texts = () => App.project.layers.filter(({ type }) => type === "text");
 
 /** The name belongs to the step that changes the text. */
-History.beforeCommit<Map<string, string>>({
+const work: CommitWork<Map<string, string>> = {
   id: "text-names",
   order: 15,
   begin: () => new Map(texts().map((layer) => [layer.id, textOf(layer)])),
@@ -29,4 +29,5 @@ History.beforeCommit<Map<string, string>>({
       if (old !== text && !isNamed) layer.name = nameFor(text);
     }
   },
-});
+};
+commitWorks.add(work);

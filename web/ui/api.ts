@@ -2,6 +2,11 @@ import { App } from "../core/app";
 import type { FieldValue, PopupMenuItem, SchemaItem } from "../core/defs";
 
 export type ToastKind = "ok" | "warn" | "error";
+/** A button on a message. */
+export interface ToastAction {
+  label: string;
+  run(): void;
+}
 export type CloseReason = "button" | "escape" | "x" | "overlay";
 
 export interface DialogButton {
@@ -64,7 +69,8 @@ export interface CollapseStore {
 
 /** What this folder brings. */
 export interface ToolkitApi {
-  toast(message: string, kind?: ToastKind): void;
+  /** A message that stays for a moment; longer when it offers something to do about it. */
+  toast(message: string, kind?: ToastKind, action?: ToastAction): void;
   dialog(options: DialogOptions): DialogHandle;
   confirm(message: string, okLabel?: string): Promise<boolean>;
   popupMenu(

@@ -1,6 +1,6 @@
 import { App } from "../core/app";
 import { util } from "../core/util";
-import type { ToastKind, ToolkitApi } from "./api";
+import type { ToastAction, ToastKind, ToolkitApi } from "./api";
 import "./toast.css";
 
 declare module "../core/events" {
@@ -13,6 +13,7 @@ declare module "../core/events" {
 const MOST = 4;
 const STAYS = 2200;
 const ERROR_STAYS = 4500;
+const ACTION_STAYS = 8000;
 /** From the start of the fade to the removal. */
 const FADES = 500;
 
@@ -25,14 +26,28 @@ export function noticeList(): HTMLElement {
   return made;
 }
 
+/** Messages are put together in many places; the user sees one kind of quotation marks. */
+const typographic = (text: string): string =>
+  text.replace(/"([^"]*)"|«([^»]*)»/g, (_, a, b) => `“${a ?? b}”`);
+
+function actionButton({ label, run }: ToastAction, toast: HTMLElement): HTMLElement {
+  const onclick = () => {
+    toast.remove();
+    run();
+  };
+  return util.h("button", { class: "btn small", type: "button", onclick }, label);
+}
+
 export const toasts = {
-  toast(message: string, kind?: ToastKind): void {
+  toast(text: string, kind?: ToastKind, action?: ToastAction): void {
+    const message = typographic(text);
     const list = noticeList();
     const toast = util.h("div", { class: kind ? `toast ${kind}` : "toast", text: message });
+    if (action) toast.append(actionButton(action, toast));
     list.append(toast);
     const shown = list.getElementsByClassName("toast");
     while (shown.length > MOST) shown[0]!.remove();
-    const stays = kind === "error" ? ERROR_STAYS : STAYS;
+    const stays = action ? ACTION_STAYS : kind === "error" ? ERROR_STAYS : STAYS;
     setTimeout(() => toast.classList.add("out"), stays);
     setTimeout(() => toast.remove(), stays + FADES);
     App.emit("ui:toast", { message, kind });

@@ -25,10 +25,10 @@ const point = (type: string, on: Element, pointerType = "mouse") =>
   on.dispatchEvent(new PointerEvent(type, { bubbles: type !== "pointerenter", pointerType }));
 
 test("at most four toasts stand; errors stay longer; messages are never markup", () => {
-  for (const text of ["1", "2", "3"]) UI.toast(text);
+  for (const text of ["1", '"a" và «b»', "3"]) UI.toast(text);
   UI.toast("<i>4</i>", "error");
   UI.toast("5", "warn");
-  expect(texts(".toast")).toEqual(["2", "3", "<i>4</i>", "5"]);
+  expect(texts(".toast")).toEqual(["“a” và “b”", "3", "<i>4</i>", "5"]);
   vi.advanceTimersByTime(2700);
   expect(texts(".toast")).toEqual(["<i>4</i>"]);
   vi.advanceTimersByTime(2300);

@@ -1,7 +1,6 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
-import { Inplace } from "../../model/inplace/api";
-import { hostedComp } from "../../model/project/nesting";
+import { compIn, timeInside } from "../../model/project/within";
 import { hitSources, Renderer, type RendererApi } from "./api";
 import { Plan } from "./plan";
 import { guarded, reportOnce } from "./report";
@@ -62,11 +61,11 @@ function bareChild(layer: Layer, t: number): CompData | null {
   // One of several pictures is found by what is drawn.
   if (App.layerType(layer)?.shownInside) return null;
   const isBare = !layer.matte?.src && !Renderer.isHooked(layer) && Renderer.isPlain(layer, t);
-  return isBare ? App.Project.getCompData(hostedComp(layer)) : null;
+  return isBare ? compIn(layer) : null;
 }
 
 function paintsInside(ctx: Ctx, host: Layer, { comp, layers }: CompData, t: number): boolean {
-  const time = t - Inplace.offOf([{ layer: host, compId: comp.id }]);
+  const time = timeInside([host], t);
   const search = () => {
     ctx.save();
     ctx.transform(...Renderer.worldMatrix(host, t));

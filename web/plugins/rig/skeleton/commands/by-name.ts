@@ -1,20 +1,18 @@
 import { App } from "../../../../core/app";
-import type { Layer, Matrix } from "../../../../core/records";
-import { Renderer } from "../../../../engine/renderer/api";
-import { withoutAutoKey } from "../../../../model/anim/auto-key";
+import type { Layer } from "../../../../core/records";
 import { UI } from "../../../../ui/api";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { restackSides } from "../binding/order";
-import { keepWorld } from "../binding/place";
-import { isSkel } from "../figure/find";
 import { BY } from "../figure/tables";
+import { isSided, SWAP, staying, swapSides } from "./sides";
 
 const NO_SKELETON = 'Chưa có bộ xương. Dùng "Tạo bộ xương ảo..." trước.';
 const NO_NAMES =
   'Không có lớp / hình nào có tên bộ phận (vd "tay trái", "đầu", "đùi phải", "cẳng chân trái").';
 const MOST_NOTES = 4;
-const SAME_PLACE = 1e-6;
+const SIDES =
+  "Trái / phải là của nhân vật, không phải của người xem: ở chính diện, tay trái nằm bên phải màn hình.";
 
 /** Hangs the layer, or else its groups, on the bones that they are named after; answers what went where. */
 function attach(layer: Layer, s: Layer): string[] {
@@ -32,12 +30,12 @@ function attach(layer: Layer, s: Layer): string[] {
   });
 }
 
-function keepPlace(layer: Layer, place: Matrix): void {
-  const { time } = App.state;
-  const now = Renderer.worldMatrix(layer, time);
-  if (layer.bone && now.some((value, i) => Math.abs(value - place[i]!) > SAME_PLACE))
-    withoutAutoKey(() => keepWorld(layer, place, time));
-}
+const hangsOnSide = (s: Layer): boolean =>
+  App.project.layers.some((layer) =>
+    [layer.bone, ...groupsOf(layer).map(({ store }) => store.bone)].some(
+      (bone) => bone?.s === s.id && isSided(bone.b ?? ""),
+    ),
+  );
 
 export const byName = {
   autoAttachByName() {
@@ -47,16 +45,13 @@ export const byName = {
       return 0;
     }
     const done = App.edit("Gắn theo tên lớp vào bộ xương", () => {
-      const free = App.project.layers.filter((layer) => !isSkel(layer) && !layer.locked);
-      const places = free.map((layer) => Renderer.worldMatrix(layer, App.state.time));
-      const notes = free.flatMap((layer) => attach(layer, s));
-      // Freeing one limb may end what bent the others: a chain that reaches for a target.
-      for (const [i, layer] of free.entries()) keepPlace(layer, places[i]!);
+      const notes = staying((free) => free.flatMap((layer) => attach(layer, s)));
       restackSides(s);
       return notes;
     });
     if (!done.length) UI.toast(NO_NAMES, "warn");
     else {
+      if (hangsOnSide(s)) UI.toast(SIDES, undefined, { label: SWAP, run: swapSides });
       const list = done.slice(0, MOST_NOTES).join(", ") + (done.length > MOST_NOTES ? "…" : "");
       UI.toast(`Đã gắn ${done.length} mục theo tên: ${list}`, "ok");
     }

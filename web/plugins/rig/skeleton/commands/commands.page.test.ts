@@ -32,6 +32,10 @@ test.each([
   ["tayl trái", null],
   ["pivot:ban_tay_L", null],
   ["Pivot - than", null],
+  ["lá cờ", null],
+  ["la co", "head"],
+  ["Hồng", null],
+  ["tờ giấy trái", null],
 ])("«%s» names the bone %s", (name, bone) => {
   expect(Skeleton.nameToBone(name)).toBe(bone);
 });
@@ -45,6 +49,18 @@ test("layers and groups find their bones by name, once; the rest is left alone",
   expect(App.Shape!.groupList(layer).find(({ id }) => id === arm)!.store.bone?.b).toBe("upperArmL");
   expect([Skeleton.autoAttachByName(), steps()]).toEqual([0, ["Gắn theo tên lớp vào bộ xương"]]);
   expect(said()).toContain("Không có lớp / hình nào có tên bộ phận");
+});
+
+test("left and right are the figure's own; one press changes them and moves nothing", () => {
+  const arm = picture({ name: "tay trái", pos: [300, 400] });
+  const head = picture({ name: "đầu" });
+  Skeleton.autoAttachByName();
+  const before = round(worldOf(arm));
+  const offer = toast.mock.calls.find(([, , action]) => action)!;
+  expect(offer[0]).toContain("Trái / phải là của nhân vật");
+  offer[2].run();
+  expect([arm.bone!.b, head.bone!.b, round(worldOf(arm))]).toEqual(["upperArmR", "head", before]);
+  expect(steps()).toEqual(["Gắn theo tên lớp vào bộ xương", "Đổi trái ↔ phải"]);
 });
 
 test("a branch is keyed with all below it and nothing else", () => {

@@ -5,8 +5,8 @@ import { BY } from "../figure/tables";
 type Words = readonly [result: string, words: readonly string[]];
 
 const SIDES: readonly Words[] = [
-  ["L", ["trai", "left", "l"]],
-  ["R", ["phai", "right", "r"]],
+  ["L", ["trái", "left", "l"]],
+  ["R", ["phải", "right", "r"]],
 ];
 
 /**
@@ -14,16 +14,16 @@ const SIDES: readonly Words[] = [
  * and a wrist over the arm, a knee («đầu gối») over the head.
  */
 const PARTS: readonly Words[] = [
-  ["hand", ["ban tay", "hand", "co tay"]],
-  ["foot", ["ban chan", "foot", "giay", "shoe", "co chan", "mat ca"]],
-  ["lowerArm", ["cang tay", "tay duoi", "forearm", "lower arm", "cui tay", "khuyu tay"]],
-  ["shin", ["cang chan", "ong chan", "chan duoi", "bap chan", "shin", "calf", "lower leg", "dau goi"]],
-  ["thigh", ["dui", "thigh", "upper leg", "chan tren"]],
-  ["upperArm", ["canh tay", "bap tay", "tay tren", "upper arm", "tay", "arm"]],
-  ["thigh", ["chan", "leg"]],
-  ["head", ["dau", "head", "mat", "face", "toc", "hair", "co", "neck"]],
-  ["chest", ["than", "nguc", "body", "torso", "chest", "ao", "lung"]],
-  ["hips", ["hong", "hip", "hips", "pelvis", "quan", "eo"]],
+  ["hand", ["bàn tay", "hand", "cổ tay"]],
+  ["foot", ["bàn chân", "foot", "giày", "giầy", "shoe", "cổ chân", "mắt cá"]],
+  ["lowerArm", ["cẳng tay", "tay dưới", "forearm", "lower arm", "cùi tay", "khuỷu tay"]],
+  ["shin", ["cẳng chân", "ống chân", "chân dưới", "bắp chân", "shin", "calf", "lower leg", "đầu gối"]],
+  ["thigh", ["đùi", "thigh", "upper leg", "chân trên"]],
+  ["upperArm", ["cánh tay", "bắp tay", "tay trên", "upper arm", "tay", "arm"]],
+  ["thigh", ["chân", "leg"]],
+  ["head", ["đầu", "head", "mặt", "mắt", "face", "tóc", "hair", "cổ", "neck"]],
+  ["chest", ["thân", "ngực", "body", "torso", "chest", "áo", "lưng"]],
+  ["hips", ["hông", "hip", "hips", "pelvis", "quần", "eo"]],
 ];
 
 /** The standard names of parts, without their side. */
@@ -42,18 +42,28 @@ const STANDARD: Readonly<Record<string, string>> = {
   ban_chan: "foot",
 };
 
-/** Without accents and signs, so that whole words can be found between blanks. */
-function plain(name: string): string {
-  const bare = name
+const wordsOf = (name: string): string[] =>
+  name
     .toLowerCase()
+    .normalize("NFC")
+    .split(/[_\-.,()\s]+/)
+    .filter(Boolean);
+
+const plain = (word: string): string =>
+  word
     .normalize("NFD")
     .replace(/[\u0300-\u036f]/g, "")
     .replaceAll("đ", "d");
-  return ` ${bare.replace(/[_\-.,()\s]+/g, " ").trim()} `;
-}
 
-const found = (text: string, table: readonly Words[]): string | undefined =>
-  table.find(([, words]) => words.some((word) => text.includes(` ${word} `)))?.[0];
+/** Who writes accents means them: a flag («cờ») is no neck («cổ»). Who leaves them out is understood without. */
+const isMeant = (written: string | undefined, word: string): boolean =>
+  written === word || written === plain(word);
+
+const holds = (name: readonly string[], phrase: readonly string[]): boolean =>
+  name.some((_, i) => phrase.every((word, k) => isMeant(name[i + k], word)));
+
+const found = (name: readonly string[], table: readonly Words[]): string | undefined =>
+  table.find(([, phrases]) => phrases.some((phrase) => holds(name, phrase.split(" "))))?.[0];
 
 function byStandard(name: string): string | null {
   const [, base = "", side = ""] = /^(.*?)(?:_([LR]))?$/.exec(App.CharRig?.partKey(name) ?? "") ?? [];
@@ -63,11 +73,12 @@ function byStandard(name: string): string | null {
 
 export const naming = {
   nameToBone(name) {
-    const text = plain(name.slice(name.lastIndexOf("/") + 1));
-    if (/ pivot[ :]/.test(text)) return null;
-    const part = found(text, PARTS) ?? "";
+    const words = wordsOf(name.slice(name.lastIndexOf("/") + 1));
+    if (words.some((word) => /^pivot(:|$)/.test(word))) return null;
+    const part = found(words, PARTS) ?? "";
     if (BY[part]) return part;
-    const bone = part + (found(text, SIDES) ?? "");
-    return BY[bone] ? bone : byStandard(name);
+    const bone = part + (found(words, SIDES) ?? "");
+    if (BY[bone]) return bone;
+    return words.every((word) => word === plain(word)) ? byStandard(name) : null;
   },
 } satisfies Partial<SkeletonApi>;

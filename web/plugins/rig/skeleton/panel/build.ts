@@ -6,6 +6,7 @@ import { Viewer } from "../../../../panels/viewer/api";
 import { Keyboard } from "../../../../shell/keyboard/api";
 import { iconEl } from "../../../../ui/icons";
 import { Skeleton } from "../../skeleton-api";
+import { SWAP, swapSides } from "../commands/sides";
 import { chosenBones } from "../figure/find";
 import { dataOf } from "../figure/joints";
 import { tables } from "../figure/tables";
@@ -144,6 +145,12 @@ const keyButtons = (s: Layer): Button[][] => {
         label: "Gắn theo tên",
         title: "Gắn mọi lớp / hình có tên bộ phận (tay trái, đầu, đùi phải…)",
         run: () => void Skeleton.autoAttachByName(),
+      },
+      {
+        label: SWAP,
+        title:
+          "Trái / phải là của nhân vật: ở chính diện, tay trái của nhân vật nằm bên phải màn hình. Bấm để đổi bên mọi hình đã gắn; hình không xê dịch.",
+        run: swapSides,
       },
     ],
     [
