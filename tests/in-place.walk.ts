@@ -41,6 +41,8 @@ beforeAll(async () => {
       Project.withComp(compId, () => fill(level + 1));
     };
     App.edit("Dựng", () => fill(0));
+    // The timelines have followed into each composition in which another was made.
+    App.emit("comp:changed");
     App.setSelection([]);
     App.Engine.seek(4);
   });
