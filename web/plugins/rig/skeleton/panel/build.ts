@@ -24,8 +24,8 @@ const chosen: { panel?: boolean; bones?: boolean } = {};
 const isFolded = {
   /** By itself it only makes room where there is little, and while something else than the figure is at hand. */
   panel: (s: Layer): boolean =>
-    chosen.panel ?? (App.Viewer.stageH < LOW_STAGE && !App.state.selection.includes(s.id)),
-  bones: (): boolean => chosen.bones ?? (App.Viewer.stageH < LOW_STAGE && !Skeleton.drawMode),
+    chosen.panel ?? (Viewer.stageH < LOW_STAGE && !App.state.selection.includes(s.id)),
+  bones: (): boolean => chosen.bones ?? (Viewer.stageH < LOW_STAGE && !Skeleton.drawMode),
 };
 
 function fold(part: keyof typeof isFolded, s: Layer): void {
