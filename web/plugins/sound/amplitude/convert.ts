@@ -45,7 +45,9 @@ export const converting = {
     const item = sounds(given) ? mediaOf(given) : undefined;
     if (!item) throw new Error("Hãy chọn lớp âm thanh hoặc video");
     if (!item.file) throw new Error("Thiếu tệp media - hãy nhập lại");
+    const { mark } = App.project;
     const measured = await Amplitude.analyzeFile(item.file, options);
+    if (App.project.mark !== mark) throw new Error("dự án đã được thay bằng dự án khác");
     // It may have been edited meanwhile, and undo replaces layers.
     const source = App.getLayer(given.id) ?? given;
     const { channel = "both", smooth = 80, gain } = options;

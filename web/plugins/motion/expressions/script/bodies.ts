@@ -31,8 +31,15 @@ function lastSemicolon(text: string): number {
 
 const returning = (before: string, value: string): string => `${before}return (${value}\n);`;
 
+/** Without white space and semicolons at its end. A pattern would take forever on long stretches of blanks. */
+function bareEnd(text: string): string {
+  let end = text.length;
+  while (end > 0 && (text[end - 1] === ";" || !text[end - 1]!.trim())) end--;
+  return text.slice(0, end);
+}
+
 function splitAtSemicolon(text: string): string | undefined {
-  const bare = text.replace(/[\s;]+$/, "");
+  const bare = bareEnd(text);
   const at = lastSemicolon(bare);
   const tail = bare.slice(at + 1);
   if (at < 0 || !tail.trim() || beginsStatement(tail)) return undefined;

@@ -15,6 +15,9 @@ import { Thing, type Value } from "./things";
 
 export type Script = (world: World) => Value;
 
+/** Nobody types so much; a damaged or hostile file may hold it. */
+const LONGEST = 100_000;
+
 const compiled = new Map<string, Script | Error>();
 
 function scriptOf(body: string): Script {
@@ -27,6 +30,7 @@ function scriptOf(body: string): Script {
 }
 
 function compileAnew(text: string): Script | Error {
+  if (text.length > LONGEST) return new SyntaxError("Cú pháp sai: biểu thức quá dài");
   let failure = new Error();
   for (const body of bodiesOf(text)) {
     try {

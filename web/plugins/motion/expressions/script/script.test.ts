@@ -84,6 +84,25 @@ test.each([
   'JSON.parse(\'{"a":[1,{"b":null}]}\')',
   "[Object.keys({ b: 1, a: 2 }), Object.entries({ x: 1 }), Object.assign({ a: 1 }, { b: 2 }), Array.from({ length: 2 }, (_, i) => i), Array.from('ab'), [...'cd', ...[1]]]",
   "[isNaN('x'), isFinite('5'), Number.isInteger(5.5), String([1, 2]), Boolean(''), new Array(2).length, Array(1, 2), String.fromCharCode(65, 66)]",
+  "const o = { v: 1, f() { return this?.v } }; const g = o.f; [o.f(), o?.f(), (0, o.f)?.call({ v: 5 }), o.f.bind({ v: 7 })(), o['f'].apply({ v: 8 }, [])]",
+  "const f = ({ a, b: { c = a } = {} }, [d = c] = []) => [a, c, d]; [f({ a: 1 }), f({ a: 1, b: { c: 2 } }, [3])]",
+  "const list = [...'ab'].map((x, i) => ({ [x]: i })); Object.assign({}, ...list)",
+  "let n = 0; const count = () => { n++; return n }; [count(), count(), n, (() => { let n = 9; return n })(), n]",
+  "const o = { a: 1, b: { c: [1, 2] } }; const { a, ...r } = o; r.b.c.push(3); [o.b.c.length, 'a' in r, JSON.stringify(r)]",
+  "let s = 0; for (let i = 0, j = 10; i < j; i++, j--) { if (i % 2) continue; s += i * j } return s",
+  "let t = ''; for (const [k, v] of Object.entries({ a: 1, b: 2 })) t += k + v; for (var i in [5, 6]) t += i; return t + i",
+  "const a = [5, 1, 4]; a.sort((x, y) => x - y).reverse(); a[5] = 1; [a.length, a[4], a.join('-'), a.indexOf(1)]",
+  "[0.1 * 3, 1 / 3, 1e-7, -0, 123456789012345680000, 5e-324, 2 ** 53, 0xff, 0b11, 1_000] + ''",
+  "['b', 'a', 'C', undefined, 10, 9].sort()",
+  "[1, 2, 3, 4].findLast((x) => x % 2) + [[1, 2], [3]].flatMap((x) => x).length + [3, 4].lastIndexOf(4)",
+  "['aXbXc'.split('X', 2), 'abc'.at(-1), 'abc'.charCodeAt(1), 'a-b_c'.split(/[-_]/), 'ab12'.replace(/([a-z]+)(\\d+)/, '$2$1$$')]",
+  "const memo = {}; const fib = (n) => memo[n] ??= n < 2 ? n : fib(n - 1) + fib(n - 2); fib(50)",
+  "(function () { return typeof this })() && [typeof function () {}, typeof Math, typeof Math.max, typeof NaN]",
+  "let r = []; try { try { throw 1 } finally { r.push('f') } } catch (e) { r.push(e) } return r",
+  "const f = (...a) => a.length; [f(), f(...[1, 2], 3), Math.max(...[1, 9, 3]), [].concat([1], 2, [[3]]).length]",
+  "x: { if (true) break x; return 1 } return 2",
+  "let i = 5; const a = []; while (i--) a.unshift(i); return [a, i]",
+  "const s = new Array(3).fill().map((_, i) => i ** 2); [s, Array.isArray(s), s.toString(), String(s)]",
   "Number({ valueOf() { return 4 } }) + String({ toString: () => 'z' })",
 ])("the language's own result: %s", (text) => {
   expect(run(text)).toEqual(natively(text));
@@ -167,6 +186,7 @@ test.each([
   "/(a*)*b/.test('a'.repeat(9e4)); for (;;) /(x+x+)+y/.test('x'.repeat(9e3))",
   "'a'.repeat(9e4).replaceAll('a', 'b'.repeat(9e4))",
   "Array(1e5).fill(0).map(() => Array(1e5).fill(0)); 1",
+  "for (i = 0; i < 1e5; i++) new RegExp('x{900}'.repeat(20) + i); 1",
 ])("%s is stopped", (text) => {
   expect(failure(text)).toMatch(
     /^Error: Biểu thức (chạy quá lâu|gọi hàm lồng nhau quá sâu|tạo chuỗi hoặc mảng quá dài)/,
@@ -174,7 +194,13 @@ test.each([
 });
 
 test("texts nested beyond reason are refused before they run", () => {
-  for (const text of ["(".repeat(1e5), `${"[".repeat(1e4)}${"]".repeat(1e4)}`, `1${"+1".repeat(400)}`]) {
+  for (const text of [
+    "(".repeat(1e5),
+    `a${" ".repeat(99_990)}(`,
+    " 1".repeat(1e6),
+    `${"[".repeat(1e4)}${"]".repeat(1e4)}`,
+    `1${"+1".repeat(400)}`,
+  ]) {
     expect(failure(text)).toMatch(/^SyntaxError: Cú pháp sai/);
   }
 });

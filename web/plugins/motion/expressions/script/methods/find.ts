@@ -13,8 +13,7 @@ const FLAGS: Record<string, number> = {
   y: 0,
 };
 
-function compiled(source: string, flags: string): RE2JS {
-  payFor(source.length * 16);
+function compileAnew(source: string, flags: string): RE2JS {
   if ([...flags].some((flag, i) => !(flag in FLAGS) || flags.indexOf(flag) !== i)) {
     fail(`Cờ "${flags}" của biểu thức chính quy không hợp lệ`, "SyntaxError");
   }
@@ -27,6 +26,20 @@ function compiled(source: string, flags: string): RE2JS {
       "SyntaxError",
     );
   }
+}
+
+const MOST_KEPT = 200;
+const kept = new Map<string, RE2JS>();
+
+/** Costs the same whether it is kept or not: a script must not end sooner on another computer. */
+function compiled(source: string, flags: string): RE2JS {
+  payFor(source.length * 16);
+  const key = `${flags}/${source}`;
+  const expression = kept.get(key) ?? compileAnew(source, flags);
+  if (kept.size >= MOST_KEPT) kept.clear();
+  kept.set(key, expression);
+  pay(8 * expression.programSize());
+  return expression;
 }
 
 /** The browser's own regular expressions can be made to search for years; these take time in proportion to the text. */
