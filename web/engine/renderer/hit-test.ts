@@ -144,6 +144,10 @@ export const picking = {
   },
 
   isOver(x: number, y: number, t: number): boolean {
+    for (const source of hitSources) {
+      const hit = source.hit(x, y, t);
+      if (hit !== undefined) return hit !== null;
+    }
     const isHit = (layer: Layer) =>
       isShown(layer, t) && !layer.locked && hasArea(layer, t) && isInFrame(layer, t, x, y);
     return App.project.layers.some(asking(isHit));

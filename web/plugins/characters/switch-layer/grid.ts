@@ -35,7 +35,8 @@ function thumbOf(layer: Layer, index: number): HTMLElement {
     return canvas;
   }
   const item = Media.get(switchData(layer).items[index]?.mediaId);
-  const src = item?.thumb ?? item?.url;
+  // Thumbnails have lost what is transparent: a mouth of dark lines would be all black.
+  const src = item?.url ?? item?.thumb;
   return src ? h("img", { class: "sw-thumb", src, alt: "" }) : h("span", { class: "sw-thumb" }, "?");
 }
 
