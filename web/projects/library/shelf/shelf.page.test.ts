@@ -1,0 +1,87 @@
+import { beforeEach, expect, test } from "vitest";
+import type { SvlNative } from "../../../../main/bridge-types";
+import type { LibraryProjectMeta } from "../api";
+import { database, databaseShelf, STORES } from "./database";
+import { hostShelf } from "./host";
+import { withOld } from "./moving";
+
+type Library = NonNullable<SvlNative["library"]>;
+
+/** What the host does, without a disk. */
+function memoryLibrary() {
+  const projects = new Map<string, { note: unknown; files: Map<string, Blob> }>();
+  const library: Library & { full: boolean } = {
+    full: false,
+    list: async () => [...projects.values()].map(({ note }) => note),
+    note: async (id) => projects.get(id)?.note,
+    files: async (id, names) => {
+      const files = [...(projects.get(id)?.files ?? [])].filter(([name]) => names.includes(name));
+      return Object.fromEntries(files.map(([name, blob]) => [name, new File([blob], name)]));
+    },
+    write: async (id, { note, keep }, files) => {
+      if (library.full) throw new DOMException("Ổ đĩa đã đầy", "QuotaExceededError");
+      const kept = [...(projects.get(id)?.files ?? [])].filter(([name]) => keep.includes(name));
+      projects.set(id, { note, files: new Map([...kept, ...files]) });
+      return true;
+    },
+    remove: async (id) => projects.delete(id) || true,
+    room: async () => ({ free: 1, total: 2 }),
+  };
+  return { library, names: (id: string) => [...(projects.get(id)?.files.keys() ?? [])] };
+}
+
+const meta = (id: string): LibraryProjectMeta => ({
+  id,
+  name: id,
+  created: 1,
+  modified: 1,
+  duration: 0,
+  layers: 1,
+  size: 4,
+  media: [`${id}|m1`, `${id}|drawings/L1.png`],
+  assets: { m1: "media/m1.mp4" },
+  thumb: null,
+  ver: "",
+  kind: "json",
+});
+const record = (text: string, asset: string, mime: string) => ({
+  blob: new Blob([text]),
+  asset,
+  mime,
+  size: text.length,
+});
+const stored = (id: string) => ({
+  meta: meta(id),
+  text: "{}",
+  files: new Map([
+    [`${id}|m1`, record("phim", "media/m1.mp4", "video/mp4")],
+    [`${id}|drawings/L1.png`, record("hình", "drawings/L1.png", "image/png")],
+  ]),
+});
+
+beforeEach(() =>
+  database.transact(STORES, "readwrite", (all) => {
+    for (const name of STORES) all.objectStore(name).clear();
+  }),
+);
+
+test("projects of an earlier version move out of the browser's storage when there is room", async () => {
+  const { library, names } = memoryLibrary();
+  for (const id of ["p1", "p2"]) await databaseShelf.change(id, () => stored(id));
+  const shelf = withOld(hostShelf(library), databaseShelf);
+  const ids = async () => (await shelf.list()).map(({ id }) => id).sort();
+
+  library.full = true;
+  await expect(shelf.moveAll()).rejects.toThrow("đầy");
+  expect([await ids(), await shelf.text("p1"), names("p1")]).toEqual([["p1", "p2"], "{}", []]);
+  // Removing is how the user makes room.
+  expect([await shelf.change("p2", () => ({ meta: null })), await ids()]).toEqual([true, ["p1"]]);
+
+  library.full = false;
+  await shelf.change("p1", (found) => ({ meta: { ...found!, name: "Mới" }, text: "[]" }));
+  expect(names("p1").sort()).toEqual(["drawings/L1.png", "media/m1.mp4", "project.json"]);
+  expect([(await shelf.get("p1"))?.name, await shelf.text("p1"), await ids()]).toEqual(["Mới", "[]", ["p1"]]);
+  const film = (await shelf.files("p1", ["p1|m1"])).get("p1|m1")!;
+  expect([film.asset, film.mime, await film.blob.text()]).toEqual(["media/m1.mp4", "video/mp4", "phim"]);
+  expect(await databaseShelf.list()).toEqual([]);
+});
