@@ -103,8 +103,7 @@ function create(body: HTMLElement) {
     h("div", { class: "cl-tools" }, buttons(TOOLS)),
     tabs,
     h("div", { class: "cl-filter" }, category, search),
-    ...CharLib.boxes.sorted().map((box) => box.build()),
-    grid,
+    h("div", { class: "cl-scroll" }, ...CharLib.boxes.sorted().map((box) => box.build()), grid),
     h("div", { class: "cl-tools cl-files" }, buttons(FILES)),
   );
   takeFiles(body);

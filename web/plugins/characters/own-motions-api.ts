@@ -1,0 +1,166 @@
+import type { Interpolation } from "../../model/layer";
+import type { ArmSide, Facing, MotionResult, MotionTrack } from "./motions-api";
+import type { CharHandle } from "./rig-api";
+
+/** A keyframe of a saved motion: places and turns as distances from the first, scales as ratios, bones as they are. */
+export interface CharMotionKey {
+  t: number;
+  v: number | number[];
+  interp?: Interpolation;
+  smooth?: boolean;
+}
+
+/** A motion of one character of the library. */
+export interface CharMotion {
+  id: string;
+  name: string;
+  dur: number;
+  tracks: Record<string, CharMotionKey[]>;
+  keys: number;
+  created: number;
+  /** A stick figure as a data address, or nothing. */
+  thumb: string;
+}
+
+export type MotionSelection = Pick<CharMotion, "dur" | "tracks"> & { n: number };
+
+/** A copy of a library character in the project. */
+export interface MotionInstance {
+  s: Layer;
+  compId: string | null;
+  t0: number;
+  cl?: Layer;
+}
+
+export interface MotionApplyResult {
+  keys: number;
+  /** Labels of bones that the skeleton lacks. */
+  skipped: string[];
+  inserted?: Layer;
+}
+
+export interface UseOptions {
+  loops?: number;
+  speed?: number;
+  amp?: number;
+  /** Insert the character even where there is one. */
+  insert?: boolean;
+}
+
+/** A motion that fits every character. */
+export interface CustomMotion {
+  id: string;
+  name: string;
+  /** Seconds of one cycle. */
+  dur: number;
+  tracks: MotionTrack[];
+  n: number;
+  facing: Facing;
+  created: number;
+  style?: "custom" | "parametric";
+  armAware?: boolean;
+  closed?: boolean;
+  packId?: string;
+  packName?: string;
+  packAuthor?: string;
+  packDescription?: string;
+}
+
+export type MotionTarget =
+  { kind: "char"; ch: CharHandle } | { kind: "skel"; s: Layer; compId?: string; cl?: Layer };
+
+export interface MotionCapture {
+  t0: number;
+  t1: number;
+  dur: number;
+  tracks: MotionTrack[];
+  n: number;
+  facing: Facing;
+  kind: MotionTarget["kind"];
+  /** The span is that of the selected keyframes. */
+  selected: boolean;
+}
+
+export interface TemplateOptions {
+  loops?: number;
+  speed?: number;
+  facing?: Facing;
+  arm?: ArmSide | "auto";
+  amp?: number;
+  t0?: number;
+  duration?: number;
+}
+
+export interface MotionPack {
+  format: string;
+  version: number;
+  packId: string;
+  packName: string;
+  author: string;
+  description: string;
+  createdAt: string;
+  motions: Partial<CustomMotion>[];
+}
+
+export interface PackOptions {
+  ids?: readonly string[];
+  packName?: string;
+  packId?: string;
+  author?: string;
+  description?: string;
+}
+
+type PackResult = { pack: Omit<MotionPack, "motions">; motions: CustomMotion[] };
+
+/** What own motions add to the library. */
+export interface OwnMotionsApi {
+  selectedMotion(s: Layer | null): MotionSelection | null;
+  saveMotion(options?: {
+    skel?: Layer;
+    libId?: string;
+    name?: string;
+    link?: boolean;
+  }): Promise<CharMotion | null>;
+  saveMotionDialog(item: LibraryItem | string): void;
+  /** Within an edit of the caller. */
+  applyMotionTo(s: Layer, motion: CharMotion, t0: number, options?: UseOptions): MotionApplyResult;
+  instanceOf(item: LibraryItem): MotionInstance | null;
+  useMotion(itemId: string, motionId: string, options?: UseOptions): Promise<MotionApplyResult | null>;
+  renameMotion(itemId: string, motionId: string, name: string): Promise<CharMotion | null>;
+  removeMotion(itemId: string, motionId: string): Promise<void>;
+  selectMotion(itemId: string, motionId: string | null): void;
+  applySelectedMotion(options?: UseOptions): Promise<MotionApplyResult | null>;
+  selMotion(): { item: LibraryItem; motion: CharMotion } | null;
+  libOfSkel(s: Layer): LibraryItem | null;
+
+  builtinTarget(): MotionTarget | null;
+  applyBuiltinMotion(id: string, options?: TemplateOptions): MotionResult | null;
+  readonly CUSTOM_STORE: string;
+  loadCustomMotions(): CustomMotion[];
+  captureCustomMotion(options?: { facing?: Facing }): MotionCapture | { error: string };
+  saveCustomMotion(options?: { name?: string; facing?: Facing }): CustomMotion | MotionCapture | null;
+  saveCustomMotionDialog(): void;
+  applyCustomMotion(id: string, options?: TemplateOptions): MotionResult | null;
+  removeCustomMotion(id: string): CustomMotion[];
+  slugify(text: string): string;
+
+  /** Fails with what is wrong. */
+  parseMotionPack(document: unknown): PackResult;
+  importMotionPack(source: File | string | object): Promise<PackResult | null>;
+  buildMotionPack(options?: PackOptions): MotionPack;
+  exportMotionPack(options?: PackOptions): Promise<MotionPack | null>;
+  exportMotionPackDialog(): void;
+  removeMotionPack(packId: string): Promise<void>;
+  pickMotionPack(): Promise<PackResult | null>;
+}
+
+import type { Layer } from "../../core/records";
+import type { LibraryItem } from "./library-api";
+
+declare module "./library-api" {
+  interface CharLibApi extends Partial<OwnMotionsApi> {}
+
+  interface LibraryItem {
+    motions?: CharMotion[];
+  }
+}

@@ -1,0 +1,64 @@
+import { App } from "../../../core/app";
+import { util } from "../../../core/util";
+
+const { h } = util;
+
+/** What lies on a card or a panel must neither act on them nor on the program. */
+const KEPT = ["click", "dblclick", "pointerdown", "keydown", "dragstart"];
+
+export function keepInside<T extends HTMLElement>(element: T): T {
+  for (const event of KEPT) element.addEventListener(event, (one) => one.stopPropagation());
+  return element;
+}
+
+interface NumberOptions {
+  min: number;
+  max: number;
+  step: number;
+  title: string;
+  get(): number;
+  /** Answers what the field then shows. */
+  set(value: number): number;
+}
+
+/** A small field for a number between two words. */
+export function numberField({ get, set, ...limits }: NumberOptions): HTMLInputElement {
+  const input = h("input", { type: "number", class: "f-input cm-number", value: get(), ...limits });
+  input.addEventListener("change", () => {
+    input.value = String(set(Number(input.value)));
+  });
+  return keepInside(input);
+}
+
+const PERCENT = { min: 0, max: 200, step: 5 };
+
+/** How strong the next motion will be: a slider, and the same as a number. */
+export function ampCtl(choice: { amp: number }, role: string): HTMLElement {
+  const set = (value: number) => {
+    choice.amp = util.clamp(Math.round(value) || 0, PERCENT.min, PERCENT.max);
+    slider.value = box.value = String(choice.amp);
+    return choice.amp;
+  };
+  const slider = h("input", {
+    type: "range",
+    ...PERCENT,
+    value: choice.amp,
+    title: "Cường độ: 0 % = đứng yên, 100 % = như mẫu, 200 % = gấp đôi biên độ (tốc độ giữ nguyên)",
+    oninput: () => void set(Number(slider.value)),
+  });
+  const box = numberField({ ...PERCENT, title: "Cường độ chuyển động (%)", get: () => choice.amp, set });
+  return keepInside(h("span", { class: "cm-amp", dataset: { role } }, "Cường độ", slider, box, "%"));
+}
+
+/** A button that acts when the finger lifts, where there is touch. */
+export function tapButton(
+  props: Record<string, unknown>,
+  content: string | Node,
+  run: () => void,
+): HTMLButtonElement {
+  const button = h("button", { type: "button", ...props }, content);
+  button.addEventListener("click", (event) => event.stopPropagation());
+  if (App.Touch) App.Touch._tapBtn(button, run);
+  else button.addEventListener("click", run);
+  return button;
+}

@@ -1,0 +1,39 @@
+import { util } from "../../../core/util";
+import type { FileSection } from "../library-api";
+import type { CustomMotion } from "../own-motions-api";
+import { normalizePackMotion } from "./packs";
+import { refreshPresetsPaint } from "./templates/box";
+import { loadCustomMotions, upsert } from "./templates/store";
+
+const isMotion = (one: unknown): one is CustomMotion =>
+  util.isRecord(one) && typeof one["id"] === "string" && Array.isArray(one["tracks"]);
+
+/** The motions of one pack as the library file holds them: the pack's name stands on each. */
+function packOf(packId: string, motions: readonly CustomMotion[]): CustomMotion[] {
+  const { packName = packId, packAuthor: author = "", packDescription: description = "" } = motions[0]!;
+  const pack = { format: "", version: 1, createdAt: "", packId, packName, author, description };
+  return motions.map((motion, i) => normalizePackMotion(pack, motion, i));
+}
+
+/** The user's motions travel in library files. */
+export const motionsSection: FileSection = {
+  id: "customMotions",
+  order: 10,
+  save: loadCustomMotions,
+  async load(value) {
+    const motions = Array.isArray(value) ? value.filter(isMotion) : [];
+    if (!motions.length) return null;
+    const packs = new Map<string, CustomMotion[]>();
+    for (const motion of motions) {
+      if (motion.packId) packs.set(motion.packId, [...(packs.get(motion.packId) ?? []), motion]);
+    }
+    let stored = true;
+    for (const [id, list] of packs) stored &&= Boolean(upsert(packOf(id, list), id));
+    const own = motions
+      .filter(({ packId }) => !packId)
+      .map((motion) => ({ style: "custom" as const, ...motion }));
+    stored &&= !own.length || Boolean(upsert(own));
+    refreshPresetsPaint();
+    return stored ? `${motions.length} động tác` : null;
+  },
+};

@@ -1,0 +1,123 @@
+import "../../../ui";
+import "../../../model";
+import "../../../engine";
+import "../../../layers";
+import "../library";
+import "../motions";
+import "../../rig/skeleton";
+import "../rig";
+import ".";
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../../core/app";
+import { Anim } from "../../../model/anim/api";
+import { History } from "../../../model/history/api";
+import { Project } from "../../../model/project/api";
+import { UI } from "../../../ui/api";
+import type { LibraryItem } from "../library-api";
+import type { CustomMotion } from "../own-motions-api";
+
+const library = App.CharLib!;
+const toast = vi.fn();
+UI.toast = toast;
+const said = () => toast.mock.calls.splice(0).map(([text]) => text as string);
+
+beforeEach(() => {
+  localStorage.clear();
+  Project.newProject();
+  said();
+});
+
+/** A skeleton with keyframes at 2, 2.5 and 3 s, all of them selected. */
+function posed() {
+  const s = Project.addLayer("skeleton", { start: 0, dur: 10 });
+  App.edit("Dáng", () => {
+    for (const [i, t] of [2, 2.5, 3].entries()) {
+      Anim.setKey(s, "pos", t, [100 + 50 * i, 200]);
+      Anim.setKey(s, "bone:head", t, 10 * i);
+      Anim.setKey(s, "scale", t, [50 + 25 * i, 50 + 25 * i]);
+    }
+  });
+  App.state.selectedKeys = Object.values(s.keys).flatMap((keys) => keys.map(({ id }) => id));
+  App.setSelection([s.id]);
+  return s;
+}
+
+const shown = (id: string, prop: string) => Anim.sorted(App.getLayer(id)!, prop).map(({ t, v }) => [t, v]);
+
+test("selected keyframes become a motion of the character, which fits wherever it stands", async () => {
+  const s = posed();
+  const payload = { v: 1, kind: "layers", main: "m", comps: {}, media: {} };
+  const item = { id: "hinh", name: "Bé", category: "nguoi", skel: true, payload, blobs: {} };
+  await library._put(item as unknown as LibraryItem);
+  await library.refresh();
+  const motion = (await library.saveMotion!({ libId: "hinh", name: "Chạy" }))!;
+  expect([motion.dur, motion.keys, motion.tracks["pos"], s.libId]).toEqual([
+    1,
+    9,
+    [
+      { t: 0, v: [0, 0], smooth: true },
+      { t: 0.5, v: [50, 0], smooth: true },
+      { t: 1, v: [100, 0], smooth: true },
+    ],
+    "hinh",
+  ]);
+  expect(motion.thumb).toMatch(/^data:image\/png/);
+  App.edit("Trống", () => {
+    s.keys = {};
+    Object.assign(s, { pos: [400, 300], scale: [80, 80] });
+  });
+  App.state.time = 1;
+  const steps = History.undoStack.length;
+  await library.useMotion!("hinh", motion.id, { loops: 2, speed: 2 });
+  expect(shown(s.id, "pos").map(([t]) => t)).toEqual(
+    [1, 1.25, 1.5, 1.75, 2].map((t) => Math.round(t * 30) / 30),
+  );
+  expect(shown(s.id, "pos").at(-1)![1]).toEqual([500, 300]);
+  expect(shown(s.id, "scale").at(-1)![1]).toEqual([160, 160]);
+  expect([History.undoStack.length - steps, App.MotionBlocks!.all()[0]!.blk.name]).toEqual([1, "Chạy"]);
+  await library.removeMotion!("hinh", motion.id);
+  expect(library.get("hinh")!.motions).toEqual([]);
+  await library.remove("hinh");
+});
+
+test("what a figure does becomes a template; a full store says so and keeps the old list", () => {
+  posed();
+  const saved = library.saveCustomMotion!({ name: "Lắc" }) as CustomMotion;
+  expect([saved.dur, saved.tracks.find(([, kind]) => kind === "posX")?.[2]]).toEqual([
+    1,
+    [
+      [0, 0],
+      [0.5, expect.closeTo(0.075, 2)],
+      [1, expect.closeTo(0.15, 2)],
+    ],
+  ]);
+  said();
+  const full = vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
+    throw new DOMException("đầy", "QuotaExceededError");
+  });
+  expect(library.saveCustomMotion!({ name: "Nữa" })).toBeNull();
+  expect(said()).toEqual([expect.stringContaining("Không lưu được động tác")]);
+  full.mockRestore();
+  expect(library.loadCustomMotions!().map(({ name }) => name)).toEqual(["Lắc"]);
+});
+
+test("a pack replaces its earlier self; a foreign file is refused", async () => {
+  const motions = [
+    { id: "other:wave", name: "Vẫy", period: 0.8, tracks: [["nearArm", "outHold", 90]] },
+    { name: "Gật!" },
+  ];
+  const pack = { format: "SVLMotionPack", packId: "chao", packName: "Chào", motions };
+  await library.importMotionPack!(pack);
+  await library.importMotionPack!(JSON.stringify(pack));
+  expect(library.loadCustomMotions!()).toMatchObject([
+    { id: "chao:wave", dur: 0.8, style: "parametric", armAware: true, closed: true, n: 0 },
+    { id: "chao:gat", name: "Gật!", style: "custom", closed: false, packName: "Chào" },
+  ]);
+  said();
+  expect(await library.importMotionPack!({ format: "khác" })).toBeNull();
+  expect(said()[0]).toContain("Không phải tệp gói động tác");
+  const again = library.parseMotionPack!(library.buildMotionPack!({ packName: "Mới" }));
+  expect(again.motions.map(({ id }) => id)).toEqual(["moi:wave", "moi:gat"]);
+  await library.removeMotionPack!("chao");
+  expect(library.loadCustomMotions!()).toEqual([]);
+});

@@ -1,0 +1,120 @@
+import { App } from "../../../../core/app";
+import { util } from "../../../../core/util";
+import { UI } from "../../../../ui/api";
+import { askName } from "../../../../ui/ask-name";
+import { iconEl } from "../../../../ui/icons";
+import type { LibraryItem } from "../../library-api";
+import type { CharMotion } from "../../own-motions-api";
+import { orSay } from "../failure";
+import { ampCtl, numberField } from "../fields";
+import { saving } from "./save";
+import { choiceOf, focusChosen, isChosen, motionsOf, selecting, unfolded } from "./state";
+import { applying } from "./use";
+
+const { h } = util;
+
+function rename(item: LibraryItem, { id, name }: CharMotion): void {
+  const run = (text: string) => void orSay(saving.renameMotion(item.id, id, text));
+  askName("Đổi tên chuyển động", name, run, { label: "Đổi tên", width: 360 });
+}
+
+async function remove(item: LibraryItem, { id, name }: CharMotion): Promise<void> {
+  if (await UI.confirm(`Xóa chuyển động “${name}”?`, "Đồng ý")) await orSay(saving.removeMotion(item.id, id));
+}
+
+export async function applyChosen(): Promise<void> {
+  await orSay(applying.applySelectedMotion(), "Không áp được chuyển động");
+  focusChosen();
+}
+
+const small = (text: string, title: string, run: () => void) =>
+  h("button", { type: "button", class: "cl-button", title, "aria-label": title, onclick: run }, text);
+
+function row(item: LibraryItem, motion: CharMotion): HTMLElement {
+  const { id, name, dur, thumb } = motion;
+  const choose = () => selecting.selectMotion(item.id, id);
+  const title =
+    `Bấm = chọn • Enter hoặc nhấp đúp = áp tại đầu phát lên “${item.name}” đang chọn ` +
+    "(không chọn thì chèn nhân vật kèm chuyển động)";
+  const element = h(
+    "div",
+    { class: `cm-row${isChosen(item.id, id) ? " on" : ""}`, tabIndex: 0, title, dataset: { motion: id } },
+    /^data:image\//.test(thumb) && h("img", { src: thumb, alt: "", draggable: "false" }),
+    h("span", { class: "cm-name", text: name }),
+    h("span", { class: "cm-time" }, `${Math.round(dur * 10) / 10}s`),
+    small("✎", "Đổi tên", () => rename(item, motion)),
+    small("✕", "Xóa chuyển động", () => void remove(item, motion)),
+  );
+  element.addEventListener("pointerdown", (event) => {
+    if ((event.target as Element).closest("button")) return;
+    // The rows are built anew with the selection, so the second press is told by the first one's place.
+    const twice = util.isDouble(`motion${id}`, event.clientX, event.clientY);
+    event.preventDefault();
+    choose();
+    if (twice) void applyChosen();
+  });
+  return element;
+}
+
+function foot(item: LibraryItem): HTMLElement {
+  const choice = choiceOf(item);
+  const save = `Lưu keyframe Bộ xương đang quét chọn trên timeline thành chuyển động mới của “${item.name}”`;
+  return h(
+    "div",
+    { class: "cm-foot" },
+    small("＋", save, () => saving.saveMotionDialog(item)),
+    "Lặp",
+    numberField({
+      min: 1,
+      max: 50,
+      step: 1,
+      title: "Số lần lặp khi áp",
+      get: () => choice.loops,
+      set: (value) => (choice.loops = Math.max(1, Math.round(value) || 1)),
+    }),
+    "Tốc độ ×",
+    numberField({
+      min: 0.1,
+      max: 4,
+      step: 0.1,
+      title: "Tốc độ (× 1 = như lúc lưu)",
+      get: () => choice.speed,
+      set: (value) => (choice.speed = Math.max(0.1, value || 1)),
+    }),
+    ampCtl(choice, "motion-amp"),
+  );
+}
+
+/** The motions of a character under its card; null for what can have none. */
+export function motionList(item: LibraryItem): HTMLElement | null {
+  const motions = motionsOf(item);
+  if (!item.skel && !motions.length) return null;
+  const open = unfolded.has(item.id);
+  const toggle = () => {
+    if (open) unfolded.delete(item.id);
+    else unfolded.add(item.id);
+    App.CharLib?.repaint();
+  };
+  const head = h(
+    "button",
+    { type: "button", class: "cm-toggle", title: "Các chuyển động đã lưu của nhân vật này", onclick: toggle },
+    iconEl("chevron", 11),
+    `Chuyển động (${motions.length})`,
+  );
+  const none = "Chưa có. Quét chọn keyframe của Bộ xương trên timeline rồi bấm ＋.";
+  const how = "Bấm chọn chuyển động rồi nhấn Enter (hoặc nhấp đúp) để áp tại đầu phát.";
+  const list = h(
+    "div",
+    { class: `cm-list${open ? " open" : ""}`, draggable: "true" },
+    head,
+    open && [
+      motions.map((motion) => row(item, motion)),
+      foot(item),
+      h("p", { class: "hint" }, motions.length ? how : none),
+    ],
+  );
+  // The card around it is dragged as a whole, and inserted by a double click.
+  list.addEventListener("dragstart", (event) => event.preventDefault());
+  for (const event of ["dblclick", "dragstart"]) list.addEventListener(event, (one) => one.stopPropagation());
+  return list;
+}

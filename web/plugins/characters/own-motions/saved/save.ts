@@ -1,0 +1,126 @@
+import { App } from "../../../../core/app";
+import { util } from "../../../../core/util";
+import { UI } from "../../../../ui/api";
+import { typeFirst } from "../../../../ui/dialog";
+import type { CharLibApi, LibraryItem } from "../../library-api";
+import type { CharMotion, OwnMotionsApi } from "../../own-motions-api";
+import { orSay } from "../failure";
+import { currentSkeleton, motionsOf, selecting, unfolded } from "./state";
+import { motionThumb, selectedKeys, selectedMotion } from "./take";
+
+const { h } = util;
+const library = (): CharLibApi => App.CharLib!;
+
+const newId = () => `mo${Date.now().toString(36)}${Math.random().toString(36).slice(2, 5).padEnd(3, "0")}`;
+const nextName = (item: LibraryItem) => `Chuyển động ${motionsOf(item).length + 1}`;
+const seconds = (dur: number) => Math.round(dur * 100) / 100;
+
+/** The list is read anew after each write, so that all who show it see what is stored. */
+async function store(item: LibraryItem, motions: CharMotion[]): Promise<void> {
+  await library()._put({ ...item, motions, updated: Date.now() });
+  await library().refresh();
+}
+
+export const saving = {
+  async saveMotion({ skel, libId, name, link } = {}) {
+    const s = skel ?? currentSkeleton();
+    const warn = (text: string) => void UI.toast(text, "warn");
+    if (!s) return warn("Chọn lớp Bộ xương (mở bố cục nhân vật) trước") ?? null;
+    const taken = selectedMotion(s);
+    if (!taken?.n)
+      return (
+        warn('Quét chọn (kéo khung) các keyframe của Bộ xương trên timeline rồi bấm "Lưu chuyển động"') ??
+        null
+      );
+    const item = library().get(libId) ?? selecting.libOfSkel(s);
+    if (!item) return warn("Chưa chọn nhân vật trong thư viện để lưu chuyển động") ?? null;
+    const { n: keys, dur, tracks } = taken;
+    const thumb = motionThumb(s, selectedKeys(s)!.t0, dur);
+    const motion = {
+      id: newId(),
+      name: name || nextName(item),
+      dur,
+      tracks,
+      keys,
+      created: Date.now(),
+      thumb,
+    };
+    unfolded.add(item.id);
+    await store(item, [...motionsOf(item), motion]);
+    if (!s.libId && link !== false) {
+      s.libId = item.id;
+      App.markDirty();
+    }
+    UI.toast(
+      `Đã lưu chuyển động “${motion.name}” (${keys} keyframe, ${seconds(dur)} giây) vào “${item.name}”`,
+      "ok",
+    );
+    return motion;
+  },
+
+  saveMotionDialog(given) {
+    const item = typeof given === "string" ? library().get(given) : given;
+    if (!item) return;
+    const s = currentSkeleton();
+    if (!s) {
+      UI.toast(
+        "Mở bố cục nhân vật (nhấp đúp lớp comp) và chọn lớp Bộ xương, quét chọn keyframe rồi bấm ＋",
+        "warn",
+      );
+      return;
+    }
+    const taken = selectedMotion(s);
+    if (!taken) {
+      UI.toast("Quét chọn (kéo khung) các keyframe của Bộ xương trên timeline rồi bấm ＋", "warn");
+      return;
+    }
+    const other = selecting.libOfSkel(s);
+    const foreign = other && other.id !== item.id ? ` Lưu ý: bộ xương đang chọn là của “${other.name}”.` : "";
+    const input = h("input", { type: "text", class: "f-input wide", value: nextName(item) });
+    const dialog = UI.dialog({
+      title: `Lưu chuyển động cho “${item.name}”`,
+      width: 420,
+      content: [
+        UI.row("Tên chuyển động: ", input),
+        h(
+          "p",
+          { class: "hint" },
+          `${taken.n} keyframe đã chọn, dài ${seconds(taken.dur)} giây (tính từ keyframe chọn đầu tiên).${foreign}`,
+        ),
+      ],
+      buttons: [
+        { label: "Hủy" },
+        {
+          label: "Lưu",
+          primary: true,
+          run(close) {
+            close();
+            void orSay(saving.saveMotion({ libId: item.id, skel: s, name: input.value.trim() }));
+          },
+        },
+      ],
+    });
+    typeFirst(dialog, input);
+  },
+
+  async renameMotion(itemId, motionId, name) {
+    const item = library().get(itemId);
+    const motion = item && motionsOf(item).find(({ id }) => id === motionId);
+    if (!item || !motion || !name) return null;
+    const renamed = { ...motion, name };
+    await store(
+      item,
+      motionsOf(item).map((one) => (one === motion ? renamed : one)),
+    );
+    return renamed;
+  },
+
+  async removeMotion(itemId, motionId) {
+    const item = library().get(itemId);
+    if (item)
+      await store(
+        item,
+        motionsOf(item).filter(({ id }) => id !== motionId),
+      );
+  },
+} satisfies Partial<OwnMotionsApi>;

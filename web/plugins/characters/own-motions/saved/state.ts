@@ -1,0 +1,59 @@
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import type { LibraryItem } from "../../library-api";
+import type { CharMotion } from "../../own-motions-api";
+
+/** How the motions of an item are applied next. */
+export interface UseChoice {
+  loops: number;
+  speed: number;
+  amp: number;
+}
+
+const choices = new Map<string, UseChoice>();
+/** The items whose lists are unfolded. */
+export const unfolded = new Set<string>();
+
+let chosen: { item: string; motion: string } | null = null;
+
+export function choiceOf({ id }: LibraryItem): UseChoice {
+  const choice = choices.get(id) ?? { loops: 1, speed: 1, amp: 100 };
+  choices.set(id, choice);
+  return choice;
+}
+
+export const motionsOf = ({ motions }: LibraryItem): CharMotion[] => (Array.isArray(motions) ? motions : []);
+
+export const isChosen = (item: string, motion: string): boolean =>
+  chosen?.item === item && chosen.motion === motion;
+
+/** The row keeps the keyboard, so that Enter applies the motion again. */
+export function focusChosen(): void {
+  if (!document.querySelector(".dlg-overlay")) document.querySelector<HTMLElement>(".cm-row.on")?.focus();
+}
+
+export const selecting = {
+  selectMotion(item: string, motion: string | null): void {
+    chosen = motion ? { item, motion } : null;
+    App.CharLib?.repaint();
+    focusChosen();
+  },
+
+  selMotion(): { item: LibraryItem; motion: CharMotion } | null {
+    const item = App.CharLib?.get(chosen?.item);
+    const motion = item && motionsOf(item).find(({ id }) => id === chosen?.motion);
+    return item && motion ? { item, motion } : null;
+  },
+
+  libOfSkel(s: Layer): LibraryItem | null {
+    const { CharLib } = App;
+    const item = CharLib?.get(s.libId) ?? CharLib?.get(App.project.comp.libId);
+    return item && !CharLib!.isMedia(item) ? item : null;
+  },
+};
+
+/** The skeleton that the user means. */
+export function currentSkeleton(): Layer | null {
+  const selected = App.getSelectedLayer();
+  return selected?.type === "skeleton" ? selected : (App.Skeleton?.activeSkel() ?? null);
+}

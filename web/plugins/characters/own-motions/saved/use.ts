@@ -1,0 +1,182 @@
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import { Anim } from "../../../../model/anim/api";
+import { History } from "../../../../model/history/api";
+import { Project } from "../../../../model/project/api";
+import { hostedComp } from "../../../../model/project/nesting";
+import { compIn, timeInside } from "../../../../model/project/within";
+import { UI } from "../../../../ui/api";
+import type {
+  CharMotion,
+  CharMotionKey,
+  MotionApplyResult,
+  MotionInstance,
+  OwnMotionsApi,
+  UseOptions,
+} from "../../own-motions-api";
+import { choiceOf, motionsOf, selecting } from "./state";
+
+const NEAR = 1e-6;
+
+const isSkeleton = ({ type }: Layer): boolean => type === "skeleton";
+const loopsOf = ({ loops }: UseOptions): number => Math.max(1, Math.round(loops ?? 1) || 1);
+const speedOf = ({ speed }: UseOptions): number => Math.max(0.05, speed || 1);
+
+/** The label of a bone that this skeleton has not; undefined when all is well. */
+function missingBone(s: Layer, prop: string): string | undefined {
+  if (!prop.startsWith("bone:")) return undefined;
+  const id = prop.slice("bone:".length);
+  const bone = App.Skeleton?.BY[id];
+  return bone && App.Skeleton!.isOn(s, id) ? undefined : (bone?.label ?? id);
+}
+
+function valueFrom(
+  prop: string,
+  { v }: CharMotionKey,
+  base: number | number[] | undefined,
+): number | number[] {
+  if (prop === "rotation") return Number(base ?? 0) + Number(v);
+  if (!Array.isArray(v) || !Array.isArray(base)) return v;
+  if (prop === "pos") return v.map((one, i) => (base[i] ?? 0) + one);
+  return prop === "scale" ? v.map((one, i) => (base[i] ?? 100) * one) : v;
+}
+
+/** Motions may come from files: what is no keyframe is left out before anything changes. */
+const usable = (keys: unknown): CharMotionKey[] =>
+  Array.isArray(keys)
+    ? keys.filter((key) => Number.isFinite(key?.t) && [key.v].flat().every(Number.isFinite))
+    : [];
+
+function writeTrack(
+  s: Layer,
+  prop: string,
+  keys: readonly CharMotionKey[],
+  t0: number,
+  span: number,
+  o: UseOptions,
+) {
+  const [loops, speed] = [loopsOf(o), speedOf(o)];
+  const base = Anim.valueRaw(s, prop, t0);
+  const end = t0 + span * loops;
+  s.keys[prop] = (s.keys[prop] ?? []).filter(({ t }) => t < t0 - NEAR || t > end + NEAR);
+  for (let loop = 0; loop < loops; loop++) {
+    for (const key of keys) {
+      const written = Anim.setKey(s, prop, t0 + loop * span + key.t / speed, valueFrom(prop, key, base));
+      if (key.interp) Anim.setInterp(written, key.interp);
+      else written.smooth = key.smooth;
+      App.MotionStrength?.collect(s, prop, written);
+    }
+  }
+  return keys.length * loops;
+}
+
+/** Layers that lasted as long as the composition go on doing so. */
+export function extendComp(compId: string | null | undefined, cl: Layer | undefined, needed: number): void {
+  const data = Project.getCompData(compId);
+  if (!data || needed <= data.comp.duration + NEAR) return;
+  const before = data.comp.duration;
+  data.comp.duration = needed;
+  for (const layer of data.layers) {
+    if (layer.start <= NEAR && layer.start + layer.dur >= before - 1e-3) layer.dur = needed - layer.start;
+  }
+  const host = cl && App.getLayer(cl.id);
+  if (host && host.dur < needed) host.dur = needed;
+}
+
+/** The first skeleton that a freshly inserted character has. */
+function skeletonIn(layer: Layer): MotionInstance | null {
+  if (isSkeleton(layer)) return { s: layer, compId: null, t0: App.state.time };
+  const s = compIn(layer)?.layers.find(isSkeleton);
+  return s ? { s, compId: hostedComp(layer) ?? null, t0: 0, cl: layer } : null;
+}
+
+function applyAt(
+  found: MotionInstance,
+  motion: CharMotion,
+  options: UseOptions,
+  label: string,
+): MotionApplyResult {
+  const { s, compId, t0, cl } = found;
+  const run = () =>
+    App.edit(label, () => {
+      const inside = compId ?? App.project.comp.id;
+      const result = Project.withComp(inside, () => applying.applyMotionTo(s, motion, t0, options));
+      if (cl) extendComp(compId, cl, t0 + (motion.dur / speedOf(options)) * loopsOf(options));
+      return result;
+    });
+  const { MotionStrength } = App;
+  if (!MotionStrength) return run();
+  return MotionStrength.capture({ run, owner: cl ?? s, amp: options.amp, name: motion.name });
+}
+
+function tell({ name }: CharMotion, { keys, skipped }: MotionApplyResult): void {
+  const missing = skipped.length ? ` — bỏ qua xương không có: ${skipped.join(", ")}` : "";
+  UI.toast(`Đã áp chuyển động “${name}” (${keys} keyframe)${missing}`, skipped.length ? "warn" : "ok");
+}
+
+type Applying = Pick<OwnMotionsApi, "applyMotionTo" | "instanceOf" | "useMotion" | "applySelectedMotion">;
+
+export const applying: Applying = {
+  applyMotionTo(s, { tracks, dur }, t0, options = {}) {
+    const result: MotionApplyResult = { keys: 0, skipped: [] };
+    const span = dur / speedOf(options);
+    for (const [prop, given] of Object.entries(tracks ?? {})) {
+      const keys = usable(given);
+      const missing = missingBone(s, prop);
+      if (missing) result.skipped.push(missing);
+      else if (keys.length) result.keys += writeTrack(s, prop, keys, t0, span, options);
+    }
+    return result;
+  },
+
+  instanceOf({ id }) {
+    const { comp, layers } = App.project;
+    const selected = App.getSelectedLayers();
+    const here = comp.libId === id;
+    const time = App.state.time;
+    const skeleton = selected.find((layer) => isSkeleton(layer) && (here || layer.libId === id));
+    if (skeleton) return { s: skeleton, compId: null, t0: time };
+    for (const cl of selected) {
+      const data = compIn(cl);
+      const s = data?.layers.find(isSkeleton);
+      if (s && (cl.libId === id || data!.comp.libId === id))
+        return { s, compId: data!.comp.id, t0: Math.max(0, timeInside([cl], time)), cl };
+    }
+    const inside = here && layers.find(isSkeleton);
+    return inside ? { s: inside, compId: null, t0: time } : null;
+  },
+
+  async useMotion(itemId, motionId, options = {}) {
+    const library = App.CharLib!;
+    const item = library.get(itemId);
+    const motion = item && motionsOf(item).find(({ id }) => id === motionId);
+    if (!item || !motion) return null;
+    const label = `Chuyển động “${motion.name}”`;
+    const found = options.insert ? null : applying.instanceOf(item);
+    let result: MotionApplyResult;
+    if (found) result = applyAt(found, motion, options, label);
+    else {
+      const inserted = await library.insert(item);
+      const fresh = inserted && skeletonIn(inserted);
+      if (!inserted || !fresh) return null;
+      // The insertion is the newest step: both become one.
+      const since = History.undoStack.at(-2);
+      result = { ...applyAt(fresh, motion, options, label), inserted };
+      History.mergeTop(since, `Chèn “${item.name}” + ${label}`);
+    }
+    Renderer.request();
+    tell(motion, result);
+    return result;
+  },
+
+  async applySelectedMotion(options) {
+    const chosen = selecting.selMotion();
+    if (!chosen) {
+      UI.toast("Bấm chọn một chuyển động trong Thư viện trước", "warn");
+      return null;
+    }
+    const { item, motion } = chosen;
+    return applying.useMotion(item.id, motion.id, { ...choiceOf(item), ...options });
+  },
+};

@@ -1,0 +1,77 @@
+import { App } from "../../../../core/app";
+import { UI } from "../../../../ui/api";
+import type { MotionDef, MotionOptions, MotionResult, MotionTrack } from "../../motions-api";
+import type { CustomMotion, OwnMotionsApi } from "../../own-motions-api";
+import { filled } from "./options";
+import { findStoredMotion } from "./store";
+import { asCharacter, builtinTarget } from "./target";
+
+const RIGHT = /nearArm|nearForearm|nearHand|ArmR|HandR|_R$|^(upperArm|lowerArm|hand)$/;
+const LEFT = /farArm|farForearm|farHand|ArmL|HandL|_L$/;
+
+export const hasAliasTracks = (tracks: readonly MotionTrack[]): boolean =>
+  tracks.some((track) => Object.hasOwn(App.CharRig?.PART_ALIAS ?? {}, String(track?.[0])));
+
+/** How a motion wants to be played, from what it says of itself and from the arms that it moves. */
+function flagsOf({ style, armAware, closed, facing, tracks }: CustomMotion, arm: string) {
+  const parametric = style === "parametric" || Boolean(armAware) || hasAliasTracks(tracks);
+  const names = tracks.map((track) => String(track?.[0]));
+  const [right, left] = [names.some((name) => RIGHT.test(name)), names.some((name) => LEFT.test(name))];
+  const oneArm = parametric || right !== left;
+  const armSrc: "L" | "R" = !parametric && oneArm && left ? "L" : "R";
+  return {
+    closed: closed || parametric,
+    armAware: parametric || (oneArm && arm !== "auto"),
+    armSrc,
+    facingSaved: parametric ? undefined : facing,
+  };
+}
+
+function tell(label: string, result: MotionResult | null | undefined): MotionResult | null {
+  if (!result) return null;
+  UI.toast(`Đã áp “${label}”: ${result.keys} keyframe trên ${result.layers} thuộc tính`, "ok");
+  return result;
+}
+
+function refuse(text: string): null {
+  UI.toast(text, "warn");
+  return null;
+}
+
+export const applying = {
+  builtinTarget,
+
+  applyBuiltinMotion(id, options = {}) {
+    const { CharRig } = App;
+    const def = Object.hasOwn(CharRig?.MOTIONS ?? {}, id) ? CharRig!.MOTIONS![id] : undefined;
+    if (!def) return refuse("Không có mẫu chuyển động này");
+    const target = builtinTarget();
+    if (!target) return refuse("Chọn nhân vật đã rig hoặc lớp Bộ xương trên timeline rồi bấm mẫu");
+    const wanted: MotionOptions = { ...filled(options), motion: id, duration: options.duration };
+    return tell(def.label, CharRig!.applyMotion?.(asCharacter(target), wanted));
+  },
+
+  applyCustomMotion(id, options = {}) {
+    const motion = findStoredMotion(id);
+    const { CharRig } = App;
+    if (!motion || !CharRig?.applyMotion) return refuse("Không tìm thấy động tác đã lưu");
+    const target = builtinTarget();
+    if (!target) return refuse("Chọn nhân vật đã rig hoặc lớp Bộ xương rồi bấm mẫu");
+    const choice = filled(options);
+    const period = Math.max(0.05, Number(motion.dur) || 1);
+    const tracks = Array.isArray(motion.tracks) ? motion.tracks : [];
+    const flags = flagsOf({ ...motion, tracks }, choice.arm);
+    const def: MotionDef = { label: motion.name, period, ramp: 0, tracks, ...flags };
+    const wanted: MotionOptions = {
+      ...choice,
+      def,
+      savedFacing: flags.facingSaved,
+      closed: flags.closed,
+      armAware: flags.armAware,
+      armSrc: flags.armSrc,
+      nearArm: flags.armAware,
+      duration: options.duration ?? (period * choice.loops) / choice.speed,
+    };
+    return tell(motion.name, CharRig.applyMotion(asCharacter(target), wanted));
+  },
+} satisfies Partial<OwnMotionsApi>;

@@ -1,0 +1,207 @@
+import "./box.css";
+import { App } from "../../../../core/app";
+import { util } from "../../../../core/util";
+import { UI } from "../../../../ui/api";
+import { iconEl } from "../../../../ui/icons";
+import type { CustomMotion } from "../../own-motions-api";
+import { ampCtl, keepInside, numberField, tapButton } from "../fields";
+import { chooseArm, chooseFacing, presetOpts } from "./options";
+import { loadCustomMotions } from "./store";
+
+const { h } = util;
+
+const HINT =
+  "Chọn nhân vật đã rig hoặc lớp Bộ xương, chọn Hướng mặt (Phải / Trái) và Tay (Tự động / Trái / Phải), rồi bấm một mẫu " +
+  'để áp tại đầu phát. "Lưu động tác" ghi vào thư viện máy này. Nhập / xuất gói .kivmotion (vẫn mở được .svlmotion cũ) ' +
+  "để chia sẻ cử chỉ (gói mẫu tôn trọng Hướng mặt và Tay).";
+
+let open = true;
+let box: HTMLElement | null = null;
+
+/** After a change of the stored motions. */
+export const refreshPresetsPaint = (): void => {
+  if (box) paint(box);
+};
+
+const choice = (title: string, options: [string, string][], value: string, set: (value: string) => void) => {
+  const select = h(
+    "select",
+    { class: "f-input", title },
+    ...options.map(([id, text]) => h("option", { value: id }, text)),
+  );
+  select.value = value;
+  select.addEventListener("change", () => set(select.value));
+  return keepInside(select);
+};
+
+function optionsRow(): HTMLElement {
+  return h(
+    "div",
+    { class: "cm-foot" },
+    "Lặp",
+    numberField({
+      min: 1,
+      max: 50,
+      step: 1,
+      title: "Số lần lặp",
+      get: () => presetOpts.loops,
+      set: (value) => (presetOpts.loops = Math.max(1, Math.round(value) || 1)),
+    }),
+    "Tốc độ ×",
+    numberField({
+      min: 0.1,
+      max: 4,
+      step: 0.1,
+      title: "Tốc độ (× 1 = tốc độ gốc)",
+      get: () => presetOpts.speed,
+      set: (value) => (presetOpts.speed = Math.max(0.1, value || 1)),
+    }),
+    "Hướng mặt",
+    choice(
+      "Hướng mặt trên màn hình — cúi chào luôn cúi về phía này",
+      [
+        ["right", "Phải"],
+        ["left", "Trái"],
+      ],
+      presetOpts.facing,
+      chooseFacing,
+    ),
+    "Tay",
+    choice(
+      "Tay dùng cho cử chỉ một tay (vẫy, chỉ, ôm mặt…). Tự động = tay gần camera / theo hướng mặt",
+      [
+        ["auto", "Tự động"],
+        ["L", "Tay trái"],
+        ["R", "Tay phải"],
+      ],
+      presetOpts.arm,
+      chooseArm,
+    ),
+    ampCtl(presetOpts, "preset-amp"),
+  );
+}
+
+const group = (label: string, chips: readonly HTMLElement[], extra?: HTMLElement) =>
+  h(
+    "div",
+    { class: "cm-group" },
+    h("div", { class: "cm-head" }, label, extra),
+    h("div", { class: "cm-chips" }, ...chips),
+  );
+
+function builtinGroups(): HTMLElement[] {
+  const { MOTIONS = {}, MOTION_GROUPS = [] } = App.CharRig ?? {};
+  const groups = MOTION_GROUPS.length
+    ? MOTION_GROUPS
+    : [{ id: "all", label: "Mẫu", keys: Object.keys(MOTIONS) }];
+  const chip = (id: string) => {
+    const { label } = MOTIONS[id]!;
+    const title = `Áp “${label}” tại đầu phát (1 bước Ctrl+Z)`;
+    return tapButton({ class: "btn small", title }, label, () => App.CharLib?.applyBuiltinMotion?.(id));
+  };
+  return groups.map(({ label, keys }) =>
+    group(label, keys.filter((id) => Object.hasOwn(MOTIONS, id)).map(chip)),
+  );
+}
+
+/** Asks first; "yes" is the button that the user came for. */
+async function confirmed(text: string, label: string): Promise<boolean> {
+  return UI.confirm(text, label);
+}
+
+async function removeMotion({ id, name }: CustomMotion): Promise<void> {
+  if (!(await confirmed(`Xóa “${name}” khỏi thư viện?`, "Xóa"))) return;
+  App.CharLib?.removeCustomMotion?.(id);
+  refreshPresetsPaint();
+  UI.toast(`Đã xóa “${name}”`);
+}
+
+async function removePack(packId: string, name: string, count: number): Promise<void> {
+  if (!(await confirmed(`Xóa gói “${name}” (${count} động tác) khỏi thư viện?`, "Xóa gói"))) return;
+  await App.CharLib?.removeMotionPack?.(packId);
+  refreshPresetsPaint();
+  UI.toast(`Đã xóa gói “${name}”`);
+}
+
+function customChip(motion: CustomMotion): HTMLElement {
+  const { id, name } = motion;
+  const title = `Áp động tác “${name}” tại đầu phát (1 bước Ctrl+Z). Hướng mặt và Tay đang chọn được áp dụng.`;
+  const remove = { class: "cm-remove", title: "Xóa động tác đã lưu", "aria-label": "Xóa động tác đã lưu" };
+  return h(
+    "span",
+    { class: "cm-chip" },
+    tapButton({ class: "btn small", title }, name, () => App.CharLib?.applyCustomMotion?.(id)),
+    tapButton(remove, "×", () => void removeMotion(motion)),
+  );
+}
+
+function customGroups(): HTMLElement[] {
+  const packs = new Map<string, CustomMotion[]>();
+  for (const motion of loadCustomMotions()) {
+    const key = motion.packId ?? "";
+    packs.set(key, [...(packs.get(key) ?? []), motion]);
+  }
+  const own = group("Động tác của tôi", (packs.get("") ?? []).map(customChip));
+  packs.delete("");
+  const others = [...packs].map(([packId, motions]) => {
+    const name = motions[0]!.packName || packId;
+    const title = `Xóa cả gói “${name}” khỏi thư viện`;
+    const props = { class: "cm-remove", title, "aria-label": title };
+    const remove = tapButton(props, iconEl("trash", 12), () => void removePack(packId, name, motions.length));
+    return group(name, motions.map(customChip), remove);
+  });
+  return [own, ...others];
+}
+
+const TOOLS: [label: string, title: string, command: string][] = [
+  [
+    "Lưu động tác…",
+    "Lưu cử động hiện tại thành mẫu dùng lại được cho nhân vật / bộ xương khác, vào thư viện. Không có phím tắt.",
+    "char.saveCustomMotion",
+  ],
+  [
+    "Nhập gói (.kivmotion)",
+    "Nhập gói động tác .kivmotion (cũng nhận .svlmotion). Gói trùng packId sẽ được cập nhật, không nhân bản.",
+    "charlib.importMotionPack",
+  ],
+  [
+    "Xuất gói (.kivmotion)",
+    "Xuất các động tác đã lưu / đã nhập thành gói .kivmotion để chia sẻ.",
+    "charlib.exportMotionPack",
+  ],
+];
+
+function paint(element: HTMLElement): void {
+  const toggle = h(
+    "button",
+    {
+      type: "button",
+      class: "cm-toggle",
+      title: "Các cử động dựng sẵn — chọn nhân vật / bộ xương rồi bấm để áp tại đầu phát",
+      onclick: () => {
+        open = !open;
+        paint(element);
+      },
+    },
+    iconEl("chevron", 11),
+    "Mẫu cử động dựng sẵn",
+  );
+  element.classList.toggle("open", open);
+  if (!open) {
+    element.replaceChildren(toggle);
+    return;
+  }
+  const tools = TOOLS.map(([label, title, command]) =>
+    tapButton({ class: "btn small", title }, label, () => App.runCommand(command)),
+  );
+  const body = h("div", { class: "cm-body" }, optionsRow(), ...builtinGroups(), ...customGroups());
+  body.append(h("div", { class: "cm-chips" }, ...tools), h("p", { class: "hint" }, HINT));
+  element.replaceChildren(toggle, body);
+}
+
+/** The box of the library panel from which templates are applied. */
+export function presetsBox(): HTMLElement {
+  box = h("div", { class: "cm-box" });
+  paint(box);
+  return box;
+}

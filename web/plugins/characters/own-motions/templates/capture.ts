@@ -1,0 +1,102 @@
+import { App } from "../../../../core/app";
+import type { Keyframe, Layer } from "../../../../core/records";
+import { Anim } from "../../../../model/anim/api";
+import type { Facing, MotionKey, MotionTrack } from "../../motions-api";
+import type { MotionCapture } from "../../own-motions-api";
+import type { CharHandle, CharPart } from "../../rig-api";
+import { asCharacter, builtinTarget } from "./target";
+
+const NEAR = 1e-6;
+const SHORTEST = 1e-4;
+/** Smaller distances from rest are none. */
+const FLAT = 1e-5;
+
+const NO_TARGET = "Chọn nhân vật đã rig hoặc lớp Bộ xương đã có keyframe cử động.";
+const NO_KEYS =
+  "Không có keyframe cử động để lưu. Áp một mẫu hoặc tự dựng keyframe rồi thử lại (hoặc quét chọn keyframe trên timeline).";
+const NO_MOTION = "Keyframe trong khoảng không có độ lệch (xoay / dời / tỉ lệ) để lưu thành động tác.";
+
+const round = (value: number, digits: number): number => Number(value.toFixed(digits)) || 0;
+
+interface Span {
+  t0: number;
+  t1: number;
+  selected: boolean;
+}
+
+function spanOf(keys: readonly Keyframe[]): [number, number] | null {
+  const times = keys.map(({ t }) => t);
+  const [first, last] = [Math.min(...times), Math.max(...times)];
+  return last - first > SHORTEST ? [first, last] : null;
+}
+
+/** From when to when the motion lasts: the selected keyframes, else those from the playhead on, else all. */
+function collectSpan(character: CharHandle): Span | null {
+  const keys = Object.values(character.parts).flatMap((part) => Object.values(part.keys).flat());
+  const ids = new Set(App.state.selectedKeys);
+  const selected = spanOf(keys.filter(({ id }) => ids.has(id)));
+  if (selected) return { t0: selected[0], t1: selected[1], selected: true };
+  const now = App.CharRig!.localTime(character.cl);
+  const later = spanOf(keys.filter(({ t }) => t >= now - NEAR));
+  if (later) return { t0: Math.min(now, later[0]), t1: later[1], selected: false };
+  const all = spanOf(keys);
+  return all && { t0: all[0], t1: all[1], selected: false };
+}
+
+/** A cycle begins and ends at rest. */
+function closed(points: MotionKey[]): MotionKey[] {
+  const list = [...points];
+  if (list[0]![0] > SHORTEST) list.unshift([0, 0]);
+  if (list.at(-1)![0] < 1 - SHORTEST) list.push([1, 0]);
+  return list;
+}
+
+type Reading = [
+  kind: string,
+  digits: number,
+  deviation: (value: Keyframe["v"], rest: Keyframe["v"]) => number,
+];
+
+const at = (value: Keyframe["v"], axis: number, missing = 0): number =>
+  Array.isArray(value) ? (value[axis] ?? missing) : missing;
+
+function readings(prop: string, height: number): Reading[] {
+  if (prop === "rotation") return [["rotation", 3, (v, rest) => Number(v) - (Number(rest) || 0)]];
+  if (prop === "scale") return [["scaleY", 4, (v, rest) => at(v, 1, 100) / (at(rest, 1, 100) || 100) - 1]];
+  return [
+    ["posX", 4, (v, rest) => (at(v, 0) - at(rest, 0)) / height],
+    ["posY", 4, (v, rest) => (at(v, 1) - at(rest, 1)) / height],
+  ];
+}
+
+function tracksOf(name: string, part: CharPart, { t0, t1 }: Span, height: number): MotionTrack[] {
+  return ["rotation", "pos", "scale"].flatMap((prop) => {
+    const layer = part as unknown as Layer;
+    const keys = Anim.sorted(layer, prop).filter(({ t }) => t >= t0 - NEAR && t <= t1 + NEAR);
+    if (!keys.length) return [];
+    const rest = Anim.valueRaw(layer, prop, t0) ?? 0;
+    return readings(prop, height).flatMap(([kind, digits, deviation]): MotionTrack[] => {
+      const points = keys.map(
+        ({ t, v }): MotionKey => [round((t - t0) / (t1 - t0), 5), round(deviation(v, rest), digits)],
+      );
+      const moves = kind === "rotation" || points.some(([, d]) => Math.abs(d) > FLAT);
+      return moves ? [[name, kind, closed(points)]] : [];
+    });
+  });
+}
+
+/** What the target does, in a form that fits every character; or why there is nothing to take. */
+export function captureMotion(facing: Facing): MotionCapture | { error: string } {
+  const target = App.CharRig && builtinTarget();
+  if (!target) return { error: NO_TARGET };
+  const character = asCharacter(target);
+  const span = collectSpan(character);
+  if (!span) return { error: NO_KEYS };
+  const { height = 0 } = character.root.rig ?? {};
+  const tracks = Object.entries(character.parts).flatMap(([name, part]) =>
+    tracksOf(name, part, span, height >= 1 ? height : 400),
+  );
+  if (!tracks.length) return { error: NO_MOTION };
+  const n = tracks.reduce((sum, [, , keys]) => sum + (keys as readonly MotionKey[]).length, 0);
+  return { ...span, dur: round(span.t1 - span.t0, 3), tracks, n, facing, kind: target.kind };
+}

@@ -1,0 +1,36 @@
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { compIn } from "../../../../model/project/within";
+import type { MotionTarget } from "../../own-motions-api";
+import type { CharHandle } from "../../rig-api";
+
+const isSkeleton = ({ type }: Layer): boolean => type === "skeleton";
+
+function targetIn(layer: Layer): MotionTarget | null {
+  if (isSkeleton(layer)) return { kind: "skel", s: layer };
+  const data = compIn(layer);
+  const s = data?.layers.find(isSkeleton);
+  if (s) return { kind: "skel", s, compId: data!.comp.id, cl: layer };
+  const ch = data?.layers.some(({ rig }) => rig?.root) ? App.CharRig?.findChar() : null;
+  return ch ? { kind: "char", ch } : null;
+}
+
+/** Who moves when a template is pressed: what is selected, else the skeleton that the tools work on. */
+export function builtinTarget(): MotionTarget | null {
+  for (const layer of App.getSelectedLayers()) {
+    const found = targetIn(layer);
+    if (found) return found;
+  }
+  const ch = App.CharRig?.findChar();
+  if (ch) return { kind: "char", ch };
+  const s = App.Skeleton?.activeSkel();
+  return s ? { kind: "skel", s } : null;
+}
+
+/** The target as a character: bones stand in for the parts of a skeleton. */
+export function asCharacter(target: MotionTarget): CharHandle {
+  if (target.kind === "char") return target.ch;
+  const { s, compId, cl = null } = target;
+  const handle = App.CharRig!.withComp(compId, () => App.Skeleton!.proxyChar(s));
+  return { ...handle, compId: compId ?? handle.compId, cl };
+}
