@@ -34,7 +34,10 @@ function renumber(layers: readonly SavedLayer[]): Ids {
 /** Layers of unknown types take a number too, and are set aside. */
 function adopt({ comp, layers = [] }: SavedComp, id: string): Incoming {
   const ids = renumber(layers);
-  const settings = { ...Project.defaultComp(), ...comp, id, aside: asideOf(layers) };
+  // A source that keeps no count of its rows may use them all the same.
+  const row = Math.max(0, ...layers.map((layer) => Project.idNum(layer.row ?? "")));
+  const nextRow = Math.max(comp.nextRow ?? 1, row + 1);
+  const settings = { ...Project.defaultComp(), ...comp, id, nextRow, aside: asideOf(layers) };
   return { comp: settings, layers: Project.adoptLayers(layers), ids };
 }
 

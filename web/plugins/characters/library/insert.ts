@@ -10,6 +10,7 @@ import { Tracks } from "../../../model/tracks/api";
 import type { DropPlace } from "../../../panels/api";
 import { UI } from "../../../ui/api";
 import { CharLib, type CharLibApi, type CharPayload, type LibraryItem } from "../library-api";
+import type { CompRig } from "../rig-api";
 import { insertMedia } from "./media";
 import { isSkeleton } from "./source";
 
@@ -35,6 +36,12 @@ export async function bringMedia(item: LibraryItem, ids?: readonly string[]): Pr
   return (await Media.bringIn(media, { group: `Thư viện: ${item.name}` })).ids;
 }
 
+/** Characters that were saved layer by layer get the record of their composition now. */
+function rigOf(item: LibraryItem): CompRig | undefined {
+  const { main, comps, rootId } = payloadOf(item);
+  return comps[main]!.comp.rig ?? (rootId ? { skeleton: item.skeleton ?? "real", rootId } : undefined);
+}
+
 /** The main composition first, as long as there is room for. */
 function compsOf(item: LibraryItem, duration: number): SavedComp[] {
   const { main, comps } = payloadOf(item);
@@ -52,7 +59,7 @@ function compsOf(item: LibraryItem, duration: number): SavedComp[] {
   });
   const others = Object.keys(comps).filter((key) => key !== main);
   return [
-    { comp: { ...first, name: item.name, duration, libId: item.id }, layers: stretched },
+    { comp: { ...first, name: item.name, duration, libId: item.id, rig: rigOf(item) }, layers: stretched },
     ...others.map((key) => ({ comp: settings(key), layers: comps[key]!.layers })),
   ] as SavedComp[];
 }

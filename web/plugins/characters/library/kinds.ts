@@ -1,6 +1,6 @@
 import { util } from "../../../core/util";
 import type { MediaKind } from "../../../model/media-item";
-import type { CharCategory, CharLibApi, ItemKind, LibraryItem } from "../library-api";
+import type { CharCategory, CharLibApi, CharPayload, ItemKind, LibraryItem } from "../library-api";
 
 const CATS: Readonly<Record<CharCategory, string>> = { nguoi: "Người", dovat: "Đồ vật", khac: "Khác" };
 const MEDIA_CATS: Readonly<Record<MediaKind, string>> = {
@@ -41,6 +41,16 @@ const fold = (text: string): string =>
 export const isPicture = (address: unknown): address is string =>
   typeof address === "string" && /^data:image\//i.test(address);
 
+/** Without a composition there is nothing to insert. Older files may name one that is not there. */
+function adoptPayload(payload: Partial<Record<string, unknown>>): CharPayload | null {
+  const comps = util.isRecord(payload["comps"]) ? payload["comps"] : {};
+  const isComp = (one: unknown) =>
+    util.isRecord(one) && util.isRecord(one["comp"]) && Array.isArray(one["layers"]);
+  const whole = Object.fromEntries(Object.entries(comps).filter(([, one]) => isComp(one)));
+  const main = whole[String(payload["main"])] ? payload["main"] : Object.keys(whole)[0];
+  return main ? ({ ...payload, comps: whole, main } as unknown as CharPayload) : null;
+}
+
 /**
  * An item as it was stored or as a file holds it, with all that older versions and other programs leave out; null when
  * there is nothing in it. A picture that lies elsewhere would call a foreign server as soon as the card is shown.
@@ -49,8 +59,11 @@ export function adoptItem(raw: unknown): LibraryItem | null {
   if (!util.isRecord(raw) || typeof raw["id"] !== "string" || !util.isRecord(raw["payload"])) return null;
   const item = raw as unknown as LibraryItem;
   const { category, name, thumb, blobs, parts } = item;
+  const payload = itemKind(item) === "media" ? item.payload : adoptPayload(raw["payload"]);
+  if (!payload) return null;
   return {
     ...item,
+    payload,
     category: typeof category === "string" ? category : "khac",
     kind: itemKind(item),
     fav: Boolean(item.fav),

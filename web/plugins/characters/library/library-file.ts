@@ -12,6 +12,10 @@ const FORMAT = "VQLib";
 const VERSION = 3;
 const FOREIGN = "Không phải tệp thư viện .kivlib / .vqlib";
 
+/** What a browser can read as one text again. */
+const LONGEST_TEXT = 500_000_000;
+const TOO_MUCH = "hình vẽ của các nhân vật quá lớn cho một tệp thư viện";
+
 /** Where the file holds one of the item's own. */
 interface Asset {
   path: string;
@@ -48,6 +52,16 @@ function packSections(): Record<string, unknown> {
   return sections;
 }
 
+/** Item by item, as all drawings together may be more than one text can hold. */
+function documentOf(items: readonly LibraryItem[], exportedAt: string, assets: ZipItem[]): Blob {
+  const head = JSON.stringify({ format: FORMAT, version: VERSION, app: App.version, exportedAt });
+  const all = items.flatMap((item, i) => [i ? "," : "", JSON.stringify(pack(item, assets))]);
+  const others = JSON.stringify(packSections()).slice(1);
+  const document = new Blob([head.slice(0, -1), ',"items":[', ...all, others === "}" ? "]" : "],", others]);
+  if (document.size > LONGEST_TEXT) throw new Error(TOO_MUCH);
+  return document;
+}
+
 /** Pictures that lie elsewhere would call a foreign server, and a film with them could not be exported. */
 function dropForeignPictures({ comps }: CharPayload): void {
   for (const { data } of Object.values(comps ?? {}).flatMap(({ layers }) => layers ?? [])) {
@@ -58,8 +72,11 @@ function dropForeignPictures({ comps }: CharPayload): void {
 async function store({ assets = {}, ...saved }: SavedItem, zip: ZipReader): Promise<boolean> {
   // A damaged copy must not take the files of what is whole here.
   const blobs = { ...CharLib.get(saved.id)?.blobs };
-  const own = Object.entries(assets).filter(([key, { path }]) => zip.has(path) || blobs[key]);
-  const files = own.map(([key, { path, mime }]) => [key, zip.has(path) ? zip.blob(path, mime) : blobs[key]!]);
+  const own = Object.entries(assets).filter(([key, asset]) => zip.has(asset?.path) || blobs[key]);
+  const files = own.map(([key, asset]) => {
+    const there = zip.has(asset?.path);
+    return [key, there ? zip.blob(asset.path, asset.mime) : blobs[key]!];
+  });
   const item = adoptItem({ ...saved, blobs: Object.fromEntries(files) });
   if (!item) return false;
   dropForeignPictures(item.payload as CharPayload);
@@ -87,7 +104,7 @@ async function loadSections(document: LibraryFile): Promise<string[]> {
 async function importAll(file: File): Promise<number> {
   const { document, zip } = await read(file);
   await CharLib.refresh();
-  const items = Array.isArray(document.items) ? document.items : [];
+  const items = Array.isArray(document.items) ? document.items.filter(util.isRecord) : [];
   let stopped = false;
   const job = startJob("Đang nhập thư viện", () => {
     stopped = true;
@@ -123,14 +140,8 @@ export const libraryFile = {
       return null;
     }
     const assets: ZipItem[] = [];
-    const document = {
-      format: FORMAT,
-      version: VERSION,
-      app: App.version,
-      exportedAt: new Date().toISOString(),
-      items: items.map((item) => pack(item, assets)),
-      ...packSections(),
-    };
+    const exportedAt = new Date().toISOString();
+    const document = documentOf(items, exportedAt, assets);
     const stopped = new AbortController();
     const job = startJob("Đang xuất thư viện", () => stopped.abort());
     const onProgress = (fraction: number) => {
@@ -138,9 +149,9 @@ export const libraryFile = {
       job.step(`${items.length} mục`, fraction);
     };
     try {
-      const entries = [{ name: DOCUMENT, text: JSON.stringify(document) }, ...assets];
+      const entries = [{ name: DOCUMENT, blob: document }, ...assets];
       const { blob } = await Zip.build(entries, { onProgress });
-      const date = document.exportedAt.slice(0, 10);
+      const date = exportedAt.slice(0, 10);
       if (!(await util.download(blob, `thu-vien-${date}.${App.Formats.libExt}`))) return null;
       const size = util.fmtBytes(blob.size);
       const text = `Đã xuất ${items.length} mục thư viện (${size}) — tệp nằm trong thư mục Tải xuống`;

@@ -274,7 +274,10 @@ test("a project file becomes one character; the open project stays as it was", a
     category: "nguoi",
     parts: ["hong", "than", "dau"],
   });
-  const copy = insideOf(await CharLib.insert(made!));
+  const host = await CharLib.insert(made!);
+  const copy = insideOf(host);
+  const root = copy.find(({ rig }) => rig?.root)!;
+  expect(Project.getCompData(host!.data.compId)!.comp.rig).toEqual({ skeleton: "chibi", rootId: root.id });
   expect([copy.length, Media.list().length, App.project.layers.length]).toEqual([4, 1, 1]);
   await App.ProjectFile.settled();
   const pen = copy.find(({ type }) => type === "drawing")!.rt.canvas!.getContext("2d")!;

@@ -1,3 +1,4 @@
+import type { MediaKind } from "../../../../model/media-item";
 import { type DropShape, dropKinds } from "../../../../panels/api";
 import { CharLib, type LibraryItem, type MediaPayload } from "../../library-api";
 import { orSay } from "../store";
@@ -9,8 +10,8 @@ let dragged: LibraryItem | null = null;
 /** Characters come to the playhead: only media have a place of their own on the timeline. */
 function shapeOf(item: LibraryItem | null): DropShape | null {
   if (!item || !CharLib.isMedia(item)) return null;
-  const { kind, duration } = (item.payload as MediaPayload).media;
-  return { kind, duration };
+  const { media } = item.payload as Partial<MediaPayload>;
+  return { kind: item.category as MediaKind, duration: media?.duration ?? 0 };
 }
 
 /** Lets the card be dragged onto the picture and the timelines. */

@@ -18,15 +18,18 @@ function fillIn(store: IDBObjectStore): void {
   };
 }
 
-const database = new Database("svl-charlib", 2, (db, from, transaction) => {
-  if (!db.objectStoreNames.contains(STORE)) db.createObjectStore(STORE, { keyPath: "id" });
-  else if (from < 2) fillIn(transaction.objectStore(STORE));
-});
+export function databaseAt(name: string): Shelf {
+  const database = new Database(name, 2, (db, from, transaction) => {
+    if (!db.objectStoreNames.contains(STORE)) db.createObjectStore(STORE, { keyPath: "id" });
+    else if (from < 2) fillIn(transaction.objectStore(STORE));
+  });
+  return {
+    ids: () => database.run(STORE, "readonly", (store) => store.getAllKeys()) as Promise<string[]>,
+    get: (id) => database.run<unknown>(STORE, "readonly", (store) => store.get(id)),
+    put: (item) => database.run(STORE, "readwrite", (store) => store.put(item)),
+    remove: (id) => database.run(STORE, "readwrite", (store) => store.delete(id)),
+  };
+}
 
 /** A database of the page, in the browser's own storage. */
-export const databaseShelf: Shelf = {
-  ids: () => database.run(STORE, "readonly", (store) => store.getAllKeys()) as Promise<string[]>,
-  get: (id) => database.run<unknown>(STORE, "readonly", (store) => store.get(id)),
-  put: (item) => database.run(STORE, "readwrite", (store) => store.put(item)),
-  remove: (id) => database.run(STORE, "readwrite", (store) => store.delete(id)),
-};
+export const databaseShelf = databaseAt("svl-charlib");
