@@ -6,6 +6,7 @@ import "../../../engine/renderer";
 import { Renderer } from "../../../engine/renderer/api";
 import { LevelGatherer } from "../../../engine/sound/levels";
 import { Anim } from "../../../model/anim/api";
+import { Inplace } from "../../../model/inplace/api";
 import { Project } from "../../../model/project/api";
 import { clip, toast } from "../../../model/test-kit";
 import { UI } from "../../../ui/api";
@@ -99,6 +100,10 @@ test("times go through nested compositions, through the layer that is being draw
     Renderer.nest(layer, child, () => Amplitude.mapTime(child, own, 1)),
   );
   expect(seen).toEqual([2.5, 11]);
+  // Panels ask while nothing is drawn: then the way counts on which the user came in.
+  Inplace.st = { hostId: own, chain: [second.id], childId: child };
+  expect(Amplitude.mapTime(child, own, 1)).toBe(11);
+  Inplace.st = null;
 });
 
 test("who follows a clip that was cut follows the piece on show", () => {

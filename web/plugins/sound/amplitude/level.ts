@@ -1,8 +1,10 @@
 import { App } from "../../../core/app";
 import type { CompData, Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
+import { Inplace } from "../../../model/inplace/api";
 import { pieceAt } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
+import { hostedComp } from "../../../model/project/nesting";
 import { timeAround, timeInside } from "../../../model/project/within";
 import { Amplitude, type AmplitudeApi, type AmplitudeEntry } from "../amplitude-api";
 import { bytesOf, isAmplitude, rateOf } from "./data";
@@ -43,6 +45,14 @@ function compOf(reader: Layer | string): string | undefined {
   return find(reader.id)?.home.comp.id;
 }
 
+/** The layers that lead to what is being drawn, or to what the user edits inside the picture of another composition. */
+function wayHere(): readonly Layer[] {
+  if (Renderer.compStack.length) return Renderer.compStack.map(({ layer }) => layer);
+  const { st } = Inplace;
+  const chain = st && Inplace.resolve(st.hostId, st.chain);
+  return chain?.links.map(({ layer }) => layer) ?? [];
+}
+
 /**
  * The layers through which the reader's composition is being drawn, from the amplitude's composition on: it may be shown
  * several times, each time at another moment.
@@ -50,8 +60,8 @@ function compOf(reader: Layer | string): string | undefined {
 function drawnPath(from: string, to: string): Layer[] | null {
   const path: Layer[] = [];
   let comp = from;
-  for (const { layer, compId } of Renderer.compStack.toReversed()) {
-    if (compId !== comp) return null;
+  for (const layer of wayHere().toReversed()) {
+    if (hostedComp(layer) !== comp) return null;
     path.unshift(layer);
     comp = find(layer.id)?.home.comp.id ?? "";
     if (comp === to) return path;

@@ -52,7 +52,7 @@ function amplitudeLayer({ home }: Place, sought: Value): Layer | undefined {
 function amplitude(place: Place, [sought]: Value[]): Value {
   pay(20);
   const layer = amplitudeLayer(place, sought) ?? fail("Không có lớp biên độ trong bố cục");
-  return App.Amplitude?.valueAt(layer, place.time, place.layer) ?? 0;
+  return App.Amplitude?.valueAt(layer.id, place.time, place.layer) ?? 0;
 }
 
 function comp({ home, t }: Place, [sought]: Value[]): Value {

@@ -67,7 +67,7 @@ const TRANSFORM: Members<LayerAt> = {
 
 function levelAt({ layer }: LayerAt, t: number): number {
   pay(READ);
-  return App.Amplitude?.valueAt(layer, t) ?? 0;
+  return App.Amplitude?.valueAt(layer.id, t) ?? 0;
 }
 
 /** Effects have no parameters to read; of an amplitude layer, whatever is asked for is its level. */
