@@ -9,7 +9,7 @@ import "../web/plugins/rig/puppet";
 import { App } from "../web/core/app";
 import type { Layer } from "../web/core/records";
 import { newLayer } from "../web/model/layer";
-import { IK } from "../web/plugins/rig/ik/api";
+import { IK } from "../web/plugins/rig/ik-api";
 import { Puppet } from "../web/plugins/rig/puppet-api";
 import type { Bench } from "./bench";
 import { next, open, pictures } from "./frame";

@@ -111,3 +111,8 @@ test("modules of earlier folders are imported; the application object is for lat
   );
   expect(wrong).toEqual([]);
 });
+
+test("a feature's interface lies beside its folder", () => {
+  const inside = files.filter((file) => /^plugins\/[^/]+\/[^/]+\/api\.ts$/.test(file));
+  expect(inside).toEqual([]);
+});

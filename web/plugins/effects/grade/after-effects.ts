@@ -1,7 +1,7 @@
 import type { Layer } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
-import type { ColorApi } from "./api";
-import { type AEEffect, Color, type EffectValue } from "./api";
+import type { ColorApi } from "../grade-api";
+import { type AEEffect, Color, type EffectValue } from "../grade-api";
 import type { GradeId } from "./formula";
 
 const TINY = 1e-6;

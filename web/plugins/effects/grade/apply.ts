@@ -1,6 +1,6 @@
 import type { Box } from "../../../engine/mesh/mesh";
-import type { ColorApi } from "./api";
-import { Color } from "./api";
+import type { ColorApi } from "../grade-api";
+import { Color } from "../grade-api";
 import { applyRGB, gradePixels, matrixOf } from "./formula";
 import { gradeOnGpu, painter } from "./gpu";
 

@@ -1,5 +1,5 @@
 import { attributes, seenValue } from "../../../model/attributes";
-import { Color } from "./api";
+import { Color } from "../grade-api";
 import { usedParams } from "./layer";
 import { NAMES } from "./table";
 

@@ -1,8 +1,8 @@
 import type { Composition, Layer } from "../../../core/records";
 import { type CompPlan, drawStages, planners, Renderer } from "../../../engine/renderer/api";
 import { frameSources } from "../../../model/project/api";
-import type { ColorApi } from "./api";
-import { AdjLayer, Color } from "./api";
+import type { ColorApi } from "../grade-api";
+import { AdjLayer, Color } from "../grade-api";
 import { keepPicture, keptPicture, lookOf } from "./kept";
 
 type Ctx = CanvasRenderingContext2D;

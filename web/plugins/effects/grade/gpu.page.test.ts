@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import "../../../ui";
 import { imitateCard, made } from "../../../engine/gpu-test-kit";
 import "../../../engine/renderer/test-kit";
-import { Color } from "./api";
+import { Color } from "../grade-api";
 import ".";
 
 imitateCard();

@@ -5,7 +5,7 @@ import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { box, type Fields, layerOf, paint, scene } from "../../../engine/renderer/test-kit";
 import { remapRefs } from "../../../model/refs";
-import { AdjLayer, Color } from "./api";
+import { AdjLayer, Color } from "../grade-api";
 import ".";
 import "../../../engine/playback";
 import "../../../layers";

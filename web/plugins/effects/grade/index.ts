@@ -1,7 +1,7 @@
 import { plugins } from "../../../core/registry";
+import type { ColorApi } from "../grade-api";
+import { AdjLayer, Color } from "../grade-api";
 import { afterEffects } from "./after-effects";
-import type { ColorApi } from "./api";
-import { AdjLayer, Color } from "./api";
 import { applying } from "./apply";
 import { adjusting } from "./drawing";
 import { layerGrades } from "./layer";

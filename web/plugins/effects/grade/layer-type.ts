@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { Point } from "../../../core/geometry";
 import { layerTypes } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
-import { AdjLayer } from "./api";
+import { AdjLayer } from "../grade-api";
 
 const LABEL = "Lớp điều chỉnh";
 const COLOR = "#7a6ad4";

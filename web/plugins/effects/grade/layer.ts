@@ -2,8 +2,8 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Anim, accessors } from "../../../model/anim/api";
 import { isVisual } from "../../../model/layer";
-import type { ColorApi } from "./api";
-import { Color } from "./api";
+import type { ColorApi } from "../grade-api";
+import { Color } from "../grade-api";
 import type { Grade, GradeId } from "./formula";
 import { NAMES, PROPS } from "./table";
 

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { type NestedLayers, refs } from "../../../model/refs";
-import { AdjLayer, type AdjLayerApi, Color } from "./api";
+import { AdjLayer, type AdjLayerApi, Color } from "../grade-api";
 
 const placeOf = (id: string): number => App.project.layers.findIndex((layer) => layer.id === id);
 

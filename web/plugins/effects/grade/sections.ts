@@ -6,7 +6,7 @@ import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { UI } from "../../../ui/api";
-import { AdjLayer, type AdjScope, Color } from "./api";
+import { AdjLayer, type AdjScope, Color } from "../grade-api";
 import type { GradeId } from "./formula";
 import { NAMES, PROPS } from "./table";
 import "./grade.css";

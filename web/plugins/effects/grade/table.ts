@@ -1,4 +1,4 @@
-import type { GradeParam } from "./api";
+import type { GradeParam } from "../grade-api";
 import type { GradeId } from "./formula";
 
 function param(

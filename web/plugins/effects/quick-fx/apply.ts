@@ -3,7 +3,13 @@ import type { Layer, PropValue } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { UI } from "../../../ui/api";
-import { type ApplyOptions, type EffectAnchor, QuickFx, type QuickFxApi, type RecipeKey } from "./api";
+import {
+  type ApplyOptions,
+  type EffectAnchor,
+  QuickFx,
+  type QuickFxApi,
+  type RecipeKey,
+} from "../quick-fx-api";
 import { readRecipe } from "./packs";
 import { blend, resolve } from "./recipe";
 

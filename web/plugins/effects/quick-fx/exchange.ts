@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import { reasonOf } from "../../../core/reasons";
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
-import { type EffectPack, type PackedEffect, QuickFx, type QuickFxApi } from "./api";
+import { type EffectPack, type PackedEffect, QuickFx, type QuickFxApi } from "../quick-fx-api";
 import { buildPack, fileForm, parsePack, slugify } from "./packs";
 import { currentPacks, ready, savePacks } from "./store";
 

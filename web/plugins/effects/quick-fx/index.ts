@@ -2,7 +2,7 @@
 import { commands, fileHandlers, plugins, sections } from "../../../core/registry";
 import "./quick-fx.css";
 import { App } from "../../../core/app";
-import { QuickFx } from "./api";
+import { QuickFx } from "../quick-fx-api";
 import { applying } from "./apply";
 import { exchanging } from "./exchange";
 import { FORMAT } from "./packs";

@@ -9,7 +9,7 @@ import type {
   QuickEffect,
   RecipeKey,
   ValueSpec,
-} from "./api";
+} from "../quick-fx-api";
 
 /** Reading and building of packs. They come from strangers: what is no number or no property stays out. */
 

@@ -5,7 +5,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { Project } from "../../../model/project/api";
 import { clip, toast } from "../../../model/test-kit";
 import { UI } from "../../../ui/api";
-import type { QuickEffect } from "./api";
+import type { QuickEffect } from "../quick-fx-api";
 import { applying } from "./apply";
 import { buildPack, parsePack, slugify } from "./packs";
 import { builtinPack, samplePack } from "./ready-made";

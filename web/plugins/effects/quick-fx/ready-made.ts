@@ -1,6 +1,6 @@
 import type { PropValue } from "../../../core/records";
 import type { Interpolation } from "../../../model/layer";
-import type { EffectAnchor, EffectPack, QuickEffect, RecipeKey, ValueSpec } from "./api";
+import type { EffectAnchor, EffectPack, QuickEffect, RecipeKey, ValueSpec } from "../quick-fx-api";
 import { FORMAT } from "./packs";
 
 type Row = [at: number, v: ValueSpec, interp: Interpolation];

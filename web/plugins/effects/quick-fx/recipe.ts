@@ -1,5 +1,5 @@
 import type { PropValue } from "../../../core/records";
-import type { ValueSpec } from "./api";
+import type { ValueSpec } from "../quick-fx-api";
 
 /** Entry i of a value; a number serves every entry, and the first one stands in for missing ones. */
 const entry = (value: PropValue, i: number): number =>

@@ -3,7 +3,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
 import { iconButton } from "../../../ui/icons";
-import { type EffectPack, type PackedEffect, type QuickEffect, QuickFx } from "./api";
+import { type EffectPack, type PackedEffect, type QuickEffect, QuickFx } from "../quick-fx-api";
 
 const { h } = util;
 

@@ -3,7 +3,7 @@ import "../../../engine";
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import { UI } from "../../../ui/api";
-import type { QuickFxApi } from "./api";
+import type { QuickFxApi } from "../quick-fx-api";
 
 const toast = vi.fn();
 Object.assign(UI, { toast });
@@ -19,7 +19,7 @@ const pack = (packId: string, ...names: string[]) => ({
 async function restart(): Promise<QuickFxApi> {
   vi.resetModules();
   const { exchanging } = await import("./exchange");
-  const { QuickFx } = await import("./api");
+  const { QuickFx } = await import("../quick-fx-api");
   Object.assign(QuickFx, exchanging, { paint() {} });
   Object.assign((await import("../../../ui/api")).UI, { toast });
   await QuickFx.ready();

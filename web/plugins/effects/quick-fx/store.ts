@@ -2,7 +2,7 @@ import { answerOf, Database } from "../../../core/database";
 import { SharedEntries } from "../../../core/shared-entries";
 import { stored } from "../../../core/stored";
 import { UI } from "../../../ui/api";
-import type { EffectPack, PackedEffect } from "./api";
+import type { EffectPack, PackedEffect } from "../quick-fx-api";
 import { parsePack } from "./packs";
 
 type Packs = EffectPack<PackedEffect>[];

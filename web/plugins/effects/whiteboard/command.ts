@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { commands } from "../../../core/registry";
 import { UI } from "../../../ui/api";
-import { Whiteboard } from "./api";
+import { Whiteboard } from "../whiteboard-api";
 
 const targets = (): Layer[] => App.getSelectedLayers().filter((layer) => Whiteboard.supports(layer));
 

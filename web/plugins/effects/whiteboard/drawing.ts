@@ -5,7 +5,7 @@ import { drawHooks } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { drawStages, Renderer } from "../../../engine/renderer/api";
 import type { PathPoint } from "../../../model/path/bezier";
-import { type RevealState, Whiteboard, type WhiteboardApi, type WhiteboardPlan } from "./api";
+import { type RevealState, Whiteboard, type WhiteboardApi, type WhiteboardPlan } from "../whiteboard-api";
 import { isSearching } from "./plans";
 import { phaseOf, progressAt, tipOf } from "./progress";
 import { render } from "./render";

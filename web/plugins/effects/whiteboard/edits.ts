@@ -3,7 +3,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
-import { Whiteboard, type WhiteboardApi, type WhiteboardSettings } from "./api";
+import { Whiteboard, type WhiteboardApi, type WhiteboardSettings } from "../whiteboard-api";
 import { fillShare } from "./plan/build";
 import { OUT, PROP } from "./progress";
 import { fitStyle } from "./settings";

@@ -1,7 +1,7 @@
 /** A hand draws the lines of a picture, colours it and leaves. */
 import { plugins, sections } from "../../../core/registry";
 import "./whiteboard.css";
-import { type CustomHandApi, Whiteboard, type WhiteboardApi } from "./api";
+import { type CustomHandApi, Whiteboard, type WhiteboardApi } from "../whiteboard-api";
 import "./command";
 import { pictures } from "./drawing";
 import { editing } from "./edits";

@@ -1,6 +1,6 @@
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
-import type { InkOp, Track, WhiteboardPlan, WhiteboardSettings } from "./api";
+import type { InkOp, Track, WhiteboardPlan, WhiteboardSettings } from "../whiteboard-api";
 import { along } from "./plan/track";
 import { doneOf } from "./progress";
 

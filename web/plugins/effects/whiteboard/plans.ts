@@ -3,7 +3,7 @@ import type { Layer, LayerSize } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import type { PathPoint } from "../../../model/path/bezier";
 import { Project } from "../../../model/project/api";
-import { type LayerPlan, Whiteboard, type WhiteboardApi, type WhiteboardTrace } from "./api";
+import { type LayerPlan, Whiteboard, type WhiteboardApi, type WhiteboardTrace } from "../whiteboard-api";
 import { alphaBox, edgesOf, logTrace, shapeLines, sheetOf } from "./sources";
 
 declare module "../../../core/records" {

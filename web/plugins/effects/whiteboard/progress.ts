@@ -10,7 +10,7 @@ import {
   Whiteboard,
   type WhiteboardApi,
   type WhiteboardPlan,
-} from "./api";
+} from "../whiteboard-api";
 import { along, between } from "./plan/track";
 import { isOn } from "./settings";
 

@@ -5,7 +5,7 @@ import { frameFollowers } from "../../../layers/drawing/api";
 import { isPiece } from "../../../model/pieces";
 import { companionKinds } from "../../../model/project/api";
 import { type NestedLayers, refs } from "../../../model/refs";
-import { Whiteboard } from "./api";
+import { Whiteboard } from "../whiteboard-api";
 import { isOn } from "./settings";
 
 frameFollowers.add({ id: "whiteboard", order: 80, closes: isOn });

@@ -1,7 +1,7 @@
 import type { LayerSize } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import type { PathPoint } from "../../../model/path/bezier";
-import type { FillOp, FillPath, RevealState, WhiteboardPlan, WhiteboardSettings } from "./api";
+import type { FillOp, FillPath, RevealState, WhiteboardPlan, WhiteboardSettings } from "../whiteboard-api";
 import { drawInk } from "./ink";
 import { along } from "./plan/track";
 import { doneOf, opAt } from "./progress";

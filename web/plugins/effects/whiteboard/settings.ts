@@ -1,5 +1,5 @@
 import type { Layer } from "../../../core/records";
-import { Whiteboard, type WhiteboardApi, type WhiteboardStyle } from "./api";
+import { Whiteboard, type WhiteboardApi, type WhiteboardStyle } from "../whiteboard-api";
 
 const TYPES = new Set(["image", "drawing", "shape", "video"]);
 

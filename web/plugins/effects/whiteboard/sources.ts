@@ -7,7 +7,7 @@ import type { DrawingData } from "../../../layers/drawing/api";
 import { Anim } from "../../../model/anim/api";
 import { type FlatPath, type PathPoint, vertexCount } from "../../../model/path/bezier";
 import { boundsOf } from "../../../model/path/polyline";
-import type { Stroke, WhiteboardApi, WhiteboardTrace } from "./api";
+import type { Stroke, WhiteboardApi, WhiteboardTrace } from "../whiteboard-api";
 
 /** Lines that nobody has to look for: those of shapes, and those that were painted. */
 

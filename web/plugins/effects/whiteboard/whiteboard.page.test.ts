@@ -11,7 +11,7 @@ import { penOf } from "../../../core/bitmap";
 import type { Layer } from "../../../core/records";
 import type { PaintedStroke } from "../../../layers/drawing/api";
 import { defaultComp } from "../../../model/comp";
-import { Whiteboard, type WhiteboardSettings } from "./api";
+import { Whiteboard, type WhiteboardSettings } from "../whiteboard-api";
 import { render } from "./render";
 import ".";
 

@@ -7,7 +7,7 @@ import { Draw } from "../../../layers/drawing/api";
 import { copied } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { UI } from "../../../ui/api";
-import { DrawingMerge, type DrawingMergeApi } from "./api";
+import { DrawingMerge, type DrawingMergeApi } from "../merge-drawings-api";
 import { type Frame, frameAround } from "./frame";
 import { strokesIn } from "./strokes";
 

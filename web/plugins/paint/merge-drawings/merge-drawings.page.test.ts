@@ -5,7 +5,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import { penOf } from "../../../core/bitmap";
 import type { Layer } from "../../../core/records";
-import { DrawingMerge } from "./api";
+import { DrawingMerge } from "../merge-drawings-api";
 import ".";
 
 const { Anim, Project, Renderer } = App;

@@ -7,7 +7,7 @@ import { Engine } from "../../../engine/playback/api";
 import { Viewer } from "../../../panels/viewer/api";
 import { Brush, type BrushKind } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
-import { type PickedBy, QuickDraw, type QuickDrawApi } from "./api";
+import { type PickedBy, QuickDraw, type QuickDrawApi } from "../quick-draw-api";
 import { confirmPick } from "./mark";
 
 export interface Pick {

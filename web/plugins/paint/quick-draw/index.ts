@@ -1,6 +1,6 @@
 import type { PressOwner } from "../../../core/defs";
 import { brushAssistants } from "../../../tools/brush/api";
-import { QuickDraw, type QuickDrawApi } from "./api";
+import { QuickDraw, type QuickDrawApi } from "../quick-draw-api";
 import { gestures } from "./gestures";
 import { switches } from "./layer-switches";
 import { overlay } from "./overlay";

@@ -6,7 +6,7 @@ import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Draw, type DrawingData } from "../../../layers/drawing/api";
 import { UI } from "../../../ui/api";
-import { QuickDraw, type QuickDrawApi } from "./api";
+import { QuickDraw, type QuickDrawApi } from "../quick-draw-api";
 
 const { h } = util;
 

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { Point } from "../../../core/geometry";
 import type { ViewerApi } from "../../../core/ports";
 import { util } from "../../../core/util";
-import type { QuickDrawApi } from "./api";
+import type { QuickDrawApi } from "../quick-draw-api";
 import { type Pick, running, type Sizing } from "./gestures";
 import { keys } from "./keys";
 

@@ -1,6 +1,6 @@
 import { stored } from "../../../core/stored";
 import { util } from "../../../core/util";
-import { QuickDraw, type QuickDrawApi, type QuickDrawSettings } from "./api";
+import { QuickDraw, type QuickDrawApi, type QuickDrawSettings } from "../quick-draw-api";
 
 const KEY = "svl.quickdraw.v1";
 const USUAL_MS = 500;

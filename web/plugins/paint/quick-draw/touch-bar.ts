@@ -3,7 +3,7 @@ import { util } from "../../../core/util";
 import { Viewer } from "../../../panels/viewer/api";
 import { Brush } from "../../../tools/brush/api";
 import { type Field, UI } from "../../../ui/api";
-import { QuickDraw, type QuickDrawApi } from "./api";
+import { QuickDraw, type QuickDrawApi } from "../quick-draw-api";
 
 const { h } = util;
 

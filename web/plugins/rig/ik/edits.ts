@@ -5,8 +5,8 @@ import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { UI } from "../../../ui/api";
-import type { IKApi } from "./api";
-import { IK, type Segments } from "./api";
+import type { IKApi } from "../ik-api";
+import { IK, type Segments } from "../ik-api";
 
 const NO_CHAIN = "IK: chọn bàn tay (hoặc cẳng tay) đã nối cha-con: bắp tay → cẳng tay → bàn tay";
 /** Corners are further from the joint than the middle of an edge, where limbs usually end. */

@@ -6,7 +6,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { UI } from "../../../ui/api";
-import { IK } from "./api";
+import { IK } from "../ik-api";
 
 UI.toast = vi.fn();
 const { Anim, Project, Renderer, History, Tracks } = App;

@@ -7,7 +7,7 @@ import "./ik.css";
 import { moved } from "../../../layers/drawing/frame";
 import { refs } from "../../../model/refs";
 import { leaders } from "../../../tools/edited-layers";
-import { IK } from "./api";
+import { IK } from "../ik-api";
 import { edits } from "./edits";
 import { buildSection } from "./section";
 import { bend, nameParts, solving } from "./solve";

@@ -3,7 +3,7 @@ import type { SectionPort } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
-import { IK } from "./api";
+import { IK } from "../ik-api";
 
 const { h } = util;
 

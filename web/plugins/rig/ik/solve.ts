@@ -5,8 +5,8 @@ import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { pieceAt } from "../../../model/pieces";
 import { Tracks } from "../../../model/tracks/api";
-import type { IKApi } from "./api";
-import { IK, type IKChain } from "./api";
+import type { IKApi } from "../ik-api";
+import { IK, type IKChain } from "../ik-api";
 import { solveTwoBones } from "./two-bones";
 
 const DEGREES = 180 / Math.PI;

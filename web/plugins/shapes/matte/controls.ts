@@ -4,7 +4,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
 import { iconEl } from "../../../ui/icons";
-import { Matte, type MatteApi } from "./api";
+import { Matte, type MatteApi } from "../matte-api";
 
 /** A shorter drag is a click. */
 const CLICK = 4;

@@ -6,7 +6,7 @@ import type { TrackMatte } from "../../../model/layer";
 import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
-import { Matte, type MatteApi } from "./api";
+import { Matte, type MatteApi } from "../matte-api";
 import { rowSources, showUnused, sourceLayers } from "./sources";
 
 function edit(label: string, work: () => void): void {

@@ -7,7 +7,7 @@ import "./matte.css";
 import { App } from "../../../core/app";
 import { headCells } from "../../../panels/timeline/api";
 import { UI } from "../../../ui/api";
-import { Matte } from "./api";
+import { Matte } from "../matte-api";
 import { controls, modeOf } from "./controls";
 import { edits, forgetDeleted } from "./edits";
 import { buildSection } from "./section";

@@ -6,7 +6,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { UI } from "../../../ui/api";
-import { Matte } from "./api";
+import { Matte } from "../matte-api";
 
 const { Project, History, Tracks } = App;
 UI.toast = vi.fn();

@@ -4,7 +4,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
-import { Matte } from "./api";
+import { Matte } from "../matte-api";
 import { modeOf, reach, whip } from "./controls";
 
 const { h } = util;

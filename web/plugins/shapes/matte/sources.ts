@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Tracks } from "../../../model/tracks/api";
-import type { MatteApi } from "./api";
+import type { MatteApi } from "../matte-api";
 
 const MAX_CHAIN = 20;
 /** Seconds: a clip that ends or begins this long before or after still counts as the one below. */

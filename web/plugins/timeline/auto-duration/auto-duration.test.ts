@@ -4,7 +4,7 @@ import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import { clip, toast } from "../../../model/test-kit";
 import "../../../ui/icons";
-import { AutoFit } from "./api";
+import { AutoFit } from "../auto-duration-api";
 import ".";
 
 App.Renderer.request = vi.fn();

@@ -4,7 +4,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { commitWorks, History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
 import type { AutoFitApi } from "../../../shell/api";
-import { AutoFit } from "./api";
+import { AutoFit } from "../auto-duration-api";
 import { fitDuration, fitOf, noteEnds, recallEnds } from "./fit";
 
 declare module "../../../core/events" {

@@ -9,7 +9,7 @@ import type { Marked } from "../../../model/attributes";
 import { defaultComp } from "../../../model/comp";
 import type { Mask } from "../../shapes/masks-api";
 import "../../effects/grade";
-import { Attrs } from "./api";
+import { Attrs } from "../clip-attributes-api";
 import ".";
 
 // The features whose attributes are copied.

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import type { AttributeClip, AttributeGroup } from "../../../model/attributes";
 import { UI } from "../../../ui/api";
-import { Attrs } from "./api";
+import { Attrs } from "../clip-attributes-api";
 import { isSource } from "./take";
 import "./dialog.css";
 

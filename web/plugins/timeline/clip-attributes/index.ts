@@ -3,7 +3,7 @@ import { commands, plugins } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
 import { type AttributeClip, attributes } from "../../../model/attributes";
 import { UI } from "../../../ui/api";
-import { Attrs, type AttrsApi } from "./api";
+import { Attrs, type AttrsApi } from "../clip-attributes-api";
 import { pasteDialog } from "./dialog";
 import { PasteJob } from "./job";
 import { putAttributes } from "./put";

@@ -3,7 +3,7 @@ import type { SchemaItem, SectionPort } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
-import { VideoSpeed } from "./api";
+import { VideoSpeed } from "../clip-speed-api";
 import { FASTEST, SLOWEST, sameSpeed } from "./edits";
 import "./speed.css";
 

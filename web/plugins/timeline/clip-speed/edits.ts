@@ -6,7 +6,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { Project } from "../../../model/project/api";
 import { shiftFrom } from "../../../model/tracks/shift";
 import { UI } from "../../../ui/api";
-import { VideoSpeed, type VideoSpeedApi } from "./api";
+import { VideoSpeed, type VideoSpeedApi } from "../clip-speed-api";
 
 export const SLOWEST = 0.25;
 export const FASTEST = 4;

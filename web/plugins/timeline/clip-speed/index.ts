@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { commands, sections } from "../../../core/registry";
-import { VideoSpeed } from "./api";
+import { VideoSpeed } from "../clip-speed-api";
 import { buildSection, openSpeedDialog } from "./controls";
 import { edits } from "./edits";
 

@@ -3,7 +3,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import { clip, toast } from "../../../model/test-kit";
-import { VideoSpeed } from "./api";
+import { VideoSpeed } from "../clip-speed-api";
 import { edits } from "./edits";
 
 Object.assign(VideoSpeed, edits);

@@ -7,7 +7,7 @@ import { Engine } from "../../../engine/playback/api";
 import { Project } from "../../../model/project/api";
 import { Keyboard } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
-import { FreezeFrame, type FreezeFrameApi } from "./api";
+import { FreezeFrame, type FreezeFrameApi } from "../freeze-api";
 import { insertFreeze } from "./insert";
 
 const KEY = "svl.freeze.v1";

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import { Project } from "../../../model/project/api";
 import { clip, toast } from "../../../model/test-kit";
-import { TimelineGaps } from "./api";
+import { TimelineGaps } from "../gaps-api";
 import ".";
 
 Object.assign(App.Engine, { pause: vi.fn(), syncMedia: vi.fn() });

@@ -6,7 +6,7 @@ import { Tracks } from "../../../model/tracks/api";
 import { shiftFrom } from "../../../model/tracks/shift";
 import type { TimelineGapsApi } from "../../../panels/timeline/api";
 import { UI } from "../../../ui/api";
-import { type RowGap, TimelineGaps } from "./api";
+import { type RowGap, TimelineGaps } from "../gaps-api";
 
 /** Seconds by which a gap may stay open and still count as closed. */
 const CLOSED = 0.001;

@@ -5,7 +5,7 @@ import { Anim } from "../../../model/anim/api";
 import type { Interpolation } from "../../../model/layer";
 import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
 import { UI } from "../../../ui/api";
-import { type KeyGroup, KeyTools, type KeyToolsApi } from "./api";
+import { type KeyGroup, KeyTools, type KeyToolsApi } from "../key-tools-api";
 
 /** Sets a keyframe with the value that the property has there already. */
 function keyAt(layer: Layer, prop: string, t: number): boolean {

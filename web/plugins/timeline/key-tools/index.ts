@@ -4,7 +4,7 @@ import type { Layer } from "../../../core/records";
 import { commands, menus, plugins } from "../../../core/registry";
 import { Anim } from "../../../model/anim/api";
 import { UI } from "../../../ui/api";
-import { KeyTools, type KeyToolsApi } from "./api";
+import { KeyTools, type KeyToolsApi } from "../key-tools-api";
 import { setAutoKey } from "./auto-key";
 import { edits } from "./edits";
 import { search } from "./search";

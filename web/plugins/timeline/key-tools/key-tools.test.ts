@@ -5,7 +5,7 @@ import { Anim } from "../../../model/anim/api";
 import type { Interpolation } from "../../../model/layer";
 import { Project } from "../../../model/project/api";
 import { clip } from "../../../model/test-kit";
-import { KeyTools } from "./api";
+import { KeyTools } from "../key-tools-api";
 import { edits, same } from "./edits";
 import { search } from "./search";
 

@@ -4,7 +4,7 @@ import { Engine } from "../../../engine/playback/api";
 import { Anim } from "../../../model/anim/api";
 import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
 import { UI } from "../../../ui/api";
-import type { KeyToolsApi } from "./api";
+import type { KeyToolsApi } from "../key-tools-api";
 import { same } from "./edits";
 
 interface ShownKey {

@@ -4,7 +4,7 @@ import { Anim } from "../../../model/anim/api";
 import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
 import { removeSelectedKeys } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
-import type { KeyClipboard } from "./api";
+import type { KeyClipboard } from "../keyframes-api";
 
 type Item = KeyClipboard["items"][number];
 

@@ -7,7 +7,7 @@ import { findKey, findKeys, refresh } from "../../../panels/timeline/keys/find";
 import { placedKeys } from "../../../panels/timeline/keys/places";
 import { selectAllSteps } from "../../../shell/commands/targets";
 import { firstInput } from "../../../ui/first-input";
-import { KeySel } from "./api";
+import { KeySel } from "../keyframes-api";
 import { clip, copyKeys, cutKeys, duplicateKeys, hasClip, pasteKeys } from "./clipboard";
 import { marquee } from "./marquee";
 import { emptyMenu } from "./menus";

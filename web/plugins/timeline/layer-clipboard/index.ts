@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import { commands } from "../../../core/registry";
 import { UI } from "../../../ui/api";
-import { LayerClip, type LayerClipApi, type PasteOptions } from "./api";
+import { LayerClip, type LayerClipApi, type PasteOptions } from "../layer-clipboard-api";
 import { pasting } from "./paste";
 import { taking } from "./take";
 

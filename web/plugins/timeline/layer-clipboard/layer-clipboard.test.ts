@@ -4,7 +4,7 @@ import type { Layer } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { clip, items, toast } from "../../../model/test-kit";
-import { LayerClip, type PasteOptions } from "./api";
+import { LayerClip, type PasteOptions } from "../layer-clipboard-api";
 import ".";
 import "../../rig/skeleton/refs";
 import "../../sound/amplitude/refs";

@@ -8,7 +8,7 @@ import { hostedComp } from "../../../model/project/nesting";
 import type { RefMaps } from "../../../model/refs";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
-import { LayerClip, type LayerClipApi, type LayerClipboard, type PasteOptions } from "./api";
+import { LayerClip, type LayerClipApi, type LayerClipboard, type PasteOptions } from "../layer-clipboard-api";
 import { nameOf } from "./take";
 
 /** A layer of the open composition that can stand in for one of another composition. */

@@ -5,7 +5,7 @@ import { Media } from "../../../engine/media/api";
 import { Project } from "../../../model/project/api";
 import { namedBy } from "../../../model/refs";
 import { UI } from "../../../ui/api";
-import { LayerClip, type LayerClipApi, type LayerClipboard } from "./api";
+import { LayerClip, type LayerClipApi, type LayerClipboard } from "../layer-clipboard-api";
 
 let held: LayerClipboard | null = null;
 

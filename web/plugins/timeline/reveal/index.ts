@@ -4,7 +4,7 @@ import type { Layer, LayerRuntime } from "../../../core/records";
 import { commands } from "../../../core/registry";
 import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
-import { Reveal, type RevealApi } from "./api";
+import { Reveal, type RevealApi } from "../reveal-api";
 import { revealed } from "./filter";
 
 /** Two presses of U within this time are one double press. */

@@ -4,7 +4,7 @@ import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { type DialogHandle, UI } from "../../../../ui/api";
-import { type CustomHandApi, type CustomHandEntry, Whiteboard } from "../api";
+import { type CustomHandApi, type CustomHandEntry, Whiteboard } from "../../whiteboard-api";
 import { drawPicture } from "../drawing";
 import { LARGE, loadPicture, scaled } from "./library";
 import { TipView } from "./tip-view";

@@ -4,7 +4,7 @@ import { stored } from "../../../../core/stored";
 import { Media } from "../../../../engine/media/api";
 import { Renderer } from "../../../../engine/renderer/api";
 import { UI } from "../../../../ui/api";
-import { type CustomHandApi, type CustomHandEntry, type PictureHand, Whiteboard } from "../api";
+import { type CustomHandApi, type CustomHandEntry, type PictureHand, Whiteboard } from "../../whiteboard-api";
 
 /** Longer sides of the copy that the project gets, and of the one in the list, where there is little room. */
 export const LARGE = 720;

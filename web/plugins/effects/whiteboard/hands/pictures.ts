@@ -5,7 +5,7 @@ import { Media } from "../../../../engine/media/api";
 import { planners, Renderer } from "../../../../engine/renderer/api";
 import { isPiece, pieceAt } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
-import { type CustomHandApi, type LayerHand, type PictureHand, Whiteboard } from "../api";
+import { type CustomHandApi, type LayerHand, type PictureHand, Whiteboard } from "../../whiteboard-api";
 import { drawPicture } from "../drawing";
 import { planReady } from "../plans";
 import { isOn } from "../settings";

@@ -2,7 +2,7 @@ import type { SchemaItem, SectionPort } from "../../../../core/defs";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import type { DialogContent, Field } from "../../../../ui/api";
-import { Whiteboard, type WhiteboardSettings } from "../api";
+import { Whiteboard, type WhiteboardSettings } from "../../whiteboard-api";
 
 export const hint = (text = ""): HTMLElement => util.h("div", { class: "hint", text });
 

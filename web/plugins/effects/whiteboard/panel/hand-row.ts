@@ -1,7 +1,7 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
-import { Whiteboard } from "../api";
+import { Whiteboard } from "../../whiteboard-api";
 import type { Form } from "./form";
 
 const { h } = util;

@@ -4,7 +4,7 @@ import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Anim } from "../../../../model/anim/api";
 import { iconEl } from "../../../../ui/icons";
-import { Whiteboard } from "../api";
+import { Whiteboard } from "../../whiteboard-api";
 import { PROP, PROP_LABEL } from "../progress";
 import { Form, hint } from "./form";
 import { handRow } from "./hand-row";

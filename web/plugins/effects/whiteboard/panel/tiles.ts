@@ -1,7 +1,12 @@
 import { App } from "../../../../core/app";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
-import { Whiteboard, type WhiteboardApi, type WhiteboardPlan, type WhiteboardTrace } from "../api";
+import {
+  Whiteboard,
+  type WhiteboardApi,
+  type WhiteboardPlan,
+  type WhiteboardTrace,
+} from "../../whiteboard-api";
 import { isPainted } from "../drawing";
 import { phaseOf, tipOf } from "../progress";
 import { render } from "../render";

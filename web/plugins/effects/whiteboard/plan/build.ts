@@ -12,7 +12,7 @@ import type {
   WhiteboardApi,
   WhiteboardPlan,
   WhiteboardTrace,
-} from "../api";
+} from "../../whiteboard-api";
 import { styleOf } from "../settings";
 import { order, orderSweep } from "./order";
 import { clusters } from "./regions";

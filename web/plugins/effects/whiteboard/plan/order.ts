@@ -1,6 +1,6 @@
 import type { PathPoint } from "../../../../model/path/bezier";
 import { boundsOf } from "../../../../model/path/polyline";
-import type { Stroke } from "../api";
+import type { Stroke } from "../../whiteboard-api";
 
 /** Always goes on with the stroke that begins or ends nearest to the pen; those reached by their end are turned. */
 export function order(strokes: readonly Stroke[], from: PathPoint = [0, 0]): Stroke[] {

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import type { PathPoint } from "../../../../model/path/bezier";
-import type { Rect, Stroke } from "../api";
+import type { Rect, Stroke } from "../../whiteboard-api";
 import { order, orderSweep } from "./order";
 import { clusters } from "./regions";
 import { zig, zigDiag, zigSpiral } from "./sweeps";

@@ -1,6 +1,6 @@
 import { type Box, union } from "../../../../core/box";
 import { boundsOf } from "../../../../model/path/polyline";
-import type { Rect, Stroke } from "../api";
+import type { Rect, Stroke } from "../../whiteboard-api";
 
 export interface Region {
   rect: Rect;

@@ -1,5 +1,5 @@
 import type { PathPoint } from "../../../../model/path/bezier";
-import type { FillPath, Rect } from "../api";
+import type { FillPath, Rect } from "../../whiteboard-api";
 import { measured } from "./track";
 
 /** Rows overlap by nearly half, so that no gap stays between them. */

@@ -1,5 +1,5 @@
 import type { PathPoint } from "../../../../model/path/bezier";
-import type { Stroke, Track } from "../api";
+import type { Stroke, Track } from "../../whiteboard-api";
 
 export const distance = ([ax, ay]: PathPoint, [bx, by]: PathPoint): number => Math.hypot(bx - ax, by - ay);
 

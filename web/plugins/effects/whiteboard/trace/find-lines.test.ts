@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import type { Stroke } from "../api";
+import type { Stroke } from "../../whiteboard-api";
 import { findLines, searchSize } from "./find-lines";
 
 const [W, H] = [120, 90];

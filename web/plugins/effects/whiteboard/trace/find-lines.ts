@@ -1,5 +1,5 @@
 import type { PathPoint } from "../../../../model/path/bezier";
-import type { Stroke } from "../api";
+import type { Stroke } from "../../whiteboard-api";
 import { blur, edgesOf, greyOf } from "./edges";
 import { link, rdp, smooth } from "./lines";
 import { clearBorder, morph, thin } from "./marks";

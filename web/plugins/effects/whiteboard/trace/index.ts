@@ -1,5 +1,5 @@
 import { util } from "../../../../core/util";
-import type { Stroke, WhiteboardApi, WhiteboardTrace } from "../api";
+import type { Stroke, WhiteboardApi, WhiteboardTrace } from "../../whiteboard-api";
 import { type SmallPicture, searchSize } from "./find-lines";
 import type { TraceAnswer, TraceOrder } from "./worker";
 import TraceWorker from "./worker?worker&inline";

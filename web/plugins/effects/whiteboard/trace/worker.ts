@@ -1,4 +1,4 @@
-import type { Stroke } from "../api";
+import type { Stroke } from "../../whiteboard-api";
 import { findLines, type SmallPicture } from "./find-lines";
 
 export interface TraceOrder extends SmallPicture {

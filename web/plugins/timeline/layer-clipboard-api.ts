@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
 
 /** Layers on their way to another place. */
 export interface LayerClipboard {
@@ -32,7 +32,7 @@ export interface LayerClipApi {
   paste(options?: PasteOptions): Layer[];
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     LayerClip: LayerClipApi;
   }

@@ -1,8 +1,8 @@
-import { App } from "../../../core/app";
-import type { Composition, Layer } from "../../../core/records";
-import type { AutoFitApi } from "../../../shell/api";
+import { App } from "../../core/app";
+import type { Composition, Layer } from "../../core/records";
+import type { AutoFitApi } from "../../shell/api";
 
-declare module "../../../shell/api" {
+declare module "../../shell/api" {
   interface AutoFitApi {
     /** Whether the composition's duration follows its content; without an argument the open one's. */
     isOn(comp?: Composition): boolean;

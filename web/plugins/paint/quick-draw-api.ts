@@ -1,7 +1,7 @@
-import { App } from "../../../core/app";
-import type { ToolEvent } from "../../../core/defs";
-import type { ViewerApi } from "../../../core/ports";
-import type { BrushKind } from "../../../tools/brush/api";
+import { App } from "../../core/app";
+import type { ToolEvent } from "../../core/defs";
+import type { ViewerApi } from "../../core/ports";
+import type { BrushKind } from "../../tools/brush/api";
 
 export interface QuickDrawSettings {
   /** A pen or finger held still picks the colour under it, after so many milliseconds. */
@@ -43,13 +43,13 @@ export interface QuickDrawApi {
   flip(axis: "h" | "v"): void;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     QuickDraw?: QuickDrawApi;
   }
 }
 
-declare module "../../../core/events" {
+declare module "../../core/events" {
   interface Events {
     "quickdraw:hold": { color?: string };
     "quickdraw:picked": { color: string; via: PickedBy };

@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
-import type { CompData, Layer } from "../../../core/records";
+import { App } from "../../core/app";
+import type { CompData, Layer } from "../../core/records";
 
 export interface MatteApi {
   /** Value and label of each way in which a matte lets the picture through. */
@@ -27,7 +27,7 @@ export interface MatteApi {
   menu(layer: Layer, x: number, y: number): void;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     Matte?: MatteApi;
   }

@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
 
 /** Two segments that bend so that the end of the chain reaches a target layer; kept by the lower segment. */
 export interface IKData {
@@ -26,7 +26,7 @@ export interface IKChain extends Segments {
   k: IKData;
 }
 
-declare module "../../../core/records" {
+declare module "../../core/records" {
   interface Layer {
     ik?: IKData;
     /** On the upper segment: the lower one. */
@@ -50,7 +50,7 @@ export interface IKApi {
   pickChain(layers: readonly Layer[]): Segments | null;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     IK?: IKApi;
   }

@@ -1,8 +1,8 @@
-import { App } from "../../../core/app";
-import type { PropValue } from "../../../core/records";
-import type { Interpolation } from "../../../model/layer";
-import type { KeySelApi } from "../../../panels/timeline/api";
-import type { KeyRef } from "../../../panels/timeline/keys/find";
+import { App } from "../../core/app";
+import type { PropValue } from "../../core/records";
+import type { Interpolation } from "../../model/layer";
+import type { KeySelApi } from "../../panels/timeline/api";
+import type { KeyRef } from "../../panels/timeline/keys/find";
 
 /** Copied keyframes. */
 export interface KeyClipboard {
@@ -13,7 +13,7 @@ export interface KeyClipboard {
   mark: symbol;
 }
 
-declare module "../../../panels/timeline/api" {
+declare module "../../panels/timeline/api" {
   interface KeySelApi {
     findKey(id: string): KeyRef | null;
     /** Selects keyframes with a rectangle that begins at the press, on the rows of the timeline under it. */
@@ -25,7 +25,7 @@ declare module "../../../panels/timeline/api" {
   }
 }
 
-declare module "../../../core/events" {
+declare module "../../core/events" {
   interface Events {
     "keys:selected": { ids: string[] };
   }

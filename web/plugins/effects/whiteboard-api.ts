@@ -1,7 +1,7 @@
-import { App } from "../../../core/app";
-import type { Layer, LayerSize } from "../../../core/records";
-import type { PathPoint } from "../../../model/path/bezier";
-import type { DialogHandle } from "../../../ui/api";
+import { App } from "../../core/app";
+import type { Layer, LayerSize } from "../../core/records";
+import type { PathPoint } from "../../model/path/bezier";
+import type { DialogHandle } from "../../ui/api";
 
 /** A line as the pen draws it. Shared: do not change it. */
 export type Stroke = readonly PathPoint[];
@@ -242,13 +242,13 @@ export interface WhiteboardApi {
   customHand: CustomHandApi;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     Whiteboard?: WhiteboardApi;
   }
 }
 
-declare module "../../../core/records" {
+declare module "../../core/records" {
   interface Layer {
     /** A hand draws the layer. */
     wb?: Partial<WhiteboardSettings>;

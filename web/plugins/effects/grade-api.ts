@@ -1,8 +1,8 @@
-import { App } from "../../../core/app";
-import type { Composition, Layer } from "../../../core/records";
-import type { Box } from "../../../engine/mesh/mesh";
-import type { Interpolation } from "../../../model/layer";
-import type { Grade, GradeId } from "./formula";
+import { App } from "../../core/app";
+import type { Composition, Layer } from "../../core/records";
+import type { Box } from "../../engine/mesh/mesh";
+import type { Interpolation } from "../../model/layer";
+import type { Grade, GradeId } from "./grade/formula";
 
 /** A parameter of the grade as the panel shows it. */
 export interface GradeParam {
@@ -85,7 +85,7 @@ export interface AdjLayerApi {
   setTarget(layer: Layer, id: string, on: boolean): void;
 }
 
-declare module "../../../core/records" {
+declare module "../../core/records" {
   interface Layer extends Partial<Record<GradeId, number>> {
     /** False switches the grade off and keeps its values. */
     colorOn?: boolean;
@@ -93,7 +93,7 @@ declare module "../../../core/records" {
   }
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     Color?: ColorApi;
     AdjLayer?: AdjLayerApi;

@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
-import type { KeySpec } from "../../../core/defs";
+import { App } from "../../core/app";
+import type { KeySpec } from "../../core/defs";
 
 /** "set": the chosen properties; "keyed": those with keyframes or an expression; "modified": those that were changed. */
 export type RevealMode = "set" | "keyed" | "modified";
@@ -15,7 +15,7 @@ export interface RevealApi {
   clear(): void;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     Reveal: RevealApi;
   }

@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
 
 export interface VideoSpeedApi {
   /** Keeps the stretch of the file that the clip uses; later clips of its row follow. Runs inside an edit. */
@@ -10,7 +10,7 @@ export interface VideoSpeedApi {
   apply(layers: readonly Layer[], speed?: number | null, reverse?: boolean): void;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     VideoSpeed: VideoSpeedApi;
   }

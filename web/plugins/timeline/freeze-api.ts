@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
 
 export interface FreezeFrameApi {
   /** Seconds that a new freeze frame lasts. */
@@ -9,7 +9,7 @@ export interface FreezeFrameApi {
   apply(layer: Layer, t: number, duration?: number): Layer;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     FreezeFrame: FreezeFrameApi;
   }

@@ -1,6 +1,6 @@
-import { App } from "../../../core/app";
-import type { Keyframe, Layer, PropValue } from "../../../core/records";
-import type { Interpolation } from "../../../model/layer";
+import { App } from "../../core/app";
+import type { Keyframe, Layer, PropValue } from "../../core/records";
+import type { Interpolation } from "../../model/layer";
 
 /** The selected keyframes of one property, by time. */
 export interface KeyGroup {
@@ -32,13 +32,13 @@ export interface KeyToolsApi {
   setAutoKey(on: boolean): void;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     KeyTools: KeyToolsApi;
   }
 }
 
-declare module "../../../core/events" {
+declare module "../../core/events" {
   interface Events {
     "autokey:changed": { on: boolean };
   }

@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
-import type { TimelineGapsApi } from "../../../panels/timeline/api";
+import { App } from "../../core/app";
+import type { TimelineGapsApi } from "../../panels/timeline/api";
 
 /** An empty stretch before a clip. */
 export interface RowGap {
@@ -9,7 +9,7 @@ export interface RowGap {
   lead: boolean;
 }
 
-declare module "../../../panels/timeline/api" {
+declare module "../../panels/timeline/api" {
   interface TimelineGapsApi {
     /** From left to right. There is none after the last clip. */
     gaps(rowId: string): RowGap[];

@@ -1,5 +1,5 @@
-import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
 
 export interface DrawingMergeApi {
   /** Whether the layers, by default the selected drawings, can become one now. */
@@ -8,7 +8,7 @@ export interface DrawingMergeApi {
   merge(layers?: readonly Layer[]): Layer | null;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     DrawingMerge: DrawingMergeApi;
   }

@@ -1,6 +1,6 @@
-import { App } from "../../../core/app";
-import type { Layer, PropValue } from "../../../core/records";
-import type { Interpolation } from "../../../model/layer";
+import { App } from "../../core/app";
+import type { Layer, PropValue } from "../../core/records";
+import type { Interpolation } from "../../model/layer";
 
 /** A value of a recipe, relative to the layer's own one. */
 export type ValueSpec =
@@ -116,7 +116,7 @@ export interface QuickFxApi {
   ready(): Promise<void>;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     QuickFx?: QuickFxApi;
   }

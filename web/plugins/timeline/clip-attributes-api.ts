@@ -1,9 +1,9 @@
-import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
-import type { LayerExpression } from "../../../model/anim/api";
-import type { AttributeClip, AttributeGroup } from "../../../model/attributes";
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import type { LayerExpression } from "../../model/anim/api";
+import type { AttributeClip, AttributeGroup } from "../../model/attributes";
 
-declare module "../../../model/attributes" {
+declare module "../../model/attributes" {
   interface AttributeClip {
     /** The document that it was copied from: in another one, none of the layers is the source. */
     mark: symbol;
@@ -30,13 +30,13 @@ export interface AttrsApi {
   pasteSpecial(): void;
 }
 
-declare module "../../../core/app" {
+declare module "../../core/app" {
   interface Namespaces {
     Attrs: AttrsApi;
   }
 }
 
-declare module "../../../core/events" {
+declare module "../../core/events" {
   interface Events {
     "attrs:changed": undefined;
   }
