@@ -8,6 +8,7 @@ import { beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import { penOf } from "../../../core/bitmap";
 import type { Layer, MediaItem } from "../../../core/records";
+import { drawHooks } from "../../../core/registry";
 import { UI } from "../../../ui/api";
 import { Switch, type SwitchCompatItem, switchData } from "../switch-layer-api";
 import { addPictures, choosePicture, removeShown } from "./picture-edits";
@@ -223,6 +224,27 @@ describe("the pictures", () => {
     Switch.syncItems(layer);
     const item = switchData(layer).items.find(({ mediaId }) => mediaId) as SwitchCompatItem;
     expect(item).toEqual({ layerId: kid.id, name: kid.name, mediaId: items[0]!.id, dx: 100, dy: 50, k: 0.5 });
+  });
+
+  test("is drawn at its own time, on the way that leads to it, and a failure ends there", async () => {
+    const layer = await gathered(red(), lime());
+    Object.assign(layer, { start: 1, srcOffset: 0.5 });
+    const met: unknown[] = [];
+    const remove = drawHooks.add({
+      id: "test",
+      needed: ({ type }) => type === "drawing",
+      run(_ctx, kid, t) {
+        met.push([kid.name, t, Renderer.compStack.map((entry) => entry.layer.id), Renderer.curLayers().length]);
+        throw new Error("x");
+      },
+    });
+    const error = vi.spyOn(console, "error").mockReturnValue();
+    seen(2);
+    remove();
+    error.mockRestore();
+    // The one picture that is shown, and no other.
+    expect(met).toEqual([["M10", 1.5, [layer.id], 2]]);
+    expect([Renderer.compStack, Renderer.cur, Renderer._depth]).toEqual([[], null, 0]);
   });
 
   test("deleting one leaves every layer that shows the others on its picture", async () => {
