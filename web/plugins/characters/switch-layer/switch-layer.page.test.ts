@@ -234,7 +234,12 @@ describe("the pictures", () => {
       id: "test",
       needed: ({ type }) => type === "drawing",
       run(_ctx, kid, t) {
-        met.push([kid.name, t, Renderer.compStack.map((entry) => entry.layer.id), Renderer.curLayers().length]);
+        met.push([
+          kid.name,
+          t,
+          Renderer.compStack.map((entry) => entry.layer.id),
+          Renderer.curLayers().length,
+        ]);
         throw new Error("x");
       },
     });
