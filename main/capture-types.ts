@@ -53,8 +53,68 @@ export interface RegionOverlayResult {
   region?: CaptureRegion | null;
 }
 
+/** A screen or window that a host offers. */
+export interface CaptureSource {
+  id: string;
+  name: string;
+  /** Of the display that a screen source shows; empty for windows. */
+  display_id: string;
+  kind: "screen" | "window";
+  /** One of the program's own windows. */
+  own: boolean;
+  /** Pictures as data addresses, empty when there are none. */
+  thumbnail: string;
+  appIcon: string;
+}
+
+export interface DisplayPickRequest {
+  id: string;
+  /** Screens first, then by name. */
+  sources: CaptureSource[];
+  audioRequested: boolean;
+  /** The source that is the asking page's own window. */
+  ownId: string;
+}
+
+export interface DisplayPickResult {
+  id: string;
+  sourceId?: string;
+  canceled?: boolean;
+  error?: string;
+}
+
+/** What a bar for a recording shows. */
+export interface RecBarState {
+  time: string;
+  paused: boolean;
+  label: string;
+  /** The passing message alone, when the label is one. */
+  flash?: string;
+  /** By it a host places the bar outside of what is recorded. */
+  region?: CaptureRegion | null;
+}
+
+export interface RecBarAction {
+  action: "stop" | "pause" | "resume" | "shot";
+}
+
+/**
+ * Members of hosts that answer the page's capture requests themselves and draw the bar in a window of their own. Where
+ * they are absent, the browser's own chooser and the page's bar serve.
+ */
+export interface CaptureHost {
+  onDisplayPick?(callback: (request: DisplayPickRequest) => void): void;
+  sendDisplayPickResult?(result: DisplayPickResult): void;
+  onDisplayPickError?(callback: (error?: { message: string }) => void): void;
+  openRecBar?(state: RecBarState): Promise<{ ok: boolean }>;
+  /** `open` is false when the user has closed the bar's window. */
+  updateRecBar?(state: RecBarState): Promise<{ ok: boolean; open?: boolean }>;
+  closeRecBar?(): Promise<{ ok: boolean }>;
+  onRecBarAction?(callback: (action: RecBarAction) => void): void;
+}
+
 /** The calls for captures that the editor's own page has. */
-export interface CaptureBridge {
+export interface CaptureBridge extends CaptureHost {
   listDisplays?(): Promise<DisplayInfo[]>;
   /** Takes the editor out of sight, while its page goes on at full speed. */
   hideMainForCapture?(): Promise<{ ok: boolean; already?: true }>;
@@ -63,6 +123,11 @@ export interface CaptureBridge {
   /** Lets the user drag a region on a window that fills the display. A second call cancels the first. */
   openRegionOverlay?(options: RegionOverlayOptions): Promise<RegionOverlayResult>;
   closeRegionOverlay?(): Promise<{ ok: true }>;
+  /**
+   * Calls `open` as if the user had just pressed a button in the page, so that it may open its small window, and puts
+   * that one at its place: the user has pressed elsewhere, and the editor is out of sight.
+   */
+  openBarWindow?(open: () => Promise<unknown>, place: ScreenRect): Promise<{ ok: true }>;
 }
 
 /** The only calls of the window on which the region is dragged. */

@@ -3,6 +3,7 @@ import type {
   RegionOverlayInit,
   RegionOverlayOptions,
   RegionOverlayResult,
+  ScreenRect,
 } from "./capture-types";
 import type { Channel } from "./parts";
 import type { Desktop, HostWindow } from "./window/api";
@@ -76,6 +77,10 @@ export function captureChannels(desktop: Desktop) {
       choice.ask(options, display),
     "svl:region-overlay-close": () => {
       choice.cancel();
+      return { ok: true };
+    },
+    "svl:bar-window": async (_window, { x, y, width, height }: ScreenRect) => {
+      await desktop.openSmall({ left: x, top: y, width, height });
       return { ok: true };
     },
   };

@@ -29,6 +29,8 @@ export interface DriverOptions {
   url?: string;
   /** Begin with what the program shows by itself, not in a new project. */
   home?: boolean;
+  /** An X display on which the browser has a real window; whoever asks there for a screen gets all of it. */
+  display?: string;
 }
 
 type Where = string | { x: number; y: number };
@@ -59,11 +61,19 @@ export class Driver {
   static async open(options: DriverOptions = {}): Promise<Driver> {
     const served = options.url ? undefined : await serve(join(here, "../dist/web"));
     const url = options.url ?? served!.url;
+    const { display } = options;
     const launch = {
       executablePath: findBrowser(),
-      args: ["--autoplay-policy=no-user-gesture-required", "--mute-audio"],
+      headless: !display,
+      env: { ...process.env, ...(display && { DISPLAY: display }) } as Record<string, string>,
+      args: [
+        "--autoplay-policy=no-user-gesture-required",
+        "--mute-audio",
+        ...(display ? ["--auto-select-desktop-capture-source=Entire screen"] : []),
+      ],
     };
-    const viewport = { width: options.width ?? 1280, height: options.height ?? 720 };
+    // A set size would count for every window, also for those that the program opens.
+    const viewport = display ? null : { width: options.width ?? 1280, height: options.height ?? 720 };
     const window = { viewport, acceptDownloads: true, locale: "vi-VN" };
     const context = options.profile
       ? await chromium.launchPersistentContext(options.profile, { ...launch, ...window })
@@ -323,6 +333,10 @@ function usePrivateFolderForPickers(): void {
     showSaveFilePicker: async (options?: { suggestedName?: string }) => {
       asked(options);
       return (await folder()).getFileHandle(options?.suggestedName ?? "tep", { create: true });
+    },
+    showDirectoryPicker: async (options?: object) => {
+      asked(options);
+      return folder();
     },
     showOpenFilePicker: async (options?: object) => {
       asked(options);

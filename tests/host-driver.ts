@@ -13,6 +13,7 @@ import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { findBrowser } from "../scripts/lib/browser.mjs";
 
 const BUILT = join(dirname(fileURLToPath(import.meta.url)), "../dist/main");
 
@@ -42,6 +43,10 @@ for value in "$@"; do printf '%s\\n' "$value"; done > "$HOME/dialog-arguments"
 cat "$HOME/dialog-answer" 2>/dev/null && exit
 # As long as a hand needs.
 sleep 0.4; exit 1
+`;
+/** Whoever asks this browser for a screen gets all of it. */
+const SHARING = `#!/bin/sh
+exec "${findBrowser()}" "--auto-select-desktop-capture-source=Entire screen" "$@"
 `;
 const OPENER = `#!/bin/sh
 printf '%s\\n' "$@" >> "$HOME/opened-links"
@@ -88,12 +93,17 @@ export class HostDriver {
   private tasks = 0;
   host!: ChildProcess;
 
-  /** `editor`: with the editor itself and not a small page in its place. `zenity`: the system has a file dialog. */
-  constructor(display: string, { editor = false, zenity = true } = {}) {
+  /**
+   * `editor`: with the editor itself and not a small page in its place. `zenity`: the system has a file dialog.
+   * `sharing`: the browser's own question which screen to share is answered.
+   */
+  constructor(display: string, { editor = false, zenity = true, sharing = false } = {}) {
     const bin = join(this.home, "bin");
     mkdirSync(bin);
     if (zenity) writeFileSync(join(bin, "zenity"), DIALOG, { mode: 0o755 });
     writeFileSync(join(bin, "xdg-open"), OPENER, { mode: 0o755 });
+    const browser = join(bin, "sharing-browser");
+    if (sharing) writeFileSync(browser, SHARING, { mode: 0o755 });
     cpSync(BUILT, this.program, { recursive: true });
     if (editor) cpSync(EDITOR, join(this.program, "web"), { recursive: true });
     else mkdirSync(join(this.program, "web"));
@@ -110,6 +120,7 @@ export class HostDriver {
       XDG_CONFIG_HOME: join(this.home, ".config"),
       PATH: bin + delimiter + process.env.PATH,
       DISPLAY: display,
+      ...(sharing && { KIVREL_BROWSER: browser }),
     };
   }
 

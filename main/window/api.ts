@@ -10,6 +10,8 @@ export interface Desktop {
   open(page: PageHandlers): Promise<void>;
   /** Opens another window beside the editor's, which fills the screen on which the place lies. */
   openScreen(kind: Exclude<WindowKind, "editor">, place: WindowPlace): Promise<HostWindow>;
+  /** The editor's page opens a small window of its own, which is put there. */
+  openSmall(place: WindowPlace): Promise<void>;
   /** Null when the user gives up, as with the others an empty list. */
   chooseSavePath(window: HostWindow, choice: PathChoice): Promise<string | null>;
   chooseFolder(window: HostWindow, choice: PathChoice): Promise<string | null>;

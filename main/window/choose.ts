@@ -21,6 +21,12 @@ const SETTLED = `location.protocol !== "about:" && document.readyState === "comp
 const CAN_ENCODE = `VideoEncoder.isConfigSupported({codec: "avc1.640028", width: 1920, height: 1080})
   .then((answer) => answer.supported, () => false)`;
 
+async function canEncode({ session }: Started): Promise<boolean> {
+  // The blank page that comes before the first one knows of no encoders.
+  while (!(await session.evaluate<boolean>(SETTLED))) await pause(20);
+  return session.evaluate<boolean>(CAN_ENCODE);
+}
+
 function distinct(programs: string[]): string[] {
   const seen = new Set<string>();
   return programs.filter((program) => {
@@ -75,7 +81,7 @@ export async function chooseBrowser(dataFolder: string, server: EditorServer): P
     const started = await start(program, profile, server);
     if (!started) continue;
     const choose = !fresh || programs.length === 1 || process.env.KIVREL_BROWSER === program;
-    if (choose || (await started.session.evaluate<boolean>(CAN_ENCODE))) {
+    if (choose || (await canEncode(started))) {
       writeFileSync(memory, program);
       return started;
     }

@@ -4,6 +4,7 @@ import { findPathDialogs, type PathDialogs } from "./dialogs";
 import type { OwnDialog } from "./files/ask";
 import type { PageConfig } from "./page/config";
 import type { Pipe } from "./pipe";
+import { Placement } from "./placement";
 import { EditorServer } from "./server";
 import { openLink } from "./system";
 import { BrowserWindow } from "./window";
@@ -103,6 +104,11 @@ async function openWindow(server: EditorServer, { browser, session }: Started): 
       const window = new BrowserWindow(kind, own, closed, handlers, absent);
       await Promise.all([window.fillScreen(), window.open(server)]);
       return window;
+    },
+    openSmall: async (place) => {
+      if (!editor) throw new Error("The editor has no window yet");
+      const { session: own } = await windows.take(editor.openOwn);
+      await new Placement(own).set(place);
     },
     openLink,
     expectBytes: (take) => server.expect(take),

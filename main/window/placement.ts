@@ -1,9 +1,13 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type { WindowPlace } from "./api";
 import type { Session } from "./session";
 
 interface Bounds extends Partial<WindowPlace> {
   windowState?: string;
 }
+
+const POLL = 20;
+const POLLS = 100;
 
 /** Where a window stands and how: normal, maximised, full screen or out of sight. */
 export class Placement {
@@ -20,6 +24,10 @@ export class Placement {
   async set(bounds: Bounds): Promise<void> {
     const { windowId } = await this.get();
     await this.session.pipe.send("Browser.setWindowBounds", { windowId, bounds });
+    // The system takes its time, and the browser refuses to go on from a state that the window is just leaving.
+    const { windowState } = bounds;
+    const there = async () => !windowState || (await this.get()).bounds.windowState === windowState;
+    for (let i = 0; i < POLLS && !(await there()); i++) await pause(POLL);
   }
 
   async focus(): Promise<void> {

@@ -124,6 +124,9 @@ export class BrowserWindow implements HostWindow {
     await this.session.evaluate(open, this.context, true);
   }
 
+  /** Lets the page open its own small window as if the user had pressed a button there. */
+  openOwn = () => this.session.evaluate<void>(`${TO_PAGE}.openOwn()`, this.context, true);
+
   fillScreen = () => this.placement.set({ windowState: "fullscreen" });
   focus = () => this.placement.focus();
   hide = () => this.placement.hide();

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type { Pipe } from "./pipe";
 import { attachTo, type Session } from "./session";
 
@@ -5,6 +6,13 @@ interface TargetInfo {
   targetId: string;
   type: string;
   url: string;
+}
+
+const PATIENCE = 10_000;
+
+async function late(): Promise<never> {
+  await pause(PATIENCE, undefined, { ref: false });
+  throw new Error("The browser has opened no window");
 }
 
 /** Which windows belong to the program: whatever else the browser opens is closed again. */
@@ -39,7 +47,7 @@ export class Windows {
       });
       try {
         await open();
-        const { targetId, closed } = await found;
+        const { targetId, closed } = await Promise.race([found, late()]);
         return { session: await attachTo(this.pipe, targetId), closed };
       } finally {
         this.expected = undefined;

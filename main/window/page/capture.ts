@@ -48,8 +48,15 @@ const infoOf = (one: Details, index: number): DisplayInfo => ({
 /** The display asked for, else the one with the editor. */
 async function displayFor({ displayId }: RegionOverlayOptions): Promise<DisplayInfo> {
   const { screens, currentScreen } = await details();
-  const asked = displayId ? screens[Number(displayId)] : undefined;
-  return infoOf(asked ?? currentScreen, 0);
+  const all = screens.map(infoOf);
+  return all.find(({ id }) => id === displayId) ?? infoOf(currentScreen, screens.indexOf(currentScreen));
+}
+
+let opening: (() => Promise<unknown>) | undefined;
+
+/** Called by the host in the user's name. */
+export async function openOwnWindow(): Promise<void> {
+  await opening?.();
 }
 
 export const captureBridge: CaptureBridge = {
@@ -58,6 +65,10 @@ export const captureBridge: CaptureBridge = {
   restoreMainAfterCapture: () => call("svl:restore-after-capture"),
   openRegionOverlay: async (options) => call("svl:region-overlay", options, await displayFor(options)),
   closeRegionOverlay: () => call("svl:region-overlay-close"),
+  openBarWindow(open, place) {
+    opening = open;
+    return call("svl:bar-window", place);
+  },
 };
 
 export const regionBridge: RegionBridge = {

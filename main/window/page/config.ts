@@ -36,4 +36,6 @@ export interface Receiver {
   settle(): Promise<boolean>;
   /** Opens a window, which the page itself cannot. */
   open(address: string, features: string): void;
+  /** Lets the page open a window of its own, for which it has said how. */
+  openOwn(): Promise<void>;
 }

@@ -3,7 +3,7 @@
  * own, which the host wraps into a function together with `hostConfig`.
  */
 import { makeBridge } from "./bridge";
-import { regionBridge } from "./capture";
+import { openOwnWindow, regionBridge } from "./capture";
 import type { PageConfig, Receiver } from "./config";
 import { mayLeave, settled } from "./leave";
 import { call, connect, receive } from "./link";
@@ -31,7 +31,7 @@ function openLinkFromFrame(url: string): void {
 if (connect(hostConfig)) {
   const openWindow = window.open;
   const open = (address: string, features: string) => void openWindow(address, "_blank", features);
-  const receiver: Receiver = { receive, ask: mayLeave, settle: settled, open };
+  const receiver: Receiver = { receive, ask: mayLeave, settle: settled, open, openOwn: openOwnWindow };
   Object.defineProperty(globalThis, Symbol.for(hostConfig.receiver), { value: receiver });
   const editor = hostConfig.kind === "editor";
   const value = editor

@@ -1,5 +1,12 @@
 import { describe, expect, test } from "vitest";
-import { cropRect, dipToVideoRect, matchDisplay, regionFromDip, sizeLabel } from "./geometry";
+import {
+  cropRect,
+  dipToVideoRect,
+  matchDisplay,
+  placeRecBarBounds,
+  regionFromDip,
+  sizeLabel,
+} from "./geometry";
 
 const SCREEN = { width: 1000, height: 500 };
 
@@ -39,6 +46,16 @@ describe("the pixels of a region", () => {
 
 test("sizes are told in whole pixels, at least one", () => {
   expect([sizeLabel(-640.4, 0), sizeLabel(100, 50, 1.25)]).toEqual(["640 × 1", "125 × 63"]);
+});
+
+test.each([
+  [null, 1000],
+  [{ x: 0, y: 0.5, w: 1, h: 0.5 }, 24],
+  [{ x: 0.2, y: 0.1, w: 0.5, h: 0.7 }, 1000],
+  [{ x: 0, y: 0, w: 1, h: 1 }, 24],
+])("beside the region %j the bar stands at %i", (region, y) => {
+  const display = { bounds: { x: -1920, y: 0, width: 1920, height: 1080 } };
+  expect(placeRecBarBounds(display, region)).toEqual({ x: -1170, y, width: 420, height: 56 });
 });
 
 test("displays are found by their id as text", () => {

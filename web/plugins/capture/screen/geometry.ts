@@ -1,22 +1,15 @@
 import type { CaptureRegion, ScreenRect } from "../../../../main/bridge-types";
+import type { Rect } from "../screen-api";
 
 export interface Size {
   width: number;
   height: number;
 }
 
-/** In pixels; a drag up or to the left gives negative sizes. */
-export interface Rect {
-  x: number;
-  y: number;
-  w: number;
-  h: number;
-}
-
 export const clamp = (value: number, least: number, most: number): number =>
   Math.min(most, Math.max(least, value));
 
-/** The selection with positive sizes, cut at the edges of the overlay. */
+/** The selection with positive sizes, which a drag up or to the left has not, cut at the edges of the overlay. */
 export function normalizeDipRect(
   { x = 0, y = 0, w = 0, h = 0 }: Partial<Rect>,
   width: number,
@@ -92,6 +85,22 @@ export function matchDisplay<T extends { id?: unknown; display_id?: unknown }>(
   const wanted = String(id ?? "");
   if (!wanted) return null;
   return displays.find((one) => [one.id, one.display_id].some((own) => String(own ?? "") === wanted)) ?? null;
+}
+
+/** The bar's window and its distance from the display's edges. */
+const BAR = { width: 420, height: 56, below: 24, above: 24 };
+
+/** Where the bar stands: at the bottom of the display, or at its top when the region reaches down to there. */
+export function placeRecBarBounds(
+  { bounds: { x, y, width, height } }: { bounds: ScreenRect },
+  region: CaptureRegion | null,
+  bar = BAR,
+): ScreenRect {
+  const size = { width: bar.width, height: bar.height };
+  const left = Math.round(x + (width - bar.width) / 2);
+  const strip = y + height - bar.height - bar.below;
+  const free = !region?.w || !region.h || y + (region.y + region.h) * height < strip;
+  return { x: left, y: Math.round(free ? strip : y + bar.above), ...size };
 }
 
 /** The rectangle that a picture fills when it is fitted into a box with its proportions kept. */

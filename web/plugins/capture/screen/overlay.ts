@@ -1,7 +1,8 @@
 /** The page of the window that the desktop host opens over a display, for choosing what to capture. */
 import "../../../ui/style/index.css";
 import type { RegionOverlayInit, RegionOverlayResult } from "../../../../main/bridge-types";
-import { RegionBoard, type RegionChoice } from "./region-board";
+import type { RegionChoice } from "../screen-api";
+import { RegionBoard } from "./region-board";
 import { OVERLAY_HINTS } from "./texts";
 
 const RESULTS: Record<RegionChoice["kind"], RegionOverlayResult> = {

@@ -1,13 +1,8 @@
 import type { CaptureRegion } from "../../../../main/bridge-types";
 import { dom } from "../../../core/util/dom";
-import { clamp, fitBox, type Rect, type Size, sizeLabel } from "./geometry";
+import type { Rect, RegionChoice } from "../screen-api";
+import { clamp, fitBox, type Size, sizeLabel } from "./geometry";
 import "./region.css";
-
-/** "full": the whole picture. */
-export interface RegionChoice {
-  kind: "cancel" | "full" | "region";
-  region: CaptureRegion | null;
-}
 
 export interface BoardOptions {
   /** Shows the captured picture, fitted into the board. */

@@ -1,0 +1,135 @@
+import { mkdirSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { Driver } from "./driver";
+import { HostDriver, startScreen, until } from "./host-driver";
+
+describe.runIf(process.platform === "linux")("capturing the screen in a browser", () => {
+  let screen: Awaited<ReturnType<typeof startScreen>>;
+  let user: Driver;
+
+  beforeAll(async () => {
+    screen = await startScreen();
+    user = await Driver.open({ display: screen.display, roundTrip: false });
+  });
+
+  afterAll(async () => {
+    await user?.close();
+    screen?.close();
+  });
+
+  async function chooseRegion(): Promise<void> {
+    await user.page.locator(".svl-rec-preview").waitFor();
+    const { width, height } = await user.eval(() => ({ width: innerWidth, height: innerHeight }));
+    await user.drag({ x: width * 0.3, y: height * 0.4 }, { dx: width * 0.3, dy: height * 0.2 });
+  }
+
+  it("brings a screenshot of the dragged region into the film", async () => {
+    await user.menu("Tệp", "Chụp màn hình");
+    await user.click(".dlg-foot .btn.primary");
+    await chooseRegion();
+    await user.page.locator(".toast", { hasText: "Đã chụp và thêm vào thư viện + timeline" }).waitFor();
+    expect(await user.steps()).toHaveLength(1);
+  });
+
+  it("records until the small window's button is pressed; the film plays after saving and loading", async () => {
+    await user.menu("Tệp", "Quay màn hình...");
+    await user.click(".dlg-foot .btn.primary");
+    await chooseRegion();
+    const bar = await until(() => {
+      const windows = [user.page, ...user.context.pages()];
+      return windows.find((page) => page !== user.page && page.url() === "about:blank");
+    });
+    await pause(2500);
+    await bar.getByText("Dừng", { exact: true }).click();
+    await user.page.locator(".toast", { hasText: "Đã lưu QuayManHinh-" }).waitFor();
+    const film = await user.eval(async () => {
+      const { App } = window;
+      App.Project.loadJSON(JSON.parse(JSON.stringify(App.Project.toJSON())), { quiet: true });
+      const { duration, width, height } = App.Media.list().find(({ kind }) => kind === "video")!;
+      return { duration, even: (width % 2) + (height % 2) === 0, comp: App.project.comp.duration };
+    });
+    expect(film.duration).toBeGreaterThan(1);
+    expect(film.duration).toBeLessThan(30);
+    expect(film).toMatchObject({ even: true });
+    expect(film.comp).toBeGreaterThanOrEqual(film.duration - 0.05);
+  });
+});
+
+describe.runIf(process.platform === "linux")("capturing the screen in the desktop window", () => {
+  let screen: Awaited<ReturnType<typeof startScreen>>;
+  let app: HostDriver;
+
+  beforeAll(async () => {
+    screen = await startScreen();
+    app = new HostDriver(screen.display, { editor: true, sharing: true });
+    mkdirSync(join(app.home, "Quay"));
+    app.answerDialog(join(app.home, "Quay"));
+    app.start();
+    await until(() => app.run("return App.Projects.homeOpen()"));
+    await app.run("await App.Projects.create()");
+  });
+
+  afterAll(async () => {
+    await app?.close();
+    screen?.close();
+  });
+
+  /** The windows that are seen and their widths; the small one has the editor's title. */
+  const widths = () =>
+    app
+      .x("search", "--onlyvisible", "--name", "^Kivrel — ")
+      .split("\n")
+      .filter(Boolean)
+      .map((id) => [id, Number(/Geometry: (\d+)/.exec(app.x("getwindowgeometry", id))?.[1])] as const);
+  const editorSeen = () => widths().some(([, width]) => width > 1000);
+  const bar = () => until(() => widths().find(([, width]) => width < 500)?.[0]);
+  const recording = () => app.run<boolean>("return App.Record.busy");
+
+  /** Starts a recording with a real press, for browsers share nothing otherwise, and drags the region. */
+  async function record(): Promise<void> {
+    const [x, y] = await app.run<number[]>(`
+      App.Record.open("record");
+      const { x, y, width, height } = document.querySelector(".dlg-foot .btn.primary").getBoundingClientRect();
+      return [screenX + x + width / 2, screenY + outerHeight - innerHeight + y + height / 2]`);
+    app.x("mousemove", `${Math.round(x!)}`, `${Math.round(y!)}`, "click", "1");
+    await app.window("Chọn vùng");
+    await until(() => !editorSeen());
+    await pause(700);
+    app.x("mousemove", "300", "200", "mousedown", "1");
+    for (const place of ["400", "500", "600"]) app.x("mousemove", place, place);
+    app.x("mouseup", "1");
+    await until(recording);
+  }
+
+  it("hides the editor, records the region and comes back as it was", async () => {
+    const size = "return [outerWidth, outerHeight]";
+    const before = await app.run(size);
+    await record();
+    const small = await bar();
+    // Another start hands its files over and does not bring the editor into the picture.
+    await app.ended(app.start());
+    await pause(1500);
+    expect(editorSeen()).toBe(false);
+    // The last button, "Dừng".
+    app.x("mousemove", "--window", small, "360", "65", "click", "1");
+    await until(editorSeen);
+    await until(() => app.run("return App.Media.list().length"));
+    const film = await app.run(
+      "const [{ width, height, duration }] = App.Media.list(); return { width, height, duration }",
+    );
+    expect(film).toMatchObject({ width: 300, height: 400 });
+    expect(readdirSync(join(app.home, "Quay"))).toHaveLength(1);
+    await until(async () => `${await app.run(size)}` === `${before}`);
+  });
+
+  it("brings the editor back with its own bar when the small window is closed", async () => {
+    await record();
+    app.x("windowfocus", "--sync", await bar(), "key", "alt+F4");
+    await until(editorSeen);
+    expect(await app.run(`return document.getElementById("svl-rec-bar").textContent`)).toContain("Dừng");
+    await app.run("App.Record.stop()");
+    await until(() => app.run("return App.Media.list().length === 2"));
+  });
+});

@@ -1,0 +1,91 @@
+import { App } from "../../../core/app";
+import { Database } from "../../../core/database";
+import { type FolderChoice, FolderTarget } from "../../../shell/files/api";
+import { type RecordApi, Recorder } from "../screen-api";
+
+const KEY = "svl.recordFolder";
+const STORE = "kv";
+const FOLDER = "folder";
+/** Gives the browser's picker the id "svl-record". */
+const KIND = "record";
+
+const database = new Database("svl-record", 1, (db) => {
+  if (!db.objectStoreNames.contains(STORE)) db.createObjectStore(STORE);
+});
+
+/** Members for permissions that only some browsers have. */
+interface AskingHandle extends FileSystemDirectoryHandle {
+  queryPermission?(options: { mode: "readwrite" }): Promise<PermissionState>;
+  requestPermission?(options: { mode: "readwrite" }): Promise<PermissionState>;
+}
+
+const MODE = { mode: "readwrite" } as const;
+const isDesktop = () => App.env.kind === "desktop";
+
+/** Where recordings are kept. */
+export const folders = {
+  getNativeFolder() {
+    try {
+      return localStorage.getItem(KEY) ?? "";
+    } catch {
+      return "";
+    }
+  },
+
+  setNativeFolder(path) {
+    try {
+      if (path) localStorage.setItem(KEY, path);
+      else localStorage.removeItem(KEY);
+    } catch {
+      // Then the user is asked again the next time.
+    }
+  },
+
+  async getWebFolder() {
+    if (!FolderTarget.available()) return null;
+    try {
+      const read = (store: IDBObjectStore) => store.get(FOLDER) as IDBRequest<AskingHandle | undefined>;
+      const handle = await database.run(STORE, "readonly", read);
+      if (!handle) return null;
+      // After a restart the browser wants to hear it from the user again.
+      const known = (await handle.queryPermission?.(MODE)) ?? "granted";
+      const state = known === "prompt" ? await handle.requestPermission?.(MODE) : known;
+      return state === "granted" ? handle : null;
+    } catch {
+      return null;
+    }
+  },
+
+  async pickFolder() {
+    if (!FolderTarget.available()) return null;
+    try {
+      const folder = await FolderTarget.pick(KIND);
+      if (folder === "cancel") return null;
+      if (folder.native) Recorder.setNativeFolder(folder.path);
+      else {
+        await (folder.handle as AskingHandle).requestPermission?.(MODE);
+        await database.run(STORE, "readwrite", (store) => store.put(folder.handle, FOLDER));
+      }
+      return folder;
+    } catch (error) {
+      console.warn("[Quay màn hình] thư mục:", error);
+      return null;
+    }
+  },
+
+  async ensureFolder(): Promise<FolderChoice | null> {
+    if (isDesktop()) {
+      const path = Recorder.getNativeFolder();
+      return path ? FolderTarget.native(path) : Recorder.pickFolder();
+    }
+    const handle = await Recorder.getWebFolder();
+    return handle ? { handle, name: handle.name } : Recorder.pickFolder();
+  },
+
+  folderLabel() {
+    if (isDesktop()) return Recorder.getNativeFolder() || "Chưa chọn — sẽ hỏi khi bắt đầu quay lần đầu";
+    return FolderTarget.available()
+      ? "Thư mục trình duyệt (File System Access) — bấm Đổi nếu chưa chọn"
+      : "Trình duyệt sẽ tải tệp xuống (không nhớ thư mục)";
+  },
+} satisfies Partial<RecordApi>;

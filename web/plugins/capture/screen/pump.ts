@@ -1,0 +1,105 @@
+import type { CropPumpHandle, FrameSource, RecordApi, Recorder } from "../screen-api";
+import { drawInto } from "./crop";
+
+const TICK = 33;
+
+/** A worker's timer keeps its pace when the page is hidden; the page's own ticks once a second then. */
+const CLOCK = `let timer, next = performance.now();
+const tick = () => {
+  postMessage(0);
+  next = Math.max(next + 1000 / 30, performance.now());
+  timer = setTimeout(tick, next - performance.now());
+};
+onmessage = () => { clearTimeout(timer); close(); };
+tick();`;
+
+type Draw = (source: FrameSource) => void;
+
+/** Hands every frame of the track over. `ended` is called when there are no more although nobody has stopped it. */
+function followTrack(track: MediaStreamVideoTrack, draw: Draw, ended: () => void): () => void {
+  const reader = new MediaStreamTrackProcessor({ track }).readable.getReader();
+  let stopped = false;
+  const run = async () => {
+    while (!stopped) {
+      const { value: frame, done } = await reader.read();
+      if (done) break;
+      try {
+        if (!stopped) draw(frame);
+      } finally {
+        frame.close();
+      }
+    }
+  };
+  run()
+    .catch((error) => stopped || console.warn("[Quay màn hình] khung hình:", error))
+    .then(() => stopped || ended());
+  return () => {
+    stopped = true;
+    reader.cancel().catch(() => {});
+  };
+}
+
+function followWorker(tick: () => void): () => void {
+  const address = URL.createObjectURL(new Blob([CLOCK], { type: "text/javascript" }));
+  const worker = new Worker(address);
+  worker.onmessage = tick;
+  return () => {
+    worker.postMessage("stop");
+    worker.terminate();
+    URL.revokeObjectURL(address);
+  };
+}
+
+function followTimer(tick: () => void): () => void {
+  const timer = setInterval(tick, TICK);
+  return () => clearInterval(timer);
+}
+
+/** Draws the region again and again. No animation frames: they stop when the window is hidden, as it is while recording. */
+export const pumping = {
+  startCropPump(video, stream, region, canvas, { force, drawn } = {}) {
+    let stopped = false;
+    let end = () => {};
+    const handle: CropPumpHandle = {
+      kind: "track",
+      frames: 0,
+      stop() {
+        stopped = true;
+        end();
+      },
+    };
+    const draw: Draw = (source) => {
+      if (stopped) return;
+      try {
+        drawInto(canvas, source, region);
+        handle.frames++;
+        drawn?.();
+      } catch {
+        // The next frame may be drawn.
+      }
+    };
+    const byClock = () => {
+      const tick = () => draw(video);
+      try {
+        handle.kind = "worker";
+        end = followWorker(tick);
+      } catch {
+        handle.kind = "timeout";
+        end = followTimer(tick);
+      }
+    };
+    const [track] = stream.getVideoTracks() as MediaStreamVideoTrack[];
+    if (force === "worker" || !track || !("MediaStreamTrackProcessor" in globalThis)) byClock();
+    else {
+      try {
+        end = followTrack(track, draw, () => stopped || byClock());
+      } catch {
+        byClock();
+      }
+    }
+    return handle;
+  },
+} satisfies Partial<RecordApi>;
+
+export const isWhole = (region: Parameters<typeof Recorder.cropRect>[2]): boolean =>
+  !region?.w || !region.h || (region.x === 0 && region.y === 0 && region.w >= 0.999 && region.h >= 0.999);

@@ -1,0 +1,220 @@
+import "../../../model";
+import "../../../engine";
+import "../../../ui";
+import "../../../shell/files";
+import "../../../layers";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { App } from "../../../core/app";
+import type { MediaItem } from "../../../core/records";
+import { Media } from "../../../engine/media/api";
+import { defaultComp } from "../../../model/comp";
+import { FolderTarget } from "../../../shell/files/api";
+import { UI } from "../../../ui/api";
+import { type ActiveRecording, Recorder } from "../screen-api";
+import ".";
+
+const OPTIONS = { sys: false, mic: false, region: false, timeline: true };
+const toast = vi.fn();
+const download = vi.fn<typeof App.util.download>();
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+let painter: ReturnType<typeof setInterval>;
+
+/** A screen of 321 × 201 whose left half is red and whose right half is blue; every shared stream is its own. */
+const screen = document.createElement("canvas");
+function share(): MediaStream {
+  const ctx = screen.getContext("2d")!;
+  clearInterval(painter);
+  let n = 0;
+  painter = setInterval(() => {
+    ctx.fillStyle = "#ff0000";
+    ctx.fillRect(0, 0, 160, 201);
+    ctx.fillStyle = "#0000ff";
+    ctx.fillRect(160, 0, 161, 201);
+    ctx.fillStyle = n++ % 2 ? "#ffffff" : "#000000";
+    ctx.fillRect(318, 198, 3, 3);
+  }, 30);
+  return screen.captureStream(30);
+}
+const shared = vi.fn(async () => share());
+
+beforeEach(() => {
+  Object.assign(screen, { width: 321, height: 201 });
+  App.project.replace([{ comp: { ...defaultComp(), id: "C1", duration: 1 }, layers: [] }], "C1");
+  Media.reset();
+  App.state.time = 0;
+  UI.toast = toast.mockClear();
+  App.util.download = download.mockReset().mockImplementation(async (_, name) => ({ via: "download", name }));
+  navigator.mediaDevices.getDisplayMedia = shared.mockReset().mockImplementation(async () => share());
+  vi.spyOn(FolderTarget, "available").mockReturnValue(false);
+});
+afterEach(async () => {
+  Recorder.stop();
+  await vi.waitFor(() => expect(Recorder.busy).toBe(false));
+  clearInterval(painter);
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+const said = () => toast.mock.calls.map(([text]) => text as string);
+const dead = (stream: MediaStream) => stream.getTracks().every(({ readyState }) => readyState === "ended");
+
+async function record(options = {}): Promise<ActiveRecording> {
+  return (await Recorder.begin("record", { ...OPTIONS, ...options })) as ActiveRecording;
+}
+
+async function finished(): Promise<MediaItem> {
+  await vi.waitFor(() => expect(said().some((text) => text.startsWith("Đã lưu"))).toBe(true));
+  return Media.list()[0];
+}
+
+describe("a recording", () => {
+  test("of a region is a film of even size and true length, on the timeline, which grows with it", async () => {
+    const region = { x: 0.5, y: 0, w: 0.5, h: 0.5 };
+    vi.spyOn(Recorder, "pickRegion").mockResolvedValue({ kind: "region", region });
+    const { display, pump, canvas } = await record({ region: true });
+    expect([canvas?.width, canvas?.height]).toEqual([160, 100]);
+    expect(Recorder.getRegion()).toEqual(region);
+    await pause(1500);
+    const elapsed = Recorder.elapsed() / 1000;
+    Recorder.stop();
+    const item = await finished();
+    expect(item).toMatchObject({ kind: "video", width: 160, height: 100 });
+    expect(item.name).toMatch(/^QuayManHinh-\d{8}-\d{6}\.(mp4|webm)$/);
+    expect(Math.abs(item.duration - elapsed)).toBeLessThan(0.7);
+    expect([dead(display), pump!.frames > 5, document.getElementById("svl-rec-bar")]).toEqual([
+      true,
+      true,
+      null,
+    ]);
+    const [layer] = App.project.layers;
+    expect(App.project.comp.duration).toBeGreaterThanOrEqual(layer.start + layer.dur - 0.05);
+    expect(said().at(-1)).toContain(" — đã tải xuống và thêm vào timeline");
+    expect(download.mock.calls[0]?.[1]).toBe(item.name);
+  });
+
+  test("leaves its pauses out, shows them, and ends with the browser's own button", async () => {
+    const { display } = await record({ timeline: false });
+    const bar = document.getElementById("svl-rec-bar")!;
+    const button = (label: string) =>
+      [...bar.querySelectorAll("button")].find((one) => one.textContent === label)!;
+    await pause(400);
+    button("Tạm dừng").click();
+    const shown = Recorder.elapsed();
+    await pause(900);
+    Recorder.pause();
+    expect(Recorder.elapsed()).toBe(shown);
+    expect(bar.querySelector(".svl-rec-label")?.textContent).toBe("Tạm dừng");
+    button("Tiếp tục").click();
+    await pause(400);
+    expect(Recorder.elapsed()).toBeLessThan(shown + 800);
+    const [track] = display.getVideoTracks();
+    track.stop();
+    track.dispatchEvent(new Event("ended"));
+    const item = await finished();
+    expect(item.duration).toBeLessThan(1.6);
+    expect(said().at(-1)).toContain(" và thêm vào thư viện");
+    expect(App.project.layers).toEqual([]);
+  });
+
+  test("is the only one: another start loses nothing of it", async () => {
+    const first = await record();
+    expect(await record()).toBeNull();
+    Recorder.open("shot");
+    expect(said().filter((text) => text === "Đang quay màn hình…")).toHaveLength(2);
+    expect([Recorder.current, shared.mock.calls.length, document.querySelector(".dlg")]).toEqual([
+      first,
+      1,
+      null,
+    ]);
+  });
+
+  test("keeps its size and the picture's proportions when the window that it shows gets another", async () => {
+    vi.spyOn(Recorder, "pickRegion").mockResolvedValue({
+      kind: "region",
+      region: { x: 0, y: 0, w: 0.9, h: 1 },
+    });
+    const { canvas } = await record({ region: true });
+    const before = [canvas!.width, canvas!.height];
+    Object.assign(screen, { width: 100, height: 400 });
+    const edge = () => [...canvas!.getContext("2d")!.getImageData(2, 100, 1, 1).data.slice(0, 3)];
+    await vi.waitFor(() => expect(edge()).toEqual([0, 0, 0]));
+    expect([canvas!.width, canvas!.height]).toEqual(before);
+  });
+});
+
+test("a screenshot has the exact region, is no file on the disk and makes no film longer", async () => {
+  vi.spyOn(Recorder, "pickRegion").mockResolvedValue({
+    kind: "region",
+    region: { x: 0, y: 0, w: 101 / 321, h: 51 / 201 },
+  });
+  const item = (await Recorder.begin("shot", { ...OPTIONS, region: true })) as MediaItem;
+  expect(item).toMatchObject({ kind: "image", width: 101, height: 51 });
+  expect(said()).toEqual([`Đã chụp và thêm vào thư viện + timeline: ${item.name}`]);
+  expect(download).not.toHaveBeenCalled();
+  const stream = (await shared.mock.results[0].value) as MediaStream;
+  expect([dead(stream), App.state.selection.length]).toEqual([true, 1]);
+});
+
+test.each([
+  [
+    new DOMException("Permission denied by user", "NotAllowedError"),
+    "Đã hủy chọn màn hình / cửa sổ.",
+    "warn",
+  ],
+  [
+    new DOMException("Permission denied by system", "NotAllowedError"),
+    "Không được phép chia sẻ màn hình (NotAllowedError: Permission denied by system)",
+    "error",
+  ],
+  [new DOMException("x", "NotFoundError"), "Không tìm thấy màn hình / cửa sổ để quay. (x)", "error"],
+  [new DOMException("y", "DataError"), "Không chia sẻ được màn hình: DataError — y", "error"],
+])("%s is told once, and the next capture may begin", async (error, text, kind) => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  shared.mockRejectedValueOnce(error);
+  expect(await record()).toBeNull();
+  expect(toast.mock.calls).toEqual([[text, kind]]);
+  expect(await record()).not.toBeNull();
+});
+
+test("giving up the region frees the screen and keeps the old region", async () => {
+  Recorder.setRegion({ x: 0.8, y: 0, w: 0.5, h: 1 });
+  const kept = Recorder.getRegion();
+  expect(kept?.w).toBeCloseTo(0.2);
+  vi.spyOn(Recorder, "pickRegion").mockResolvedValue({ kind: "cancel", region: null });
+  expect(await record({ region: true })).toBeNull();
+  expect([dead((await shared.mock.results[0].value) as MediaStream), said()]).toEqual([true, []]);
+  expect(Recorder.getRegion()).toEqual(kept);
+});
+
+test("a refused microphone only warns; a refused screen sound leaves a silent film", async () => {
+  vi.spyOn(navigator.mediaDevices, "getUserMedia").mockRejectedValue(new Error("không có micro"));
+  const { out } = await record({ mic: true, sys: true });
+  expect(said()[0]).toBe("Không bật được micro: không có micro");
+  expect(out.getAudioTracks()).toEqual([]);
+});
+
+test("frames of a track that ends are taken from the picture, each one is closed", async () => {
+  const closed = vi.spyOn(VideoFrame.prototype, "close");
+  const stream = share();
+  const video = Object.assign(document.createElement("video"), { srcObject: stream, muted: true });
+  await video.play();
+  const pump = Recorder.startCropPump(video, stream, null, document.createElement("canvas"));
+  await vi.waitFor(() => expect(pump.frames).toBeGreaterThan(3));
+  expect([pump.kind, closed.mock.calls.length >= 3]).toEqual(["track", true]);
+  Recorder.stopTracks(stream);
+  await vi.waitFor(() => expect(pump.kind).toBe("worker"));
+  const before = pump.frames;
+  await vi.waitFor(() => expect(pump.frames).toBeGreaterThan(before + 3));
+  pump.stop();
+  const after = pump.frames;
+  await pause(200);
+  expect(pump.frames).toBe(after);
+});
+
+test("times and names", () => {
+  expect([0, 3_599_999, 3_600_000].map(Recorder.formatTime)).toEqual(["00:00", "59:59", "1:00:00"]);
+  expect(Recorder.fileName("ChupManHinh", "png", new Date(2026, 0, 2, 3, 4, 5))).toBe(
+    "ChupManHinh-20260102-030405.png",
+  );
+});

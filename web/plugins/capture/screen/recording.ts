@@ -1,0 +1,181 @@
+import { reasonOf } from "../../../core/reasons";
+import { UI } from "../../../ui/api";
+import { type ActiveRecording, type AudioMix, type RecordApi, Recorder } from "../screen-api";
+import { hideBar, refreshBar, showBar } from "./bar";
+import { isWhole } from "./pump";
+
+const RATE = 30;
+const SLICE = 1000;
+/** Enough for small letters that move; what stands still takes hardly any of it. */
+const BITS_PER_PIXEL = 0.11;
+const SOUND_BITS = 160_000;
+
+let current: ActiveRecording | null = null;
+
+/** Hands the recording over to whoever ends it. Only the first one gets it. */
+export function takeRecording(): ActiveRecording | null {
+  const taken = current;
+  if (taken) hideBar();
+  current = null;
+  return taken;
+}
+
+/** System sound and microphone as one track: recorders take no more than one. */
+function mixAudio(display: MediaStream, mic: MediaStream | null): AudioMix {
+  if (typeof globalThis.AudioContext !== "function") return { ctx: null, stream: null };
+  const ctx = new AudioContext();
+  const mixed = ctx.createMediaStreamDestination();
+  let sources = 0;
+  for (const stream of [display, mic]) {
+    if (!stream?.getAudioTracks().length) continue;
+    try {
+      ctx.createMediaStreamSource(stream).connect(mixed);
+      sources++;
+    } catch (error) {
+      console.warn("[Quay màn hình] âm thanh:", error);
+    }
+  }
+  // Without a click of late a context may begin asleep, and the recording would be silent.
+  if (sources) ctx.resume().catch(() => {});
+  return { ctx, stream: sources ? mixed.stream : null };
+}
+
+function recorderFor(out: MediaStream, mimeType: string, region: { w: number; h: number }): MediaRecorder {
+  const videoBitsPerSecond = Math.round(region.w * region.h * RATE * BITS_PER_PIXEL) || undefined;
+  const bits = { videoBitsPerSecond, audioBitsPerSecond: SOUND_BITS };
+  try {
+    return new MediaRecorder(out, mimeType ? { ...bits, mimeType } : bits);
+  } catch (error) {
+    console.warn("[Quay màn hình] trình ghi:", error);
+    return new MediaRecorder(out);
+  }
+}
+
+const playSilently = (video: HTMLVideoElement) => {
+  Object.assign(video, { muted: true, playsInline: true });
+  video.play().catch(() => {});
+};
+
+/** The recording that is under way, from its start to its stop. */
+export const recording = {
+  get busy() {
+    return current !== null;
+  },
+  get current() {
+    return current;
+  },
+
+  startRecording(display, mic, video, region, opts) {
+    playSilently(video);
+    const out = new MediaStream();
+    const crop = isWhole(region) ? null : region;
+    const canvas = crop && Recorder.cropCanvas(video, crop, document.createElement("canvas"), true);
+    const pictures = canvas ? canvas.captureStream(0) : display;
+    for (const track of pictures.getVideoTracks()) out.addTrack(track);
+    // Every picture is taken as it is drawn. A canvas stream with a pace of its own misses half of them.
+    const [taken] = pictures.getVideoTracks() as CanvasCaptureMediaStreamTrack[];
+    const pump =
+      canvas && Recorder.startCropPump(video, display, crop, canvas, { drawn: () => taken?.requestFrame() });
+    const audio = mixAudio(display, mic);
+    for (const track of audio.stream?.getAudioTracks() ?? []) out.addTrack(track);
+    const mime = Recorder.pickMime();
+    Recorder.warnIfWebm(mime);
+    const size = Recorder.sourceSize(canvas ?? video);
+    let rec: MediaRecorder;
+    try {
+      rec = recorderFor(out, mime, size);
+    } catch (error) {
+      pump?.stop();
+      void audio.ctx?.close();
+      throw error;
+    }
+    const chunks: Blob[] = [];
+    const made: ActiveRecording = {
+      ...{ rec, display, mic, video, canvas, out, pump, chunks, audio, opts },
+      mime: rec.mimeType || mime,
+      region: crop,
+      start: Date.now(),
+      paused: false,
+      pauseAt: 0,
+      accum: 0,
+    };
+    current = made;
+    rec.ondataavailable = ({ data }) => {
+      if (data.size) chunks.push(data);
+    };
+    rec.onerror = (event) => {
+      const { error } = event as ErrorEvent;
+      UI.toast(`Lỗi ghi: ${error ? reasonOf(error) : event.type}`, "error");
+    };
+    rec.onstop = () => void Recorder._finish();
+    // Shared no more: by the browser's own button, or because the window was closed.
+    for (const track of display.getVideoTracks()) track.addEventListener("ended", () => stopOnly(made));
+    rec.start(SLICE);
+    showBar();
+    return made;
+  },
+
+  pause() {
+    if (current?.rec.state !== "recording") return;
+    try {
+      current.rec.pause();
+    } catch {
+      return;
+    }
+    current.paused = true;
+    current.pauseAt = Date.now();
+    refreshBar();
+  },
+
+  resume() {
+    if (current?.rec.state !== "paused") return;
+    current.accum += Date.now() - current.pauseAt;
+    try {
+      current.rec.resume();
+    } catch (error) {
+      console.warn("[Quay màn hình]", error);
+    }
+    current.paused = false;
+    refreshBar();
+  },
+
+  stop() {
+    if (current) stopOnly(current);
+  },
+
+  elapsed() {
+    if (!current) return 0;
+    const now = current.paused ? current.pauseAt : Date.now();
+    return Math.max(0, now - current.start - current.accum);
+  },
+
+  formatTime(milliseconds) {
+    const seconds = Math.floor(milliseconds / 1000);
+    const two = (value: number) => String(value).padStart(2, "0");
+    const hours = Math.floor(seconds / 3600);
+    const rest = `${two(Math.floor(seconds / 60) % 60)}:${two(seconds % 60)}`;
+    return hours ? `${hours}:${rest}` : rest;
+  },
+
+  recordStream(stream, milliseconds) {
+    return new Promise((resolve, reject) => {
+      const type = Recorder.pickMime();
+      const rec = new MediaRecorder(stream, type ? { mimeType: type } : undefined);
+      const pieces: Blob[] = [];
+      rec.ondataavailable = ({ data }) => void pieces.push(data);
+      rec.onerror = (event) => reject((event as ErrorEvent).error ?? new Error("MediaRecorder"));
+      rec.onstop = () => resolve(new Blob(pieces, { type: (rec.mimeType || type).split(";")[0] }));
+      rec.start(100);
+      if (milliseconds) setTimeout(() => rec.state !== "inactive" && rec.stop(), milliseconds);
+    });
+  },
+} satisfies Partial<RecordApi>;
+
+function stopOnly(one: ActiveRecording): void {
+  if (current !== one || one.rec.state === "inactive") return;
+  try {
+    one.rec.stop();
+  } catch {
+    void Recorder._finish();
+  }
+}

@@ -1,0 +1,133 @@
+import type { CaptureRegion, RegionOverlayResult } from "../../../../main/bridge-types";
+import { App } from "../../../core/app";
+import { stored } from "../../../core/stored";
+import { UI } from "../../../ui/api";
+import { pushModal } from "../../../ui/modal";
+import type { RegionChoice } from "../screen-api";
+import { type RecordApi, Recorder } from "../screen-api";
+import { displayOf } from "./display";
+import { clamp, sizeLabel } from "./geometry";
+import { RegionBoard } from "./region-board";
+import { REGION_HINT } from "./texts";
+
+const KEY = "svl.recordRegion";
+const LEAST = 0.001;
+
+const inside = ({ x, y, w, h }: CaptureRegion): CaptureRegion => ({
+  x: clamp(x, 0, 1),
+  y: clamp(y, 0, 1),
+  w: clamp(w, LEAST, 1),
+  h: clamp(h, LEAST, 1),
+});
+
+function choiceOf(answer: RegionOverlayResult | null | undefined): RegionChoice {
+  if (!answer || answer.canceled) return { kind: "cancel", region: null };
+  const region = answer.full ? null : (answer.region ?? null);
+  return { kind: region ? "region" : "full", region };
+}
+
+/** The frame as it is now; left blank where the browser does not give its pixels. */
+function frozen(video: HTMLVideoElement): HTMLCanvasElement {
+  const canvas = document.createElement("canvas");
+  canvas.width = video.videoWidth || 1;
+  canvas.height = video.videoHeight || 1;
+  try {
+    canvas.getContext("2d")?.drawImage(video, 0, 0);
+  } catch (error) {
+    console.warn("[Quay màn hình]", error);
+  }
+  return canvas;
+}
+
+/** Leaving full screen is what Escape does there, and the page does not hear the key. */
+async function fillScreen(board: RegionBoard): Promise<() => void> {
+  const left = () => {
+    if (!document.fullscreenElement) board.cancel();
+  };
+  try {
+    await board.el.requestFullscreen();
+    document.addEventListener("fullscreenchange", left);
+  } catch {
+    // The window is large enough.
+  }
+  return () => {
+    document.removeEventListener("fullscreenchange", left);
+    if (document.fullscreenElement === board.el) document.exitFullscreen().catch(() => {});
+  };
+}
+
+/** Which part of the source is captured. */
+export const regions = {
+  sizeLabel,
+
+  getRegion() {
+    const found = stored.read(KEY) as CaptureRegion | null | undefined;
+    const sound = [found?.x, found?.y, found?.w, found?.h].every(Number.isFinite);
+    return found && sound && found.w > 0 && found.h > 0 ? inside(found) : null;
+  },
+
+  setRegion(region) {
+    if (!region?.w || !region.h) {
+      stored.remove(KEY);
+      return null;
+    }
+    const { x, y, w, h } = inside(region);
+    const kept = { x, y, w: Math.min(w, 1 - x), h: Math.min(h, 1 - y) };
+    stored.write(KEY, kept);
+    return kept;
+  },
+
+  async pickRegion(video, context) {
+    if (App.env.kind !== "desktop" || !globalThis.svlNative?.openRegionOverlay)
+      return Recorder.pickRegionFrozen(video, context);
+    try {
+      return await Recorder.pickRegionNative(video, context);
+    } catch (error) {
+      UI.toast(`Không mở được lớp chọn vùng: ${(error as Error).message}`, "warn");
+      // The picker in the page needs the editor's window, which is out of sight for the capture.
+      await Recorder.restoreMain();
+      const choice = await Recorder.pickRegionFrozen(video, context);
+      await Recorder.hideMain();
+      return choice;
+    }
+  },
+
+  async pickRegionNative(video, { mode, pick }) {
+    return choiceOf(
+      await globalThis.svlNative!.openRegionOverlay!({
+        displayId: pick?.display_id || (await displayOf(video))?.id || "",
+        remembered: Recorder.getRegion(),
+        mode: mode ?? Recorder._pendingMode ?? "record",
+        videoSize: { width: video.videoWidth, height: video.videoHeight },
+        // Not even a screen can be seen through the window on which the user drags.
+        frameDataUrl: Recorder.grabFrozenDataUrl(video),
+      }),
+    );
+  },
+
+  async pickRegionFrozen(video) {
+    const picture = frozen(video);
+    const board = new RegionBoard({
+      picture,
+      size: picture,
+      remembered: Recorder.getRegion(),
+      hint: REGION_HINT,
+    });
+    board.el.classList.add("dlg-overlay");
+    const pop = pushModal({ el: board.el });
+    board.open(document.body);
+    const leave = fillScreen(board);
+    const choice = await board.choice;
+    pop();
+    void leave.then((run) => run());
+    return choice;
+  },
+
+  grabFrozenDataUrl(video, type = "image/jpeg", quality = 0.92) {
+    try {
+      return frozen(video).toDataURL(type, quality);
+    } catch {
+      return "";
+    }
+  },
+} satisfies Partial<RecordApi>;
