@@ -287,6 +287,33 @@ describe("the pictures", () => {
   });
 });
 
+test("what a damaged file holds is shown as an empty frame, and can be edited and saved", async () => {
+  const json = Project.toJSON();
+  const broken = [
+    undefined,
+    { items: [null, 5, { mediaId: 7 }], index: "x" },
+    { compId: "C99", items: null },
+  ];
+  json.layers = broken.map((data, i) => ({
+    ...JSON.parse(JSON.stringify(Project._ser(Project.makeBase("switch")))),
+    id: `L${i + 1}`,
+    data,
+  }));
+  Project.loadJSON(JSON.parse(JSON.stringify(json)));
+  const { layers } = App.project;
+  expect(layers.map((one) => [Switch.count(one), Switch.indexAt(one, 0)])).toEqual([
+    [0, 0],
+    [1, 0],
+    [0, 0],
+  ]);
+  const error = vi.spyOn(console, "error");
+  await Promise.all(layers.map((one) => App.layerType(one)!.whenReady!(one)));
+  seen(0);
+  for (const { id } of layers) removeShown(id);
+  Project.toJSON();
+  expect(error).not.toHaveBeenCalled();
+});
+
 describe("made of files", () => {
   test("in the order in which people count, the largest fitted into the composition", async () => {
     const files = await Promise.all(["m10.png", "m2.png", "m1.png"].map((name) => photo(name, 400, 100)));
