@@ -11,7 +11,7 @@ import "../web/plugins/shapes/masks";
 import { App } from "../web/core/app";
 import type { Layer } from "../web/core/records";
 import type { Bench } from "./bench";
-import { next, open, pictures } from "./frame";
+import { next, nextLight, open, pictures } from "./frame";
 
 const warp = Array.from({ length: 18 }, (_, i) => Math.sin(i) / 30);
 
@@ -63,5 +63,17 @@ export default [
     goal: 1000 / 30,
     prepare: scene(5, { distort: [0.05, 0.02, 0, 0, -0.05, 0, 0, 0], warp }),
     run: next,
+  },
+  {
+    name: "… in the light preview: 3 graded layers with 5 masks",
+    goal: 1000 / 30,
+    prepare: changing(5),
+    run: nextLight,
+  },
+  {
+    name: "… in the light preview: 5 distorted and warped layers",
+    goal: 1000 / 30,
+    prepare: scene(5, { distort: [0.05, 0.02, 0, 0, -0.05, 0, 0, 0], warp }),
+    run: nextLight,
   },
 ] satisfies Bench[];

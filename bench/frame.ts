@@ -6,13 +6,16 @@ import { newLayer } from "../web/model/layer";
 export const WIDTH = 1920;
 export const HEIGHT = 1080;
 
-const newCanvas = (): CanvasRenderingContext2D => {
+const newCanvas = (scale = 1): CanvasRenderingContext2D => {
   const canvas = document.createElement("canvas");
-  canvas.width = WIDTH;
-  canvas.height = HEIGHT;
+  canvas.width = WIDTH * scale;
+  canvas.height = HEIGHT * scale;
   return canvas.getContext("2d")!;
 };
 const ctx = newCanvas();
+/** The light preview of a full-HD film, chosen or by itself. */
+const HALF = 0.5;
+const small = newCanvas(HALF);
 
 /** Draws one frame to the end: reading a pixel waits for the drawing, which the browser puts off. */
 export function frame(t: number): void {
@@ -50,3 +53,9 @@ let t = 0;
 
 /** The next frame of a film that plays. */
 export const next = () => frame((t += 1 / 30) % 5);
+
+/** The same in the light preview. */
+export function nextLight(): void {
+  App.Renderer.render(small, (t += 1 / 30) % 5, { scale: HALF });
+  small.getImageData(0, 0, 1, 1);
+}

@@ -5,7 +5,7 @@ import "../web/layers";
 import { App } from "../web/core/app";
 import { newLayer } from "../web/model/layer";
 import type { Bench } from "./bench";
-import { HEIGHT, next, open, WIDTH } from "./frame";
+import { HEIGHT, next, nextLight, open, WIDTH } from "./frame";
 
 async function picture(hue: number): Promise<HTMLImageElement> {
   const source = document.createElement("canvas");
@@ -51,5 +51,11 @@ function luma(): void {
 
 export default [
   { name: "A frame of 30 pictures, 5 of them through mattes", goal: 1000 / 60, prepare: pictures, run: next },
+  {
+    name: "… in the light preview: 30 pictures, 5 of them through mattes",
+    goal: 1000 / 30,
+    prepare: pictures,
+    run: nextLight,
+  },
   { name: "A luma matte of the whole frame", goal: 20, prepare: luma, run: next },
 ] satisfies Bench[];

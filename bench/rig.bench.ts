@@ -12,7 +12,7 @@ import { newLayer } from "../web/model/layer";
 import { IK } from "../web/plugins/rig/ik-api";
 import { Puppet } from "../web/plugins/rig/puppet-api";
 import type { Bench } from "./bench";
-import { next, open, pictures } from "./frame";
+import { next, nextLight, open, pictures } from "./frame";
 
 App.UI.toast = () => {};
 
@@ -62,6 +62,12 @@ export default [
     goal: 1000 / 30,
     prepare: swaying(24),
     run: next,
+  },
+  {
+    name: "… in the light preview: 10 layers bent by pins",
+    goal: 1000 / 30,
+    prepare: swaying(24),
+    run: nextLight,
   },
   { name: "A frame of 10 layers bent by pins, mesh density 90", prepare: swaying(90), run: next },
 ] satisfies Bench[];

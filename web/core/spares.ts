@@ -1,4 +1,5 @@
 import { type Bitmap, newBitmap } from "./bitmap";
+import { canvasBytes, memoryHolders } from "./memory";
 
 /** Long enough for a look at the drawing between two strokes. */
 const KEPT_MS = 60_000;
@@ -30,11 +31,19 @@ export class Spares {
     const fits = ({ width, height }: Bitmap) => (bytes += width * height * 4) <= MOST_BYTES;
     this.#kept = this.#kept.reverse().filter(fits).reverse();
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => {
-      this.#kept = [];
-    }, KEPT_MS);
+    this.#timer = setTimeout(() => this.forget(), KEPT_MS);
+  }
+
+  get bytes(): number {
+    return this.#kept.reduce((sum, bitmap) => sum + canvasBytes(bitmap), 0);
+  }
+
+  forget(): void {
+    this.#kept = [];
   }
 }
 
 /** For everyone who works in main memory. */
 export const spares = new Spares();
+
+memoryHolders.add({ id: "spares", kind: "buffers", bytes: () => spares.bytes, free: () => spares.forget() });

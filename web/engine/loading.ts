@@ -9,6 +9,8 @@
 const waiting = new Set<HTMLMediaElement>();
 /** When each element with a file was used, the one used longest ago first. */
 const open = new Map<HTMLMediaElement, number>();
+/** Elements that gave their file back because nobody sees them: only use wakes them. */
+const resting = new Set<HTMLMediaElement>();
 let running = false;
 
 const MOST_OPEN = 48;
@@ -52,23 +54,36 @@ export function loadInTurn(element: HTMLMediaElement, url: string): void {
   setTimeout(openAll, PAUSE);
 }
 
+/** Releases the decoder; the address waits for the next use. False when there is no file. */
+function close(element: HTMLMediaElement): boolean {
+  open.delete(element);
+  const { src } = element;
+  // Released with its layer.
+  if (!element.hasAttribute("src")) return false;
+  element.pause();
+  element.removeAttribute("src");
+  element.load();
+  element.dataset["src"] = src;
+  return true;
+}
+
 function closeUnused(): void {
   for (const [element, used] of open) {
     if (open.size <= MOST_OPEN || performance.now() - used < IN_USE) return;
-    open.delete(element);
-    const { src } = element;
-    // Released with its layer.
-    if (!element.hasAttribute("src")) continue;
-    element.removeAttribute("src");
-    element.load();
-    element.dataset["src"] = src;
-    waiting.add(element);
+    if (close(element)) waiting.add(element);
   }
 }
 
+/** Gives an element's file back until somebody uses the element again. */
+export function putToRest(element: HTMLMediaElement): void {
+  if (close(element) || waiting.delete(element)) resting.add(element);
+}
+
+export const isResting = (element: HTMLMediaElement): boolean => resting.has(element);
+
 /** Gives an element its file when it still waits for it. Whoever uses an element says so by this. */
 export function loadNow(element: HTMLMediaElement): void {
-  if (waiting.delete(element)) {
+  if (waiting.delete(element) || resting.delete(element)) {
     const url = element.dataset["src"];
     delete element.dataset["src"];
     if (!url) return;

@@ -91,6 +91,8 @@ declare module "../../core/app" {
 declare module "../../core/events" {
   interface Events {
     "time:changed": { t: number; playing: boolean };
+    /** The playhead was put somewhere, by a click or in a drag. */
+    "time:seek": undefined;
     "play:state": { playing: boolean };
     "play:end": Record<string, never>;
     "frame:rendered": { t: number };

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { canvasBytes, memoryHolders } from "../../core/memory";
 import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
@@ -67,6 +68,8 @@ function watchHiding(): void {
 
 let leases = 0;
 
+memoryHolders.add({ id: "engine", kind: "buffers", bytes: () => canvasBytes(Engine.canvas) });
+
 export const transport = {
   start() {
     if (Engine._started) return;
@@ -122,6 +125,7 @@ export const transport = {
     Engine.syncMedia(Engine.playing);
     if (Engine.playing) Engine.scheduleGains();
     Engine._dirty = true;
+    App.emit("time:seek");
     App.emit("time:changed", { t: App.state.time, playing: Engine.playing });
   },
 

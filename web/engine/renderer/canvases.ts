@@ -1,3 +1,4 @@
+import { canvasBytes, memoryHolders } from "../../core/memory";
 import { hasCard } from "../gpu";
 import { type CanvasOptions, Renderer, type RendererApi } from "./api";
 
@@ -72,6 +73,13 @@ function finishDrawing({ canvas }: Ctx): void {
   probe.reset();
 }
 
+memoryHolders.add({
+  id: "renderer",
+  kind: "buffers",
+  bytes: () => Renderer.memory(),
+  free: () => Renderer.release(),
+});
+
 /**
  * The offscreen canvases of all drawing. A canvas has one borrower at a time, so drawings inside each other never
  * share one, and a frame like the one before finds every canvas it needs.
@@ -116,7 +124,7 @@ export const canvases = {
   },
 
   memory(): number {
-    return pool.reduce((sum, { ctx }) => sum + ctx.canvas.width * ctx.canvas.height * 4, 0);
+    return pool.reduce((sum, { ctx }) => sum + canvasBytes(ctx.canvas), 0);
   },
 
   release(): void {

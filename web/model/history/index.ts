@@ -1,3 +1,4 @@
+import "./memory";
 import { History, type HistoryApi } from "./api";
 import { pixels } from "./pixels";
 import { steps } from "./steps";

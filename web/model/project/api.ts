@@ -52,6 +52,8 @@ export interface ProjectSnapshot {
   /** The runtime part of every layer by its id. */
   readonly rts: ReadonlyMap<string, LayerRuntime>;
   readonly sel: readonly string[];
+  /** The parts that it shares with other snapshots, so that each is counted once. */
+  parts(): Iterable<object>;
   /** Whether the other one shows the same document. */
   equals(other: ProjectSnapshot): boolean;
 }

@@ -58,6 +58,13 @@ class Snapshot implements ProjectSnapshot {
     return JSON.stringify(this.kept);
   }
 
+  *parts(): Iterable<object> {
+    for (const { comp, layers } of this.kept.comps) {
+      yield comp;
+      yield* layers;
+    }
+  }
+
   equals(other: ProjectSnapshot): boolean {
     return other instanceof Snapshot && reads(this.kept, other.kept);
   }
