@@ -29,7 +29,15 @@ const WORDS: readonly [RegExp, string][] = [
   [/^Unexpected character '(.+?)'/, 'ký tự "$1" không hợp lệ'],
   [/^Identifier directly after number/, "tên đứng ngay sau số"],
   [/^Unsyntactic (break|continue)/, "$1 đứng ngoài vòng lặp"],
+  [/^(?:Invalid number|Expected number|Numeric separator)/, "số viết sai"],
+  [/^Invalid (?:unicode )?escape/, "dấu \\ trong chuỗi đặt sai"],
+  [/^Missing catch/, "try thiếu catch hoặc finally"],
+  [/^Multiple default/, "switch có hai default"],
+  [/^Logical expressions and coalesce/, "?? đi cùng && hoặc || phải có dấu ngoặc"],
+  [/^Optional chaining cannot/, "?. đặt sai chỗ"],
 ];
+const UNKNOWN = "câu này chưa đúng";
+const TOO_DEEP = "biểu thức lồng nhau quá sâu";
 
 const levels = new WeakMap<AnyNode, number>();
 
@@ -47,7 +55,7 @@ function refusedOf(node: AnyNode): string | undefined {
 function check(node: AnyNode, depth: number): number {
   const refused = refusedOf(node);
   if (refused) throw new SyntaxError(`không dùng được ${refused} trong biểu thức`);
-  if (depth > DEEPEST) throw new SyntaxError("biểu thức lồng nhau quá sâu");
+  if (depth > DEEPEST) throw new SyntaxError(TOO_DEEP);
   const own = 1 + Math.max(0, ...inside(node).map((one) => check(one, depth + 1)));
   if (isFunction(node)) levels.set(node, own);
   return own;
@@ -56,19 +64,22 @@ function check(node: AnyNode, depth: number): number {
 function translated({ message }: Error): string {
   const [, said, line, column] = /^(.*?)(?: \((\d+):(\d+)\))?$/s.exec(message)!;
   const [pattern, words] = WORDS.find(([one]) => one.test(said!)) ?? [];
-  const text = pattern ? said!.match(pattern)![0].replace(pattern, words!) : said!;
+  const text = pattern ? pattern.exec(said!)![0].replace(pattern, words!) : UNKNOWN;
   return line ? `${text} (dòng ${line}, cột ${Number(column) + 1})` : text;
+}
+
+function read(body: string): Program {
+  try {
+    return parse(body, { ecmaVersion: 2023, allowReturnOutsideFunction: true });
+  } catch (error) {
+    // The parser runs out of stack on texts that are nested beyond all reason.
+    throw new SyntaxError(error instanceof RangeError ? TOO_DEEP : translated(error as Error));
+  }
 }
 
 /** Reads a text as the body of a function. It has to be one by itself: no text closes the function around it. */
 export function parseBody(body: string): Program {
-  try {
-    const program = parse(body, { ecmaVersion: 2023, allowReturnOutsideFunction: true });
-    check(program, 0);
-    return program;
-  } catch (error) {
-    // The parser runs out of stack on texts that are nested beyond all reason.
-    if (error instanceof RangeError) throw new SyntaxError("biểu thức lồng nhau quá sâu");
-    throw new SyntaxError(translated(error as Error));
-  }
+  const program = read(body);
+  check(program, 0);
+  return program;
 }
