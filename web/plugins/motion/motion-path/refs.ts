@@ -1,11 +1,5 @@
 import { refs } from "../../../model/refs";
-
-declare module "../../../core/records" {
-  interface Layer {
-    /** The layer follows a path of another layer. */
-    motion?: { on?: boolean; src?: { layerId: string; pathId?: string } };
-  }
-}
+import "../motion-path-api";
 
 refs.add({
   id: "motion-path",

@@ -1,0 +1,116 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { Driver } from "./driver";
+
+let app: Driver;
+
+beforeAll(async () => {
+  app = await Driver.open();
+  await app.eval(() => {
+    const page = window as { said?: string[] };
+    page.said = [];
+    window.App.on("ui:toast", ({ message }) => page.said!.push(message));
+  });
+});
+afterAll(() => app.close());
+
+beforeEach(async () => {
+  await app.eval(() => {
+    const { App } = window;
+    App.Project.newProject();
+    App.MotionRec!.set(false);
+    App.edit("Hai ô", () => {
+      for (const [name, x] of [
+        ["trái", 500],
+        ["phải", 1200],
+      ] as const) {
+        const layer = App.Project.addLayer("solid", { name, dur: 10 });
+        Object.assign(layer.data, { w: 300, h: 300 });
+        layer.pos = [x, 500];
+      }
+    });
+    App.setSelection([]);
+  });
+  await app.keys("v", "Control+Shift+m");
+});
+
+const row = (name: string) => `.tl-row.layer:has(.tl-name:text-is("${name}")) .tl-name`;
+const said = () => app.eval(() => (window as { said?: string[] }).said!.splice(0).at(-1));
+
+/** Holds the mouse down on a point of the composition and moves it to the right, for so long. */
+async function hold(x: number, y: number, ms: number): Promise<void> {
+  const from = await app.at(x, y);
+  await app.page.mouse.move(from.x, from.y);
+  await app.page.mouse.down();
+  for (let i = 1; i <= ms / 50; i++) {
+    await app.page.mouse.move(from.x + 4 * i, from.y);
+    await app.page.waitForTimeout(50);
+  }
+}
+
+/** What takes leave alone, and how many keys there are. */
+const state = () =>
+  app.eval(() => {
+    const { App } = window;
+    const { playing, rate, master } = App.Engine;
+    const layers = App.project.layers.toReversed();
+    return {
+      calm: !playing && rate === 1 && master?.gain.value === 1 && !layers.some(({ rt }) => rt.rec),
+      keyed: layers.map(({ keys }) => (keys.pos?.length ?? 0) > 1),
+    };
+  });
+
+test("the selected layer follows the mouse while the film plays, and the motion remains as keyframes", async () => {
+  await app.click(row("trái"));
+  await hold(500, 500, 800);
+  expect(await app.eval(() => [window.App.Engine.playing, window.App.MotionRec!.isRecording()])).toEqual([
+    true,
+    true,
+  ]);
+  const place = () =>
+    app.eval(() => {
+      const { App } = window;
+      return App.Renderer.layerState(App.getSelectedLayer()!, App.state.time).pos[0];
+    });
+  const held = await place();
+  expect(held).toBeGreaterThan(700);
+  await app.page.mouse.up();
+  expect(await said()).toMatch(/^Đã ghi \d+ keyframe/);
+  expect(await state()).toEqual({ calm: true, keyed: [true, false] });
+  expect(Math.abs((await place()) - held)).toBeLessThan(150);
+  await app.keys("Control+z");
+  expect(await state()).toEqual({ calm: true, keyed: [false, false] });
+});
+
+test("Escape writes nothing; what is not selected does not begin a take", async () => {
+  await app.click(row("trái"));
+  await hold(500, 500, 200);
+  await app.page.keyboard.press("Escape");
+  await app.page.mouse.up();
+  expect([await said(), await state()]).toEqual([
+    "Đã hủy ghi chuyển động",
+    { calm: true, keyed: [false, false] },
+  ]);
+  await hold(1200, 500, 200);
+  expect(await app.eval(() => window.App.MotionRec!.isRecording())).toBe(false);
+  await app.page.mouse.up();
+});
+
+test("a take begins anew from the end and ends with the composition, also while playback loops", async () => {
+  await app.keys("Control+a");
+  await app.eval(() => {
+    const { Engine } = window.App;
+    Engine.loop = true;
+    Engine.seek(100);
+  });
+  await hold(500, 500, 400);
+  await app.page.mouse.up();
+  expect(await state()).toEqual({ calm: true, keyed: [true, true] });
+  const first = () => app.eval(() => window.App.getSelectedLayer()!.keys.pos![0]!.t);
+  expect(await first()).toBe(0);
+  await app.keys("Control+z");
+  await app.eval(() => window.App.Engine.seek(9.5));
+  await hold(500, 500, 1500);
+  expect(await app.eval(() => window.App.MotionRec!.isRecording())).toBe(false);
+  await app.page.mouse.up();
+  expect([await first(), (await state()).keyed]).toEqual([9.5, [true, true]]);
+});

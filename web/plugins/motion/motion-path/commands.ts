@@ -1,0 +1,127 @@
+import { App } from "../../../core/app";
+import type { CommandDef } from "../../../core/defs";
+import type { Layer } from "../../../core/records";
+import { commands } from "../../../core/registry";
+import { UI } from "../../../ui/api";
+import { Motion } from "../motion-path-api";
+
+const NO_SOURCE =
+  'Chọn clip đích CÙNG clip có đường dẫn/mặt nạ (đang chọn đường đó), hoặc dùng ô "Đường đi" trong bảng Thuộc tính > Theo đường';
+const NO_TARGET = "Không có clip đích (chọn thêm clip khác clip nguồn)";
+const NO_ROW = 'Hãy bấm chọn thuộc tính "Vị trí" trong timeline (mở rộng clip) rồi Ctrl+V';
+
+const command = (def: Omit<CommandDef, "category">) => commands.add({ category: "Hoạt ảnh", ...def });
+
+function attach(): void {
+  const source = Motion.pickSource();
+  const count = source ? Motion.attach(App.getSelectedLayers(), source) : 0;
+  if (count) UI.toast(`Đã gắn ${count} clip vào đường đi`);
+  else UI.toast(source ? NO_TARGET : NO_SOURCE, "warn");
+}
+
+command({
+  id: "motion.attach",
+  menu: ["anim", 80, "line"],
+  layerMenu: ["transform", 130],
+  label: "Gắn vào đường đi (clip chọn đi dọc đường dẫn)",
+  icon: "shape",
+  contexts: ["layer"],
+  enabled: () => App.state.selection.length > 0,
+  run: attach,
+});
+command({
+  id: "motion.detach",
+  menu: ["anim", 81],
+  layerMenu: ["transform", 140],
+  label: "Gỡ khỏi đường đi",
+  contexts: ["layer"],
+  enabled: () => App.getSelectedLayers().some(({ motion }) => motion),
+  run: () => Motion.detach(App.getSelectedLayers()),
+});
+
+/** The layer whose position is chosen in the timeline. */
+function positionLayer(): Layer | null {
+  const { selectedProp } = App.state;
+  return selectedProp?.prop === "pos" ? App.getLayer(selectedProp.layerId) : null;
+}
+
+const noKeys = () => App.state.selectedKeys.length === 0;
+
+/** The layers that were copied together with the path: who copies a shape may mean either. */
+let layersToo = false;
+
+/** The mask of the selected layer that the user has picked for editing; merely selecting a layer picks none. */
+let picked: string | null = null;
+App.on("mask:active", ({ maskId }) => {
+  picked = maskId;
+});
+App.on("selection:changed", () => {
+  picked = null;
+});
+
+function maskUnderEditing() {
+  const layer = App.getSelectedLayer();
+  const path = App.Masks?.getActive(layer);
+  const isMask = layer && path && path.id === picked && !App.Masks!.isShapePath(layer, path);
+  return isMask ? { layer, path } : null;
+}
+
+command({
+  id: "path.copy",
+  menu: ["anim", 82],
+  label: "Sao chép đường dẫn đang chọn",
+  shortcut: "Ctrl+C",
+  priority: 3,
+  when: () => noKeys() && Motion.activePath() !== null,
+  run() {
+    App.clipKind = "";
+    App.runCommand("layer.copy");
+    layersToo = App.clipKind !== "";
+    Motion.copyPath();
+  },
+});
+command({
+  id: "path.cut",
+  label: "Cắt đường mặt nạ đang chọn (sao chép rồi xóa)",
+  shortcut: "Ctrl+X",
+  priority: 4,
+  when: () => noKeys() && maskUnderEditing() !== null,
+  run() {
+    const under = maskUnderEditing();
+    if (!under || !Motion.copyPath()) return;
+    layersToo = false;
+    const { layer, path } = under;
+    App.edit("Cắt đường mặt nạ", () => App.Masks!.remove(App.getLayer(layer.id) ?? layer, path.id));
+    UI.toast(`Đã cắt đường "${Motion.clip!.name}". Chọn thuộc tính Vị trí rồi Ctrl+V để dán thành keyframe.`);
+  },
+});
+command({
+  id: "path.paste",
+  label: "Dán đường dẫn vào Vị trí (chọn thuộc tính Vị trí trước)",
+  shortcut: "Ctrl+V",
+  priority: 3,
+  when: () => Motion.clip !== null && App.clipKind === "path",
+  run() {
+    const layer = positionLayer();
+    const meant = layer && (!layersToo || App.state.selection.includes(layer.id));
+    if (meant) Motion.pastePath(layer);
+    else if (layersToo) App.runCommand("layer.paste");
+    else UI.toast(NO_ROW, "warn");
+  },
+});
+
+const pasteCommand = (id: string, order: number, label: string, orient: boolean) =>
+  command({
+    id,
+    menu: ["anim", order],
+    layerMenu: ["transform", 70 + order],
+    label,
+    contexts: ["layer"],
+    enabled: () => Motion.clip !== null && App.state.selection.length > 0,
+    run() {
+      const layer = positionLayer() ?? App.getSelectedLayer();
+      if (layer) Motion.pastePath(layer, { orient });
+    },
+  });
+pasteCommand("path.pastePos", 83, "Dán đường dẫn vào Vị trí của clip đang chọn", false);
+pasteCommand("path.pasteOrient", 84, "Dán đường dẫn vào Vị trí + tự xoay theo đường", true);

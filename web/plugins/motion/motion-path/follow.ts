@@ -1,0 +1,77 @@
+import { App } from "../../../core/app";
+import { along, angle, at, invMat, plus } from "../../../core/geometry";
+import type { Layer } from "../../../core/records";
+import { stateModifiers } from "../../../core/registry";
+import { util } from "../../../core/util";
+import { Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import { pieceAt } from "../../../model/pieces";
+import { Motion, type MotionApi, type MotionPathData, type PathPolyline, PROGRESS } from "../motion-path-api";
+
+/** Layers whose paths are carried by layers that follow paths are looked at so deep; two may follow each other. */
+const DEEPEST = 4;
+const DEGREES = 180 / Math.PI;
+
+export const DEFAULTS: Omit<MotionPathData, "src"> = {
+  on: true,
+  orient: false,
+  rotOffset: 0,
+  offset: [0, 0],
+  loop: false,
+  progress: 0,
+};
+
+const follows = ({ motion }: Layer): boolean => Boolean(motion?.on && motion.src?.layerId);
+
+/** The part of the path's length that lies behind the layer. */
+function fractionAt(layer: Layer, t: number): number {
+  const f = (Number(Anim.value(layer, PROGRESS, t)) || 0) / 100;
+  return layer.motion?.loop ? f - Math.floor(f) : util.clamp(f, 0, 1);
+}
+
+/** The path that the layer follows, as it lies in the composition at a time. */
+export function sourceLine({ id, motion }: Layer, t: number): PathPolyline | null {
+  const layers = Renderer.curLayers();
+  const named = layers.find((one) => one.id === motion?.src?.layerId);
+  const source = named && pieceAt(named, t, layers);
+  const path = source && App.Masks?.editables(source).find((one) => one.id === motion!.src!.pathId);
+  if (!source || !path || source.id === id) return null;
+  const flat = Anim.value(source, App.Masks!.prop(path, "path"), t);
+  if (!Array.isArray(flat)) return null;
+  return Motion.polyline(flat, path.closed !== false, App.Masks!.matrix(source, path, t));
+}
+
+export const following = {
+  evalAt(layer, t) {
+    const line = follows(layer) ? sourceLine(layer, t) : null;
+    if (!line) return null;
+    const comp = Motion.sampleAt(line, fractionAt(layer, t));
+    const inverse = invMat(Renderer.parentMatrix(layer, t));
+    const { offset = DEFAULTS.offset } = layer.motion!;
+    return {
+      comp,
+      pos: plus(at(inverse, [comp.x, comp.y]), offset),
+      ang: angle(along(inverse, [comp.tx, comp.ty])) * DEGREES,
+    };
+  },
+} satisfies Partial<MotionApi>;
+
+let depth = 0;
+
+stateModifiers.add({
+  id: "motion-path",
+  order: 40,
+  changes: ({ motion }) => (motion?.on ? (motion.orient ? ["pos", "rot"] : ["pos"]) : []),
+  run(layer, t, state) {
+    if (!follows(layer) || depth >= DEEPEST) return;
+    depth++;
+    try {
+      const place = Motion.evalAt(layer, t);
+      if (!place) return;
+      state.pos = place.pos;
+      if (layer.motion!.orient) state.rot += place.ang + (layer.motion!.rotOffset ?? 0);
+    } finally {
+      depth--;
+    }
+  },
+});

@@ -1,0 +1,139 @@
+import "../../../ui";
+import "../../../model";
+import "../../../engine";
+import "../../../layers";
+import "../../../panels/viewer";
+import "../../shapes/masks";
+import "../../shapes/shape-layer";
+import ".";
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { rect } from "../../../model/path/bezier";
+import { UI } from "../../../ui/api";
+import { Motion, PROGRESS } from "../motion-path-api";
+
+const { Project, Renderer, History, Anim } = App;
+const toast = vi.fn();
+UI.toast = toast;
+
+/** A shape layer in the middle of the composition, with a line or a curve of its own. */
+function way(path: number[], closed = false): { layer: Layer; src: { layerId: string; pathId: string } } {
+  const layer = Project.addLayer("shape", { select: false, start: 0, dur: 10 });
+  Object.assign(layer, { pos: [0, 0] });
+  const { id } = App.Shape!.addPath(layer, path, { closed });
+  return { layer, src: { layerId: layer.id, pathId: id } };
+}
+const flat = (...points: [number, number][]) => points.flatMap(([x, y]) => [x, y, 0, 0, 0, 0]);
+const runner = (fields: Partial<Layer> = {}): Layer =>
+  Object.assign(Project.addLayer("solid", { select: false, start: 1, dur: 4 }), fields);
+
+/** Where the layer is seen in the composition, and how it is turned. */
+function seen(layer: Layer, t: number): number[] {
+  const { x, y } = Renderer.anchorWorld(layer, t);
+  return [x, y, Renderer.layerState(layer, t).rot].map((value) => Math.round(value) + 0);
+}
+
+beforeEach(() => {
+  Project.newProject();
+  toast.mockClear();
+});
+
+test("a layer runs along the path from its start to its end, evenly by length", () => {
+  const { src } = way(flat([100, 100], [100, 200], [400, 200]));
+  const layer = runner();
+  expect(Motion.attach([layer], src)).toBe(1);
+  expect(layer.keys[PROGRESS]!.map(({ t, v }) => [t, v])).toEqual([
+    [1, 0],
+    [5, 100],
+  ]);
+  Anim.setInterp(layer.keys[PROGRESS]![0]!, "linear");
+  Anim.setInterp(layer.keys[PROGRESS]![1]!, "linear");
+  expect([1, 2, 3, 5].map((t) => seen(layer, t).slice(0, 2))).toEqual([
+    [100, 100],
+    [100, 200],
+    [200, 200],
+    [400, 200],
+  ]);
+  layer.motion!.orient = true;
+  expect([seen(layer, 1.5)[2], seen(layer, 4)[2]]).toEqual([90, 0]);
+});
+
+test("parents on both sides count, and the path's own animation", () => {
+  const { layer: source, src } = way(flat([0, 0], [100, 0]));
+  const [carrier, parent] = [runner({ pos: [50, 60], rotation: 90 }), runner({ scale: [200, -50] })];
+  Project.setParent(source, carrier, false);
+  const layer = runner();
+  Project.setParent(layer, parent, false);
+  Motion.attach([layer], src, { keyframes: false });
+  Object.assign(layer.motion!, { progress: 50, orient: true });
+  expect(seen(layer, 2).slice(0, 2)).toEqual([50, 110]);
+  Anim.setKey(source, `mask:${src.pathId}:path`, 0, flat([0, 0], [200, 0]));
+  expect(seen(layer, 2).slice(0, 2)).toEqual([50, 160]);
+  layer.motion!.offset = [10, 0];
+  expect(seen(layer, 2)[0]).toBe(70);
+});
+
+test.each([
+  [150, false, 100],
+  [150, true, 50],
+  [100, true, 0],
+  [-25, true, 75],
+  [-25, false, 0],
+])("progress %s %% with loop %s lies at %s", (progress, loop, expected) => {
+  const { src } = way(flat([0, 0], [100, 0]));
+  const layer = runner();
+  Motion.attach([layer], src, { keyframes: false });
+  Object.assign(layer.motion!, { progress, loop });
+  expect(seen(layer, 2)[0]).toBe(expected);
+});
+
+test("layers that follow each other's masks come to an end; without its path a layer keeps its place", () => {
+  const [a, b] = [runner({ pos: [10, 20] }), runner({ pos: [30, 40] })];
+  const [own, other] = [a, b].map((layer) => App.Masks!.add(layer, rect(0, 0, 50, 50)));
+  Motion.attach([a], { layerId: b.id, pathId: other!.id });
+  Motion.attach([b], { layerId: a.id, pathId: own!.id });
+  expect(seen(a, 2).every(Number.isFinite)).toBe(true);
+  App.Masks!.remove(b, other!.id);
+  expect(seen(a, 2).slice(0, 2)).toEqual([10, 20]);
+});
+
+test("detaching takes keys and expression of the progress away, and one undo brings everything back", () => {
+  const { src, layer: source } = way(flat([0, 0], [100, 0]));
+  const layer = runner();
+  expect(Motion.attach([source], src)).toBe(0);
+  Motion.attach([layer, source], src);
+  layer.expr = { [PROGRESS]: { on: true, text: "50" } };
+  expect(Motion.detach([layer, source])).toBe(1);
+  expect([layer.motion, layer.keys[PROGRESS], layer.expr[PROGRESS]]).toEqual([
+    undefined,
+    undefined,
+    undefined,
+  ]);
+  History.undo();
+  const back = App.getLayer(layer.id)!;
+  expect([back.motion?.on, back.keys[PROGRESS]?.length]).toEqual([true, 2]);
+});
+
+test("a copied path becomes keys on the same way, also after the path is gone; turns go on past a whole round", () => {
+  const { layer: source, src } = way(rect(0, 0, 100, 100), true);
+  App.setSelection([source.id]);
+  expect(Motion.copyPath()).toBe(true);
+  source.pos = [500, 0];
+  const parent = runner({ pos: [0, 300] });
+  const layer = runner();
+  Project.setParent(layer, parent, false);
+  App.state.time = 1;
+  expect(Motion.pastePath(layer, { orient: true })).toBe(51);
+  expect([seen(layer, 1).slice(0, 2), seen(layer, 3).slice(0, 2)]).toEqual([
+    [500, 0],
+    [500, 0],
+  ]);
+  const turns = layer.keys.rotation!.map(({ v }) => v as number);
+  expect(turns.every((v, i) => !i || v >= turns[i - 1]! - 1e-6)).toBe(true);
+  Project.removeLayers([source.id]);
+  Anim.setKey(layer, "pos", 6, [0, 0]);
+  expect(Motion.pastePath(layer)).toBe(51);
+  expect([layer.keys.pos![0]!.t, layer.keys.pos!.at(-1)!.t, src.pathId.length > 0]).toEqual([1, 6, true]);
+  App.state.time = 0;
+});

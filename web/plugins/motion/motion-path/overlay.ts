@@ -1,0 +1,84 @@
+import { App } from "../../../core/app";
+import { type Point, pointAt } from "../../../core/geometry";
+import type { ViewerApi } from "../../../core/ports";
+import type { Layer } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import { overlayPainters } from "../../../panels/viewer/api";
+import { Motion, type MotionApi } from "../motion-path-api";
+import { sourceLine } from "./follow";
+
+type Ctx = CanvasRenderingContext2D;
+
+const PATH = "#ffb347";
+const KEYS = "#6fd0ff";
+
+/** The way of a layer: points of the composition, those that are keyframes, and where it is now. */
+interface Way {
+  points: Point[];
+  keys: Point[];
+  now: Point;
+}
+
+function followed(layer: Layer, t: number): Way | null {
+  const line = sourceLine(layer, t);
+  const place = Motion.evalAt(layer, t);
+  return line && place ? { points: line.pts, keys: [], now: place.comp } : null;
+}
+
+function keyed(layer: Layer, t: number): Way | null {
+  const keys = Anim.sorted(layer, "pos");
+  if (keys.length < 2) return null;
+  const parent = Renderer.parentMatrix(layer, t);
+  const placed = keys.flatMap(({ v }) => (Array.isArray(v) ? [pointAt(parent, v[0]!, v[1]!)] : []));
+  const [x, y] = Renderer.layerState(layer, t).pos;
+  return { points: placed, keys: placed, now: pointAt(parent, x, y) };
+}
+
+function stroke(ctx: Ctx, points: readonly Point[], color: string, width: number): void {
+  ctx.beginPath();
+  for (const { x, y } of points) ctx.lineTo(x, y);
+  ctx.lineWidth = width;
+  ctx.strokeStyle = color;
+  ctx.stroke();
+}
+
+function draw(ctx: Ctx, { points, keys, now }: Way, onStage: (point: Point) => Point): void {
+  const shown = points.map(onStage);
+  stroke(ctx, shown, "rgba(0, 0, 0, 0.55)", 3);
+  if (!keys.length) ctx.setLineDash([6, 4]);
+  stroke(ctx, shown, keys.length ? KEYS : PATH, 1.5);
+  ctx.setLineDash([]);
+  ctx.strokeStyle = "#000";
+  ctx.fillStyle = KEYS;
+  ctx.lineWidth = 1;
+  for (const { x, y } of keys.map(onStage)) {
+    ctx.fillRect(x - 3, y - 3, 6, 6);
+    ctx.strokeRect(x - 3, y - 3, 6, 6);
+  }
+  const { x, y } = onStage(now);
+  ctx.beginPath();
+  ctx.arc(x, y, 5, 0, 2 * Math.PI);
+  ctx.fillStyle = "#fff";
+  ctx.fill();
+  ctx.lineWidth = 1.5;
+  ctx.stroke();
+}
+
+export const guides = {
+  /** Where the selected layers go. */
+  drawOverlay(ctx: Ctx, viewer: ViewerApi): void {
+    const t = App.state.time;
+    for (const layer of App.getSelectedLayers()) {
+      if (!layer.visible) continue;
+      const way = layer.motion?.on && layer.motion.src ? followed(layer, t) : keyed(layer, t);
+      if (way) draw(ctx, way, ({ x, y }) => viewer.compToScreen(x, y));
+    }
+  },
+} satisfies Partial<MotionApi>;
+
+overlayPainters.add({
+  id: "motion-path",
+  order: 62,
+  draw: (ctx, viewer) => Motion.drawOverlay(ctx, viewer),
+});

@@ -1,0 +1,146 @@
+import { App } from "../../../core/app";
+import type { Pair } from "../../../core/geometry";
+import type { ViewerApi } from "../../../core/ports";
+import { Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import { overlayPainters, Viewer } from "../../../panels/viewer/api";
+import { UI } from "../../../ui/api";
+import { MotionRec, type MotionRecApi } from "../motion-record-api";
+import { speed } from "./options";
+import { Take } from "./take";
+
+const STAYS_MS = 8000;
+const SAME = 1e-6;
+const RED = "#ff4d3d";
+
+let take: Take | null = null;
+/** The way of the last take, and when that ended. */
+let last: { trail: readonly Pair[]; time: number } | null = null;
+
+/** What a take leaves behind for one property. */
+interface Recorded {
+  layerId: string;
+  prop: string;
+  ts: number[];
+  vs: Pair[];
+  span: [number, number];
+}
+
+function reduced({ layerId, prop, ts, vs }: Take["items"][number], fps: number): Recorded[] {
+  const isLong = ts.length > 1 && ts.at(-1)! - ts[0]! >= 0.5 / fps;
+  if (!isLong) return [];
+  const { algo, options } = MotionRec;
+  const even = algo.resample(ts, vs, fps);
+  const smooth = algo.smooth(even.vs, options.smooth);
+  const kept = algo.rdp(even.ts, smooth, Number(options.tol) || 0);
+  return [
+    {
+      layerId,
+      prop,
+      ts: kept.map((i) => even.ts[i]!),
+      vs: kept.map((i) => smooth[i]!),
+      span: [even.ts[0]!, even.ts.at(-1)!],
+    },
+  ];
+}
+
+/** Answers the ids of the new keyframes. */
+function write({ layerId, prop, ts, vs, span: [from, to] }: Recorded): string[] {
+  const layer = App.getLayer(layerId);
+  if (!layer) return [];
+  const isInside = (t: number) => t >= from - SAME && t <= to + SAME;
+  if (MotionRec.options.overwrite && layer.keys[prop]) {
+    layer.keys[prop] = layer.keys[prop].filter(({ t }) => !isInside(t));
+  }
+  layer.expanded = true;
+  const keys = ts.map((t, i) => Anim.setKey(layer, prop, t, vs[i]!));
+  for (const key of keys) Anim.setInterp(key, "linear");
+  return keys.map(({ id }) => id);
+}
+
+function release(): Take | null {
+  const ended = take;
+  take = null;
+  if (!ended) return null;
+  ended.end();
+  App.emit("motionrec:state", { recording: false });
+  return ended;
+}
+
+function drawTrail(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
+  const isFresh = last && MotionRec.options.trail && performance.now() - last.time < STAYS_MS;
+  const trail = take?.trail ?? (isFresh ? last!.trail : []);
+  if (trail.length < 2) return;
+  const points = trail.map(([x, y]) => viewer.compToScreen(x, y));
+  ctx.beginPath();
+  for (const { x, y } of points) ctx.lineTo(x, y);
+  ctx.lineWidth = 2;
+  ctx.strokeStyle = take ? RED : "rgba(255, 160, 60, 0.8)";
+  if (!take) ctx.setLineDash([5, 4]);
+  ctx.stroke();
+  ctx.setLineDash([]);
+  if (!take) return;
+  const { x, y } = points.at(-1)!;
+  ctx.beginPath();
+  ctx.arc(x, y, 5, 0, 2 * Math.PI);
+  ctx.fillStyle = RED;
+  ctx.fill();
+}
+
+export const recording = {
+  isRecording: () => take !== null,
+
+  begin(kind, targets, { x, y }) {
+    if (take || !targets.length) return;
+    take = new Take(kind, targets, [x, y]);
+    App.emit("motionrec:state", { recording: true });
+    Viewer.drawOverlay();
+  },
+
+  move(x, y) {
+    if (take) take.pointer = [x, y];
+  },
+
+  finish(commit) {
+    const ended = release();
+    if (!ended || !commit) return null;
+    const fps = App.project.comp.fps || 30;
+    const found = ended.items.flatMap((item) => reduced(item, fps));
+    if (!found.length) {
+      UI.toast("Ghi quá ngắn — hãy giữ chuột và kéo lâu hơn", "warn");
+      return null;
+    }
+    const samples = ended.items.reduce((sum, { ts }) => sum + ts.length, 0);
+    const keys = App.edit("Ghi chuyển động", () => found.flatMap(write));
+    App.state.selectedKeys = [...new Set(keys)];
+    last = { trail: ended.trail, time: performance.now() };
+    setTimeout(() => Viewer.drawOverlay(), STAYS_MS);
+    Renderer.request();
+    App.Timeline?.schedule();
+    UI.toast(`Đã ghi ${keys.length} keyframe (từ ${samples} mẫu)`);
+    return { keys: keys.length, samples };
+  },
+
+  cancel() {
+    const ended = release();
+    if (ended) UI.toast("Đã hủy ghi chuyển động");
+    Renderer.request();
+    Viewer.drawOverlay();
+    return ended !== null;
+  },
+
+  drawOverlay(ctx, viewer) {
+    drawTrail(ctx, viewer);
+    if (!MotionRec.isOn()) return;
+    ctx.font = "bold 12px sans-serif";
+    ctx.fillStyle = take ? RED : "#ffb3a8";
+    const text = take ? `● ĐANG GHI ${speed()}x` : `● Sẵn sàng ghi ${speed()}x — giữ chuột kéo clip / ghim`;
+    ctx.fillText(text, 12, 20);
+  },
+} satisfies Partial<MotionRecApi>;
+
+overlayPainters.add({
+  id: "motion-record",
+  order: 61,
+  draw: (ctx, viewer) => MotionRec.drawOverlay(ctx, viewer),
+});

@@ -1,0 +1,93 @@
+import { App } from "../../../core/app";
+import { at, invMat, minus, type Pair, pairOf, plus } from "../../../core/geometry";
+import type { Layer, LayerRuntime } from "../../../core/records";
+import { Engine } from "../../../engine/playback/api";
+import { Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import { Viewer } from "../../../panels/viewer/api";
+import { MotionRec, type TakeKind, type TakeTarget } from "../motion-record-api";
+import { speed } from "./options";
+
+/** One recorded property. Layers are looked up by their ids; the runtime part is kept to be cleaned in any case. */
+interface TakeItem {
+  layerId: string;
+  prop: string;
+  kind: TakeKind;
+  rt: LayerRuntime;
+  ts: number[];
+  vs: Pair[];
+  /** From where the pointer alone would put it to where it was taken. */
+  grab: Pair;
+}
+
+/** The motion under way. */
+export class Take {
+  /** Where the pointer was at each sample, in the edited composition. */
+  readonly trail: Pair[] = [];
+  readonly items: TakeItem[];
+  readonly #gain: number | null;
+  readonly #loop = Engine.loop;
+  readonly #ends: (() => void)[] = [];
+
+  constructor(
+    readonly kind: TakeKind,
+    targets: readonly TakeTarget[],
+    public pointer: Pair,
+  ) {
+    if (Engine.playing) Engine.pause();
+    // Playback that began at the end would begin anew in the middle of the take.
+    if (App.state.time >= Engine.maxTime() - 1e-6) Engine.seek(0);
+    const { time } = App.state;
+    this.items = targets.map(({ layer, prop, pinId }) => {
+      const cur = (Anim.valueRaw(layer, prop, time) as Pair).slice(0, 2) as Pair;
+      layer.rt.rec = { kind, id: pinId, cur, curT: time };
+      const grab = minus(cur, this.#underPointer(layer, time));
+      return { layerId: layer.id, prop, kind, rt: layer.rt, ts: [], vs: [], grab };
+    });
+    this.#sample();
+    this.#ends.push(
+      App.on("time:changed", ({ playing }) => playing && this.#sample()),
+      App.on("play:end", () => void MotionRec.finish(true)),
+    );
+    Engine.rate = speed();
+    Engine.loop = false;
+    Engine.play();
+    const { master } = Engine;
+    this.#gain = master && !MotionRec.options.audio ? master.gain.value : null;
+    if (master && this.#gain !== null) master.gain.value = 0;
+  }
+
+  #underPointer(layer: Layer, t: number): Pair {
+    if (this.kind === "pin") return pairOf(Renderer.toLocal(layer, t, ...this.pointer));
+    return at(invMat(Renderer.parentMatrix(layer, t)), this.pointer);
+  }
+
+  /** Once for each frame, however often the pointer reports. */
+  #sample(): void {
+    const { time } = App.state;
+    // What is edited in place moves under a pointer that rests.
+    if (App.Inplace.active() && Viewer.mouse) this.pointer = pairOf(Viewer.mouse);
+    for (const item of this.items) {
+      const layer = App.getLayer(item.layerId);
+      if (!layer) continue;
+      const value = plus(this.#underPointer(layer, time), item.grab);
+      item.ts.push(time);
+      item.vs.push(value);
+      if (item.rt.rec) Object.assign(item.rt.rec, { cur: value, curT: time });
+    }
+    this.trail.push([...this.pointer]);
+    Renderer.request();
+  }
+
+  /** Everything is as before but for the playhead, which stays where the take has come. */
+  end(): void {
+    for (const end of this.#ends) end();
+    for (const { rt } of this.items) delete rt.rec;
+    if (Engine.playing) Engine.pause();
+    Engine.rate = 1;
+    Engine.loop = this.#loop;
+    if (Engine.master && this.#gain !== null) Engine.master.gain.value = this.#gain;
+    Engine.syncMedia(false);
+    Renderer.request();
+  }
+}
