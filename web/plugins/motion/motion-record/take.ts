@@ -4,6 +4,7 @@ import type { Layer, LayerRuntime } from "../../../core/records";
 import { Engine } from "../../../engine/playback/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
+import { Inplace } from "../../../model/inplace/api";
 import { Viewer } from "../../../panels/viewer/api";
 import { MotionRec, type TakeKind, type TakeTarget } from "../motion-record-api";
 import { speed } from "./options";
@@ -66,7 +67,7 @@ export class Take {
   #sample(): void {
     const { time } = App.state;
     // What is edited in place moves under a pointer that rests.
-    if (App.Inplace.active() && Viewer.mouse) this.pointer = pairOf(Viewer.mouse);
+    if (Inplace.active() && Viewer.mouse) this.pointer = pairOf(Viewer.mouse);
     for (const item of this.items) {
       const layer = App.getLayer(item.layerId);
       if (!layer) continue;
