@@ -14,8 +14,8 @@ export default defineConfig({
     emptyOutDir: true,
     target: "chrome120",
     sourcemap: true,
-    // The packages for films come whole, and from this machine.
-    chunkSizeWarningLimit: 1100,
+    // The program and the packages for films come whole, and from this machine.
+    chunkSizeWarningLimit: 2000,
     rolldownOptions: {
       input: findPages(join(import.meta.dirname, "web")),
       // Packages that the program begins with stay the same from version to version: the browser keeps them.

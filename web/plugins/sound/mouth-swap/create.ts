@@ -81,7 +81,8 @@ export function createMouth({ closed, open, mid }: Mouths, { amp, thr, hide }: M
   return layer;
 }
 
-const OPEN = /open|mở|mo\b|\ba\b/i;
+/** A vowel, as mouths are named by sounds, stands alone: the "a" of "nửa" doesn't. */
+const OPEN = /open|mở|mo(?![\p{L}\d_])|(?<![\p{L}\d_])a(?![\p{L}\d_])/iu;
 const CLOSED = /clos|đóng|dong|ngậm|shut/i;
 
 /** Which picture is the open mouth and which the closed one, by their names. */

@@ -86,6 +86,7 @@ test("the picture on show is drawn once it is ready, a missing one leaves a dark
 test.each([
   [["Mouth open", "Mouth closed"], "Mouth closed", "Mouth open"],
   [["Miệng A", "Miệng đóng"], "Miệng đóng", "Miệng A"],
+  [["Miệng nửa.png", "Miệng đóng.png", "Miệng mở.png"], "Miệng đóng.png", "Miệng mở.png"],
   [["1", "2"], "1", "2"],
   [["x", "ngam mo"], "x", "ngam mo"],
 ])("%s: %s is shut, %s open", (names, closed, open) => {
