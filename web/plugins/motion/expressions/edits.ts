@@ -1,6 +1,5 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim, type LayerExpression } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
@@ -22,8 +21,7 @@ export function rebuild(): void {
 }
 
 function put(layer: Layer, prop: string, change: LayerExpression): void {
-  // A damaged file may hold anything there.
-  if (!util.isRecord(layer.expr)) layer.expr = {};
+  layer.expr ??= {};
   layer.expr[prop] = { on: true, text: "", ...layer.expr[prop], ...change };
 }
 

@@ -9,6 +9,7 @@ import { expressionOf, isOpen, toggle } from "./edits";
 import { errorOf } from "./errors";
 import { finalValue } from "./evaluate";
 import "./marks";
+import "./upgrade";
 import "./expressions.css";
 
 Anim.exprEval = finalValue;

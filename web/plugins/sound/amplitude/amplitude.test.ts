@@ -7,7 +7,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { LevelGatherer } from "../../../engine/sound/levels";
 import { Anim } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
-import { Project } from "../../../model/project/api";
+import { documentUpgrades, Project } from "../../../model/project/api";
 import { clip, toast } from "../../../model/test-kit";
 import { UI } from "../../../ui/api";
 import { Amplitude, type AmplitudeLink } from "../amplitude-api";
@@ -18,6 +18,7 @@ import { levels } from "./level";
 import { follow, linking } from "./links";
 import { measure } from "./measure";
 import { prefs } from "./prefs";
+import "./refs";
 
 App.Renderer = Renderer;
 Object.assign(UI, { toast });
@@ -206,4 +207,12 @@ test("without a store the defaults hold; each kind of target has its range", () 
   expect(Amplitude.linkPrefs.defaultsFor("posY")).toEqual({ min: 0, max: -40, thr: 0 });
   expect(Amplitude.linkPrefs.defaultsFor("pinX:p9")).toEqual({ min: 0, max: -30, thr: 0 });
   expect(Amplitude.linkPrefs.remember(link({ prop: "pinY:p1", amp: "L1" })).byProp).toHaveProperty("pinY");
+});
+
+test("links from a damaged file do nothing, and keep no layer from being drawn", () => {
+  const layer = clip({ links: [null, "x", { amp: "L9", prop: "scale", min: "a" }] as never });
+  const other = clip({ links: "x" as never });
+  documentUpgrades.get("amplitude")!.run([...App.project.comps.values()]);
+  expect(layer.links).toEqual([{ amp: "L9", prop: "scale", min: 0, max: 0, thr: 0 }]);
+  expect(other).not.toHaveProperty("links");
 });

@@ -4,9 +4,8 @@ import { util } from "../../../core/util";
 import { Amplitude, type AmplitudeApi, type AmplitudeLink } from "../amplitude-api";
 import { LINK_PROPS } from "./targets";
 
-/** The links that do something. A damaged file may hold anything there. */
-export const linksOf = ({ links }: Layer): AmplitudeLink[] =>
-  Array.isArray(links) ? links.filter((link) => link?.amp) : [];
+/** The links that do something. */
+export const linksOf = ({ links = [] }: Layer): AmplitudeLink[] => links.filter(({ amp }) => amp);
 
 export const linking = {
   LINK_PROPS,

@@ -1,5 +1,13 @@
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { mend } from "../../../model/mend";
+import { documentUpgrades } from "../../../model/project/api";
 import { refs } from "../../../model/refs";
+import type { AmplitudeLink } from "../amplitude-api";
 import { dataOf, isAmplitude } from "./data";
+
+/** A link from a damaged file does nothing. */
+const IDLE: AmplitudeLink = { prop: "", amp: "", min: 0, max: 0, thr: 0 };
 
 refs.add({
   id: "amplitude-links",
@@ -20,5 +28,20 @@ refs.add({
   visit(layer, ref) {
     const data = dataOf(layer);
     if (isAmplitude(layer) && data.srcId) data.srcId = ref("layer", data.srcId, "anywhere") ?? undefined;
+  },
+});
+
+function mendLinks(layer: Layer): void {
+  if (!Array.isArray(layer.links)) delete layer.links;
+  else layer.links = layer.links.filter(util.isRecord).map((link) => mend(link as AmplitudeLink, IDLE));
+}
+
+documentUpgrades.add({
+  id: "amplitude",
+  run(comps) {
+    for (const layer of comps.flatMap(({ layers }) => layers)) {
+      if (layer.links) mendLinks(layer);
+      if (isAmplitude(layer)) mend(dataOf(layer), { fps: 30, duration: 0, values: "" });
+    }
   },
 });

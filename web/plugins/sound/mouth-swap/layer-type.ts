@@ -3,6 +3,8 @@ import type { Layer } from "../../../core/records";
 import { layerTypes } from "../../../core/registry";
 import { Media } from "../../../engine/media/api";
 import { imageOf, imageReady, isLoaded } from "../../../layers/images";
+import { mend } from "../../../model/mend";
+import { documentUpgrades } from "../../../model/project/api";
 import { refs } from "../../../model/refs";
 import { type MouthSlot, MouthSwap, type MouthSwapApi, type MouthSwapData } from "../mouth-swap-api";
 
@@ -56,6 +58,17 @@ layerTypes.add({
     const { dx = 0, dy = 0 } = mouth;
     const [own, tall] = [width * (mouth.k || 1), height * (mouth.k || 1)];
     ctx.drawImage(img, dx - own / 2, dy - tall / 2, own, tall);
+  },
+});
+
+documentUpgrades.add({
+  id: "mouth-swap",
+  run(comps) {
+    for (const data of comps.flatMap(({ layers }) => layers.filter(isMouth)).map(mouthData)) {
+      mend(data, { amp: "", thr: EMPTY.thr, thr2: EMPTY.thr2 });
+      for (const slot of SLOTS)
+        data[slot] = data[slot]?.mediaId ? mend(data[slot], { dx: 0, dy: 0, k: 1 }) : null;
+    }
   },
 });
 

@@ -1,0 +1,17 @@
+import { util } from "../../../core/util";
+import { mend } from "../../../model/mend";
+import { documentUpgrades } from "../../../model/project/api";
+
+/** What is no expression goes; one without a text changes nothing. */
+documentUpgrades.add({
+  id: "expressions",
+  run(comps) {
+    for (const layer of comps.flatMap(({ layers }) => layers)) {
+      if (!layer.expr) continue;
+      const own = Object.entries(util.isRecord(layer.expr) ? layer.expr : {}).filter(([, one]) =>
+        util.isRecord(one),
+      );
+      layer.expr = Object.fromEntries(own.map(([prop, one]) => [prop, mend(one, { on: false, text: "" })]));
+    }
+  },
+});
