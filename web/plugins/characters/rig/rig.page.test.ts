@@ -183,3 +183,24 @@ test("another character's parts come at the right size, and what is kept stays o
   App.History.undo();
   expect(App.getLayer(head.id)).toMatchObject({ type: "solid", name: "dau" });
 });
+
+test("turned, mirrored and animated parts under a carrier stay where they are as well", () => {
+  const carrier = part("khung", [300, 200, 50, 50], { rotation: 35, scale: [60, 60], flipH: true });
+  const { hips, torso, head, arm, hand } = figure();
+  Object.assign(hips, { scale: [-80, 80], rotation: 200 });
+  Object.assign(torso, { parent: carrier.id, flipV: true, scale: [130, 130] });
+  Object.assign(head, { parent: torso.id, rotation: -400, flipH: true });
+  Object.assign(arm, { parent: carrier.id, pos: [40, 50] });
+  App.edit("Khóa", () => {
+    Anim.setKey(arm, "rotation", 0, 10);
+    Anim.setKey(arm, "rotation", 2, 80);
+    Anim.setKey(arm, "scale", 1, [70, 70]);
+  });
+  App.state.time = 1;
+  // About another joint, a turning arm goes other ways before and after this moment.
+  const places = () => [hips, torso, head, arm, hand, carrier].map((layer) => placeOf(layer, 1));
+  const before = places();
+  expect(CharRig.rig().ok).toBe(true);
+  expect(places()).toEqual(before);
+  expect([arm.keys["rotation"]!.length, arm.keys["scale"]!.length, arm.keys["pos"]]).toEqual([2, 1, []]);
+});
