@@ -7,12 +7,14 @@ afterAll(() => d.close());
 const wait = (ms: number) => d.page.waitForTimeout(ms);
 const button = (name: string) => d.page.getByRole("button", { name, exact: true }).last();
 const card = (name: string) => d.page.locator(".cl-card", { hasText: name });
-const cards = () => d.page.locator(".cl-name").allInnerTexts();
-const dropCard = async (name: string, x: number, y: number) => {
+const cards = () => d.page.locator(".cl-name").allTextContents();
+const dragCard = async (name: string, to: { x: number; y: number }) => {
+  await card(name).scrollIntoViewIfNeeded();
   const box = (await card(name).boundingBox())!;
-  await d.drag({ x: box.x + 40, y: box.y + 60 }, await d.at(x, y));
+  await d.drag({ x: box.x + 40, y: box.y + 40 }, to);
   await wait(500);
 };
+const dropCard = async (name: string, x: number, y: number) => dragCard(name, await d.at(x, y));
 
 /** Puts a figure of simple parts into the composition, with a mark for the shoulder. */
 function draw(skin: string): void {
@@ -132,10 +134,8 @@ test("media go to the picture and the timeline, each file once", async () => {
   await card("clip").waitFor();
   const before = await d.eval(() => window.App.project.layers.length);
   await dropCard("picture", 300, 300);
-  const box = (await card("picture").boundingBox())!;
   const row = (await d.page.locator(".tl-row .tl-track").first().boundingBox())!;
-  await d.drag({ x: box.x + 40, y: box.y + 60 }, { x: row.x + 200, y: row.y + row.height / 2 });
-  await wait(500);
+  await dragCard("picture", { x: row.x + 200, y: row.y + row.height / 2 });
   await d.check();
   const added = await d.eval(() => window.App.project.layers.map(({ type, start }) => ({ type, start })));
   const pictures = added.filter(({ type }) => type === "image");

@@ -145,6 +145,8 @@ export interface CharLibApi {
   readonly fileKinds: OrderedList<LibraryFileKind>;
   /** Draws the cards anew, for what changes without a change of the items. */
   repaint(): void;
+  /** Brings the panel forward, and the item's card into view. */
+  reveal(id: string): void;
 
   readonly CATS: Readonly<Record<CharCategory, string>>;
   readonly MEDIA_CATS: Readonly<Record<MediaKind, string>>;

@@ -78,7 +78,7 @@ export function newItemId(): string {
 export async function commitItem(item: LibraryItem, message?: string): Promise<LibraryItem> {
   await put(item);
   await CharLib.refresh();
-  UI.activatePanel("charlib");
+  CharLib.reveal(item.id);
   UI.toast(message ?? `Đã lưu “${item.name}” vào thư viện`, "ok");
   return item;
 }

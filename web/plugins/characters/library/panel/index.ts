@@ -1,7 +1,8 @@
 import { App } from "../../../../core/app";
 import { commands, panels } from "../../../../core/registry";
 import { util } from "../../../../core/util";
-import { CharLib, type ItemKind } from "../../library-api";
+import { UI } from "../../../../ui/api";
+import { CharLib, type CharLibApi, type ItemKind } from "../../library-api";
 import { kinds } from "../kinds";
 import { cardOf } from "./card";
 import { takeFiles } from "./files";
@@ -115,4 +116,12 @@ function create(body: HTMLElement) {
 
 panels.add({ id: "charlib", title: "Thư viện", dock: "left", order: 20, create });
 
-export const painting = { repaint: () => repaint() };
+export const painting = {
+  repaint: () => repaint(),
+
+  reveal(id) {
+    UI.activatePanel("charlib");
+    const card = document.querySelector(`.cl-card[data-item="${CSS.escape(id)}"]`);
+    card?.scrollIntoView({ block: "nearest" });
+  },
+} satisfies Partial<CharLibApi>;
