@@ -120,7 +120,9 @@ async function insertCharacter(item: LibraryItem, { point }: DropPlace): Promise
   );
   Renderer.request();
   const next = item.rigged ? " (đã rig — Nhân vật > Chuyển động mẫu)" : "";
+  // A single layer may be of a type that is missing here.
   if (layer) UI.toast(`Đã chèn “${item.name}”${next}`, "ok");
+  else UI.toast(`Không chèn được “${item.name}”`, "error");
   return layer;
 }
 
