@@ -115,6 +115,25 @@ test("detaching takes keys and expression of the progress away, and one undo bri
   expect([back.motion?.on, back.keys[PROGRESS]?.length]).toEqual([true, 2]);
 });
 
+test("a layer stays on its way when it or its path is cut or goes into a composition of its own", () => {
+  const { layer: source, src } = way(flat([0, 0], [400, 200]));
+  const layer = runner();
+  Motion.attach([layer], src);
+  const before = [1.5, 3, 4.5].map((t) => seen(layer, t));
+  const after = (one: Layer) => [1.5, 3, 4.5].map((t) => seen(one, t));
+  App.edit("Cắt", () => Project.split(source, 2));
+  expect(after(layer)).toEqual(before);
+  const host = App.edit("Gộp", () => Project.precompose([layer]))!;
+  const nested = Project.getCompData(host.data.compId)!;
+  const inside = Project.withComp(nested.comp.id, () =>
+    [1.5, 3, 4.5].map((t) => seen(App.getLayer(layer.id)!, t - host.start)),
+  );
+  expect(inside).toEqual(before);
+  History.undo();
+  App.edit("Gộp", () => Project.precompose([App.getLayer(source.id)!]));
+  expect(after(App.getLayer(layer.id)!)).toEqual(before);
+});
+
 test("a copied path becomes keys on the same way, also after the path is gone; turns go on past a whole round", () => {
   const { layer: source, src } = way(rect(0, 0, 100, 100), true);
   App.setSelection([source.id]);

@@ -1,5 +1,20 @@
-import { refs } from "../../../model/refs";
+import type { Layer } from "../../../core/records";
+import { type NestedLayers, refs } from "../../../model/refs";
 import "../motion-path-api";
+
+/** Who is parted from the path keeps a hidden copy of it on his side. */
+function keepPaths({ moved, before, copy }: NestedLayers): void {
+  const inside = new Set(moved);
+  const copies = new Map<Layer, Layer>();
+  for (const layer of before) {
+    const source = before.find(({ id }) => id === layer.motion?.src?.layerId);
+    if (!source || inside.has(source) === inside.has(layer)) continue;
+    const own = copies.get(source) ?? copy(source, inside.has(layer) ? "inside" : "outside");
+    copies.set(source, own);
+    own.visible = false;
+    layer.motion!.src!.layerId = own.id;
+  }
+}
 
 refs.add({
   id: "motion-path",
@@ -12,4 +27,5 @@ refs.add({
       delete motion.src;
     }
   },
+  nest: keepPaths,
 });
