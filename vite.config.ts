@@ -1,9 +1,11 @@
 import { join } from "node:path";
 import { defineConfig } from "vite";
-import { findPages, offlineFiles } from "./scripts/lib/pages.mjs";
+import { findPages, findWorkers, offlineFiles } from "./scripts/lib/pages.mjs";
 
 /** Packages that load when they are first needed. Found out only then, each would reload the page. */
 export const optimizeDeps = { include: ["acorn", "mediabunny", "@mediabunny/aac-encoder", "re2js"] };
+
+const WEB = join(import.meta.dirname, "web");
 
 export default defineConfig({
   root: "web",
@@ -17,9 +19,12 @@ export default defineConfig({
     // The program and the packages for films come whole, and from this machine.
     chunkSizeWarningLimit: 2000,
     rolldownOptions: {
-      input: findPages(join(import.meta.dirname, "web")),
+      input: [...findPages(WEB), ...findWorkers(WEB)],
       // Packages that the program begins with stay the same from version to version: the browser keeps them.
-      output: { codeSplitting: { groups: [{ name: "packages", test: /node_modules\/(acorn|re2js)\// }] } },
+      output: {
+        codeSplitting: { groups: [{ name: "packages", test: /node_modules\/(acorn|re2js)\// }] },
+        entryFileNames: ({ name }) => (name === "sw" ? "sw.js" : "assets/[name]-[hash].js"),
+      },
     },
   },
   optimizeDeps,

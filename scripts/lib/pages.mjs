@@ -15,7 +15,15 @@ export function findPages(root) {
   return pages.filter((path) => path === "index.html" || path.includes("/")).map((path) => join(root, path));
 }
 
+/** Scripts that the browser runs beside the pages. Their addresses have to stay the same, at the root. */
+export const findWorkers = (root) =>
+  filesIn(root)
+    .filter((path) => path.endsWith("/sw.ts"))
+    .map((path) => join(root, path));
+
 const LIST = "offline-files.js";
+const WORKER = "sw.js";
+const { version } = JSON.parse(readFileSync(new URL("../../package.json", import.meta.url), "utf8"));
 
 /**
  * Lays a list of everything that the built pages can ask for beside them, as a script that a service worker can load.
@@ -28,7 +36,8 @@ export const offlineFiles = {
     const paths = filesIn(dir).filter((path) => path !== LIST && !path.endsWith(".map"));
     const sum = createHash("sha256");
     for (const path of paths) sum.update(`${path}\0`).update(readFileSync(join(dir, path)));
-    const list = { build: sum.digest("hex").slice(0, 16), files: paths.map((path) => `./${path}`) };
+    const files = paths.filter((path) => path !== WORKER).map((path) => `./${path}`);
+    const list = { version, build: sum.digest("hex").slice(0, 8), files };
     writeFileSync(join(dir, LIST), `self.offlineFiles = ${JSON.stringify(list, null, 1)};\n`);
   },
 };

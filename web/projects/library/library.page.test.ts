@@ -219,9 +219,9 @@ test("the project of the old tablet version comes over once and is stored apart 
   const { blob } = await App.ProjectFile.buildPackage();
   const get = vi.fn(async () => ({ blob, name: "Cũ.svl", time: 5, ver: "1.14", layers: 1 }));
   expect([await Projects.migrate(), localStorage.getItem("svl-pm-migrated")]).toEqual([0, null]);
-  App.PWA = { db: { get: vi.fn().mockRejectedValue(new Error("bận")) } };
+  App.PWA = { db: { get: vi.fn().mockRejectedValue(new Error("bận")) } } as never;
   expect([await Projects.migrate(), localStorage.getItem("svl-pm-migrated")]).toEqual([0, null]);
-  App.PWA = { db: { get } };
+  App.PWA = { db: { get } } as never;
   expect([await Projects.migrate(), await Projects.migrate()]).toEqual([1, 0]);
   App.PWA = undefined;
   const [old] = await Projects.list();

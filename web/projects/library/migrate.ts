@@ -3,9 +3,14 @@ import type { ProjectsApi } from "../../core/ports";
 import { Projects } from "./api";
 import { keys } from "./keys";
 
+/** Where the offline app keeps single values. */
+export interface PwaStore {
+  get(key: string): Promise<unknown>;
+}
+
 /** The offline app for tablets. */
 export interface PwaApi {
-  db: { get(key: string): Promise<unknown> };
+  db: PwaStore;
   /** The project library has taken over from the app's own copy of the open project. */
   disableLegacyAutosave?: boolean;
 }

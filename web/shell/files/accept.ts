@@ -50,3 +50,7 @@ export function hostFilters(accept?: string, description = DESCRIPTION) {
   if (!extensions.length) return undefined;
   return [{ name: description, extensions }, ...EVERY_FILE];
 }
+
+/** Tablets grey out files of types that they don't know: such a list gives way to none. */
+export const withoutUnknown = (accept = ""): string =>
+  /\.(svl|vqlib|psd|psb|vqbrush|json|zip)\b/i.test(accept) ? "" : accept;

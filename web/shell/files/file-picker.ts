@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { hostFilters, pickerTypes } from "./accept";
+import { hostFilters, pickerTypes, withoutUnknown } from "./accept";
 import { isCancel } from "./allowed";
 import { FilePicker, type FilePickerApi, LastDir, type PickerOptions, type PickRequest } from "./api";
 
@@ -43,7 +43,8 @@ export const filePicker = {
         console.warn("[Chọn tệp] showOpenFilePicker lỗi, dùng ô chọn tệp:", error);
       }
     }
-    return App._pickInput(request.id || "file-import", request.accept, request.multiple);
+    const accept = App.Touch?.on ? withoutUnknown(request.accept) : request.accept;
+    return App._pickInput(request.id || "file-import", accept, request.multiple);
   },
 
   dirOf: (path) => /^(.*)[\\/]/s.exec(path)?.[1] ?? "",

@@ -1,0 +1,123 @@
+import { cp, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import type { Server } from "node:http";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { serve } from "../scripts/lib/serve.mjs";
+import type { CacheInfo } from "../web/plugins/touch/offline/messages";
+import { Driver } from "./driver";
+
+let folder: string;
+let site: string;
+let server: Server;
+let port: number;
+let app: Driver;
+
+const start = async () => {
+  ({ server } = await serve(site, port));
+  port = (server.address() as { port: number }).port;
+};
+const stop = async () => {
+  server.closeAllConnections();
+  await new Promise((done) => server.close(done));
+};
+
+/** Puts another version on the server. */
+async function deploy(version: string): Promise<void> {
+  const list = join(site, "offline-files.js");
+  const text = await readFile(list, "utf8");
+  await writeFile(list, text.replace(/"version": ".*?"/, `"version": "${version}"`));
+  const page = join(site, "index.html");
+  const html = await readFile(page, "utf8");
+  await writeFile(page, html.replace(/ data-version=".*?"|(?<=<html)/, ` data-version="${version}"`));
+}
+
+const info = () => app.eval(() => window.App.PWA!.swInfo()) as Promise<CacheInfo | null>;
+const served = () => app.eval(() => document.documentElement.dataset.version);
+const controlled = () => app.page.waitForFunction(() => navigator.serviceWorker.controller !== null);
+/** The versions that the worker knows, without the builds. */
+async function versions() {
+  const { current, previous, pinned, caches } = (await info())!;
+  const short = (name: string | null) => name?.replace(/^svl-(.*)-\w+$/, "$1") ?? null;
+  return { current: short(current), previous: short(previous), pinned: short(pinned), caches: caches.length };
+}
+const reloaded = async (work: () => Promise<unknown>) => {
+  const loaded = app.page.waitForEvent("load");
+  await work();
+  await loaded;
+  await app.page.waitForFunction(() => window.App?.ready);
+  await controlled();
+};
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "kivrel-"));
+  site = join(folder, "site");
+  port = 0;
+  await cp(join(dirname(fileURLToPath(import.meta.url)), "../dist/web"), site, { recursive: true });
+  await deploy("1");
+  await start();
+  app = await Driver.open({ url: `http://127.0.0.1:${port}/`, roundTrip: false });
+});
+
+afterAll(async () => {
+  await app?.close();
+  await stop().catch(() => {});
+  await rm(folder, { recursive: true, force: true, maxRetries: 10 });
+});
+
+test("after one visit the program starts without a network, and every file of it is there", async () => {
+  await controlled();
+  expect(await versions()).toEqual({ current: "1", previous: null, pinned: null, caches: 1 });
+  await stop();
+  const failed: string[] = [];
+  app.page.on("requestfailed", (request) => failed.push(request.url()));
+  await app.load();
+  const files = await app.eval(async () => {
+    const text = await (await fetch("offline-files.js")).text().catch(() => "");
+    const names = [
+      ...(await (await caches.open((await caches.keys()).find((name) => name !== "svl-meta")!)).keys()),
+    ];
+    const answers = await Promise.all(names.map(async ({ url }) => (await fetch(url)).ok));
+    return [text.length, names.length, answers.every(Boolean)];
+  });
+  expect(files[1]).toBeGreaterThan(15);
+  expect([files[2], failed.filter((url) => !url.endsWith("sw.js"))]).toEqual([true, []]);
+  expect(await app.eval(async () => (await fetch("không-có.png")).status)).toBe(504);
+  await start();
+});
+
+test("a new version waits until the work is safe; the one before stays and can be taken again", async () => {
+  await app.eval(
+    () => void window.App.edit("Thêm", () => window.App.Project.addLayer("text", { name: "Chữ" })),
+  );
+  await deploy("2");
+  await app.eval(() => window.App.PWA!.checkUpdate());
+  await app.page.waitForSelector("#svl-update");
+  expect([await served(), (await versions()).current]).toEqual(["1", "1"]);
+  await reloaded(() => app.page.click("#svl-update .primary"));
+  expect([await served(), await versions()]).toEqual([
+    "2",
+    { current: "2", previous: "1", pinned: null, caches: 2 },
+  ]);
+  await expect.poll(() => app.eval(() => window.App.project.layers[0]?.name)).toBe("Chữ");
+  const backups = await app.eval(async () =>
+    (await window.App.PWA!.listBackups()).map(({ reason, project }) => [reason, project !== null]),
+  );
+  expect(backups).toEqual([["Trước khi cập nhật từ v1.0.5", true]]);
+
+  await reloaded(() => app.eval(() => void window.App.PWA!.rollback()));
+  expect([await served(), (await versions()).pinned]).toEqual(["1", "1"]);
+  await reloaded(() => app.eval(() => void window.App.PWA!.unpin()));
+  expect([await served(), (await versions()).pinned]).toEqual(["2", null]);
+
+  await reloaded(() => app.eval(() => void window.App.PWA!.rollback()));
+  await deploy("3");
+  await app.eval(() => window.App.PWA!.checkUpdate());
+  await app.page.waitForSelector("#svl-update");
+  await reloaded(() => app.page.click("#svl-update .primary"));
+  expect([await served(), await versions()]).toEqual([
+    "3",
+    { current: "3", previous: "2", pinned: null, caches: 2 },
+  ]);
+});

@@ -1,0 +1,74 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../../core/app";
+import { handOver } from "../../../core/deliveries";
+import { fresh, said } from "../../../projects/file/test-kit";
+import { UI } from "../../../ui/api";
+import ".";
+import { PWA } from "../offline-api";
+import { BACKUPS, database } from "./store";
+
+const { Project } = App;
+const press = (label: string) =>
+  [...document.querySelectorAll<HTMLElement>(".dlg .btn")].find((one) => one.textContent === label)!.click();
+
+beforeEach(async () => {
+  await database.run(BACKUPS, "readwrite", (store) => store.clear());
+  await fresh();
+  App.Touch = undefined;
+});
+
+test.each([
+  ["Phim", "Phim.mp4"],
+  ["  a/b  ", "a_b.mp4"],
+  ["...", "tep.mp4"],
+  ["   ", "du-an.mp4"],
+  ["x".repeat(200), `${"x".repeat(120)}.mp4`],
+])("the typed name %j gives %s", (typed, name) => expect(PWA.fileName(typed, ".mp4")).toBe(name));
+
+test("on tablets a file asks for its name; closing the dialog or the share sheet is no save", async () => {
+  const file = new Blob(["x"]);
+  App.Touch = { on: true } as never;
+  const given = handOver(file, "Phim.1.kivrel");
+  const input = document.querySelector<HTMLInputElement>(".dlg input")!;
+  expect([input.value, input.nextSibling?.textContent]).toEqual(["Phim.1", ".kivrel"]);
+  input.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+  expect(await given).toBeNull();
+
+  const share = vi
+    .fn()
+    .mockRejectedValueOnce(new DOMException("", "AbortError"))
+    .mockResolvedValue(undefined);
+  Object.assign(navigator, { canShare: () => true, share });
+  for (const answer of [null, { via: "share", name: "Mới.kivrel" }]) {
+    const shared = handOver(file, "Phim.kivrel");
+    document.querySelector<HTMLInputElement>(".dlg input")!.value = "Mới";
+    press("Lưu vào Tệp / Chia sẻ…");
+    expect(await shared).toEqual(answer);
+  }
+});
+
+test("five backups stay; what was open is asked about before one takes its place, and success is told only when true", async () => {
+  for (let i = 0; i < 6; i++) await PWA.backupAll(`lần ${i}`);
+  const all = await PWA.listBackups();
+  expect(all.map(({ reason, project }) => [reason, project])).toEqual(
+    [5, 4, 3, 2, 1].map((n) => [`lần ${n}`, null]),
+  );
+  App.edit("Thêm", () => Project.addLayer("solid", { name: "Nền" }));
+  const { id } = await PWA.backupAll();
+  App.edit("Đổi", () => void (App.project.layers[0]!.name = "Chưa lưu"));
+  UI.confirm = vi.fn(async () => false);
+  said();
+  expect([await PWA.restoreBackup(id!), App.project.layers[0]!.name, said()]).toEqual([
+    false,
+    "Chưa lưu",
+    [],
+  ]);
+  UI.confirm = vi.fn(async () => true);
+  expect([await PWA.restoreBackup(id!), App.project.layers[0]!.name, App.state.dirty]).toEqual([
+    true,
+    "Nền",
+    true,
+  ]);
+  expect(said().at(-1)).toMatch(/^Đã khôi phục bản sao lưu lúc /);
+  await expect(PWA.restoreBackup(999)).rejects.toThrow("Không thấy bản sao lưu");
+});

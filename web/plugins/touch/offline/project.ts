@@ -1,0 +1,24 @@
+import { App } from "../../../core/app";
+import { util } from "../../../core/util";
+import { Media } from "../../../engine/media/api";
+import { Project } from "../../../model/project/api";
+import { ProjectFile } from "../../../projects/file/api";
+import { UI } from "../../../ui/api";
+
+/** Nothing of it would be missed. */
+export const isEmpty = (): boolean => !Project.allLayers().length && !Media.list().length;
+
+export const projectName = (): string =>
+  `${util.safeName(Project.getCompData(App.project.rootId)?.comp.name)}.svl`;
+
+export const timeText = (time: number): string => new Date(time).toLocaleString("vi-VN");
+
+const TYPE = "application/x-svl";
+
+/** Opens a package that was kept; what is open may be work that nothing else holds. */
+export async function openKept(blob: Blob, name: string): Promise<boolean> {
+  const lost = App.state.dirty && !isEmpty() && !(await App.Projects?.save());
+  const question = "Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?";
+  if (lost && !(await UI.confirm(question, "Mở"))) return false;
+  return ProjectFile.openFile(new File([blob], name, { type: TYPE }));
+}

@@ -1,0 +1,158 @@
+/**
+ * Keeps every file of the program in a cache, so that it starts without a network. A new version is fetched in the
+ * background and waits until the page agrees; the one before stays, for users who want to go back to it. This script is
+ * built into a file of its own beside the page and shares no code with it.
+ */
+import type { CacheInfo, CacheMeta, WorkerMessage } from "./messages";
+
+interface Waitable extends Event {
+  waitUntil(work: Promise<unknown>): void;
+}
+
+interface FetchEvent extends Waitable {
+  readonly request: Request;
+  respondWith(answer: Promise<Response>): void;
+}
+
+interface MessageToWorker extends Waitable {
+  readonly data: WorkerMessage | null;
+  readonly ports: readonly MessagePort[];
+}
+
+/** Types of pages and types of workers can't be had in one project; this is what is needed of the latter. */
+interface WorkerScope {
+  offlineFiles: { version: string; build: string; files: string[] };
+  registration: { scope: string };
+  clients: { claim(): Promise<void> };
+  importScripts(address: string): void;
+  skipWaiting(): Promise<void>;
+  addEventListener(type: "install" | "activate", listener: (event: Waitable) => void): void;
+  addEventListener(type: "fetch", listener: (event: FetchEvent) => void): void;
+  addEventListener(type: "message", listener: (event: MessageToWorker) => void): void;
+}
+
+const scope = self as unknown as WorkerScope;
+// The browser compares this list, too, when it looks for a new version.
+scope.importScripts("./offline-files.js");
+
+const { version, build, files } = scope.offlineFiles;
+const PREFIX = "svl-";
+/** Two builds of one version must not share a cache: the page on show would get files of the other one. */
+const CACHE = `${PREFIX}${version}-${build}`;
+const META = `${PREFIX}meta`;
+const META_KEY = "meta";
+const EDITOR = "./index.html";
+const PRECACHE = ["./", ...files];
+const MISSING = "Ngoại tuyến: chưa có tệp này trong bộ nhớ đệm";
+
+const anywhere = { ignoreSearch: true };
+
+async function readMeta(): Promise<CacheMeta> {
+  try {
+    const found = await (await caches.open(META)).match(META_KEY);
+    return found ? await found.json() : {};
+  } catch {
+    return {};
+  }
+}
+
+async function writeMeta(meta: CacheMeta): Promise<void> {
+  const headers = { "Content-Type": "application/json" };
+  await (await caches.open(META)).put(META_KEY, new Response(JSON.stringify(meta), { headers }));
+}
+
+/** A browser refuses to open a page from an answer that came by a detour. */
+async function storable(response: Response): Promise<Response> {
+  if (!response.redirected) return response;
+  const { status, headers } = response;
+  return new Response(await response.blob(), { status, headers });
+}
+
+async function install(): Promise<void> {
+  const cache = await caches.open(CACHE);
+  const keep = async (path: string) => {
+    const response = await fetch(path, { cache: "reload" });
+    if (response.ok) await cache.put(path, await storable(response));
+  };
+  // One that fails is fetched and kept when it is first needed.
+  await Promise.allSettled(PRECACHE.map(keep));
+  // Nobody uses an older version.
+  if (!(await readMeta()).current) await scope.skipWaiting();
+}
+
+async function activate(): Promise<void> {
+  const meta = await readMeta();
+  if (meta.current && meta.current !== CACHE) meta.previous = meta.current;
+  meta.current = CACHE;
+  const keep = [CACHE, META, meta.previous];
+  if (!keep.includes(meta.pinned ?? undefined)) meta.pinned = null;
+  await writeMeta(meta);
+  const old = (await caches.keys()).filter((name) => name.startsWith(PREFIX) && !keep.includes(name));
+  await Promise.all(old.map((name) => caches.delete(name)));
+  await scope.clients.claim();
+}
+
+async function fromNetwork(
+  wanted: Request | string,
+  key: Request | string,
+  keep: boolean,
+): Promise<Response> {
+  try {
+    const response = await fetch(wanted);
+    if (response.ok && keep) {
+      const copy = storable(response.clone());
+      void Promise.all([caches.open(CACHE), copy]).then(([cache, file]) =>
+        cache.put(key, file).catch(() => {}),
+      );
+    }
+    return response;
+  } catch {
+    const headers = { "Content-Type": "text/plain; charset=utf-8" };
+    return (await caches.match(key, anywhere)) ?? new Response(MISSING, { status: 504, headers });
+  }
+}
+
+async function answer(request: Request): Promise<Response> {
+  const { pinned } = await readMeta();
+  // A page in a frame is asked for in the same way, and is another one.
+  const opensEditor = request.mode === "navigate" && request.destination !== "iframe";
+  const key = opensEditor ? EDITOR : request;
+  const cache = await caches.open(pinned ?? CACHE);
+  return (await cache.match(key, anywhere)) ?? fromNetwork(key, key, !pinned);
+}
+
+/** What the program keeps; the rest changes from one answer to the next. */
+function isFile({ method, url }: Request): boolean {
+  const path = url.startsWith(scope.registration.scope) ? url.slice(scope.registration.scope.length) : null;
+  return method === "GET" && path !== null && !/^(api\/|sw\.js)/.test(path);
+}
+
+async function reply({ type }: WorkerMessage): Promise<object | undefined> {
+  const meta = await readMeta();
+  const { current = CACHE, previous = null, pinned = null } = meta;
+  if (type === "INFO") {
+    const names = (await caches.keys()).filter((name) => name !== META);
+    return { version, current, previous, pinned, caches: names } satisfies CacheInfo;
+  }
+  if (type === "ROLLBACK") {
+    if (!previous) return { ok: false };
+    await writeMeta({ ...meta, pinned: previous });
+    return { ok: true, pinned: previous };
+  }
+  if (type === "UNPIN") {
+    await writeMeta({ ...meta, pinned: null });
+    return { ok: true };
+  }
+  if (type === "SKIP_WAITING") await scope.skipWaiting();
+  return undefined;
+}
+
+scope.addEventListener("install", (event) => event.waitUntil(install()));
+scope.addEventListener("activate", (event) => event.waitUntil(activate()));
+scope.addEventListener("fetch", (event) => {
+  if (isFile(event.request)) event.respondWith(answer(event.request));
+});
+scope.addEventListener("message", (event) => {
+  if (!event.data) return;
+  event.waitUntil(reply(event.data).then((text) => text && event.ports[0]?.postMessage(text)));
+});
