@@ -132,6 +132,13 @@ test("names are found without accents, and a star brings a card to the front", a
 test("media go to the picture and the timeline, each file once", async () => {
   await d.drop(".cl-grid", media("clip.mp4"));
   await card("clip").waitFor();
+  await d.drop(".cl-grid", media("song.mp3"));
+  await card("song").getByTitle("Nghe thử").click();
+  await card("song").getByTitle("Dừng").click();
+  await card("song").hover();
+  await card("song").getByTitle("Xóa khỏi thư viện máy này").click();
+  await button("Xóa").click();
+  await card("song").waitFor({ state: "detached" });
   const before = await d.eval(() => window.App.project.layers.length);
   await dropCard("picture", 300, 300);
   const row = (await d.page.locator(".tl-row .tl-track").first().boundingBox())!;

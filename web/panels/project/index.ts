@@ -49,7 +49,7 @@ function openCompBox(): HTMLElement {
 function create(body: HTMLElement): void {
   const box = h("div");
   const list = h("div", { class: "pj-list" });
-  const state: ListState = { folded: new Map(), tap: null, added: Number.NEGATIVE_INFINITY, render };
+  const state: ListState = { folded: new Map(), render };
 
   const showEdited = () => box.replaceChildren(openCompBox());
 

@@ -5,6 +5,7 @@ import { util } from "../../core/util";
 import { Media, type MediaGroupAction } from "../../engine/media/api";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
+import { noteUse, onDouble } from "../../ui/double";
 import { iconEl } from "../../ui/icons";
 import { mediaMenu } from "../api";
 import { addButton, deleteButton, dragAs, smallButton, texts } from "./parts";
@@ -17,9 +18,6 @@ const KINDS = {
   image: { icon: "image", label: "Ảnh" },
   audio: { icon: "music", label: "Âm thanh" },
 };
-/** A double click so soon after the ＋ button was meant for the button. */
-const AFTER_ADD = 700;
-const DOUBLE_TAP = { ms: 500, px: 30 };
 const HINT =
   'Bấm "Nhập tệp...", nhấp đúp vào vùng trống này (hoặc Ctrl+I), hoặc kéo thả video, ảnh, âm thanh vào cửa ' +
   "sổ này.";
@@ -51,10 +49,10 @@ async function relink(id: string): Promise<void> {
   if (file) await Media.relinkWith(id, file);
 }
 
-function addByButton(item: MediaItem, state: ListState): HTMLElement {
+function addByButton(item: MediaItem): HTMLElement {
   const button = addButton("Thêm vào bố cục tại đầu phát");
   const add = () => {
-    state.added = util.inputTime();
+    noteUse();
     addAtPlayhead(item);
   };
   if (App.Touch) App.Touch._tapBtn(button, add);
@@ -65,27 +63,6 @@ function addByButton(item: MediaItem, state: ListState): HTMLElement {
   return button;
 }
 
-/** Mouse: the browser's double click. Fingers and pens move more between two taps than it allows. */
-function addByDouble(row: HTMLElement, item: MediaItem, state: ListState): void {
-  const onButton = (event: Event) => !!(event.target as Element).closest("button");
-  row.addEventListener("dblclick", (event) => {
-    if (!onButton(event) && util.inputTime() - state.added >= AFTER_ADD) addAtPlayhead(item);
-  });
-  row.addEventListener("pointerdown", (event) => {
-    if (event.pointerType === "mouse" || onButton(event)) return;
-    const { clientX: x, clientY: y } = event;
-    const time = util.inputTime();
-    const { tap } = state;
-    state.tap = { id: item.id, time, x, y };
-    if (tap?.id !== item.id || time - tap.time >= DOUBLE_TAP.ms) return;
-    if (Math.hypot(x - tap.x, y - tap.y) >= DOUBLE_TAP.px) return;
-    state.tap = null;
-    state.added = time;
-    event.preventDefault();
-    addAtPlayhead(item);
-  });
-}
-
 function openMenu(event: MouseEvent, item: MediaItem): void {
   const items = mediaMenu.sorted().flatMap((entry) => entry.items(item));
   if (!items.length) return;
@@ -94,7 +71,7 @@ function openMenu(event: MouseEvent, item: MediaItem): void {
   UI.popupMenu(items, event.clientX, event.clientY);
 }
 
-function mediaRow(item: MediaItem, state: ListState): HTMLElement {
+function mediaRow(item: MediaItem): HTMLElement {
   const { id, name, group, thumb, missing } = item;
   const short = group && name.startsWith(`${group}/`) ? name.slice(group.length + 1) : name;
   const picture = thumb
@@ -109,12 +86,12 @@ function mediaRow(item: MediaItem, state: ListState): HTMLElement {
     deleteButton("Xóa khỏi dự án", () => Media.remove(id)),
     missing
       ? smallButton("Liên kết...", "Chọn tệp gốc để liên kết lại media này", () => void relink(id))
-      : addByButton(item, state),
+      : addByButton(item),
   );
   if (missing) return row;
   row.addEventListener("contextmenu", (event) => openMenu(event, item));
   dragAs(row, id, short);
-  addByDouble(row, item, state);
+  onDouble(row, `media${id}`, () => addAtPlayhead(item));
   return row;
 }
 
@@ -158,7 +135,7 @@ export function mediaList(state: ListState): HTMLElement[] {
     const { group } = item;
     if (group && !headed.has(group)) rows.push(groupHead(group, sizes.get(group)!, state));
     if (group) headed.add(group);
-    if (!group || !isFolded(group, state)) rows.push(mediaRow(item, state));
+    if (!group || !isFolded(group, state)) rows.push(mediaRow(item));
   }
   return rows;
 }

@@ -1,6 +1,7 @@
 import { util } from "../../../../core/util";
 import { UI } from "../../../../ui/api";
 import { askName } from "../../../../ui/ask-name";
+import { onDouble } from "../../../../ui/double";
 import { iconEl } from "../../../../ui/icons";
 import { CharLib, type LibraryItem } from "../../library-api";
 import { catLabel } from "../kinds";
@@ -18,7 +19,7 @@ function button(label: string, title: string, run: () => void, extra = ""): HTML
     run();
   };
   const props = { type: "button", class: `cl-button ${extra}`, title, "aria-label": title, onclick };
-  return h("button", { ...props, ondblclick: (event: Event) => event.stopPropagation() }, label);
+  return h("button", props, label);
 }
 
 function picture(item: LibraryItem): HTMLElement {
@@ -66,7 +67,7 @@ export function cardOf(item: LibraryItem): HTMLElement {
     ),
     parts,
   );
-  card.addEventListener("dblclick", () => void orSay(CharLib.insert(item), "Không chèn được"));
+  onDouble(card, `library${id}`, () => void orSay(CharLib.insert(item), "Không chèn được"));
   dragAs(card, item);
   return card;
 }

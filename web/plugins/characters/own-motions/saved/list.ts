@@ -115,6 +115,7 @@ export function motionList(item: LibraryItem): HTMLElement | null {
   );
   // The card around it is dragged as a whole, and inserted by a double click.
   list.addEventListener("dragstart", (event) => event.preventDefault());
-  for (const event of ["dblclick", "dragstart"]) list.addEventListener(event, (one) => one.stopPropagation());
+  for (const event of ["dblclick", "dragstart", "pointerdown"])
+    list.addEventListener(event, (one) => one.stopPropagation());
   return list;
 }
