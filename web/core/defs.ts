@@ -430,6 +430,8 @@ export interface StateModifierPlace extends Ordered {
    * programs; absent: it may change everything.
    */
   changes?(layer: Layer): readonly (keyof LayerState)[];
+  /** What users call it, for those who tell why a value was written down. */
+  label?(changed: keyof LayerState): string;
 }
 
 export interface StateModifierDef extends StateModifierPlace {

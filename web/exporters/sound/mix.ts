@@ -4,7 +4,7 @@ import { FrameStep } from "../../engine/frame-step/api";
 import { steadyGain } from "../../engine/playback/layer-gain";
 import type { LimitError } from "../../engine/time-limit";
 import { UI } from "../../ui/api";
-import { yieldUI } from "../video/keep-alive";
+import { breather } from "../video/keep-alive";
 import type { AudioSource, MixProgress, MixResult, SoundStepApi } from "./api";
 import { labelOf, SoundFiles, seconds } from "./files";
 import { SHORTEST } from "./sources";
@@ -14,18 +14,6 @@ import { stretchSound } from "./stretch";
 const GAIN_STEP = 0.01;
 const SAME_GAIN = 0.00001;
 const BEFORE_END = 0.000001;
-const LONGEST_TASK = 40;
-
-/** Waits only when the page has had to wait for long. */
-function breather(): () => Promise<void> | undefined {
-  let since = performance.now();
-  return () => {
-    if (performance.now() - since < LONGEST_TASK) return undefined;
-    return yieldUI().then(() => {
-      since = performance.now();
-    });
-  };
-}
 
 /** The gain from `a` on, one value for each step; a single value where it never changes. */
 function gainCurve(source: AudioSource, a: number, b: number): Float32Array<ArrayBuffer> {

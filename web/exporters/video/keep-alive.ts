@@ -4,6 +4,7 @@ import { ExportKeepAlive, type ExportKeepAliveApi, type KeepAliveHandle } from "
 
 const TICK = 32;
 const LONGEST_YIELD = 800;
+const LONGEST_TASK = 40;
 const TICKER = `setInterval(() => postMessage(0), ${TICK})`;
 
 const channel = new MessageChannel();
@@ -49,6 +50,17 @@ export function yieldUI(): Promise<void> {
     startTicker();
     ticks.push(end);
   });
+}
+
+/** Waits only when the page has had to wait for long. */
+export function breather(): () => Promise<void> | undefined {
+  let since = performance.now();
+  return () => {
+    if (performance.now() - since < LONGEST_TASK) return undefined;
+    return yieldUI().then(() => {
+      since = performance.now();
+    });
+  };
 }
 
 type Release = () => unknown;

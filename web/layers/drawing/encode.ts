@@ -8,7 +8,7 @@ let last: Promise<unknown> = Promise.resolve();
  * The bitmap as it is now, as a PNG file. A large one takes up to a second: a worker makes it from a copy, and the
  * hand that goes on painting does not feel it.
  */
-export function encodePicture(bitmap: Bitmap): Promise<Blob> {
+export function encodePicture(bitmap: Bitmap | HTMLCanvasElement): Promise<Blob> {
   const copy = createImageBitmap(bitmap);
   const { width: w, height: h } = bitmap;
   const file = last.then(async () => {

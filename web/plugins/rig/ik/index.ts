@@ -10,11 +10,17 @@ import { leaders } from "../../../tools/edited-layers";
 import { IK } from "../ik-api";
 import { edits } from "./edits";
 import { buildSection } from "./section";
-import { bend, nameParts, solving } from "./solve";
+import { bend, isBent, nameParts, solving } from "./solve";
 
 Object.assign(IK, solving, edits);
 
-stateModifiers.add({ id: "ik", order: 20, run: bend, changes: () => ["rot"] });
+stateModifiers.add({
+  id: "ik",
+  order: 20,
+  run: bend,
+  changes: (layer) => (isBent(layer) ? ["rot"] : []),
+  label: () => "IK 2 khúc",
+});
 
 frameFollowers.add({
   id: "ik",

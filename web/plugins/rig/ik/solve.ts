@@ -101,3 +101,9 @@ export function bend(layer: Layer, t: number, state: { rot: number }): void {
     if (lower) state.rot += IK.solve(lower, t)?.da ?? 0;
   }
 }
+
+/** Whether a chain that is switched on bends the layer at some time. */
+export function isBent(layer: Layer): boolean {
+  const lower = layer.ik ? layer : find(layer.ikLower);
+  return Boolean(lower?.ik?.target && lower.ik.on !== false);
+}

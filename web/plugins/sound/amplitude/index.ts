@@ -18,7 +18,13 @@ import "./refs";
 const members: AmplitudeApi = { ...levels, ...converting, ...prefs, ...sliderKeys, ...linking, ...choosing };
 Object.assign(Amplitude, members);
 
-stateModifiers.add({ id: "amplitude-links", order: 10, run: follow, changes: changedBy });
+stateModifiers.add({
+  id: "amplitude-links",
+  order: 10,
+  run: follow,
+  changes: changedBy,
+  label: () => "Liên kết biên độ",
+});
 
 App.Puppet?.pinSources.add({
   id: "sound",

@@ -1,0 +1,60 @@
+/** The whole project as a package that After Effects rebuilds with one script. */
+import { commands, exporters } from "../../../core/registry";
+import { ExportKeepAlive } from "../../../exporters/video/api";
+import { UI } from "../../../ui/api";
+import { AEExport, AEJsx } from "../after-effects-api";
+import { safeFile } from "./package/names";
+import { writePackage } from "./package/write";
+import { buildPackage, displayName } from "./project/build";
+import { script } from "./script/generate";
+
+Object.assign(AEExport, { build: buildPackage, write: writePackage });
+Object.assign(AEJsx, script);
+
+exporters.add({
+  id: "ae",
+  label: "Xuất sang After Effects (.jsx + media)",
+  description:
+    "Tạo thư mục <Tên>_AE gồm media/ và import_<Tên>.jsx. Trong After Effects: File > Scripts > Run Script File... " +
+    "để dựng lại bố cục, lớp, keyframe, mặt nạ, cha-con.",
+  order: 15,
+  ext: "zip",
+  options: [
+    {
+      key: "target",
+      label: "Lưu thành",
+      type: "select",
+      default: "zip",
+      options: [
+        ["zip", "Tệp .zip (tải về)"],
+        ["folder", "Ghi thẳng vào thư mục (Chrome/Edge)"],
+      ],
+    },
+  ],
+  target: ({ target }) => (target === "folder" ? "folder" : "file"),
+  baseName: () => `${safeFile(displayName())}_AE`,
+
+  async run({ options, folder, onProgress, signal }) {
+    if (options.target === "folder" && !folder)
+      UI.toast("Trình duyệt chưa hỗ trợ chọn thư mục: tải về dạng .zip", "warn");
+    const keepAlive = ExportKeepAlive.start();
+    try {
+      onProgress(0.01, "Đang đọc dự án...");
+      const built = await AEExport.build({ onProgress, signal });
+      const written = await AEExport.write(built, folder, onProgress, signal);
+      const { length } = built.warnings;
+      const note = length ? ` (${length} cảnh báo — xem hộp thoại trong AE)` : "";
+      return { ...written, info: written.info + note };
+    } finally {
+      keepAlive.stop();
+    }
+  },
+});
+
+commands.add({
+  id: "export.ae",
+  label: "Xuất sang After Effects...",
+  category: "Tệp",
+  menu: ["file", 55],
+  run: () => void UI.exportDialog("ae"),
+});

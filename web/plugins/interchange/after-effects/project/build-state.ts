@@ -1,0 +1,81 @@
+import { App } from "../../../../core/app";
+import type { CompData, Layer } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import type { AEBuildOptions, AEComp, AELayer } from "../../after-effects-api";
+import { Package } from "../package/package";
+
+const FPS = 30;
+
+/** Compositions of damaged files may have none. */
+export const fpsOf = ({ comp }: CompData): number => (Number.isFinite(comp.fps) && comp.fps) || FPS;
+
+/** A switch layer and what became of it. */
+export interface SwitchJob {
+  job: LayerJob;
+  record: AELayer & { kind: "precomp" };
+}
+
+/** What one build gathers; it ends with it. */
+export class Build {
+  readonly #warnings = new Set<string>();
+  readonly package = new Package((text) => this.warn(text));
+  /** Compositions that only exist there. */
+  readonly extras: AEComp[] = [];
+  readonly switches: SwitchJob[] = [];
+  bakedProps = 0;
+
+  constructor(private readonly options: AEBuildOptions) {}
+
+  get warnings(): string[] {
+    return [...this.#warnings];
+  }
+
+  get signal(): AbortSignal | null {
+    return this.options.signal ?? null;
+  }
+
+  warn(text: string): void {
+    this.#warnings.add(text);
+  }
+
+  progress(fraction: number, text: string): void {
+    this.options.onProgress?.(fraction, text);
+  }
+
+  checkCancel(): void {
+    if (this.signal?.aborted) throw new Error("Đã hủy");
+  }
+}
+
+/** One layer on its way into the model. */
+export class LayerJob {
+  readonly fps: number;
+  /** Lines for the layer's comment. */
+  readonly notes: string[] = [];
+
+  constructor(
+    readonly build: Build,
+    readonly data: CompData,
+    readonly layer: Layer,
+  ) {
+    this.fps = fpsOf(data);
+  }
+
+  /** Tells what the user has to know about this layer. */
+  warn(subject: string, text: string): void {
+    this.build.warn(`${subject} "${this.layer.name}"${text}`);
+  }
+
+  /** Runs synchronous work as a part of drawing the layer's composition, whichever is open. */
+  inComp<T>(work: () => T): T {
+    const cur = this.data.comp === App.project.comp ? null : this.data;
+    return Renderer.within({ cur }, work);
+  }
+
+  /** The time of each of its frames; the last one ends with the layer. */
+  frames(): number[] {
+    const { start, dur } = this.layer;
+    const count = Math.max(1, Math.round(dur * this.fps));
+    return Array.from({ length: count }, (_, i) => start + i / this.fps);
+  }
+}

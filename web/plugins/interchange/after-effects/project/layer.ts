@@ -1,0 +1,91 @@
+import { App } from "../../../../core/app";
+import { Project } from "../../../../model/project/api";
+import { Tracks } from "../../../../model/tracks/api";
+import type { AELayer, AELayerBase } from "../../after-effects-api";
+import { num } from "../values";
+import type { LayerJob } from "./build-state";
+import { type Content, contents } from "./contents";
+import { tellLosses } from "./losses";
+import { masksOf } from "./masks";
+import { soundOf } from "./sound";
+import { transformOf } from "./transform";
+
+const MATTES: Partial<Record<string, string>> = {
+  alphaInv: "ALPHA_INVERTED",
+  luma: "LUMA",
+  lumaInv: "LUMA_INVERTED",
+};
+
+function matteOf({ layer, data }: LayerJob): Pick<AELayerBase, "matte"> {
+  const { src, mode } = layer.matte ?? {};
+  const there = src && src !== layer.id && data.layers.some(({ id }) => id === src);
+  return there ? { matte: { src, type: MATTES[mode ?? ""] ?? "ALPHA" } } : {};
+}
+
+function baseOf(job: LayerJob): Omit<AELayerBase, "xf" | "baked" | "masks"> {
+  const { layer, fps } = job;
+  return {
+    id: layer.id,
+    name: layer.name || layer.type,
+    start: num(layer.start),
+    dur: Math.max(1 / fps, num(layer.dur, 1)),
+    srcOffset: 0,
+    enabled: layer.visible !== false,
+    locked: Boolean(layer.locked),
+    // A reversed clip is silent here; forwards, nobody wants to hear it.
+    muted: Boolean(layer.muted || layer.reverse),
+    parent: layer.parent ?? null,
+    hasSource: false,
+    noVisual: false,
+    label: layer.labelColor ? Tracks.labelIndex(layer.labelColor) : 0,
+    shy: Boolean(layer.shy),
+    ...matteOf(job),
+  };
+}
+
+function effectsOf(job: LayerJob): Pick<AELayerBase, "effects"> {
+  const { Color } = App;
+  const effects = Color?.isVisual(job.layer) ? Color.aeEffects(job.layer) : [];
+  for (const { note } of effects) {
+    if (!note) continue;
+    job.notes.push(note);
+    job.warn("Lớp", `: ${note}`);
+  }
+  return effects.length ? { effects } : {};
+}
+
+async function contentOf(job: LayerJob): Promise<Content | null> {
+  const { layer, build } = job;
+  const convert = contents[layer.type];
+  if (convert) return convert(job);
+  build.warn(`Loại lớp "${layer.type}" (lớp "${layer.name}") chưa hỗ trợ xuất sang AE — đã bỏ qua.`);
+  return null;
+}
+
+/** What sounds there with a level of its own. */
+const sounds = ({ layer }: LayerJob): boolean =>
+  Boolean(App.layerType(layer)?.hasAudio) && !layer.data.freeze;
+
+/** Null when the layer is left out. */
+export async function buildLayer(job: LayerJob): Promise<AELayer | null> {
+  const { layer } = job;
+  Project.ensureRt(layer);
+  await App.layerType(layer)?.whenReady?.(layer);
+  const content = await contentOf(job);
+  if (!content) return null;
+  tellLosses(job);
+  const { xf, baked } = transformOf(job);
+  const masks = masksOf(job);
+  const audio = sounds(job) ? soundOf(job) : undefined;
+  const effects = effectsOf(job);
+  return {
+    ...baseOf(job),
+    xf,
+    baked,
+    masks,
+    ...(audio && { audio }),
+    ...effects,
+    ...content,
+    ...(job.notes.length && { comment: job.notes.join("\n") }),
+  } as AELayer;
+}

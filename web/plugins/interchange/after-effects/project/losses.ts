@@ -1,0 +1,57 @@
+import { App } from "../../../../core/app";
+import { Renderer } from "../../../../engine/renderer/api";
+import { Anim } from "../../../../model/anim/api";
+import type { LayerJob } from "./build-state";
+import { activeExpression } from "./expressions";
+
+const TRANSFORM = ["anchor", "pos", "scale", "rotation", "opacity", "volume"];
+const SAME_PLACE = 0.01;
+
+/** Another clip carries the layer in the course of its time, and not to the same places. */
+function changesParent({ layer, data }: LayerJob): boolean {
+  const named = layer.parent ? data.layers.find(({ id }) => id === layer.parent) : null;
+  if (!named) return false;
+  return [0, 0.5, 0.999].some((part) => {
+    const t = layer.start + part * layer.dur;
+    const parent = Renderer.parentOf(layer, t);
+    if (!parent || parent === named) return false;
+    const [now, there] = [Renderer.localMatrix(parent, t), Renderer.localMatrix(named, t)];
+    return now.some((value, i) => Math.abs(value - there[i]!) > SAME_PLACE);
+  });
+}
+
+function isDeformed({ layer }: LayerJob, prop: "distort" | "warp"): boolean {
+  const { DistortWarp } = App;
+  if (!DistortWarp) return false;
+  return Anim.hasKeys(layer, prop) || !DistortWarp.nearZero(layer[prop]);
+}
+
+const percent = (factor: number) => `${Math.round(factor * 100)} %`;
+
+/**
+ * What the layer has here and won't have there. `baked`: its pictures were written as they are seen here, so that only
+ * what is done to them afterwards can get lost.
+ */
+export function tellLosses(job: LayerJob, baked = false): void {
+  const { layer } = job;
+  const tell = (what: string) => job.warn("Lớp", `: ${what}`);
+  if (!baked) {
+    const speed = App.clipSpeed(layer);
+    if (speed !== 1)
+      tell(`tốc độ ${percent(speed)} không mang sang được — hãy đặt lại bằng Time Stretch trong AE.`);
+    if (layer.reverse) tell("phát ngược không mang sang được — trong AE lớp phát xuôi và tắt tiếng.");
+    if (layer.wb && layer.wb.on !== false && App.Whiteboard?.supports(layer))
+      tell("hiệu ứng vẽ tay không mang sang được — trong AE hình hiện ra ngay từ đầu.");
+  }
+  if (isDeformed(job, "distort")) tell("biến dạng 4 góc (Distort) không mang sang được.");
+  if (isDeformed(job, "warp")) tell("uốn lưới (Warp) không mang sang được.");
+  if (job.inComp(() => changesParent(job)))
+    tell("lớp cha thay đổi theo thời gian — trong AE lớp chỉ theo lớp cha đầu tiên.");
+  const subject = layer.type === "shape" ? "Lớp hình" : "Lớp";
+  for (const prop of Object.keys(layer.expr ?? {})) {
+    if (TRANSFORM.includes(prop) || (baked && prop.startsWith("pin:")) || !activeExpression(layer, prop))
+      continue;
+    const label = Anim.propLabel(layer, prop);
+    job.warn(subject, `: biểu thức của "${label}" không xuất được (chỉ xuất giá trị / keyframe).`);
+  }
+}

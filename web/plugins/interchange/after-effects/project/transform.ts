@@ -1,0 +1,179 @@
+import type { LayerState } from "../../../../core/defs";
+import type { Pair } from "../../../../core/geometry";
+import type { Layer, PropValue } from "../../../../core/records";
+import { stateModifiers } from "../../../../core/registry";
+import { Renderer } from "../../../../engine/renderer/api";
+import { Anim } from "../../../../model/anim/api";
+import type { AEKey, AEProperty, AETransform, AEValue } from "../../after-effects-api";
+import { keyList, mapValue, num, r6, thin, vnum } from "../values";
+import type { LayerJob } from "./build-state";
+import { isCarried, withCarrier } from "./carried";
+import { type ExpressionPlan, exprPlan } from "./expressions";
+
+interface TransformProp {
+  /** As the layer has it. */
+  id: keyof AETransform;
+  state: keyof LayerState;
+  label: string;
+  usual: PropValue;
+  /** So far may a key be from the line between its neighbours and still go. */
+  eps: number;
+  read(state: LayerState): PropValue;
+}
+
+const PLACE_EPS = 0.005;
+const NUMBER_EPS = 0.001;
+
+const PROPS: readonly TransformProp[] = [
+  { id: "anchor", state: "anchor", label: "Điểm neo", usual: [0, 0], eps: PLACE_EPS, read: (s) => s.anchor },
+  { id: "pos", state: "pos", label: "Vị trí", usual: [0, 0], eps: PLACE_EPS, read: (s) => s.pos },
+  { id: "scale", state: "scale", label: "Tỉ lệ", usual: [100, 100], eps: PLACE_EPS, read: (s) => s.scale },
+  { id: "rotation", state: "rot", label: "Xoay", usual: 0, eps: NUMBER_EPS, read: (s) => s.rot },
+  {
+    id: "opacity",
+    state: "opacity",
+    label: "Độ mờ",
+    usual: 100,
+    eps: NUMBER_EPS,
+    read: (s) => s.opacity * 100,
+  },
+];
+
+export const hasFade = ({ fadeIn, fadeOut }: Layer): boolean => num(fadeIn) > 0 || num(fadeOut) > 0;
+
+/** What the layer's values are in the model where they are others than in its record. */
+function corrections(job: LayerJob): Partial<Record<keyof AETransform, (value: Pair) => Pair>> {
+  const { layer, data } = job;
+  const mirror: Pair = [layer.flipH ? -1 : 1, layer.flipV ? -1 : 1];
+  const parent = layer.parent ? data.layers.find(({ id }) => id === layer.parent) : null;
+  const [x, y] = parent?.childShift ?? [0, 0];
+  return {
+    // Adding zero turns a negative zero into a plain one.
+    scale: ([sx, sy]) => [sx * mirror[0] + 0, sy * mirror[1] + 0],
+    pos: ([px, py]) => [r6(px + x), r6(py + y)],
+  };
+}
+
+/** Which features change a property on top of its keyframes, and what they are called. */
+function drivers(job: LayerJob): Map<keyof LayerState, string> {
+  const found = new Map<keyof LayerState, string>();
+  for (const { id, changes, label } of stateModifiers.sorted()) {
+    const changed = changes?.(job.layer) ?? PROPS.map(({ state }) => state);
+    for (const what of changed) if (!found.has(what)) found.set(what, label?.(what) ?? id);
+  }
+  if (isCarried(job.layer))
+    for (const what of ["pos", "scale", "rot"] as const) found.set(what, "Theo xương");
+  return found;
+}
+
+/** What the renderer makes of the layer in each of its frames; asked for once for all properties. */
+class States {
+  #all?: { t: number; state: LayerState }[];
+
+  constructor(private readonly job: LayerJob) {}
+
+  bake(prop: TransformProp): AEKey<PropValue>[] {
+    const { layer } = this.job;
+    if (!this.#all) {
+      this.#all = this.job.frames().map((t) => ({ t, state: Renderer.layerState(layer, t) }));
+      if (isCarried(layer)) withCarrier(layer, this.#all);
+    }
+    const keys = this.#all.map(({ t, state }) => ({
+      t: r6(t),
+      v: vnum(prop.read(state)),
+      i: "linear" as const,
+    }));
+    return thin(keys, prop.eps);
+  }
+}
+
+/** A steady opacity with a fade needs no more than four keys. */
+function fadeKeys({ start, dur, fadeIn, fadeOut }: Layer, opacity: number): AEKey<number>[] {
+  const [from, to] = [num(start), num(start + dur)];
+  const key = (t: number, v: number): AEKey<number> => ({ t: r6(t), v, i: "linear" });
+  return [
+    ...(num(fadeIn) > 0 ? [key(from, 0), key(from + fadeIn, opacity)] : [key(from, opacity)]),
+    ...(num(fadeOut) > 0 ? [key(to - fadeOut, opacity), key(to, 0)] : []),
+  ];
+}
+
+/** The five properties of a layer, in the order in which their notes are told. */
+class Transform {
+  readonly #drivers: Map<keyof LayerState, string>;
+  readonly #states: States;
+  baked = 0;
+
+  constructor(private readonly job: LayerJob) {
+    this.#drivers = drivers(job);
+    this.#states = new States(job);
+  }
+
+  #bake(prop: TransformProp): AEValue<PropValue> {
+    this.baked++;
+    return { keys: this.#states.bake(prop) };
+  }
+
+  #bakedExpression(prop: TransformProp): AEValue<PropValue> {
+    const { job } = this;
+    const text = String(job.layer.expr?.[prop.id]?.text).replace(/\r\n|[\r\n]/g, " ");
+    job.notes.push(`Biểu thức gốc (${prop.label}, đã bake): ${text}`);
+    job.warn(
+      "Lớp",
+      `: biểu thức của ${prop.label} được bake thành keyframe từng khung (bản gốc ghi trong chú thích lớp).`,
+    );
+    return this.#bake(prop);
+  }
+
+  /** What the expression would do twice, or where it would meet other values than here. */
+  #mustBake({ id }: TransformProp, plan: ExpressionPlan): boolean {
+    const { layer } = this.job;
+    const mirrored = id === "scale" && (layer.flipH || layer.flipV);
+    return plan.bake || Boolean(mirrored) || (id === "opacity" && hasFade(layer));
+  }
+
+  #faded(prop: TransformProp): AEValue<PropValue> {
+    const { layer, fps } = this.job;
+    const long = Math.max(1 / fps, num(layer.dur, 1));
+    if (Anim.hasKeys(layer, prop.id) || num(layer.fadeIn) + num(layer.fadeOut) > long)
+      return this.#bake(prop);
+    return { keys: fadeKeys(layer, num(layer.opacity, 100)) };
+  }
+
+  of(prop: TransformProp): AEProperty<PropValue> {
+    const { job } = this;
+    const { layer } = job;
+    const plan = exprPlan(layer, prop.id);
+    if (plan && this.#mustBake(prop, plan)) return this.#bakedExpression(prop);
+    const driver = this.#drivers.get(prop.state);
+    if (driver) {
+      job.warn("Lớp", `: ${driver} → ${prop.label} được bake thành keyframe từng khung.`);
+      return this.#bake(prop);
+    }
+    if (prop.id === "opacity" && hasFade(layer)) return this.#faded(prop);
+    const keys = keyList(layer, prop.id);
+    const value = keys.length ? { keys } : { v: vnum(Anim.getStatic(layer, prop.id) ?? prop.usual) };
+    if (!plan || plan.bake) return value;
+    if (plan.wiggle)
+      job.warn("Lớp", ": wiggle() trong AE là nhiễu ngẫu nhiên, không giống hệt nhiễu của app.");
+    return { ...value, expr: plan.text };
+  }
+}
+
+/** The layer's transform, and how many of its properties have a key for each frame. */
+export function transformOf(job: LayerJob): { xf: AETransform; baked: number } {
+  return job.inComp(() => {
+    const transform = new Transform(job);
+    const correct = corrections(job);
+    const xf = Object.fromEntries(
+      PROPS.map((prop) => {
+        const value = transform.of(prop);
+        const change = correct[prop.id] as ((one: PropValue) => PropValue) | undefined;
+        if (!change) return [prop.id, value];
+        const expr = value.expr === undefined ? {} : { expr: value.expr };
+        return [prop.id, { ...mapValue(value, change), ...expr }];
+      }),
+    ) as unknown as AETransform;
+    job.build.bakedProps += transform.baked;
+    return { xf, baked: transform.baked };
+  });
+}

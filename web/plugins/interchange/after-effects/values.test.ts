@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { hexRGB, num, thin } from "./values";
+
+test.each([
+  ["#abc", [0.666667, 0.733333, 0.8]],
+  ["#ff8000", [1, 0.501961, 0]],
+  ["", [0, 0, 0]],
+  ["#zz00ff", [0, 0, 1]],
+])("the colour %j is %j", (text, rgb) => {
+  expect(hexRGB(text)).toEqual(rgb);
+});
+
+test("what is no number counts as its default", () => {
+  expect([num(Number.NaN, 5), num("3", 1), num(1 / 3)]).toEqual([5, 1, 0.333333]);
+});
+
+test("keys on the line between the last one kept and the next one go", () => {
+  const keys = (...values: number[]) => values.map((v, t) => ({ t, v, i: "linear" as const }));
+  const left = (...values: number[]) => thin(keys(...values), 0.005).map(({ t }) => t);
+  expect([left(0, 1, 2), left(0, 1.1, 2), left(0, 1, 2, 3, 3, 3)]).toEqual([
+    [0, 2],
+    [0, 1, 2],
+    [0, 3, 5],
+  ]);
+});

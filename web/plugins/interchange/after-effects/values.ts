@@ -1,0 +1,78 @@
+import type { Layer, PropValue } from "../../../core/records";
+import { Anim } from "../../../model/anim/api";
+import type { AEColor, AEKey, AEValue } from "../after-effects-api";
+
+/** Six decimals, as everything that the model holds. */
+export const r6 = (x: number): number => Math.round(x * 1e6) / 1e6;
+
+/** Records hold what their files held: what is no number counts as its default. */
+export const num = (x: unknown, usual = 0): number =>
+  Number.isFinite(x) ? r6(x as number) : r6(Number.isFinite(usual) ? usual : 0);
+
+/** A copy: what keyframes hold is never handed on. */
+export const vnum = <T extends PropValue>(value: T): T =>
+  (Array.isArray(value) ? value.map((one) => num(one)) : num(value)) as T;
+
+/** "#rrggbb" or "#rgb"; black without a colour. */
+export function hexRGB(text: unknown): AEColor {
+  const digits = String(text ?? "").replace("#", "");
+  const long = digits.length === 3 ? digits.replace(/./g, "$&$&") : digits;
+  return [0, 2, 4].map((at) => {
+    const pair = long.slice(at, at + 2);
+    return /^[0-9a-f]{2}$/i.test(pair) ? r6(Number.parseInt(pair, 16) / 255) : 0;
+  }) as AEColor;
+}
+
+export function keyList<T extends PropValue>(layer: Layer, prop: string): AEKey<T>[] {
+  if (!Anim.hasKeys(layer, prop)) return [];
+  return Anim.sorted(layer, prop).map((key) => ({
+    t: r6(key.t),
+    v: vnum(key.v) as T,
+    i: Anim.interpOf(key),
+  }));
+}
+
+/** A number that may be keyed. */
+export function numberOf(layer: Layer, prop: string, value: unknown, usual = 0): AEValue<number> {
+  const keys = keyList<number>(layer, prop);
+  return keys.length ? { keys } : { v: num(value, usual) };
+}
+
+/** A path that may be keyed. After Effects has one number of vertices for all keys of a path. */
+export function pathOf(layer: Layer, prop: string, value: number[]): AEValue<number[]> {
+  const keys = keyList<number[]>(layer, prop);
+  const same = keys.filter(({ v }) => v.length === keys[0]!.v.length);
+  return same.length ? { keys: same } : { v: vnum(value) };
+}
+
+export function mapValue<T>(value: AEValue<T>, change: (one: T) => T): AEValue<T> {
+  if (!("keys" in value)) return { v: change(value.v) };
+  return { keys: value.keys.map((key) => ({ ...key, v: change(key.v) })) };
+}
+
+const listOf = (value: PropValue): number[] => (Array.isArray(value) ? value : [value]);
+
+/** Leaves out keys that lie on the line between their neighbours, the last kept one and the next one at all. */
+export function thin<T extends PropValue>(keys: AEKey<T>[], eps: number): AEKey<T>[] {
+  if (keys.length < 3) return keys;
+  const kept = [keys[0]!];
+  for (let i = 1; i < keys.length - 1; i++) {
+    const [a, b, c] = [kept.at(-1)!, keys[i]!, keys[i + 1]!];
+    const u = (b.t - a.t) / (c.t - a.t);
+    const [from, here, to] = [listOf(a.v), listOf(b.v), listOf(c.v)];
+    const near = here.every((v, d) => Math.abs(from[d]! + (to[d]! - from[d]!) * u - v) <= eps);
+    if (!near) kept.push(b);
+  }
+  return [...kept, keys.at(-1)!];
+}
+
+/** Gives each name that has been there before a number: " 2", " 3" and so on. */
+export function uniqueNames(): (name: string) => string {
+  const taken = new Set<string>();
+  return (name) => {
+    let unique = name;
+    for (let n = 2; taken.has(unique); n++) unique = `${name} ${n}`;
+    taken.add(unique);
+    return unique;
+  };
+}
