@@ -66,6 +66,13 @@ export class LayerJob {
     this.build.warn(`${subject} "${this.layer.name}"${text}`);
   }
 
+  /** There is no counterpart: the layer stays out. */
+  unsupported(): null {
+    const { type, name } = this.layer;
+    this.build.warn(`Loại lớp "${type}" (lớp "${name}") chưa hỗ trợ xuất sang AE — đã bỏ qua.`);
+    return null;
+  }
+
   /** Runs synchronous work as a part of drawing the layer's composition, whichever is open. */
   inComp<T>(work: () => T): T {
     const cur = this.data.comp === App.project.comp ? null : this.data;

@@ -8,37 +8,38 @@ import { textOf } from "./text";
 
 /** What a layer becomes, and what that changes of the fields that all have; null leaves it out. */
 export type Content = AEContent & Partial<AELayerBase>;
-type Converter = (job: LayerJob) => Content | null | Promise<Content | null>;
+export type Converter = (job: LayerJob) => Content | null | Promise<Content | null>;
 
 const size = (value: unknown, usual: number) => Math.round(num(value, usual));
 const sourceOffset = ({ srcOffset }: Layer) => num(srcOffset);
 
-async function frozen(job: LayerJob): Promise<Content> {
+/** Of a film whose one picture is there; else it is a film as any other. */
+export async function video(job: LayerJob): Promise<Content> {
   const { layer, build } = job;
   const { freezeCanvas } = layer.rt;
-  if (!freezeCanvas) return footage(job);
+  if (!layer.data.freeze || !freezeCanvas) return footage(job);
   const at = num(layer.data.freezeAt).toFixed(3);
   job.notes.push(`Dừng hình: khung ${at}s của video, xuất thành ảnh tĩnh.`);
   const media = await build.package.addPicture(layer, freezeCanvas);
   return { kind: "footage", media, hasSource: true, muted: true };
 }
 
-async function footage({ layer, build }: LayerJob): Promise<Content> {
+export async function footage({ layer, build }: LayerJob): Promise<Content> {
   const media = await build.package.mediaFor(layer.data.mediaId);
   const srcOffset = layer.type === "image" ? 0 : sourceOffset(layer);
   return { kind: "footage", media, hasSource: true, srcOffset, noVisual: layer.type === "audio" };
 }
 
-async function drawing({ layer, build }: LayerJob): Promise<Content> {
+export async function drawing({ layer, build }: LayerJob): Promise<Content> {
   const media = await build.package.addPicture(layer, layer.rt.canvas!);
   return { kind: "footage", media, hasSource: true };
 }
 
-function solid({ layer: { data } }: LayerJob): Content {
+export function solid({ layer: { data } }: LayerJob): Content {
   return { kind: "solid", color: hexRGB(data.color), w: size(data.w, 1), h: size(data.h, 1) };
 }
 
-function adjustment(job: LayerJob): Content {
+export function adjustment(job: LayerJob): Content {
   const { width, height } = job.data.comp;
   if (App.AdjLayer?.mode(job.layer) === "sel") {
     job.warn(
@@ -50,18 +51,18 @@ function adjustment(job: LayerJob): Content {
   return { kind: "solid", color: [1, 1, 1], w: size(width, 1), h: size(height, 1), adjustment: true };
 }
 
-function empty(job: LayerJob): Content {
+export function empty(job: LayerJob): Content {
   const { size: side } = job.layer.data;
   if (side && side !== 100) job.warn("Lớp rỗng", ": AE luôn dùng khung 100×100 (không ảnh hưởng hiển thị).");
   return { kind: "null" };
 }
 
-function text(job: LayerJob): Content {
+export function text(job: LayerJob): Content {
   job.warn("Chữ", ": font/khoảng cách chữ trong AE có thể khác chút (font cần được cài trong máy có AE).");
   return { kind: "text", text: textOf(job.layer) };
 }
 
-function nested(job: LayerJob): Content | null {
+export function nested(job: LayerJob): Content | null {
   const child = compIn(job.layer);
   if (!child) {
     job.warn("Bố cục lồng của", " không tồn tại");
@@ -71,21 +72,7 @@ function nested(job: LayerJob): Content | null {
   return { kind: "precomp", comp: child.comp.id, hasSource: true, srcOffset };
 }
 
-function amplitude(job: LayerJob): Content {
+export function amplitude(job: LayerJob): Content {
   job.notes.push("Lớp Biên độ của app. Dữ liệu đã được bake vào thuộc tính của các lớp được liên kết.");
   return { kind: "null" };
 }
-
-/** By the layer's type; layers of other types stay out. */
-export const contents: Partial<Record<string, Converter>> = {
-  image: footage,
-  video: (job) => (job.layer.data.freeze ? frozen(job) : footage(job)),
-  audio: footage,
-  drawing,
-  solid,
-  null: empty,
-  text,
-  comp: nested,
-  amplitude,
-  adjustment,
-};

@@ -2,9 +2,10 @@ import { App } from "../../../../core/app";
 import { Project } from "../../../../model/project/api";
 import { Tracks } from "../../../../model/tracks/api";
 import type { AELayer, AELayerBase } from "../../after-effects-api";
+import { isPinned } from "../special/puppet";
 import { num } from "../values";
 import type { LayerJob } from "./build-state";
-import { type Content, contents } from "./contents";
+import { contentOf } from "./kinds";
 import { tellLosses } from "./losses";
 import { masksOf } from "./masks";
 import { soundOf } from "./sound";
@@ -54,14 +55,6 @@ function effectsOf(job: LayerJob): Pick<AELayerBase, "effects"> {
   return effects.length ? { effects } : {};
 }
 
-async function contentOf(job: LayerJob): Promise<Content | null> {
-  const { layer, build } = job;
-  const convert = contents[layer.type];
-  if (convert) return convert(job);
-  build.warn(`Loại lớp "${layer.type}" (lớp "${layer.name}") chưa hỗ trợ xuất sang AE — đã bỏ qua.`);
-  return null;
-}
-
 /** What sounds there with a level of its own. */
 const sounds = ({ layer }: LayerJob): boolean =>
   Boolean(App.layerType(layer)?.hasAudio) && !layer.data.freeze;
@@ -73,12 +66,13 @@ export async function buildLayer(job: LayerJob): Promise<AELayer | null> {
   await App.layerType(layer)?.whenReady?.(layer);
   const content = await contentOf(job);
   if (!content) return null;
-  tellLosses(job);
+  const bent = isPinned(layer);
+  tellLosses(job, bent);
   const { xf, baked } = transformOf(job);
   const masks = masksOf(job);
-  const audio = sounds(job) ? soundOf(job) : undefined;
+  const audio = !bent && sounds(job) ? soundOf(job) : undefined;
   const effects = effectsOf(job);
-  return {
+  const record = {
     ...baseOf(job),
     xf,
     baked,
@@ -88,4 +82,6 @@ export async function buildLayer(job: LayerJob): Promise<AELayer | null> {
     ...content,
     ...(job.notes.length && { comment: job.notes.join("\n") }),
   } as AELayer;
+  if (layer.type === "switch" && record.kind === "precomp") job.build.switches.push({ job, record });
+  return record;
 }

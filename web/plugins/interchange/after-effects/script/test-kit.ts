@@ -323,6 +323,7 @@ const SHAPES = list0(
       ),
       group(
         "ADBE Vector Graphic - Stroke",
+        prop("ADBE Vector Composite Order", "one", 1, [1, 2]),
         prop("ADBE Vector Stroke Color", "colour", [1, 1, 1, 1]),
         prop("ADBE Vector Stroke Width", "one", 2),
         prop("ADBE Vector Stroke Opacity", "one", 100, percent),
@@ -356,7 +357,11 @@ interface Source {
   height: number;
   hasAudio?: boolean;
   color?: number[];
+  /** Of a sequence the first picture. */
   file?: string;
+  /** Pictures a second of a sequence. */
+  fps?: number;
+  comp?: Comp;
 }
 
 export class Layer {
@@ -522,7 +527,10 @@ export class Comp {
     addNull: () => this.#add({ width: 100, height: 100 }, "Null 1", "null"),
     addText: (text: string) => this.#add({ width: 0, height: 0 }, text, "text"),
     addShape: () => this.#add({ width: this.width, height: this.height }, "Shape Layer 1", "shape"),
-    add: (item: Source & { name: string }) => this.#add({ ...item, hasAudio: true }, item.name, "source"),
+    add: (item: (Source & { name: string }) | Comp) =>
+      item instanceof Comp
+        ? this.#add({ width: item.width, height: item.height, hasAudio: true, comp: item }, item.name, "comp")
+        : this.#add({ ...item, hasAudio: true }, item.name, "footage"),
   };
 
   openInViewer() {
@@ -634,7 +642,8 @@ export function runInAfterEffects(script: string, options: HostOptions = {}) {
             entry.fps = fps;
           },
         };
-        return { name, width, height, mainSource, file: file.fsName };
+        const item = { name, width, height, mainSource, file: file.fsName };
+        return Object.defineProperty(item, "fps", { enumerable: true, get: () => entry.fps });
       },
     },
   };

@@ -1,4 +1,5 @@
 var GROUP = "ADBE Vector Group";
+var ABOVE_PREVIOUS = 2;
 
 function groupName(rec) {
   return rec.name || "Nhom 1";
@@ -40,7 +41,7 @@ function addDashes(made, stroke) {
   dashes.addProperty("ADBE Vector Stroke Gap 1").setValue(stroke.gap);
 }
 
-function addStroke(contents, stroke, layerName) {
+function addStroke(contents, stroke, layerName, overFill) {
   var complaint = 'Không tạo được Stroke trên "' + layerName + '"';
   return part(contents, "ADBE Vector Graphic - Stroke", "Stroke 1", complaint, function (made) {
     setProp(made.property("ADBE Vector Stroke Color"), { v: stroke.color }, ident, "single", "mau vien");
@@ -48,6 +49,9 @@ function addStroke(contents, stroke, layerName) {
     setProp(made.property("ADBE Vector Stroke Opacity"), stroke.opacity, ident, "single", "do mo vien");
     made.property("ADBE Vector Stroke Line Cap").setValue(stroke.cap);
     made.property("ADBE Vector Stroke Line Join").setValue(stroke.join);
+    if (overFill) {
+      made.property("ADBE Vector Composite Order").setValue(ABOVE_PREVIOUS);
+    }
     if (stroke.dash > 0) {
       addDashes(made, stroke);
     }
@@ -72,22 +76,18 @@ function placeGroup(group, xf, name) {
   setProp(own.property("ADBE Vector Group Opacity"), xf.opacity, ident, "single", "do mo" + of);
 }
 
+/* What lies below a trim is cut by it. Only lines are cut here: the fill then lies above it and is drawn first. */
 function fillGroup(contents, rec, layerName) {
-  var made = [];
+  var parts = [];
   for (var i = 0; i < rec.paths.length; i++) {
-    made = made.concat(addPath(contents, rec.paths[i], layerName));
+    parts = parts.concat(addPath(contents, rec.paths[i], layerName));
   }
-  if (rec.trim) {
-    made = made.concat(addTrim(contents, rec.trim, layerName));
-  }
-  if (rec.stroke) {
-    made = made.concat(addStroke(contents, rec.stroke, layerName));
-  }
-  if (rec.fill) {
-    made = made.concat(addFill(contents, rec.fill, layerName));
-  }
+  var trim = rec.trim ? addTrim(contents, rec.trim, layerName) : [];
+  var stroke = rec.stroke ? addStroke(contents, rec.stroke, layerName, rec.trim && rec.fill) : [];
+  var fill = rec.fill ? addFill(contents, rec.fill, layerName) : [];
+  parts = rec.trim ? parts.concat(fill, trim, stroke) : parts.concat(stroke, fill);
   var arranged = attempt(function () {
-    arrange(contents, made);
+    arrange(contents, parts);
   });
   if (!arranged) {
     warn('Không sắp xếp được nội dung hình trên "' + layerName + '"');

@@ -1,0 +1,132 @@
+import { App } from "../../../../core/app";
+import type { Layer, LayerSize } from "../../../../core/records";
+import { util } from "../../../../core/util";
+import { FrameStep } from "../../../../engine/frame-step/api";
+import { lateNote } from "../../../../engine/frame-step/limits";
+import { Engine } from "../../../../engine/playback/api";
+import { Renderer } from "../../../../engine/renderer/api";
+import type { LimitError } from "../../../../engine/time-limit";
+import { safeFile } from "../package/names";
+import { pngOf } from "../package/package";
+import type { LayerJob } from "../project/build-state";
+import type { Content } from "../project/contents";
+import { num } from "../values";
+
+/** Milliseconds that films get to reach the place of a frame. */
+const SEEK_LIMIT = 1500;
+const WIDEST_BORDER = 600;
+const MANY_FRAMES = 900;
+/** The part of the whole work that bending takes, and where it begins. */
+const [FROM, PART] = [0.8, 0.15];
+
+/** Pins pull the picture out of its frame. */
+export const isPinned = (layer: Layer): boolean =>
+  Boolean(layer.puppet?.pins.length && App.Puppet?.supported(layer));
+
+/** How far the furthest pin ever gets from its rest, with some room for what it pulls along. */
+export function borderOf({ layer }: LayerJob, times: readonly number[]): number {
+  const { pins, expand } = layer.puppet!;
+  let most = 0;
+  for (const t of times) {
+    for (const pin of pins) {
+      const [x, y] = App.Puppet!.pinNow(layer, pin, t);
+      most = Math.max(most, Math.hypot(x - pin.rest[0], y - pin.rest[1]));
+    }
+  }
+  return Math.min(WIDEST_BORDER, Math.ceil(most * 1.15 + (expand || 1) * 8 + 16));
+}
+
+/** Brings the films that the layer shows, in whatever composition it lies, to one of its frames. */
+const bring = ({ layer, build }: LayerJob, t: number): Promise<number> =>
+  FrameStep.settle(build.signal, { layers: [layer], t });
+
+/** The same, as long as that takes no longer than it may. Answers how many films are not there. */
+async function settle(job: LayerJob, t: number): Promise<number> {
+  const { signal } = job.build;
+  try {
+    return await FrameStep.guard(bring(job, t), SEEK_LIMIT, "tua video", signal);
+  } catch (error) {
+    if ((error as LimitError).aborted) throw error;
+    return 1;
+  }
+}
+
+/** The layer as it is bent, frame by frame: without its transform, opacity and masks, which stay editable. */
+class Frames {
+  readonly #canvas: HTMLCanvasElement;
+  readonly #ctx: CanvasRenderingContext2D;
+  late = 0;
+
+  constructor(
+    private readonly job: LayerJob,
+    private readonly size: LayerSize,
+    border: number,
+  ) {
+    const width = Math.max(1, Math.round(size.w + 2 * border));
+    const height = Math.max(1, Math.round(size.h + 2 * border));
+    this.#canvas = util.h("canvas", { width, height });
+    this.#ctx = this.#canvas.getContext("2d")!;
+  }
+
+  async at(t: number): Promise<Blob> {
+    this.late += await settle(this.job, t);
+    const { width, height } = this.#canvas;
+    const ctx = this.#ctx;
+    ctx.setTransform(1, 0, 0, 1, 0, 0);
+    ctx.clearRect(0, 0, width, height);
+    ctx.translate(width / 2, height / 2);
+    this.job.inComp(() => Renderer.drawContent(ctx, this.job.layer, t, this.size));
+    return pngOf(this.#canvas);
+  }
+}
+
+async function writeFrames(job: LayerJob, times: readonly number[]): Promise<string> {
+  const { layer, build, fps } = job;
+  const { paths, files, media } = build.package;
+  const name = safeFile(layer.name);
+  const folder = paths.mark(`media/puppet/${name}_${layer.id}/`);
+  const pathOf = (i: number) => `${folder}${name}_${String(i).padStart(5, "0")}.png`;
+  const border = job.inComp(() => borderOf(job, times));
+  const frames = new Frames(
+    job,
+    job.inComp(() => Renderer.layerSize(layer, layer.start)),
+    border,
+  );
+  // Opening a film takes longer than going on in it.
+  await bring(job, times[0]!);
+  for (const [i, t] of times.entries()) {
+    build.checkCancel();
+    if (i % 5 === 0)
+      build.progress(FROM + (PART * i) / times.length, `Puppet: ${layer.name} (${i + 1}/${times.length})`);
+    files.push({ path: pathOf(i), blob: await frames.at(t) });
+    build.package.puppetFrames++;
+  }
+  if (frames.late) build.warn(lateNote(frames.late));
+  const id = `p:${layer.id}`;
+  media.push({ id, file: pathOf(0), kind: "seq", seq: { fps: num(fps, 30), count: times.length } });
+  return id;
+}
+
+/** A layer that pins bend becomes a sequence of pictures. */
+export async function bakePuppet(job: LayerJob): Promise<Content> {
+  const times = job.frames();
+  const { length } = times;
+  if (length > MANY_FRAMES) job.warn("Lớp", `: Puppet có ${length} khung PNG — dung lượng xuất sẽ lớn.`);
+  // Decoders give exactly the picture of each frame, and leave the films on show where they are.
+  const release = Engine.holdExport();
+  FrameStep.openDecoders();
+  try {
+    const media = await writeFrames(job, times);
+    job.notes.push(`Puppet đã được bake thành chuỗi PNG (${length} khung) vì AE không có Puppet của app.`);
+    job.warn(
+      "Lớp",
+      `: Puppet được bake thành chuỗi PNG ${length} khung (không còn chỉnh ghim được trong AE).`,
+    );
+    return { kind: "footage", media, hasSource: true, muted: false };
+  } finally {
+    FrameStep.closeDecoders();
+    release();
+    Engine.syncMedia(false);
+    Renderer.request();
+  }
+}

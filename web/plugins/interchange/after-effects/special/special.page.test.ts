@@ -1,0 +1,190 @@
+import "../../../../ui";
+import "../../../../model";
+import "../../../../engine";
+import "../../../../layers";
+import "../../../../panels/viewer";
+import "../../../../exporters/video";
+import "../../../characters/switch-layer";
+import "../../../rig/puppet";
+import "../../../rig/skeleton";
+import "../../../shapes/masks";
+import "../../../shapes/shape-layer";
+import "../../../sound/amplitude";
+import "../../../sound/mouth-swap";
+import "..";
+import { beforeEach, expect, test, vi } from "vitest";
+import { numberIn } from "../../../../../tests/counter";
+import counter from "../../../../../tests/media/counter.mp4?url";
+import { App } from "../../../../core/app";
+import { penOf } from "../../../../core/bitmap";
+import type { Layer } from "../../../../core/records";
+import { UI } from "../../../../ui/api";
+import { openPackage } from "../script/test-film";
+
+UI.toast = vi.fn();
+const { FrameStep, Media, Project } = App;
+const AEExport = App.AEExport!;
+const [W, H, FPS] = [240, 160, 10];
+
+beforeEach(() => {
+  Project.newProject();
+  Object.assign(App.project.comp, {
+    name: "Phim",
+    width: W,
+    height: H,
+    fps: FPS,
+    duration: 2,
+    bg: "#000000",
+  });
+});
+
+function add(type: string, data: object = {}, fields: Partial<Layer> = {}): Layer {
+  const layer = Object.assign(Project.makeBase(type), { pos: [120, 80], dur: 2, name: type }, fields);
+  Object.assign(layer.data, data);
+  Project.ensureRt(layer);
+  App.project.layers.unshift(layer);
+  return layer;
+}
+
+function drawing(color: string, fields: Partial<Layer> = {}): Layer {
+  const layer = add("drawing", { w: 80, h: 40 }, fields);
+  const pen = penOf(layer.rt.canvas!);
+  pen.fillStyle = color;
+  pen.fillRect(0, 0, 80, 40);
+  pen.fillStyle = "#ffffff";
+  pen.fillRect(60, 0, 20, 10);
+  return layer;
+}
+
+async function picture(color: string): Promise<string> {
+  const canvas = new OffscreenCanvas(40, 20);
+  const pen = canvas.getContext("2d")!;
+  pen.fillStyle = color;
+  pen.fillRect(0, 0, 40, 20);
+  const file = new File([await canvas.convertToBlob()], `${color}.png`, { type: "image/png" });
+  return (await Media.importFiles([file]))[0]!.id;
+}
+
+const keys = (...values: [t: number, v: number | number[]][]) =>
+  values.map(([t, v]) => ({ id: `k${t}`, t, v, interp: "linear" as const }));
+
+/** How many of the points of a coarse grid are clearly another colour there than here, at worst in one frame. */
+async function worstFrame(): Promise<{ points: number; painted: number; warnings: string[] }> {
+  const result = await AEExport.build();
+  const { film, drawComp } = await openPackage(result);
+  const comp = film.comp("Phim");
+  let [points, painted] = [0, 0];
+  for (let frame = 0; frame < 2 * FPS; frame++) {
+    const here = await FrameStep.frameOf(App.project.openId, frame / FPS);
+    const there = new OffscreenCanvas(W, H).getContext("2d") as unknown as CanvasRenderingContext2D;
+    there.fillRect(0, 0, W, H);
+    drawComp(there, comp, frame / FPS);
+    const [a, b] = [here!.getContext("2d")!, there].map((ctx) => ctx.getImageData(0, 0, W, H).data);
+    let other = 0;
+    for (let i = 0; i < a!.length; i += 4) {
+      if (a![i]! + a![i + 1]! + a![i + 2]! > 60) painted++;
+      if ([0, 1, 2].some((k) => Math.abs(a![i + k]! - b![i + k]!) > 60)) other++;
+    }
+    points = Math.max(points, other);
+  }
+  return { points, painted, warnings: film.warnings };
+}
+
+/** Edges of shapes are smoothed otherwise. */
+const EDGES = 60;
+
+async function expectSame(): Promise<string[]> {
+  const { points, painted, warnings } = await worstFrame();
+  expect(painted).toBeGreaterThan(1000);
+  expect(points).toBeLessThan(EDGES);
+  return warnings;
+}
+
+test("shapes stay shapes, with their groups in their order", async () => {
+  const layer = add(
+    "shape",
+    {},
+    { pos: [100, 70], rotation: 20, keys: { scale: keys([0, [100, 100]], [1.5, [60, 150]]) } },
+  );
+  const { Shape } = App;
+  Object.assign(Shape!.ensure(layer), {
+    fill: { on: true, color: "#ff0000", opacity: 100 },
+    stroke: { on: false },
+  });
+  const square = (x: number, y: number, side: number) =>
+    [
+      [x, y],
+      [x + side, y],
+      [x + side, y + side],
+      [x, y + side],
+    ].flatMap((at) => [...at, 0, 0, 0, 0]);
+  Shape!.addPath(layer, square(-40, -40, 60));
+  const group = Shape!.addGroup(layer, { name: "Hình 1" });
+  Shape!.addPath(layer, square(0, 0, 40), { group });
+  const entry = Shape!.groupList(layer)[1]!;
+  Object.assign(entry.fill, { on: true, color: "#0000ff" });
+  Object.assign(entry.stroke, { on: true, color: "#00ff00", width: 8, join: "miter" });
+  layer.keys[entry.prop("posX")] = keys([0, 0], [1, 40]);
+  layer.keys[entry.prop("posY")] = keys([0.5, 0], [1.5, -30]);
+  Shape!.addPath(layer, [5, 5, 0, 0, 0, 0], { group });
+  const warnings = await expectSame();
+  expect(warnings).toContain('Lớp hình "shape": đường dẫn 1 đỉnh bị bỏ qua.');
+});
+
+test("a drawing that pins bend is the same in every frame; its place can still be edited", async () => {
+  const layer = drawing("#ff0000", { rotation: -30, flipH: true, scale: [90, 120], opacity: 80 });
+  const pin = (id: string, rest: [number, number]) => ({ id, n: 1, rest, pos: rest });
+  const puppet = App.Puppet!.ensure(layer);
+  puppet.pins.push(pin("a", [-30, 0]), pin("b", [30, 0]));
+  layer.keys["pin:b"] = keys([0, [30, 0]], [1.5, [40, 60]]);
+  const [, warning] = [await expectSame(), (await AEExport.build()).warnings[0]];
+  expect(warning).toContain("chuỗi PNG 20 khung");
+});
+
+test("mouths and switched pictures change in the same frames", async () => {
+  const values = btoa(String.fromCharCode(...Array.from({ length: 20 }, (_, i) => (i * 83) % 256)));
+  const amp = add("amplitude", { fps: FPS, count: 20, values }).id;
+  const [closed, mid, open] = await Promise.all(["red", "lime", "blue"].map(picture));
+  const at = (mediaId: string, dx = 0) => ({ mediaId, dx, dy: 0, k: 1 });
+  const mouth = { closed: at(closed!), mid: at(mid!, 3), open: at(open!, -3), amp, thr: 0.3, thr2: 0.6 };
+  add("mouthswap", mouth, { pos: [60, 40], start: 0.3, dur: 1.2 });
+
+  const inner = Project.createComp({ name: "Hình", width: 80, height: 40, fps: FPS, duration: 1, swOf: "?" });
+  Project.withComp(inner, () => {
+    drawing("#ff00ff", { name: "dưới", pos: [40, 20], dur: 1 });
+    drawing("#00ffff", { name: "trên", pos: [40, 20], dur: 1, opacity: 70 });
+  });
+  const switched = (pos: [number, number], ...changes: [number, number][]) =>
+    add(
+      "switch",
+      { compId: inner, index: 0, items: [] },
+      { pos, keys: { "switch:index": keys(...changes) } },
+    );
+  switched([60, 110], [0, 0], [0.7, 1], [1.3, 0]);
+  // Another layer with the same pictures has a mind of its own.
+  switched([180, 110], [0, 1], [1, 0]);
+  await expectSame();
+});
+
+test("a bent film shows its own frames in any composition, and the viewer stays where it was", async () => {
+  const file = new File([await (await fetch(counter)).blob()], "counter.mp4", { type: "video/mp4" });
+  const [item] = await Media.importFiles([file]);
+  const inner = Project.createComp({ name: "Trong", width: 320, height: 180, fps: FPS, duration: 2 });
+  const film = Project.withComp(inner, () =>
+    add("video", { mediaId: item!.id }, { srcOffset: 1, start: 0.5, dur: 0.5, speed: 2 }),
+  );
+  App.Puppet!.ensure(film).pins.push({ id: "a", n: 1, rest: [0, 0], pos: [0, 0] });
+  App.Engine.seek(0.3);
+  const { files, stats } = await AEExport.build();
+  const frames = files.filter(({ path }) => path.startsWith("media/puppet/"));
+  const { width, height } = Media.get(item!.id)!;
+  const numbers = await Promise.all(
+    frames.map(async ({ blob }) => {
+      const picture = await createImageBitmap(blob!);
+      const [x, y] = [(picture.width - width) / 2, (picture.height - height) / 2];
+      return numberIn(await createImageBitmap(picture, x, y, width, height));
+    }),
+  );
+  expect(numbers).toEqual([30, 36, 42, 48, 54]);
+  expect([stats.puppetFrames, App.state.time]).toEqual([5, 0.3]);
+});

@@ -1,0 +1,63 @@
+import { App } from "../../../../core/app";
+import { timeAround } from "../../../../model/project/within";
+import type { AEComp, AELayer } from "../../after-effects-api";
+import type { Build, LayerJob, SwitchJob } from "../project/build-state";
+import { type Content, nested } from "../project/contents";
+import { switching } from "./mouth";
+
+/** A layer whose pictures are layers of a hidden composition; others have no counterpart there. */
+export function buildSwitch(job: LayerJob): Content | null {
+  if (App.Switch?.inner(job.layer)) return nested(job);
+  return job.unsupported();
+}
+
+/** Pictures are seen whatever their own time is; those that stand still can be so long. */
+function lengthen(comp: AEComp, layer: AELayer, media: ReadonlyMap<string, string>): void {
+  const still =
+    layer.kind !== "precomp" && (layer.kind !== "footage" || media.get(layer.media ?? "") === "image");
+  if (!still) return;
+  layer.start = Math.min(0, layer.start);
+  layer.dur = Math.max(layer.dur, comp.dur - layer.start);
+}
+
+/** Switches the pictures of one layer on and off, as the layer shows them. */
+function switchPictures({ job, record }: SwitchJob, comp: AEComp, media: ReadonlyMap<string, string>): void {
+  const { layer } = job;
+  const Switch = App.Switch!;
+  comp.dur = Math.max(comp.dur, record.srcOffset + record.dur);
+  const count = Math.max(1, Math.round(comp.dur * comp.fps));
+  const times = Array.from({ length: count + 1 }, (_, frame) => frame / comp.fps);
+  const shown = job.inComp(() => times.map((t) => Switch.indexAt(layer, timeAround([layer], t, job.fps))));
+  for (const [index, { id }] of Switch.kids(layer).entries()) {
+    const picture = comp.layers.find((one) => one.id === id);
+    if (!picture) continue;
+    const { opacity } = picture.xf;
+    const full = "v" in opacity ? opacity.v : 100;
+    picture.xf.opacity = { keys: switching(times, (frame) => (shown[frame] === index ? full : 0)) };
+    lengthen(comp, picture, media);
+  }
+  job.warn("Lớp đổi hình", ': xuất thành bố cục con, các hình bật / tắt bằng keyframe độ mờ "giữ".');
+}
+
+/**
+ * Runs when all compositions are there. Several layers may show the pictures of one composition, each at its own
+ * moment: every further one gets a copy.
+ */
+export function finishSwitches(build: Build, comps: readonly AEComp[]): void {
+  const media = new Map(build.package.media.map(({ id, kind }) => [id, kind]));
+  const fresh = new Map<string, AEComp>();
+  for (const one of build.switches) {
+    const comp = comps.find(({ id }) => id === one.record.comp);
+    if (!comp) continue;
+    const before = fresh.get(comp.id);
+    if (!before) fresh.set(comp.id, structuredClone(comp));
+    const own = before ? structuredClone(before) : comp;
+    if (before) {
+      own.id = `sw_${comp.id}_${one.record.id}`;
+      own.name = `${comp.name} (${one.record.name})`;
+      one.record.comp = own.id;
+      build.extras.push(own);
+    }
+    switchPictures(one, own, media);
+  }
+}
