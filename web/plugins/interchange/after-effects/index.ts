@@ -55,6 +55,6 @@ commands.add({
   id: "export.ae",
   label: "Xuất sang After Effects...",
   category: "Tệp",
-  menu: ["file", 55],
+  menu: ["file", 54],
   run: () => void UI.exportDialog("ae"),
 });

@@ -61,7 +61,8 @@ let depth = 0;
 stateModifiers.add({
   id: "motion-path",
   order: 40,
-  changes: ({ motion }) => (motion?.on ? (motion.orient ? ["pos", "rot"] : ["pos"]) : []),
+  changes: (layer) => (follows(layer) ? (layer.motion!.orient ? ["pos", "rot"] : ["pos"]) : []),
+  label: (what) => `Chuyển động theo đường${what === "rot" ? " (tự xoay)" : ""}`,
   run(layer, t, state) {
     if (!follows(layer) || depth >= DEEPEST) return;
     depth++;
