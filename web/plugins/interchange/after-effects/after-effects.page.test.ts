@@ -44,8 +44,8 @@ const moving = (prop: string, ...values: (number | number[])[]) => ({
 
 const run = ({ jsx, files, folder }: AEBuildResult, options: HostOptions = {}) =>
   runInAfterEffects(jsx, {
-    files: files.map(({ path }) => `/work/${folder}/${path}`),
-    script: `/work/${folder}/import.jsx`,
+    files: files.map(({ path }) => `/home/${folder}/${path}`),
+    script: `/home/${folder}/import.jsx`,
     ...options,
   });
 

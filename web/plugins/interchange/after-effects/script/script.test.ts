@@ -267,9 +267,9 @@ describe("media", () => {
   const package_ = (folder: string) => media.map(({ file }) => `${folder}/${file}`);
 
   test.each([
-    ["beside the script", "/work/P_AE", undefined, ""],
-    ["a level below", "/work/P_AE/P_AE", undefined, ""],
-    ["beside the script's folder", "/work/khác", undefined, ""],
+    ["beside the script", "/home/P_AE", undefined, ""],
+    ["a level below", "/home/P_AE/P_AE", undefined, ""],
+    ["beside the script's folder", "/home/khác", undefined, ""],
     ["where the user says, in the folder itself", "/xa/P_AE", "/xa/P_AE/media", " (bạn đã chọn)"],
   ])("is found %s", (_, folder, picks, note) => {
     const { summary, imported, asked, comps } = build([film], { media }, { files: package_(folder), picks });
@@ -282,7 +282,7 @@ describe("media", () => {
   });
 
   test("is found under names with other capitals", () => {
-    const files = ["/work/P_AE/Media/A B.png"];
+    const files = ["/home/P_AE/Media/A B.png"];
     expect(build([film], { media }, { files }).imported[0]!.file).toBe(files[0]);
   });
 

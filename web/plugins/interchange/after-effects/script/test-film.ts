@@ -66,10 +66,10 @@ function drawGroup(ctx: Ctx, group: Group, t: number): void {
 export async function openPackage({ jsx, files, folder }: AEBuildResult) {
   const pictures = new Map<string, ImageBitmap>();
   for (const { path, blob } of files)
-    if (path.endsWith(".png")) pictures.set(`/work/${folder}/${path}`, await createImageBitmap(blob!));
+    if (path.endsWith(".png")) pictures.set(`/home/${folder}/${path}`, await createImageBitmap(blob!));
   const film = runInAfterEffects(jsx, {
-    files: files.map(({ path }) => `/work/${folder}/${path}`),
-    script: `/work/${folder}/import.jsx`,
+    files: files.map(({ path }) => `/home/${folder}/${path}`),
+    script: `/home/${folder}/import.jsx`,
     sizes: Object.fromEntries(
       [...pictures].map(([path, { width, height }]) => [path.split("/").at(-1)!, [width, height]]),
     ),

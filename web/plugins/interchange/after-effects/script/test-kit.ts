@@ -609,7 +609,7 @@ export interface HostOptions {
 
 /** Runs an import script and gives what it has built. */
 export function runInAfterEffects(script: string, options: HostOptions = {}) {
-  const { files = [], script: at = "/work/P_AE/import_P.jsx", picks, newMattes = true, sizes = {} } = options;
+  const { files = [], script: at = "/home/P_AE/import_P.jsx", picks, newMattes = true, sizes = {} } = options;
   const disk = new Disk(files);
   const comps: Comp[] = [];
   const imported: { file: string; sequence?: boolean; fps?: number }[] = [];
