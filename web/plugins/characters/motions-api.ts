@@ -96,6 +96,8 @@ export interface StrengthTrack {
   /** The factor that their values have now. */
   k?: number;
   blk?: string;
+  /** A raised arm, which no strength lifts any higher. */
+  held?: boolean;
 }
 
 export interface MotionBlock {
@@ -140,7 +142,7 @@ export interface MotionStrengthApi {
   /** The keyframes of the capture under way. */
   _col: Keyframe[] | null;
   /** Whoever writes keyframes of a motion hands each of them over. */
-  collect(layer: unknown, prop: string, key: Keyframe): void;
+  collect(layer: unknown, prop: string, key: Keyframe, held?: boolean): void;
   has(layer: Layer): boolean;
   /** In percent. */
   get(layer: Layer): number;

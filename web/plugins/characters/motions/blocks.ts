@@ -18,7 +18,14 @@ function* keysWithBlock(): Generator<{ l: Layer; p: string; k: Keyframe }> {
   }
 }
 
-const fpsOf = (layer: Layer): number | undefined => Project.getCompData(Project.compIdOf(layer))?.comp.fps;
+/** Answers the frame rate in which a layer's keyframes stand; a motion has hundreds on a few layers. */
+function frameRates(): (layer: Layer) => number | undefined {
+  const known = new Map<Layer, number | undefined>();
+  return (layer) => {
+    if (!known.has(layer)) known.set(layer, Project.getCompData(Project.compIdOf(layer))?.comp.fps);
+    return known.get(layer);
+  };
+}
 
 /** Puts the keyframes' lists back in order. */
 function settle(keys: readonly { l: Layer; p: string }[]): void {
@@ -117,6 +124,7 @@ export const blocks = {
     if (!found || !dt) return undefined;
     const first = Math.min(found.blk.t0 ?? 0, ...keys.map(({ k }) => k.t));
     const by = Math.max(dt, -first);
+    const fpsOf = frameRates();
     for (const { l, k } of keys) moveKeys(held([k]), by, fpsOf(l));
     found.blk.t0 = Math.max(0, (found.blk.t0 ?? 0) + by);
     for (const track of found.owner.mstr?.tr ?? []) {
@@ -132,6 +140,7 @@ export const blocks = {
     const { blk } = found;
     blk.s = util.clamp(Number(speed) || 1, 0.1, 4);
     const keys = MotionBlocks.keysOf(id);
+    const fpsOf = frameRates();
     for (const { k, l } of keys) {
       if (k.mo !== undefined) k.t = Math.max(0, util.snapTime((blk.t0 ?? 0) + k.mo / blk.s, fpsOf(l)));
     }

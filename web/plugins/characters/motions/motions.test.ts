@@ -78,8 +78,8 @@ test("an arm is lifted, held no higher than it is meant to be, and lowered", () 
   const arm = partOf(who, "tay_tren_R");
   expect(shown(arm)).toEqual([
     [0, 10],
-    [0.37, 310],
-    [1.17, 310],
+    [0.37, 160],
+    [1.17, 160],
     [1.5, 10],
   ]);
   const other = figure();
@@ -115,8 +115,12 @@ test("a motion applied at 0 % stands still and comes back; changes by hand grow 
     { name: "Vẫy tay", k: 0 },
     1,
   ]);
+  MotionBlocks.setAmp(block.id, 200);
+  expect([shown(arm)[1], shown(partOf(who, "tay_duoi_R"))[1]]).toEqual([
+    [0.37, 160],
+    [0.37, 40],
+  ]);
   MotionBlocks.setAmp(block.id, 100);
-  expect(shown(arm)[1]).toEqual([0.37, 160]);
   MotionStrength.set(owner, 50);
   arm.keys["rotation"]![1]!.v = 60;
   MotionStrength.set(owner, 100);

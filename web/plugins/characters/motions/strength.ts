@@ -11,6 +11,9 @@ import { type MotionBlock, MotionStrength, type MotionStrengthApi, type Strength
 const NEAR = 1e-4;
 const NOTHING = 1e-6;
 
+/** Keyframes of raised arms in the capture under way. */
+const heldKeys = new WeakSet<Keyframe>();
+
 const number = (value: unknown): number => Number(value) || 0;
 
 /** From percent to a factor of 0 to 2. */
@@ -37,7 +40,8 @@ function keysOfTrack({ c, l, p = "", blk, t0 = 0, t1 = 0 }: StrengthTrack): Keyf
 }
 
 /** What was changed by hand keeps its change, in proportion. */
-export function rescale(track: StrengthTrack, factor: number): number {
+export function rescale(track: StrengthTrack, wanted: number): number {
+  const factor = track.held ? Math.min(1, wanted) : wanted;
   const { k: before = 1, b: rest } = track;
   const keys = keysOfTrack(track);
   for (const key of keys) {
@@ -86,7 +90,8 @@ function trackOf({ comp: c, layer: l, prop: p, keys }: Found, blk: string): Stre
   const b = Anim._copy(list[0]!.v);
   if (deviation(b, b) === undefined) return null;
   for (const key of list) key.md = deviation(key.v, b) ?? scaled(b, 0);
-  return { c, l, p, b, t0: list[0]!.t, t1: list.at(-1)!.t, k: 1, blk };
+  const held = list.some((key) => heldKeys.has(key)) && { held: true };
+  return { c, l, p, b, t0: list[0]!.t, t1: list.at(-1)!.t, k: 1, blk, ...held };
 }
 
 function record(owner: Layer, collected: readonly Keyframe[], strength: number, name: string): void {
@@ -127,8 +132,9 @@ export function strengthOf({ mstr, mblk }: Layer, { blk }: StrengthTrack): numbe
 export const strength: MotionStrengthApi = {
   _col: null,
 
-  collect(_layer, _prop, key) {
+  collect(_layer, _prop, key, held) {
     MotionStrength._col?.push(key);
+    if (held) heldKeys.add(key);
   },
 
   has: (layer) => Boolean(layer.mstr?.tr?.length),

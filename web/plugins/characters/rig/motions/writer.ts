@@ -90,7 +90,7 @@ export class MotionWriter {
     if (!this.#written.has(key)) for (const field of ["mb", "md", "mo"] as const) delete key[field];
     this.#written.add(key);
     this.count++;
-    App.MotionStrength?.collect(target, prop, key);
+    App.MotionStrength?.collect(target, prop, key, kind === "outHold");
   }
 
   #hold(set: (t: number, value: number) => void, base: number, angle: number): void {
