@@ -74,11 +74,19 @@ export async function startScreen(): Promise<{ display: string; close(): void }>
     screen.stdio[3]?.once("data", (text) => done(`${text}`)),
   );
   const display = `:${number.trim()}`;
-  const manager = spawn("openbox", { env: { ...process.env, DISPLAY: display }, stdio: "ignore" });
+  let manager: ChildProcess | undefined;
+  // On a busy computer it may come before the screen can take it.
+  const manage = () => {
+    manager = spawn("openbox", { env: { ...process.env, DISPLAY: display }, stdio: "ignore" });
+    manager.once("exit", () => manager && setTimeout(manage, 200));
+  };
+  manage();
   return {
     display,
     close: () => {
-      manager.kill();
+      const last = manager;
+      manager = undefined;
+      last?.kill();
       screen.kill();
     },
   };

@@ -22,12 +22,13 @@ export class Placement {
   }
 
   async set(bounds: Bounds): Promise<void> {
-    const { windowId } = await this.get();
+    const { windowId, bounds: before } = await this.get();
     await this.session.pipe.send("Browser.setWindowBounds", { windowId, bounds });
-    // The system takes its time, and the browser refuses to go on from a state that the window is just leaving.
     const { windowState } = bounds;
-    const there = async () => !windowState || (await this.get()).bounds.windowState === windowState;
-    for (let i = 0; i < POLLS && !(await there()); i++) await pause(POLL);
+    if (!windowState || windowState === before.windowState) return;
+    // The system takes its time, and the browser refuses to go on from a state that the window is just leaving.
+    const left = async () => (await this.get()).bounds.windowState !== before.windowState;
+    for (let i = 0; i < POLLS && !(await left()); i++) await pause(POLL);
   }
 
   async focus(): Promise<void> {
@@ -49,7 +50,7 @@ export class Placement {
     await this.become("fullscreen", state);
   }
 
-  /** Only to the normal state and from it does the browser go at once. */
+  /** The browser goes to most states from the normal one only. */
   private async become(state: string, from = "minimized"): Promise<void> {
     if (from !== "normal") await this.set({ windowState: "normal" });
     if (state !== "normal") await this.set({ windowState: state });
@@ -60,7 +61,8 @@ export class Placement {
     if (this.hidden) return false;
     const { bounds } = await this.get();
     this.before = bounds;
-    await this.become("minimized", bounds.windowState);
+    if (bounds.windowState === "fullscreen") await this.set({ windowState: "normal" });
+    await this.set({ windowState: "minimized" });
     return true;
   }
 

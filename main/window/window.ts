@@ -68,9 +68,11 @@ export class BrowserWindow implements HostWindow {
   ) {
     this.placement = new Placement(session);
     this.files = new OwnDialog(session);
-    this.leave = new LeaveGuard(session, (question) =>
-      session.evaluate(`${TO_PAGE}.ask(${JSON.stringify(question)})`),
-    );
+    this.leave = new LeaveGuard(session, async (question) => {
+      // Nobody could answer in a window that is out of sight.
+      await this.restore();
+      return session.evaluate(`${TO_PAGE}.ask(${JSON.stringify(question)})`);
+    });
   }
 
   /** Everything that guards the page is in place before the page is opened. */

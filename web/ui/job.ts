@@ -14,11 +14,12 @@ export interface Job {
   close(): void;
 }
 
-export function startJob(title: string, cancel: () => void): Job {
+/** Without `cancel` the work can't be stopped. */
+export function startJob(title: string, cancel?: () => void): Job {
   const text = util.h("span", { class: "job-text" });
   const filled = util.h("div", { class: "svl-bar-in" });
   const stop = util.h("button", { class: "btn small", type: "button", onclick: cancel }, "Hủy");
-  const line = util.h("div", { class: "job-line" }, util.h("b", null, title), text, stop);
+  const line = util.h("div", { class: "job-line" }, util.h("b", null, title), text, cancel && stop);
   const el = util.h("div", { class: "job" }, line, util.h("div", { class: "svl-bar" }, filled));
   const timer = setTimeout(() => noticeList().prepend(el), SHORT);
   return {

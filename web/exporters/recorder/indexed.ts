@@ -4,7 +4,11 @@ import { GrowingFile } from "../video/growing-file";
  * Recorders write films as they come, without a length and an index: players could not tell how long they are nor
  * move in them. The sound and the pictures stay as they were recorded.
  */
-export async function indexed(film: Blob, mp4: boolean): Promise<Blob> {
+export async function indexed(
+  film: Blob,
+  mp4: boolean,
+  onProgress?: (fraction: number) => void,
+): Promise<Blob> {
   const bunny = await import("mediabunny");
   const input = new bunny.Input({ source: new bunny.BlobSource(film), formats: bunny.ALL_FORMATS });
   const file = new GrowingFile();
@@ -15,6 +19,7 @@ export async function indexed(film: Blob, mp4: boolean): Promise<Blob> {
   try {
     const conversion = await bunny.Conversion.init({ input, output, showWarnings: false });
     if (conversion.discardedTracks.length) return film;
+    conversion.onProgress = onProgress;
     await conversion.execute();
     return file.finish(film.type);
   } finally {

@@ -5,7 +5,9 @@ import { Media } from "../../../engine/media/api";
 import { indexed } from "../../../exporters/recorder/indexed";
 import { Project } from "../../../model/project/api";
 import { FolderTarget } from "../../../shell/files/api";
+import { leaveSteps } from "../../../shell/leave";
 import { UI } from "../../../ui/api";
+import { startJob } from "../../../ui/job";
 import { type ActiveRecording, type RecordApi, Recorder, type SaveResult } from "../screen-api";
 import { takeRecording } from "./recording";
 import { endTurn } from "./turn";
@@ -21,10 +23,15 @@ function release({ pump, display, mic, out, video, audio }: ActiveRecording): vo
 /** Recorders leave out the length and the index; a file that can't be given them is kept as it is. */
 async function finished(recorded: Blob, mp4: boolean): Promise<Blob> {
   if (!recorded.size) return recorded;
-  return indexed(recorded, mp4).catch((error) => {
+  const job = startJob("Đang lưu bản quay");
+  try {
+    return await indexed(recorded, mp4, (fraction) => job.step("hoàn tất tệp", fraction));
+  } catch (error) {
     console.warn("[Quay màn hình] giữ tệp như đã ghi:", error);
     return recorded;
-  });
+  } finally {
+    job.close();
+  }
 }
 
 function placeOf({ via, path }: SaveResult): string {
@@ -56,6 +63,17 @@ async function keep(recorded: Blob, mime: string, { timeline }: ActiveRecording[
   UI.toast(text);
 }
 
+/** Recordings on their way into a file. */
+let saving = 0;
+
+leaveSteps.add({
+  id: "recording",
+  order: 10,
+  run(event) {
+    if (Recorder.busy || saving) event.preventDefault();
+  },
+});
+
 /** What becomes of a recording. */
 export const finishing = {
   async _finish() {
@@ -64,11 +82,14 @@ export const finishing = {
     release(done);
     endTurn();
     const mime = done.rec.mimeType || done.mime || "video/webm";
+    saving++;
     try {
       await keep(new Blob(done.chunks, { type: mime.split(";")[0] }), mime, done.opts);
     } catch (error) {
       console.error("[Quay màn hình]", error);
       UI.toast(`Lỗi khi lưu bản quay: ${reasonOf(error)}`, "error");
+    } finally {
+      saving--;
     }
   },
 

@@ -9,6 +9,7 @@ import type { MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { defaultComp } from "../../../model/comp";
 import { FolderTarget } from "../../../shell/files/api";
+import { leaveSteps } from "../../../shell/leave";
 import { UI } from "../../../ui/api";
 import { type ActiveRecording, Recorder } from "../screen-api";
 import ".";
@@ -36,6 +37,11 @@ function share(): MediaStream {
   }, 30);
   return screen.captureStream(30);
 }
+/** What a test leaves to be saved must not be told in the next one. */
+const { _finish } = Recorder;
+let saved: Promise<void> = Promise.resolve();
+Recorder._finish = () => (saved = _finish());
+
 const shared = vi.fn(async () => share());
 
 beforeEach(() => {
@@ -44,6 +50,8 @@ beforeEach(() => {
   Media.reset();
   App.state.time = 0;
   UI.toast = toast.mockClear();
+  // A recording that a test ends at once holds no picture.
+  vi.spyOn(console, "error").mockImplementation(() => {});
   App.util.download = download.mockReset().mockImplementation(async (_, name) => ({ via: "download", name }));
   navigator.mediaDevices.getDisplayMedia = shared.mockReset().mockImplementation(async () => share());
   vi.spyOn(FolderTarget, "available").mockReturnValue(false);
@@ -51,6 +59,7 @@ beforeEach(() => {
 afterEach(async () => {
   Recorder.stop();
   await vi.waitFor(() => expect(Recorder.busy).toBe(false));
+  await saved;
   clearInterval(painter);
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
@@ -93,8 +102,24 @@ describe("a recording", () => {
     expect(download.mock.calls[0]?.[1]).toBe(item.name);
   });
 
+  test("that reaches past the film's end makes it longer in a step of its own", async () => {
+    App.Project.addLayer("null", { start: 0, dur: 1 });
+    App.state.time = 0.9;
+    await record();
+    await pause(600);
+    const leave = new Event("beforeunload", { cancelable: true });
+    leaveSteps.each((step) => step.run(leave as BeforeUnloadEvent));
+    expect(leave.defaultPrevented).toBe(true);
+    Recorder.stop();
+    const { name } = await finished();
+    const steps = App.History.undoStack.map(({ label }) => label);
+    expect(steps.slice(-2)).toEqual([`Thêm ${name}`, "Kéo dài bố cục sau bản quay"]);
+    expect(App.project.comp.duration).toBe(2);
+  });
+
   test("leaves its pauses out, shows them, and ends with the browser's own button", async () => {
     const { display } = await record({ timeline: false });
+    await vi.waitFor(() => expect(document.getElementById("svl-rec-bar")).toBeTruthy());
     const bar = document.getElementById("svl-rec-bar")!;
     const button = (label: string) =>
       [...bar.querySelectorAll("button")].find((one) => one.textContent === label)!;

@@ -3,6 +3,7 @@ import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
 import { pushModal } from "../../../ui/modal";
 import { type RecordApi, Recorder } from "../screen-api";
+import { isOwnSource, isScreen, sortSources } from "./sources";
 import "./source-picker.css";
 
 const { h } = util;
@@ -28,8 +29,8 @@ function card({ id, name, own, thumbnail }: CaptureSource, choose: (id: string) 
 }
 
 function fill(grid: HTMLElement, sources: readonly CaptureSource[], choose: (id: string) => void): void {
-  const screens = sources.filter(({ kind }) => kind === "screen");
-  const others = sources.filter(({ kind }) => kind !== "screen");
+  const screens = sources.filter(isScreen);
+  const others = sources.filter((one) => !isScreen(one));
   const section = (title: string, list: readonly CaptureSource[]) =>
     list.length > 0 && [h("div", { class: "svl-src-sec" }, title), list.map((one) => card(one, choose))];
   const empty = h("p", { class: "hint" }, "Không tìm thấy màn hình / cửa sổ.");
@@ -39,7 +40,8 @@ function fill(grid: HTMLElement, sources: readonly CaptureSource[], choose: (id:
 
 /** Choosing a screen or window in the page, for hosts that answer capture requests by asking it. */
 export const sourcePicker = {
-  showSourcePicker({ id, sources }: DisplayPickRequest): Promise<DisplayPickResult> {
+  showSourcePicker({ id, sources: given, ownId }: DisplayPickRequest): Promise<DisplayPickResult> {
+    const sources = sortSources(given).map((one) => ({ ...one, own: isOwnSource(one, ownId) }));
     return new Promise((resolve) => {
       const finish = (result: Omit<DisplayPickResult, "id">) => {
         window.removeEventListener("keydown", onKey, true);
