@@ -20,6 +20,8 @@ export interface MediaGroupAction {
 export interface ImportOptions {
   /** Ends the reading; what has been read stays. */
   signal?: AbortSignal;
+  /** Tells where the reading of a file that takes long is, and the part that is done. */
+  step?(text: string, part: number): void;
   [option: string]: unknown;
 }
 

@@ -111,8 +111,10 @@ export const importing = {
     for (const [i, file] of files.entries()) {
       // The rest belongs to a project that was closed meanwhile.
       if (signal.aborted || items !== Media.items) break;
-      job.step(`tệp ${i + 1} / ${files.length}: ${file.name}`, i / files.length);
-      const item = await Promise.race([Media._importOne(file, { ...options, signal }), givenUp]);
+      const name = `tệp ${i + 1} / ${files.length}: ${file.name}`;
+      const step = (text: string, part: number) => job.step(`${name}, ${text}`, (i + part) / files.length);
+      job.step(name, i / files.length);
+      const item = await Promise.race([Media._importOne(file, { ...options, signal, step }), givenUp]);
       if (!item) continue;
       imported.push(item);
       // Who waits sees what is there already.

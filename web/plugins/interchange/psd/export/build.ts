@@ -1,0 +1,139 @@
+import type { Layer as Node, PixelData, Psd } from "ag-psd";
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { util } from "../../../../core/util";
+import { drawStages, type LayerDraw, Renderer } from "../../../../engine/renderer/api";
+import { compIn, timeInside } from "../../../../model/project/within";
+import { Tracks } from "../../../../model/tracks/api";
+import type { PsdExportOptions, PsdExportReport } from "../../psd-api";
+import { insert } from "./paths";
+import { type Place, Sheet } from "./raster";
+
+const DEEPEST = 6;
+/** Half the side of a marker. */
+const MARK = 2;
+const RED = [255, 0, 0, 255];
+
+const DEFAULTS: PsdExportOptions = { mode: "layers", hidden: true, pivots: true };
+/** They have a frame or a length, but never a picture. */
+const UNSEEN = ["audio", "null"];
+
+const ADJUSTMENT = "lớp chỉnh màu — hiệu ứng đã nằm trong ảnh tổng hợp";
+
+class Writer {
+  readonly report: PsdExportReport = { layers: 0, groups: 0, pivots: 0, skipped: [] };
+
+  constructor(
+    private readonly sheet: Sheet,
+    private readonly options: PsdExportOptions,
+  ) {}
+
+  /** The layers of a composition as nodes, the lowest first, with the markers of its characters above. */
+  nodes(place: Place, depth: number): Node[] {
+    const list: Node[] = [];
+    for (const layer of place.layers.toReversed()) {
+      if (layer.rig?.guide || UNSEEN.includes(layer.type)) continue;
+      const reason = this.#missing(layer, place.t);
+      if (reason) this.report.skipped.push(`${layer.name} (${reason})`);
+      else insert(this.#node(layer, place, depth), list);
+    }
+    return this.options.pivots ? [...list, ...this.#markers(place)] : list;
+  }
+
+  /** Why the layer is not written; empty for one that is. */
+  #missing(layer: Layer, t: number): string {
+    if (layer.type === "adjustment") return ADJUSTMENT;
+    if (!layer.visible && !this.options.hidden) return "ẩn";
+    if (!Renderer.isActive(layer, t)) return "không có ở khung này";
+    const { w, h } = Renderer.layerSize(layer, t);
+    return w > 0 && h > 0 ? "" : "không có hình";
+  }
+
+  #node(layer: Layer, place: Place, depth: number): Node {
+    const { name } = layer;
+    const opacity = util.clamp(Renderer.layerState(layer, place.t).opacity, 0, 1);
+    const common = { name, hidden: !layer.visible, opacity };
+    const children = depth < DEEPEST ? this.#within(layer, place, depth) : null;
+    if (children) {
+      this.report.groups++;
+      return { ...common, opened: true, children };
+    }
+    this.report.layers++;
+    return { ...common, ...this.sheet.layer(layer, place) };
+  }
+
+  /** The layers of a nested composition on which nothing acts as a whole; else null. */
+  #within(layer: Layer, { comp, layers, t, matrix }: Place, depth: number): Node[] | null {
+    const child = layer.type === "comp" && compIn(layer);
+    const matte = layer.matte?.src || (layer.row && Tracks.rowMatteAt(layer, t, layers, comp));
+    if (!child || matte || isWorkedOn(layer, t)) return null;
+    const { w, h } = Renderer.layerSize(layer, t);
+    const world = Renderer.mulMat(matrix, Renderer.worldMatrix(layer, t));
+    const inside: Place = {
+      comp: child.comp,
+      layers: child.layers,
+      t: timeInside([layer], t),
+      matrix: Renderer.mulMat(world, [1, 0, 0, 1, -w / 2, -h / 2]),
+    };
+    return Renderer.nest(layer, child.comp.id, () =>
+      Renderer.within({ cur: child }, () => this.nodes(inside, depth + 1)),
+    );
+  }
+
+  #markers({ layers, t, matrix: [a, b, c, d, e, f] }: Place): Node[] {
+    const parts = layers.filter((layer) => layer.rig?.part && Renderer.isActive(layer, t));
+    return parts.map((layer) => {
+      this.report.pivots++;
+      const { x, y } = Renderer.anchorWorld(layer, t);
+      return marker(layer.rig!.part!, Math.round(a * x + c * y + e), Math.round(b * x + d * y + f));
+    });
+  }
+}
+
+/** Masks, colours, bends and the like belong to the picture as a whole. */
+function isWorkedOn(layer: Layer, t: number): boolean {
+  const state = Renderer.layerState(layer, t);
+  const draw: LayerDraw = {
+    layer,
+    t,
+    state,
+    size: Renderer.layerSize(layer, t),
+    world: Renderer.worldMatrix(layer, t, state),
+  };
+  return Renderer.isHooked(layer) || drawStages.sorted().some(({ needed }) => needed?.(draw));
+}
+
+function marker(part: string, x: number, y: number): Node {
+  const side = MARK * 2;
+  const data = Uint8ClampedArray.from({ length: side * side * 4 }, (_, i) => RED[i % 4]!);
+  return {
+    name: `pivot:${part}`,
+    hidden: true,
+    left: x - MARK,
+    top: y - MARK,
+    right: x + MARK,
+    bottom: y + MARK,
+    imageData: { data, width: side, height: side },
+  };
+}
+
+const flattened = (name: string, imageData: PixelData): Node => {
+  const { width: right, height: bottom } = imageData;
+  return { name: name || "Gộp", left: 0, top: 0, right, bottom, imageData };
+};
+
+export function build(given: Partial<PsdExportOptions> = {}): { psd: Psd; report: PsdExportReport } {
+  const options = { ...DEFAULTS, ...given };
+  const { comp, layers } = App.project;
+  const { width, height, name } = comp;
+  const place: Place = { comp, layers, t: App.state.time, matrix: [1, 0, 0, 1, 0, 0] };
+  const sheet = new Sheet(width, height);
+  const writer = new Writer(sheet, options);
+  const imageData = sheet.composite(place);
+  if (options.mode === "flat") {
+    const report = { ...writer.report, layers: 1 };
+    return { psd: { width, height, imageData, children: [flattened(name, imageData)] }, report };
+  }
+  const children = Renderer.within({ cur: null }, () => writer.nodes(place, 0));
+  return { psd: { width, height, imageData, children }, report: writer.report };
+}

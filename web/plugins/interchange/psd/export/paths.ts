@@ -1,0 +1,23 @@
+import type { Layer as Node } from "ag-psd";
+
+/** Groups that come from names; those of nested compositions take in no strangers. */
+const fromNames = new WeakSet<Node>();
+
+/** Puts a node on top of a list. A name such as "Đầu/Mắt" leads into a group, which neighbours share. */
+export function insert(node: Node, list: Node[]): void {
+  const name = node.name ?? "";
+  const slash = name.indexOf("/");
+  if (slash < 0) {
+    list.push(node);
+    return;
+  }
+  const [outer, inner] = [name.slice(0, slash), name.slice(slash + 1)];
+  const last = list.at(-1);
+  const open = last && fromNames.has(last) && last.name === outer ? last : null;
+  const group: Node = open ?? { name: outer, children: [], opened: true };
+  if (!open) {
+    fromNames.add(group);
+    list.push(group);
+  }
+  insert({ ...node, name: inner }, group.children!);
+}

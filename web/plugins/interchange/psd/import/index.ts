@@ -1,0 +1,73 @@
+import { App } from "../../../../core/app";
+import type { MediaItem } from "../../../../core/records";
+import { Media } from "../../../../engine/media/api";
+import { UI } from "../../../../ui/api";
+import type { PsdImportApi, PsdImportOptions } from "../../psd-api";
+import { askHow } from "./dialog";
+import { groupFor, jobsFor, makeItems } from "./items";
+import { placeComp, placeLayers } from "./place";
+import { groupsIn, hasComposite, picturesIn, readDocument, uniqueNames } from "./read";
+
+const NO_COMPOSITE = 'PSD không có ảnh gộp (lưu PSD với "Tương thích tối đa").';
+/** Shorter clips than this are no use: the composition gets longer instead. */
+const LEAST_ROOM = 0.5;
+const USUAL = 5;
+
+function place(items: MediaItem[], file: File, options: PsdImportOptions): void {
+  const { psdW, psdH } = items[0]!.psd!;
+  const how = { ...options, psdW, psdH };
+  if (!options.asComp) {
+    placeLayers(items, how);
+    UI.toast(`Đã nhập PSD: ${items.length} lớp ảnh`, "ok");
+    return;
+  }
+  const rigged = placeComp(items, file.name, how);
+  const done = `Đã nhập PSD thành 1 bố cục (${items.length} lớp) - nhấp đúp lớp comp để mở`;
+  UI.toast(rigged ? `${rigged} — Nhân vật > Chuyển động mẫu / Lưu vào thư viện` : done, "ok");
+}
+
+export const importing = {
+  async handle(file, { signal, step } = {}) {
+    UI.toast(`Đang đọc PSD: ${file.name}...`);
+    const psd = await readDocument(file);
+    const found = picturesIn(psd.children);
+    const names = uniqueNames(found.map(({ name }) => name));
+    const pictures = found.map((picture, i) => ({ ...picture, name: names[i]! }));
+    const options = await askHow({
+      name: file.name,
+      width: psd.width,
+      height: psd.height,
+      layers: pictures.length,
+      hidden: pictures.filter(({ hidden }) => hidden).length,
+      groups: groupsIn(psd.children),
+    });
+    if (!options) return;
+    const composite = hasComposite(psd);
+    if (options.mode !== "layers" && !composite) {
+      UI.toast(NO_COMPOSITE, "warn");
+      if (options.mode === "flat") return;
+    }
+    const group = groupFor(file.name);
+    const jobs = jobsFor(psd, pictures, options, composite);
+    const { items, relinked } = await makeItems(group, jobs, { signal, step });
+    // Who has stopped the import has been told what is there.
+    if (signal?.aborted) return;
+    if (relinked.length) UI.toast(`Đã liên kết lại ${relinked.length} lớp PSD.`);
+    else if (!items.length) UI.toast("PSD này không có lớp ảnh nào để nhập", "warn");
+    else if (options.add) place(items, file, options);
+    else UI.toast(`Đã đưa ${items.length} lớp PSD vào bảng Dự án (nhóm "${group}")`, "ok");
+  },
+
+  addGroup(group) {
+    const items = Media.list().filter((item) => item.group === group && item.psd && !item.missing);
+    const layers = items.filter(({ psd }) => !psd!.flat);
+    if (!layers.length) {
+      UI.toast("Nhóm này không có lớp PSD để thêm", "warn");
+      return;
+    }
+    const { psdW, psdH } = layers[0]!.psd!;
+    const room = App.project.comp.duration - App.state.time;
+    const duration = room > LEAST_ROOM ? room : USUAL;
+    placeComp(layers, group, { mode: "layers", resize: false, autoRig: true, duration, psdW, psdH });
+  },
+} satisfies PsdImportApi;

@@ -1,0 +1,72 @@
+import type { Layer as Node, Psd } from "ag-psd";
+import { reasonOf } from "../../../../core/reasons";
+
+/** A layer with pixels; its name tells the groups around it. They are decoded when their turn comes. */
+export interface Picture {
+  name: string;
+  left: number;
+  top: number;
+  hidden: boolean;
+  opacity: number;
+  node: Node;
+}
+
+/** The reader's own messages are English; each with what the user can do. */
+const TROUBLE: [RegExp, string][] = [
+  [/color mode/i, "chế độ màu này chưa đọc được, hãy chuyển tệp sang RGB rồi lưu lại"],
+  [/larger than 4GB|memory limit/i, "tệp quá lớn, hãy chia nhỏ hoặc giảm kích thước"],
+  [/invalid|past end|exceeds|unsupported/i, "tệp bị hỏng hoặc không phải PSD"],
+];
+
+export async function readDocument(file: File): Promise<Psd> {
+  const { readPsd } = await import("ag-psd");
+  const bytes = await file.arrayBuffer();
+  try {
+    return readPsd(bytes, { skipThumbnail: true, skipLinkedFilesData: true, useRawData: true });
+  } catch (error) {
+    const message = reasonOf(error);
+    throw new Error(TROUBLE.find(([pattern]) => pattern.test(message))?.[1] ?? message, { cause: error });
+  }
+}
+
+interface Above {
+  prefix: string;
+  hidden: boolean;
+  opacity: number;
+}
+
+const length = (from = 0, to = 0): number => to - from;
+
+/** The layers with pixels in the order of the document, the lowest first. What hides or fades a group does so to all in it. */
+export function picturesIn(
+  nodes: readonly Node[] = [],
+  above: Above = { prefix: "", hidden: false, opacity: 1 },
+): Picture[] {
+  return nodes.flatMap((node) => {
+    const name = above.prefix + (node.name || "Lớp");
+    const hidden = above.hidden || Boolean(node.hidden);
+    const opacity = above.opacity * (node.opacity ?? 1);
+    if (node.children) return picturesIn(node.children, { prefix: `${name}/`, hidden, opacity });
+    const { left = 0, top = 0, right, bottom } = node;
+    if (length(left, right) <= 0 || length(top, bottom) <= 0) return [];
+    return [{ name, left, top, hidden, opacity, node }];
+  });
+}
+
+export const groupsIn = (nodes: readonly Node[] = []): number =>
+  nodes.reduce((count, { children }) => count + (children ? 1 + groupsIn(children) : 0), 0);
+
+/** Names taken before get a number, the first free one. */
+export function uniqueNames(names: readonly string[]): string[] {
+  const taken = new Set<string>();
+  return names.map((name) => {
+    let own = name;
+    for (let n = 2; taken.has(own); n++) own = `${name} (${n})`;
+    taken.add(own);
+    return own;
+  });
+}
+
+/** Without "maximum compatibility" such files hold a white picture in the place of the whole document's. */
+export const hasComposite = ({ width, rawCompositeData, imageResources }: Psd): boolean =>
+  width > 0 && Boolean(rawCompositeData) && imageResources?.versionInfo?.hasRealMergedData !== false;
