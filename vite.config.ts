@@ -3,7 +3,9 @@ import { defineConfig } from "vite";
 import { findPages, findWorkers, offlineFiles } from "./scripts/lib/pages.mjs";
 
 /** Packages that load when they are first needed. Found out only then, each would reload the page. */
-export const optimizeDeps = { include: ["acorn", "mediabunny", "@mediabunny/aac-encoder", "re2js", "ag-psd"] };
+export const optimizeDeps = {
+  include: ["acorn", "mediabunny", "@mediabunny/aac-encoder", "re2js", "ag-psd"],
+};
 
 const WEB = join(import.meta.dirname, "web");
 

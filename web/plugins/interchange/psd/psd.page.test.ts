@@ -5,7 +5,7 @@ import "../../../ui";
 import "../../characters/rig";
 import "../../shapes/masks";
 import "../../effects/grade";
-import { type Layer as Node, type Psd, readPsd, writePsd } from "ag-psd";
+import { getLayerImageData, type Layer as Node, type Psd, readPsd, writePsd } from "ag-psd";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { ascii, join, type Part, u32 } from "../../../engine/mp4/test-kit";
 import "./index";
@@ -16,6 +16,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { defaultComp } from "../../../model/comp";
 import { UI } from "../../../ui/api";
 import { PSD, PsdExport } from "../psd-api";
+import { pack } from "./export/pack";
 import { durationOf } from "./import/dialog";
 import { picturesIn, readDocument, uniqueNames } from "./import/read";
 
@@ -274,8 +275,8 @@ describe("exporting", () => {
     const { psd, report } = PsdExport.build({ hidden: false });
     const [seen, away] = psd.children!;
     expect(seen).toMatchObject({ name: "a", hidden: false, opacity: 0.4 });
-    expect(seen!.imageData!.data[3]).toBe(255);
-    expect([away!.right, away!.bottom, away!.imageData]).toEqual([0, 0, undefined]);
+    expect(getLayerImageData(seen!)!.data[3]).toBe(255);
+    expect([away!.right, away!.bottom, away!.rawData]).toEqual([0, 0, undefined]);
     expect([report.layers, report.skipped]).toEqual([2, ["ẩn (ẩn)"]]);
   });
 
@@ -313,6 +314,19 @@ describe("exporting", () => {
       ["nv/Đầu/Mắt", expect.closeTo(50, 0)],
       ["nv/Nền", 100],
     ]);
+  });
+
+  test("pixels of every kind survive the packing", () => {
+    const image = new ImageData(300, 4);
+    const noise = (i: number) => (i * 7919 + (i >> 3) * 31) & 255;
+    for (let i = 0; i < 1200; i++) {
+      // Runs of all lengths in some rows, none in others.
+      const value = i < 600 ? (Math.sqrt(i) | 0) & 255 : noise(i);
+      image.data.set([value, 255 - value, noise(i), i % 300 < 290 ? 255 : value], i * 4);
+    }
+    const node = { left: 0, top: 0, right: 299, bottom: 3, rawData: pack(image, 1, 1, 299, 3) };
+    const rows = [1, 2, 3].flatMap((y) => [...image.data.subarray((y * 300 + 1) * 4, (y + 1) * 300 * 4)]);
+    expect([...getLayerImageData(node)!.data]).toEqual(rows);
   });
 
   test("parts of characters leave a mark where they turn", () => {

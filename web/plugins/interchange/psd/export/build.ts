@@ -3,7 +3,9 @@ import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { drawStages, type LayerDraw, Renderer } from "../../../../engine/renderer/api";
-import { compIn, timeInside } from "../../../../model/project/within";
+import { Project } from "../../../../model/project/api";
+import { openableComp } from "../../../../model/project/nesting";
+import { timeInside } from "../../../../model/project/within";
 import { Tracks } from "../../../../model/tracks/api";
 import type { PsdExportOptions, PsdExportReport } from "../../psd-api";
 import { insert } from "./paths";
@@ -64,7 +66,7 @@ class Writer {
 
   /** The layers of a nested composition on which nothing acts as a whole; else null. */
   #within(layer: Layer, { comp, layers, t, matrix }: Place, depth: number): Node[] | null {
-    const child = layer.type === "comp" && compIn(layer);
+    const child = Project.getCompData(openableComp(layer));
     const matte = layer.matte?.src || (layer.row && Tracks.rowMatteAt(layer, t, layers, comp));
     if (!child || matte || isWorkedOn(layer, t)) return null;
     const { w, h } = Renderer.layerSize(layer, t);

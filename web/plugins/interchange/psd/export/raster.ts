@@ -1,7 +1,8 @@
-import type { Layer as Node, PixelData } from "ag-psd";
+import type { Layer as Node } from "ag-psd";
 import type { Composition, Layer, Matrix } from "../../../../core/records";
 import { stateModifiers } from "../../../../core/registry";
 import { Renderer } from "../../../../engine/renderer/api";
+import { pack } from "./pack";
 
 /** Drawn at full strength: its opacity goes to the document's layer. */
 let strong: Layer | null = null;
@@ -54,13 +55,13 @@ export class Sheet {
     this.#ctx = canvas.getContext("2d", { willReadFrequently: true })!;
   }
 
-  composite({ comp, layers, t }: Pick<Place, "comp" | "layers" | "t">): PixelData {
+  composite({ comp, layers, t }: Pick<Place, "comp" | "layers" | "t">): ImageData {
     Renderer.renderComp(this.#ctx, comp, layers, t);
     return this.#pixels();
   }
 
   /** The layer's own picture, cut to what is visible of it. */
-  layer(layer: Layer, { comp, layers, t, matrix }: Place): Bounds & { imageData?: PixelData } {
+  layer(layer: Layer, { comp, layers, t, matrix }: Place): Bounds & Pick<Node, "rawData"> {
     const ctx = this.#ctx;
     ctx.reset();
     ctx.setTransform(...matrix);
@@ -76,13 +77,7 @@ export class Sheet {
     const frame = visibleFrame(image);
     if (!frame) return EMPTY;
     const { left, top, right, bottom } = frame;
-    const width = right - left;
-    const data = new Uint8ClampedArray(width * (bottom - top) * 4);
-    for (let y = top; y < bottom; y++) {
-      const from = (y * image.width + left) * 4;
-      data.set(image.data.subarray(from, from + width * 4), (y - top) * width * 4);
-    }
-    return { ...frame, imageData: { data, width, height: bottom - top } };
+    return { ...frame, rawData: pack(image, left, top, right - left, bottom - top) };
   }
 
   #pixels(): ImageData {

@@ -105,7 +105,7 @@ export function askHow(summary: Summary): Promise<PsdImportOptions | null> {
       width: 480,
       content,
       buttons: [{ label: "Hủy" }, { label: "Nhập", primary: true, run: take }],
-      canClose: (reason) => reason === "button",
+      modal: true,
       onClose: () => resolve(null),
     });
   });
