@@ -84,10 +84,27 @@ test("after one visit the program starts without a network, and every file of it
   expect(files[1]).toBeGreaterThan(15);
   expect([files[2], failed.filter((url) => !url.endsWith("sw.js"))]).toEqual([true, []]);
   expect(await app.eval(async () => (await fetch("không-có.png")).status)).toBe(504);
+  // Whatever address is opened, it is the editor; a page in a frame is itself.
+  await app.page.goto(`${app.url}phim?x=2`);
+  await app.page.waitForFunction(() => window.App?.ready);
+  const framed = await app.eval(async () => {
+    const frame = document.createElement("iframe");
+    frame.src = "/plugins/capture/screen/overlay.html";
+    const loaded = new Promise((done) => frame.addEventListener("load", done));
+    document.body.append(frame);
+    await loaded;
+    return (
+      frame.contentDocument!.getElementById("app") === null && frame.contentDocument!.body.innerHTML !== ""
+    );
+  });
+  expect(framed).toBe(true);
+  // Never kept: the answers of a server's programs differ from one time to the next.
+  expect(await app.eval(() => fetch("/api/x").then(String, () => "no network"))).toBe("no network");
   await start();
 });
 
 test("a new version waits until the work is safe; the one before stays and can be taken again", async () => {
+  await app.load();
   await app.eval(
     () => void window.App.edit("Thêm", () => window.App.Project.addLayer("text", { name: "Chữ" })),
   );
@@ -120,4 +137,25 @@ test("a new version waits until the work is safe; the one before stays and can b
     "3",
     { current: "3", previous: "2", pinned: null, caches: 2 },
   ]);
+});
+
+test("work that can't be put away is never thrown away by a reload that nobody asked for", async () => {
+  await app.load();
+  await app.eval(() => {
+    const { App } = window;
+    App.PWA!.AUTO_UPDATE_S = 1;
+    App.ProjectFile.buildPackage = () => Promise.reject(new Error("đầy"));
+    App.Projects.save = async () => false;
+    App.edit("Thêm", () => App.Project.addLayer("text", { name: "Chưa lưu" }));
+  });
+  await deploy("4");
+  await app.eval(() => window.App.PWA!.checkUpdate());
+  await app.page.waitForSelector("#svl-update");
+  await app.page.waitForTimeout(4000);
+  expect(await app.eval(() => [window.App.project.layers[0]?.name, window.App.state.dirty])).toEqual([
+    "Chưa lưu",
+    true,
+  ]);
+  expect([await served(), await app.page.locator("#svl-update").isVisible()]).toEqual(["3", true]);
+  app.page.once("dialog", (question) => void question.accept());
 });

@@ -39,7 +39,8 @@ async function update(waiting: ServiceWorker | null | undefined, unasked: boolea
     updating = false;
     return false;
   }
-  const next = waiting ?? PWA.reg?.waiting;
+  // A still newer version may have taken the place of the one that was announced.
+  const next = waiting && waiting.state !== "redundant" ? waiting : PWA.reg?.waiting;
   if (!next) {
     reload(safe);
     return true;
