@@ -34,7 +34,7 @@ export interface RefDef extends Ordered {
    * Puts right what only all layers that were copied together tell. A piece of a cut clip stays part of all that its
    * source belongs to.
    */
-  tidy?(copies: readonly Layer[], piece: boolean): void;
+  tidy?(copies: readonly Layer[], pieces: ReadonlySet<Layer>): void;
   /** For lists of layers: `more` answers the copy that has come beside a layer and belongs to the list as well. */
   spread?(layer: Layer, more: (id: string) => string | undefined): void;
   /** Layers have gone into a composition of their own: the picture stays as it was. */
@@ -116,7 +116,8 @@ export function relateCopies(groups: readonly CopiedLayers[], outside: RefMaps, 
     remapRefs(layers, maps);
     if (comp) remapCompRefs(comp, maps);
   }
-  refs.each((def) => def.tidy?.(everyone, piece));
+  const pieces = new Set(piece ? groups[0]?.layers : []);
+  refs.each((def) => def.tidy?.(everyone, pieces));
 }
 
 /** An id that also differs from those of earlier sessions, whose running numbers began at 1 as well. */

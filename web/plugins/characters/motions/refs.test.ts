@@ -60,3 +60,14 @@ test("both parts of a split character move by themselves, and a third clip of it
   const ids = [keyOf(hand), ...inner.map(({ layers }) => keyOf(layers[0]))].map(({ id, mb }) => [id, mb]);
   expect(new Set(ids.flat()).size).toBe(6);
 });
+
+test("a clip without the motion, cut in two, moves nothing of the one that has it", () => {
+  const compId = Project.createComp({ name: "Nhân vật" });
+  const hand = Project.withComp(compId, () => clip({ dur: 9, keys: { rotation: [key("k1")] } }));
+  clip({ type: "comp", dur: 9, data: { compId }, ...owner(compId, hand.id) });
+  const other = clip({ type: "comp", start: 20, dur: 9, data: { compId } });
+  App.Tracks.normalizeAll();
+  const pieces = [other, Project.split(other, 25)!];
+  const arms = pieces.map(({ data }) => Project.getCompData(data.compId)!.layers[0]);
+  expect([...arms, hand].map((arm) => keyOf(arm).mb)).toEqual([undefined, undefined, "b1"]);
+});

@@ -34,15 +34,17 @@ refs.add({
     };
     if (mstr?.tr) mstr.tr = mstr.tr.flatMap(copied);
   },
-  tidy(copies, piece) {
+  tidy(copies, pieces) {
     const blocks = new Set(copies.flatMap(({ mblk }) => mblk ?? []).map(({ id }) => id));
-    const keys = copies.flatMap(keysOf).filter(({ mb }) => mb);
-    for (const key of keys) {
-      if (piece || blocks.has(key.mb!)) continue;
+    // The second part of a limb that was cut still belongs to the motion; what was copied inside of it does not.
+    const own = copies.filter((layer) => !pieces.has(layer)).flatMap(keysOf);
+    for (const key of own) {
+      if (!key.mb || blocks.has(key.mb)) continue;
       delete key.mb;
       delete key.mo;
       delete key.md;
     }
+    const keys = copies.flatMap(keysOf).filter(({ mb }) => mb);
     const used = new Set(keys.map(({ mb }) => mb));
     const copied = new Set(copies.map(({ id }) => id));
     for (const layer of copies) keepOwn(layer, used, copied);
