@@ -209,7 +209,7 @@ test("the dialog stays open until the workspace is really stored", async () => {
   );
   const toast = () => texts(".toast").at(-1);
   await userEvent.keyboard("{Enter}");
-  expect(toast()).toBe('Hãy nhập một tên khác "Mặc định"');
+  expect(toast()).toBe("Hãy nhập một tên khác “Mặc định”");
 
   const full = vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
     throw new DOMException("full", "QuotaExceededError");

@@ -35,6 +35,9 @@ test.each([
   ["lá cờ", null],
   ["la co", "head"],
   ["Hồng", null],
+  ["mặt trời", null],
+  ["Mat trang 2", null],
+  ["mặt", "head"],
   ["tờ giấy trái", null],
 ])("«%s» names the bone %s", (name, bone) => {
   expect(Skeleton.nameToBone(name)).toBe(bone);

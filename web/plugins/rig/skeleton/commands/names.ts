@@ -26,6 +26,26 @@ const PARTS: readonly Words[] = [
   ["hips", ["hông", "hip", "hips", "pelvis", "quần", "eo"]],
 ];
 
+/** Things of a scene that are called after parts of a body. */
+const THINGS = [
+  "mặt trời",
+  "mặt trăng",
+  "mặt đất",
+  "mặt đường",
+  "mặt nước",
+  "mặt biển",
+  "mặt bàn",
+  "mặt nạ",
+  "thân cây",
+  "thân xe",
+  "thân tàu",
+  "đầu xe",
+  "đầu tàu",
+  "cổ chai",
+  "lưng ghế",
+  "áo mưa",
+];
+
 /** The standard names of parts, without their side. */
 const STANDARD: Readonly<Record<string, string>> = {
   hong: "hips",
@@ -75,6 +95,7 @@ export const naming = {
   nameToBone(name) {
     const words = wordsOf(name.slice(name.lastIndexOf("/") + 1));
     if (words.some((word) => /^pivot(:|$)/.test(word))) return null;
+    if (THINGS.some((thing) => holds(words, thing.split(" ")))) return null;
     const part = found(words, PARTS) ?? "";
     if (BY[part]) return part;
     const bone = part + (found(words, SIDES) ?? "");
