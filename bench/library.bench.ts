@@ -66,8 +66,8 @@ export default [
     run: () => CharLib.setFav("b0005"),
   },
   {
-    name: "A library of 100 characters with 300 MB of files is written to a file",
-    prepare: fill(100, 3 * MB),
+    name: "A library of 20 characters with 60 MB of files is written to a file",
+    prepare: fill(20, 3 * MB),
     run: () => CharLib.exportLib(),
   },
 ] satisfies Bench[];
