@@ -2,6 +2,7 @@ import "../../../ui";
 import "../../../model";
 import "../../../engine";
 import "../../../layers";
+import "../../effects/distort";
 import "../../motion/expressions";
 import "../../rig/ik";
 import "../../rig/skeleton";
@@ -221,4 +222,35 @@ test("an export that is given up ends before anything is written", async () => {
   const work = AEExport.build({ signal: stop.signal, onProgress: () => stop.abort() });
   add("solid");
   await expect(work).rejects.toThrow("Đã hủy");
+});
+
+test.each<[string, Partial<Layer>]>([
+  ["tốc độ 200 %", { speed: 2 }],
+  ["phát ngược", { reverse: true }],
+  ["Distort", { distort: [0.1, 0, 0, 0, 0, 0, 0, 0] }],
+  ["Warp", { keys: { warp: [{ id: "k", t: 0, v: Array(18).fill(0) }] } }],
+  ['biểu thức của "A › Mở rộng"', { expr: { "mask:a:expansion": { on: true, text: "time" } } }],
+  [
+    "đổi số đỉnh",
+    {
+      keys: {
+        "mask:a:path": [12, 12, 18].map((n, t) => ({ id: `k${t}`, t, v: Array(n).fill(0) })),
+      },
+    },
+  ],
+])("what does not come along is told: %s", async (text, fields) => {
+  const mask = {
+    id: "a",
+    name: "A",
+    mode: "add",
+    inverted: false,
+    path: [0, 0, 0, 0, 0, 0],
+    feather: 0,
+    opacity: 100,
+  };
+  add("solid", { name: "Lớp", masks: [{ ...mask, expansion: 0 }] as Layer["masks"], ...fields });
+  const { model, warnings } = await AEExport.build();
+  expect(warnings.filter((one) => one.startsWith('Lớp "Lớp": '))).toEqual([expect.stringContaining(text)]);
+  const [path] = model.comps[0]!.layers[0]!.masks;
+  if (text === "đổi số đỉnh") expect(path!.path).toMatchObject({ keys: [{ t: 0 }, { t: 1 }] });
 });

@@ -66,6 +66,22 @@ export function thin<T extends PropValue>(keys: AEKey<T>[], eps: number): AEKey<
   return [...kept, keys.at(-1)!];
 }
 
+/** So far may a place, in pixels or percent, or a single number be from the line between its neighbours and still go. */
+export const PLACE_EPS = 0.005;
+export const NUMBER_EPS = 0.001;
+
+/** A key for each of these times, without those that are not needed. */
+export function bakedKeys<T extends PropValue>(
+  times: readonly number[],
+  valueAt: (index: number) => T,
+  eps: number,
+): AEKey<T>[] {
+  return thin(
+    times.map((t, i) => ({ t: r6(t), v: vnum(valueAt(i)), i: "linear" })),
+    eps,
+  );
+}
+
 /** Gives each name that has been there before a number: " 2", " 3" and so on. */
 export function uniqueNames(): (name: string) => string {
   const taken = new Set<string>();

@@ -11,7 +11,7 @@ type Progress = (fraction: number, text: string) => void;
 
 const contentOf = ({ blob, text }: AEPackageFile): Blob => blob ?? new Blob([text ?? ""]);
 
-/** Stops between two files when the user gives it up; the script comes first, so that nothing else looks finished. */
+/** Stops between two files when the user gives it up; what was written by then stays. */
 async function intoFolder(
   { folder, files }: AEBuildResult,
   target: ExportFolder,

@@ -22,6 +22,8 @@ export class Build {
   /** Compositions that only exist there. */
   readonly extras: AEComp[] = [];
   readonly switches: SwitchJob[] = [];
+  /** Layers whose pictures are made when all others are read. */
+  readonly bent: LayerJob[] = [];
   bakedProps = 0;
 
   constructor(private readonly options: AEBuildOptions) {}

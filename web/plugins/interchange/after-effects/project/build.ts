@@ -7,6 +7,7 @@ import type { AEBuildOptions, AEBuildResult, AEComp, AEModel } from "../../after
 import { AEJsx } from "../../after-effects-api";
 import { safeFile } from "../package/names";
 import { readMe } from "../package/read-me";
+import { finishPuppets } from "../special/puppet";
 import { finishSwitches } from "../special/switches";
 import { hexRGB, num } from "../values";
 import { Build, LayerJob } from "./build-state";
@@ -90,6 +91,7 @@ export async function buildPackage(options: AEBuildOptions = {}): Promise<AEBuil
   const projectName = displayName();
   const comps = await readComps(build);
   finishSwitches(build, comps);
+  await finishPuppets(build);
   build.progress(SCRIPT, "Đang tạo script...");
   return result(build, {
     version: App.version,

@@ -26,6 +26,13 @@ function isDeformed({ layer }: LayerJob, prop: "distort" | "warp"): boolean {
   return Anim.hasKeys(layer, prop) || !DistortWarp.nearZero(layer[prop]);
 }
 
+/** Paths whose keyframes have different numbers of vertices. */
+const unevenPaths = ({ layer }: LayerJob): string[] =>
+  Object.keys(layer.keys).filter((prop) => {
+    if (!/^mask:.*:path$/.test(prop)) return false;
+    return new Set(layer.keys[prop]!.map(({ v }) => (v as number[]).length)).size > 1;
+  });
+
 const percent = (factor: number) => `${Math.round(factor * 100)} %`;
 
 /**
@@ -43,10 +50,16 @@ export function tellLosses(job: LayerJob, baked = false): void {
     if (layer.wb && layer.wb.on !== false && App.Whiteboard?.supports(layer))
       tell("hiệu ứng vẽ tay không mang sang được — trong AE hình hiện ra ngay từ đầu.");
   }
+  if (baked && !layer.muted && App.layerType(layer)?.hasAudio)
+    tell("chuỗi PNG không có tiếng — hãy thêm tiếng của lớp thành một lớp riêng trong AE.");
   if (isDeformed(job, "distort")) tell("biến dạng 4 góc (Distort) không mang sang được.");
   if (isDeformed(job, "warp")) tell("uốn lưới (Warp) không mang sang được.");
   if (job.inComp(() => changesParent(job)))
     tell("lớp cha thay đổi theo thời gian — trong AE lớp chỉ theo lớp cha đầu tiên.");
+  for (const prop of unevenPaths(job))
+    tell(
+      `"${Anim.propLabel(layer, prop)}" đổi số đỉnh giữa các keyframe — chỉ xuất keyframe có số đỉnh như keyframe đầu.`,
+    );
   const subject = layer.type === "shape" ? "Lớp hình" : "Lớp";
   for (const prop of Object.keys(layer.expr ?? {})) {
     if (TRANSFORM.includes(prop) || (baked && prop.startsWith("pin:")) || !activeExpression(layer, prop))

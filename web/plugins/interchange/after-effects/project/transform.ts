@@ -5,9 +5,9 @@ import { stateModifiers } from "../../../../core/registry";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
 import type { AEKey, AEProperty, AETransform, AEValue } from "../../after-effects-api";
-import { keyList, mapValue, num, r6, thin, vnum } from "../values";
+import { bakedKeys, keyList, mapValue, NUMBER_EPS, num, PLACE_EPS, r6, vnum } from "../values";
 import type { LayerJob } from "./build-state";
-import { isCarried, withCarrier } from "./carried";
+import { carried, isCarried } from "./carried";
 import { type ExpressionPlan, exprPlan } from "./expressions";
 
 interface TransformProp {
@@ -20,9 +20,6 @@ interface TransformProp {
   eps: number;
   read(state: LayerState): PropValue;
 }
-
-const PLACE_EPS = 0.005;
-const NUMBER_EPS = 0.001;
 
 const PROPS: readonly TransformProp[] = [
   { id: "anchor", state: "anchor", label: "Điểm neo", usual: [0, 0], eps: PLACE_EPS, read: (s) => s.anchor },
@@ -38,6 +35,9 @@ const PROPS: readonly TransformProp[] = [
     read: (s) => s.opacity * 100,
   },
 ];
+
+/** Told once for all that it changes. */
+const CARRIED = "Theo xương";
 
 export const hasFade = ({ fadeIn, fadeOut }: Layer): boolean => num(fadeIn) > 0 || num(fadeOut) > 0;
 
@@ -61,30 +61,14 @@ function drivers(job: LayerJob): Map<keyof LayerState, string> {
     const changed = changes?.(job.layer) ?? PROPS.map(({ state }) => state);
     for (const what of changed) if (!found.has(what)) found.set(what, label?.(what) ?? id);
   }
-  if (isCarried(job.layer))
-    for (const what of ["pos", "scale", "rot"] as const) found.set(what, "Theo xương");
+  if (isCarried(job.layer)) for (const what of ["pos", "scale", "rot"] as const) found.set(what, CARRIED);
   return found;
 }
 
-/** What the renderer makes of the layer in each of its frames; asked for once for all properties. */
-class States {
-  #all?: { t: number; state: LayerState }[];
-
-  constructor(private readonly job: LayerJob) {}
-
-  bake(prop: TransformProp): AEKey<PropValue>[] {
-    const { layer } = this.job;
-    if (!this.#all) {
-      this.#all = this.job.frames().map((t) => ({ t, state: Renderer.layerState(layer, t) }));
-      if (isCarried(layer)) withCarrier(layer, this.#all);
-    }
-    const keys = this.#all.map(({ t, state }) => ({
-      t: r6(t),
-      v: vnum(prop.read(state)),
-      i: "linear" as const,
-    }));
-    return thin(keys, prop.eps);
-  }
+/** What the renderer makes of the layer in each of its frames. */
+function statesOf({ layer }: LayerJob, times: readonly number[]): LayerState[] {
+  const states = times.map((t) => Renderer.layerState(layer, t));
+  return isCarried(layer) ? carried(states, (i) => Renderer.parentMatrix(layer, times[i]!)) : states;
 }
 
 /** A steady opacity with a fade needs no more than four keys. */
@@ -100,17 +84,20 @@ function fadeKeys({ start, dur, fadeIn, fadeOut }: Layer, opacity: number): AEKe
 /** The five properties of a layer, in the order in which their notes are told. */
 class Transform {
   readonly #drivers: Map<keyof LayerState, string>;
-  readonly #states: States;
+  /** Asked for once for all properties. */
+  #states?: LayerState[];
   baked = 0;
 
   constructor(private readonly job: LayerJob) {
     this.#drivers = drivers(job);
-    this.#states = new States(job);
   }
 
   #bake(prop: TransformProp): AEValue<PropValue> {
     this.baked++;
-    return { keys: this.#states.bake(prop) };
+    const times = this.job.frames();
+    this.#states ??= statesOf(this.job, times);
+    const states = this.#states;
+    return { keys: bakedKeys(times, (i) => prop.read(states[i]!), prop.eps) };
   }
 
   #bakedExpression(prop: TransformProp): AEValue<PropValue> {
@@ -146,7 +133,8 @@ class Transform {
     if (plan && this.#mustBake(prop, plan)) return this.#bakedExpression(prop);
     const driver = this.#drivers.get(prop.state);
     if (driver) {
-      job.warn("Lớp", `: ${driver} → ${prop.label} được bake thành keyframe từng khung.`);
+      const labels = driver === CARRIED ? "Vị trí, Tỉ lệ, Xoay" : prop.label;
+      job.warn("Lớp", `: ${driver} → ${labels} được bake thành keyframe từng khung.`);
       return this.#bake(prop);
     }
     if (prop.id === "opacity" && hasFade(layer)) return this.#faded(prop);

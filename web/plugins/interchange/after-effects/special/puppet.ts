@@ -8,7 +8,7 @@ import { Renderer } from "../../../../engine/renderer/api";
 import type { LimitError } from "../../../../engine/time-limit";
 import { safeFile } from "../package/names";
 import { pngOf } from "../package/package";
-import type { LayerJob } from "../project/build-state";
+import type { Build, LayerJob } from "../project/build-state";
 import type { Content } from "../project/contents";
 import { num } from "../values";
 
@@ -80,49 +80,59 @@ class Frames {
   }
 }
 
-async function writeFrames(job: LayerJob, times: readonly number[]): Promise<string> {
+const mediaId = (layer: Layer): string => `p:${layer.id}`;
+
+/** A layer that pins bend becomes a sequence of pictures, which are made when all layers are read. */
+export function bakePuppet(job: LayerJob): Content {
+  const { layer, build } = job;
+  const { length } = job.frames();
+  if (length > MANY_FRAMES) job.warn("Lớp", `: Puppet có ${length} khung PNG — dung lượng xuất sẽ lớn.`);
+  job.notes.push(`Puppet đã được bake thành chuỗi PNG (${length} khung) vì AE không có Puppet của app.`);
+  job.warn("Lớp", `: Puppet được bake thành chuỗi PNG ${length} khung (không còn chỉnh ghim được trong AE).`);
+  build.bent.push(job);
+  return { kind: "footage", media: mediaId(layer), hasSource: true, muted: false };
+}
+
+async function writeFrames(job: LayerJob, onFrame: (i: number) => void): Promise<void> {
   const { layer, build, fps } = job;
   const { paths, files, media } = build.package;
+  const times = job.frames();
   const name = safeFile(layer.name);
   const folder = paths.mark(`media/puppet/${name}_${layer.id}/`);
   const pathOf = (i: number) => `${folder}${name}_${String(i).padStart(5, "0")}.png`;
-  const border = job.inComp(() => borderOf(job, times));
-  const frames = new Frames(
-    job,
-    job.inComp(() => Renderer.layerSize(layer, layer.start)),
-    border,
-  );
+  const [border, size] = job.inComp(() => [borderOf(job, times), Renderer.layerSize(layer, layer.start)]);
+  const frames = new Frames(job, size, border);
   // Opening a film takes longer than going on in it.
   await bring(job, times[0]!);
   for (const [i, t] of times.entries()) {
     build.checkCancel();
-    if (i % 5 === 0)
-      build.progress(FROM + (PART * i) / times.length, `Puppet: ${layer.name} (${i + 1}/${times.length})`);
+    onFrame(i);
     files.push({ path: pathOf(i), blob: await frames.at(t) });
     build.package.puppetFrames++;
   }
   if (frames.late) build.warn(lateNote(frames.late));
-  const id = `p:${layer.id}`;
-  media.push({ id, file: pathOf(0), kind: "seq", seq: { fps: num(fps, 30), count: times.length } });
-  return id;
+  const seq = { fps: num(fps, 30), count: times.length };
+  media.push({ id: mediaId(layer), file: pathOf(0), kind: "seq", seq });
 }
 
-/** A layer that pins bend becomes a sequence of pictures. */
-export async function bakePuppet(job: LayerJob): Promise<Content> {
-  const times = job.frames();
-  const { length } = times;
-  if (length > MANY_FRAMES) job.warn("Lớp", `: Puppet có ${length} khung PNG — dung lượng xuất sẽ lớn.`);
+/** Makes the pictures of all bent layers. */
+export async function finishPuppets(build: Build): Promise<void> {
+  const { bent } = build;
+  const total = bent.reduce((sum, job) => sum + job.frames().length, 0);
+  if (!total) return;
   // Decoders give exactly the picture of each frame, and leave the films on show where they are.
   const release = Engine.holdExport();
   FrameStep.openDecoders();
+  let before = 0;
   try {
-    const media = await writeFrames(job, times);
-    job.notes.push(`Puppet đã được bake thành chuỗi PNG (${length} khung) vì AE không có Puppet của app.`);
-    job.warn(
-      "Lớp",
-      `: Puppet được bake thành chuỗi PNG ${length} khung (không còn chỉnh ghim được trong AE).`,
-    );
-    return { kind: "footage", media, hasSource: true, muted: false };
+    for (const job of bent) {
+      const { length } = job.frames();
+      await writeFrames(job, (i) => {
+        const text = `Puppet: ${job.layer.name} (${i + 1}/${length})`;
+        if (i % 5 === 0) build.progress(FROM + (PART * (before + i)) / total, text);
+      });
+      before += length;
+    }
   } finally {
     FrameStep.closeDecoders();
     release();

@@ -16,6 +16,7 @@ import type {
 import type { LayerJob } from "../project/build-state";
 import type { Content } from "../project/contents";
 import { hexRGB, keyList, num, numberOf, pathOf, uniqueNames } from "../values";
+import { carriedGroup } from "./carried-group";
 
 /** Six numbers for each vertex. */
 const VERTEX = 6;
@@ -51,7 +52,7 @@ const isPlain = (xf: AETransform): boolean =>
     opacity: { v: 100 },
   });
 
-function placeOf(layer: Layer, group: ShapeGroupEntry): AETransform | null {
+function placeOf(layer: Layer, group: ShapeGroupEntry): AETransform {
   const pair = (x: keyof GroupTransform, y: keyof GroupTransform, usual: number) =>
     pairOf(layer, [group.prop(x), group.prop(y)], usual);
   const single = (name: keyof GroupTransform, usual: number) => {
@@ -65,7 +66,7 @@ function placeOf(layer: Layer, group: ShapeGroupEntry): AETransform | null {
     rotation: single("rot", 0),
     opacity: single("opacity", 100),
   };
-  return isPlain(xf) ? null : xf;
+  return xf;
 }
 
 function strokeOf(layer: Layer, { stroke, prop }: ShapeGroupEntry) {
@@ -123,11 +124,19 @@ class Shapes {
     });
   }
 
+  #place(group: ShapeGroupEntry): AETransform | null {
+    const { layer } = this.job;
+    const place = placeOf(layer, group);
+    if (!this.shape.groupPre(layer, group, layer.start)) return isPlain(place) ? null : place;
+    this.#warn(
+      `: nhóm "${group.name}" theo xương → Vị trí, Tỉ lệ, Xoay được bake thành keyframe từng khung.`,
+    );
+    return { ...place, ...carriedGroup(this.job, this.shape, group) };
+  }
+
   #group(group: ShapeGroupEntry, place: number): AEShapeGroup {
     const { layer } = this.job;
     const { fill, stroke } = group;
-    if (this.shape.groupPre(layer, group, layer.start))
-      this.#warn(`: chuyển động theo xương của nhóm "${group.name}" không mang sang được.`);
     return {
       name: this.#groupName(group.name || `Hình ${place}`),
       hidden: group.hidden,
@@ -137,7 +146,7 @@ class Shapes {
         : null,
       stroke: stroke.on ? strokeOf(layer, group) : null,
       trim: this.#trim,
-      xf: placeOf(layer, group),
+      xf: this.#place(group),
     };
   }
 

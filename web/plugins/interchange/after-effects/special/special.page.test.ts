@@ -188,3 +188,25 @@ test("a bent film shows its own frames in any composition, and the viewer stays 
   expect(numbers).toEqual([30, 36, 42, 48, 54]);
   expect([stats.puppetFrames, App.state.time]).toEqual([5, 0.3]);
 });
+
+test("what hangs on the bones of a skeleton moves with them, layers and groups of shapes", async () => {
+  const s = App.Skeleton!.create();
+  Object.assign(s, { pos: [120, 60], scale: [30, 30] });
+  const arm = drawing("#ff0000", { pos: [120, 80], name: "tay" });
+  const body = add("shape", {}, { pos: [60, 40], name: "thân" });
+  const { Shape, Skeleton } = App;
+  const square = [0, 0, 0, 0, 0, 0, 40, 0, 0, 0, 0, 0, 40, 40, 0, 0, 0, 0];
+  Object.assign(Shape!.ensure(body).stroke, { on: false });
+  Shape!.addPath(body, square);
+  const group = Shape!.addGroup(body, { name: "tay trái" });
+  Shape!.addPath(body, square, { group });
+  expect([
+    Skeleton!.attachRigid(arm, s, "upperArmL"),
+    Skeleton!.attachGroup(body, group, s, "upperArmR"),
+  ]).toEqual([true, true]);
+  for (const bone of ["upperArmL", "upperArmR"])
+    s.keys[`bone:${bone}`] = keys([0, 0], [0.5, 170], [1.5, 200]);
+  const corners = [0, 1].map((t) => App.Renderer.corners(arm, t)[0]!.y);
+  expect(Math.abs(corners[0]! - corners[1]!)).toBeGreaterThan(10);
+  await expectSame();
+});

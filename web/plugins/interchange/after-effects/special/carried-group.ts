@@ -1,0 +1,32 @@
+import { IDENTITY, type Pair } from "../../../../core/geometry";
+import type { Matrix } from "../../../../core/records";
+import { Anim } from "../../../../model/anim/api";
+import type { GroupTransform, ShapeApi, ShapeGroupEntry } from "../../../shapes/shape-layer-api";
+import type { AETransform } from "../../after-effects-api";
+import type { LayerJob } from "../project/build-state";
+import { carried } from "../project/carried";
+import { bakedKeys, NUMBER_EPS, num, PLACE_EPS } from "../values";
+
+/** Bones carry groups of shapes as well: what a group does with them becomes its own movement. */
+export function carriedGroup(
+  job: LayerJob,
+  shape: ShapeApi,
+  group: ShapeGroupEntry,
+): Pick<AETransform, "pos" | "scale" | "rotation"> {
+  const { layer } = job;
+  const times = job.frames();
+  const places = times.map((t) => {
+    const at = (name: keyof GroupTransform) =>
+      num(Anim.value(layer, group.prop(name), t), shape.TF_DEF[name]);
+    const pos: Pair = [at("posX"), at("posY")];
+    const scale: Pair = [at("scaleX"), at("scaleY")];
+    return { pos, scale, rot: at("rot") };
+  });
+  const frameAt = (i: number) => shape.groupPre(layer, group, times[i]!) ?? ([...IDENTITY] as Matrix);
+  const moved = carried(places, frameAt);
+  return {
+    pos: { keys: bakedKeys(times, (i) => moved[i]!.pos, PLACE_EPS) },
+    scale: { keys: bakedKeys(times, (i) => moved[i]!.scale, PLACE_EPS) },
+    rotation: { keys: bakedKeys(times, (i) => moved[i]!.rot, NUMBER_EPS) },
+  };
+}
