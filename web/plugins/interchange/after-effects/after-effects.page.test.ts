@@ -15,7 +15,8 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { UI } from "../../../ui/api";
 import type { AEBuildResult } from "../after-effects-api";
-import { type HostOptions, type Property, runInAfterEffects } from "./script/test-kit";
+import { type HostOptions, runInAfterEffects } from "./script/test-kit";
+import type { Property } from "./script/test-properties";
 
 UI.toast = vi.fn();
 const { Project, Renderer } = App;

@@ -1,5 +1,6 @@
 import type { AEJsxApi, AEModel } from "../../after-effects-api";
 import layers from "./runtime/layers.js?raw";
+import looks from "./runtime/looks.js?raw";
 import main from "./runtime/main.js?raw";
 import media from "./runtime/media.js?raw";
 import properties from "./runtime/properties.js?raw";
@@ -15,7 +16,7 @@ const asciiOnly = (text: string): string =>
 
 export const script: AEJsxApi = {
   runtimeSource: () =>
-    `function aeRuntime(DATA) {\n${[state, media, properties, layers, shapes, main].join("\n")}\nreturn run();\n}`,
+    `function aeRuntime(DATA) {\n${[state, media, properties, layers, looks, shapes, main].join("\n")}\nreturn run();\n}`,
 
   /** The model stands in the script as a literal, since the old engine knows no JSON. */
   generate(model) {

@@ -2,7 +2,8 @@ import { parse } from "acorn";
 import { describe, expect, test } from "vitest";
 import type { AEComp, AELayer, AEModel, AEProperty } from "../../after-effects-api";
 import { script } from "./generate";
-import { type Group, type HostOptions, type Property, runInAfterEffects, type TextDoc } from "./test-kit";
+import { type HostOptions, runInAfterEffects } from "./test-kit";
+import type { Group, Property, TextDoc } from "./test-properties";
 
 const still = <T>(v: T) => ({ v });
 const xf = () => ({

@@ -1,12 +1,6 @@
 import type { AEBuildResult } from "../../after-effects-api";
-import {
-  type Comp,
-  type Group,
-  type Layer,
-  type PathShape,
-  type Property,
-  runInAfterEffects,
-} from "./test-kit";
+import { type Comp, type Layer, runInAfterEffects } from "./test-kit";
+import type { Group, PathShape, Property } from "./test-properties";
 
 type Ctx = CanvasRenderingContext2D;
 
