@@ -1,8 +1,6 @@
+import { CONTACT } from "../web/core/contact";
 import type { OpenExternalReply } from "./bridge-types";
 import type { Desktop } from "./window/api";
-
-/** Where the user reaches support. */
-const SUPPORT_LINK = "https://zalo.me/";
 
 function webAddress(text: string): string | null {
   const url = URL.canParse(text) ? new URL(text) : null;
@@ -11,7 +9,7 @@ function webAddress(text: string): string | null {
 
 /** Opens a web address in the user's own browser; nothing stands for the support link. */
 export async function openExternal(desktop: Desktop, address: unknown): Promise<OpenExternalReply> {
-  const url = webAddress(String(address || SUPPORT_LINK));
+  const url = webAddress(String(address || CONTACT.url));
   if (!url) return { ok: false, error: "URL không hợp lệ" };
   try {
     await desktop.openLink(url);

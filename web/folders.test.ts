@@ -15,6 +15,7 @@ const ORDER = [
   "exporters",
   "projects",
   "plugins",
+  "guide",
 ];
 const WEB = import.meta.dirname;
 const IMPORT = /^(import|export)( type)?\b[^"';]*?(?:from )?"(\.[^"]+)"/gm;

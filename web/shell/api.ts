@@ -1,5 +1,5 @@
 import type { PopupMenuItem } from "../core/defs";
-import "../ui/api";
+import type { DialogHandle } from "../ui/api";
 import "./docks/api";
 import "./export/api";
 import "./files/api";
@@ -26,8 +26,10 @@ export interface AutoFitApi {
 
 /** The contact for help and the installation guide. */
 export interface SupportApi {
-  button(options?: { cls?: string; text?: string; icon?: string }): HTMLElement;
-  guide(): void;
+  /** A button that opens the chat with support; `icon: false` leaves out the sign before its text. */
+  button(options?: { cls?: string; text?: string; icon?: boolean }): HTMLButtonElement;
+  /** Shows the installation guide. */
+  guide(): DialogHandle;
 }
 
 declare module "../core/app" {

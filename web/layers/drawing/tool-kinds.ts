@@ -19,6 +19,8 @@ export interface ShapeConfig {
   constrain?(x0: number, y0: number, x1: number, y1: number): [number, number];
   /** Alt draws from the middle. */
   centered?: boolean;
+  /** The drag is a radius: the shape reaches as far to all sides of its first point. */
+  radial?: boolean;
 }
 
 export interface FreehandConfig {

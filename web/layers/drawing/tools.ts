@@ -55,7 +55,9 @@ function shape(config: ShapeConfig): Handlers {
     ctx.lineWidth = style.size;
     config.draw(ctx, x0, y0, x1, y1, style);
     ctx.restore();
-    for (const [x, y] of [[x0, y0] as const, [x1, y1] as const]) Draw.grow(edit, x, y, style.size);
+    const reach = config.radial ? Math.hypot(x1 - x0, y1 - y0) : 0;
+    Draw.grow(edit, x0, y0, style.size + reach);
+    Draw.grow(edit, x1, y1, style.size);
     Renderer.request();
   };
 

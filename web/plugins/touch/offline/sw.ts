@@ -112,10 +112,12 @@ async function fromNetwork(
   }
 }
 
+const pathOf = ({ url }: Request) => url.slice(scope.registration.scope.length).replace(/[?#].*/, "");
+
 async function answer(request: Request): Promise<Response> {
   const { pinned } = await readMeta();
-  // A page in a frame is asked for in the same way, and is another one.
-  const opensEditor = request.mode === "navigate" && request.destination !== "iframe";
+  // Other pages, in frames or opened by themselves, are asked for in the same way.
+  const opensEditor = request.mode === "navigate" && !files.includes(`./${pathOf(request)}`);
   const key = opensEditor ? EDITOR : request;
   const cache = await caches.open(pinned ?? CACHE);
   return (await cache.match(key, anywhere)) ?? fromNetwork(key, key, !pinned);
