@@ -69,9 +69,11 @@ describe.runIf(process.platform === "linux")("the editor in its own window", () 
   });
 
   it("asks before a file takes the place of work that can't be stored", async () => {
-    await app.run(
-      `IDBObjectStore.prototype.put = () => { throw new DOMException("Đầy", "QuotaExceededError") }`,
-    );
+    await app.run(`const { fetch } = window;
+      window.fetch = async (address, options) => {
+        if (options?.method === "POST") throw new DOMException("Đầy", "QuotaExceededError");
+        return fetch(address, options);
+      }`);
     await app.run(`App.edit("Tên", () => { App.project.layers[0].name = "Chỉ ở đây" })`);
     await app.ended(app.start(["Ba.json"]));
     const question = await until(() =>
