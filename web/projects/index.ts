@@ -1,6 +1,6 @@
 /** Keeping the user's work: project files, the library, the home screen, recovery, the window's files. */
 import "./file";
-import "./library";
+import "./store";
 import "./home";
 import "./recovery";
 import "./desktop";

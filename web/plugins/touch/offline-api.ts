@@ -23,7 +23,7 @@ export interface BackupRecord {
   library: ReturnType<CharLibApi["list"]>;
 }
 
-declare module "../../projects/library/migrate" {
+declare module "../../projects/store/migrate" {
   interface PwaStore {
     put(key: string, value: unknown): Promise<unknown>;
     del(key: string): Promise<unknown>;

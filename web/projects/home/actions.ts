@@ -4,8 +4,8 @@ import { reasonOf } from "../../core/reasons";
 import { util } from "../../core/util";
 import { UI } from "../../ui/api";
 import { typeFirst } from "../../ui/dialog";
-import { type LibraryProjectMeta, Projects } from "../library/api";
-import { patiently } from "../library/patience";
+import { type LibraryProjectMeta, Projects } from "../store/api";
+import { patiently } from "../store/patience";
 
 const SAVING = "Đang lưu dự án...";
 

@@ -1,4 +1,4 @@
-import "../library/api";
+import "../store/api";
 
 declare module "../../core/ports" {
   interface ProjectsApi {

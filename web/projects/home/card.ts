@@ -1,7 +1,7 @@
 import { util } from "../../core/util";
 import { UI } from "../../ui/api";
 import { iconButton, iconEl } from "../../ui/icons";
-import { type LibraryProjectMeta, Projects } from "../library/api";
+import { type LibraryProjectMeta, Projects } from "../store/api";
 import { cardMenu } from "./actions";
 import { cardText, durationText } from "./texts";
 

@@ -2,8 +2,8 @@ import { App } from "../../core/app";
 import { util } from "../../core/util";
 import logo from "../../icon.svg";
 import { iconEl } from "../../ui/icons";
-import { Projects } from "../library/api";
-import { isEmpty } from "../library/session";
+import { Projects } from "../store/api";
+import { isEmpty } from "../store/session";
 import { takeFiles } from "./actions";
 import "./home.css";
 

@@ -1,6 +1,6 @@
 import { util } from "../../core/util";
-import type { LibraryProjectMeta, StorageFigures } from "../library/api";
-import { shortage } from "../library/shortage";
+import type { LibraryProjectMeta, StorageFigures } from "../store/api";
+import { shortage } from "../store/shortage";
 
 const DAY = 86_400_000;
 /** The share of the browser's storage from which on the user is warned. */

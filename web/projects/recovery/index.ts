@@ -8,7 +8,7 @@ import { plugins } from "../../core/registry";
 import { leaveSteps } from "../../shell/leave";
 import { startSteps } from "../../shell/start";
 import { UI } from "../../ui/api";
-import { session } from "../library/session";
+import { session } from "../store/session";
 import { AutoSave, type AutoSaveApi } from "./api";
 import { copy, dropCopy, isCopied, lastCopy } from "./copy";
 import { question } from "./question";

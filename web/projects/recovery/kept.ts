@@ -9,7 +9,7 @@ import { startSteps } from "../../shell/start";
 import { UI } from "../../ui/api";
 import { openZip, readDocument } from "../file/read";
 import { someOf } from "../file/sources";
-import { shelf } from "../library/shelf";
+import { shelf } from "../store/shelf";
 import { offer } from "./question";
 
 type Kept = NonNullable<NonNullable<typeof svlNative>["kept"]>;

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import { addMedium, clipFile, files, folder, fresh, onDisk, said } from "../file/test-kit";
-import "../library";
+import "../store";
 import ".";
 import { AutoSave } from "./api";
 
