@@ -2,8 +2,10 @@ import "../../../ui";
 import "../../../model";
 import "../../../engine";
 import "../../../layers";
+import "../../../panels/viewer";
 import "../../effects/distort";
 import "../../motion/expressions";
+import "../../motion/motion-path";
 import "../../rig/ik";
 import "../../rig/skeleton";
 import "../../shapes/masks";
@@ -136,12 +138,29 @@ test("limbs that follow a target, and what follows a sound, are written as they 
     name: "Nhảy",
     links: [{ prop: "posY", amp: loud.id, min: 0, max: -60, thr: 0.2 }],
   });
-  const { result, warnings } = await compare([a, b, c, jumping]);
+  const path = [0, 0, 0, 0, 40, 0, 60, 80, 0, -30, 0, 0, -50, 40, 0, 0, 0, 0];
+  const way = { id: "w", name: "Đường", mode: "none" as const, inverted: false, closed: false, path };
+  const road = add("solid", {
+    name: "Đường",
+    rotation: 15,
+    masks: [{ ...way, feather: 0, opacity: 100, expansion: 0 }],
+  });
+  const running = add("solid", {
+    name: "Chạy",
+    motion: {
+      ...{ on: true, orient: true, rotOffset: 5, offset: [3, 4], loop: false, progress: 0 },
+      src: { layerId: road.id, pathId: "w" },
+    },
+    keys: moving("motion:progress", 0, 100),
+  });
+  const { result, warnings } = await compare([a, b, c, jumping, running]);
   expect(result.model.comps[0]!.layers.find(({ name }) => name === "Nhảy")).toMatchObject({ baked: 1 });
   expect(warnings.filter((text) => text.includes("bake"))).toEqual([
     'Lớp "Vai": IK 2 khúc → Xoay được bake thành keyframe từng khung.',
     'Lớp "Khuỷu": IK 2 khúc → Xoay được bake thành keyframe từng khung.',
     'Lớp "Nhảy": Liên kết biên độ → Vị trí được bake thành keyframe từng khung.',
+    'Lớp "Chạy": Chuyển động theo đường → Vị trí được bake thành keyframe từng khung.',
+    'Lớp "Chạy": Chuyển động theo đường (tự xoay) → Xoay được bake thành keyframe từng khung.',
   ]);
 });
 

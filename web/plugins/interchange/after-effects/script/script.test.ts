@@ -37,7 +37,7 @@ const comp = (layers: AELayer[], more: Partial<AEComp> = {}): AEComp => ({
   name: "Phim",
   w: 100,
   h: 80,
-  fps: 25,
+  fps: 120,
   dur: 4,
   bg: [0, 0, 0],
   layers,

@@ -178,7 +178,8 @@ export class Comp {
     readonly offersMattes: boolean,
   ) {
     const sized = [width, height].every((side) => Number.isInteger(side) && side >= 4 && side <= 30_000);
-    if (!name || !sized || !(duration > 0 && duration <= 10_800)) fail("Composition out of range");
+    const timed = duration > 0 && duration <= 10_800 && frameRate >= 1 && frameRate <= 99;
+    if (!name || !sized || !timed) fail("Composition out of range");
   }
 
   #add(source: Source, name: string, kind: string): Layer {

@@ -1,3 +1,6 @@
+/* Pictures a second; compositions take no more. */
+var FASTEST = 99;
+
 function entryOf(comp, id) {
   return id ? compRecs[comp.id][id] : undefined;
 }
@@ -25,7 +28,7 @@ function eachComp(work) {
 function createComp(rec) {
   var comp = null;
   try {
-    comp = app.project.items.addComp(rec.name, rec.w, rec.h, 1, rec.dur, rec.fps);
+    comp = app.project.items.addComp(rec.name, rec.w, rec.h, 1, rec.dur, Math.min(FASTEST, rec.fps));
   } catch (failure) {
     warn('Không tạo được bố cục "' + rec.name + '": ' + msg(failure));
     return;
