@@ -2,8 +2,10 @@ import "../../model";
 import "..";
 import { Mp4OutputFormat } from "mediabunny";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import ac3Url from "../../../tests/media/ac3-sound.mp4?url";
 import clipUrl from "../../../tests/media/clip.mp4?url";
 import counterUrl from "../../../tests/media/counter.mp4?url";
+import hevcUrl from "../../../tests/media/hevc.mp4?url";
 import pictureUrl from "../../../tests/media/picture.png?url";
 import silentUrl from "../../../tests/media/silent.mp4?url";
 import songUrl from "../../../tests/media/song.mp3?url";
@@ -67,6 +69,19 @@ describe("what people bring", () => {
     expect(behind!.begin).toBeCloseTo(2);
     await vi.waitFor(() => expect(toast.mock.calls.join()).toContain('"nửa.mp4" bị hỏng một phần'));
     expect(Media.list()).toHaveLength(2);
+  });
+
+  test("a coding that browsers don't know is named, and the sound alone is offered", async () => {
+    const confirm = vi.fn(async () => true);
+    UI.confirm = confirm;
+    const films = [await file(hevcUrl, "a.mp4"), await file(ac3Url, "b.mp4")];
+    expect(await Media.importFiles(films)).toMatchObject([{ name: "b.mp4", audioTrack: true }]);
+    expect(toast.mock.calls.map(([text]) => text)).toEqual([
+      expect.stringContaining("hình dùng mã H.265 (HEVC): quay hoặc chuyển sang H.264"),
+      expect.stringContaining('Tiếng của "b.mp4" dùng mã AC-3'),
+    ]);
+    expect(confirm).toHaveBeenCalledOnce();
+    await vi.waitFor(() => expect(Media.list()[1]).toMatchObject({ name: "a (tiếng).m4a", kind: "audio" }));
   });
 
   test("drawings of shapes come in, but none that could not be exported", async () => {

@@ -3,6 +3,8 @@ import "../../engine";
 import "..";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { COUNTER_WITH_SOUND as COUNTER, numberIn } from "../../../tests/counter";
+import counterUrl from "../../../tests/media/counter.mp4?url";
+import fragmentsUrl from "../../../tests/media/fragments.mp4?url";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { defaultComp } from "../../model/comp";
@@ -92,6 +94,42 @@ test("a composition that is not on show gives its finished frame, and the one on
   await App.FrameStep.settle();
   expect(numberIn(frame(0.2))).toBe(6);
   expect(await App.FrameStep.frameOf("C99", 0)).toBeNull();
+});
+
+/** The picture that the viewer shows at a frame, once it is there. */
+async function shownAt(frameNumber: number, expected: number): Promise<void> {
+  App.state.time = frameNumber / 30;
+  await vi.waitFor(() => {
+    App.Engine.syncMedia(false);
+    expect(numberIn(frame(App.state.time))).toBe(expected);
+  }, 10_000);
+}
+
+async function addFilm(film: Blob): Promise<Layer> {
+  App.UI.toast = () => {};
+  const [item] = await App.Media.importFiles([new File([film], "b.mp4")]);
+  const layer = App.Project.addLayer("video", { mediaId: item!.id, start: 0 });
+  layer.srcOffset = 0;
+  return layer;
+}
+
+test("a film in fragments shows the pictures right behind its key frames, which browsers miss", async () => {
+  await addFilm(await (await fetch(fragmentsUrl)).blob());
+  // Its pictures come two frames late, and number 48 is a key frame.
+  for (const picture of [44, 45, 46, 48, 20]) await shownAt(picture + 2, picture);
+});
+
+test("a damaged place does not end a clip", async () => {
+  const film = new Uint8Array(await (await fetch(counterUrl)).arrayBuffer());
+  const middle = Math.round(String.fromCharCode(...film).lastIndexOf("moov") / 2);
+  film.fill(0, middle, middle + 300);
+  const layer = await addFilm(new Blob([film]));
+  await shownAt(10, 10);
+  App.state.time = 90 / 30;
+  App.Engine.syncMedia(false);
+  await vi.waitFor(() => expect(layer.rt.video!.error).not.toBeNull(), 10_000);
+  await shownAt(148, 148);
+  await shownAt(20, 20);
 });
 
 test("a missing film leaves a box of its size", () => {

@@ -194,6 +194,31 @@ describe("importing", () => {
     expect(new Set(Media.list().map(({ group }) => group))).toEqual(new Set(["nv.psd", "nv.psd (2)"]));
   });
 
+  test("without a picture of the whole document says so, and goes on with the layers if it can", async () => {
+    const imageResources = {
+      versionInfo: { hasRealMergedData: false, readerName: "", writerName: "", fileVersion: 1 },
+    };
+    const file = () => fileOf([box("a", [0, 0, 2, 2], RED!)], "nv.psd", { imageResources });
+    await bring(file(), { mode: "flat" });
+    expect(toast).toHaveBeenLastCalledWith(expect.stringContaining("Tương thích tối đa"), "warn");
+    expect(Media.list()).toEqual([]);
+    await bring(file(), { mode: "both" });
+    expect(Media.list().map(({ name }) => name)).toEqual(["nv.psd/a"]);
+  });
+
+  test.each([
+    [1001, 777, [1000, 776]],
+    [4097, 20, [40, 20]],
+  ])("a document of %s × %s sizes an empty composition to %j", async (width, height, size) => {
+    const imageData = { width, height, data: new Uint8ClampedArray(width * height * 4) };
+    await bring(fileOf([box("a", [0, 0, 2, 2], RED!)], "nv.psd", { width, height, imageData }));
+    const { comp, layers } = App.project;
+    expect([comp.width, comp.height]).toEqual(size);
+    expect(inside(layers[0]).comp).toMatchObject({ width, height });
+    const scale = Math.min(1, size[0]! / width, size[1]! / height) * 100;
+    expect(layers[0]!.scale[0]).toBeCloseTo(scale, 6);
+  });
+
   test("links missing media again and places nothing; a cancelled dialog changes nothing", async () => {
     await bring(document(), {}, "Hủy");
     expect(Media.list()).toEqual([]);
