@@ -117,3 +117,14 @@ test("a feature's interface lies beside its folder", () => {
   const inside = files.filter((file) => /^plugins\/[^/]+\/[^/]+\/api\.ts$/.test(file));
   expect(inside).toEqual([]);
 });
+
+test("only the document itself tells of its changes: a commit does, or History.announce", () => {
+  const tells = (file: string) => readFileSync(join(WEB, file), "utf8").includes('emit("project:changed"');
+  expect(files.filter((file) => !/test|^(core|model)\//.test(file) && tells(file))).toEqual([]);
+});
+
+test("modules of the house join by the lists, not by the doors for plugins from outside", () => {
+  const joins = (file: string) =>
+    /\bApp\.register(?!Icon|Brush)[A-Z]\w+\(/.test(readFileSync(join(WEB, file), "utf8"));
+  expect(files.filter((file) => !/test|^core\/|sample-plugin/.test(file) && joins(file))).toEqual([]);
+});

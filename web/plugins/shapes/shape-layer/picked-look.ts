@@ -42,8 +42,7 @@ export function pickLook<K extends keyof ShapeToolStyle>(field: K, value: ShapeT
         const group = chosenGroup(layer);
         if (group) put(layer, group, look);
       }
-      App.emit("project:changed", {});
     },
-    { coalesce: `shape-look:${field}` },
+    { coalesce: `shape-look:${field}`, change: {} },
   );
 }

@@ -3,7 +3,7 @@
  * and what tablets lack, such as saving under a chosen name.
  */
 import { App } from "../../../core/app";
-import { commands } from "../../../core/registry";
+import { commands, plugins } from "../../../core/registry";
 import { startSteps } from "../../../shell/start";
 import { PWA } from "../offline-api";
 import { autosaving } from "./autosave";
@@ -30,7 +30,7 @@ const members: typeof PWA = {
 };
 Object.assign(PWA, members);
 
-App.registerPlugin({
+plugins.add({
   id: "ipad-pwa",
   name: "PWA iPad: ngoại tuyến, tự lưu, cập nhật — v1.11",
   description: "Service worker, tự lưu IndexedDB, sao lưu trước khi cập nhật, chia sẻ tệp.",

@@ -58,7 +58,6 @@ export function swapSides(): void {
   const count = App.edit(SWAP, () => {
     const done = staying((free) => free.reduce((sum, layer) => sum + swapLayer(layer, s), 0));
     restackSides(s);
-    App.emit("project:changed", { structure: true });
     return done;
   });
   Skeleton.refreshHud();
