@@ -127,7 +127,7 @@ test("every layer stands there where it stands here, in every frame", async () =
 });
 
 test("limbs that follow a target, and what follows a sound, are written as they are seen", async () => {
-  const a = add("solid", { name: "Vai", pos: [100, 100], rotation: 10 });
+  const a = add("solid", { name: "Vai", pos: [100, 100], rotation: 10, start: 1, dur: 1 });
   const b = add("solid", { name: "Khuỷu", pos: [50, 0], rotation: 20, parent: a.id });
   const c = add("solid", { name: "Tay", pos: [40, 0], parent: b.id });
   const { target } = App.IK!.create({ layers: [c] })!;

@@ -23,3 +23,16 @@ test("keys on the line between the last one kept and the next one go", () => {
     [0, 3, 5],
   ]);
 });
+
+test("a slow curve stays one, however many keys go", () => {
+  const curve = (t: number) => (t / 900) ** 2;
+  const kept = thin(
+    Array.from({ length: 901 }, (_, t) => ({ t, v: curve(t), i: "linear" as const })),
+    0.001,
+  );
+  expect(kept.length).toBeLessThan(30);
+  for (const [i, { t, v }] of kept.slice(1).entries()) {
+    const before = kept[i]!;
+    expect(Math.abs((before.v + v) / 2 - curve((before.t + t) / 2))).toBeLessThan(0.011);
+  }
+});

@@ -52,16 +52,55 @@ export function mapValue<T>(value: AEValue<T>, change: (one: T) => T): AEValue<T
 
 const listOf = (value: PropValue): number[] => (Array.isArray(value) ? value : [value]);
 
+/** Slow curves leave the line by less than anybody checks from key to key; in the end it may be so many times that. */
+const DRIFT = 10;
+
+/** The slopes of the lines from a key that pass near all keys that were left out since. */
+class Cone {
+  readonly #from: number[];
+  readonly #low: number[];
+  readonly #high: number[];
+
+  constructor(
+    private readonly start: AEKey<PropValue>,
+    private readonly reach: number,
+  ) {
+    this.#from = listOf(start.v);
+    this.#low = this.#from.map(() => Number.NEGATIVE_INFINITY);
+    this.#high = this.#from.map(() => Number.POSITIVE_INFINITY);
+  }
+
+  pass({ t, v }: AEKey<PropValue>): void {
+    const dt = t - this.start.t;
+    for (const [d, to] of listOf(v).entries()) {
+      const way = to - this.#from[d]!;
+      this.#low[d] = Math.max(this.#low[d]!, (way - this.reach) / dt);
+      this.#high[d] = Math.min(this.#high[d]!, (way + this.reach) / dt);
+    }
+  }
+
+  leadsTo({ t, v }: AEKey<PropValue>): boolean {
+    return listOf(v).every((to, d) => {
+      const slope = (to - this.#from[d]!) / (t - this.start.t);
+      return slope >= this.#low[d]! && slope <= this.#high[d]!;
+    });
+  }
+}
+
 /** Leaves out keys that lie on the line between their neighbours, the last kept one and the next one at all. */
 export function thin<T extends PropValue>(keys: AEKey<T>[], eps: number): AEKey<T>[] {
   if (keys.length < 3) return keys;
   const kept = [keys[0]!];
+  let cone = new Cone(keys[0]!, DRIFT * eps);
   for (let i = 1; i < keys.length - 1; i++) {
     const [a, b, c] = [kept.at(-1)!, keys[i]!, keys[i + 1]!];
     const u = (b.t - a.t) / (c.t - a.t);
     const [from, here, to] = [listOf(a.v), listOf(b.v), listOf(c.v)];
     const near = here.every((v, d) => Math.abs(from[d]! + (to[d]! - from[d]!) * u - v) <= eps);
-    if (!near) kept.push(b);
+    cone.pass(b);
+    if (near && cone.leadsTo(c)) continue;
+    kept.push(b);
+    cone = new Cone(b, DRIFT * eps);
   }
   return [...kept, keys.at(-1)!];
 }

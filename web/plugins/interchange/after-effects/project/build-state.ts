@@ -87,4 +87,20 @@ export class LayerJob {
     const count = Math.max(1, Math.round(dur * this.fps));
     return Array.from({ length: count }, (_, i) => start + i / this.fps);
   }
+
+  /** The same, and those of all that hangs on it: what carries others moves on when it is not seen itself. */
+  framesOfAll(): number[] {
+    const family = new Set([this.layer.id]);
+    const { layers } = this.data;
+    for (let size = 0; size !== family.size; ) {
+      size = family.size;
+      for (const { id, parent } of layers) if (parent && family.has(parent)) family.add(id);
+    }
+    const all = [this.layer, ...layers.filter(({ id }) => family.has(id))];
+    const { start, dur } = this.layer;
+    const first = Math.round((Math.min(...all.map((one) => one.start)) - start) * this.fps);
+    const end = Math.round((Math.max(...all.map((one) => one.start + one.dur)) - start) * this.fps);
+    const count = Math.max(1, Math.round(dur * this.fps), end) - first;
+    return Array.from({ length: count }, (_, i) => start + (first + i) / this.fps);
+  }
 }

@@ -94,7 +94,7 @@ class Transform {
 
   #bake(prop: TransformProp): AEValue<PropValue> {
     this.baked++;
-    const times = this.job.frames();
+    const times = this.job.framesOfAll();
     this.#states ??= statesOf(this.job, times);
     const states = this.#states;
     return { keys: bakedKeys(times, (i) => prop.read(states[i]!), prop.eps) };
