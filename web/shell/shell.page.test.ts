@@ -220,7 +220,7 @@ test("the dialog stays open until the workspace is really stored", async () => {
   expect(Workspace.list()).not.toContain("Hoạt hình");
 
   await userEvent.keyboard("{Enter}");
-  expect(toast()).toBe('Đã lưu không gian "Hoạt hình"');
+  expect(toast()).toBe("Đã lưu không gian “Hoạt hình”");
   expect(document.querySelector(".dlg-overlay")).toBe(null);
   expect(Workspace.current()).toBe("Hoạt hình");
 });
