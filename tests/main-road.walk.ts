@@ -168,12 +168,13 @@ test("it is saved, and comes back after the browser was killed in the middle of 
   const before = await clips();
   await app.page.waitForFunction(() => window.App.Projects.current && !window.App.state.dirty);
   await app.keys("Delete");
+  const without = await clips();
   await app.kill();
   app = await start();
   if (await app.eval(() => window.App.Projects.homeOpen())) await app.click(".pm-card:not(.pm-new)");
   await app.page.waitForFunction(() => window.App.project.layers.length > 4);
   const after = await clips();
-  expect([before, before.filter((clip) => !clip.startsWith("Nhạc nền 2"))]).toContainEqual(after);
+  expect([before, without]).toContainEqual(after);
 });
 
 test("it is exported as a film that plays; a second export is given up half way", async () => {

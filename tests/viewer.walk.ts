@@ -53,12 +53,12 @@ test("zooming keeps the point under the mouse, panning follows it, and nothing i
   const panned = await at(1920, 1080);
   expect([panned.x - zoomed.x, panned.y - zoomed.y].map(Math.round)).toEqual([40, 25]);
   expect(await app.eval(() => (window as { drawn?: number }).drawn)).toBe(0);
-  const level = () => app.page.locator(".zsel").inputValue();
+  const level = () => app.page.locator('.zsel[title="Mức phóng to"]').inputValue();
   await app.keys("Alt+1");
   expect([await app.text(".zlabel"), await level()]).toEqual(["100%", "1"]);
   await app.keys("=");
   expect([await app.text(".zlabel"), await level()]).toEqual(["125%", ""]);
-  await app.page.locator(".zsel").selectOption("fit");
+  await app.page.locator('.zsel[title="Mức phóng to"]').selectOption("fit");
   expect(await app.eval(() => window.App.Viewer.fitMode)).toBe(true);
 });
 
