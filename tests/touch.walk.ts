@@ -1,0 +1,204 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { TouchModeApi } from "../web/plugins/touch/touch-mode-api";
+import { Driver } from "./driver";
+
+interface Place {
+  x: number;
+  y: number;
+}
+
+let app: Driver;
+
+const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
+const send = (type: "touchStart" | "touchMove" | "touchEnd", ...places: Place[]) =>
+  app.cdp.send("Input.dispatchTouchEvent", { type, touchPoints: places.map((at, id) => ({ ...at, id })) });
+const by = ({ x, y }: Place, dx: number, dy = 0) => ({ x: x + dx, y: y + dy });
+const release = async () => {
+  await send("touchEnd");
+  await wait(30);
+};
+
+/** Fingers that go from their places to others; the first one may come down earlier. */
+async function fingers(from: Place[], to: Place[], before = 0): Promise<void> {
+  if (before) {
+    await send("touchStart", from[0]!);
+    await wait(before);
+  }
+  await send("touchStart", ...from);
+  for (let i = 1; i <= 6; i++) {
+    const between = from.map((at, n) => by(at, ((to[n]!.x - at.x) * i) / 6, ((to[n]!.y - at.y) * i) / 6));
+    await send("touchMove", ...between);
+    await wait(16);
+  }
+  await release();
+}
+
+async function tap(...places: Place[]): Promise<void> {
+  await send("touchStart", ...places);
+  await wait(30);
+  await release();
+}
+
+async function middle(selector: string): Promise<Place> {
+  const target = app.page.locator(selector).first();
+  await target.scrollIntoViewIfNeeded();
+  const { x, y, width, height } = (await target.boundingBox())!;
+  return { x: x + width / 2, y: y + height / 2 };
+}
+
+const press = async (selector: string) => tap(await middle(selector));
+const view = () =>
+  app.eval(() => {
+    const { zoom, rot, panX } = window.App.Viewer;
+    return { zoom, rot, panX };
+  });
+
+beforeAll(async () => {
+  app = await Driver.open({ width: 1180, height: 820, roundTrip: false });
+});
+afterAll(() => app?.close());
+
+/** A tablet with a new project and a drawing in it. */
+beforeEach(async () => {
+  await app.cdp.send("Emulation.setTouchEmulationEnabled", { enabled: true, maxTouchPoints: 5 });
+  await app.eval(() => localStorage.removeItem("svl.ipad.v1"));
+  await app.load();
+  await app.eval(() => {
+    const { App } = window;
+    App.edit("Thêm", () => App.Project.addLayer("drawing", { name: "Vẽ" }));
+    App.setTool("brush");
+  });
+});
+
+test("a machine with a mouse is left as it is, and so is everything after the mode", async () => {
+  const traces = () =>
+    app.eval(() => {
+      const { Viewer, History, Brush, Touch } = window.App;
+      const marks = document.querySelectorAll(
+        "[class*='svl-'], .ipad-drawer, .ipad-drawer-host, .ipad-hide, .ipad-tl-collapsed",
+      );
+      const { usePressure, pressureOpacity, useTilt, _sizeByPressure } = Brush;
+      const brush = [usePressure, pressureOpacity, useTilt, _sizeByPressure];
+      return [Touch!.on, marks.length, Viewer.inputHook, Viewer.mods, Viewer.rot, History.limit, brush];
+    });
+  await app.cdp.send("Emulation.setTouchEmulationEnabled", { enabled: false });
+  await app.load();
+  const before = await traces();
+  expect(before.slice(0, 6)).toEqual([false, 0, null, null, 0, 120]);
+  await app.menu("Xem", "Chế độ iPad (cảm ứng, Apple Pencil)");
+  expect((await traces()).slice(5, 6)).toEqual([80]);
+  await app.eval(() => {
+    const { Touch, Viewer } = window.App;
+    (Touch as TouchModeApi).setMod("shift", 2);
+    Viewer.setViewAt(1, 30, 0, 0, 100, 100);
+  });
+  await app.menu("Xem", "Chế độ iPad (cảm ứng, Apple Pencil)");
+  expect(await traces()).toEqual(before);
+});
+
+test("fingers draw until a pen comes, pinch without leaving a mark, and undo by tapping", async () => {
+  const at = await app.at(960, 540);
+  await fingers([at], [by(at, 80)]);
+  expect(await app.steps()).toEqual(["Thêm", "Nét cọ"]);
+  // At the limit a step that is taken back has pushed out another one.
+  await app.eval(() => void (window.App.History.limit = 2));
+  const { zoom } = await view();
+  await fingers([at, by(at, 100)], [by(at, -50), by(at, 150, 6)], 130);
+  expect(await app.steps()).toEqual(["Thêm", "Nét cọ"]);
+  expect(await view()).toMatchObject({ zoom: expect.closeTo(2 * zoom, 1), rot: 0 });
+  await fingers([at, by(at, 100)], [at, by(at, 0, 100)]);
+  expect((await view()).rot).toBeCloseTo(90);
+
+  await tap(at, by(at, 90));
+  expect(await app.steps()).toEqual(["Thêm"]);
+  await tap(at, by(at, 90), by(at, 40, 60));
+  expect(await app.steps()).toEqual(["Thêm", "Nét cọ"]);
+
+  await app.eval(() => void (window.App.History.limit = 80));
+  await app.eval(() => window.App.Viewer.fit());
+  await app.stroke([300, 600], [600, 700], [900, 600]);
+  const { panX } = await view();
+  // The hand that lies down right after the pen.
+  await fingers([at], [by(at, 80)]);
+  expect((await view()).panX).toBe(panX);
+  await wait(360);
+  await fingers([at], [by(at, 80)]);
+  expect((await view()).panX).toBeCloseTo(panX + 80);
+  expect(await app.steps()).toEqual(["Thêm", "Nét cọ", "Nét cọ"]);
+  await send("touchStart", at);
+  await app.page.waitForSelector(".menu-popup");
+  await release();
+  expect(await app.text(".menu-popup")).toContain("Lớp đang chọn");
+  await app.keys("Escape");
+});
+
+test("a key on the screen counts for the next press, for all of them when locked, and never for its own controls", async () => {
+  await app.eval(() => {
+    const seen: string[] = [];
+    Object.assign(window, { seen });
+    const note = ({ type, shiftKey, ctrlKey, metaKey }: PointerEvent) =>
+      void seen.push([type, shiftKey && "shift", ctrlKey && metaKey && "ctrl"].filter(Boolean).join(" "));
+    for (const type of ["pointerdown", "pointerup"] as const) window.addEventListener(type, note);
+  });
+  const seen = () => app.eval(() => (window as unknown as { seen: string[] }).seen.splice(0));
+  const mods = () => app.eval(() => ({ ...window.App.Touch!.mods }));
+  await press("[data-mod=shift]");
+  await press("[data-mod=ctrl]");
+  await press("[data-mod=ctrl]");
+  expect(await seen()).toEqual(Array(3).fill(["pointerdown", "pointerup"]).flat());
+  expect(await mods()).toEqual({ shift: 1, ctrl: 2, alt: 0 });
+  await press(".tl-toolbar .spacer");
+  expect(await seen()).toEqual(["pointerdown shift ctrl", "pointerup shift ctrl"]);
+  await expect.poll(mods).toEqual({ shift: 0, ctrl: 2, alt: 0 });
+  await press("[data-mod=ctrl]");
+  expect(await mods()).toEqual({ shift: 0, ctrl: 0, alt: 0 });
+});
+
+test("two fingers zoom and scroll the timeline; the clip that the first one dragged stays there", async () => {
+  const state = () =>
+    app.eval(() => ({
+      start: window.App.project.layers[0]!.start,
+      pps: window.App.Timeline!.getPps(),
+      scroll: document.querySelector(".tl-scroll")!.scrollLeft,
+    }));
+  const box = (await app.page.locator(".tl-bar").boundingBox())!;
+  const at = { x: box.x + 60, y: box.y + box.height / 2 };
+  await send("touchStart", at);
+  for (const dx of [10, 20, 30]) await send("touchMove", by(at, dx));
+  await wait(50);
+  const { start, pps } = await state();
+  expect(start).toBeGreaterThan(0);
+  const held = by(at, 30);
+  await fingers([held, by(held, 150, 80)], [by(held, -60), by(held, 250, 80)]);
+  const zoomed = await state();
+  expect([zoomed.start, await app.steps()]).toEqual([start, ["Thêm", "Dời clip"]]);
+  expect(zoomed.pps / pps).toBeCloseTo(310 / 150, 0);
+  await fingers([held, by(held, 100, 80)], [by(held, -60), by(held, 40, 80)]);
+  const scrolled = await state();
+  expect([scrolled.pps, scrolled.start]).toEqual([zoomed.pps, start]);
+  expect(scrolled.scroll - zoomed.scroll).toBeCloseTo(60, -1);
+});
+
+test("panels are drawers beside picture and timeline, and the bar stays where it was put", async () => {
+  const shown = () => app.page.locator(".ipad-drawer.open .dock-tab.active").allInnerTexts();
+  await press(".svl-rail-btn:has-text('Thuộc tính')");
+  expect(await shown()).toEqual([expect.stringContaining("Thuộc tính")]);
+  await press(".svl-rail-btn:has-text('Dự án')");
+  expect(await shown()).toEqual([expect.stringContaining("Dự án")]);
+  await wait(300);
+  await tap(await app.at(100, 1000));
+  expect(await shown()).toEqual([]);
+  await app.eval(() => window.App.UI.movePanel("project", "viewer", "left"));
+  await expect.poll(() => app.page.locator(".dock:not(.ipad-drawer)").count()).toBe(2);
+
+  const grip = await middle(".svl-touchbar .svl-grip");
+  await fingers([grip], [by(grip, -100, 120)]);
+  const place = async () => (await app.page.locator(".svl-touchbar").boundingBox())!;
+  const { x, y } = await place();
+  expect(grip.y + 120 - y).toBeLessThan(40);
+  await app.load();
+  await expect.poll(place).toMatchObject({ x: expect.closeTo(x, 0), y: expect.closeTo(y, 0) });
+  await press("[data-act=collapse]");
+  expect((await place()).width).toBeLessThan(120);
+  expect(await app.page.locator(".svl-mods").isVisible()).toBe(false);
+});

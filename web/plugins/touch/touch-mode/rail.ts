@@ -1,0 +1,100 @@
+/** The column of buttons at the right edge that opens the drawers. */
+import { App } from "../../../core/app";
+import { panels } from "../../../core/registry";
+import { util } from "../../../core/util";
+import type { DockInfo } from "../../../shell/docks/api";
+import { openPanels, panelTitle } from "../../../shell/docks/panels";
+import { notifyResize } from "../../../shell/docks/render";
+import { UI } from "../../../ui/api";
+import { Touch } from "../touch-mode-api";
+import { touchButton } from "./tap-button";
+
+const MENU_WIDTH = 200;
+
+let rail: HTMLElement | null = null;
+let shows = "";
+
+const button = (text: string, title: string, on: boolean, run: (event: UIEvent) => void) => {
+  const made = touchButton(on ? "btn svl-rail-btn on" : "btn svl-rail-btn", title, run, text);
+  made.setAttribute("aria-pressed", String(on));
+  return made;
+};
+
+function titleOf(id: string): string {
+  const record = openPanels.get(id);
+  return record ? panelTitle(record) : id;
+}
+
+function panelButton(id: string, on: boolean): HTMLElement {
+  const title = titleOf(id);
+  const toggle = () => (on ? Touch.closeDrawer() : Touch.openDrawer(id));
+  const made = button("", `Mở / đóng bảng "${title}"`, on, toggle);
+  // What stands in brackets is long and says the same again.
+  const [name, ...rest] = title.split(/(?= \()/);
+  made.append(name!, util.h("small", null, rest.join("")));
+  return made;
+}
+
+function timelineButton(mark: () => void): HTMLElement {
+  const { tlCollapsed } = Touch.st;
+  const title = "Thu gọn / mở rộng timeline (kéo thanh chia phía trên timeline để đổi chiều cao)";
+  return button(tlCollapsed ? "Timeline ▴" : "Timeline ▾", title, !tlCollapsed, () => {
+    Touch.st.tlCollapsed = !tlCollapsed;
+    Touch.save();
+    mark();
+    notifyResize();
+  });
+}
+
+function openPanelMenu(event: UIEvent): void {
+  const { left, top } = (event.currentTarget as Element).getBoundingClientRect();
+  const items = panels
+    .sorted()
+    .filter(({ id }) => id !== "viewer")
+    .map(({ id, title }) => ({
+      label: typeof title === "function" ? title() : title,
+      checked: () => UI.panelVisible(id),
+      run: () => UI.togglePanel(id),
+    }));
+  UI.popupMenu(items, left - MENU_WIDTH, top);
+}
+
+/** The last button, so that it never pushes the others under the finger. */
+function foldButton(mark: () => void): HTMLElement {
+  const { railCollapsed } = Touch.st;
+  return button(railCollapsed ? "«" : "» Ẩn", "Thu gọn / mở rộng cột nút bảng", false, () => {
+    Touch.st.railCollapsed = !railCollapsed;
+    Touch.save();
+    mark();
+    App.emit("ipad:bar", { rail: !railCollapsed });
+  });
+}
+
+/** Shows the drawers that there are; a column that would look the same stays, as a finger may rest on it. */
+export function showRail(drawers: readonly DockInfo[], open: string | null, mark: () => void): void {
+  if (!Touch.on) {
+    rail?.remove();
+    rail = null;
+    shows = "";
+    return;
+  }
+  const { tlCollapsed, railCollapsed } = Touch.st;
+  const tabs = drawers.flatMap(({ id, tabs, active }) =>
+    tabs.map((panel) => ({ panel, title: titleOf(panel), on: id === open && panel === active })),
+  );
+  const now = JSON.stringify([tabs, tlCollapsed, railCollapsed]);
+  if (rail && now === shows) return;
+  shows = now;
+  if (!rail) {
+    rail = util.h("div", { class: "svl-rail", role: "toolbar", "aria-label": "Bảng" });
+    document.body.append(rail);
+  }
+  const others = railCollapsed
+    ? []
+    : [
+        ...tabs.map(({ panel, on }) => panelButton(panel, on)),
+        timelineButton(mark),
+        button("Bảng…", "Mở menu Cửa sổ (bật / tắt bảng)", false, openPanelMenu),
+      ];
+  rail.replaceChildren(...others, foldButton(mark));
+}

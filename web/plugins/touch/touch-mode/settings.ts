@@ -1,0 +1,31 @@
+import { stored } from "../../../core/stored";
+import type { TouchSettings } from "../../../ui/touch";
+
+const STORE = "svl.ipad.v1";
+
+const DEFAULTS: TouchSettings = {
+  mode: "auto",
+  finger: "auto",
+  pressureSize: true,
+  pressureOpacity: true,
+  tilt: true,
+  proxy: true,
+  autosave: true,
+  pSens: 60,
+  pMin: 22,
+  pSmooth: 25,
+  modsHidden: false,
+  modsPos: null,
+  barPos: null,
+  tlCollapsed: false,
+  barCollapsed: false,
+  railCollapsed: false,
+};
+
+/** Other versions of the program may keep more in the same place: that stays. */
+export function readSettings(): TouchSettings {
+  const saved = stored.read(STORE);
+  return { ...DEFAULTS, ...(saved && typeof saved === "object" && !Array.isArray(saved) ? saved : {}) };
+}
+
+export const writeSettings = (settings: TouchSettings): void => void stored.write(STORE, settings);
