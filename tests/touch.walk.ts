@@ -1,5 +1,4 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import type { TouchModeApi } from "../web/plugins/touch/touch-mode-api";
 import { Driver } from "./driver";
 
 interface Place {
@@ -89,7 +88,7 @@ test("a machine with a mouse is left as it is, and so is everything after the mo
   expect((await traces()).slice(5, 6)).toEqual([80]);
   await app.eval(() => {
     const { Touch, Viewer } = window.App;
-    (Touch as TouchModeApi).setMod("shift", 2);
+    Touch!.setMod("shift", 2);
     Viewer.setViewAt(1, 30, 0, 0, 100, 100);
   });
   await app.menu("Xem", "Chế độ iPad (cảm ứng, Apple Pencil)");

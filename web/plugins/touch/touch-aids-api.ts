@@ -1,5 +1,8 @@
-declare module "./touch-mode-api" {
-  interface TouchModeApi {
+import { App } from "../../core/app";
+import "../../ui/touch";
+
+declare module "../../ui/touch" {
+  interface TouchApi {
     /** Something is selected that the Delete key would remove now. */
     canDelete?(): boolean;
     /** Does what the Delete key would do now. */
@@ -25,3 +28,4 @@ declare module "../../core/app" {
 }
 
 export const TouchSelect = {} as TouchSelectApi;
+App.TouchSelect = TouchSelect;

@@ -1,48 +1,46 @@
-import type { TouchApi, TouchSettings } from "../../ui/touch";
+import { App } from "../../core/app";
+import type { TouchApi } from "../../ui/touch";
 
 export type ModKey = "shift" | "ctrl" | "alt";
 /** 0 off, 1 for the next press, 2 until it is released. */
 export type VirtualMods = Record<ModKey, number>;
 
-export interface TouchModeApi extends TouchApi {
-  st: TouchSettings;
-  save(): void;
-  /** A new record each time the mode is left: read it here, don't keep it. */
-  mods: VirtualMods;
-  /** A pen has come down on the picture since the page was opened: from then on fingers move the view. */
-  penSeen: boolean;
-  penDown: boolean;
-  /** When a pen last left the picture, by `performance.now()`. */
-  lastPenUp: number;
-  /** Each press on keyframes, clips and rows adds or takes away. */
-  multi: boolean;
-  /** The menu of the picture was opened by the fingers that are down now. */
-  _lpFired?: boolean;
+declare module "../../ui/touch" {
+  interface TouchApi {
+    /** A pen has come down on the picture since the page was opened: from then on fingers move the view. */
+    penSeen: boolean;
+    /** When a pen last left the picture, by `performance.now()`. */
+    lastPenUp: number;
+    /** Each press on keyframes, clips and rows adds or takes away. */
+    multi: boolean;
+    /** The menu of the picture was opened by the fingers that are down now. */
+    _lpFired?: boolean;
 
-  /** Whether this is a device for fingers. */
-  detect(): boolean;
-  shouldBeOn(): boolean;
-  /** Stores the user's choice and follows it. */
-  set(mode: TouchSettings["mode"]): void;
-  apply(on: boolean): void;
-  /** Gives the brushes what the user has chosen for the pen. */
-  applyPen(): void;
-  setMod(key: ModKey, state: number): void;
-  modActive(key: ModKey): boolean;
-  status(text: string): void;
+    /** What one finger does on the picture, as the user reads it. */
+    fingerText(): string;
+    /** Whether this is a device for fingers. */
+    detect(): boolean;
+    shouldBeOn(): boolean;
+    /** Stores the user's choice and follows it. */
+    set(mode: TouchApi["st"]["mode"]): void;
+    apply(on: boolean): void;
+    /** Gives the brushes what the user has chosen for the pen. */
+    applyPen(): void;
+    setMod(key: ModKey, state: number): void;
+    modActive(key: ModKey): boolean;
+    /** Shows the present states on the bar. */
+    renderBar(): void;
+    /** Keeps the bar within the picture. */
+    fitBar(): void;
+    setBarCollapsed(collapsed: boolean): void;
 
-  /** Shows the present states on the bar. */
-  renderBar(): void;
-  /** Keeps the bar within the picture. */
-  fitBar(): void;
-  setBarCollapsed(collapsed: boolean): void;
-
-  openDrawer(panelId: string): void;
-  closeDrawer(): void;
-  /** The group of panels whose drawer is open. */
-  drawerOpen(): string | null;
-  /** Two fingers zoom the timeline. */
-  tlPinching(): boolean;
+    openDrawer(panelId: string): void;
+    closeDrawer(): void;
+    /** The group of panels whose drawer is open. */
+    drawerOpen(): string | null;
+    /** Two fingers zoom the timeline. */
+    tlPinching(): boolean;
+  }
 }
 
 declare module "../../core/events" {
@@ -56,12 +54,6 @@ declare module "../../core/events" {
   }
 }
 
-/** What one finger does on the picture, as the user reads it. */
-export const FINGER_TEXTS: Record<TouchSettings["finger"], string> = {
-  auto: "Tự động (có bút = kéo khung xem, chưa có bút = dùng công cụ)",
-  pan: "Kéo khung xem",
-  tool: "Dùng công cụ",
-};
-
-/** Fingers and pen in place of mouse and keys. Without the feature it is never on. */
-export const Touch = { on: false } as TouchModeApi;
+/** Fingers and pen in place of mouse and keys. */
+export const Touch = { on: false } as TouchApi;
+App.Touch = Touch;

@@ -3,7 +3,8 @@ import { App } from "../../../core/app";
 import type { DockInfo } from "../../../shell/docks/api";
 import { layout } from "../../../shell/docks/state";
 import { UI } from "../../../ui/api";
-import { Touch, type TouchModeApi } from "../touch-mode-api";
+import type { TouchApi } from "../../../ui/touch";
+import { Touch } from "../touch-mode-api";
 import { showRail } from "./rail";
 
 /** The id of the group whose drawer is open. */
@@ -78,4 +79,4 @@ export const drawers = {
   },
 
   drawerOpen: () => open,
-} satisfies Partial<TouchModeApi>;
+} satisfies Partial<TouchApi>;

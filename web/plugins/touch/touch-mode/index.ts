@@ -8,7 +8,7 @@ import { hideMods } from "./bar/mods-panel";
 import { drawers } from "./drawers";
 import { mode } from "./mode";
 import { mods, noMods } from "./mods";
-import { readSettings, writeSettings } from "./settings";
+import { fingerText, readSettings, writeSettings } from "./settings";
 import { tapButton } from "./tap-button";
 import { timelinePinch } from "./timeline-pinch";
 import "./bar/bar.css";
@@ -22,6 +22,7 @@ Object.assign(Touch, {
   penDown: false,
   lastPenUp: 0,
   multi: false,
+  fingerText: () => fingerText(Touch.st.finger),
   _tapBtn: tapButton,
   ...mode,
   ...mods,
@@ -29,7 +30,6 @@ Object.assign(Touch, {
   ...drawers,
   ...timelinePinch,
 });
-App.Touch = Touch;
 
 // The fingers zoom the picture and the timeline, never the page.
 for (const type of ["gesturestart", "gesturechange", "gestureend"])

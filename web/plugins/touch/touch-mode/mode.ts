@@ -5,7 +5,8 @@ import { History } from "../../../model/history/api";
 import { Viewer } from "../../../panels/viewer/api";
 import { notifyResize } from "../../../shell/docks/render";
 import { Brush } from "../../../tools/brush/api";
-import { Touch, type TouchModeApi } from "../touch-mode-api";
+import type { TouchApi } from "../../../ui/touch";
+import { Touch } from "../touch-mode-api";
 import { buildBar, removeBar } from "./bar/bar";
 import { markDrawers, watchDocks } from "./drawers";
 import { dropFingers, fingerHook } from "./fingers";
@@ -92,4 +93,4 @@ export const mode = {
       pressureCfg: { sens: Number(pSens), min: Number(pMin), smooth: Number(pSmooth) },
     });
   },
-} satisfies Partial<TouchModeApi>;
+} satisfies Partial<TouchApi>;

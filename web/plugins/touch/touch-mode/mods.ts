@@ -1,7 +1,8 @@
 /** The keys on the screen, and the events that report them as if a keyboard were there. */
 import { App } from "../../../core/app";
 import { firstInput } from "../../../ui/first-input";
-import { type ModKey, Touch, type TouchModeApi, type VirtualMods } from "../touch-mode-api";
+import type { TouchApi } from "../../../ui/touch";
+import { type ModKey, Touch, type VirtualMods } from "../touch-mode-api";
 
 const KEYS: readonly ModKey[] = ["shift", "ctrl", "alt"];
 /** Two taps within this time lock a key. */
@@ -32,7 +33,7 @@ export const mods = {
   },
 
   modActive: (key) => Touch.on && Touch.mods[key] > 0,
-} satisfies Partial<TouchModeApi>;
+} satisfies Partial<TouchApi>;
 
 /** A tap: for the next press, or off again; two quick ones: locked. */
 export function tapMod(key: ModKey): void {

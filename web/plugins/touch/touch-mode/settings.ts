@@ -29,3 +29,11 @@ export function readSettings(): TouchSettings {
 }
 
 export const writeSettings = (settings: TouchSettings): void => void stored.write(STORE, settings);
+
+const FINGERS: Record<TouchSettings["finger"], string> = {
+  auto: "Tự động (có bút = kéo khung xem, chưa có bút = dùng công cụ)",
+  pan: "Kéo khung xem",
+  tool: "Dùng công cụ",
+};
+
+export const fingerText = (finger: TouchSettings["finger"]): string => FINGERS[finger] ?? FINGERS.auto;

@@ -3,7 +3,8 @@ import { App } from "../../../../core/app";
 import { util } from "../../../../core/util";
 import { Viewer } from "../../../../panels/viewer/api";
 import { iconEl } from "../../../../ui/icons";
-import { Touch, type TouchModeApi } from "../../touch-mode-api";
+import type { TouchApi } from "../../../../ui/touch";
+import { Touch } from "../../touch-mode-api";
 import { touchButton } from "../tap-button";
 import { BAR, type BarButton, type ButtonState } from "./buttons";
 import { buildMods, placeMods, removeMods, renderMods } from "./mods-panel";
@@ -143,7 +144,7 @@ export const barMembers = {
     const line = document.getElementById("svl-status");
     if (line) line.textContent = text || "";
   },
-} satisfies Partial<TouchModeApi>;
+} satisfies Partial<TouchApi>;
 
 for (const event of [
   "history:changed",

@@ -6,7 +6,7 @@ import { Snap } from "../../../../panels/timeline/snap-state";
 import { Viewer } from "../../../../panels/viewer/api";
 import { UI } from "../../../../ui/api";
 import type { TouchSettings } from "../../../../ui/touch";
-import { FINGER_TEXTS, type ModKey, Touch } from "../../touch-mode-api";
+import { type ModKey, Touch } from "../../touch-mode-api";
 import { hideMods } from "./mods-panel";
 
 /** How a button looks now. */
@@ -40,7 +40,7 @@ function once(key: ModKey, other: ModKey): void {
 
 const NEXT_FINGER: Record<string, TouchSettings["finger"]> = { auto: "pan", pan: "tool" };
 const FINGER_SIGNS = { auto: "☝", pan: "hand", tool: "☝✎" };
-const fingerText = () => `Một ngón tay: ${FINGER_TEXTS[Touch.st.finger] ?? FINGER_TEXTS.auto}`;
+const fingerText = () => `Một ngón tay: ${Touch.fingerText()}`;
 
 function nextFinger(): void {
   Touch.st.finger = NEXT_FINGER[Touch.st.finger] ?? "auto";
