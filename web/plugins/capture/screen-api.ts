@@ -63,6 +63,7 @@ export interface ActiveRecording {
   mic: MediaStream | null;
   /** Plays the display stream out of sight. */
   video: HTMLVideoElement;
+  /** The region is drawn there; null without one, and where frames are cut without being drawn. */
   canvas: HTMLCanvasElement | null;
   /** What is recorded. */
   out: MediaStream;
@@ -170,8 +171,9 @@ export interface RecordApi {
     video: HTMLVideoElement,
     stream: MediaStream,
     region: CaptureRegion | null,
-    canvas: HTMLCanvasElement,
-    options?: { force?: "track" | "worker"; drawn?(): void },
+    canvas: HTMLCanvasElement | null,
+    /** `take` gets each picture instead of the canvas. */
+    options?: { force?: "track" | "worker"; take?(source: FrameSource): void },
   ): CropPumpHandle;
   cropCanvas(
     source: FrameSource,

@@ -59,7 +59,7 @@ function cropSide(frame: number, start: number, length: number, even: boolean): 
   const whole = (size: number) => (even ? size - (size % 2) : size);
   // A frame of a single pixel has no even part; its encoder refuses it anyway.
   if (frame <= least) return [0, Math.max(1, frame)];
-  const from = clamp(Math.round(start * frame), 0, frame - least);
+  const from = whole(clamp(Math.round(start * frame), 0, frame - least));
   const to = clamp(Math.round((start + length) * frame), from + least, frame);
   return [from, whole(to - from)];
 }

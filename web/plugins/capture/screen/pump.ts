@@ -57,7 +57,7 @@ function followTimer(tick: () => void): () => void {
 
 /** Draws the region again and again. No animation frames: they stop when the window is hidden, as it is while recording. */
 export const pumping = {
-  startCropPump(video, stream, region, canvas, { force, drawn } = {}) {
+  startCropPump(video, stream, region, canvas, { force, take } = {}) {
     let stopped = false;
     let end = () => {};
     const handle: CropPumpHandle = {
@@ -71,9 +71,9 @@ export const pumping = {
     const draw: Draw = (source) => {
       if (stopped) return;
       try {
-        drawInto(canvas, source, region);
+        if (take) take(source);
+        else if (canvas) drawInto(canvas, source, region);
         handle.frames++;
-        drawn?.();
       } catch {
         // The next frame may be drawn.
       }

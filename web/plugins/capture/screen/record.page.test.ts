@@ -81,8 +81,7 @@ describe("a recording", () => {
   test("of a region is a film of even size and true length, on the timeline, which grows with it", async () => {
     const region = { x: 0.5, y: 0, w: 0.5, h: 0.5 };
     vi.spyOn(Recorder, "pickRegion").mockResolvedValue({ kind: "region", region });
-    const { display, pump, canvas } = await record({ region: true });
-    expect([canvas?.width, canvas?.height]).toEqual([160, 100]);
+    const { display, pump } = await record({ region: true });
     expect(Recorder.getRegion()).toEqual(region);
     await pause(1500);
     const elapsed = Recorder.elapsed() / 1000;
@@ -154,18 +153,24 @@ describe("a recording", () => {
     ]);
   });
 
-  test("keeps its size and the picture's proportions when the window that it shows gets another", async () => {
-    vi.spyOn(Recorder, "pickRegion").mockResolvedValue({
-      kind: "region",
-      region: { x: 0, y: 0, w: 0.9, h: 1 },
-    });
-    const { canvas } = await record({ region: true });
-    const before = [canvas!.width, canvas!.height];
-    Object.assign(screen, { width: 100, height: 400 });
-    const edge = () => [...canvas!.getContext("2d")!.getImageData(2, 100, 1, 1).data.slice(0, 3)];
-    await vi.waitFor(() => expect(edge()).toEqual([0, 0, 0]));
-    expect([canvas!.width, canvas!.height]).toEqual(before);
-  });
+  test.each(["cut", "drawn"])(
+    "keeps its size when the window that it shows gets another: %s",
+    async (way) => {
+      if (way === "drawn") vi.stubGlobal("MediaStreamTrackGenerator", undefined);
+      const region = { x: 0, y: 0, w: 0.9, h: 1 };
+      vi.spyOn(Recorder, "pickRegion").mockResolvedValue({ kind: "region", region });
+      const { canvas } = await record({ region: true });
+      expect(Boolean(canvas)).toBe(way === "drawn");
+      await pause(500);
+      Object.assign(screen, { width: 100, height: 400 });
+      await pause(500);
+      // Fitted in with its proportions, the narrow picture leaves the sides black.
+      const side = canvas?.getContext("2d")?.getImageData(2, 100, 1, 1).data;
+      if (side) expect([...side]).toEqual([0, 0, 0, 255]);
+      Recorder.stop();
+      expect(await finished()).toMatchObject({ width: 288, height: 200 });
+    },
+  );
 });
 
 test("a screenshot has the exact region, is no file on the disk and makes no film longer", async () => {

@@ -2,6 +2,7 @@ import { reasonOf } from "../../../core/reasons";
 import { UI } from "../../../ui/api";
 import { type ActiveRecording, type AudioMix, type RecordApi, Recorder } from "../screen-api";
 import { hideBar, refreshBar, showBar } from "./bar";
+import { cropTrack } from "./cropped-track";
 import { isWhole } from "./pump";
 
 const RATE = 30;
@@ -69,18 +70,18 @@ export const recording = {
     playSilently(video);
     const out = new MediaStream();
     const crop = isWhole(region) ? null : region;
-    const canvas = crop && Recorder.cropCanvas(video, crop, document.createElement("canvas"), true);
-    const pictures = canvas ? canvas.captureStream(0) : display;
-    for (const track of pictures.getVideoTracks()) out.addTrack(track);
-    // Every picture is taken as it is drawn. A canvas stream with a pace of its own misses half of them.
-    const [taken] = pictures.getVideoTracks() as CanvasCaptureMediaStreamTrack[];
+    const cropped = crop && cropTrack(video, crop);
+    const pictures = cropped ? [cropped.track] : display.getVideoTracks();
+    for (const track of pictures) out.addTrack(track);
     const pump =
-      canvas && Recorder.startCropPump(video, display, crop, canvas, { drawn: () => taken?.requestFrame() });
+      cropped &&
+      Recorder.startCropPump(video, display, crop, cropped.canvas, { take: (frame) => cropped.take(frame) });
     const audio = mixAudio(display, mic);
     for (const track of audio.stream?.getAudioTracks() ?? []) out.addTrack(track);
     const mime = Recorder.pickMime();
     Recorder.warnIfWebm(mime);
-    const size = Recorder.sourceSize(canvas ?? video);
+    const shown = Recorder.sourceSize(video);
+    const size = Recorder.cropRect(shown.w, shown.h, crop);
     let rec: MediaRecorder;
     try {
       rec = recorderFor(out, mime, size);
@@ -91,7 +92,8 @@ export const recording = {
     }
     const chunks: Blob[] = [];
     const made: ActiveRecording = {
-      ...{ rec, display, mic, video, canvas, out, pump, chunks, audio, opts },
+      ...{ rec, display, mic, video, out, pump, chunks, audio, opts },
+      canvas: cropped?.canvas ?? null,
       mime: rec.mimeType || mime,
       region: crop,
       start: Date.now(),
