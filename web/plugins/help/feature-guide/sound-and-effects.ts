@@ -1,0 +1,122 @@
+import type { Chapter } from "./live";
+
+/** Sections 61 to 72, then back from 60 to 55. */
+export const soundAndEffects: Chapter = ({ key }) => [
+  [
+    "61. Chỉnh màu và lớp điều chỉnh",
+    "Chọn lớp, mở mục “Chỉnh màu” trong bảng Thuộc tính: độ sáng, tương phản, phơi sáng, bão hòa, đổi tông, nhiệt độ màu, tint. Mỗi thông số đặt keyframe được.",
+    "Lớp → Mới → Lớp điều chỉnh thêm một lớp không có hình, đổi màu mọi lớp bên dưới nó.",
+    "Muốn chỉ đổi vài lớp, chọn “Chỉ layer đã chọn” trong mục Lớp điều chỉnh rồi đánh dấu từng lớp.",
+    "Màu khi xem và khi xuất video hay PNG giống nhau.",
+  ],
+  [
+    "62. Quay và chụp màn hình",
+    "Chọn Tệp → Quay màn hình... hoặc Tệp → Chụp màn hình, rồi chọn màn hình hay cửa sổ. Đánh dấu “Chọn vùng” nếu chỉ cần một phần; vùng đó được nhớ cho lần sau.",
+    "Có thể ghi thêm âm thanh hệ thống (nếu máy cho phép) và micro.",
+    "Khi đang quay, thanh điều khiển có Tạm dừng, Chụp và Dừng.",
+    "Bản quay được lưu vào thư mục bạn chọn với tên QuayManHinh- và ngày giờ, là MP4 hoặc WebM tùy máy.",
+    "Bản quay và ảnh chụp tự vào bảng Dự án. Đánh dấu ô “Thêm ... vào timeline” để có luôn clip tại đầu phát.",
+  ],
+  [
+    "63. Keyframe âm lượng",
+    "Bật đồng hồ của Âm lượng trong mục Âm thanh, rồi đặt các mức khác nhau để tiếng to dần hoặc nhỏ dần.",
+    "Âm lượng đổi đều giữa hai keyframe, khi phát cũng như trong video xuất ra.",
+  ],
+  [
+    "64. Thư viện media",
+    "Bảng Thư viện còn giữ ảnh, âm thanh và video để dùng cho mọi dự án. Chọn loại ở đầu bảng để lọc.",
+    "Ô tìm không phân biệt chữ hoa và dấu: gõ “nhac” là thấy “Nhạc”. Bấm ngôi sao để ghim một mục lên đầu.",
+    "Thêm bằng nút nhập, hoặc kéo thả tệp vào bảng. Trong bảng Dự án, bấm chuột phải vào media để lưu nó vào thư viện.",
+    "Nhấp đúp để đưa vào timeline, hoặc kéo tới đúng chỗ. Nút phát cho nghe thử âm thanh.",
+    "“Xuất .kivlib” chép cả nhân vật lẫn media ra một tệp.",
+  ],
+  [
+    "65. Quay màn hình trong bản máy tính",
+    "Bản máy tính có hộp chọn nguồn riêng, với hình thu nhỏ của từng màn hình và cửa sổ. Có thể ẩn cửa sổ Kivrel khi quay.",
+    "Vùng quay được kéo ngay trên màn hình thật; thả chuột hoặc Enter để xác nhận, Esc để hủy. Trong trình duyệt, bạn kéo vùng trên ảnh của màn hình.",
+    "Thanh điều khiển nổi trên các cửa sổ khác. Kéo nó đi nếu che mất nội dung.",
+    "Nếu không quay được, thông báo ghi rõ lý do, ví dụ chưa cho phép chia sẻ màn hình.",
+  ],
+  [
+    "66. Quay vùng khi Kivrel chạy nền",
+    "Bạn có thể chuyển sang chương trình khác trong lúc quay một vùng; bản quay vẫn đủ hình.",
+  ],
+  [
+    "67. Menu của thẻ dự án",
+    "Ở màn hình dự án, bấm dấu ba chấm trên một thẻ để mở, đổi tên, nhân bản, lưu ra tệp hoặc xóa dự án.",
+    "Dự án đã xóa khỏi thư viện thì không lấy lại được. Hãy lưu ra tệp trước nếu còn cần.",
+  ],
+  [
+    "68. Sóng âm trên clip",
+    "Clip có tiếng vẽ sóng âm theo âm lượng đang đặt: giảm âm lượng thì sóng thấp xuống.",
+    "Chỗ tiếng quá to, có thể bị rè, được tô màu cam. Hãy giảm âm lượng tới khi hết màu đó.",
+  ],
+  [
+    "69. Tách âm thanh khỏi video",
+    "Bấm chuột phải vào clip video, chọn Âm thanh → Tách âm thanh. Tiếng thành một lớp riêng và clip video được tắt tiếng.",
+    "Menu chuột phải của lớp chia thành nhóm: Cắt & thời gian, Biến đổi, Hiệu ứng & màu, Âm thanh, Keyframe...",
+  ],
+  [
+    "70. Tự khớp thời lượng (v1.17.9)",
+    "Khi bật, bố cục luôn kết thúc cùng lớp cuối, dài ra và ngắn lại theo nội dung. Lớp nền trải hết bố cục tự co giãn theo.",
+    "Bật, tắt bằng nút trên timeline hoặc trong Cài đặt bố cục (Ctrl+K).",
+    "Dự án mới bật sẵn. Dự án từ bản cũ giữ nguyên thời lượng cho tới khi bạn bật.",
+    "Khi đang tắt, Bố cục → Đặt thời lượng bố cục = lớp cuối cùng khớp một lần.",
+  ],
+  [
+    "71. Bộ xương ảo (v1.17.23)",
+    "Chọn Nhân vật → Tạo bộ xương ảo... và chọn hướng nhìn: chính diện, 3/4 hoặc nghiêng. Bộ xương chỉ hiện khi dựng, không có trong video.",
+    "Bấm một xương để chọn, kéo để xoay. Kéo nút tròn ở hông để dời cả bộ.",
+    "Bật “Chỉnh khớp” để đổi độ dài từng xương, hoặc kéo ô vuông quanh khung để phóng cả bộ cùng các hình đã gắn.",
+    "Gắn hình: chọn một xương rồi vẽ, hoặc Ctrl+bấm một lớp hay một hình. Chọn hai xương liền nhau rồi Ctrl+bấm một ảnh để ảnh UỐN theo khớp.",
+    "“Gắn theo tên” tự gắn các lớp có tên bộ phận như tay trái, đầu, đùi phải.",
+    "Làm hoạt hình: tạo tư thế, bấm “Keyframe tư thế”, dời đầu phát, đổi tư thế rồi bấm lại. “Keyframe nhánh” chỉ đặt cho xương đang chọn và các xương con.",
+    "“Vẽ xương” cho phép tự đặt từng xương, hợp với con vật hoặc nhân vật chỉ có hai tay.",
+    "Kiểu gắn “Khớp cứng” xoay nguyên khối và chỉ uốn quanh khớp. Đổi kiểu trong menu chuột phải của lớp.",
+    "F2 bỏ chọn mọi xương và lớp.",
+    "Lưu nhân vật có bộ xương vào Thư viện; quét chọn keyframe của bộ xương rồi bấm ＋ để lưu kèm chuyển động của nó.",
+  ],
+  [
+    "72. Chọn từng hình trong lớp hình",
+    "Khi lớp hình có nhiều hình, chọn lớp rồi bấm vào một hình để dời, xoay, phóng hoặc đổi điểm neo riêng hình đó.",
+    "Nhấp đúp để sửa đỉnh. Esc hoặc bấm ra ngoài để thoát.",
+  ],
+  [
+    "60. Xem trước nhẹ",
+    "Ô “Xem nhẹ” dưới khung xem giảm độ nét trong lúc phát hoặc tua, để máy yếu đỡ giật.",
+    "Tự động chọn mức theo cỡ khung hình; ½ và ¼ là mức cố định; Tắt luôn vẽ đủ nét.",
+    "Khi dừng lại, hình đủ nét ngay. Video và ảnh xuất ra luôn đủ nét.",
+  ],
+  [
+    "59. Lớp khuôn tự ẩn",
+    `Khi đặt khuôn, ví dụ bằng ${key("matte.quick")}, lớp khuôn tự tắt con mắt. Nó vẫn cắt hình dù đang ẩn.`,
+    "Bật lại con mắt nếu muốn thấy cả lớp khuôn, hoặc chọn “Hiện lớp khuôn (con mắt)” trong menu của nút khuôn.",
+    "Dự án cũ mở ra vẫn trông như trước. Xuất video và After Effects theo đúng trạng thái con mắt.",
+  ],
+  [
+    "58. Nhóm hình trong một lớp hình",
+    "Mỗi hình vẽ thêm vào lớp hình là một nhóm: Hình 1, Hình 2... có màu tô, viền và vị trí riêng.",
+    "Trong mục “Lớp hình (Shape)”, bạn đổi tên, ẩn, xóa nhóm và đưa nhóm lên trên hoặc xuống dưới. Nhóm trên cùng vẽ đè lên nhóm dưới.",
+    "Vị trí, tỉ lệ, xoay và độ mờ của từng nhóm đặt keyframe được.",
+    "Sang After Effects, mỗi nhóm vẫn là một nhóm riêng trong lớp hình.",
+  ],
+  [
+    "57. Chọn màu tô và viền trước khi vẽ",
+    `Lấy Bút (${key("tool.pen")}), Chữ nhật (${key("tool.maskrect")}) hoặc Elip (${key("tool.maskellipse")}): thanh công cụ hiện Tô, Viền và Dày cho hình sắp vẽ.`,
+    "Tắt Tô để chỉ vẽ viền, tắt Viền để chỉ tô. Lựa chọn được nhớ cho lần sau.",
+    "Hình đang chọn cũng nhận màu mới. Nhấn F2 trước nếu chỉ muốn đổi cho hình sau. Mỗi nhóm hình giữ kiểu riêng, xem mục 58.",
+  ],
+  [
+    "56. Ba kiểu hút dính",
+    `${key("timeline.snap")} chuyển giữa Tắt, Dính và Hút dính.`,
+    "Dính: kéo clip lại gần mép khác thì clip dính vào.",
+    "Hút dính: ngoài ra, khi cắt hoặc xóa clip, các clip phía sau cùng hàng tự dồn sát vào chỗ vừa hở. Khoảng trống có từ trước vẫn giữ nguyên.",
+    "Khi Ripple đang là “Tất cả hàng”, mọi hàng cùng lùi.",
+  ],
+  [
+    "55. Nhập cả một dự án vào dự án đang mở",
+    "Nhập hoặc kéo thả một tệp .kivrel hay .svl vào bảng Dự án. Cả dự án đó thành một bố cục, kèm media.",
+    "Nút “+ Timeline” ở đầu nhóm ảnh của nó đưa bố cục vào timeline lần nữa.",
+    "Muốn mở tệp như một dự án riêng, dùng Tệp → Mở dự án (Ctrl+O).",
+  ],
+];
