@@ -53,7 +53,7 @@ export const animating: Chapter = ({ key, freeze }) => [
     'Bảng “Cọ vẽ” (Cửa sổ → Bảng "Cọ vẽ") có các preset: bút chì, bút mực, bút lông, phun sơn, cọ viền hoạt hình... Bấm để dùng, bấm chuột phải để nhân đôi, đổi tên hoặc đánh dấu yêu thích.',
     "Chỉnh đầu cọ theo ý rồi bấm “Lưu thành preset”. “Xuất tất cả” và “Nhập .vqbrush” mang preset sang máy khác.",
     "Preset đã dùng được lưu trong dự án: mở dự án ở máy khác, chúng tự vào bảng “Cọ vẽ”.",
-    "Người phát triển thêm preset có sẵn bằng cách đặt một tệp preset vào thư mục brushes của chương trình.",
+    "Thư mục brushes của chương trình có sẵn vài preset dạng tệp .vqbrush. Nhập chúng như mọi tệp preset khác, hoặc chép cho người khác.",
   ],
   [
     "28. Sao chép lớp, cũng giữa các bố cục",
