@@ -59,6 +59,20 @@ const state = () =>
     };
   });
 
+test("a copied shape is pasted as keyframes where a position is chosen, and as a layer elsewhere", async () => {
+  await app.keys("Control+Shift+m", "F2", "q");
+  await app.drag(await app.at(200, 100), await app.at(1700, 900));
+  await app.keys("v", "Control+c");
+  const head = '.tl-row.layer:has(.tl-name:text-is("trái"))';
+  await app.click(`${head} .twirl`);
+  await app.click('.tl-row.prop:has-text("Vị trí") .tl-head');
+  await app.keys("Control+v");
+  expect((await state()).keyed).toEqual([true, false, false]);
+  await app.click(row("Lớp hình"));
+  await app.keys("Control+c", "Control+v");
+  expect((await state()).keyed).toEqual([true, false, false, false]);
+});
+
 test("the selected layer follows the mouse while the film plays, and the motion remains as keyframes", async () => {
   await app.click(row("trái"));
   await hold(500, 500, 800);
@@ -90,6 +104,13 @@ test("Escape writes nothing; what is not selected does not begin a take", async 
     "Đã hủy ghi chuyển động",
     { calm: true, keyed: [false, false] },
   ]);
+  await hold(500, 500, 200);
+  await app.keys("Delete");
+  await app.page.mouse.up();
+  expect(await said()).toBe("Đã hủy ghi chuyển động");
+  await app.keys("Control+z");
+  expect(await state()).toEqual({ calm: true, keyed: [false, false] });
+  await app.click(row("trái"));
   await hold(1200, 500, 200);
   expect(await app.eval(() => window.App.MotionRec!.isRecording())).toBe(false);
   await app.page.mouse.up();

@@ -103,7 +103,9 @@ command({
   when: () => Motion.clip !== null && App.clipKind === "path",
   run() {
     const layer = positionLayer();
-    const meant = layer && (!layersToo || App.state.selection.includes(layer.id));
+    // The row stays chosen for long: a copy of its own layer is then what is wanted.
+    const isOther = layer && layer.id !== Motion.clip!.layerId && App.state.selection.includes(layer.id);
+    const meant = layer && (!layersToo || isOther);
     if (meant) Motion.pastePath(layer);
     else if (layersToo) App.runCommand("layer.paste");
     else UI.toast(NO_ROW, "warn");

@@ -12,6 +12,7 @@ import { Take } from "./take";
 const STAYS_MS = 8000;
 const SAME = 1e-6;
 const RED = "#ff4d3d";
+const CANCELLED = "Đã hủy ghi chuyển động";
 
 let take: Take | null = null;
 /** The way of the last take, and when that ended. */
@@ -104,13 +105,18 @@ export const recording = {
   finish(commit) {
     const ended = release();
     if (!ended || !commit) return null;
+    const items = ended.items.filter(({ layerId }) => App.getLayer(layerId));
+    if (!items.length) {
+      UI.toast(CANCELLED);
+      return null;
+    }
     const fps = App.project.comp.fps || 30;
-    const found = ended.items.flatMap((item) => reduced(item, fps));
+    const found = items.flatMap((item) => reduced(item, fps));
     if (!found.length) {
       UI.toast("Ghi quá ngắn — hãy giữ chuột và kéo lâu hơn", "warn");
       return null;
     }
-    const samples = ended.items.reduce((sum, { ts }) => sum + ts.length, 0);
+    const samples = items.reduce((sum, { ts }) => sum + ts.length, 0);
     const keys = App.edit("Ghi chuyển động", () => found.flatMap(write));
     App.state.selectedKeys = [...new Set(keys)];
     last = { trail: ended.trail, time: performance.now() };
@@ -123,7 +129,7 @@ export const recording = {
 
   cancel() {
     const ended = release();
-    if (ended) UI.toast("Đã hủy ghi chuyển động");
+    if (ended) UI.toast(CANCELLED);
     Renderer.request();
     Viewer.drawOverlay();
     return ended !== null;
