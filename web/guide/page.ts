@@ -7,6 +7,8 @@ for (const link of document.querySelectorAll<HTMLAnchorElement>("a[data-support]
 }
 for (const place of document.querySelectorAll("[data-support-address]")) place.textContent = CONTACT.url;
 
+document.getElementById("in")?.addEventListener("click", () => window.print());
+
 /** The service of the editor whose frame this is. */
 function supportAround() {
   try {

@@ -101,7 +101,7 @@ export const animating: Chapter = ({ key, freeze }) => [
   ],
   [
     "35. Dừng hình (v1.10)",
-    `Chọn một clip video, đặt đầu phát vào khung cần giữ rồi nhấn ${key("layer.freeze")}. Clip được cắt tại đó và một ảnh tĩnh dài ${freeze} giây được chèn vào; phần sau lùi lại.`,
+    `Chọn một clip video, đặt đầu phát vào khung cần giữ rồi nhấn ${key("layer.freeze")}. Clip được cắt tại đó và một ảnh tĩnh dài ${freeze} giây được chèn vào; phần còn lại dời về sau.`,
     "Kéo mép clip dừng hình để đổi độ dài. Clip này không có tiếng.",
     "Lớp → Thời lượng dừng hình mặc định... đổi độ dài cho những lần sau.",
   ],
@@ -138,6 +138,7 @@ export const animating: Chapter = ({ key, freeze }) => [
     "Phím ảo Shift, Ctrl, Alt: chạm một lần để dùng cho thao tác kế tiếp, chạm đúp để khóa, chạm lần nữa để tắt.",
     "Các bảng bên cạnh thành ngăn kéo: bấm tên bảng ở cột nút bên phải để mở, chạm khung xem để đóng.",
     "Trên timeline: kéo một ngón để dời clip hoặc cuộn, chụm hai ngón để phóng thời gian.",
+    "Một ngón tay dùng công cụ cho tới khi bạn chạm bút lần đầu; từ đó một ngón dời khung xem. Đổi bằng nút ngón tay trên thanh cảm ứng.",
     "“Xem nhẹ” dưới khung xem giảm độ nét khi phát để đỡ giật. Cài đặt chế độ iPad cho biết bộ nhớ đang dùng và có nút giải phóng.",
     "Dự án được tự lưu. Nếu trang bị đóng, lần mở sau chương trình hỏi có khôi phục không; cũng có thể chọn Tệp → Mở bản tự lưu (iPad).",
     "Khi lưu, đặt tên rồi chọn “Lưu vào Tệp / Chia sẻ…” hoặc “Tải xuống”.",

@@ -97,7 +97,7 @@ export const firstSteps: Chapter = ({ key }) => [
     "13. Lớp hình (vector)",
     "Khi không chọn lớp nào, Bút, Chữ nhật và Elip tạo một LỚP HÌNH mới. Khi đang chọn một lớp hình, hình vẽ thêm vào lớp đó thành nhóm mới. Khi đang chọn lớp khác, bạn vẽ ra mặt nạ.",
     "Bảng Thuộc tính có màu tô, nét viền (màu, độ dày, nét đứt, đầu nét) và danh sách đường dẫn của lớp hình.",
-    "Nhấp đúp một hình trên khung xem để sửa đỉnh. Bật đồng hồ của “Đường dẫn” để hình biến dạng theo thời gian.",
+    "Bấm một đường dẫn trong danh sách đó rồi kéo các đỉnh của nó trên khung xem. Bật đồng hồ của “Hình dạng” để hình biến đổi theo thời gian.",
     "Cho nét tự vẽ ra: bật Trim Paths, đặt keyframe cho “Kết thúc” từ 0 tới 100.",
     "Xuất sang After Effects, lớp hình vẫn là hình vector có tô, viền, Trim Paths và keyframe.",
   ],

@@ -6,7 +6,7 @@ export const releases: Chapter = () => [
     "52. IK, ghim khớp, đổi hình và tự khớp khẩu hình",
     "IK 2 khúc: nối cha-con bắp tay → cẳng tay → bàn tay, chọn bàn tay rồi chọn Lớp → Tạo IK 2 khúc. Kéo Null đích, khuỷu tay tự gập. “Đảo hướng gập” nếu gập sai phía.",
     "Ghim KHỚP của Puppet giữ hai đoạn thẳng như xương và chỉ uốn quanh khớp. Bật “Ghim mới là KHỚP” trong tùy chọn công cụ.",
-    "Lớp đổi hình: chọn từ hai lớp ảnh, lớp vẽ hoặc lớp hình trở lên, rồi Lớp → Tạo lớp đổi hình... Bấm một hình trong bảng Thuộc tính để đổi sang hình đó từ đầu phát.",
+    "Lớp đổi hình: chọn từ hai lớp ảnh, lớp vẽ hoặc lớp hình trở lên, rồi Lớp → Tạo lớp đổi hình từ các lớp ảnh / lớp vẽ / lớp hình đã chọn. Bấm một hình trong bảng Thuộc tính để đổi sang hình đó từ đầu phát.",
     "Lớp → Tự khớp khẩu hình (lip-sync)... nghe một lớp âm thanh và đặt keyframe cho các hình miệng. Sau đó bạn sửa tay từng chỗ.",
   ],
   [
@@ -42,7 +42,7 @@ export const releases: Chapter = () => [
     "Vẽ hoặc tẩy lên lớp ảnh thì ảnh tự thành lớp vẽ. Ctrl+Z trả lại ảnh gốc.",
     "Ctrl+R đổi tốc độ clip từ 0,25 đến 4 lần. Lớp → Phát ngược clip video chạy từ cuối về đầu; khi đó clip không có tiếng.",
     "Alt+Shift+H lật ngang, Alt+Shift+V lật dọc.",
-    "Shift hoặc Ctrl+bấm trên khung xem để chọn thêm lớp; kéo từ chỗ trống để quét chọn.",
+    "Shift hoặc Ctrl+bấm trên khung xem để chọn thêm lớp. Khi chưa chọn lớp nào, kéo từ chỗ trống để quét chọn.",
     "Gõ nhanh Space để phát; giữ Space và kéo để dời khung xem.",
   ],
   [
@@ -79,7 +79,7 @@ export const releases: Chapter = () => [
   [
     "91. Kivrel 1.0.5",
     "Trợ giúp → Nhắn Zalo hỗ trợ mở cuộc trò chuyện với người hỗ trợ.",
-    "Trợ giúp → Hướng dẫn cài đặt & sao lưu có các bước cài, sao lưu và cập nhật; mở trang đó trong trình duyệt thì in được.",
+    "Trợ giúp → Hướng dẫn cài đặt & sao lưu có các bước cài, sao lưu và cập nhật, kèm nút để in ra giấy.",
     "Bản máy tính giữ dự án và thiết lập trong thư mục dữ liệu riêng của Kivrel, tách khỏi trình duyệt của bạn.",
   ],
 ];

@@ -15,7 +15,7 @@ export const soundAndEffects: Chapter = ({ key }) => [
     "Có thể ghi thêm âm thanh hệ thống (nếu máy cho phép) và micro.",
     "Khi đang quay, thanh điều khiển có Tạm dừng, Chụp và Dừng.",
     "Bản quay được lưu vào thư mục bạn chọn với tên QuayManHinh- và ngày giờ, là MP4 hoặc WebM tùy máy.",
-    "Bản quay và ảnh chụp tự vào bảng Dự án. Đánh dấu ô “Thêm ... vào timeline” để có luôn clip tại đầu phát.",
+    "Bản quay và ảnh chụp tự vào bảng Dự án. Đánh dấu “Thêm clip vào timeline tại đầu phát” nếu muốn dùng ngay.",
   ],
   [
     "63. Keyframe âm lượng",
@@ -49,7 +49,7 @@ export const soundAndEffects: Chapter = ({ key }) => [
   [
     "68. Sóng âm trên clip",
     "Clip có tiếng vẽ sóng âm theo âm lượng đang đặt: giảm âm lượng thì sóng thấp xuống.",
-    "Chỗ tiếng quá to, có thể bị rè, được tô màu cam. Hãy giảm âm lượng tới khi hết màu đó.",
+    "Chỗ tiếng quá to, có thể bị rè, được tô màu đỏ cam. Hãy giảm âm lượng tới khi hết màu đó.",
   ],
   [
     "69. Tách âm thanh khỏi video",

@@ -74,8 +74,9 @@ function addCounterLayer(app: AppObject): void {
       layer.data = { size: 120, color: "#ffe066", prefix: "" } satisfies CounterData;
     },
     getSize(layer) {
-      const { size } = layer.data as CounterData;
-      return { w: 4 * size, h: 1.4 * size };
+      const { size, prefix } = layer.data as CounterData;
+      // A long prefix is drawn beyond the frame: bent and masked layers have to know how far.
+      return { w: 4 * size, h: 1.4 * size, bleed: (prefix.length * size) / 2 };
     },
     // Depends on nothing but the layer and the time: preview, export and nested compositions show the same.
     draw(ctx, layer, time) {
