@@ -2,7 +2,7 @@ import type { EncodedPacketSink, Input, InputTrack } from "mediabunny";
 import { openInput } from "../decode/input";
 import { limited } from "../time-limit";
 
-/** A film over a slow line is taken as it says of itself. */
+/** Files without an index are read to their end for it. Of those that take longer, the length is believed. */
 const LIMIT = 5000;
 /** Seconds by which tracks may end before the length that the file names. */
 const MISSING = 0.5;
@@ -61,16 +61,24 @@ async function endOf(track: InputTrack, length: number): Promise<number> {
   return last ? last.timestamp + last.duration : lastAmong(packets, length);
 }
 
+/** Where the last track ends, when that is well before the length. */
+async function readableEnd(tracks: readonly InputTrack[], length: number): Promise<number> {
+  const ends = Promise.all(tracks.map((track) => endOf(track, length)));
+  const end = await limited(ends, LIMIT, "").then(
+    (all) => Math.max(0, ...all),
+    () => length,
+  );
+  return end && end < length - MISSING ? end : length;
+}
+
 async function read(input: Input, length: number): Promise<FilmFacts> {
   const [video, audio] = [await input.getPrimaryVideoTrack(), await input.getPrimaryAudioTrack()];
   const tracks = [video, audio].filter((track) => track !== null);
-  const ends = await Promise.all(tracks.map((track) => endOf(track, length)));
-  const end = Math.max(0, ...ends);
   return {
     pictures: await trackFacts(video),
     sound: await trackFacts(audio),
     begin: Math.max(0, (await video?.getFirstTimestamp()) ?? 0),
-    end: end && end < length - MISSING ? end : length,
+    end: await readableEnd(tracks, length),
   };
 }
 
@@ -78,7 +86,17 @@ async function read(input: Input, length: number): Promise<FilmFacts> {
 export async function filmFacts(file: Blob, length = 0): Promise<FilmFacts> {
   const input = await openInput(file);
   try {
-    return await limited(read(input, length), LIMIT, "đọc tệp quá giờ");
+    return await read(input, length);
+  } finally {
+    input.dispose();
+  }
+}
+
+/** Whether a film has a sound track, whatever its coding. Fails for unknown files. */
+export async function hasSound(file: Blob): Promise<boolean> {
+  const input = await openInput(file);
+  try {
+    return (await input.getPrimaryAudioTrack()) !== null;
   } finally {
     input.dispose();
   }

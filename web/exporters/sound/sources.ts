@@ -3,7 +3,7 @@ import type { Layer } from "../../core/records";
 import { fileAt } from "../../engine/decode/input";
 import { FrameStep } from "../../engine/frame-step/api";
 import { Media } from "../../engine/media/api";
-import { Mp4Info } from "../../engine/mp4/api";
+import { hasSound } from "../../engine/media/film-facts";
 import { finite, layerGain } from "../../engine/playback/layer-gain";
 import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
@@ -32,9 +32,8 @@ export const sources = {
     for (const item of new Set(videos.map(itemOf))) {
       if (!item?.url || item.audioTrack !== undefined) continue;
       try {
-        const info = fileAt(item.url).then((file) => Mp4Info.audioInfo(file));
-        const { ok, audio } = await FrameStep.guard(info, FrameStep.TIMEOUT.probe, "dò rãnh tiếng", signal);
-        if (ok) item.audioTrack = audio;
+        const found = fileAt(item.url).then(hasSound);
+        item.audioTrack = await FrameStep.guard(found, FrameStep.TIMEOUT.probe, "dò rãnh tiếng", signal);
       } catch {
         // Unknown: it counts as a film with sound.
       }

@@ -1,6 +1,5 @@
 import { App } from "../../core/app";
 import type { Layer, LayerRuntime } from "../../core/records";
-import type { Picture } from "../../engine/encode-worker";
 import { showsWrong } from "../../engine/exact-picture";
 import { openFilm } from "../../engine/film";
 import { loadInTurn } from "../../engine/loading";
@@ -15,7 +14,7 @@ declare module "../../core/records" {
     /** The element has had a picture; it keeps the last one while it seeks. */
     pictured?: boolean;
     /** The picture of a time at which the element can't show it. */
-    held?: { time: number; picture: Picture };
+    held?: { time: number; picture: ImageBitmap };
     /** Sees to it that a resting element's picture is the one of its time. */
     correct?(): Promise<void>;
   }
@@ -29,8 +28,11 @@ async function hold(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
   const { currentTime: time, currentSrc: url } = video;
   if (rt.held?.time === time) return;
   const film = await openFilm(url);
-  const picture = await film.at(time).finally(() => film.close());
-  if (!picture) return;
+  const frame = await film.at(time).finally(() => film.close());
+  if (!frame) return;
+  // A decoder's own frames are few, and this one may stay for long.
+  const picture = await createImageBitmap(frame);
+  frame.close();
   if (rt.video !== video || video.currentTime !== time) {
     picture.close();
     return;

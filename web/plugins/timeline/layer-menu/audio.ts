@@ -41,6 +41,9 @@ export function extractFromMedia(
   if (!isVideoMedia(item)) return null;
   const start = options.start ?? App.state.time ?? 0;
   const sound = Project.addLayer("audio", { mediaId: item.id, start, name: audioName(item.name) });
+  // Beside the film's own clip, which begins with the first picture.
+  sound.srcOffset = item.begin ?? 0;
+  sound.dur -= sound.srcOffset;
   return Project.snapLayerTiming(sound);
 }
 
