@@ -121,11 +121,7 @@ export interface RecordApi {
   showUnavailable(mode: CaptureMode, why?: string | null): void;
   showStartDialog(mode: CaptureMode): void;
   /** Asks for a screen and captures it. Null when refused, cancelled or failed, which it tells the user itself. */
-  begin(
-    mode: CaptureMode,
-    options?: RecordOptions,
-    folder?: FolderChoice | null,
-  ): Promise<MediaItem | ActiveRecording | null>;
+  begin(mode: CaptureMode, options?: RecordOptions): Promise<MediaItem | ActiveRecording | null>;
   afterShare(
     display: MediaStream,
     mic: MediaStream | null,

@@ -1,6 +1,5 @@
 import type { CaptureMode } from "../../../../main/bridge-types";
 import { util } from "../../../core/util";
-import type { FolderChoice } from "../../../shell/files/api";
 import { UI } from "../../../ui/api";
 import { type RecordApi, Recorder, type RecordOptions } from "../screen-api";
 import { storedOptions, storeOptions } from "./flow";
@@ -81,6 +80,7 @@ export const dialogs = {
     const ticked = (key: keyof RecordOptions) => boxes.get(key)?.checked ?? false;
     const hint = h("p", { class: "hint" }, recording ? RECORD_HINT : SHOT_HINT);
     let started = false;
+    let asked = false;
 
     async function start(close: () => void): Promise<void> {
       if (started) return;
@@ -88,8 +88,9 @@ export const dialogs = {
       const [sys, mic, region, timeline] = (["sys", "mic", "region", "timeline"] as const).map(ticked);
       const options = { sys, mic, region, timeline };
       storeOptions(options);
-      let folder: FolderChoice | null = null;
-      if (recording) folder = await Recorder.ensureFolder().catch(() => null);
+      // Asked before the recording, so that nothing stands in its way at the end; once, as the user may want none.
+      if (recording && !asked) await Recorder.ensureFolder().catch(() => null);
+      asked = true;
       if (!dialog.el.isConnected) return;
       // The browser asks for a screen only soon after a press, and choosing a folder may have taken longer.
       if (navigator.userActivation?.isActive === false) {
@@ -98,7 +99,7 @@ export const dialogs = {
         return;
       }
       close();
-      await Recorder.begin(mode, options, folder);
+      await Recorder.begin(mode, options);
     }
 
     const dialog = UI.dialog({

@@ -133,6 +133,9 @@ export const flow = {
         return null;
       }
       await Recorder._afterOverlayGone();
+      // The browser's own button may have ended it all while the region was being chosen.
+      if (display.getVideoTracks().every(({ readyState }) => readyState === "ended"))
+        throw new DOMException("", "AbortError");
       if (mode === "record") return Recorder.startRecording(display, mic, video, region, options);
       const item = await Recorder.grabFrame(video, region, options);
       await release();

@@ -217,6 +217,24 @@ test("giving up the region frees the screen and keeps the old region", async () 
   expect(Recorder.getRegion()).toEqual(kept);
 });
 
+test("sharing that ends before the recording begins, or a recorder that refuses, leaves nothing under way", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  vi.spyOn(Recorder, "pickRegion").mockImplementation(async () => {
+    Recorder.stopTracks((await shared.mock.results[0].value) as MediaStream);
+    return { kind: "full", region: null };
+  });
+  expect(await record({ region: true })).toBeNull();
+  vi.spyOn(MediaRecorder.prototype, "start").mockImplementationOnce(() => {
+    throw new DOMException("không ghi được", "NotSupportedError");
+  });
+  expect([await record(), Recorder.busy]).toEqual([null, false]);
+  expect(said()).toEqual([
+    "Đã hủy chọn màn hình / cửa sổ.",
+    "Không chia sẻ được màn hình: NotSupportedError — không ghi được",
+  ]);
+  expect(await record()).not.toBeNull();
+});
+
 test("a refused microphone only warns; a refused screen sound leaves a silent film", async () => {
   vi.spyOn(navigator.mediaDevices, "getUserMedia").mockRejectedValue(new Error("không có micro"));
   const { out } = await record({ mic: true, sys: true });

@@ -82,13 +82,17 @@ export const recording = {
     Recorder.warnIfWebm(mime);
     const shown = Recorder.sourceSize(video);
     const size = Recorder.cropRect(shown.w, shown.h, crop);
+    const giveUp = (error: unknown): never => {
+      current = null;
+      pump?.stop();
+      void audio.ctx?.close();
+      throw error;
+    };
     let rec: MediaRecorder;
     try {
       rec = recorderFor(out, mime, size);
     } catch (error) {
-      pump?.stop();
-      void audio.ctx?.close();
-      throw error;
+      return giveUp(error);
     }
     const chunks: Blob[] = [];
     const made: ActiveRecording = {
@@ -112,7 +116,11 @@ export const recording = {
     rec.onstop = () => void Recorder._finish();
     // Shared no more: by the browser's own button, or because the window was closed.
     for (const track of display.getVideoTracks()) track.addEventListener("ended", () => stopOnly(made));
-    rec.start(SLICE);
+    try {
+      rec.start(SLICE);
+    } catch (error) {
+      return giveUp(error);
+    }
     showBar();
     return made;
   },
