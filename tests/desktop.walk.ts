@@ -50,6 +50,19 @@ describe.runIf(process.platform === "linux")("the editor in its own window", () 
     expect(await stored()).toHaveLength(cards);
   });
 
+  it("opens the chat with support in the user's own browser, once, also from the framed guide", async () => {
+    await app.run(`App.Support.guide();
+      const frame = document.querySelector(".kivrel-guide-frame");
+      await new Promise((done) => frame.addEventListener("load", done));
+      frame.contentDocument.querySelector("a[data-support]").click();
+      document.querySelector(".dlg-foot .btn.primary").click()`);
+    await until(() => app.read("opened-links"));
+    // Time for a second one.
+    await app.run("await App.Support.open()");
+    const { url } = await app.run<{ url: string }>("return { url: App.Support.url }");
+    expect(app.read("opened-links").trim().split("\n")).toEqual([url, url]);
+  });
+
   it("closes without a question right after a change, and keeps it", async () => {
     // As it stands after an edit, and after one that has just been saved to a file.
     for (const name of ["Vừa đổi", "Đã có trong tệp"]) {

@@ -25,7 +25,7 @@ export const releases: Chapter = () => [
   [
     "49. Màn hình dự án và tự lưu",
     "Khi mở chương trình, bạn thấy mọi dự án với hình thu nhỏ. Bấm một thẻ để làm tiếp.",
-    "Mọi thay đổi được tự lưu sau vài giây; không cần bấm gì.",
+    "Mọi thay đổi được tự lưu ngay sau đó; không cần bấm gì.",
     "Tự lưu chỉ giữ dự án trên máy này. Hãy thỉnh thoảng nhấn Ctrl+S để có một tệp .kivrel cất ở nơi khác.",
   ],
   [
