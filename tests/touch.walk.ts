@@ -179,7 +179,7 @@ test("two fingers zoom and scroll the timeline; the clip that the first one drag
 });
 
 test("panels are drawers beside picture and timeline, and the bar stays where it was put", async () => {
-  const shown = () => app.page.locator(".ipad-drawer.open .dock-tab.active").allInnerTexts();
+  const shown = () => app.page.locator(".ipad-drawer.open .dock-tab.active").allTextContents();
   await press(".svl-rail-btn:has-text('Thuộc tính')");
   expect(await shown()).toEqual([expect.stringContaining("Thuộc tính")]);
   await press(".svl-rail-btn:has-text('Dự án')");
@@ -200,4 +200,51 @@ test("panels are drawers beside picture and timeline, and the bar stays where it
   await press("[data-act=collapse]");
   expect((await place()).width).toBeLessThan(120);
   expect(await app.page.locator(".svl-mods").isVisible()).toBe(false);
+});
+
+test("a finger that rests selects keyframes, reads tips and opens menus; one that moves at once scrolls", async () => {
+  await app.eval(() => {
+    const { App } = window;
+    App.edit("Khóa", () => {
+      const layer = App.project.layers[0]!;
+      layer.expanded = true;
+      for (const t of [1, 2, 3]) App.Anim.setKey(layer, "rotation", t, t);
+    });
+  });
+  const keys = () => app.eval(() => window.App.state.selectedKeys.length);
+  const rest = async (at: Place, ms: number) => {
+    await send("touchStart", at);
+    await wait(ms);
+  };
+  const mark = await middle(".tl-row.prop .kf");
+  const before = by(mark, -20, -6);
+  await rest(before, 470);
+  for (const dx of [10, 60, 100]) await send("touchMove", by(before, dx, 10));
+  await release();
+  expect(await keys()).toBe(2);
+  expect(await app.text(".svl-keybar")).toContain("2 keyframe");
+  expect(await app.page.locator(".svl-kb:disabled").allInnerTexts()).toEqual(["Dán"]);
+  await press(".svl-kb[data-act=copy]");
+  await press(".svl-kb[data-act=del]");
+  expect([await app.steps(), await keys()]).toEqual([["Thêm", "Khóa", "Xóa keyframe"], 0]);
+
+  await rest(before, 470);
+  await release();
+  expect(await app.text(".menu-popup")).toContain("Dán keyframe");
+  expect(await app.steps()).toHaveLength(3);
+  await app.keys("Escape");
+  await fingers([by(mark, 200)], [by(mark, 100)]);
+  expect(await app.eval(() => document.querySelector(".tl-scroll")!.scrollLeft)).toBeGreaterThan(50);
+
+  await rest(await middle("[data-act=redo]"), 600);
+  expect(await app.text(".svl-tip")).toBe("Làm lại");
+  await release();
+  const bar = (await app.page.locator(".tl-bar").boundingBox())!;
+  await rest({ x: bar.x + bar.width - 60, y: bar.y + 12 }, 600);
+  await release();
+  expect(await app.page.locator(".menu-popup").count()).toBe(1);
+  await app.keys("Escape");
+  await press(".svl-tb-btn[data-act=del]");
+  expect((await app.steps()).at(-1)).toBe("Xóa lớp");
+  expect(await app.page.locator(".svl-tb-btn[data-act=del]").isDisabled()).toBe(true);
 });

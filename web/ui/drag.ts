@@ -134,7 +134,10 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
     options,
   );
   window.addEventListener("pointercancel", cancel, options);
-  holder.addEventListener("lostpointercapture", cancel, { signal });
+  // Taken from a part of the holder, which a finger's press belongs to at first, it is not lost.
+  holder.addEventListener("lostpointercapture", (event) => event.target === holder && cancel(event), {
+    signal,
+  });
   // A mouse is held only once it drags, so that its clicks reach what was pressed.
   if (press.pointerType !== "mouse") capture(holder, press);
 }

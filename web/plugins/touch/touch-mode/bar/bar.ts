@@ -20,25 +20,37 @@ const SHARE = 0.72;
 const GRASP = 120;
 
 let bar: HTMLElement | null = null;
-let fold: HTMLButtonElement;
 const made = new Map<BarButton, HTMLButtonElement>();
+const looks = new WeakMap<HTMLButtonElement, string>();
 
 const content = (shows: readonly string[]) =>
   shows.map((one) => (Object.hasOwn(App.icons, one) ? iconEl(one, 20) : one));
 
+/** Often called with nothing new: then the page must not be laid out again. */
 function dress(button: HTMLButtonElement, def: BarButton): void {
   const state: ButtonState = { shows: def.shows, title: def.title, ...def.state?.() };
+  const look = JSON.stringify(state);
+  if (looks.get(button) === look) return;
+  looks.set(button, look);
   button.classList.toggle("on", Boolean(state.on));
   button.disabled = Boolean(state.disabled);
   button.hidden = Boolean(state.hidden);
   if (state.mode !== undefined) button.dataset.mode = String(state.mode);
   button.title = state.title!;
   button.setAttribute("aria-label", state.title!);
-  const shows = state.shows!.join();
-  if (button.dataset.shows === shows) return;
-  button.dataset.shows = shows;
   button.replaceChildren(...content(state.shows!).filter((part) => part !== null));
 }
+
+const FOLD: BarButton = {
+  act: "collapse",
+  shows: [],
+  title: "",
+  run: () => Touch.setBarCollapsed(!Touch.st.barCollapsed),
+  state: () =>
+    Touch.st.barCollapsed
+      ? { shows: ["▶"], title: "Sổ thanh cảm ứng ra" }
+      : { shows: ["◀"], title: "Thu gọn thanh cảm ứng (chỉ còn mũi tên)" },
+};
 
 function buttonOf(def: BarButton): HTMLElement {
   const run = () => {
@@ -56,8 +68,6 @@ function refresh(): void {
   if (!bar) return;
   const { barCollapsed } = Touch.st;
   bar.classList.toggle("collapsed", barCollapsed);
-  fold.textContent = barCollapsed ? "▶" : "◀";
-  fold.title = barCollapsed ? "Sổ thanh cảm ứng ra" : "Thu gọn thanh cảm ứng (chỉ còn mũi tên)";
   for (const [def, button] of made) dress(button, def);
   renderMods();
 }
@@ -71,13 +81,10 @@ function place(): void {
 
 export function buildBar(): void {
   if (bar) return;
-  const title = "Mở rộng / thu gọn thanh cảm ứng (để không che khung xem)";
-  fold = touchButton("btn svl-tb-btn", title, () => Touch.setBarCollapsed(!Touch.st.barCollapsed));
-  fold.dataset.act = "collapse";
   bar = h("div", { class: "svl-touchbar", role: "toolbar", "aria-label": "Thanh cảm ứng" });
   const handle = grip(bar, "barPos", "Kéo để dời thanh cảm ứng", () => Touch.fitBar());
   bar.append(
-    h("div", { class: "svl-tb-head" }, handle, fold),
+    h("div", { class: "svl-tb-head" }, handle, buttonOf(FOLD)),
     ...BAR.map((def) => (def ? buttonOf(def) : h("span", { class: "svl-tb-sep" }))),
     h("span", { id: "svl-status" }),
   );
@@ -105,6 +112,23 @@ function viewerBox(): { left: number; right: number; width: number } {
 const drawerLeft = (drawer: Element) =>
   window.innerWidth - Number.parseFloat(getComputedStyle(drawer).right) - (drawer as HTMLElement).offsetWidth;
 
+/** So wide that the bar ends with the picture, and before an open drawer when nobody has placed it. */
+function mostWidth(panel: HTMLElement): number {
+  const view = viewerBox();
+  const most = Math.max(LEAST, Math.min(MOST, SHARE * view.width, view.width - 16));
+  const at = placeOf("barPos");
+  if (!at) {
+    const drawer = document.querySelector(".ipad-drawer.open");
+    return drawer ? Math.max(LEAST, Math.min(most, drawerLeft(drawer) - panel.offsetLeft - 8)) : most;
+  }
+  let left = at.x * window.innerWidth;
+  if (left < view.left || left > view.right - GRASP)
+    left = util.clamp(left, 0, Math.max(0, window.innerWidth - GRASP));
+  const inside = left >= view.left - 2 && left <= view.right;
+  const room = (inside ? view.right : window.innerWidth) - left - 6;
+  return Math.max(LEAST, Math.min(most, room));
+}
+
 export const barMembers = {
   renderBar() {
     refresh();
@@ -113,22 +137,9 @@ export const barMembers = {
 
   fitBar() {
     if (!bar) return;
-    bar.style.maxWidth = "";
-    if (Touch.st.barCollapsed) return;
-    const view = viewerBox();
-    let most = Math.max(LEAST, Math.min(MOST, SHARE * view.width, view.width - 16));
-    const at = placeOf("barPos");
-    const drawer = document.querySelector(".ipad-drawer.open");
-    if (!at && drawer) most = Math.max(LEAST, Math.min(most, drawerLeft(drawer) - bar.offsetLeft - 8));
-    if (at) {
-      let left = at.x * window.innerWidth;
-      if (left < view.left || left > view.right - GRASP)
-        left = util.clamp(left, 0, Math.max(0, window.innerWidth - GRASP));
-      const inside = left >= view.left - 2 && left <= view.right;
-      const room = (inside ? view.right : window.innerWidth) - left - 6;
-      most = Math.max(LEAST, Math.min(most, room));
-    }
-    bar.style.maxWidth = `${Math.round(most)}px`;
+    const width = Touch.st.barCollapsed ? "" : `${Math.round(mostWidth(bar))}px`;
+    // Often asked, and seldom new: writing it would have the page laid out again.
+    if (bar.style.maxWidth !== width) bar.style.maxWidth = width;
   },
 
   setBarCollapsed(collapsed) {

@@ -1,6 +1,7 @@
 /** The buttons of the touch bar: what a keyboard would do. */
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
+import { commands } from "../../../../core/registry";
 import { History } from "../../../../model/history/api";
 import { Snap } from "../../../../panels/timeline/snap-state";
 import { Viewer } from "../../../../panels/viewer/api";
@@ -51,11 +52,6 @@ function nextFinger(): void {
 function toggleMulti(): void {
   Touch.multi = !Touch.multi;
   App.emit("touch:multi", { on: Touch.multi });
-}
-
-function toggleLock(): void {
-  App.state.lockSel = !App.state.lockSel;
-  UI.toast(`Khóa chọn: ${App.state.lockSel ? "BẬT" : "TẮT"}`);
 }
 
 const SNAP_SIGNS = [["magnet", "✕"], ["magnet"], ["magnet", "⇤"]];
@@ -183,8 +179,8 @@ export const BAR: readonly (BarButton | null)[] = [
     shows: ["lock", "Khóa chọn"],
     title:
       "Khóa chọn: BẬT => chạm lớp khác trên khung xem KHÔNG đổi lớp đang chọn (kéo luôn dời lớp đang chọn)",
-    run: toggleLock,
-    state: () => ({ on: Boolean(App.state.lockSel) }),
+    run: command("select.lockSel"),
+    state: () => ({ hidden: !commands.has("select.lockSel"), on: Boolean(App.state.lockSel) }),
   },
   {
     act: "selall",

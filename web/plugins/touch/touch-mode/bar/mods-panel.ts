@@ -58,6 +58,7 @@ export function renderMods(): void {
     const state = Touch.mods[button.dataset.mod as ModKey];
     button.classList.toggle("once", state === 1);
     button.classList.toggle("on", state === 2);
-    button.lastElementChild!.textContent = STATES[state] ?? "";
+    const text = button.lastElementChild!;
+    if (text.textContent !== STATES[state]) text.textContent = STATES[state]!;
   }
 }

@@ -1,0 +1,140 @@
+/** One finger on a property's row: it scrolls at once, selects after a rest, and opens a menu when it only rests. */
+import { App } from "../../../core/app";
+import { util } from "../../../core/util";
+import { timelineAt } from "../../../panels/timeline/focus";
+import { firstInput } from "../../../ui/first-input";
+import { refreshSoon } from "./selection";
+import { eatClick } from "./tips";
+
+/** How long the finger rests before it selects instead of scrolling. */
+const HOLD = 420;
+const SCROLLS = 8;
+const SELECTS = 6;
+const RING = 44;
+
+interface KeyHoldGesture {
+  press: PointerEvent;
+  last: { x: number; y: number };
+  scroller: HTMLElement;
+  mode: "wait" | "hold" | "pan" | "box";
+  timer: ReturnType<typeof setTimeout>;
+  ring: HTMLElement | null;
+}
+
+let gesture: KeyHoldGesture | null = null;
+
+function end(): void {
+  clearTimeout(gesture?.timer);
+  gesture?.ring?.remove();
+  gesture = null;
+}
+
+function keep(event: Event): void {
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+function rest(): void {
+  if (gesture?.mode !== "wait") return;
+  if (App.Touch?.tlPinching()) {
+    end();
+    return;
+  }
+  const { clientX, clientY } = gesture.press;
+  const style = { left: `${clientX - RING / 2}px`, top: `${clientY - RING / 2}px` };
+  gesture.mode = "hold";
+  gesture.ring = util.h("div", { class: "svl-hold-ring", style });
+  document.body.append(gesture.ring);
+  navigator.vibrate?.(10);
+}
+
+function down(event: PointerEvent): void {
+  if (gesture) {
+    // Two fingers zoom and scroll.
+    end();
+    return;
+  }
+  const track = (event.target as Element).closest?.(".tl-row.prop > .tl-track");
+  const tl = track && event.button === 0 ? timelineAt(track) : undefined;
+  // A press on another composition's timeline opens that one first.
+  if (!tl?.active || App.Touch?.tlPinching()) return;
+  keep(event);
+  const last = { x: event.clientX, y: event.clientY };
+  gesture = {
+    press: event,
+    last,
+    scroller: tl.scroll,
+    mode: "wait",
+    timer: setTimeout(rest, HOLD),
+    ring: null,
+  };
+}
+
+function startBox(press: PointerEvent): void {
+  const { Touch, KeySel } = App;
+  const adds = Touch?.multi || Touch?.modActive("shift");
+  if (adds && !press.shiftKey) Object.defineProperty(press, "shiftKey", { value: true });
+  KeySel?.startMarquee(press);
+}
+
+function move(held: KeyHoldGesture, event: PointerEvent): void {
+  if (held.mode === "box") return;
+  if (App.Touch?.tlPinching()) {
+    end();
+    return;
+  }
+  const { press, last, scroller } = held;
+  const [x, y] = [event.clientX, event.clientY];
+  const way = Math.hypot(x - press.clientX, y - press.clientY);
+  if (held.mode === "wait" && way > SCROLLS) {
+    clearTimeout(held.timer);
+    held.mode = "pan";
+  }
+  if (held.mode === "pan") scroller.scrollBy(last.x - x, last.y - y);
+  held.last = { x, y };
+  if (held.mode === "hold" && way > SELECTS) {
+    held.mode = "box";
+    held.ring?.remove();
+    startBox(press);
+    return;
+  }
+  keep(event);
+}
+
+function deselect(): void {
+  if (App.Touch?.multi || !App.state.selectedKeys.length) return;
+  App.state.selectedKeys = [];
+  App.emit("keys:selected", { ids: [] });
+  App.Timeline?.schedule();
+}
+
+function up(held: KeyHoldGesture, event: PointerEvent): void {
+  const { mode, press } = held;
+  end();
+  refreshSoon();
+  if (mode === "box") return;
+  keep(event);
+  if (event.type === "pointercancel") return;
+  if (mode === "hold") {
+    eatClick();
+    App.KeySel?.emptyMenu(press.clientX, press.clientY);
+  } else if (mode === "wait") deselect();
+}
+
+firstInput.add({
+  id: "touch-keys",
+  order: -80,
+  events: ["pointerdown", "pointermove", "pointerup", "pointercancel"],
+  see(given) {
+    const event = given as PointerEvent;
+    if (!App.Touch?.on || event.pointerType !== "touch") return;
+    if (event.type === "pointerdown") down(event);
+    else if (!gesture || event.pointerId !== gesture.press.pointerId) return;
+    else if (event.type === "pointermove") move(gesture, event);
+    else up(gesture, event);
+  },
+});
+
+App.on("ipad:changed", end);
+// The zoom has stopped the second finger on its way here.
+App.on("ipad:tlpinch", end);

@@ -1,0 +1,134 @@
+/** A finger that rests on a button reads its tip; elsewhere it opens the menu that the right mouse button opens. */
+import { App } from "../../../core/app";
+import { util } from "../../../core/util";
+import { Viewer } from "../../../panels/viewer/api";
+import { Keyboard } from "../../../shell/keyboard/api";
+import { firstInput } from "../../../ui/first-input";
+
+const HOLD = 520;
+const STILL = 10;
+/** The click that belongs to a long press comes within this time. */
+const CLICK = 900;
+const STAYS = 3500;
+const EDGE = 6;
+const GAP = 8;
+
+const BUTTONS = "button, select, .tool-btn, .dock-tab, .mb-item, .menu-item, [data-cmd], [role=button]";
+const TEXTS = "input:not([type=range], [type=checkbox], [type=color]), textarea, [contenteditable=true]";
+
+interface Hold {
+  x: number;
+  y: number;
+  target: Element;
+  timer: ReturnType<typeof setTimeout>;
+}
+
+let hold: Hold | null = null;
+let fired = 0;
+let tip: HTMLElement | null = null;
+
+function textOf(element: Element): string {
+  const { title, dataset } = element as HTMLElement;
+  const text = title || dataset["tip"] || element.getAttribute("aria-label") || element.textContent?.trim();
+  const key = dataset["cmd"] ? Keyboard.label(dataset["cmd"]) : "";
+  return text && key && !text.includes(key) ? `${text}  (${key})` : (text ?? "");
+}
+
+function hideTip(): void {
+  tip?.remove();
+  tip = null;
+}
+
+export function showTip(element: Element): void {
+  hideTip();
+  const text = textOf(element);
+  if (!text) return;
+  const shown = util.h("div", { class: "svl-tip", role: "tooltip", text });
+  tip = shown;
+  document.body.append(shown);
+  const on = element.getBoundingClientRect();
+  const { width, height } = shown.getBoundingClientRect();
+  const rightmost = Math.max(EDGE, window.innerWidth - width - EDGE);
+  const above = on.top - height - GAP;
+  shown.style.left = `${util.clamp(on.left + (on.width - width) / 2, EDGE, rightmost)}px`;
+  shown.style.top = `${above < EDGE ? on.bottom + GAP : above}px`;
+  setTimeout(() => tip === shown && hideTip(), STAYS);
+}
+
+/** The panel may have drawn itself anew under the finger, since the press has selected something. */
+function openMenu({ target, x, y }: Hold): void {
+  const on = target.isConnected ? target : (document.elementFromPoint(x, y) ?? document.body);
+  const at = { clientX: x, clientY: y, button: 2, bubbles: true, cancelable: true };
+  const opened = !on.dispatchEvent(new MouseEvent("contextmenu", at));
+  // Under a menu the drag that the press has begun is over; a slider is still held.
+  if (opened) App.emit("drag:interrupt");
+}
+
+/** The click that follows would hit what has just opened under the finger. */
+export function eatClick(): void {
+  fired = Date.now();
+}
+
+function forget(): void {
+  clearTimeout(hold?.timer);
+  hold = null;
+}
+
+function fire(): void {
+  const held = hold;
+  hold = null;
+  if (!held || !App.Touch?.on) return;
+  eatClick();
+  const button = held.target.closest(BUTTONS);
+  if (button) showTip(button);
+  else openMenu(held);
+}
+
+function press({ target, pointerType, clientX: x, clientY: y }: PointerEvent): void {
+  hideTip();
+  forget();
+  fired = 0;
+  if (!App.Touch?.on || pointerType !== "touch" || !(target instanceof Element)) return;
+  if (target === Viewer.overlay || target.closest(TEXTS)) return;
+  hold = { x, y, target, timer: setTimeout(fire, HOLD) };
+}
+
+function see(event: Event): void {
+  const pointer = event as PointerEvent;
+  if (event.type === "pointerdown") press(pointer);
+  else if (event.type !== "pointermove") forget();
+  else if (hold && Math.hypot(pointer.clientX - hold.x, pointer.clientY - hold.y) > STILL) forget();
+}
+
+function swallow(event: Event): void {
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+firstInput.add({
+  id: "touch-tips",
+  order: -70,
+  events: ["pointerdown", "pointermove", "pointerup", "pointercancel"],
+  see,
+});
+firstInput.add({
+  id: "touch-tips-click",
+  order: -105,
+  events: ["click"],
+  see(event) {
+    if (!event.isTrusted || Date.now() - fired >= CLICK) return;
+    fired = 0;
+    swallow(event);
+  },
+});
+// Some browsers open the menu for a long press as well, a moment earlier or later.
+firstInput.add({
+  id: "touch-tips-menu",
+  order: -95,
+  events: ["contextmenu"],
+  see(event) {
+    const { isTrusted, pointerType, target } = event as PointerEvent;
+    const own = App.Touch?.on && isTrusted && pointerType === "touch";
+    if (own && !(target as Element).closest?.(TEXTS)) swallow(event);
+  },
+});
