@@ -2,6 +2,8 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { timelineAt } from "../../../panels/timeline/focus";
+import "../../../projects/home/api";
+import { Projects } from "../../../projects/store/api";
 import { refreshSoon } from "./selection";
 
 const ACTS = [
@@ -51,17 +53,24 @@ interface Around {
   right: number;
 }
 
-/** Around the marks of the selected keyframes; those out of sight have none. */
+/**
+ * Around the marks of the selected keyframes; those out of sight have none. In a row they stand by time: the first and
+ * the last one tell where it begins and ends, however many there are.
+ */
 function marksBox(scroll: HTMLElement | undefined): Around | null {
-  const box = { left: Infinity, top: Infinity, right: -Infinity };
-  for (const mark of scroll?.querySelectorAll(".kf.sel") ?? []) {
-    const { left, top, right, width } = mark.getBoundingClientRect();
-    if (!width) continue;
-    box.left = Math.min(box.left, left);
-    box.top = Math.min(box.top, top);
-    box.right = Math.max(box.right, right);
-  }
-  return box.left < Infinity ? box : null;
+  const marks = [...(scroll?.querySelectorAll(".kf.sel") ?? [])];
+  const ends = marks.filter(
+    (mark, i) =>
+      mark.parentElement !== marks[i - 1]?.parentElement ||
+      mark.parentElement !== marks[i + 1]?.parentElement,
+  );
+  const boxes = ends.map((mark) => mark.getBoundingClientRect()).filter(({ width }) => width);
+  if (!boxes.length) return null;
+  return {
+    left: Math.min(...boxes.map(({ left }) => left)),
+    top: Math.min(...boxes.map(({ top }) => top)),
+    right: Math.max(...boxes.map(({ right }) => right)),
+  };
 }
 
 /** Above the keyframes, or above the timeline when they are at its upper end or out of sight. */
@@ -87,7 +96,7 @@ export function updateKeyBar(): void {
   const count = App.state.selectedKeys.length;
   const { Touch } = App;
   if (Touch?.on) Touch.renderBar();
-  if (!Touch?.on || !count || App.Projects.homeOpen()) {
+  if (!Touch?.on || !count || Projects.homeOpen()) {
     if (bar) bar.el.hidden = true;
     shows = "";
     return;
