@@ -191,6 +191,8 @@ export interface MotionBlocksApi {
   setAmp(id: string, percent: number | string): void;
   setOpen(id: string, open: boolean): void;
   remove(id: string): number;
+  /** Makes the motions of one layer those of another, which then stands for the same character. */
+  handOver(from: Layer, to: Layer): void;
   deleteSelected(): boolean;
   pct(block: MotionBlock): number;
 }

@@ -81,6 +81,18 @@ function takeComp(
   }
 }
 
+/** The layer that stands for a character among its parts. */
+export const isFigure = ({ type, rig }: Pick<Layer, "type" | "rig">): boolean =>
+  Boolean(rig?.root) || type === "skeleton";
+
+/** The motions of a character belong to the layer that shows it, which is not saved. */
+function takeMotions({ cl }: SaveSource, { payload }: Captured): void {
+  const { layers } = payload.comps[payload.main]!;
+  const figure = layers.find(isFigure) ?? layers[0];
+  const { mblk, mstr } = cl ?? {};
+  if (figure) App.MotionBlocks?.handOver(util.clone({ mblk, mstr }) as Layer, figure as Layer);
+}
+
 /** The item begins with its first layer. */
 function startAtZero({ comp, layers }: { comp: SavedCharComp; layers: SavedLayer[] }): void {
   const first = Math.min(...layers.map(({ start }) => start || 0));
@@ -110,8 +122,10 @@ export const capturing = {
     };
     const { payload, warn } = captured;
     const still = anim ? null : { comp: main, t: stillTime(source) };
-    if (inner) takeComp(main, settingsOf(inner.comp), inner.layers, captured, still);
-    else {
+    if (inner) {
+      takeComp(main, settingsOf(inner.comp), inner.layers, captured, still);
+      takeMotions(source, captured);
+    } else {
       const layers = source.layers ?? [];
       const { rig: _, ...comp } = settingsOf({ ...App.project.comp, name: source.name });
       takeComp(main, comp, layers, captured, still);

@@ -11,6 +11,7 @@ import type { DropPlace } from "../../../panels/api";
 import { UI } from "../../../ui/api";
 import { CharLib, type CharLibApi, type CharPayload, type LibraryItem } from "../library-api";
 import type { CompRig } from "../rig-api";
+import { isFigure } from "./capture";
 import { insertMedia } from "./media";
 import { isSkeleton } from "./source";
 
@@ -109,6 +110,7 @@ function insertComp(item: LibraryItem, media: Map<string, string>, point?: Pair)
   const scale = 100 * Math.min(1, width / comp.width, height / comp.height);
   Object.assign(layer, { libId: item.id, scale: [scale, scale] });
   if (point) layer.pos = point;
+  for (const figure of layers.filter(isFigure)) App.MotionBlocks?.handOver(figure, layer);
   return layer;
 }
 

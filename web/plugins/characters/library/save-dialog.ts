@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
 import { checkLine } from "../../../ui/check-line";
+import { typeFirst } from "../../../ui/dialog";
 import { type CharCategory, CharLib, type SaveSource } from "../library-api";
 import type { SkeletonKind } from "../rig-api";
 import { kinds } from "./kinds";
@@ -84,10 +85,11 @@ export function saveDialog(): void {
     const kind = category === "nguoi" ? skeleton : null;
     return CharLib.save({ name: name.trim() || src.name, category, skeleton: kind, autoRig, src });
   };
-  UI.dialog({
+  const fields = form(choice, plan?.count ?? 0);
+  const dialog = UI.dialog({
     title: "Lưu vào thư viện",
     width: 460,
-    content: [form(choice, plan?.count ?? 0), h("p", { class: "hint" }, hintOf(src))],
+    content: [fields, h("p", { class: "hint" }, hintOf(src))],
     buttons: [
       { label: "Hủy" },
       {
@@ -100,4 +102,5 @@ export function saveDialog(): void {
       },
     ],
   });
+  typeFirst(dialog, fields.querySelector("input")!);
 }

@@ -5,9 +5,14 @@ import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { held, moveKeys } from "../../../model/anim/moving";
 import { Project } from "../../../model/project/api";
-import { hostedComp } from "../../../model/project/nesting";
-import { timeAround } from "../../../model/project/within";
-import { type BlockRowItem, type BlockSpan, MotionBlocks, type MotionBlocksApi } from "../motions-api";
+import { compIn, timeAround, walkWithin } from "../../../model/project/within";
+import {
+  type BlockRowItem,
+  type BlockSpan,
+  type MotionBlock,
+  MotionBlocks,
+  type MotionBlocksApi,
+} from "../motions-api";
 import { factorOf, rescale, strengthOf } from "./strength";
 
 const TOUCHING = 1e-6;
@@ -25,6 +30,35 @@ function frameRates(): (layer: Layer) => number | undefined {
     if (!known.has(layer)) known.set(layer, Project.getCompData(Project.compIdOf(layer))?.comp.fps);
     return known.get(layer);
   };
+}
+
+/**
+ * Where the block begins: it has gone along with clips that were moved. Most of its keyframes tell by how far, as some
+ * may have been moved by hand.
+ */
+function startOf(
+  { t0 = 0, s = 1 }: MotionBlock,
+  keys: readonly { l: Layer; k: Keyframe }[],
+  fpsOf: (layer: Layer) => number | undefined,
+): number {
+  const timed = keys.filter(({ k }) => k.mo !== undefined);
+  const by = timed.map(({ l, k }) => k.t - util.snapTime(t0 + k.mo! / s, fpsOf(l))).sort((a, b) => a - b);
+  return Math.max(0, t0 + (by[by.length >> 1] ?? 0));
+}
+
+/** The layers through which those inside of a layer are seen, by their ids; none for the layer itself. */
+function waysInto(layer: Layer): Map<string, readonly Layer[]> {
+  const ways = new Map<string, readonly Layer[]>();
+  walkWithin<readonly Layer[]>({ layers: [layer], t: 0 }, [], (inner, _, through) => {
+    if (!ways.has(inner.id)) ways.set(inner.id, through);
+    return [...through, inner];
+  });
+  return ways;
+}
+
+/** The owner's keyframes may stand beside it or in the composition that it shows. */
+function wayToKeys(owner: Layer, { lids }: BlockSpan, through: readonly Layer[]): readonly Layer[] {
+  return compIn(owner)?.layers.some(({ id }) => lids.has(id)) ? [...through, owner] : through;
 }
 
 /** Puts the keyframes' lists back in order. */
@@ -105,13 +139,14 @@ export const blocks = {
     ),
 
   forRow(layer, index = MotionBlocks.index()) {
+    const ways = waysInto(layer);
+    const { fps } = App.project.comp;
     const items = MotionBlocks.all().flatMap(({ owner, blk }) => {
       const span = index[blk.id];
-      if (!span) return [];
-      const here = span.lids.has(layer.id);
-      if (!here && owner.id !== layer.id) return [];
-      const through = !here && hostedComp(layer) ? [layer] : [];
-      const fps = App.project.comp.fps;
+      const way = ways.get(owner.id);
+      const here = span?.lids.has(layer.id);
+      if (!span || !(here || way)) return [];
+      const through = here ? [] : wayToKeys(owner, span, way!);
       const [t0, t1] = [timeAround(through, span.min, fps), timeAround(through, span.max, fps)];
       return [{ owner, blk, t0, t1, off: t0 - span.min, tier: 0 }];
     });
@@ -122,11 +157,11 @@ export const blocks = {
     const found = MotionBlocks.find(id);
     const keys = MotionBlocks.keysOf(id);
     if (!found || !dt) return undefined;
-    const first = Math.min(found.blk.t0 ?? 0, ...keys.map(({ k }) => k.t));
-    const by = Math.max(dt, -first);
     const fpsOf = frameRates();
+    const start = startOf(found.blk, keys, fpsOf);
+    const by = Math.max(dt, -Math.min(start, ...keys.map(({ k }) => k.t)));
     for (const { l, k } of keys) moveKeys(held([k]), by, fpsOf(l));
-    found.blk.t0 = Math.max(0, (found.blk.t0 ?? 0) + by);
+    found.blk.t0 = start + by;
     for (const track of found.owner.mstr?.tr ?? []) {
       if (track.blk === id) Object.assign(track, { t0: (track.t0 ?? 0) + by, t1: (track.t1 ?? 0) + by });
     }
@@ -138,11 +173,12 @@ export const blocks = {
     const found = MotionBlocks.find(id);
     if (!found) return;
     const { blk } = found;
-    blk.s = util.clamp(Number(speed) || 1, 0.1, 4);
     const keys = MotionBlocks.keysOf(id);
     const fpsOf = frameRates();
+    const start = startOf(blk, keys, fpsOf);
+    Object.assign(blk, { t0: start, s: util.clamp(Number(speed) || 1, 0.1, 4) });
     for (const { k, l } of keys) {
-      if (k.mo !== undefined) k.t = Math.max(0, util.snapTime((blk.t0 ?? 0) + k.mo / blk.s, fpsOf(l)));
+      if (k.mo !== undefined) k.t = Math.max(0, util.snapTime(start + k.mo / blk.s!, fpsOf(l)));
     }
     settle(keys);
   },
@@ -172,6 +208,14 @@ export const blocks = {
     if (App.state.selBlock?.id === id) App.state.selBlock = null;
     Renderer.request();
     return keys.length;
+  },
+
+  handOver(from, to) {
+    const { mblk = [], mstr } = from;
+    if (mblk.length) to.mblk = [...(to.mblk ?? []), ...mblk];
+    if (mstr?.tr?.length) to.mstr = { k: mstr.k, ...to.mstr, tr: [...(to.mstr?.tr ?? []), ...mstr.tr] };
+    delete from.mblk;
+    delete from.mstr;
   },
 
   pct: ({ k = 1 }) => Math.round(k * 100),

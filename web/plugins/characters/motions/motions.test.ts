@@ -168,3 +168,21 @@ test("a character in a composition of its own gets the time it needs, and shows 
   layers[0]!.keys["opacity"] = [stray];
   expect(MotionBlocks.find("mb-gone")).toBeNull();
 });
+
+test("a motion goes along with its clips, also into another composition, and stays as strong as one likes", () => {
+  const who = figure();
+  const head = partOf(who, "dau");
+  apply(who, { motion: "idle", t0: 2 });
+  const { id } = MotionBlocks.all()[0]!.blk;
+  const times = () => shown(head).map(([t]) => t);
+  for (const layer of who.layers) Anim.shiftKeys(layer, 3);
+  MotionBlocks.setSpeed(id, 2);
+  expect(times()).toEqual([5, 5.93, 6.87, 7]);
+  for (const layer of who.layers) Anim.shiftKeys(layer, 1);
+  expect([MotionBlocks.shift(id, -5), times()[0]]).toEqual([-5, 1]);
+  for (const layer of who.layers) layer.start = 1;
+  const host = Project.precompose(who.layers)!;
+  expect(MotionBlocks.forRow(host).map(({ t0, t1, off }) => [t0, t1, off])).toEqual([[1, 3, 1]]);
+  MotionBlocks.setAmp(id, 0);
+  expect(shown(head).map(([, v]) => v)).toEqual([10, 10, 10, 10]);
+});

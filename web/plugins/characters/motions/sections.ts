@@ -72,6 +72,14 @@ sections.add({
   },
 });
 
+/** The block whose section was last brought into sight: it may lie below all that a layer has. */
+let revealed: string | null = null;
+
+function reveal(section: HTMLElement, id: string): void {
+  if (revealed !== id) requestAnimationFrame(() => section.scrollIntoView({ block: "nearest" }));
+  revealed = id;
+}
+
 sections.add({
   id: "motion-block",
   title: "Động tác đang chọn",
@@ -82,6 +90,7 @@ sections.add({
     if (!chosen) return;
     const { id } = chosen;
     const block = () => MotionBlocks.find(id)?.blk;
+    reveal(container, id);
     container.append(
       h("div", { class: "motion-name" }, chosen.name),
       scaleRow(port, {
@@ -115,4 +124,7 @@ sections.add({
 });
 
 /** The section belongs to the block, which can change while the layer stays selected. */
-App.on("selection:changed", () => App.emit("registry:changed", { kind: "section", id: "motion-block" }));
+App.on("selection:changed", () => {
+  if (!App.state.selBlock) revealed = null;
+  App.emit("registry:changed", { kind: "section", id: "motion-block" });
+});

@@ -34,7 +34,8 @@ const moved = (rest: PropValue, by: PropValue): PropValue =>
   Array.isArray(rest) ? rest.map((one, i) => one + number((by as number[])[i])) : rest + number(by);
 
 function keysOfTrack({ c, l, p = "", blk, t0 = 0, t1 = 0 }: StrengthTrack): Keyframe[] {
-  const layer = Project.getCompData(c)?.layers.find(({ id }) => id === l);
+  // Whoever was taken into another composition is found there; older files may hold one id in two of them.
+  const layer = Project.getCompData(c)?.layers.find(({ id }) => id === l) ?? App.findLayer(l);
   const keys = (layer?.keys[p] ?? []).filter(({ md }) => md !== undefined);
   return blk ? keys.filter(({ mb }) => mb === blk) : keys.filter(({ t }) => t >= t0 - NEAR && t <= t1 + NEAR);
 }

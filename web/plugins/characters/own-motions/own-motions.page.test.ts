@@ -21,8 +21,13 @@ const toast = vi.fn();
 UI.toast = toast;
 const said = () => toast.mock.calls.splice(0).map(([text]) => text as string);
 
+/** Other tests fill and empty the browser's stores at the same time: these have their own. */
 beforeEach(() => {
-  localStorage.clear();
+  const kept = new Map<string, string>();
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => void kept.set(key, text),
+  });
   Project.newProject();
   said();
 });
@@ -44,12 +49,18 @@ function posed() {
 
 const shown = (id: string, prop: string) => Anim.sorted(App.getLayer(id)!, prop).map(({ t, v }) => [t, v]);
 
+/** A library with one item. */
+function shelve(item: Partial<LibraryItem>): void {
+  let kept = item as LibraryItem;
+  vi.spyOn(library, "_put").mockImplementation(async (next) => void (kept = next));
+  vi.spyOn(library, "refresh").mockImplementation(async () => [kept]);
+  vi.spyOn(library, "get").mockImplementation((id) => (id === kept.id ? kept : null));
+}
+
 test("selected keyframes become a motion of the character, which fits wherever it stands", async () => {
   const s = posed();
   const payload = { v: 1, kind: "layers", main: "m", comps: {}, media: {} };
-  const item = { id: "hinh", name: "Bé", category: "nguoi", skel: true, payload, blobs: {} };
-  await library._put(item as unknown as LibraryItem);
-  await library.refresh();
+  shelve({ id: "hinh", name: "Bé", category: "nguoi", skel: true, payload, blobs: {} } as object);
   const motion = (await library.saveMotion!({ libId: "hinh", name: "Chạy" }))!;
   expect([motion.dur, motion.keys, motion.tracks["pos"], s.libId]).toEqual([
     1,
@@ -77,7 +88,6 @@ test("selected keyframes become a motion of the character, which fits wherever i
   expect([History.undoStack.length - steps, App.MotionBlocks!.all()[0]!.blk.name]).toEqual([1, "Chạy"]);
   await library.removeMotion!("hinh", motion.id);
   expect(library.get("hinh")!.motions).toEqual([]);
-  await library.remove("hinh");
 });
 
 test("what a figure does becomes a template; a full store says so and keeps the old list", () => {
@@ -92,7 +102,7 @@ test("what a figure does becomes a template; a full store says so and keeps the 
     ],
   ]);
   said();
-  const full = vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
+  const full = vi.spyOn(localStorage, "setItem").mockImplementation(() => {
     throw new DOMException("đầy", "QuotaExceededError");
   });
   expect(library.saveCustomMotion!({ name: "Nữa" })).toBeNull();

@@ -22,9 +22,15 @@ async function remove(item: LibraryItem, { id, name }: CharMotion): Promise<void
   if (await UI.confirm(`Xóa chuyển động “${name}”?`, "Đồng ý")) await orSay(saving.removeMotion(item.id, id));
 }
 
-export async function applyChosen(): Promise<void> {
-  await orSay(applying.applySelectedMotion(), "Không áp được chuyển động");
-  focusChosen();
+let last = Promise.resolve();
+
+/** One after the other: the first may still be bringing the character that the next one moves. */
+export function applyChosen(): Promise<void> {
+  last = last.then(async () => {
+    await orSay(applying.applySelectedMotion(), "Không áp được chuyển động");
+    focusChosen();
+  });
+  return last;
 }
 
 const small = (text: string, title: string, run: () => void) =>

@@ -104,23 +104,18 @@ function builtinGroups(): HTMLElement[] {
   );
 }
 
-/** Asks first; "yes" is the button that the user came for. */
-async function confirmed(text: string, label: string): Promise<boolean> {
-  return UI.confirm(text, label);
-}
-
 async function removeMotion({ id, name }: CustomMotion): Promise<void> {
-  if (!(await confirmed(`Xóa “${name}” khỏi thư viện?`, "Xóa"))) return;
-  App.CharLib?.removeCustomMotion?.(id);
+  if (!(await UI.confirm(`Xóa “${name}” khỏi thư viện?`, "Xóa"))) return;
+  const left = App.CharLib?.removeCustomMotion?.(id);
   refreshPresetsPaint();
-  UI.toast(`Đã xóa “${name}”`);
+  if (!left?.some((one) => one.id === id)) UI.toast(`Đã xóa “${name}”`);
 }
 
 async function removePack(packId: string, name: string, count: number): Promise<void> {
-  if (!(await confirmed(`Xóa gói “${name}” (${count} động tác) khỏi thư viện?`, "Xóa gói"))) return;
+  if (!(await UI.confirm(`Xóa gói “${name}” (${count} động tác) khỏi thư viện?`, "Xóa gói"))) return;
   await App.CharLib?.removeMotionPack?.(packId);
   refreshPresetsPaint();
-  UI.toast(`Đã xóa gói “${name}”`);
+  if (!loadCustomMotions().some((one) => one.packId === packId)) UI.toast(`Đã xóa gói “${name}”`);
 }
 
 function customChip(motion: CustomMotion): HTMLElement {
