@@ -1,0 +1,132 @@
+import { rename } from "node:fs/promises";
+import { afterAll, expect, test } from "vitest";
+import { Driver } from "./driver";
+
+const d = await Driver.open({ width: 1440, height: 900 });
+afterAll(() => d.close());
+
+const button = (name: string) => d.page.getByRole("button", { name, exact: true }).last();
+const card = (name: string) => `.cl-card:has-text("${name}")`;
+const template = (name: string) => d.page.locator(".cm-chips .btn", { hasText: name }).first();
+const answer = async (text: string) => {
+  await d.page.locator(".dlg input[type=text]").first().fill(text);
+  await d.keys("Enter");
+};
+
+/** When and how far the parts of this name turn, in every character. */
+const turns = (name: string) =>
+  d.eval((wanted) => {
+    const parts = window.App.Project.allLayers().filter((layer) => layer.name === wanted);
+    const round = (value: unknown) => Math.round(Number(value) * 10) / 10;
+    return parts.map(({ keys }) => (keys["rotation"] ?? []).map(({ t, v }) => [round(t), round(v)]));
+  }, name);
+
+const motions = () =>
+  d.eval(() =>
+    window.App.MotionBlocks!.all().map(({ owner, blk }) => [owner.name, blk.name, Math.round(blk.t0!)]),
+  );
+
+test("a template at half strength waves the chosen arm; its bar moves, and a copy waves by itself", async () => {
+  await d.eval(() => {
+    const { App } = window;
+    const parts = ["hong", "than", "dau", "tay_tren_L", "tay_duoi_L", "tay_tren_R", "tay_duoi_R"];
+    App.edit("Vẽ nhân vật", () => {
+      for (const [i, name] of parts.entries()) {
+        const layer = App.Project.addLayer("solid", { select: false, start: 0, dur: 10 });
+        Object.assign(layer, { name, pos: [700 + 80 * i, 500] });
+        Object.assign(layer.data, { w: 60, h: 120 });
+      }
+    });
+    App.CharRig!.rig();
+    App.UI.activatePanel("charlib");
+  });
+  await d.page.getByTitle("Tay dùng cho cử chỉ một tay", { exact: false }).selectOption("L");
+  const strength = d.page.locator('[data-role="preset-amp"] input[type=number]');
+  await strength.fill("50");
+  await strength.press("Tab");
+  await template("Vẫy tay").click();
+  const wave = [0, 75, 75, 0];
+  expect((await turns("tay_tren_L"))[0]!.map(([, v]) => v)).toEqual(wave);
+  await d.click(".tl-row.layer:has-text('tay_tren_L') .twirl");
+  const bar = (await d.page.locator(".mblk").boundingBox())!;
+  await d.drag({ x: bar.x + 50, y: bar.y + 8 }, { dx: bar.width / 1.5, dy: 0 });
+  expect([await motions(), (await d.steps()).at(-1)]).toEqual([[["hong", "Vẫy tay", 1]], "Dời động tác"]);
+  // The bar's own settings have come into sight.
+  await d.click(".motion-name");
+  await d.keys("Control+a", "Control+d");
+  await d.eval(() => {
+    const { blk, owner } = window.App.MotionBlocks!.all()[0]!;
+    window.App.MotionBlocks!.select(blk.id, owner.id);
+  });
+  await d.keys("Delete");
+  expect((await turns("tay_tren_L")).map((keys) => keys.length).sort()).toEqual([0, 4]);
+  await d.keys("Control+z", "Control+z");
+});
+
+test("what a character does becomes a template, goes out in a pack and comes back once", async () => {
+  await template("Lưu động tác…").click();
+  await answer("Vẫy nhẹ");
+  const download = d.page.waitForEvent("download");
+  await template("Xuất gói").click();
+  await button("Xuất").click();
+  const path = await (await download).path();
+  await rename(path, `${path}.kivmotion`);
+  await d.page.getByTitle("Xóa động tác đã lưu").click();
+  await button("Xóa").click();
+  const chips = d.page.locator(".cm-chip");
+  await chips.waitFor({ state: "detached" });
+  for (const _ of "12") {
+    await d.drop(".cl-grid", `${path}.kivmotion`);
+    await chips.waitFor();
+  }
+  expect([await chips.count(), await d.toast()]).toEqual([1, expect.stringContaining("Đã nhập gói")]);
+});
+
+test("a character keeps its motion in the library, also when another composition showed it", async () => {
+  for (const name of ["Một", "Hai"]) {
+    await button("+ Lưu").click();
+    await answer(name);
+    await d.page.locator(card(name)).waitFor();
+    await d.eval(() => window.App.Project.newProject());
+    await d.doubleClick(`${card(name)} .cl-thumb`);
+    await expect.poll(motions).toEqual([[name, "Vẫy tay", 1]]);
+  }
+  await d.keys("Control+Shift+c", "Enter");
+  await d.click(".tl-row.layer .twirl");
+  expect(await d.text(".mblk")).toContain("Vẫy tay");
+});
+
+test("keyframes of a skeleton become its motion, applied with Enter and brought along by a double click", async () => {
+  await d.eval(() => {
+    const { App } = window;
+    App.Project.newProject();
+    const s = App.Project.addLayer("skeleton", { start: 0, dur: 10 });
+    App.edit("Dáng", () => {
+      for (const t of [0, 0.5, 1]) App.Anim.setKey(s, "bone:head", t, 30 * t);
+    });
+  });
+  await button("+ Lưu").click();
+  await answer("Bé xương");
+  await d.click(`${card("Bé xương")} .cm-toggle`);
+  await d.click(".tl-row.layer .twirl");
+  const row = (await d.page.locator(".tl-row.prop .tl-track").last().boundingBox())!;
+  await d.drag({ x: row.x + 200, y: row.y + row.height - 2 }, { x: row.x + 1, y: row.y + 2 });
+  await d.click(`${card("Bé xương")} [title^="Lưu keyframe"]`);
+  await answer("Gật");
+  await d.page.locator(".cm-row").waitFor();
+  for (const t of [3, 6]) {
+    await d.eval((time) => window.App.Engine.seek(time), t);
+    if (t === 3) await d.click(".cm-row .cm-name");
+    await d.keys("Enter");
+  }
+  expect((await motions()).map(([, name, t]) => [name, t])).toEqual([
+    ["Gật", 3],
+    ["Gật", 6],
+  ]);
+  await d.screenshot("motions");
+  await d.eval(() => window.App.Project.newProject());
+  await d.doubleClick(".cm-row .cm-name");
+  await expect.poll(() => d.steps()).toEqual(["Chèn “Bé xương” + Chuyển động “Gật”"]);
+  await d.keys("Control+z");
+  expect(await d.eval(() => window.App.project.layers.length)).toBe(0);
+});
