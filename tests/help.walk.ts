@@ -47,10 +47,38 @@ test("the installation guide scrolls in its frame and sends its support links th
     .poll(() => frame.locator("#sao-luu").evaluate((el) => el.getBoundingClientRect().y))
     .toBeLessThan(20);
   await app.eval(() => {
-    window.App.Support!.open = async () => ({ ok: document.title !== (document.title = "Hỗ trợ") });
+    window.App.Support!.open = async () => {
+      document.title = "Hỗ trợ";
+      return { ok: true };
+    };
   });
   await frame.locator("a[data-support]").last().click();
   expect(await app.page.title()).toBe("Hỗ trợ");
   await app.page.locator(".dlg-foot").getByText("Đóng").click();
   expect(await app.page.locator(".dlg").count()).toBe(0);
+});
+
+test("the guide names menus and entries as the program does", async () => {
+  const wrong = await app.eval(() => {
+    const { commands, menuItems, menus } = window.App.reg;
+    const entries = new Map<string, string[]>(menus.registered().map(({ id }) => [id, []]));
+    const add = (menu: string, label = "") => entries.get(menu)?.push(label.split(/ \(|\.\.\.|:/)[0]!);
+    for (const { label, menu = [] } of commands.registered()) {
+      const places = (typeof menu[0] === "string" ? [menu] : menu) as [string, number][];
+      for (const [id] of places) add(id, label);
+    }
+    for (const { menu, label, command } of menuItems.registered()) {
+      add(menu, label ?? commands.get(command ?? "")?.label);
+    }
+    window.App.runCommand("help.guide");
+    const text = [...document.querySelectorAll(".guide li")].map((el) => el.textContent).join("\n");
+    return menus.registered().flatMap(({ id, label }) =>
+      text
+        .split(`${label} → `)
+        .slice(1)
+        .filter((rest) => !entries.get(id)!.some((entry) => entry && rest.startsWith(entry)))
+        .map((rest) => `${label} → ${rest.slice(0, 40)}`),
+    );
+  });
+  expect(wrong).toEqual([]);
 });
