@@ -63,7 +63,8 @@ function wayToKeys(owner: Layer, { lids }: BlockSpan, through: readonly Layer[])
 
 /** Puts the keyframes' lists back in order. */
 function settle(keys: readonly { l: Layer; p: string }[]): void {
-  for (const { l, p } of keys) Anim.sorted(l, p);
+  const lists = new Map(keys.map(({ l, p }) => [l.keys[p], { l, p }]));
+  for (const { l, p } of lists.values()) Anim.sorted(l, p);
   Renderer.request();
 }
 

@@ -183,6 +183,8 @@ test("a motion goes along with its clips, also into another composition, and sta
   for (const layer of who.layers) layer.start = 1;
   const host = Project.precompose(who.layers)!;
   expect(MotionBlocks.forRow(host).map(({ t0, t1, off }) => [t0, t1, off])).toEqual([[1, 3, 1]]);
+  // As when the head gets another parent and stays where it is.
+  for (const one of head.keys["rotation"]!) one.v = Number(one.v) + 30;
   MotionBlocks.setAmp(id, 0);
-  expect(shown(head).map(([, v]) => v)).toEqual([10, 10, 10, 10]);
+  expect(shown(head).map(([, v]) => v)).toEqual([40, 40, 40, 40]);
 });

@@ -40,11 +40,23 @@ function keysOfTrack({ c, l, p = "", blk, t0 = 0, t1 = 0 }: StrengthTrack): Keyf
   return blk ? keys.filter(({ mb }) => mb === blk) : keys.filter(({ t }) => t >= t0 - NEAR && t <= t1 + NEAR);
 }
 
+/** The same change of every keyframe has moved the pose at rest: the layer hangs on another one, or stands elsewhere. */
+function followRest(track: StrengthTrack, keys: readonly Keyframe[]): void {
+  const { b, k = 1 } = track;
+  if (b === undefined) return;
+  const changes = keys.map(({ v, md }) => deviation(v, moved(b, scaled(md!, k))));
+  const [first] = changes;
+  const differs = (one: PropValue | undefined) =>
+    [deviation(one, first) ?? 1].flat().some((by) => Math.abs(by) > NOTHING);
+  if (first !== undefined && !changes.some(differs)) track.b = moved(b, first);
+}
+
 /** What was changed by hand keeps its change, in proportion. */
 export function rescale(track: StrengthTrack, wanted: number): number {
   const factor = track.held ? Math.min(1, wanted) : wanted;
-  const { k: before = 1, b: rest } = track;
   const keys = keysOfTrack(track);
+  followRest(track, keys);
+  const { k: before = 1, b: rest } = track;
   for (const key of keys) {
     const now = before > NOTHING ? deviation(key.v, rest) : undefined;
     if (now !== undefined) key.md = scaled(now, 1 / before);
