@@ -190,6 +190,12 @@ test("panels are drawers beside picture and timeline, and the bar stays where it
   await app.eval(() => window.App.UI.movePanel("project", "viewer", "left"));
   await expect.poll(() => app.page.locator(".dock:not(.ipad-drawer)").count()).toBe(2);
 
+  // The column goes from above the timeline's slider, which must not feel the finger.
+  const pps = () => app.eval(() => window.App.Timeline!.getPps());
+  const before = await pps();
+  await press(".svl-rail-btn:last-child");
+  expect([await app.page.locator(".svl-rail-btn").count(), await pps()]).toEqual([1, before]);
+
   const grip = await middle(".svl-touchbar .svl-grip");
   await fingers([grip], [by(grip, -100, 120)]);
   const place = async () => (await app.page.locator(".svl-touchbar").boundingBox())!;

@@ -29,8 +29,8 @@ const INPUT_EVENTS = [
 export type InputEventName = (typeof INPUT_EVENTS)[number];
 
 /**
- * Orders: touch mode, which adds modifier keys to events, -100; the keyboard's own book 10 to 50; those who only take
- * notice 100.
+ * Orders: the touch interface -110 to -70, which adds modifier keys to events at -100; the keyboard's own book 10 to
+ * 50; those who only take notice 100.
  */
 export const firstInput = new OrderedList<InputWatcher>("Đầu vào");
 

@@ -2,7 +2,6 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { timelineAt } from "../../../panels/timeline/focus";
-import "../../../projects/home/api";
 import { Projects } from "../../../projects/store/api";
 import { refreshSoon } from "./selection";
 

@@ -21,11 +21,15 @@ function store<K extends keyof TouchSettings>(key: K, value: TouchSettings[K]): 
   Touch.save();
 }
 
+/** The light preview is switched in other places too, and never on by default where a mouse is. */
+const isLight = () => (App.TouchPerf ? App.TouchPerf.level() !== "off" : App.Touch!.st.proxy);
+
 /** For what the brushes and other features follow. */
 function change<K extends keyof TouchSettings>(key: K, value: TouchSettings[K]): void {
   store(key, value);
+  const { st } = App.Touch!;
   App.Touch!.applyPen();
-  App.emit("ipad:settings", App.Touch!.st);
+  App.emit("ipad:settings", { ...st, proxy: key === "proxy" ? st.proxy : isLight() });
 }
 
 /** One of several buttons is on. */
@@ -56,8 +60,8 @@ function choice<K extends "mode" | "finger">(
   return UI.row(label, h("div", { class: "svl-choice", dataset: { role: `ipad-${key}` } }, buttons));
 }
 
-function check(key: Key<boolean>, text: string): HTMLElement {
-  const line = checkLine(text, App.Touch!.st[key], (on) => change(key, on));
+function check(key: Key<boolean>, text: string, on = App.Touch!.st[key]): HTMLElement {
+  const line = checkLine(text, on, (checked) => change(key, checked));
   line.querySelector("input")!.dataset["role"] = `ipad-${key}`;
   return line;
 }
@@ -164,6 +168,7 @@ export function settingsDialog(): void {
     check(
       "proxy",
       'Xem trước nhẹ (giảm độ nét) khi phát / tua — dừng lại là đủ nét (chọn mức ½ / ¼ ở ô "Xem nhẹ" dưới khung xem)',
+      isLight(),
     ),
     check("autosave", "Tự lưu dự án liên tục (khôi phục khi mở lại)"),
     memoryRow(),

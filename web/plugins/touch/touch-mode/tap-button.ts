@@ -13,8 +13,11 @@ let tapped = 0;
 export function tapButton(button: HTMLElement, action: (event: UIEvent) => void): void {
   let press: { id: number; x: number; y: number; time: number } | null = null;
   const isOff = () => (button as HTMLButtonElement).disabled;
-  button.addEventListener("pointerdown", ({ pointerType, pointerId, clientX, clientY }) => {
-    if (pointerType !== "mouse") press = { id: pointerId, x: clientX, y: clientY, time: Date.now() };
+  button.addEventListener("pointerdown", (event) => {
+    if (event.pointerType === "mouse") return;
+    press = { id: event.pointerId, x: event.clientX, y: event.clientY, time: Date.now() };
+    // Else a mouse press follows the tap, and reaches what lies below when the button has gone.
+    event.preventDefault();
   });
   button.addEventListener("pointerup", (event) => {
     if (event.pointerId !== press?.id) return;
@@ -24,6 +27,8 @@ export function tapButton(button: HTMLElement, action: (event: UIEvent) => void)
     if (isOff() || Date.now() - time > SHORT || moved > STILL) return;
     tapped = Date.now();
     event.preventDefault();
+    // As after any click: what was being typed elsewhere counts before the button acts.
+    button.focus({ preventScroll: true });
     action(event);
   });
   button.addEventListener("pointercancel", () => {

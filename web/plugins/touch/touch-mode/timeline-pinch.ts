@@ -80,8 +80,7 @@ function follow(): void {
   const now = measure();
   const factor = now.distance / distance;
   const zooms = Math.abs(factor - 1) > ZOOMS;
-  tl.scroll.scrollTop -= now.middle.y - middle.y;
-  if (!zooms) tl.scroll.scrollLeft -= now.middle.x - middle.x;
+  tl.scroll.scrollBy(middle.x - now.middle.x, middle.y - now.middle.y);
   pinch = { tl, middle: now.middle, distance: zooms ? now.distance : distance };
   if (!zooms) return;
   tl.api.setPps(tl.api.getPps() * factor, now.middle.x);

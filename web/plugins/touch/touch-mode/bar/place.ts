@@ -37,7 +37,10 @@ export function grip(panel: HTMLElement, key: PlaceKey, title: string, dropped?:
         place(panel, left + clientX - press.clientX, top + clientY - press.clientY),
       end(how, moved) {
         if (!moved) return;
-        if (how === "cancel") place(panel, left, top);
+        if (how === "cancel") {
+          place(panel, left, top);
+          return;
+        }
         const now = panel.getBoundingClientRect();
         Touch.st[key] = { x: now.left / window.innerWidth, y: now.top / window.innerHeight };
         Touch.save();
