@@ -6,6 +6,8 @@ declare module "../core/records" {
   interface Layer {
     /** The pieces of a clip that was cut bear the same. */
     pieceOf?: string;
+    /** What its random motions are drawn from when that is not its own id: else they would jump at a cut. */
+    chance?: string;
   }
 }
 

@@ -11,11 +11,16 @@ import { changedStructure } from "./layers";
 /** What each copy was made from. */
 type Sources = Map<Layer, Layer>;
 
-/** The records alone: nothing runs in them yet, and their references are those of their sources. */
-function copyRecords(layers: readonly Layer[], sources: Sources): Layer[] {
+/**
+ * The records alone: nothing runs in them yet, and their references are those of their sources. With `alike`, random
+ * motions are those of the source as well.
+ */
+function copyRecords(layers: readonly Layer[], sources: Sources, alike: boolean): Layer[] {
   return layers.map((layer) => {
     const { rt: _, ...fields } = layer;
     const copy: Layer = { ...util.clone(fields), id: Project.allocLayerId(), rt: {} };
+    if (!alike) delete copy.chance;
+    else if (layer.expr) copy.chance ??= layer.id;
     sources.set(copy, layer);
     return copy;
   });
@@ -47,7 +52,7 @@ function copyComp({ comp, layers }: CompData, sources: Sources): CopiedLayers {
   const name = freshName(comp.name || "Bố cục");
   const copy: CompData = {
     comp: { ...util.clone(comp), id: Project.allocCompId(), name },
-    layers: copyRecords(layers, sources),
+    layers: copyRecords(layers, sources, true),
   };
   App.project.comps.set(copy.comp.id, copy);
   const ids = idsOf(copy.layers, sources);
@@ -67,7 +72,7 @@ export const copies = {
     { comps = [], outside = {}, piece = false }: CopyOptions = {},
   ): Layer[] {
     const sources: Sources = new Map();
-    const top = copyRecords(layers, sources);
+    const top = copyRecords(layers, sources, piece);
     const inner = new Map<string, CopiedLayers>();
     for (const id of comps) {
       const data = Project.getCompData(id);

@@ -123,6 +123,23 @@ test("random numbers belong to a frame, wiggling and noise to the time", () => {
   expect(Math.max(...drifts)).toBeGreaterThan(10);
 });
 
+test("a wiggling clip moves on as before when it is cut, also inside a composition that is cut", () => {
+  const inner = Project.createComp({ duration: 10 });
+  const make = () => give(Project.addLayer("solid", { start: 0, dur: 10 }), "rotation", "wiggle(2, 30)");
+  const outer = make();
+  Project.withComp(inner, make);
+  const host = Project.addLayer("comp", { compId: inner, start: 0, dur: 10 });
+  Project.addLayer("comp", { compId: inner, start: 0, dur: 10 });
+  const nested = (one: Layer) => Project.getCompData(one.data.compId)!.layers[0]!;
+  const at = (layer: Layer, t: number) => Anim.value(layer, "rotation", t);
+  const before = [at(outer, 7), at(nested(host), 2), at(nested(host), 7)];
+  const late = Project.split(outer, 4)!;
+  const rest = Project.split(host, 4)!;
+  expect([at(late, 7), at(nested(host), 2), at(nested(rest), 7)]).toEqual(before);
+  expect(at(Project.split(late, 6)!, 7)).toBe(before[0]);
+  expect(at(Project.duplicate(late), 7)).not.toBe(before[0]);
+});
+
 test("other layers: by place, by name, their final values, their parents and their space", () => {
   const top = clip({ type: "solid", name: "Đầu", rotation: 20, pos: [700, 300] });
   give(top, "rotation", "value + 1");
