@@ -44,7 +44,45 @@ function randomEdit(seed: number): string {
     App.emit("layer:pixels", { id: drawing.id });
     History.pushPixel(drawing.id, rect, before, crop());
   };
+  /** What moves and changes layers beside their own keyframes. */
+  const driven: Record<string, () => unknown> = {
+    expression: () => {
+      const text = some([
+        "wiggle(2, 30)",
+        "value",
+        "thisComp.layer(1).transform.rotation",
+        "amplitude() * 90",
+      ]);
+      layer.expr = { ...layer.expr, rotation: { on: true, text } };
+    },
+    link: () => {
+      const sound = App.Amplitude!.list(true)[0];
+      const link = { prop: "opacity", amp: sound?.id ?? "", min: 0, max: 50, thr: 5 };
+      layer.links = [...(layer.links ?? []), link];
+    },
+    follow: () => {
+      const [way] = App.Motion!.sources(layer);
+      if (way) App.Motion!.attach([layer], way, { keyframes: true });
+    },
+    leave: () => App.Motion!.detach([layer]),
+    hang: () => {
+      const bones = project.layers.find(({ type }) => type === "skeleton");
+      if (bones && bones !== layer) App.Skeleton!.attachRigid(layer, bones, some(App.Skeleton!.BONES).id);
+    },
+    drop: () => App.Skeleton!.detachLayer(layer),
+    bend: () => {
+      const bones = project.layers.find(({ type }) => type === "skeleton");
+      if (bones) Anim.setKey(bones, `bone:${some(App.Skeleton!.BONES).id}`, frames(240), below(90));
+    },
+    mask: () => App.Masks!.addEllipse(layer, 0, 0, 40, 30),
+    grade: () => Object.assign(layer, { [some(App.Color!.NAMES)]: below(100) }),
+    warp: () => {
+      const { id } = some(App.DistortWarp!.PRESETS);
+      App.DistortWarp!.applyWarpPreset(id, 0.5, { layer, t: state.time, noEdit: true });
+    },
+  };
   const edits: Record<string, () => unknown> = {
+    ...driven,
     start: () => (layer.start = frames(240)),
     length: () => (layer.dur = frames(120) + 1),
     place: () => Anim.setValue(layer, "pos", [below(320), below(180)], state.time),
@@ -69,6 +107,18 @@ function randomEdit(seed: number): string {
     solid: () => add("solid"),
     text: () => add("text"),
     drawing: () => add("drawing"),
+    sound: () =>
+      App.edit("sound", () => {
+        const data = { fps: 30, count: 60, values: btoa("sound".repeat(12)), duration: 2 };
+        App.Project.addLayer("amplitude", { data });
+      }),
+    bones: () => App.edit("bones", () => App.Skeleton!.create("front")),
+    shape: () =>
+      App.edit("shape", () => {
+        const shape = App.Shape!.create();
+        App.Shape!.addPath(shape, App.Masks!.G.ellipse(0, 0, 80, 50), { closed: true });
+      }),
+    switch: () => App.Switch!.fromSelection(),
     paint,
     copy: () => layer && App.LayerClip.copy([layer, other!]),
     open: () => Project.openComp(some([...project.comps.keys()])),

@@ -36,19 +36,18 @@ function render(tl: Timeline): void {
 
 /** At most one render for each animation frame; after a change of the composition the next one waits a moment. */
 function scheduler(tl: Timeline): () => void {
-  let queued = false;
   const run = () => {
     const wait = tl.inst.skipUntil - performance.now();
     if (wait > 0) {
       setTimeout(run, wait);
       return;
     }
-    queued = false;
+    tl.queued = false;
     tl.api.render();
   };
   return () => {
-    if (queued || !tl.inst.alive) return;
-    queued = true;
+    if (tl.queued || !tl.inst.alive) return;
+    tl.queued = true;
     requestAnimationFrame(run);
   };
 }
@@ -134,7 +133,10 @@ function follow(tl: Timeline): void {
 }
 
 function followSize(tl: Timeline): void {
-  const refresh = () => refreshView(tl);
+  // The rows of before an edit may stand for clips that are gone: the render that follows it shows the new ones.
+  const refresh = () => {
+    if (!tl.queued) refreshView(tl);
+  };
   tl.scroll.addEventListener("scroll", () => {
     const { scrollLeft, scrollTop } = tl.scroll;
     if (!tl.hidden && !tl.inst.stale) tl.place = { left: scrollLeft, top: scrollTop };

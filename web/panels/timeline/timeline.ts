@@ -49,6 +49,8 @@ export class Timeline implements TimelineView {
   scrubs = false;
   anchor: string | null = null;
   renders = 0;
+  /** A render is on its way. */
+  queued = false;
   rulerInfo: RulerInfo | null = null;
   /** What the ruler was drawn from. */
   rulerShows = "";

@@ -12,6 +12,7 @@ import { guides } from "./overlay";
 import { measuring } from "./polyline";
 import "./refs";
 import "./section";
+import "./upgrade";
 import "./motion-path.css";
 
 Object.assign(Motion, measuring, following, attaching, guides, clipboard);

@@ -98,6 +98,16 @@ test("layers that follow each other's masks come to an end; without its path a l
   expect(seen(a, 2).slice(0, 2)).toEqual([10, 20]);
 });
 
+test("with a damaged record a layer still runs along its path", () => {
+  const { src } = way(flat([100, 100], [100, 200]));
+  const layer = runner();
+  Motion.attach([layer], src);
+  Object.assign(layer.motion!, { offset: true, rotOffset: "x", orient: true });
+  runner({ motion: "x" as never });
+  Project.loadJSON(JSON.parse(JSON.stringify(Project.toJSON())));
+  expect(seen(App.getLayer(layer.id)!, 5)).toEqual([100, 200, 90]);
+});
+
 test("detaching takes keys and expression of the progress away, and one undo brings everything back", () => {
   const { src, layer: source } = way(flat([0, 0], [100, 0]));
   const layer = runner();

@@ -12,9 +12,10 @@ const IDLE: AmplitudeLink = { prop: "", amp: "", min: 0, max: 0, thr: 0 };
 refs.add({
   id: "amplitude-links",
   visit(layer, ref) {
-    if (!layer.links) return;
+    // What is read from a file passes here before it is mended.
+    if (!Array.isArray(layer.links)) return;
     layer.links = layer.links.filter((link) => {
-      if (!link.amp) return true;
+      if (!link?.amp) return true;
       const amp = ref("layer", link.amp, "namesake");
       if (amp) link.amp = amp;
       return Boolean(amp);
