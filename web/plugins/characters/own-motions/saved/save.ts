@@ -47,8 +47,9 @@ export const saving = {
     };
     unfolded.add(item.id);
     await store(item, [...motionsOf(item), motion]);
-    if (!s.libId && link !== false) {
-      s.libId = item.id;
+    const live = App.findLayer(s.id);
+    if (live && !live.libId && link !== false) {
+      live.libId = item.id;
       App.markDirty();
     }
     UI.toast(

@@ -75,13 +75,14 @@ function writeTrack(
 export function extendComp(compId: string | null | undefined, cl: Layer | undefined, needed: number): void {
   const data = Project.getCompData(compId);
   if (!data || needed <= data.comp.duration + NEAR) return;
-  const before = data.comp.duration;
-  data.comp.duration = needed;
+  const { duration: before, fps } = data.comp;
+  const end = Math.ceil(needed * fps - NEAR) / fps;
+  data.comp.duration = end;
   for (const layer of data.layers) {
-    if (layer.start <= NEAR && layer.start + layer.dur >= before - 1e-3) layer.dur = needed - layer.start;
+    if (layer.start <= NEAR && layer.start + layer.dur >= before - 1e-3) layer.dur = end - layer.start;
   }
   const host = cl && App.getLayer(cl.id);
-  if (host && host.dur < needed) host.dur = needed;
+  if (host) host.dur = Math.max(host.dur, end - (host.srcOffset ?? 0));
 }
 
 /** The first skeleton that a freshly inserted character has. */
