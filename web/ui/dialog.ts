@@ -8,7 +8,7 @@ import {
   UI,
 } from "./api";
 import { iconButton } from "./icons";
-import { pushModal } from "./modal";
+import { pushModal, topModal } from "./modal";
 import "./dialog.css";
 
 const WIDTH = 460;
@@ -64,6 +64,26 @@ export function typeFirst({ el }: DialogHandle, input: HTMLInputElement): void {
   setTimeout(take, 30);
 }
 
+/**
+ * The focus must not stay on what lies below, where no key reaches it: Enter answers a dialog that was only read.
+ * Returns what gives the focus back.
+ */
+function takeFocus(el: HTMLElement): () => void {
+  const before = document.activeElement;
+  const main = el.querySelector<HTMLElement>(".dlg-foot > .btn.primary");
+  const take = () => {
+    const onTop = topModal()?.el.contains(el);
+    if (onTop && !el.contains(document.activeElement)) main?.focus({ preventScroll: true });
+  };
+  take();
+  // The press that opened the dialog may still move the focus.
+  setTimeout(take, 30);
+  return () => {
+    if (document.activeElement === document.body && before instanceof HTMLElement)
+      before.focus({ preventScroll: true });
+  };
+}
+
 export const dialogs = {
   dialog(options: DialogOptions): DialogHandle {
     const { title = "", content, buttons = [], width = WIDTH, modal = false } = options;
@@ -73,6 +93,7 @@ export const dialogs = {
       closed = true;
       overlay.remove();
       pop();
+      giveBack();
       options.onClose?.();
     };
     const body = util.h("div", { class: "dlg-body" }, content);
@@ -105,6 +126,7 @@ export const dialogs = {
     const pop = pushModal(
       modal ? { el: overlay } : { el: overlay, together: true, escape: () => close("escape") },
     );
+    const giveBack = takeFocus(el);
     return { el, body, close };
   },
 

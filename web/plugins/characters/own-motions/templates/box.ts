@@ -15,7 +15,9 @@ const HINT =
   'để áp tại đầu phát. "Lưu động tác" ghi vào thư viện máy này. Nhập / xuất gói .kivmotion (vẫn mở được .svlmotion cũ) ' +
   "để chia sẻ cử chỉ (gói mẫu tôn trọng Hướng mặt và Tay).";
 
-let open = true;
+/** On small screens the cards below come first. */
+const ROOMY = 900;
+let open = window.innerHeight >= ROOMY;
 let box: HTMLElement | null = null;
 
 /** After a change of the stored motions. */
