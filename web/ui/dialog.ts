@@ -78,6 +78,11 @@ function takeFocus(el: HTMLElement): () => void {
   take();
   // The press that opened the dialog may still move the focus.
   setTimeout(take, 30);
+  el.addEventListener("keydown", (event) => {
+    // Enter means nothing to a box that was ticked last.
+    if (event.key === "Enter" && (event.target as Element).matches("[type=checkbox], [type=radio]"))
+      main?.click();
+  });
   return () => {
     if (document.activeElement === document.body && before instanceof HTMLElement)
       before.focus({ preventScroll: true });
