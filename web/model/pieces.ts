@@ -6,8 +6,11 @@ declare module "../core/records" {
   interface Layer {
     /** The pieces of a clip that was cut bear the same. */
     pieceOf?: string;
-    /** What its random motions are drawn from when that is not its own id: else they would jump at a cut. */
-    chance?: string;
+    /**
+     * The clip that it was cut from, or that it stands for in a copy of its composition: random motions are drawn from
+     * this id, or they would jump at a cut.
+     */
+    origin?: string;
   }
 }
 

@@ -12,15 +12,15 @@ import { changedStructure } from "./layers";
 type Sources = Map<Layer, Layer>;
 
 /**
- * The records alone: nothing runs in them yet, and their references are those of their sources. With `alike`, random
- * motions are those of the source as well.
+ * The records alone: nothing runs in them yet, and their references are those of their sources. `same`: they stand for
+ * their sources elsewhere.
  */
-function copyRecords(layers: readonly Layer[], sources: Sources, alike: boolean): Layer[] {
+function copyRecords(layers: readonly Layer[], sources: Sources, same: boolean): Layer[] {
   return layers.map((layer) => {
     const { rt: _, ...fields } = layer;
     const copy: Layer = { ...util.clone(fields), id: Project.allocLayerId(), rt: {} };
-    if (!alike) delete copy.chance;
-    else if (layer.expr) copy.chance ??= layer.id;
+    if (same) copy.origin ??= layer.id;
+    else delete copy.origin;
     sources.set(copy, layer);
     return copy;
   });

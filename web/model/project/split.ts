@@ -47,7 +47,7 @@ function ownComp(layer: Layer): CompData | null {
     // Whatever else of the layer leads into the composition, such as motions, has to lead into the copy.
     const [copy] = Project.copyLayers([layer], { comps: [id] });
     remapRefs([copy!], { layer: (one) => (one === copy!.id ? layer.id : one) });
-    if (layer.chance) copy!.chance = layer.chance;
+    if (layer.origin) copy!.origin = layer.origin;
     const { id: _, rt: __, pieceOf: ___, ...fields } = copy!;
     for (const name of Object.keys(layer)) {
       if (!(name in copy!) && name !== "row") delete (layer as unknown as Record<string, unknown>)[name];

@@ -115,7 +115,10 @@ function insertComp(item: LibraryItem, media: Map<string, string>, point?: Pair)
 }
 
 async function insertCharacter(item: LibraryItem, { point }: DropPlace): Promise<Layer | null> {
+  const { mark } = App.project;
   const media = await bringMedia(item);
+  // The pictures went into the project that was open then.
+  if (App.project.mark !== mark) return null;
   const place = point && pairOf(point);
   const layer = App.edit(`Chèn “${item.name}” từ thư viện`, () =>
     (payloadOf(item).single ? insertSingle : insertComp)(item, media, place),

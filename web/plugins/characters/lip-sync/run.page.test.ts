@@ -113,6 +113,11 @@ test("what was undone or moved while the sound was read still gets its keyframes
   const steps = History.undoStack.length;
   await expect(late).rejects.toThrow("không còn");
   expect(History.undoStack.length).toBe(steps);
+  History.undo();
+  const elsewhere = LipSync.run(App.getLayer(voice.id), App.getLayer(mouth.id));
+  // A copy of the project has the same ids.
+  Project.loadJSON(JSON.parse(JSON.stringify(Project.toJSON())));
+  await expect(elsewhere).rejects.toThrow("không còn");
 });
 
 test.each([

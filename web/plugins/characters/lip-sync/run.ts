@@ -114,8 +114,10 @@ async function sync(
 ): Promise<LipSyncResult> {
   const fps = util.fpsOf(Project.getCompData(compId)?.comp.fps);
   const stretch = stretchOf(source, target, fps, options);
+  const { mark } = App.project;
   const measured = await measure(source, stretch);
-  const [heard, mouth] = layersNow(compId, source.id, target.id);
+  // In another project the same ids name other layers.
+  const [heard, mouth] = layersNow(App.project.mark === mark ? compId : null, source.id, target.id);
   // Whoever moved a clip in the meantime wants the shapes where the speech is now.
   const moved = JSON.stringify(stretchOf(heard, mouth, fps, options)) !== JSON.stringify(stretch);
   if (moved) return sync(heard, mouth, compId, options);

@@ -216,3 +216,14 @@ test("links from a damaged file do nothing, and keep no layer from being drawn",
   expect(layer.links).toEqual([{ amp: "L9", prop: "scale", min: 0, max: 0, thr: 0 }]);
   expect(other).not.toHaveProperty("links");
 });
+
+test("who follows a sound inside a composition goes on to hear it when that is cut", () => {
+  const inner = Project.createComp({ duration: 6 });
+  const sound = Project.withComp(inner, () => amplitude(Array.from({ length: 180 }, (_, i) => 50 + i)));
+  const host = clip({ type: "comp", start: 0, dur: 6, data: { compId: inner } });
+  const layer = clip({ type: "solid", start: 0, dur: 6 });
+  const heard = () => [1, 5].map((t) => Amplitude.valueAt(sound.id, t, layer));
+  const before = heard();
+  Project.split(host, 3);
+  expect(heard()).toEqual(before);
+});

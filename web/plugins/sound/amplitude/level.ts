@@ -5,7 +5,7 @@ import { Inplace } from "../../../model/inplace/api";
 import { pieceAt } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { hostedComp } from "../../../model/project/nesting";
-import { timeAround, timeInside } from "../../../model/project/within";
+import { compIn, timeAround, timeInside } from "../../../model/project/within";
 import { Amplitude, type AmplitudeApi, type AmplitudeEntry } from "../amplitude-api";
 import { bytesOf, isAmplitude, rateOf } from "./data";
 
@@ -79,6 +79,29 @@ function levelIn(layer: Layer, t: number): number {
   return (bytes[i]! * (1 - (x - i)) + bytes[i + 1]! * (x - i)) / 255;
 }
 
+const lasts = ({ start, dur }: Layer, t: number): boolean => t >= start - EPS && t < start + dur;
+
+/**
+ * The sound and its time, as seen from a composition that holds it somewhere inside. Compositions are cut along with the
+ * clips that show them: then the rest of the sound stands in another one.
+ */
+function livesOn(sound: Found, from: string, t: number): { layer: Layer; time: number } | null {
+  const path = Project.compPath(from, sound.home.comp.id);
+  let layers = Project.getCompData(from)?.layers ?? [];
+  let time = t;
+  for (const named of path ?? []) {
+    const way = pieceAt(counterpart(named, layers) ?? named, time, layers);
+    time = timeInside([way], time);
+    layers = compIn(way)?.layers ?? [];
+  }
+  const there = path?.length ? counterpart(sound.layer, layers) : undefined;
+  return there ? { layer: pieceAt(there, time, layers), time } : null;
+}
+
+const counterpart = (named: Layer, layers: readonly Layer[]): Layer | undefined =>
+  layers.find((one) => one === named) ??
+  layers.find((one) => (one.origin ?? one.id) === (named.origin ?? named.id));
+
 const entriesOf = ({ comp, layers }: CompData): AmplitudeEntry[] =>
   layers
     .filter(isAmplitude)
@@ -98,10 +121,13 @@ export const levels = {
     const found = id ? find(id) : null;
     if (!found || !isAmplitude(found.layer)) return 0;
     const { comp, layers } = found.home;
-    const time = reader ? Amplitude.mapTime(compOf(reader), comp.id, t) : t;
+    const from = reader ? compOf(reader) : undefined;
+    const time = reader ? Amplitude.mapTime(from, comp.id, t) : t;
     // Who names a clip that was cut means the piece on show.
     const layer = typeof amplitude === "string" ? pieceAt(found.layer, time, layers) : found.layer;
-    return time < layer.start - EPS || time >= layer.start + layer.dur ? 0 : levelIn(layer, time);
+    if (lasts(layer, time)) return levelIn(layer, time);
+    const rest = from && from !== comp.id ? livesOn(found, from, t) : null;
+    return rest && lasts(rest.layer, rest.time) ? levelIn(rest.layer, rest.time) : 0;
   },
 
   mapTime(from, to, t) {

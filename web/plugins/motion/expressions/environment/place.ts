@@ -29,7 +29,7 @@ const copy = (value: PropValue): PropValue => (Array.isArray(value) ? value.slic
 
 export function placeOf(layer: Layer, prop: string, t: number, keyed: PropValue): Place {
   const home = { comp: Renderer.curComp(), layers: Renderer.curLayers() };
-  const random = new Random(hashOf(`${layer.chance ?? layer.id}|${prop}`), Math.round(t * home.comp.fps));
+  const random = new Random(hashOf(`${layer.origin ?? layer.id}|${prop}`), Math.round(t * home.comp.fps));
   return { home, layer, prop, t, time: t, keyed, value: copy(keyed), random };
 }
 
