@@ -157,7 +157,7 @@ export function settingsDialog(): void {
     help.textContent =
       `Cử chỉ: bút = vẽ • 1 ngón = ${Touch.fingerText()} • 2 ngón chụm = phóng to, kéo = dời, xoay = xoay khung xem ` +
       "• chạm 2 ngón = Hoàn tác, 3 ngón = Làm lại • nhấn giữ = menu / chú thích nút. " +
-      "Xem thêm: Trợ giúp → Hướng dẫn (F1) mục 39.";
+      "Xem thêm: Trợ giúp → Hướng dẫn (Shift+F1) mục 39.";
   };
   showHelp();
   const content = [
