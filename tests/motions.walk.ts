@@ -45,7 +45,7 @@ test("a template at half strength waves the chosen arm; its bar moves, and a cop
   await strength.fill("50");
   await strength.press("Tab");
   await template("Vẫy tay").click();
-  const wave = [0, 75, 75, 0];
+  const wave = [0, -75, -75, 0];
   expect((await turns("tay_tren_L"))[0]!.map(([, v]) => v)).toEqual(wave);
   await d.click(".tl-row.layer:has-text('tay_tren_L') .twirl");
   const bar = (await d.page.locator(".mblk").boundingBox())!;

@@ -87,6 +87,9 @@ test("an arm is lifted, held no higher than it is meant to be, and lowered", () 
   // Seen from the other side the left arm is nearer, and it swings to that side.
   expect(shown(partOf(other, "tay_tren_L"))[1]).toEqual([0.37, -140]);
   expect(partOf(other, "tay_tren_R").keys["rotation"] ?? []).toEqual([]);
+  const asked = figure();
+  apply(asked, { motion: "wave", loops: 1, arm: "L" });
+  expect(shown(partOf(asked, "tay_tren_L"))[1]).toEqual([0.37, -140]);
 });
 
 test("two tracks on one property keep both directions; tracks that are none are left out", () => {

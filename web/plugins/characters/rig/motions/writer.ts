@@ -28,6 +28,9 @@ export const isTrack = (track: unknown): track is MotionTrack => {
     : Array.isArray(track[2]) && track[2].every(isKey);
 };
 
+/** Away from the body: the gesture of one arm is mirrored for the other, which would else reach across the face. */
+const outward = (part: string): number => (part.endsWith("_L") ? -1 : 1);
+
 const pair = (value: PropValue): [number, number] =>
   Array.isArray(value) ? [value[0] ?? 0, value[1] ?? 0] : [0, 0];
 
@@ -50,15 +53,14 @@ export class MotionWriter {
 
   write([name, kind, keys]: MotionTrack): void {
     const { arm, authored } = this.stance;
-    const from = sides.aliasPart(name);
-    const part = sides.mapArmPart(from, arm, authored);
+    const part = sides.mapArmPart(sides.aliasPart(name), arm, authored);
     const target = this.character.parts[part];
     if (!target) return;
     const prop = PROPS[kind] ?? "rotation";
     const base = this.#baseOf(target, part, prop);
     const set = (t: number, value: PropValue) => this.#set(target, prop, kind, t, value);
-    if (typeof keys === "number") this.#hold(set, Number(base), keys * this.#outward(from, part, kind));
-    else this.#cycle(set, base, keys, (d) => this.#valueAt(d, base, kind, from, part));
+    if (typeof keys === "number") this.#hold(set, Number(base), keys * outward(part));
+    else this.#cycle(set, base, keys, (d) => this.#valueAt(d, base, kind, part));
     this.#easeOut(target, prop);
   }
 
@@ -128,12 +130,6 @@ export class MotionWriter {
     if (last) Anim.setInterp(last, "easeOut");
   }
 
-  #outward(from: string, part: string, kind: string): number {
-    const { arm, facing } = this.stance;
-    if (arm && (kind === "out" || kind === "outHold")) return sides.outSign(from, facing);
-    return part.endsWith("_L") ? -1 : 1;
-  }
-
   /** A motion recorded on a figure that looked the other way is mirrored. */
   #mirror(kind: string, part: string): number {
     const { facing, saved } = this.stance;
@@ -143,7 +139,7 @@ export class MotionWriter {
     return sides.faceSign(part, facing) * sides.faceSign(part, saved);
   }
 
-  #valueAt(deviation: number, base: PropValue, kind: string, from: string, part: string): PropValue {
+  #valueAt(deviation: number, base: PropValue, kind: string, part: string): PropValue {
     const { amplitude, height, bob } = this.course;
     const { facing, saved } = this.stance;
     const d = deviation * this.#mirror(kind, part) * amplitude;
@@ -152,7 +148,7 @@ export class MotionWriter {
     if (kind === "posX") return [x + d * height * (saved || facing === "right" ? 1 : -1), y];
     if (kind === "scaleY") return [x, y * (1 + d)];
     const rest = Number(base);
-    if (kind === "out") return rest + d * this.#outward(from, part, kind);
+    if (kind === "out") return rest + d * outward(part);
     const forward = kind === "fw" || (kind === "rotation" && !saved && sides.UP_PARTS.includes(part));
     return rest + d * (forward ? sides.faceSign(part, facing) : 1);
   }
