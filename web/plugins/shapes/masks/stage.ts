@@ -59,6 +59,10 @@ function drawShape(
 function blurred(shape: Ctx, sigma: number, w: number, h: number, area: Area): HTMLCanvasElement {
   if (!util.canvasFilterOK) return util.blurCanvas(shape.canvas, sigma, 0, 0, w, h);
   const soft = area.canvas(w, h);
+  // A filter works on all that it may touch, and the canvas may be many times larger than what is needed of it.
+  soft.beginPath();
+  soft.rect(0, 0, w, h);
+  soft.clip();
   soft.filter = `blur(${sigma.toFixed(2)}px)`;
   soft.drawImage(shape.canvas, 0, 0, w, h, 0, 0, w, h);
   return soft.canvas;
