@@ -30,7 +30,7 @@ function drawOnProcessor(
   const { made, scale } = texels.of(picture, seen);
   const at = mesh.rest.map((place) => BORDER + place * scale);
   const own = Renderer.canvas(box.width, box.height, { read: true, larger: true });
-  own.putImageData(drawTriangles(mesh.triangles, places, at, made, box), 0, 0);
+  own.putImageData(drawTriangles(mesh.triangles, places, at, made, box, Renderer.light), 0, 0);
   Renderer.paste(ctx, own, box.left, box.top);
 }
 

@@ -1,6 +1,7 @@
 import "../../ui";
 import { expect, test, vi } from "vitest";
 import { imitateCard, made } from "../gpu-test-kit";
+import { Renderer } from "../renderer/api";
 import "../renderer/test-kit";
 import { drawMesh, forgetPicture, Mesh, type MeshPicture } from ".";
 
@@ -131,4 +132,27 @@ test("without its card a picture is drawn all the same, and on the card again wh
     expect(alpha()).toBeGreaterThan(100);
     expect(draw).toHaveBeenCalled();
   });
+});
+
+test("a light preview shows the picture in the same place", () => {
+  const { mesh, now } = grid((x, y) => [x + 2 * Math.sin(y / 9), y + 0.2 * x]);
+  const [sharp, light] = [false, true].map((light) => {
+    const ctx = target();
+    ctx.setTransform(0.9, 0, 0, 0.9, 15.3, 3.6);
+    Renderer.within({ light }, () => drawMesh(ctx, mesh, now, faded, false));
+    return pixelsOf(ctx);
+  }) as [Uint8ClampedArray, Uint8ClampedArray];
+  /** Where the colours of a picture are on average, by how much they cover. */
+  const middle = (pixels: Uint8ClampedArray) => {
+    let [sum, x, y] = [0, 0, 0];
+    for (let i = 3; i < pixels.length; i += 4) {
+      sum += pixels[i]!;
+      x += pixels[i]! * (((i - 3) / 4) % 120);
+      y += pixels[i]! * Math.floor(i / 480);
+    }
+    return [x / sum, y / sum] as const;
+  };
+  const [one, other] = [middle(sharp), middle(light)];
+  expect(Math.hypot(one[0] - other[0], one[1] - other[1])).toBeLessThan(0.15);
+  expect(light).not.toEqual(sharp);
 });

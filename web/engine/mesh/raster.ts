@@ -67,6 +67,7 @@ function fill(
   places: Float32Array,
   at: Float32Array,
   [a, b, c]: [number, number, number],
+  line: typeof fillLine,
 ): void {
   const [ax, ay] = [places[a]! - left, places[a + 1]! - top];
   const [bx, by] = [places[b]! - left, places[b + 1]! - top];
@@ -91,7 +92,7 @@ function fill(
     const [dx, dy] = [first + 0.5 - ax, y - ay];
     const u = ((at[a]! + dx * ux + dy * uy - 0.5) * ONE + NEAR) | 0;
     const v = ((at[a + 1]! + dx * vx + dy * vy - 0.5) * ONE + NEAR) | 0;
-    fillLine(out, row * width + first, end, pixels, stride, u, v, stepU, stepV);
+    line(out, row * width + first, end, pixels, stride, u, v, stepU, stepV);
   }
 }
 
@@ -138,6 +139,29 @@ function fillLine(
   }
 }
 
+/** The same with the nearest pixel alone, in a fraction of the time. */
+function copyLine(
+  out: Int32Array,
+  first: number,
+  end: number,
+  pixels: Int32Array,
+  stride: number,
+  fromU: number,
+  fromV: number,
+  stepU: number,
+  stepV: number,
+): void {
+  let u = (fromU + ONE / 2) | 0;
+  let v = (fromV + ONE / 2) | 0;
+  for (let i = first; i < end; i++) {
+    const pixel = pixels[(Math.imul(v >> 16, stride) + (u >> 16)) | 0]!;
+    if (pixel >>> 24 === 255) out[i] = pixel;
+    else if (pixel) out[i] = out[i] ? over(pixel, out[i]!) : pixel;
+    u = (u + stepU) | 0;
+    v = (v + stepV) | 0;
+  }
+}
+
 let memory = new Uint8ClampedArray(0);
 
 /** An empty picture; only valid until the next one, as new memory costs more than drawing a part of it. */
@@ -150,7 +174,7 @@ function emptyImage(width: number, height: number): ImageData {
 
 /**
  * Draws triangles of a picture into the box: `places` are its corners on the target, `at` those in the picture. The
- * answer is only valid until the next call.
+ * answer is only valid until the next call. A rough one is made of the nearest pixels, without blending them.
  */
 export function drawTriangles(
   triangles: Uint16Array,
@@ -158,9 +182,11 @@ export function drawTriangles(
   at: Float32Array,
   texels: Texels,
   box: Box,
+  rough = false,
 ): ImageData {
   const image = emptyImage(box.width, box.height);
   const out = new Int32Array(image.data.buffer, 0, box.width * box.height);
+  const line = rough ? copyLine : fillLine;
   const isAbove = (p: number, q: number) =>
     places[p + 1]! < places[q + 1]! || (places[p + 1] === places[q + 1] && places[p]! <= places[q]!);
   for (let i = 0; i < triangles.length; i += 3) {
@@ -170,7 +196,7 @@ export function drawTriangles(
     if (!isAbove(a, b)) [a, b] = [b, a];
     if (!isAbove(b, c)) [b, c] = [c, b];
     if (!isAbove(a, b)) [a, b] = [b, a];
-    fill(out, box, texels, places, at, [a, b, c]);
+    fill(out, box, texels, places, at, [a, b, c], line);
   }
   restored(out);
   return image;

@@ -27,6 +27,8 @@ export interface DrawScope {
   compStack: readonly NestEntry[];
   /** Matted draws in progress. */
   _mdepth: number;
+  /** The picture is a light preview: what moves may be drawn more roughly than its size allows. */
+  light: boolean;
   /** How the composition being drawn is put together; null outside of one. */
   plan: CompPlan | null;
 }

@@ -15,7 +15,8 @@ export const composing = {
 
   render(ctx: Ctx, t: number, options?: RenderOptions): void {
     const { comp, layers } = Inplace.hostData();
-    Renderer.renderComp(ctx, comp, layers, Inplace.hostTime(t), options);
+    const light = (options?.scale ?? 1) < 1;
+    Renderer.within({ light }, () => Renderer.renderComp(ctx, comp, layers, Inplace.hostTime(t), options));
   },
 
   renderComp(ctx: Ctx, comp: Composition, layers: Layer[], t: number, options: RenderOptions = {}): void {

@@ -10,15 +10,16 @@ export const scope = {
   _depth: 0,
   compStack: [],
   _mdepth: 0,
+  light: false,
   plan: null,
 
   within<T>(change: Partial<DrawScope>, work: () => T): T {
-    const { cur, _depth, compStack, _mdepth, plan } = Renderer;
+    const { cur, _depth, compStack, _mdepth, light, plan } = Renderer;
     Object.assign(Renderer, change);
     try {
       return work();
     } finally {
-      Object.assign(Renderer, { cur, _depth, compStack, _mdepth, plan });
+      Object.assign(Renderer, { cur, _depth, compStack, _mdepth, light, plan });
     }
   },
 

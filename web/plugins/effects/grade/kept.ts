@@ -32,7 +32,8 @@ export function lookOf(ctx: Ctx, { layer, t, state, size, world }: LayerDraw, gr
   if (!looks) return null;
   const { a, b, c, d, e, f } = ctx.getTransform();
   const target = [ctx.canvas.width, ctx.canvas.height, ctx.imageSmoothingQuality, a, b, c, d, e, f];
-  return { version: still.version, rest: JSON.stringify([target, world, state.opacity, size, grade, looks]) };
+  const values = [target, Renderer.light, world, state.opacity, size, grade, looks];
+  return { version: still.version, rest: JSON.stringify(values) };
 }
 
 const isSame = (one: Look, other: Look) => one.version === other.version && one.rest === other.rest;
