@@ -74,6 +74,7 @@ function randomEdit(seed: number): string {
       const bones = project.layers.find(({ type }) => type === "skeleton");
       if (bones) Anim.setKey(bones, `bone:${some(App.Skeleton!.BONES).id}`, frames(240), below(90));
     },
+    strength: () => App.MotionStrength!.has(layer) && App.MotionStrength!.set(layer, below(200)),
     mask: () => App.Masks!.addEllipse(layer, 0, 0, 40, 30),
     grade: () => Object.assign(layer, { [some(App.Color!.NAMES)]: below(100) }),
     warp: () => {
@@ -119,6 +120,11 @@ function randomEdit(seed: number): string {
         App.Shape!.addPath(shape, App.Masks!.G.ellipse(0, 0, 80, 50), { closed: true });
       }),
     switch: () => App.Switch!.fromSelection(),
+    dance: () => {
+      const bones = project.layers.find(({ type }) => type === "skeleton");
+      const motion = some(Object.keys(App.CharRig!.MOTIONS!));
+      if (bones) App.CharRig!.applyMotion!(App.Skeleton!.proxyChar(bones), { motion, t0: frames(90) });
+    },
     paint,
     copy: () => layer && App.LayerClip.copy([layer, other!]),
     open: () => Project.openComp(some([...project.comps.keys()])),

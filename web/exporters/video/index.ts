@@ -8,6 +8,7 @@ import { FrameStep } from "../../engine/frame-step/api";
 import { Engine } from "../../engine/playback/api";
 import { VideoReverse } from "../../engine/reverse/api";
 import { filmSize } from "../../model/film-size";
+import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { VideoExporter, type VideoExporterDef, VideoExportMime, VideoExportWC } from "./api";
 import { exportFrames } from "./run";
@@ -39,6 +40,12 @@ async function prepareReversed({ onProgress, signal }: ExportContext): Promise<v
     if (!signal?.aborted) throw error;
   });
 }
+
+/**
+ * Where two flat colours are equally bright, encoders set for camera pictures leave remains of what has moved there. Set
+ * for drawings they don't, but would make films of camera pictures several times as large.
+ */
+const filmed = (): boolean => Project.allLayers().some(({ type }) => type === "video");
 
 const members: Omit<VideoExporterDef, "_runMR"> = {
   id: "video",
@@ -99,6 +106,7 @@ const members: Omit<VideoExporterDef, "_runMR"> = {
     const bitrate = App.VideoExportBitrate(context.options, comp);
     const [width, height] = filmSize(comp.width, comp.height);
     const config = await VideoExportWC.config(width, height, comp.fps || 30, bitrate, hasAudio, 48_000);
+    if (config && !filmed()) config.video.contentHint = "detail";
     if (config) return exportFrames(context, config, hasAudio);
     if (format === "mp4aac") throw new Error(NO_ENCODER);
     return VideoExporter._runMR(context);

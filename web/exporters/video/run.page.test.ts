@@ -217,3 +217,25 @@ describe("cancelling", () => {
     expect([{ cancelled: true }, "Đã hủy"]).toContainEqual(outcome);
   });
 });
+
+it("leaves nothing behind of what has moved over a colour that is equally bright", async () => {
+  open(40, { width: 320, height: 180 });
+  const solid = (color: string, w: number, h: number) => {
+    const layer = Object.assign(Project.addLayer("solid", { select: false }), { start: 0, pos: [160, 90] });
+    return Object.assign(layer, { data: { ...layer.data, color, w, h } });
+  };
+  solid("#30a050", 320, 180);
+  const moving = solid("#508cff", 80, 36);
+  App.Anim.setKey(moving, "pos", 0, [60, 90]);
+  App.Anim.setKey(moving, "pos", 1.2, [420, 90]);
+  App.Anim.setKey(moving, "rotation", 0, 0);
+  App.Anim.setKey(moving, "rotation", 1.2, 120);
+  const url = URL.createObjectURL((await run()).blob!);
+  const source = (await VideoDecodeSource.open(url))!;
+  const ctx = new OffscreenCanvas(320, 180).getContext("2d")!;
+  ctx.drawImage((await source.frameAt(39 / 30))!, 0, 0);
+  source.close();
+  URL.revokeObjectURL(url);
+  const { data } = ctx.getImageData(0, 0, 320, 180);
+  expect(data.filter((blue, i) => i % 4 === 2 && blue > 140).length).toBe(0);
+});
