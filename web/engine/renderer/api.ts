@@ -85,6 +85,8 @@ export interface LayerStage extends Ordered {
   run(ctx: CanvasRenderingContext2D, draw: LayerDraw, next: (ctx: CanvasRenderingContext2D) => void): void;
   /** All values of the layer that its result depends on, beside place and size. Absent: it may differ in each frame. */
   look?(draw: LayerDraw): unknown;
+  /** The pixels of a canvas beyond which it leaves nothing of the layer. The matrix takes layer units to them. */
+  reach?(draw: LayerDraw, canvas: HTMLCanvasElement, matrix: Matrix): Box;
 }
 
 /** Answers a hit test before the layers are asked: a layer, null for "nothing there", undefined for no opinion. */

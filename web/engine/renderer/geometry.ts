@@ -4,13 +4,21 @@ import type { Layer, Matrix } from "../../core/records";
 import { pieceAt } from "../../model/pieces";
 import { frameSources } from "../../model/project/api";
 import { Tracks } from "../../model/tracks/api";
-import { boxOf } from "../mesh/mesh";
-import { Renderer, type RendererApi } from "./api";
+import { type Box, boxOf } from "../mesh/mesh";
+import { drawStages, Renderer, type RendererApi } from "./api";
+import { Draw } from "./stages";
 
 const MAX_PARENTS = 40;
 const MASKS = 40;
 /** A smooth edge reaches so many pixels beyond it. */
 const EDGE = 1;
+
+function overlap(a: Box, b: Box): Box | null {
+  const [left, top] = [Math.max(a.left, b.left), Math.max(a.top, b.top)];
+  const width = Math.min(a.left + a.width, b.left + b.width) - left;
+  const height = Math.min(a.top + a.height, b.top + b.height) - top;
+  return width > 0 && height > 0 ? { left, top, width, height } : null;
+}
 
 /** Where layers stand: matrices, parents and the way between composition and layer coordinates. */
 export const geometry = {
@@ -107,16 +115,23 @@ export const geometry = {
     const fillsFrame =
       layer.type === "adjustment" || (App.layerType(layer)?.picture && !Renderer.isHooked(layer));
     if (!fillsFrame || !Renderer.isPlain(layer, t, MASKS)) return undefined;
+    const draw = new Draw(layer, t);
     const { a, b, c, d, e, f } = ctx.getTransform();
-    const matrix = mulMat([a, b, c, d, e, f], Renderer.worldMatrix(layer, t));
+    const matrix = mulMat([a, b, c, d, e, f], draw.world);
     // Not the frame that is shown during an edit: the picture may be larger.
-    const { w, h, cx = 0, cy = 0, bleed = 0 } = Renderer.layerSize(layer, t);
+    const { w, h, cx = 0, cy = 0, bleed = 0 } = draw.size;
     const places = [-1, 1].flatMap((i) =>
       [-1, 1].flatMap((k) => {
         const { x, y } = pointAt(matrix, cx + i * (w / 2 + bleed), cy + k * (h / 2 + bleed));
         return [x - EDGE, y - EDGE, x + EDGE, y + EDGE];
       }),
     );
-    return boxOf(Float32Array.from(places), ctx.canvas);
+    let box = boxOf(Float32Array.from(places), ctx.canvas);
+    for (const stage of drawStages.sorted()) {
+      if (!box) break;
+      if (stage.reach && stage.needed?.(draw) !== false)
+        box = overlap(box, stage.reach(draw, ctx.canvas, matrix));
+    }
+    return box;
   },
 } satisfies Partial<RendererApi>;

@@ -10,7 +10,7 @@ type Ctx = CanvasRenderingContext2D;
 const PLACE = 30;
 const CONTENT = 60;
 
-class Draw implements LayerDraw {
+export class Draw implements LayerDraw {
   #state?: LayerState;
   #size?: LayerSize;
   #world?: Matrix;

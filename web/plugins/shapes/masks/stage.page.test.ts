@@ -2,8 +2,8 @@ import { afterEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { drawStages } from "../../../engine/renderer/api";
-import { box, paint, scene } from "../../../engine/renderer/test-kit";
+import { drawStages, Renderer } from "../../../engine/renderer/api";
+import { box, layerOf, paint, scene } from "../../../engine/renderer/test-kit";
 import "../../../ui";
 import "../../../shell";
 import "../../../layers";
@@ -69,6 +69,25 @@ test("what is bent or drawn beyond the layer's frame is not cut there", () => {
   });
   expect(alphas(8, 18, 20, 32)).toEqual([255, 255, 0, 255]);
   remove();
+});
+
+test("all that masks leave of a picture lies in the box that it is read from, and that is no larger than needed", () => {
+  const layer = layerOf("drawing", "d", { rotation: 10 });
+  layer.data = { w: 40, h: 20 };
+  scene(layer);
+  App.layerType(layer)!.init!(layer);
+  layer.rt.canvas!.getContext("2d")!.fillRect(0, 0, 40, 20);
+  const mask = Object.assign(Masks.add(layer, rect(-14, -3, -9, 3)), { feather: 3, expansion: 1 });
+  const look = () => {
+    const at = paint();
+    const { left, width } = Renderer.boxOn(document.createElement("canvas").getContext("2d")!, layer, 0)!;
+    const seen = Array.from({ length: 40 }, (_, x) => x).filter((x) => at(x, 8)[3]);
+    expect(seen.length).toBeGreaterThan(4);
+    return [seen[0]! >= left && seen.at(-1)! < left + width, width < 25];
+  };
+  expect(look()).toEqual([true, true]);
+  mask.inverted = true;
+  expect(look()).toEqual([true, false]);
 });
 
 test("the layer's opacity counts once, and its place carries the masks", () => {

@@ -131,15 +131,22 @@ const masksNow = (layer: Layer, t: number): MaskNow[] =>
 
 const ORDER = 40;
 
+const scaleOf = ({ a, b, c, d }: DOMMatrix): number => (Math.hypot(a, b) + Math.hypot(c, d)) / 2;
+
 drawStages.add({
   id: "masks",
   order: ORDER,
   needed: ({ layer }) => Masks.active(layer),
   look: ({ layer, t }) => masksNow(layer, t),
+  reach({ layer, t, size }, canvas, matrix) {
+    const m = new DOMMatrix(matrix);
+    const { left, top, right, bottom } = touched(canvas, size, m, scaleOf(m), masksNow(layer, t));
+    return { left, top, width: right - left, height: bottom - top };
+  },
   run(ctx, { layer, t, size }, next) {
     const masks = masksNow(layer, t);
     const m = ctx.getTransform();
-    const scale = (Math.hypot(m.a, m.b) + Math.hypot(m.c, m.d)) / 2;
+    const scale = scaleOf(m);
     const isFramed = Renderer.isPlain(layer, t, ORDER) && !Renderer.isHooked(layer);
     const { left, top, right, bottom } = touched(ctx.canvas, isFramed ? size : null, m, scale, masks);
     const [w, h] = [right - left, bottom - top];
