@@ -115,8 +115,8 @@ test("fingers draw until a pen comes, pinch without leaving a mark, and undo by 
 
   await app.eval(() => void (window.App.History.limit = 80));
   await app.eval(() => window.App.Viewer.fit());
-  await app.stroke([300, 600], [600, 700], [900, 600]);
   const { panX } = await view();
+  await app.stroke([300, 600], [600, 700], [900, 600]);
   // The hand that lies down right after the pen.
   await fingers([at], [by(at, 80)]);
   expect((await view()).panX).toBe(panX);
@@ -196,9 +196,14 @@ test("panels are drawers beside picture and timeline, and the bar stays where it
   await press(".svl-rail-btn:last-child");
   expect([await app.page.locator(".svl-rail-btn").count(), await pps()]).toEqual([1, before]);
 
+  const place = async () => (await app.page.locator(".svl-touchbar").boundingBox())!;
+  const free = async () => (await app.at(0, 0)).y - (await place()).y - (await place()).height;
+  // The picture is fitted below the bar, until the user decides where the bar stands.
+  expect(await free()).toBeGreaterThan(0);
+  const { zoom } = await view();
   const grip = await middle(".svl-touchbar .svl-grip");
   await fingers([grip], [by(grip, -100, 120)]);
-  const place = async () => (await app.page.locator(".svl-touchbar").boundingBox())!;
+  expect([(await view()).zoom > zoom, (await free()) < 0]).toEqual([true, true]);
   const { x, y } = await place();
   expect(grip.y + 120 - y).toBeLessThan(40);
   await app.load();

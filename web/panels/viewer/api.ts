@@ -47,6 +47,8 @@ declare module "../../core/ports" {
     inputHook: ((kind: InputKind, event: PointerEvent) => boolean) | null;
     /** Virtual modifier keys. */
     mods: { shift: boolean; alt: boolean; ctrl: boolean } | null;
+    /** How far down the stage something that floats over it reaches; a fitted picture begins below. */
+    coveredTop: (() => number) | null;
     /** The temporary hand is held. */
     tempPan: boolean;
     stage?: HTMLElement;
@@ -115,6 +117,7 @@ const start = {
   curComp: null,
   inputHook: null,
   mods: null,
+  coveredTop: null,
   tempPan: false,
 } satisfies Partial<ViewerApi>;
 

@@ -155,11 +155,11 @@ export const view = {
     const comp = Viewer.dispComp();
     if (!comp || Viewer.stageW < SMALLEST_STAGE) return;
     const margin = Math.min(MARGIN, Viewer.stageW / 6, Viewer.stageH / 6);
-    const room = (size: number) => size - 2 * margin;
-    const zoom = Math.min(room(Viewer.stageW) / comp.width, room(Viewer.stageH) / comp.height);
-    Viewer.zoom = clampZoom(zoom);
+    const top = Math.max(margin, Math.min(Viewer.coveredTop?.() ?? 0, Viewer.stageH / 3));
+    const [width, height] = [Viewer.stageW - 2 * margin, Viewer.stageH - top - margin];
+    Viewer.zoom = clampZoom(Math.min(width / comp.width, height / comp.height));
     Viewer.panX = (Viewer.stageW - comp.width * Viewer.zoom) / 2;
-    Viewer.panY = (Viewer.stageH - comp.height * Viewer.zoom) / 2;
+    Viewer.panY = top + (height - comp.height * Viewer.zoom) / 2;
     Viewer.rot = 0;
     Viewer.fitMode = true;
     Viewer.applyView();

@@ -7,7 +7,7 @@ import { notifyResize } from "../../../shell/docks/render";
 import { Brush } from "../../../tools/brush/api";
 import type { TouchApi } from "../../../ui/touch";
 import { Touch } from "../touch-mode-api";
-import { buildBar, removeBar } from "./bar/bar";
+import { buildBar, coveredTop, fitAgain, removeBar } from "./bar/bar";
 import { markDrawers, watchDocks } from "./drawers";
 import { dropFingers, fingerHook } from "./fingers";
 import { dropMods } from "./mods";
@@ -37,6 +37,7 @@ function enter(): void {
   before ??= { brush: { usePressure, pressureOpacity, useTilt, _sizeByPressure }, limit: History.limit };
   Viewer.inputHook = fingerHook;
   Viewer.mods = liveMods;
+  Viewer.coveredTop = coveredTop;
   Touch.applyPen();
   History.limit = Math.min(History.limit, STEPS);
   buildBar();
@@ -51,7 +52,9 @@ function leave(): void {
   dropMods();
   Viewer.inputHook = null;
   Viewer.mods = null;
+  Viewer.coveredTop = null;
   if (Viewer.rot) Viewer.fit();
+  else fitAgain();
   removeBar();
 }
 

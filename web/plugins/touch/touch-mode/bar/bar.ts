@@ -18,6 +18,8 @@ const MOST = 640;
 const SHARE = 0.72;
 /** So much of the bar stays to be grasped. */
 const GRASP = 120;
+/** Between the bar and a picture fitted below it. */
+const GAP = 8;
 
 let bar: HTMLElement | null = null;
 const made = new Map<BarButton, HTMLButtonElement>();
@@ -72,17 +74,34 @@ function refresh(): void {
   renderMods();
 }
 
+/** A bar that nobody has placed gets room of its own; where the user puts it, it may cover the picture. */
+export function coveredTop(): number {
+  const stage = Viewer.stage?.getBoundingClientRect();
+  if (!bar || !stage || placeOf("barPos")) return 0;
+  const { left, right, top, bottom } = bar.getBoundingClientRect();
+  const over = left < stage.right && right > stage.left && top < stage.bottom && bottom > stage.top;
+  return over ? bottom + GAP - stage.top : 0;
+}
+
+export function fitAgain(): void {
+  if (Viewer.fitMode) Viewer.fit();
+}
+
 function place(): void {
   if (!bar) return;
   Touch.fitBar();
   placeAgain(bar, "barPos");
   placeMods();
+  fitAgain();
 }
 
 export function buildBar(): void {
   if (bar) return;
   bar = h("div", { class: "svl-touchbar", role: "toolbar", "aria-label": "Thanh cảm ứng" });
-  const handle = grip(bar, "barPos", "Kéo để dời thanh cảm ứng", () => Touch.fitBar());
+  const handle = grip(bar, "barPos", "Kéo để dời thanh cảm ứng", () => {
+    Touch.fitBar();
+    fitAgain();
+  });
   bar.append(
     h("div", { class: "svl-tb-head" }, handle, buttonOf(FOLD)),
     ...BAR.map((def) => (def ? buttonOf(def) : h("span", { class: "svl-tb-sep" }))),
