@@ -46,6 +46,7 @@ body.kivrel-has-error-bar { padding-top: max(46px, var(--error-bar, 0px)); }
 `;
 
 let app: AppObject | undefined;
+let reasonOf = (reason: unknown): string => (reason as Error | null)?.message || String(reason);
 let bar: HTMLElement | undefined;
 let shown = false;
 let lastMsg = "";
@@ -103,7 +104,7 @@ function mount(element: HTMLElement): void {
 }
 
 function alertFailure(reason: unknown): void {
-  alert(`Không lưu được: ${(reason as Error | null)?.message || reason}`);
+  alert(`Không lưu được: ${reasonOf(reason)}`);
 }
 
 export const ErrorGuard: ErrorGuardApi = {
@@ -164,8 +165,9 @@ function reasonText(reason: unknown): string {
 }
 
 /** The kernel is there: saving and reporting work from now on. */
-export function connect(to: AppObject): void {
+export function connect(to: AppObject, reasons: typeof reasonOf): void {
   app = to;
+  reasonOf = reasons;
   delete page.__kivrelErrorGuard;
 }
 

@@ -1,4 +1,5 @@
 import { App } from "../core/app";
+import { reasonOf } from "../core/reasons";
 import { plugins } from "../core/registry";
 import { connect, ErrorGuard, type ErrorGuardApi } from "./error-bar";
 
@@ -16,7 +17,7 @@ declare module "../core/events" {
 }
 
 App.ErrorGuard = ErrorGuard;
-connect(App);
+connect(App, reasonOf);
 
 plugins.add({
   id: "error-guard",

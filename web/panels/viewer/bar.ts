@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { commands } from "../../core/registry";
+import { stored } from "../../core/stored";
 import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { iconButton, iconEl } from "../../ui/icons";
@@ -100,8 +101,12 @@ function timeDisplay(): HTMLElement {
   return text;
 }
 
+const GRID_KEY = "svl.viewer.grid";
+Viewer.showGrid = stored.read(GRID_KEY) === true;
+
 export function toggleGrid(): void {
   Viewer.showGrid = !Viewer.showGrid;
+  stored.write(GRID_KEY, Viewer.showGrid);
   document.getElementById("btn-grid")?.classList.toggle("on", Viewer.showGrid);
   Viewer.drawOverlay();
 }
@@ -110,7 +115,12 @@ export function buildBar(): HTMLElement {
   Viewer.zoomLabel = h("span", { class: "zlabel" }, "100%");
   const grid = h(
     "button",
-    { class: "icon-btn", id: "btn-grid", type: "button", title: "Hiện lưới / đường giữa" },
+    {
+      class: Viewer.showGrid ? "icon-btn on" : "icon-btn",
+      id: "btn-grid",
+      type: "button",
+      title: "Hiện lưới / đường giữa",
+    },
     "#",
   );
   grid.addEventListener("click", toggleGrid);

@@ -2,6 +2,7 @@ import type { CaptureMode, CaptureRegion } from "../../../../main/bridge-types";
 import { stored } from "../../../core/stored";
 import { UI } from "../../../ui/api";
 import { type RecordApi, Recorder, type RecordOptions } from "../screen-api";
+import { microphoneFault } from "./support";
 import { endTurn, takeTurn } from "./turn";
 
 const OPTIONS = "svl.recordOpts";
@@ -46,7 +47,7 @@ async function askForMicrophone(): Promise<MediaStream | null> {
   try {
     return await navigator.mediaDevices.getUserMedia({ audio: true });
   } catch (error) {
-    UI.toast(`Không bật được micro: ${(error as Error).message}`, "warn");
+    UI.toast(`Không bật được micro: ${microphoneFault(error)}`, "warn");
     return null;
   }
 }

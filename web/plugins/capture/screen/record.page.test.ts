@@ -236,9 +236,11 @@ test("sharing that ends before the recording begins, or a recorder that refuses,
 });
 
 test("a refused microphone only warns; a refused screen sound leaves a silent film", async () => {
-  vi.spyOn(navigator.mediaDevices, "getUserMedia").mockRejectedValue(new Error("không có micro"));
+  vi.spyOn(navigator.mediaDevices, "getUserMedia").mockRejectedValue(
+    new DOMException("Requested device not found", "NotFoundError"),
+  );
   const { out } = await record({ mic: true, sys: true });
-  expect(said()[0]).toBe("Không bật được micro: không có micro");
+  expect(said()[0]).toBe("Không bật được micro: không tìm thấy micro nào");
   expect(out.getAudioTracks()).toEqual([]);
 });
 

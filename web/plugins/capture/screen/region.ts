@@ -1,5 +1,6 @@
 import type { CaptureRegion, RegionOverlayResult } from "../../../../main/bridge-types";
 import { App } from "../../../core/app";
+import { reasonOf } from "../../../core/reasons";
 import { stored } from "../../../core/stored";
 import { UI } from "../../../ui/api";
 import { pushModal } from "../../../ui/modal";
@@ -83,7 +84,7 @@ export const regions = {
     try {
       return await Recorder.pickRegionNative(video, context);
     } catch (error) {
-      UI.toast(`Không mở được lớp chọn vùng: ${(error as Error).message}`, "warn");
+      UI.toast(`Không mở được lớp chọn vùng: ${reasonOf(error)}`, "warn");
       // The picker in the page needs the editor's window, which is out of sight for the capture.
       await Recorder.restoreMain();
       const choice = await Recorder.pickRegionFrozen(video, context);

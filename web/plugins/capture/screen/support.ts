@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { reasonOf } from "../../../core/reasons";
 import { type RecordApi, Recorder } from "../screen-api";
 
 const INSECURE =
@@ -13,6 +14,16 @@ interface Told {
   message?: string;
   cause?: { name?: string; message?: string };
 }
+
+/** Browsers name these failures as they name those of files. */
+const MICROPHONE_FAULTS: Record<string, string> = {
+  NotAllowedError: "trình duyệt hoặc hệ điều hành không cho phép dùng micro",
+  NotFoundError: "không tìm thấy micro nào",
+  NotReadableError: "micro không phản hồi hoặc đang được chương trình khác dùng",
+};
+
+export const microphoneFault = (error: unknown): string =>
+  MICROPHONE_FAULTS[(error as Partial<Error> | null)?.name ?? ""] ?? reasonOf(error);
 
 /** What this machine can capture, and why something could not be. */
 export const support = {

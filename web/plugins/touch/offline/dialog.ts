@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { reasonOf } from "../../../core/reasons";
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
 import { type BackupRecord, PWA } from "../offline-api";
@@ -7,7 +8,7 @@ import { timeText } from "./project";
 const { h } = util;
 
 const quietly = (work: () => Promise<unknown>) => () => {
-  work().catch((error) => UI.toast(`Không làm được: ${(error as Error).message}`, "error"));
+  work().catch((error) => UI.toast(`Không làm được: ${reasonOf(error)}`, "error"));
 };
 
 const button = (label: string, run: () => Promise<unknown>, primary = false): HTMLElement =>
