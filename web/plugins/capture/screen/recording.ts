@@ -1,3 +1,4 @@
+import type { CaptureRegion } from "../../../../main/bridge-types";
 import { reasonOf } from "../../../core/reasons";
 import { UI } from "../../../ui/api";
 import { type ActiveRecording, type AudioMix, type RecordApi, Recorder } from "../screen-api";
@@ -57,6 +58,29 @@ const playSilently = (video: HTMLVideoElement) => {
   video.play().catch(() => {});
 };
 
+/** The screen's own pictures, or those of a region, which a pump draws one by one. */
+function takePictures(display: MediaStream, video: HTMLVideoElement, crop: CaptureRegion | null) {
+  const cropped = crop && cropTrack(video, crop);
+  if (!cropped) return { tracks: display.getVideoTracks(), canvas: null, pump: null };
+  const { track, canvas } = cropped;
+  const pump = Recorder.startCropPump(video, display, crop, canvas, { take: (frame) => cropped.take(frame) });
+  return { tracks: [track], canvas, pump };
+}
+
+function followRecorder(made: ActiveRecording): void {
+  const { rec, chunks, display } = made;
+  rec.ondataavailable = ({ data }) => {
+    if (data.size) chunks.push(data);
+  };
+  rec.onerror = (event) => {
+    const { error } = event as ErrorEvent;
+    UI.toast(`Lỗi ghi: ${error ? reasonOf(error) : event.type}`, "error");
+  };
+  rec.onstop = () => void Recorder._finish();
+  // Shared no more: by the browser's own button, or because the window was closed.
+  for (const track of display.getVideoTracks()) track.addEventListener("ended", () => stopOnly(made));
+}
+
 /** The recording that is under way, from its start to its stop. */
 export const recording = {
   get busy() {
@@ -68,16 +92,10 @@ export const recording = {
 
   startRecording(display, mic, video, region, opts) {
     playSilently(video);
-    const out = new MediaStream();
     const crop = isWhole(region) ? null : region;
-    const cropped = crop && cropTrack(video, crop);
-    const pictures = cropped ? [cropped.track] : display.getVideoTracks();
-    for (const track of pictures) out.addTrack(track);
-    const pump =
-      cropped &&
-      Recorder.startCropPump(video, display, crop, cropped.canvas, { take: (frame) => cropped.take(frame) });
+    const { tracks, canvas, pump } = takePictures(display, video, crop);
     const audio = mixAudio(display, mic);
-    for (const track of audio.stream?.getAudioTracks() ?? []) out.addTrack(track);
+    const out = new MediaStream([...tracks, ...(audio.stream?.getAudioTracks() ?? [])]);
     const mime = Recorder.pickMime();
     Recorder.warnIfWebm(mime);
     const shown = Recorder.sourceSize(video);
@@ -94,10 +112,9 @@ export const recording = {
     } catch (error) {
       return giveUp(error);
     }
-    const chunks: Blob[] = [];
     const made: ActiveRecording = {
-      ...{ rec, display, mic, video, out, pump, chunks, audio, opts },
-      canvas: cropped?.canvas ?? null,
+      ...{ rec, display, mic, video, out, pump, canvas, audio, opts },
+      chunks: [],
       mime: rec.mimeType || mime,
       region: crop,
       start: Date.now(),
@@ -106,16 +123,7 @@ export const recording = {
       accum: 0,
     };
     current = made;
-    rec.ondataavailable = ({ data }) => {
-      if (data.size) chunks.push(data);
-    };
-    rec.onerror = (event) => {
-      const { error } = event as ErrorEvent;
-      UI.toast(`Lỗi ghi: ${error ? reasonOf(error) : event.type}`, "error");
-    };
-    rec.onstop = () => void Recorder._finish();
-    // Shared no more: by the browser's own button, or because the window was closed.
-    for (const track of display.getVideoTracks()) track.addEventListener("ended", () => stopOnly(made));
+    followRecorder(made);
     try {
       rec.start(SLICE);
     } catch (error) {

@@ -1,7 +1,8 @@
+import type { SchemaItem } from "../../../../core/defs";
 import { util } from "../../../../core/util";
 import { UI } from "../../../../ui/api";
 import type { Facing } from "../../motions-api";
-import { CharRig } from "../../rig-api";
+import { type CharHandle, CharRig, type SkeletonKind } from "../../rig-api";
 import { writeMotion } from "./apply";
 import { MOTIONS } from "./presets";
 
@@ -12,6 +13,50 @@ interface Choice {
   facing: Facing;
 }
 
+const rowsFor = (skeleton: SkeletonKind): SchemaItem[] => [
+  {
+    type: "select",
+    label: "Chuyển động: ",
+    key: "motion",
+    options: Object.entries(MOTIONS).map(([id, { label }]) => [id, label] as const),
+  },
+  {
+    type: "number",
+    label: "Thời lượng: ",
+    description: "Lặp chu kỳ trong khoảng này, từ đầu phát",
+    key: "duration",
+    min: 0.5,
+    step: 0.5,
+    decimals: 1,
+    suffix: " giây",
+  },
+  {
+    type: "number",
+    label: "Biên độ: ",
+    key: "amp",
+    min: 10,
+    max: 300,
+    step: 10,
+    suffix: skeleton === "chibi" ? " % (Chibi tự nảy mạnh hơn)" : " %",
+  },
+  {
+    type: "select",
+    label: "Hướng mặt (đi / chạy): ",
+    key: "facing",
+    options: [
+      ["right", "Sang phải"],
+      ["left", "Sang trái"],
+    ],
+  },
+];
+
+function write(character: CharHandle, choice: Choice): void {
+  const result = writeMotion(character, choice);
+  if (!result) return;
+  const { keys, layers } = result;
+  UI.toast(`Đã tạo "${MOTIONS[choice.motion]!.label}": ${keys} keyframe trên ${layers} thuộc tính`, "ok");
+}
+
 /** Ready-made motions as plain keyframes on the parts of the character. */
 export function motionDialog(): void {
   const character = CharRig.findChar();
@@ -19,52 +64,12 @@ export function motionDialog(): void {
     UI.toast("Chọn nhân vật đã rig (lớp comp nhân vật hoặc 1 bộ phận) trước", "warn");
     return;
   }
-  const chibi = character.skeleton === "chibi" ? " (Chibi tự nảy mạnh hơn)" : "";
   const choice: Choice = { motion: Object.keys(MOTIONS)[0]!, duration: 4, amp: 100, facing: "right" };
   const form = util.h("div");
-  UI.buildSchema(
-    form,
-    [
-      {
-        type: "select",
-        label: "Chuyển động: ",
-        key: "motion",
-        options: Object.entries(MOTIONS).map(([id, { label }]) => [id, label] as const),
-      },
-      {
-        type: "number",
-        label: "Thời lượng: ",
-        description: "Lặp chu kỳ trong khoảng này, từ đầu phát",
-        key: "duration",
-        min: 0.5,
-        step: 0.5,
-        decimals: 1,
-        suffix: " giây",
-      },
-      {
-        type: "number",
-        label: "Biên độ: ",
-        key: "amp",
-        min: 10,
-        max: 300,
-        step: 10,
-        suffix: ` %${chibi}`,
-      },
-      {
-        type: "select",
-        label: "Hướng mặt (đi / chạy): ",
-        key: "facing",
-        options: [
-          ["right", "Sang phải"],
-          ["left", "Sang trái"],
-        ],
-      },
-    ],
-    {
-      get: (key) => choice[key as keyof Choice],
-      set: (key, value) => Object.assign(choice, { [key]: value }),
-    },
-  );
+  UI.buildSchema(form, rowsFor(character.skeleton), {
+    get: (key) => choice[key as keyof Choice],
+    set: (key, value) => Object.assign(choice, { [key]: value }),
+  });
   const hint = "Tạo keyframe thường trên các bộ phận (sửa / xóa được như keyframe khác). Ctrl+Z để hoàn tác.";
   form.append(
     util.h("p", { class: "hint" }, "Chu kỳ được lặp trong khoảng thời lượng này, từ đầu phát."),
@@ -81,13 +86,7 @@ export function motionDialog(): void {
         primary: true,
         run(close) {
           close();
-          const result = writeMotion(character, choice);
-          if (!result) return;
-          const { keys, layers } = result;
-          UI.toast(
-            `Đã tạo "${MOTIONS[choice.motion]!.label}": ${keys} keyframe trên ${layers} thuộc tính`,
-            "ok",
-          );
+          write(character, choice);
         },
       },
     ],
