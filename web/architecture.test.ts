@@ -18,7 +18,7 @@ const quoted = (cell: string) => [...cell.matchAll(/`([^`]+)`/g)].map(([, text])
 test("every list that ARCHITECTURE.md offers for joining lies where it says", () => {
   const text = readFileSync(join(WEB, "../ARCHITECTURE.md"), "utf8");
   const [, table] = /## I want to add …\n([^#]+)/.exec(text)!;
-  const rows = table.split("\n").filter((line) => line.includes("`"));
+  const rows = table.split("\n").filter((line) => /^\|.*`/.test(line));
   const astray = rows.flatMap((row) => {
     const [, , names, places] = row.split("|");
     const fits = (file: string) =>
