@@ -38,6 +38,14 @@ export class Draw implements LayerDraw {
   }
 }
 
+/** Down to half their size pictures don't flicker with the simplest smoothing, which takes a fraction of the time. */
+const LEAST = 0.499;
+
+function smoothing(ctx: Ctx): ImageSmoothingQuality {
+  const { a, b, c, d } = ctx.getTransform();
+  return Math.min(Math.hypot(a, b), Math.hypot(c, d)) < LEAST ? "medium" : "low";
+}
+
 drawStages.add({
   id: "place",
   order: PLACE,
@@ -45,6 +53,7 @@ drawStages.add({
     ctx.save();
     ctx.globalAlpha = state.opacity;
     ctx.transform(...world);
+    if (Renderer.light) ctx.imageSmoothingQuality = smoothing(ctx);
     next(ctx);
     ctx.restore();
   },

@@ -14,6 +14,7 @@ const SMALLEST = 0.01;
 /** A blurred picture needs fewer pixels: it is made this many smaller each way while the blur stays wide enough. */
 const REDUCTIONS = [8, 4, 2];
 const WIDE = 3;
+const WIDE_IN_LIGHT = 1.25;
 
 /** The part of the canvases that is used; they may be larger. */
 interface Area extends Box {
@@ -77,7 +78,8 @@ function put(ctx: Ctx, mask: MaskNow, operator: GlobalCompositeOperation, area: 
     return;
   }
   const { left, top, right, bottom } = reachOf(mask, area.m, area.scale, area);
-  const k = REDUCTIONS.find((one) => sigma / one >= WIDE) ?? 1;
+  const least = Renderer.light ? WIDE_IN_LIGHT : WIDE;
+  const k = REDUCTIONS.find((one) => sigma / one >= least) ?? 1;
   const [w, h] = [right - left, bottom - top].map((length) => Math.ceil(length / k));
   if (!(w! > 0 && h! > 0)) return;
   Renderer.borrowing(() => {
