@@ -240,3 +240,13 @@ test("a double click opens a nested composition; each has its own view, also aft
   });
   expect(zoom).toBe(0.5);
 });
+
+test("the grid stays as it was set when the program opens again", async () => {
+  const shown = () => app.page.locator("#btn-grid.on").count();
+  await app.keys("Alt+g");
+  await app.load();
+  expect(await shown()).toBe(1);
+  await app.page.click("#btn-grid");
+  await app.load();
+  expect(await shown()).toBe(0);
+});

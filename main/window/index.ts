@@ -99,14 +99,14 @@ async function openWindow(server: EditorServer, { browser, session }: Started): 
       return editor.open(server);
     },
     openScreen: async (kind, place) => {
-      if (!editor || !handlers) throw new Error("The editor has no window yet");
+      if (!editor || !handlers) throw new Error("Cửa sổ Kivrel chưa mở");
       const { session: own, closed } = await windows.take(() => editor!.openPopup(place));
       const window = new BrowserWindow(kind, own, closed, handlers, absent);
       await Promise.all([window.fillScreen(), window.open(server)]);
       return window;
     },
     openSmall: async (place) => {
-      if (!editor) throw new Error("The editor has no window yet");
+      if (!editor) throw new Error("Cửa sổ Kivrel chưa mở");
       const { session: own } = await windows.take(editor.openOwn);
       await new Placement(own).set(place);
     },

@@ -36,7 +36,7 @@ export class Pipe {
   send<T = unknown>(method: string, params: Params = {}, sessionId?: string): Promise<T> {
     const id = this.next++;
     return new Promise<T>((done, fail) => {
-      if (!this.output.writable) return fail(new Error("The browser has ended"));
+      if (!this.output.writable) return fail(new Error("Trình duyệt đã đóng"));
       this.waiting.set(id, { done, fail });
       this.output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
@@ -70,7 +70,7 @@ export class Pipe {
   }
 
   private end(): void {
-    for (const { fail } of this.waiting.values()) fail(new Error("The browser has ended"));
+    for (const { fail } of this.waiting.values()) fail(new Error("Trình duyệt đã đóng"));
     this.waiting.clear();
   }
 }

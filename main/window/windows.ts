@@ -12,7 +12,7 @@ const PATIENCE = 10_000;
 
 async function late(): Promise<never> {
   await pause(PATIENCE, undefined, { ref: false });
-  throw new Error("The browser has opened no window");
+  throw new Error("Trình duyệt không mở cửa sổ nào");
 }
 
 /** Which windows belong to the program: whatever else the browser opens is closed again. */
