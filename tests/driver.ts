@@ -1,4 +1,5 @@
 import { mkdirSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import {
@@ -273,7 +274,7 @@ export class Driver {
   }
 
   async screenshot(name: string): Promise<string> {
-    const path = `/tmp/kivrel-shots/${name}.png`;
+    const path = join(tmpdir(), "kivrel-shots", `${name}.png`);
     mkdirSync(dirname(path), { recursive: true });
     await this.page.screenshot({ path });
     return path;
