@@ -55,7 +55,8 @@ export class Driver {
   ) {
     page.on("pageerror", (error) => this.errors.push(String(error.stack ?? error)));
     page.on("console", (message) => {
-      if (message.type() === "error") this.errors.push(message.text());
+      // A resource that failed is named only by the place of the message.
+      if (message.type() === "error") this.errors.push(`${message.text()} (${message.location().url})`);
     });
   }
 

@@ -35,8 +35,9 @@ export const layerTypes = new OrderedList<LayerTypeDef, Given<LayerTypeDef, "lab
 
 /** Whoever replaces a command takes over its places in the menus. */
 export const commands: OrderedList<CommandDef> = new OrderedList<CommandDef>("Lệnh", (def) => {
-  const menu = def.menu ?? commands.get(def.id)?.menu;
-  return menu ? { ...def, menu } : def;
+  const menu = commands.get(def.id)?.menu;
+  if (menu) def.menu ??= menu;
+  return def;
 });
 
 export const menus = new OrderedList<MenuDef, Given<MenuDef, "order">>("Menu", (def) => ({ order, ...def }));

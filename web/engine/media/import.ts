@@ -6,6 +6,7 @@ import type { CompItem, MediaKind } from "../../model/media-item";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { startJob } from "../../ui/job";
+import { releaseAddress } from "./address";
 import { adviceFor } from "./advice";
 import { Media, type MediaApi } from "./api";
 import { offerSounds } from "./sound-alone";
@@ -51,7 +52,7 @@ async function tryFile(item: MediaItem, file: File): Promise<MediaItem | null> {
 
 /** Gives a library item its new file, and everything made from the old one up. */
 function takeFile(item: MediaItem, tried: MediaItem): void {
-  if (item.url) URL.revokeObjectURL(item.url);
+  releaseAddress(item);
   Object.assign(item, tried);
   App.emit("media:replaced", { id: item.id });
   Project.reinitMedia(item.id);

@@ -5,13 +5,10 @@ import { Project } from "../../model/project/api";
 
 import { usersOf } from "../../model/ref-users";
 import { UI } from "../../ui/api";
+import { releaseAddress } from "./address";
 import { Media, type MediaApi } from "./api";
 
 const COMP = "comp:";
-
-function forget(item: MediaItem): void {
-  if (item.url) URL.revokeObjectURL(item.url);
-}
 
 /** Exchanges the whole library. A new map tells imports under way that their project is gone. */
 function replaceAll(items: readonly MediaItem[]): void {
@@ -72,7 +69,7 @@ export const library = {
       UI.toast("Media đang được dùng trong timeline, hãy xóa lớp trước.", "error");
       return;
     }
-    forget(item);
+    releaseAddress(item);
     Media.items.delete(id);
     // No undo step: the next one would take back something else.
     UI.toast(`Đã xóa "${item.name}" khỏi dự án (không clip nào dùng). Cần lại thì nhập tệp lần nữa.`);
@@ -96,7 +93,7 @@ export const library = {
       return { ...missingItem(meta), url, file, thumb, missing: false };
     });
     const kept = new Set(matches.values());
-    for (const item of earlier) if (!kept.has(item)) forget(item);
+    for (const item of earlier) if (!kept.has(item)) releaseAddress(item);
     replaceAll(items);
   },
 
@@ -112,14 +109,14 @@ export const library = {
       return { ...meta, file, url: URL.createObjectURL(file), size: file.size, missing: false };
     });
     replaceAll(items);
-    earlier.forEach(forget);
+    earlier.forEach(releaseAddress);
   },
 
   rebind(id, blob, type) {
     const item = Media.get(id);
     if (!item) return;
     const name = (item.file as File | undefined)?.name || item.name;
-    forget(item);
+    releaseAddress(item);
     item.file = new File([blob], name, { type: type || Media.mimeOf(name, item.kind) });
     item.url = URL.createObjectURL(item.file);
   },
@@ -139,7 +136,7 @@ export const library = {
   },
 
   reset() {
-    Media.list().forEach(forget);
+    Media.list().forEach(releaseAddress);
     replaceAll([]);
     App.emit("media:changed");
   },

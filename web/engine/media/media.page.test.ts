@@ -36,12 +36,23 @@ async function readable(item: MediaItem | undefined): Promise<boolean> {
   return Boolean(answer?.ok);
 }
 
+/** Whether the address is given back, and not before those who still load from it have come to an end. */
+async function released(item: MediaItem | undefined): Promise<boolean> {
+  const atOnce = !(await readable(item));
+  vi.advanceTimersByTime(10_000);
+  return !atOnce && !(await readable(item));
+}
+
 beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["setTimeout"], shouldAdvanceTime: true });
   App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers: [] }], "C1");
   Media.reset();
   toast.mockClear();
 });
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 describe("what people bring", () => {
   const counter = (shape: Partial<Remux>) =>
@@ -225,7 +236,7 @@ describe("linking again", () => {
     expect(item).toMatchObject({ name: "a.mp4", width: 320, duration: 3 });
     expect([item.audioTrack, item.peaks, item.audioFix]).toEqual([true, undefined, undefined]);
     expect(replaced).toHaveBeenCalledExactlyOnceWith({ id: "m1" });
-    expect(await readable(before)).toBe(false);
+    expect(await released(before)).toBe(true);
   });
 });
 
@@ -244,7 +255,7 @@ describe("removing", () => {
     expect(item).toBeDefined();
     inner.layers.pop();
     Media.remove("m1");
-    expect([Media.get("m1"), await readable(item)]).toEqual([undefined, false]);
+    expect([Media.get("m1"), await released(item)]).toEqual([undefined, true]);
   });
 });
 
@@ -280,7 +291,7 @@ describe("restoring", () => {
     });
     expect(await picture.file?.arrayBuffer()).toEqual(await (await bytes(pictureUrl)).arrayBuffer());
     expect(song).toMatchObject({ name: "b.mp3", missing: true });
-    expect([await readable(old), await readable(picture)]).toEqual([false, true]);
+    expect([await released(old), await readable(picture)]).toEqual([true, true]);
     expect(picture).not.toHaveProperty("asset");
   });
 

@@ -45,8 +45,8 @@ export const navigate = {
   newProject(): void {
     App.Engine.pause();
     App.emit("drag:interrupt");
-    App.Media.reset();
     Project._releaseAll();
+    App.Media.reset();
     const { project, state } = App;
     project.replace([{ comp: { ...Project.defaultComp(), id: "C1" }, layers: [] }], "C1");
     project.rootId = "C1";

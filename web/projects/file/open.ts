@@ -59,8 +59,8 @@ async function openPackage(file: File, box: ProgressBox): Promise<boolean> {
   const memory = await copies(json, zip);
   if (box.signal.aborted) addresses.forEach(URL.revokeObjectURL);
   box.signal.throwIfAborted();
-  Project.loadJSON(json, { quiet: true, restoreMedia: (list) => Media.fromPackage(list, zip, memory) });
   releaseLater(addresses);
+  Project.loadJSON(json, { quiet: true, restoreMedia: (list) => Media.fromPackage(list, zip, memory) });
   box.set(1, "Xong");
   UI.toast(`Đã mở ${file.name} (${count} media)`);
   void inspect(file, zip, contents);

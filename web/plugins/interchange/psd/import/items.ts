@@ -1,6 +1,7 @@
 import type { Psd } from "ag-psd";
 import { App } from "../../../../core/app";
 import type { MediaItem } from "../../../../core/records";
+import { releaseAddress } from "../../../../engine/media/address";
 import { type ImportOptions, Media } from "../../../../engine/media/api";
 import type { PsdLayerMeta } from "../../../../model/media-item";
 import { Project } from "../../../../model/project/api";
@@ -58,7 +59,7 @@ function store(group: string, job: Job, file: File, canvas: HTMLCanvasElement, m
   const name = `${group}/${job.name}`;
   const lost = Media.list().find((item) => item.missing && item.name === name && item.group === group);
   const { width, height } = canvas;
-  if (lost?.url) URL.revokeObjectURL(lost.url);
+  if (lost) releaseAddress(lost);
   const item: MediaItem = Object.assign(lost ?? { id: `m${++Media._n}` }, {
     name,
     kind: "image" as const,
