@@ -92,6 +92,26 @@ test("an arm is lifted, held no higher than it is meant to be, and lowered", () 
   expect(shown(partOf(asked, "tay_tren_L"))[1]).toEqual([0.37, -140]);
 });
 
+test("seen from the side, a gesture goes where the figure looks; the other arm does not reach across a chest", () => {
+  const skel = { data: { view: "side", far: "R" } } as unknown as Layer;
+  const aside = figure({ skel });
+  apply(aside, { motion: "point", loops: 1 });
+  const recorded: MotionOptions = {
+    def: { label: "Giơ tay", period: 1, tracks: [["tay_tren_R", "rotation", [[0.5, 90]]]], closed: true },
+    duration: 1,
+    armAware: true,
+    arm: "L",
+    savedFacing: "right",
+    facing: "right",
+  };
+  const front = figure();
+  apply(front, recorded);
+  const sideways = figure({ skel });
+  apply(sideways, { ...recorded, facing: "left", savedFacing: "left" });
+  const raised = [aside, front, sideways].map((who) => shown(partOf(who, "tay_tren_L"))[1]![1]);
+  expect(raised).toEqual([125, -80, 100]);
+});
+
 test("two tracks on one property keep both directions; tracks that are none are left out", () => {
   const who = figure();
   apply(who, { motion: "runAway", duration: 0.7 });

@@ -7,7 +7,7 @@ import type { MotionDef, MotionOptions, MotionResult } from "../../motions-api";
 import { type CharHandle, type CharPart, CharRig } from "../../rig-api";
 import { type Course, courseOf } from "./course";
 import { ARM_GESTURE, MOTIONS } from "./presets";
-import { sides, skeletonOf } from "./sides";
+import { showsSide, sides, skeletonOf } from "./sides";
 import { isTrack, MotionWriter, type Stance } from "./writer";
 
 /** Rounded up, unless the value is there already but for rounding. */
@@ -47,6 +47,7 @@ function stanceOf(character: CharHandle, def: MotionDef, options: MotionOptions)
     saved: savedFacing ?? def.facingSaved,
     arm: oneArm ? chosen : undefined,
     authored: armSrc ?? def.armSrc ?? "R",
+    aside: showsSide(character),
   };
 }
 

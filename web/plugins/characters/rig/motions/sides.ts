@@ -46,10 +46,16 @@ const swapArmSide = (part: string): string =>
 
 const sideOf = (text: unknown): ArmSide | undefined => (text === "L" || text === "R" ? text : undefined);
 
-const guessFacing = ({ skel }: CharHandle): Facing => {
+/** Figures that are drawn aside look to their left. */
+const isAside = (skel: Layer | undefined): boolean => {
   const { view = "front" } = (skel?.data ?? {}) as SkeletonLook;
-  return view === "front" ? "right" : "left";
+  return view !== "front";
 };
+
+/** The figure shows its side: both arms reach forward the same way. */
+export const showsSide = (character: CharHandle): boolean => isAside(skeletonOf(character));
+
+const guessFacing = ({ skel }: CharHandle): Facing => (isAside(skel) ? "left" : "right");
 
 const isCharFlipped = ({ cl, skel, root }: CharHandle, t?: number): boolean =>
   [cl, skel, asLayer(root)].some((layer) => isFlipX(layer, t));

@@ -15,6 +15,8 @@ export interface Stance {
   /** Absent: every part moves itself. */
   arm?: ArmSide;
   authored: ArmSide;
+  /** Seen from the side, or nearly so. */
+  aside: boolean;
 }
 
 const isKey = (pair: unknown): pair is MotionKey =>
@@ -27,9 +29,6 @@ export const isTrack = (track: unknown): track is MotionTrack => {
     ? Number.isFinite(track[2])
     : Array.isArray(track[2]) && track[2].every(isKey);
 };
-
-/** Away from the body: the gesture of one arm is mirrored for the other, which would else reach across the face. */
-const outward = (part: string): number => (part.endsWith("_L") ? -1 : 1);
 
 const pair = (value: PropValue): [number, number] =>
   Array.isArray(value) ? [value[0] ?? 0, value[1] ?? 0] : [0, 0];
@@ -59,7 +58,7 @@ export class MotionWriter {
     const prop = PROPS[kind] ?? "rotation";
     const base = this.#baseOf(target, part, prop);
     const set = (t: number, value: PropValue) => this.#set(target, prop, kind, t, value);
-    if (typeof keys === "number") this.#hold(set, Number(base), keys * outward(part));
+    if (typeof keys === "number") this.#hold(set, Number(base), keys * this.#outward(part));
     else this.#cycle(set, base, keys, (d) => this.#valueAt(d, base, kind, part));
     this.#easeOut(target, prop);
   }
@@ -130,10 +129,21 @@ export class MotionWriter {
     if (last) Anim.setInterp(last, "easeOut");
   }
 
-  /** A motion recorded on a figure that looked the other way is mirrored. */
+  /**
+   * Away from the body: the gesture of one arm is mirrored for the other, which would else reach across the face. Who is
+   * seen from the side makes it towards where he looks, not behind his back.
+   */
+  #outward(part: string): number {
+    const { arm, aside, facing } = this.stance;
+    if (arm && aside) return sides.faceSign(part, facing);
+    return part.endsWith("_L") ? -1 : 1;
+  }
+
+  /** A motion recorded on a figure that looked the other way, or with the other arm, is mirrored. */
   #mirror(kind: string, part: string): number {
-    const { facing, saved } = this.stance;
+    const { facing, saved, arm, authored, aside } = this.stance;
     if (!saved) return 1;
+    if (kind === "rotation" && arm && arm !== authored && !aside && /_[LR]$/.test(part)) return -1;
     if (kind === "posX") return facing === saved ? 1 : -1;
     if (kind !== "rotation" && kind !== "fw") return 1;
     return sides.faceSign(part, facing) * sides.faceSign(part, saved);
@@ -148,7 +158,7 @@ export class MotionWriter {
     if (kind === "posX") return [x + d * height * (saved || facing === "right" ? 1 : -1), y];
     if (kind === "scaleY") return [x, y * (1 + d)];
     const rest = Number(base);
-    if (kind === "out") return rest + d * outward(part);
+    if (kind === "out") return rest + d * this.#outward(part);
     const forward = kind === "fw" || (kind === "rotation" && !saved && sides.UP_PARTS.includes(part));
     return rest + d * (forward ? sides.faceSign(part, facing) : 1);
   }
