@@ -34,7 +34,7 @@ export class Database {
     mode: "readonly" | "readwrite",
     work: (transaction: IDBTransaction) => T | Promise<T>,
   ): Promise<T> {
-    const database = await this.#open();
+    const database = await this.open();
     const transaction = database.transaction(stores, mode, { durability: "strict" });
     const written = new Promise<void>((resolve, reject) => {
       transaction.oncomplete = () => resolve();
@@ -57,7 +57,8 @@ export class Database {
     }
   }
 
-  #open(): Promise<IDBDatabase> {
+  /** The open connection; the same one until it is closed from outside. */
+  open(): Promise<IDBDatabase> {
     this.#opening ??= this.#connect().catch((error) => {
       this.#opening = null;
       throw error;

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
+import { takingTurns } from "../../core/turns";
 import type { MediaKind, MediaMeta } from "../../model/media-item";
 import { type IncomingMedium, Media, type MediaApi, type MediaArrivals } from "./api";
 
@@ -105,14 +106,10 @@ async function take(
 }
 
 /** Two that arrive at the same moment would not find each other's files. */
-let before: Promise<unknown> = Promise.resolve();
+const inTurn = takingTurns();
 
 export const arriving = {
   findSame: (file, kind) => findAmong(Media.list(), file, kind),
 
-  bringIn(list, options = {}) {
-    const arrived = before.then(() => take(list, options));
-    before = arrived.catch(() => {});
-    return arrived;
-  },
+  bringIn: (list, options = {}) => inTurn(() => take(list, options)),
 } satisfies Partial<MediaApi>;

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { UI } from "../../ui/api";
+import { asideIn } from "../comp";
 import { Project, type ProjectApi } from "./api";
 
 declare module "../../core/defs" {
@@ -27,6 +28,21 @@ export function openableComp(layer: Layer | null | undefined): string | null {
 function hostedBy(compId: string): string[] {
   const layers = Project.getCompData(compId)?.layers ?? [];
   return layers.map(hostedComp).filter((id) => id !== null);
+}
+
+/**
+ * The compositions that a user can still come to. The hidden one of a deleted switch layer waits for an undo, but
+ * no file needs it.
+ */
+export function compsInReach(): Set<string> {
+  const all = Project.allComps();
+  const reached = new Set(all.filter(({ comp }) => !comp.swOf).map(({ id }) => id));
+  for (const id of reached) {
+    const data = Project.getCompData(id);
+    const aside = data ? asideIn(data.comp).map(({ data }) => data.compId) : [];
+    for (const next of [...hostedBy(id), ...aside]) if (next) reached.add(next);
+  }
+  return reached;
 }
 
 /** Whether the composition may stand in the open one; says so when it would come to contain itself. */

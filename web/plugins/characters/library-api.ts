@@ -4,7 +4,7 @@ import type { Composition, Layer, MediaItem } from "../../core/records";
 import type { MediaKind } from "../../model/media-item";
 import type { SavedLayer } from "../../model/project/api";
 import type { DropPlace } from "../../panels/api";
-import type { CharHandle, CompRig, PartName, SkeletonKind, SwapResult } from "./rig-api";
+import type { CharHandle, PartName, SkeletonKind, SwapResult } from "./rig-api";
 
 export type CharCategory = "nguoi" | "dovat" | "khac";
 export type ItemKind = "char" | "media";
@@ -21,10 +21,9 @@ export interface SavedMedia {
   size?: number;
 }
 
-export type SavedCharComp = Pick<Composition, "name" | "width" | "height" | "fps" | "duration" | "bg"> & {
-  id?: string;
-  rig?: CompRig;
-};
+/** Older items have only the first fields. */
+export type SavedCharComp = Partial<Composition> &
+  Pick<Composition, "name" | "width" | "height" | "fps" | "duration" | "bg">;
 
 /** Layers, and what they need to be shown anywhere. */
 export interface CharPayload {
@@ -163,6 +162,8 @@ export interface CharLibApi {
   fold(text: string): string;
   nameMatch(name: string, query: string): boolean;
   isMedia(item: LibraryItem | null | undefined): boolean;
+  /** The database of the items; null where they lie elsewhere. */
+  _db(): Promise<IDBDatabase | null>;
   /** Stores an item without reading the list again. */
   _put(item: LibraryItem): Promise<void>;
 
@@ -186,7 +187,11 @@ export interface CharLibApi {
   importLibFiles(files: readonly File[]): Promise<void>;
 
   /** Into the open composition: at the playhead, or where something was let go. One undo step. */
-  insert(item: LibraryItem | string, place?: DropPlace): Promise<Layer | null>;
+  insert(
+    item: LibraryItem | string,
+    point?: DropPlace["point"],
+    place?: DropPlace["place"],
+  ): Promise<Layer | null>;
   swapFrom(itemId: string, groups: readonly string[]): Promise<SwapResult | null>;
   swapDialog(): void;
 

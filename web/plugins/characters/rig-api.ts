@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import type { Pair } from "../../core/geometry";
 import type { Keyframe, Layer, PropValue } from "../../core/records";
 
 /** The 18 standard parts of a character. L and R are its own left and right. */
@@ -27,6 +28,8 @@ export interface RigData {
   /** The character's height in composition pixels, and how much of it the head takes. */
   height?: number;
   headRatio?: number;
+  /** The root's scale at that height. */
+  scale?: Pair;
   v?: number;
 }
 
@@ -108,7 +111,10 @@ export type RigReport =
 
 /** The character whose parts are taken: its layers as they were saved. */
 export interface SwapSource {
-  layers: readonly Pick<Layer, "id" | "parent" | "pos" | "anchor" | "scale" | "childShift" | "rig">[];
+  layers: readonly Pick<
+    Layer,
+    "id" | "parent" | "pos" | "anchor" | "scale" | "flipH" | "flipV" | "childShift" | "masks" | "rig"
+  >[];
   root: { rig?: RigData };
   skeleton?: SkeletonKind;
   /** A medium of the project that shows the part. */

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { takingTurns } from "../../core/turns";
 import { Media } from "../../engine/media/api";
 import { layersAside } from "../../model/comp";
 import { Project } from "../../model/project/api";
@@ -56,14 +57,8 @@ export async function exchange<T>(work: () => T | Promise<T>): Promise<T> {
   }
 }
 
-let last: Promise<unknown> = Promise.resolve();
-
 /** Opening, creating, copying and removing wait for each other: two clicks must not cross. */
-export function inTurn<T>(work: () => Promise<T>): Promise<T> {
-  const run = last.then(work);
-  last = run.catch(() => {});
-  return run;
-}
+export const inTurn = takingTurns();
 
 App.on("media:replaced", ({ id }) => {
   if (id) session.replaced.add(id);

@@ -10,6 +10,7 @@ import {
   type SavedComp,
   type SavedLayer,
 } from "../api";
+import { compsInReach } from "../nesting";
 import { withAside } from "./aside";
 
 function savedComp({ comp, layers }: CompData): SavedComp {
@@ -32,6 +33,7 @@ function savedSections(): Record<string, unknown> {
 function written(): ProjectJSON {
   const { rootId, nextLayerId, nextCompId, nav } = App.project;
   const root = savedComp(Project.getCompData(rootId) as CompData);
+  const kept = compsInReach();
   return {
     format: "Selvaro",
     version: 3,
@@ -44,7 +46,7 @@ function written(): ProjectJSON {
     layers: root.layers,
     ...savedSections(),
     comps: Project.allComps()
-      .filter(({ id }) => id !== rootId)
+      .filter(({ id }) => id !== rootId && kept.has(id))
       .map(savedComp),
     openPath: [...nav],
   };

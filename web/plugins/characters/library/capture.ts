@@ -55,8 +55,9 @@ function takeMedia(layer: Layer, { payload, blobs, warn }: Captured): void {
   }
 }
 
-function settingsOf({ name, width, height, fps, duration, bg, rig }: Composition): SavedCharComp {
-  return { name, width, height, fps, duration, bg, ...(rig && { rig: util.clone(rig) }) };
+/** Everything but the id: rows that cut out others, for one, belong to the picture as well. */
+function settingsOf({ id: _, aside: _aside, ...settings }: Composition): SavedCharComp {
+  return util.clone(settings);
 }
 
 function takeComp(

@@ -114,7 +114,7 @@ function insertComp(item: LibraryItem, media: Map<string, string>, point?: Pair)
   return layer;
 }
 
-async function insertCharacter(item: LibraryItem, { point }: DropPlace): Promise<Layer | null> {
+async function insertCharacter(item: LibraryItem, point: DropPlace["point"]): Promise<Layer | null> {
   const { mark } = App.project;
   const media = await bringMedia(item);
   // The pictures went into the project that was open then.
@@ -132,9 +132,9 @@ async function insertCharacter(item: LibraryItem, { point }: DropPlace): Promise
 }
 
 export const inserting = {
-  async insert(given, place = {}) {
+  async insert(given, point, place) {
     const item = typeof given === "string" ? CharLib.get(given) : given;
     if (!item) return null;
-    return CharLib.isMedia(item) ? insertMedia(item, place) : insertCharacter(item, place);
+    return CharLib.isMedia(item) ? insertMedia(item, { point, place }) : insertCharacter(item, point);
   },
 } satisfies Partial<CharLibApi>;

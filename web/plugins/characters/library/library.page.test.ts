@@ -10,6 +10,7 @@ import "../../rig/skeleton";
 import "../motions";
 import "../../effects/whiteboard/refs";
 import "../rig";
+import "../switch-layer";
 import "../../../projects/file";
 import ".";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -120,7 +121,7 @@ test("a single layer goes right into the composition; a lost file leaves its pla
   item.blobs = {};
   Project.newProject();
   Object.assign(App.state, { time: 4 });
-  const copy = await CharLib.insert(item, { point: { x: 100, y: 60 } });
+  const copy = await CharLib.insert(item, { x: 100, y: 60 });
   expect(App.project.layers).toEqual([copy]);
   expect([copy!.start, copy!.pos, copy!.keys["pos"]![0]]).toMatchObject([4, [100, 60], { t: 5 }]);
   expect(Media.get(copy!.data.mediaId)).toMatchObject({ name: "mất.png", kind: "image", missing: true });
@@ -171,6 +172,29 @@ test("a character on bones keeps the pose that is seen, and all that hangs on it
     [],
   ]);
   expect(s.keys["bone:upperArmL"]!.length).toBe(2);
+});
+
+test("switched pictures stay hidden in the copy, and rows go on cutting each other out", async () => {
+  const names = ["A", "B"].map((name) => layer("drawing", { name }).id);
+  App.setSelection(names);
+  const mouth = (await App.Switch!.fromSelection())!;
+  const [cut, window] = [layer("solid", { name: "Hình" }), layer("solid", { name: "Khuôn" })];
+  App.edit("Khuôn", () => App.Tracks.setRowMatte(cut.row!, window));
+  App.edit("Cắt", () => Project.split(window, 5));
+  const item = await saveSelected([mouth, cut, ...App.project.layers.filter(({ name }) => name === "Khuôn")]);
+  const host = await CharLib.insert(item);
+  const inside = insideOf(host);
+  const copy = inside.find(({ type }) => type === "switch")!;
+  expect(Project.getCompData(copy.data.compId)!.comp.swOf).toBe(copy.id);
+  const { rows } = Project.getCompData(host!.data.compId)!.comp;
+  const matte = inside.find(({ name }) => name === "Khuôn")!;
+  expect(rows![inside.find(({ name }) => name === "Hình")!.row!]!.matte!.row).toBe(matte.row);
+});
+
+test("a quick hand renames and stars at once", async () => {
+  const { id } = (await CharLib.saveMedia({ file: file("a.png") }))!;
+  await Promise.all([CharLib.rename(id, "Mây"), CharLib.setFav(id), CharLib.setFav(id), CharLib.setFav(id)]);
+  expect(CharLib.get(id)).toMatchObject({ name: "Mây", fav: true });
 });
 
 test("favourites come first, then the newest; names are found without their accents", async () => {

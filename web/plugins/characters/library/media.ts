@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import { pairOf } from "../../../core/geometry";
 import type { Layer, MediaItem } from "../../../core/records";
+import { takingTurns } from "../../../core/turns";
 import { Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
 import type { MediaKind } from "../../../model/media-item";
@@ -36,7 +37,7 @@ async function probe(file: Blob, kind: MediaKind): Promise<MediaItem> {
 export const mediaBlob = ({ blobs }: LibraryItem): Blob | undefined => blobs["media"] ?? blobs["file"];
 
 /** Two that come at the same moment would not find each other's files. */
-let before: Promise<unknown> = Promise.resolve();
+const inTurn = takingTurns();
 
 async function bringIn(item: LibraryItem): Promise<MediaItem | null> {
   const stored = mediaBlob(item);
@@ -81,11 +82,7 @@ export async function pickMediaFiles(): Promise<void> {
 }
 
 export const media = {
-  importToProject(item) {
-    const done = before.then(() => bringIn(item));
-    before = done.catch(() => {});
-    return done;
-  },
+  importToProject: (item) => inTurn(() => bringIn(item)),
 
   async saveMedia({ file, name, kind: given, thumb, fav = false, id = newItemId() }) {
     if (!file) {

@@ -1,3 +1,4 @@
+import { App } from "../../../core/app";
 import { CharLib, type LibraryItem } from "../library-api";
 import { mediaBlob } from "./media";
 
@@ -29,3 +30,8 @@ export function togglePreview(item: LibraryItem): void {
   audio.play().catch(ended);
   CharLib.repaint();
 }
+
+// Without its card, nobody could stop it.
+App.on("charlib:changed", () => {
+  if (playing && !CharLib.get(playing.id)) stop();
+});

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import { reasonOf } from "../../../core/reasons";
+import { takingTurns } from "../../../core/turns";
 import { UI } from "../../../ui/api";
 import { CharLib, type CharLibApi, type LibraryItem } from "../library-api";
 import { adoptItem } from "./kinds";
@@ -64,6 +65,9 @@ async function put(item: LibraryItem): Promise<void> {
   UI.toast(PASSING, "warn");
 }
 
+/** Each change begins with what the one before has left: a quick hand renames and stars at once. */
+const inTurn = takingTurns();
+
 async function change(item: LibraryItem, fields: Partial<LibraryItem>): Promise<void> {
   await put({ ...item, ...fields, updated: Date.now() });
   await CharLib.refresh();
@@ -95,6 +99,7 @@ export async function orSay<T>(work: Promise<T>, failed = "Không lưu được 
 }
 
 export const storing = {
+  _db: async () => (await (await shelf()).database?.()) ?? null,
   _put: put,
   list,
   get: (id) => items.find((item) => item.id === id) ?? null,
@@ -115,21 +120,24 @@ export const storing = {
     return list();
   },
 
-  async remove(id) {
-    await (await shelf()).remove(id);
-    written(id);
-    await CharLib.refresh();
-  },
+  remove: (id) =>
+    inTurn(async () => {
+      await (await shelf()).remove(id);
+      written(id);
+      await CharLib.refresh();
+    }),
 
-  async rename(id, name) {
-    const item = CharLib.get(id);
-    if (item && name) await change(item, { name });
-  },
+  rename: (id, name) =>
+    inTurn(async () => {
+      const item = CharLib.get(id);
+      if (item && name) await change(item, { name });
+    }),
 
-  async setFav(id, on) {
-    const item = CharLib.get(id);
-    if (!item) return null;
-    await change(item, { fav: on ?? !item.fav });
-    return CharLib.get(id);
-  },
+  setFav: (id, on) =>
+    inTurn(async () => {
+      const item = CharLib.get(id);
+      if (!item) return null;
+      await change(item, { fav: on ?? !item.fav });
+      return CharLib.get(id);
+    }),
 } satisfies Partial<CharLibApi>;

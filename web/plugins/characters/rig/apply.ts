@@ -8,6 +8,7 @@ import { finding } from "./find";
 import { free, hang } from "./hang";
 import { vocabulary } from "./parts";
 import { planning } from "./plan";
+import { localScale } from "./scale";
 
 /** An unnamed crowd of layers is no character yet: a figure made without asking needs more parts. */
 const LEAST_UNASKED = 4;
@@ -67,6 +68,7 @@ function apply(plan: RigPlan, skeleton: SkeletonKind, t: number): Layer {
     parts: Object.fromEntries(planned.map(([part, { layer }]) => [part, layer.id])),
     height: round(plan.height, 2),
     headRatio: round(plan.headRatio, 3),
+    scale: localScale(root),
     v: 1,
   };
   return root;
@@ -78,12 +80,10 @@ export const rigging = {
     const t = finding.localTime(cl);
     const report = App.edit("Tự động rig nhân vật", () =>
       finding.withComp(compId, (): RigReport => {
-        const { comp, layers } = App.project;
-        const plan = planning.plan(
-          target.layers.filter((layer) => layers.includes(layer)),
-          t,
-          { keepAnchors },
-        );
+        const { comp } = App.project;
+        // The target may be older than an undo, which replaces every layer.
+        const layers = target.layers.flatMap(({ id }) => App.getLayer(id) ?? []);
+        const plan = planning.plan(layers, t, { keepAnchors });
         if (!plan.usable) return { ok: false, plan };
         const kind = skeleton ?? plan.suggest;
         const root = apply(plan, kind, t);

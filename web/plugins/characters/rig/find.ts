@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Project } from "../../../model/project/api";
-import { hostedComp } from "../../../model/project/nesting";
+import { openableComp } from "../../../model/project/nesting";
 import { timeInside } from "../../../model/project/within";
 import type { CharHandle, CharRigApi, PartName } from "../rig-api";
 import { naming } from "./names";
@@ -41,9 +41,9 @@ function handle(compId: string, cl: Layer | null, root: Layer, layers: Layer[]):
   return { compId, cl, root, layers, parts, skeleton: root.rig?.skeleton ?? "real" };
 }
 
-/** The composition that the layer shows, with its first character. */
+/** The composition that the layer shows, with its first character. Pictures that are switched are no figure's parts. */
 function shownBy(layer: Layer): CharHandle | null {
-  const data = Project.getCompData(hostedComp(layer));
+  const data = Project.getCompData(openableComp(layer));
   const [root] = rootsIn(data?.layers ?? []);
   return data && root ? handle(data.comp.id, layer, root, data.layers) : null;
 }
@@ -58,7 +58,7 @@ export const finding = {
   localTime(cl) {
     const { time } = App.state;
     if (!cl) return time;
-    const comp = Project.getCompData(hostedComp(cl))?.comp;
+    const comp = Project.getCompData(openableComp(cl))?.comp;
     const last = comp ? comp.duration - 1 / (comp.fps || 30) : Number.POSITIVE_INFINITY;
     return util.clamp(timeInside([cl], time), 0, Math.max(0, last));
   },
@@ -80,7 +80,7 @@ export const finding = {
     const { comp, layers } = App.project;
     const selected = App.getSelectedLayers();
     const [only] = selected;
-    const inner = selected.length === 1 ? Project.getCompData(hostedComp(only!)) : null;
+    const inner = selected.length === 1 ? Project.getCompData(openableComp(only!)) : null;
     if (inner) return { compId: inner.comp.id, cl: only!, layers: [...inner.layers], name: inner.comp.name };
     const target = { compId: comp.id, cl: null, name: comp.name };
     if (selected.length < 2) return { ...target, layers: [...layers] };

@@ -2,10 +2,12 @@ import "../../../ui";
 import "../../../model";
 import "../../../engine";
 import "../../../layers";
+import "../../shapes/masks";
 import ".";
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import type { Mask } from "../../shapes/masks-api";
 import { CharRig, type SwapSource } from "../rig-api";
 
 const { Project, Renderer, Anim } = App;
@@ -182,6 +184,28 @@ test("another character's parts come at the right size, and what is kept stays o
   expect([torso, arm, hand, hat].map(sizeOf)).toEqual(before);
   App.History.undo();
   expect(App.getLayer(head.id)).toMatchObject({ type: "solid", name: "dau" });
+});
+
+test("a new head has the size and the side of a character that was scaled and mirrored, and an outline of its own", () => {
+  const { hips, head } = figure();
+  head.masks = [{ id: "mk1", name: "Cũ", path: [] } as unknown as Mask];
+  head.keys["mask:mk1:path"] = [{ id: "k1", t: 0, v: [] }];
+  CharRig.rig({ skeleton: "real" });
+  Object.assign(hips, { scale: [50, 50], flipH: true });
+  const height = hips.rig!.height!;
+  const root = { id: "L1", parent: null, pos: [0, 0], anchor: [0, 0], scale: [-100, 100] };
+  const mask = { id: "mk9", name: "Mới", path: [] };
+  const source = {
+    layers: [
+      { ...root, rig: { part: "hong", root: true, height, scale: [1, 1] } },
+      { ...root, id: "L2", parent: "L1", scale: [80, 80], masks: [mask], rig: { part: "dau" } },
+    ] as unknown as SwapSource["layers"],
+    root: { rig: { height, scale: [1, 1] as [number, number] } },
+    image: () => ({ mediaId: "m9" }),
+  };
+  CharRig.swapParts(CharRig.findChar()!, source, ["dau"]);
+  // The hips carry the half size and the mirroring.
+  expect([head.scale, head.masks, head.keys["mask:mk1:path"]]).toEqual([[80, 80], [mask], undefined]);
 });
 
 test("turned, mirrored and animated parts under a carrier stay where they are as well", () => {

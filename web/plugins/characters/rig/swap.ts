@@ -1,37 +1,18 @@
 import { App } from "../../../core/app";
 import { minus, type Pair, plus } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Project } from "../../../model/project/api";
 import { UI } from "../../../ui/api";
 import type { CharHandle, CharRigApi, PartName, SwapResult, SwapSource } from "../rig-api";
 import { finding } from "./find";
 import { vocabulary } from "./parts";
+import { chainScale, heightNow, localScale, over, times } from "./scale";
 
 const { PARTS, SWAP_GROUPS, SKELETONS } = vocabulary;
-const MAX_CHAIN = 50;
 
-type Scaled = Pick<Layer, "id" | "parent" | "scale">;
-
-const times = (a: Pair, b: Pair): Pair => [a[0] * b[0], a[1] * b[1]];
-/** What is squeezed to nothing has no size to compare with. */
-const over = (a: Pair, b: Pair): Pair => [a[0] / (b[0] || 1), a[1] / (b[1] || 1)];
-const localScale = ({ scale = [100, 100] }: Partial<Pick<Layer, "scale">>): Pair => [
-  scale[0] / 100,
-  scale[1] / 100,
-];
-
-/** The layer's scale with that of all it hangs on. */
-function chainScale(layer: Scaled, layers: readonly Scaled[]): Pair {
-  let scale: Pair = [1, 1];
-  let at: Scaled | undefined = layer;
-  for (let step = 0; at && step < MAX_CHAIN; step++) {
-    scale = times(scale, localScale(at));
-    const { parent }: Scaled = at;
-    at = parent ? layers.find(({ id }) => id === parent) : undefined;
-  }
-  return scale;
-}
+type SwapPart = SwapSource["layers"][number];
 
 /** Animation keeps its proportions. */
 function setScale(layer: Layer, wanted: Pair): void {
@@ -50,9 +31,17 @@ function moveTo(layer: Layer, place: Pair): void {
 /** The layer's anchor as its children see it. */
 const anchorOf = ({ anchor, childShift = [0, 0] }: Layer): Pair => minus(anchor, childShift);
 
-function showPicture(layer: Layer, mediaId: string, anchor: Pair): void {
+/** Masks and pins of the old picture would cut and tear the new one, which brings its own masks. */
+function exchangeOutline(layer: Layer, { masks = [] }: SwapPart): void {
+  for (const { id } of layer.masks ?? []) App.Masks?.remove(layer, id);
+  App.Puppet?.removePins(layer, layer.puppet?.pins ?? []);
+  if (masks.length) layer.masks = util.clone(masks);
+}
+
+function showPicture(layer: Layer, mediaId: string, from: SwapPart): void {
   Project._pauseLayer(layer);
-  Object.assign(layer, { type: "image", data: { mediaId }, rt: {}, anchor: [...anchor] });
+  exchangeOutline(layer, from);
+  Object.assign(layer, { type: "image", data: { mediaId }, rt: {}, anchor: [...(from.anchor ?? [0, 0])] });
   layer.keys["anchor"] = [];
   delete layer.childShift;
   Project.ensureRt(layer);
@@ -70,18 +59,27 @@ interface Joint {
 class Swap {
   readonly result: SwapResult = { swapped: [], skipped: [] };
   private readonly joints = new Map<string, Joint>();
-  private readonly parts = new Map<PartName, SwapSource["layers"][number]>();
-  private readonly ratio: number;
+  private readonly parts = new Map<PartName, SwapPart>();
+  private readonly ratio: Pair;
 
   constructor(
     readonly source: SwapSource,
     character: CharHandle,
     readonly wanted: ReadonlySet<PartName>,
   ) {
-    const heights = [character.root, source.root].map(({ rig }) => rig?.height || 0) as Pair;
-    this.ratio = heights[0] && heights[1] ? heights[0] / heights[1] : 1;
-    for (const layer of source.layers) if (layer.rig?.part) this.parts.set(layer.rig.part, layer);
     const { layers } = App.project;
+    const own = heightNow(
+      character.root.rig,
+      layers.find(({ id }) => id === character.root.id),
+      layers,
+    );
+    const theirs = heightNow(
+      source.root.rig,
+      source.layers.find(({ rig }) => rig?.root),
+      source.layers,
+    );
+    this.ratio = own && theirs ? over(own, theirs) : [1, 1];
+    for (const layer of source.layers) if (layer.rig?.part) this.parts.set(layer.rig.part, layer);
     for (const part of PARTS) {
       const layer = App.getLayer(character.parts[part]?.id);
       if (!layer) continue;
@@ -108,9 +106,9 @@ class Swap {
     const from = this.parts.get(part);
     const picture = this.wanted.has(part) && from ? this.source.image(part) : null;
     if (from && picture) {
-      const scale = times(chainScale(from, this.source.layers), [this.ratio, this.ratio]);
+      const scale = times(chainScale(from, this.source.layers), this.ratio);
       setScale(layer, over(scale, frame.new));
-      showPicture(layer, picture.mediaId, from.anchor ?? [0, 0]);
+      showPicture(layer, picture.mediaId, from);
       if (parent?.replaced) moveTo(layer, this.placeOf(from));
       Object.assign(joint, { newScale: scale, replaced: true });
       this.result.swapped.push(part);
@@ -123,7 +121,7 @@ class Swap {
   }
 
   /** Where the source's part stands in the picture of the one that it hangs on. */
-  private placeOf({ pos, parent }: SwapSource["layers"][number]): Pair {
+  private placeOf({ pos, parent }: SwapPart): Pair {
     const carrier = this.source.layers.find(({ id }) => id === parent);
     return plus(pos, carrier?.childShift ?? [0, 0]);
   }

@@ -8,7 +8,10 @@ refs.add({
   id: "switch",
   visit(layer, ref) {
     if (!isSwitch(layer)) return;
-    for (const item of (switchData(layer).items ?? []) as Partial<SwitchCompatItem>[]) {
+    const { items } = switchData(layer);
+    for (const item of (Array.isArray(items) ? items : []) as (Partial<SwitchCompatItem> | null)[]) {
+      // Damaged files are asked for their references before they are mended.
+      if (!util.isRecord(item)) continue;
       // A picture whose medium is gone keeps its number.
       if (item.mediaId) item.mediaId = ref("media", item.mediaId) ?? undefined;
       if (item.layerId) item.layerId = ref("layer", item.layerId, "anywhere") ?? undefined;

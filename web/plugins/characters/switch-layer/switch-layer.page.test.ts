@@ -287,6 +287,17 @@ describe("the pictures", () => {
   });
 });
 
+test("a file leaves out the pictures of a deleted layer, which an undo still brings back", async () => {
+  const layer = await gathered(red(), lime());
+  const saved = () => Project.toJSON().comps!.map(({ comp }) => comp.id);
+  const hidden = switchData(layer).compId;
+  expect(saved()).toEqual([hidden]);
+  App.edit("Xóa", () => Project.removeLayers([layer.id]));
+  expect(saved()).toEqual([]);
+  History.undo();
+  expect([saved(), seen(0, RED)]).toEqual([[hidden], "r"]);
+});
+
 test("what a damaged file holds is shown as an empty frame, and can be edited and saved", async () => {
   const json = Project.toJSON();
   const broken = [

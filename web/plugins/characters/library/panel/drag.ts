@@ -32,8 +32,8 @@ dropKinds.add({
   order: 20,
   type: DRAGGED,
   shape: () => shapeOf(dragged),
-  drop(id, place) {
+  drop(id, { point, place }) {
     dragged = null;
-    void orSay(CharLib.insert(id, place), "Không chèn được");
+    void orSay(CharLib.insert(id, point, place), "Không chèn được");
   },
 });

@@ -9,6 +9,8 @@ export interface Shelf {
   /** In place of one with the same id. */
   put(item: LibraryItem): Promise<unknown>;
   remove(id: string): Promise<unknown>;
+  /** The page's database that holds them, if one does. */
+  database?(): Promise<IDBDatabase>;
   /** Everything is gone when the page closes. */
   passing?: boolean;
 }

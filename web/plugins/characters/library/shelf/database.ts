@@ -24,6 +24,7 @@ export function databaseAt(name: string): Shelf {
     else if (from < 2) fillIn(transaction.objectStore(STORE));
   });
   return {
+    database: () => database.open(),
     ids: () => database.run(STORE, "readonly", (store) => store.getAllKeys()) as Promise<string[]>,
     get: (id) => database.run<unknown>(STORE, "readonly", (store) => store.get(id)),
     put: (item) => database.run(STORE, "readwrite", (store) => store.put(item)),

@@ -96,6 +96,7 @@ test("a damaged file still opens: what is missing of the figure is as it was at 
     undefined,
     Object.keys(joints),
   ]);
+  expect(["__proto__", "constructor"].map((bone) => Skeleton.boneWorld(loaded!, bone))).toEqual([null, null]);
 });
 
 test("older files learn where the skeleton stood and get their anchor on the hip, once", () => {

@@ -167,9 +167,12 @@ const PART2BONE = {
   ban_chan_R: "footR",
 };
 
+const byId = Object.fromEntries(BONES.map((one) => [one.id, one]));
+
 export const tables = {
   BONES,
-  BY: Object.fromEntries(BONES.map((one) => [one.id, one])),
+  // Damaged files name bones such as "__proto__", which every other object has.
+  BY: Object.assign(Object.create(null) as Record<string, BoneDef>, byId),
   VIEWS,
   PRESETS,
   PART2BONE,
