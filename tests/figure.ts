@@ -20,6 +20,7 @@ const PARTS: readonly Box[] = [
   ["Hông", 160, 540, 160, 80, TROUSERS],
   ["Thân", 155, 280, 170, 280, SHIRT],
   ["Đầu", 150, 80, 180, 200, SKIN],
+  ["Lông mày", 180, 130, 120, 12, 0x553322],
   ["Tay trên trái", 320, 300, 50, 150, SKIN],
   ["Tay dưới trái", 322, 440, 46, 140, SKIN],
   ["Bàn tay trái", 320, 570, 50, 60, SKIN],

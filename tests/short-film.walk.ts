@@ -5,6 +5,7 @@ import { fileURLToPath } from "node:url";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { serve } from "../scripts/lib/serve.mjs";
 import { Driver, media } from "./driver";
+import { difference, filmDifferences, look as lookAt, SAME } from "./film";
 
 /**
  * An animated film made from nothing in one sitting, by mouse, keys and pen: what was tried feature by feature
@@ -118,22 +119,7 @@ const anchor = () =>
 const rest = () => app.page.waitForTimeout(500);
 
 /** The viewer's picture, or that of an element, made small: single pixels may differ after coding. */
-const look = (element?: string) =>
-  app.eval(async (selector) => {
-    const { App } = window;
-    await App.FrameStep.settle();
-    App.Engine.render();
-    const ctx = new OffscreenCanvas(160, 90).getContext("2d")!;
-    ctx.imageSmoothingQuality = "high";
-    const source = selector ? document.querySelector<HTMLVideoElement>(selector)! : App.Engine.canvas;
-    ctx.drawImage(source, 0, 0, 160, 90);
-    return [...ctx.getImageData(0, 0, 160, 90).data];
-  }, element);
-
-/** The mean difference of two pictures, of 255. */
-const difference = (a: number[], b: number[]) =>
-  a.reduce((sum, value, i) => sum + Math.abs(value - b[i]!), 0) / a.length;
-const SAME = 1.5;
+const look = () => lookAt(app);
 
 const BLACK = "#000000";
 const HOUSE = "#ff8c1a";
@@ -425,28 +411,5 @@ test("the exported film shows what the viewer shows", async () => {
   await app.keys("Control+m");
   await app.click("text=Bắt đầu xuất");
   await app.page.getByText("Xong!").waitFor({ timeout: 200_000 });
-  const name = /"(.+?)"/.exec(await app.text(".export-status"))![1]!;
-  await app.eval(async (file) => {
-    const directory = await navigator.storage.getDirectory();
-    const film = document.createElement("video");
-    film.id = "film";
-    film.src = URL.createObjectURL(await (await directory.getFileHandle(file)).getFile());
-    await new Promise((done, fail) => Object.assign(film, { onloadeddata: done, onerror: fail }));
-    document.body.append(film);
-  }, name);
-  const { fps, duration } = await app.eval(() => window.App.project.comp);
-  for (let i = 0; i < 20; i++) {
-    const frame = Math.floor((i / 20) * duration * fps);
-    await app.eval(
-      async ([shown, between]) => {
-        const film = document.querySelector<HTMLVideoElement>("#film")!;
-        const ready = new Promise((done) => film.addEventListener("seeked", done, { once: true }));
-        film.currentTime = between!;
-        window.App.Engine.seek(shown!);
-        await ready;
-      },
-      [frame / fps, (frame + 0.5) / fps],
-    );
-    expect(difference(await look(), await look("#film")), `frame ${frame}`).toBeLessThan(SAME);
-  }
+  expect(Math.max(...(await filmDifferences(app, 20)))).toBeLessThan(SAME);
 });

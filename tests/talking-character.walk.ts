@@ -7,6 +7,7 @@ import { serve } from "../scripts/lib/serve.mjs";
 import { runInAfterEffects } from "../web/plugins/interchange/after-effects/script/test-kit";
 import { Driver, media } from "./driver";
 import { figure, mouths } from "./figure";
+import { filmDifferences, SAME } from "./film";
 import { savedText } from "./rules";
 
 const NAME = "Nguyễn Thị Ánh Dương";
@@ -144,6 +145,10 @@ test("five mouths speak; a lantern sways, and grows with the loudness", async ()
   await app.page.locator(row("Biên độ: song.mp3")).waitFor();
   await app.drop("[data-panel=viewer]", media("picture.png"));
   await app.page.locator(row("picture.png")).waitFor();
+  await app.click('.props .anim-row:has-text("Tỉ lệ") .scrub');
+  await app.keys("Control+A");
+  await app.type("100");
+  await app.keys("Enter");
   await app.click("text=+ Thêm liên kết biên độ");
   await app.page.keyboard.down("Alt");
   await app.click('.props .anim-row:has-text("Xoay") .icon-btn');
@@ -155,8 +160,22 @@ test("five mouths speak; a lantern sways, and grows with the loudness", async ()
   await expect.poll(lastStep).toBe("Biểu thức");
 });
 
+test("in place, the eyebrows hang on the head and follow the voice; the head comes to rest later", async () => {
+  const line = (name: string) => `.tl-row.layer:has(.tl-name:text-is("${name}"))`;
+  await app.click(`${line(NAME)} >> nth=0 >> .tl-ipx`);
+  await app.drag(`${line("Lông mày")} .tl-parent .whip`, row("Đầu"));
+  await app.click(row("Lông mày"));
+  await app.click("text=+ Thêm liên kết biên độ");
+  expect(await lastStep()).toBe("Thêm liên kết biên độ");
+  const keys = '.tl-row.prop[data-prop="pos"] .kf';
+  const last = `${keys} >> nth=-1`;
+  await app.click(last);
+  await app.drag(last, { dx: 60, dy: 0 });
+  expect(await lastStep()).toBe("Dời keyframe");
+});
+
 test("all of it is cut, nested, undone to the start and redone to the end", async () => {
-  const saved = async () => (await app.eval(savedText)).replace(/,"expanded":\w+/g, "");
+  const saved = async () => (await app.eval(savedText)).replace(/,"(expanded|ipx)":\w+/g, "");
   await app.eval(() => (document.activeElement as HTMLElement).blur());
   await seek(2.5);
   await app.click(row("song.mp3"));
@@ -187,11 +206,12 @@ test("saved and killed, it goes on", async () => {
 
 test("it leaves as a film, for After Effects, and as a layered picture that rigs itself again", async () => {
   await app.menu("Bố cục", "Tự khớp thời lượng");
-  await app.eval(() => window.App.edit("Ngắn", () => window.App.Project.setComp({ duration: 1 })));
+  await app.eval(() => window.App.edit("Ngắn", () => window.App.Project.setComp({ duration: 3 })));
   await seek(0.5);
   await app.keys("Control+M");
   await app.click("text=Bắt đầu xuất");
   await app.page.locator(".export-status", { hasText: "Xong!" }).waitFor({ timeout: 90_000 });
+  expect(Math.max(...(await filmDifferences(app, 3)))).toBeLessThan(SAME);
   await app.keys("Escape");
 
   const built = await app.eval(async () => {
@@ -211,4 +231,25 @@ test("it leaves as a film, for After Effects, and as a layered picture that rigs
   await openDocument(path);
   await app.keys("Enter");
   await said(/^Đã rig 15\/18 bộ phận.*15 điểm xoay từ lớp pivot/);
+});
+
+test("without a network it opens on a tablet, plays lightly, and is sharp when it stops", async () => {
+  await app.page.waitForFunction(() => navigator.serviceWorker.controller !== null);
+  served.server.closeAllConnections();
+  await new Promise((done) => served.server.close(done));
+  await app.cdp.send("Emulation.setTouchEmulationEnabled", { enabled: true, maxTouchPoints: 5 });
+  await app.page.setViewportSize({ width: 1180, height: 820 });
+  const before = await layers();
+  await app.eval(() => window.App.Projects.save());
+  await app.load({ home: true });
+  expect(await layers()).toBe(before);
+
+  await app.page.locator("[data-role=proxy-level]").selectOption("0.5");
+  const width = () => app.eval(() => window.App.Engine.canvas.width);
+  const sharp = await width();
+  await app.click("[data-act=play]");
+  await expect.poll(width).toBe(sharp / 2);
+  await expect.poll(() => app.eval(() => window.App.state.time)).toBeGreaterThan(0.5);
+  await app.click("[data-act=play]");
+  await expect.poll(width).toBe(sharp);
 });
