@@ -2,6 +2,7 @@ import "./lanes.css";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
+import { Project } from "../../../model/project/api";
 import {
   type ClipLaneContext,
   clipLanes,
@@ -11,6 +12,7 @@ import {
 } from "../../../panels/timeline/api";
 import { dragEdit } from "../../../panels/timeline/gestures/drag-edit";
 import { pointerTime } from "../../../panels/timeline/gestures/pointer";
+import { UI } from "../../../ui/api";
 import { iconEl } from "../../../ui/icons";
 import { type BlockRowItem, type BlockSpan, MotionBlocks } from "../motions-api";
 import { holdBlock } from "./blocks";
@@ -49,6 +51,18 @@ function toggle(id: string): void {
   if (!block) return;
   const label = `${block.open ? "Gom động tác" : "Xổ keyframe động tác"} "${block.name}"`;
   App.edit(label, () => MotionBlocks.setOpen(id, !block.open));
+  if (MotionBlocks.find(id)?.blk.open) tellWhere(id);
+}
+
+/** A character in a composition of its own has its keyframes there: below its clip nothing would unfold. */
+function tellWhere(id: string): void {
+  const layers = MotionBlocks.keysOf(id).map(({ l }) => l);
+  const comp = Project.getCompData(Project.compIdOf(layers[0]))?.comp;
+  if (!comp || layers.some((layer) => App.getLayer(layer.id))) return;
+  UI.toast(`Keyframe của động tác nằm trong bố cục “${comp.name}”`, undefined, {
+    label: "Mở bố cục",
+    run: () => void Project.openComp(comp.id),
+  });
 }
 
 function drag(tl: TimelineView, press: PointerEvent, id: string, layer: Layer): void {

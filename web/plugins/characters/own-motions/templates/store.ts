@@ -23,10 +23,11 @@ export function persist(list: readonly CustomMotion[]): boolean {
 
 /** Motions with the same id, and all of a replaced pack, give way. Null when there is no room: then the old list stays. */
 export function upsert(added: readonly CustomMotion[], replacePackId?: string): CustomMotion[] | null {
-  const ids = new Set(added.map(({ id }) => id));
+  // Of several with one id only the last could ever be applied.
+  const fresh = new Map(added.map((motion) => [motion.id, motion]));
   const stays = ({ id, packId }: CustomMotion) =>
-    !ids.has(id) && !(replacePackId && packId === replacePackId);
-  const list = [...loadCustomMotions().filter(stays), ...added];
+    !fresh.has(id) && !(replacePackId && packId === replacePackId);
+  const list = [...loadCustomMotions().filter(stays), ...fresh.values()];
   return persist(list) ? list : null;
 }
 

@@ -23,7 +23,6 @@ const rowsFor = (skeleton: SkeletonKind): SchemaItem[] => [
   {
     type: "number",
     label: "Thời lượng: ",
-    description: "Lặp chu kỳ trong khoảng này, từ đầu phát",
     key: "duration",
     min: 0.5,
     step: 0.5,
@@ -66,15 +65,17 @@ export function motionDialog(): void {
   }
   const choice: Choice = { motion: Object.keys(MOTIONS)[0]!, duration: 4, amp: 100, facing: "right" };
   const form = util.h("div");
-  UI.buildSchema(form, rowsFor(character.skeleton), {
-    get: (key) => choice[key as keyof Choice],
-    set: (key, value) => Object.assign(choice, { [key]: value }),
-  });
+  const rows = rowsFor(character.skeleton);
+  const bound = {
+    get: (key: string) => choice[key as keyof Choice],
+    set: (key: string, value: unknown) => void Object.assign(choice, { [key]: value }),
+  };
+  // The note belongs to the duration, beside which it has no room.
+  UI.buildSchema(form, rows.slice(0, 2), bound);
+  form.append(util.h("p", { class: "hint" }, "(lặp chu kỳ trong khoảng này, từ đầu phát)"));
+  UI.buildSchema(form, rows.slice(2), bound);
   const hint = "Tạo keyframe thường trên các bộ phận (sửa / xóa được như keyframe khác). Ctrl+Z để hoàn tác.";
-  form.append(
-    util.h("p", { class: "hint" }, "Chu kỳ được lặp trong khoảng thời lượng này, từ đầu phát."),
-    util.h("p", { class: "hint" }, hint),
-  );
+  form.append(util.h("p", { class: "hint" }, hint));
   UI.dialog({
     title: `Chuyển động mẫu — ${CharRig.SKELETONS[character.skeleton]}`,
     width: 440,
