@@ -36,5 +36,13 @@ export default [
     "rotation",
     "s = 0; for (let i = 0; i < 100; i++) s += i; s / 100",
   ),
+  {
+    ...fifty(
+      "50 layers read the one above twice",
+      "pos",
+      "above = thisComp.layer(index - 1).transform; [above.position[0] + 1, above.position[1]]",
+    ),
+    goal: 17,
+  },
   fifty("50 layers with an endless loop", "rotation", "while (true) {}"),
 ] satisfies Bench[];

@@ -1,8 +1,9 @@
 import type { Layer, PropValue } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
 import { environmentOf } from "./environment";
 import { placeOf } from "./environment/place";
 import { record } from "./errors";
-import { keyOf, running } from "./running";
+import { evaluateOnce, isRunning, keyOf, type Result, waiting } from "./running";
 import { compile, evaluate, failureText } from "./script";
 import { listOf, numberOf } from "./script/convert";
 import { failType } from "./script/failure";
@@ -25,28 +26,31 @@ function numberFrom(result: Value): number {
   return Number.isFinite(number) ? number : failType("Kết quả không phải số hữu hạn");
 }
 
-/** The final value of a property whose expression is on. It never throws: what fails leaves the keyframed value. */
-export function finalValue(layer: Layer, prop: string, t: number, keyed: PropValue): PropValue {
-  const key = keyOf(layer.id, prop);
-  const text = layer.expr?.[prop]?.text;
-  const keep = (reason: string | null): PropValue => {
-    record(key, reason);
-    return keyed;
-  };
-  if (typeof text !== "string" || !text.trim()) return keep(null);
-  if (running.includes(key)) return keep("Biểu thức tham chiếu vòng quanh chính nó");
-  if (running.length > DEEPEST) return keep("Chuỗi tham chiếu quá sâu");
-  running.push(key);
+function evaluated(layer: Layer, prop: string, text: string, t: number, keyed: PropValue): Result {
   try {
     const value = evaluate(() => {
       const result = compile(text)(environmentOf(placeOf(layer, prop, t, keyed)));
       return Array.isArray(keyed) ? numbersOf(result, keyed.length) : numberFrom(result);
     });
-    record(key, null);
-    return value;
+    return { value, failure: null };
   } catch (error) {
-    return keep(failureText(error));
-  } finally {
-    running.pop();
+    return { value: keyed, failure: failureText(error) };
   }
+}
+
+function resultOf(layer: Layer, prop: string, t: number, keyed: PropValue): Result {
+  const text = layer.expr?.[prop]?.text;
+  if (typeof text !== "string" || !text.trim()) return { value: keyed, failure: null };
+  if (isRunning(layer.id, prop)) return { value: keyed, failure: "Biểu thức tham chiếu vòng quanh chính nó" };
+  if (waiting() > DEEPEST) return { value: keyed, failure: "Chuỗi tham chiếu quá sâu" };
+  const moment = `${Renderer.curComp().id}|${t}`;
+  return evaluateOnce(keyOf(layer.id, prop), moment, () => evaluated(layer, prop, text, t, keyed));
+}
+
+/** The final value of a property whose expression is on. It never throws: what fails leaves the keyframed value. */
+export function finalValue(layer: Layer, prop: string, t: number, keyed: PropValue): PropValue {
+  const { value, failure } = resultOf(layer, prop, t, keyed);
+  record(keyOf(layer.id, prop), failure);
+  // Several may get the same result, and change it.
+  return Array.isArray(value) ? value.slice() : value;
 }

@@ -175,6 +175,31 @@ test("expressions that wait for one another end: thirteen may, the fourteenth ke
   expect(errorOf(chain[0]!.id, "rotation")).toBeNull();
 });
 
+test("several readings in each link of a chain don't multiply the work", () => {
+  const chain = Array.from({ length: 13 }, () => clip({ rotation: 1 }));
+  for (const [i, layer] of chain.slice(0, -1).entries()) {
+    const next = `thisComp.layer(${i + 2}).rotation`;
+    give(layer, "rotation", `(${next} + ${next} + ${next} + ${next}) / 4 + 1`);
+  }
+  expect([Anim.value(chain[0]!, "rotation", 0), errorOf(chain[0]!.id, "rotation")]).toEqual([13, null]);
+});
+
+test("a value doesn't depend on what was read before it", () => {
+  const [, earlier, later] = [clip(), clip({ rotation: 5 }), clip({ rotation: 7 })];
+  // Asked at 1 the two lead back to each other, asked at 0 they don't.
+  give(earlier!, "rotation", "time < 1 ? 3 : thisComp.layer(3).transform.rotation.valueAtTime(time - 0.5)");
+  give(later!, "rotation", "thisComp.layer(2).transform.rotation.valueAtTime(time - 0.5) + 100");
+  const alone = [earlier, later].map((layer) => Anim.value(layer!, "rotation", 1.5));
+  const read = (order: string) =>
+    resultOf(
+      clip(),
+      "pos",
+      `a = thisComp.layer(${order[0]}).rotation; b = thisComp.layer(${order[1]}).rotation; [a, b]`,
+      1.5,
+    );
+  expect([read("23"), read("32")]).toEqual([alone, alone.toReversed()]);
+});
+
 test("a layer that asks for its own place gets the keyframed one, and no error is left", () => {
   const layer = clip({ type: "solid", pos: [10, 20] });
   const seen: (string | null)[] = [];
