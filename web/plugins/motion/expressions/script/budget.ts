@@ -15,12 +15,14 @@ export class Stop extends Error {}
 const used = { steps: 0, calls: 0, levels: 0 };
 
 export function pay(steps: number): void {
-  if ((used.steps += steps) > STEPS) throw new Stop("Biểu thức chạy quá lâu, có thể lặp mãi không dừng");
+  used.steps += steps;
+  // Also when something was charged that is no number: no script may run for nothing.
+  if (!(used.steps <= STEPS)) throw new Stop("Biểu thức chạy quá lâu, có thể lặp mãi không dừng");
 }
 
 /** For work on so many characters or entries. */
 export function payFor(length: number): void {
-  pay(1 + (length >> 4));
+  pay(1 + Math.floor(length / 16));
 }
 
 /** Refuses what would fill the memory. */
@@ -28,8 +30,8 @@ export function fits(length: number): void {
   if (length > LENGTH) throw new Stop("Biểu thức tạo chuỗi hoặc mảng quá dài");
 }
 
-export function enter(levels: number): void {
-  used.steps++;
+export function enter(levels: number, steps: number): void {
+  pay(steps);
   used.levels += levels;
   if (++used.calls > CALLS || used.levels > LEVELS) throw new Stop("Biểu thức gọi hàm lồng nhau quá sâu");
 }

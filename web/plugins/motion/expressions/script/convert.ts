@@ -47,8 +47,20 @@ export function textOf(value: Value): string {
   return typeof value === "string" ? value : String(primitive(value, "string"));
 }
 
+/** A text of many digits takes its time. */
+export function numberFrom(value: Primitive): number {
+  if (typeof value === "string") payFor(value.length);
+  return Number(value);
+}
+
 export function numberOf(value: Value): number {
-  return typeof value === "number" ? value : Number(primitive(value));
+  return typeof value === "number" ? value : numberFrom(primitive(value));
+}
+
+/** The same number, text or object. Long texts are compared letter by letter. */
+export function alike(a: Value, b: Value): boolean {
+  if (typeof a === "string" && typeof b === "string") payFor(Math.min(a.length, b.length));
+  return a === b;
 }
 
 /** A whole number as methods take it; `missing` stands for one that was not given. */

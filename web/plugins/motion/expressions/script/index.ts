@@ -3,6 +3,7 @@
  * own values and what its world shows it, and nothing of the page. It always ends, after the same step on every
  * computer.
  */
+import type { Program } from "acorn";
 import "./compile/calls";
 import { bodiesOf } from "./bodies";
 import { metered, Stop } from "./budget";
@@ -20,9 +21,17 @@ const LONGEST = 100_000;
 
 const compiled = new Map<string, Script | Error>();
 
+/** A comment behind the last semicolon leaves the text as it is: what stands last is meant all the same. */
+function givingLast(program: Program): Program {
+  const last = program.body.at(-1);
+  if (last?.type !== "ExpressionStatement") return program;
+  const end = { ...last, type: "ReturnStatement" as const, argument: last.expression };
+  return { ...program, body: program.body.with(-1, end) };
+}
+
 function scriptOf(body: string): Script {
   const free = new FreeNames();
-  const program = programOf(parseBody(body), free);
+  const program = programOf(givingLast(parseBody(body)), free);
   return (world) => {
     const own = new Array<Value>(free.names.length).fill(EMPTY);
     return runWith(own, world, () => program({ values: [], outer: null }))?.value;

@@ -98,14 +98,17 @@ export function remove(of: Value, key: Value): boolean {
   return true;
 }
 
+/** Each name takes a text of its own, and mostly a look-up that follows. */
+const NAME = 4;
+
 /** The names that a script sees when it goes through an object, numbers first. */
 export function keysOf(of: Value): string[] {
   if (Array.isArray(of) || typeof of === "string") {
-    payFor(of.length);
+    payFor(NAME * of.length);
     return Array.from(of as ArrayLike<Value>, (_, i) => String(i));
   }
   if (!(of instanceof Thing)) return [];
-  payFor(of.fields.size);
+  payFor(NAME * of.fields.size);
   const names = [...of.fields.keys()];
   const numbers = names.filter((name) => placeOf(name) >= 0);
   if (!numbers.length) return names;

@@ -1,6 +1,6 @@
 import type { BinaryOperator } from "acorn";
 import { fits, payFor } from "./budget";
-import { numberOf, primitive } from "./convert";
+import { alike, numberFrom, numberOf, primitive } from "./convert";
 import { failType } from "./failure";
 import { has } from "./members";
 import { Func, isObject, Thing, type Value } from "./things";
@@ -10,16 +10,11 @@ export type Operation = (a: Value, b: Value) => Value;
 function add(a: Value, b: Value): Value {
   if (typeof a === "number" && typeof b === "number") return a + b;
   const [x, y] = [primitive(a), primitive(b)];
-  if (typeof x !== "string" && typeof y !== "string") return Number(x) + Number(y);
+  if (typeof x !== "string" && typeof y !== "string") return numberFrom(x) + numberFrom(y);
   const text = `${x}${y}`;
   payFor(text.length);
   fits(text.length);
   return text;
-}
-
-function alike(a: Value, b: Value): boolean {
-  if (typeof a === "string" && typeof b === "string") payFor(Math.min(a.length, b.length));
-  return a === b;
 }
 
 /** The comparison that lets "1" pass for 1. */
@@ -27,14 +22,14 @@ function similar(a: Value, b: Value): boolean {
   const [x, y] = isObject(a) === isObject(b) ? [a, b] : [primitive(a), primitive(b)];
   if (typeof x === typeof y) return alike(x, y);
   const nothing = [a, b].filter((one) => one === null || one === undefined).length;
-  return nothing ? nothing === 2 : Number(x) === Number(y);
+  return nothing ? nothing === 2 : numberOf(x) === numberOf(y);
 }
 
 function comparison(test: (a: number | string, b: number | string) => boolean): Operation {
   return (a, b) => {
     if (typeof a === "number" && typeof b === "number") return test(a, b);
     const [x, y] = [primitive(a), primitive(b)];
-    if (typeof x !== "string" || typeof y !== "string") return test(Number(x), Number(y));
+    if (typeof x !== "string" || typeof y !== "string") return test(numberFrom(x), numberFrom(y));
     payFor(Math.min(x.length, y.length));
     return test(x, y);
   };

@@ -39,10 +39,22 @@ const WORDS: readonly [RegExp, string][] = [
 const UNKNOWN = "câu này chưa đúng";
 const TOO_DEEP = "biểu thức lồng nhau quá sâu";
 
-const levels = new WeakMap<AnyNode, number>();
+/** So many nodes of the syntax tree take as long as one step. */
+const NODES = 16;
 
-/** How deep the syntax tree of a function is. */
-export const levelsOf = (node: AnyNode): number => levels.get(node) ?? DEEPEST;
+/** The syntax tree from one node on: how deep it is, and of how many nodes. */
+interface Extent {
+  levels: number;
+  nodes: number;
+}
+
+/** Those of functions and loops, which may run many times. */
+const extents = new WeakMap<AnyNode, Extent>();
+
+export const levelsOf = (node: AnyNode): number => extents.get(node)?.levels ?? DEEPEST;
+
+/** What it costs to run a function or a turn of a loop: a file may hold one that is as long as a book. */
+export const stepsOf = (node: AnyNode): number => 1 + Math.floor((extents.get(node)?.nodes ?? 0) / NODES);
 
 function refusedOf(node: AnyNode): string | undefined {
   if (isFunction(node) && "async" in node && node.async) return "async";
@@ -52,12 +64,17 @@ function refusedOf(node: AnyNode): string | undefined {
   return REFUSED[node.type];
 }
 
-function check(node: AnyNode, depth: number): number {
+function check(node: AnyNode, depth: number): Extent {
   const refused = refusedOf(node);
   if (refused) throw new SyntaxError(`không dùng được ${refused} trong biểu thức`);
   if (depth > DEEPEST) throw new SyntaxError(TOO_DEEP);
-  const own = 1 + Math.max(0, ...inside(node).map((one) => check(one, depth + 1)));
-  if (isFunction(node)) levels.set(node, own);
+  const own: Extent = { levels: 1, nodes: 1 };
+  for (const one of inside(node)) {
+    const { levels, nodes } = check(one, depth + 1);
+    own.levels = Math.max(own.levels, levels + 1);
+    own.nodes += nodes;
+  }
+  if ("body" in node) extents.set(node, own);
   return own;
 }
 

@@ -95,6 +95,7 @@ test.each([
   "[0.1 * 3, 1 / 3, 1e-7, -0, 123456789012345680000, 5e-324, 2 ** 53, 0xff, 0b11, 1_000] + ''",
   "['b', 'a', 'C', undefined, 10, 9].sort()",
   "[1, 2, 3, 4].findLast((x) => x % 2) + [[1, 2], [3]].flatMap((x) => x).length + [3, 4].lastIndexOf(4)",
+  "const l = [1, 2, 1, NaN]; [l.indexOf(1, 1), l.indexOf(1, -4), l.lastIndexOf(1, 1), l.lastIndexOf(1, -3), l.includes(NaN), l.includes(1, 3)]",
   "['aXbXc'.split('X', 2), 'abc'.at(-1), 'abc'.charCodeAt(1), 'a-b_c'.split(/[-_]/), 'ab12'.replace(/([a-z]+)(\\d+)/, '$2$1$$')]",
   "const memo = {}; const fib = (n) => memo[n] ??= n < 2 ? n : fib(n - 1) + fib(n - 2); fib(50)",
   "(function () { return typeof this })() && [typeof function () {}, typeof Math, typeof Math.max, typeof NaN]",
@@ -113,6 +114,8 @@ test.each([
   ["a = 1; b = 2; a + b", 3],
   ["x = 5\nx * 2", 10],
   ["x = 5\nx * 2;\n// the end\n", 10],
+  ["value * 2; // twice", 14],
+  ["var x = 3; x /* a */; /* b */", 3],
   ["return 5", 5],
   ["value = value + 1; value", 8],
   ["var value = value * 2; value", 14],
@@ -187,6 +190,11 @@ test.each([
   "'a'.repeat(9e4).replaceAll('a', 'b'.repeat(9e4))",
   "Array(1e5).fill(0).map(() => Array(1e5).fill(0)); 1",
   "for (i = 0; i < 1e5; i++) new RegExp('x{900}'.repeat(20) + i); 1",
+  `for (;;) { ${"a = 1; ".repeat(9000)} }`,
+  `f = () => { ${"a = 1; ".repeat(9000)} }; Array(9e4).fill().forEach(f)`,
+  "s = '1'.repeat(9e4); for (;;) +s",
+  "l = Array(9e4).fill('x'); for (;;) [first, ...rest] = l",
+  "l = Array(900).fill().map((_, i) => 'x'.repeat(9e4) + i); for (;;) l.includes('x'.repeat(9e4) + 'y')",
 ])("%s is stopped", (text) => {
   expect(failure(text)).toMatch(
     /^Error: Biểu thức (chạy quá lâu|gọi hàm lồng nhau quá sâu|tạo chuỗi hoặc mảng quá dài)/,

@@ -95,9 +95,15 @@ const isNumber =
   (test: (value: unknown) => boolean): Run =>
   ([value]) =>
     test(value);
-const toFloat: Run = ([text]) => Number.parseFloat(textOf(text));
+function digitsOf(value: Value): string {
+  const text = textOf(value);
+  payFor(text.length);
+  return text;
+}
+
+const toFloat: Run = ([text]) => Number.parseFloat(digitsOf(text));
 const toWhole: Run = ([text, base]) =>
-  Number.parseInt(textOf(text), base === undefined ? undefined : wholeOf(base));
+  Number.parseInt(digitsOf(text), base === undefined ? undefined : wholeOf(base));
 
 const NUMBER = maker("Number", (args) => (args.length ? numberOf(args[0]) : 0), {
   members: {

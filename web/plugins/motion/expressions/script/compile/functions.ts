@@ -1,6 +1,6 @@
 import type { AnyNode, ArrowFunctionExpression, FunctionDeclaration, FunctionExpression } from "acorn";
-import { enter, leave } from "../budget";
-import { levelsOf } from "../parse";
+import { enter, leave, payFor } from "../budget";
+import { levelsOf, stepsOf } from "../parse";
 import { type Frame, frameOf, Scope } from "../scope";
 import { Func, type Value } from "../things";
 import { boundNames, varNames } from "../walk";
@@ -32,18 +32,19 @@ export function functionOf(node: FunctionNode, outer: Scope): (frame: Frame) => 
     put: targetOf(one, scope, true),
   }));
   const body = bodyOf(node.body, scope);
-  const levels = levelsOf(node);
+  const [levels, steps] = [levelsOf(node), stepsOf(node)];
   const length = node.params.findIndex(({ type }) => type === "RestElement" || type === "AssignmentPattern");
 
   return (around) => {
     const run = (args: Value[], receiver: Value): Value => {
-      enter(levels);
+      enter(levels, steps);
       const frame = frameOf(scope, around);
       if (bindsThis) [frame.values[own[0]!], frame.values[own[1]!]] = [receiver, args];
       if (self >= 0) frame.values[self] = func;
       for (const index of fresh) frame.values[index] = undefined;
       for (let i = 0; i < params.length; i++) {
         const { put, rest } = params[i]!;
+        if (rest) payFor(args.length);
         put(frame, rest ? args.slice(i) : args[i]);
       }
       const end = body(frame);

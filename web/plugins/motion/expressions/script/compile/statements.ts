@@ -4,6 +4,7 @@ import { itemsOf, truthOf } from "../convert";
 import { Thrown } from "../failure";
 import { keysOf } from "../members";
 import { OPERATIONS } from "../operators";
+import { stepsOf } from "../parse";
 import { type Frame, type FreeNames, frameOf, Scope } from "../scope";
 import type { Value } from "../things";
 import { blockNames, boundNames, holdsFunction } from "../walk";
@@ -76,8 +77,9 @@ const GOES_ON: Turn = { done: false };
 /** One turn of any loop: runs the body and tells whether the loop is done. */
 function loop(node: AnyNode, body: Action): (frame: Frame) => Turn {
   const labels = labelsOf.get(node) ?? [];
+  const steps = stepsOf(node);
   return (frame) => {
-    pay(1);
+    pay(steps);
     const jump = body(frame);
     return leaves(jump, labels) ? { done: true, jump: outwards(jump) } : GOES_ON;
   };

@@ -1,4 +1,5 @@
 import type { AnyNode, AssignmentProperty, Pattern, RestElement } from "acorn";
+import { payFor } from "../budget";
 import { itemsOf, textOf } from "../convert";
 import { fail, failType } from "../failure";
 import { get, keysOf, set } from "../members";
@@ -19,6 +20,7 @@ function toList(elements: readonly (Pattern | null)[], scope: Scope, first: bool
   const targets = elements.map((one) => one && targetOf(one, scope, first));
   return (frame, value) => {
     const items = itemsOf(value);
+    if (rest >= 0) payFor(items.length);
     for (const [i, assign] of targets.entries()) assign?.(frame, i === rest ? items.slice(i) : items[i]);
   };
 }

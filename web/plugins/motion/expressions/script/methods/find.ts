@@ -49,7 +49,7 @@ export function patternOf(source: string, flags: string): Pattern {
   const names = expression.namedGroups();
   return new Pattern(source, flags, (text, from) => {
     if (from > text.length) return null;
-    pay(1 + (((text.length - from) * size) >> 6));
+    pay(1 + Math.floor(((text.length - from) * size) / 64));
     const matcher = expression.matcher(text);
     if (!matcher.find(from)) return null;
     const groups = Array.from({ length: matcher.groupCount() + 1 }, (_, i) => matcher.group(i) ?? undefined);

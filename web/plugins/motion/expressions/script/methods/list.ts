@@ -1,5 +1,5 @@
 import { fits, pay, payFor } from "../budget";
-import { funcOf, join, numberOf, textOf, truthOf, wholeOf } from "../convert";
+import { alike, funcOf, itemsOf, join, listOf, numberOf, textOf, truthOf, wholeOf } from "../convert";
 import { failType } from "../failure";
 import type { Value } from "../things";
 import { methods } from "./table";
@@ -50,6 +50,21 @@ function reduced(list: Value[], [step, ...start]: Value[], backwards: boolean): 
   return result;
 }
 
+/** `from` counts from the end when it is below 0, as everywhere. */
+function indexOf(list: Value[], entry: Value, from = 0): number {
+  for (let i = Math.max(0, from < 0 ? list.length + from : from); i < list.length; i++) {
+    if (alike(list[i], entry)) return i;
+  }
+  return -1;
+}
+
+function lastIndexOf(list: Value[], entry: Value, from = list.length - 1): number {
+  for (let i = Math.min(list.length - 1, from < 0 ? list.length + from : from); i >= 0; i--) {
+    if (alike(list[i], entry)) return i;
+  }
+  return -1;
+}
+
 const bound = (value: Value, missing: number) => wholeOf(value, missing);
 
 export const LIST = methods<Value[]>(
@@ -85,11 +100,12 @@ export const LIST = methods<Value[]>(
       list.forEach((entry, i) => void run([entry, i, list], self));
       return undefined;
     },
-    includes: (list, [entry, from]) => list.includes(entry, bound(from, 0)),
-    indexOf: (list, [entry, from]) => list.indexOf(entry, bound(from, 0)),
+    includes: (list, [entry, from]) =>
+      Number.isNaN(entry) ? list.includes(entry, bound(from, 0)) : indexOf(list, entry, bound(from, 0)) >= 0,
+    indexOf: (list, [entry, from]) => indexOf(list, entry, bound(from, 0)),
     join: (list, [between]) => join(list, between === undefined ? "," : textOf(between)),
     keys: (list) => list.map((_, i) => i),
-    lastIndexOf: (list, [entry]) => list.lastIndexOf(entry),
+    lastIndexOf: (list, [entry, from]) => lastIndexOf(list, entry, bound(from, list.length - 1)),
     map(list, [change, self]) {
       const { run } = funcOf(change);
       return list.map((entry, i) => run([entry, i, list], self));
@@ -124,5 +140,9 @@ export const LIST = methods<Value[]>(
     values: (list) => list.slice(),
     valueOf: (list) => list,
   },
-  (list) => payFor(list.length),
+  (self) => {
+    const list = listOf(self) ?? itemsOf(self);
+    payFor(list.length);
+    return list;
+  },
 );

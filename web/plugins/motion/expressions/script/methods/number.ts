@@ -1,4 +1,4 @@
-import { wholeOf } from "../convert";
+import { numberOf, wholeOf } from "../convert";
 import { fail } from "../failure";
 import type { Value } from "../things";
 import { methods } from "./table";
@@ -10,12 +10,16 @@ function within(value: Value, low: number, high: number, missing: number): numbe
   return digits;
 }
 
-export const NUMBER = methods<number>({
-  toExponential: (n, [digits]) =>
-    n.toExponential(digits === undefined ? undefined : within(digits, 0, 100, 0)),
-  toFixed: (n, [digits]) => n.toFixed(within(digits, 0, 100, 0)),
-  toLocaleString: (n) => n.toLocaleString("vi"),
-  toPrecision: (n, [digits]) => (digits === undefined ? String(n) : n.toPrecision(within(digits, 1, 100, 1))),
-  toString: (n, [base]) => n.toString(within(base, 2, 36, 10)),
-  valueOf: (n) => n,
-});
+export const NUMBER = methods<number>(
+  {
+    toExponential: (n, [digits]) =>
+      n.toExponential(digits === undefined ? undefined : within(digits, 0, 100, 0)),
+    toFixed: (n, [digits]) => n.toFixed(within(digits, 0, 100, 0)),
+    toLocaleString: (n) => n.toLocaleString("vi"),
+    toPrecision: (n, [digits]) =>
+      digits === undefined ? String(n) : n.toPrecision(within(digits, 1, 100, 1)),
+    toString: (n, [base]) => n.toString(within(base, 2, 36, 10)),
+    valueOf: (n) => n,
+  },
+  numberOf,
+);

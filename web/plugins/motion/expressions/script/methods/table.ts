@@ -5,20 +5,18 @@ export type Methods = ReadonlyMap<string, Func>;
 
 type Method<T> = (self: T, args: Value[]) => Value;
 
-/** `self` is the value that the method was called on. */
+/** `own` makes what a method needs of whatever it was called on, and charges for its size. */
 export function methods<T extends Value>(
   table: Record<string, Method<T>> & {
     toString?: Method<T>;
     toLocaleString?: Method<T>;
     valueOf?: Method<T>;
   },
-  before: (self: T) => void = () => {},
+  own: (self: Value) => T,
 ): Methods {
   const run =
     (method: Method<T>): Run =>
-    (args, self) => {
-      before(self as T);
-      return method(self as T, args);
-    };
+    (args, self) =>
+      method(own(self), args);
   return new Map(Object.entries(table).map(([name, method]) => [name, new Func(name, run(method), 1)]));
 }

@@ -58,5 +58,9 @@ export const TEXT = methods<string>(
     trimStart: (text) => text.trimStart(),
     valueOf: (text) => text,
   },
-  (text) => payFor(text.length),
+  (self) => {
+    const text = textOf(self);
+    payFor(text.length);
+    return text;
+  },
 );
