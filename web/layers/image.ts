@@ -2,6 +2,7 @@ import { App } from "../core/app";
 import { layerTypes } from "../core/registry";
 import { Media } from "../engine/media/api";
 import { Renderer } from "../engine/renderer/api";
+import { decoded } from "./decoded";
 import { fillPicture, importedItem, mediaSize } from "./source";
 
 declare module "../core/records" {
@@ -42,7 +43,8 @@ layerTypes.add({
   draw(ctx, layer, t, { w, h }) {
     const picture = App.layerType(layer)?.picture?.(layer, t);
     if (picture) {
-      ctx.drawImage(picture, -w / 2, -h / 2, w, h);
+      const shown = decoded(picture as HTMLImageElement, Media.get(layer.data.mediaId)?.file);
+      if (shown) ctx.drawImage(shown, -w / 2, -h / 2, w, h);
       return;
     }
     ctx.fillStyle = "#2a2a2a";

@@ -113,8 +113,10 @@ export const transport = {
     }
     Engine._dirty = false;
     const t = App.state.time;
-    if (scale === 1) Renderer.render(Engine.ctx, t);
-    else Renderer.render(Engine.ctx, t, { scale });
+    Renderer.within({ live: !Engine.exporting }, () => {
+      if (scale === 1) Renderer.render(Engine.ctx, t);
+      else Renderer.render(Engine.ctx, t, { scale });
+    });
     App.emit("frame:rendered", { t });
   },
 

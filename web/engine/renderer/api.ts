@@ -29,6 +29,8 @@ export interface DrawScope {
   _mdepth: number;
   /** The picture is a light preview: what moves may be drawn more roughly than its size allows. */
   light: boolean;
+  /** The picture is on show and may be completed in the next frames. */
+  live: boolean;
   /** How the composition being drawn is put together; null outside of one. */
   plan: CompPlan | null;
 }

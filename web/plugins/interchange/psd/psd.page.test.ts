@@ -142,11 +142,14 @@ describe("reading", () => {
   ])("a duration of %j is %s s", (text, seconds) => expect(durationOf(text)).toBe(seconds));
 
   test("what is no such document is named in the user's language", async () => {
+    const log = vi.spyOn(console, "error").mockImplementation(() => {});
     await Media.importFiles([new File(["không phải"], "a.psd")]);
     expect(toast).toHaveBeenLastCalledWith(
       expect.stringContaining("tệp bị hỏng hoặc không phải PSD"),
       "error",
     );
+    expect(log).toHaveBeenCalledOnce();
+    log.mockRestore();
   });
 });
 
@@ -271,10 +274,12 @@ describe("importing", () => {
   });
 
   test("a failed placement leaves no half-made composition", async () => {
+    const log = vi.spyOn(console, "error").mockImplementation(() => {});
     vi.spyOn(App.Project, "addLayer").mockImplementationOnce(() => {
       throw new Error("hết chỗ");
     });
     await bring(document());
+    expect(log).toHaveBeenCalledOnce();
     vi.restoreAllMocks();
     expect(toast).toHaveBeenLastCalledWith(expect.stringContaining("hết chỗ"), "error");
     expect([App.project.comps.size, App.project.openId, Media.list().length]).toEqual([1, "C1", 3]);

@@ -6,13 +6,13 @@ import { type ImportOptions, Media } from "../../../../engine/media/api";
 import type { PsdLayerMeta } from "../../../../model/media-item";
 import { Project } from "../../../../model/project/api";
 import type { PsdImportOptions } from "../../psd-api";
-import { compositeOf, pixelsOf } from "./pixels";
+import type { Decoded, DecodeOrder } from "./decode-worker";
 import type { Picture } from "./read";
 
 interface Job {
   name: string;
   psd: PsdLayerMeta;
-  pixels(): Promise<HTMLCanvasElement | undefined>;
+  source: DecodeOrder;
 }
 
 /** A document whose media are all missing comes back into its group; beside a present one it gets a number. */
@@ -37,28 +37,24 @@ export function jobsFor(
   const layers = used.map(({ name, left, top, opacity, hidden, node }) => ({
     name,
     psd: { layerName: name, left, top, opacity, hidden },
-    pixels: () => pixelsOf(node),
+    source: { layer: node },
   }));
-  const first = { name: "(Ảnh gộp)", psd: whole, pixels: () => compositeOf(psd) };
+  const first = { name: "(Ảnh gộp)", psd: whole, source: { document: psd } };
   const all = mode !== "layers" && composite ? [first, ...layers] : layers;
   return all.map((job, order) => ({ ...job, psd: { ...job.psd, order, ...size } }));
 }
 
-async function pngOf(canvas: HTMLCanvasElement, name: string): Promise<File> {
-  const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, "image/png"));
-  if (!blob) throw new Error(`không tạo được ảnh của lớp ${name}`);
-  return new File([blob], `${name.replace(/[\\/:*?"<>|]/g, "_")}.png`, { type: "image/png" });
-}
+const fileNameOf = (name: string): string => `${name.replace(/[\\/:*?"<>|]/g, "_")}.png`;
 
 interface Made {
   items: MediaItem[];
   relinked: MediaItem[];
 }
 
-function store(group: string, job: Job, file: File, canvas: HTMLCanvasElement, made: Made): void {
+function store(group: string, job: Job, { file: png, width, height, preview }: Decoded, made: Made): void {
   const name = `${group}/${job.name}`;
+  const file = new File([png], fileNameOf(name), { type: "image/png" });
   const lost = Media.list().find((item) => item.missing && item.name === name && item.group === group);
-  const { width, height } = canvas;
   if (lost) releaseAddress(lost);
   const item: MediaItem = Object.assign(lost ?? { id: `m${++Media._n}` }, {
     name,
@@ -73,29 +69,31 @@ function store(group: string, job: Job, file: File, canvas: HTMLCanvasElement, m
     group,
     srcKind: "psd",
     psd: job.psd,
-    thumb: Media._thumb(canvas, width, height),
+    thumb: Media._thumb(preview, preview.width, preview.height),
   });
+  preview.close();
   Media.items.set(item.id, item);
   made.items.push(item);
   if (lost) made.relinked.push(item);
 }
 
-/** Makes a picture in the media library of each job, one after the other; the page gets its turn in between. */
+/** Makes a picture in the media library of each job, in their order. */
 export async function makeItems(
   group: string,
   jobs: readonly Job[],
   { signal, step }: Pick<ImportOptions, "signal" | "step"> = {},
 ): Promise<Made> {
+  const { decodeAll } = await import("./decode");
   const made: Made = { items: [], relinked: [] };
   const { items } = Media;
-  for (const [i, job] of jobs.entries()) {
-    step?.(`lớp ${i + 1} / ${jobs.length}`, i / jobs.length);
-    await new Promise((resolve) => setTimeout(resolve));
-    const canvas = await job.pixels();
-    const file = canvas && (await pngOf(canvas, `${group}/${job.name}`));
+  let done = 0;
+  step?.(`lớp 1 / ${jobs.length}`, 0);
+  for await (const decoded of decodeAll(jobs.map(({ source }) => source))) {
     if (items !== Media.items) throw new Error("dự án đã được thay bằng dự án khác");
     if (signal?.aborted) break;
-    if (file) store(group, job, file, canvas, made);
+    if (decoded) store(group, jobs[done]!, decoded, made);
+    done++;
+    step?.(`lớp ${Math.min(done + 1, jobs.length)} / ${jobs.length}`, done / jobs.length);
   }
   for (const { id } of made.relinked) {
     App.emit("media:replaced", { id });

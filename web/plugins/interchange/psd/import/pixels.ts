@@ -1,4 +1,4 @@
-import type { Layer as Node, Psd } from "ag-psd";
+import { getCompositeCanvas, getLayerCanvas, getLayerMaskCanvas, type Layer as Node, type Psd } from "ag-psd";
 
 type Canvas = HTMLCanvasElement;
 
@@ -26,8 +26,7 @@ function cutBy(mask: Canvas, node: Node, picture: Canvas): void {
 }
 
 /** The pixels of a layer, its mask applied; undefined when it has none after all. */
-export async function pixelsOf(node: Node): Promise<Canvas | undefined> {
-  const { getLayerCanvas, getLayerMaskCanvas } = await import("ag-psd");
+export function pixelsOf(node: Node): Canvas | undefined {
   const picture = getLayerCanvas(node);
   if (!picture?.width || !picture.height) return undefined;
   if (!node.mask || node.mask.disabled) return picture;
@@ -41,7 +40,4 @@ export async function pixelsOf(node: Node): Promise<Canvas | undefined> {
   }
 }
 
-export async function compositeOf(psd: Psd): Promise<Canvas | undefined> {
-  const { getCompositeCanvas } = await import("ag-psd");
-  return getCompositeCanvas(psd);
-}
+export const compositeOf = (psd: Psd): Canvas | undefined => getCompositeCanvas(psd);

@@ -1,0 +1,120 @@
+import { App } from "../core/app";
+import { Renderer } from "../engine/renderer/api";
+
+/**
+ * Browsers decode pictures while they draw them and keep them so, until those on show take some hundred megabytes. From
+ * then on they decode each of them anew for every frame, which takes seconds. What doesn't fit any more, or comes too
+ * much at once, is therefore decoded beside the page and kept here.
+ */
+interface Entry {
+  bytes: number;
+  /** The last frame that showed it. */
+  used: number;
+  /** Undefined for what is left to the browser, null while it is being decoded. */
+  bitmap?: ImageBitmap | null;
+  /** So many times smaller than the file's picture. */
+  reduced: number;
+}
+
+const MB = 1_048_576;
+/** What the browser surely keeps. */
+const KEPT_BY_BROWSER = 256 * MB;
+/** What it decodes in one frame without holding up the user's hand. */
+const AT_ONCE = 64 * MB;
+/** What is kept here at full size; anything more at half its size, as long as nobody exports it. */
+const FULL_SIZE = ((navigator as { deviceMemory?: number }).deviceMemory ?? 4) * 256 * MB;
+/** Frames after which a picture that was not shown counts as gone. */
+const GONE = 60;
+/** Decoding takes a core each. */
+const DECODERS = 4;
+
+/** By their files: undo and loading replace layers and their elements. */
+const entries = new Map<Blob, Entry>();
+let frame = 0;
+/** Left to the browser since this frame began. */
+let fresh = 0;
+let inFrame = false;
+
+const sum = (which: (entry: Entry) => boolean): number =>
+  [...entries.values()].reduce((bytes, entry) => bytes + (which(entry) ? entry.bytes : 0), 0);
+
+function forget(which: (entry: Entry) => boolean): void {
+  for (const [file, entry] of entries) {
+    if (!which(entry)) continue;
+    entry.bitmap?.close();
+    entries.delete(file);
+  }
+}
+
+const isGone = ({ used, bitmap }: Entry): boolean => bitmap !== null && used < frame - GONE;
+
+/** Drawing is one piece of work: what runs after it belongs to the next frame. */
+function countFrame(): void {
+  if (inFrame) return;
+  inFrame = true;
+  frame++;
+  fresh = 0;
+  queueMicrotask(() => {
+    inFrame = false;
+  });
+}
+
+const waiting: (() => Promise<void>)[] = [];
+let decoding = 0;
+
+function decodeNext(): void {
+  if (decoding >= DECODERS) return;
+  const work = waiting.shift();
+  if (!work) return;
+  decoding++;
+  void work().finally(() => {
+    decoding--;
+    Renderer.request();
+    decodeNext();
+  });
+}
+
+function decode(file: Blob, entry: Entry, { naturalWidth, naturalHeight }: HTMLImageElement): void {
+  entry.bitmap = null;
+  if (sum(({ bitmap }) => bitmap !== undefined) > FULL_SIZE) {
+    entry.reduced = 2;
+    entry.bytes /= 4;
+  }
+  const size = {
+    resizeWidth: Math.ceil(naturalWidth / entry.reduced),
+    resizeHeight: Math.ceil(naturalHeight / entry.reduced),
+    resizeQuality: "medium",
+  } as const;
+  waiting.push(async () => {
+    // Drawings of vectors are only understood by elements.
+    entry.bitmap = await createImageBitmap(file, entry.reduced > 1 ? size : {}).catch(() => undefined);
+  });
+  decodeNext();
+}
+
+function admit(file: Blob, picture: HTMLImageElement): Entry {
+  forget(isGone);
+  const bytes = picture.naturalWidth * picture.naturalHeight * 4;
+  const entry: Entry = { bytes, used: frame, reduced: 1 };
+  const left = sum(({ bitmap }) => bitmap === undefined);
+  entries.set(file, entry);
+  const fits = left + bytes <= KEPT_BY_BROWSER && fresh + bytes <= AT_ONCE;
+  if (fits || !left) fresh += bytes;
+  else decode(file, entry, picture);
+  return entry;
+}
+
+/** What to draw of a loaded picture; null on the viewer while there is too much to decode at once. */
+export function decoded(picture: HTMLImageElement, file: Blob | null | undefined): CanvasImageSource | null {
+  if (!file) return picture;
+  countFrame();
+  const known = entries.get(file);
+  const entry =
+    known && (known.bitmap !== undefined || known.used >= frame - GONE) ? known : admit(file, picture);
+  entry.used = frame;
+  const { bitmap, reduced } = entry;
+  if (Renderer.live) return bitmap === undefined ? picture : bitmap;
+  return bitmap && reduced === 1 ? bitmap : picture;
+}
+
+App.on("project:loaded", () => forget(() => true));
