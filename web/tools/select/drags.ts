@@ -2,9 +2,11 @@ import { App } from "../../core/app";
 import type { DragBreak, ToolEvent } from "../../core/defs";
 import { along, invMat, plus } from "../../core/geometry";
 import type { Layer, Matrix } from "../../core/records";
+import { stateModifiers } from "../../core/registry";
 import { Renderer } from "../../engine/renderer/api";
 import { Anim } from "../../model/anim/api";
 import { History } from "../../model/history/api";
+import { UI } from "../../ui/api";
 import {
   changedOnCanvas,
   countLabel,
@@ -30,6 +32,25 @@ interface Moving {
   layer: Layer;
   pos0: [number, number];
   inverse: Matrix;
+  /** Where the picture shows it, whatever its own position is. */
+  shown: readonly number[];
+}
+
+const shownAt = (layer: Layer): readonly number[] => [...Renderer.layerState(layer, now()).pos];
+const isSame = (a: readonly number[], b: readonly number[]) =>
+  a.every((at, i) => Math.abs(at - b[i]!) < 1e-6);
+
+/** Where something else decides of a layer's place, a drag would seem to have failed. */
+function tellUnmoved(items: readonly Moving[]): void {
+  const layer = items.find(
+    ({ layer, pos0, shown }) => !isSame(pair(layer, "pos"), pos0) && isSame(shownAt(layer), shown),
+  )?.layer;
+  if (!layer) return;
+  const cause = stateModifiers.first(
+    ({ changes, label }) => changes?.(layer).includes("pos") && label?.("pos"),
+  );
+  const by = cause ? `“${cause}”` : "biểu thức";
+  UI.toast(`“${layer.name}” không dời theo tay kéo: vị trí của lớp do ${by} quyết định`, "warn");
 }
 
 /** Whether the layer comes along with another one: moved itself as well, it would run ahead of the pointer. */
@@ -49,6 +70,7 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
       layer,
       pos0: [...pair(layer, "pos")],
       inverse: invMat(Renderer.parentMatrix(layer, now())),
+      shown: shownAt(layer),
     }));
   let moved = false;
   return {
@@ -66,6 +88,7 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
       changedOnCanvas();
     },
     end(why) {
+      if (!why && moved) tellUnmoved(items);
       endStep(tx, why);
       if (!why && !moved && tap !== undefined) App.setSelection(tap ? [tap] : []);
     },
