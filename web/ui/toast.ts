@@ -30,6 +30,10 @@ export function noticeList(): HTMLElement {
 const typographic = (text: string): string =>
   text.replace(/"([^"]*)"|«([^»]*)»/g, (_, a, b) => `“${a ?? b}”`);
 
+/** Messages that only count on take the place of the one before. */
+const withoutPercent = (text: string | null | undefined): string | undefined =>
+  text && /\d+ ?%$/.test(text) ? text.replace(/\d+ ?%$/, "%") : undefined;
+
 function actionButton({ label, run }: ToastAction, toast: HTMLElement): HTMLElement {
   const onclick = () => {
     toast.remove();
@@ -42,6 +46,9 @@ export const toasts = {
   toast(text: string, kind?: ToastKind, action?: ToastAction): void {
     const message = typographic(text);
     const list = noticeList();
+    const last = list.lastElementChild;
+    const counting = withoutPercent(message);
+    if (counting && counting === withoutPercent(last?.textContent)) last!.remove();
     const toast = util.h("div", { class: kind ? `toast ${kind}` : "toast", text: message });
     if (action) toast.append(actionButton(action, toast));
     list.append(toast);

@@ -24,6 +24,11 @@ const press = (key: string, on: Element = document.body) => {
 const point = (type: string, on: Element, pointerType = "mouse") =>
   on.dispatchEvent(new PointerEvent(type, { bubbles: type !== "pointerenter", pointerType }));
 
+test("a message that only counts on takes the place of the one before", () => {
+  for (const text of ["Đang đọc... 25%", "Đang đọc... 50%", "Khác... 50%"]) UI.toast(text);
+  expect(texts(".toast")).toEqual(["Đang đọc... 50%", "Khác... 50%"]);
+});
+
 test("at most four toasts stand; errors stay longer; messages are never markup", () => {
   for (const text of ["1", '"a" và «b»', "3"]) UI.toast(text);
   UI.toast("<i>4</i>", "error");

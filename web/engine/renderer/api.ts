@@ -149,6 +149,8 @@ export interface RendererApi extends DrawScope {
   borrowing<T>(work: () => T, target?: CanvasRenderingContext2D): T;
   /** Draws a lent canvas pixel on pixel, with the target's alpha. */
   paste(target: CanvasRenderingContext2D, source: CanvasRenderingContext2D, x?: number, y?: number): void;
+  /** The clip that cuts the layer out at a time. */
+  matteSource(comp: Composition, layers: Layer[], layer: Layer, t: number): Layer | undefined;
   drawMatted(
     ctx: CanvasRenderingContext2D,
     comp: Composition,

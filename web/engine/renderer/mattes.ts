@@ -12,13 +12,6 @@ const MAX_LEVELS = 4;
 
 const readsPixels = (mode: string) => mode !== "alpha" && mode !== "alphaInv";
 
-function sourceOf(comp: Composition, layers: Layer[], layer: Layer, t: number): Layer | undefined {
-  const rows = comp.rows ? comp : Renderer.curComp();
-  const clip = layer.row && Tracks.rowMatteAt(layer, t, layers, rows);
-  const source = clip || layers.find((one) => one.id === layer.matte?.src);
-  return source && pieceAt(source, t, layers);
-}
-
 /** Leaves the alpha that takes away what the picture's brightness over black doesn't let through. */
 function lumaToHole(image: ImageData, inverted: boolean): void {
   const pixels = new Uint32Array(image.data.buffer);
@@ -70,8 +63,15 @@ function drawThrough(ctx: Ctx, comp: Composition, layers: Layer[], layer: Layer,
 
 /** Track mattes. */
 export const mattes = {
+  matteSource(comp: Composition, layers: Layer[], layer: Layer, t: number): Layer | undefined {
+    const rows = comp.rows ? comp : Renderer.curComp();
+    const clip = layer.row && Tracks.rowMatteAt(layer, t, layers, rows);
+    const source = clip || layers.find((one) => one.id === layer.matte?.src);
+    return source && pieceAt(source, t, layers);
+  },
+
   drawMatted(ctx: Ctx, comp: Composition, layers: Layer[], layer: Layer, t: number): void {
-    const source = sourceOf(comp, layers, layer, t);
+    const source = Renderer.matteSource(comp, layers, layer, t);
     if (!source || source === layer || Renderer._mdepth >= MAX_LEVELS) Renderer.drawLayer(ctx, layer, t);
     else guarded(ctx, layer, () => drawThrough(ctx, comp, layers, layer, source, t));
   },

@@ -15,6 +15,7 @@ import ".";
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { parted } from "../../../model/pieces";
 import { UI } from "../../../ui/api";
 import type { AEBuildResult } from "../after-effects-api";
 import { type HostOptions, runInAfterEffects } from "./script/test-kit";
@@ -194,6 +195,20 @@ test("compositions that are not open are read in their own time, sounds in decib
     expect(Math.abs((levels.children[0]!.at(t) as number[])[0]! - decibels)).toBeLessThan(0.5);
   }
   expect(rising!.hasSource).toBe(true);
+});
+
+test("a layer keeps its matte where the clip that cuts it out was cut itself", async () => {
+  const inner = Project.createComp({ name: "Trong", duration: 9 });
+  const first = add("solid", { name: "Khuôn", dur: 1.5, visible: false });
+  const second = add("solid", { name: "Khuôn", start: 1.5, dur: 2.5, visible: false });
+  parted(first, second);
+  const matte = { src: first.id, mode: "luma" };
+  add("comp", { name: "Phim con", start: 1, dur: 2, srcOffset: 3, data: { compId: inner }, matte });
+  const { model } = await AEExport.build();
+  expect(model.comps[0]!.layers.slice(2)).toMatchObject([
+    { start: 1, dur: 0.5, srcOffset: 3, matte: { src: first.id, type: "LUMA" } },
+    { start: 1.5, dur: 1.5, srcOffset: 3.5, matte: { src: second.id, type: "LUMA" } },
+  ]);
 });
 
 test("media lie in the package once, other files of the same name beside them", async () => {

@@ -15,6 +15,13 @@ export interface SwitchJob {
   record: AELayer & { kind: "precomp" };
 }
 
+/** A layer that another one cuts out, and the list that it stands in. */
+export interface MattedJob {
+  job: LayerJob;
+  record: AELayer;
+  list: AELayer[];
+}
+
 /** What one build gathers; it ends with it. */
 export class Build {
   readonly #warnings = new Set<string>();
@@ -22,6 +29,7 @@ export class Build {
   /** Compositions that only exist there. */
   readonly extras: AEComp[] = [];
   readonly switches: SwitchJob[] = [];
+  readonly matted: MattedJob[] = [];
   /** Layers whose pictures are made when all others are read. */
   readonly bent: LayerJob[] = [];
   bakedProps = 0;

@@ -12,6 +12,7 @@ import { finishSwitches } from "../special/switches";
 import { hexRGB, num } from "../values";
 import { Build, LayerJob } from "./build-state";
 import { buildLayer } from "./layer";
+import { finishMattes } from "./mattes";
 
 /** Of the whole work, what reading the layers takes. */
 const READING = 0.8;
@@ -43,8 +44,11 @@ async function readComps(build: Build): Promise<AEComp[]> {
       const part = (i + k / Math.max(1, data.layers.length)) / all.length;
       build.progress(part * READING, `Đang đọc lớp: ${layer.name}`);
       await breathe();
-      const record = await buildLayer(new LayerJob(build, data, layer));
-      if (record) comp.layers.push(record);
+      const job = new LayerJob(build, data, layer);
+      const record = await buildLayer(job);
+      if (!record) continue;
+      comp.layers.push(record);
+      if (record.matte) build.matted.push({ job, record, list: comp.layers });
     }
   }
   return comps;
@@ -91,6 +95,7 @@ export async function buildPackage(options: AEBuildOptions = {}): Promise<AEBuil
   const projectName = displayName();
   const comps = await readComps(build);
   finishSwitches(build, comps);
+  finishMattes(build);
   await finishPuppets(build);
   build.progress(SCRIPT, "Đang tạo script...");
   return result(build, {

@@ -8,20 +8,9 @@ import type { LayerJob } from "./build-state";
 import { contentOf } from "./kinds";
 import { tellLosses } from "./losses";
 import { masksOf } from "./masks";
+import { matteOf } from "./mattes";
 import { soundOf } from "./sound";
 import { transformOf } from "./transform";
-
-const MATTES: Partial<Record<string, string>> = {
-  alphaInv: "ALPHA_INVERTED",
-  luma: "LUMA",
-  lumaInv: "LUMA_INVERTED",
-};
-
-function matteOf({ layer, data }: LayerJob): Pick<AELayerBase, "matte"> {
-  const { src, mode } = layer.matte ?? {};
-  const there = src && src !== layer.id && data.layers.some(({ id }) => id === src);
-  return there ? { matte: { src, type: MATTES[mode ?? ""] ?? "ALPHA" } } : {};
-}
 
 function baseOf(job: LayerJob): Omit<AELayerBase, "xf" | "baked" | "masks"> {
   const { layer, fps } = job;

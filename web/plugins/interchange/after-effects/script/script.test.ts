@@ -221,6 +221,31 @@ describe("layers", () => {
   });
 });
 
+test("effects whose parameters are numbered otherwise there get each value in the right place", () => {
+  const prop = (match: string, alt: string, v: number) => ({ match, alt, rec: still(v) });
+  const effects = [
+    {
+      match: "ADBE HUE SATURATION",
+      name: "Hue/Saturation",
+      props: [
+        prop("ADBE HUE SATURATION-0002", "Master Hue", 30),
+        prop("ADBE HUE SATURATION-0003", "Master Saturation", -20),
+      ],
+    },
+    {
+      match: "ADBE Color Balance",
+      name: "Color Balance",
+      props: [prop("ADBE Color Balance-0004", "Midtones Red", 7)],
+    },
+  ];
+  const { comps, warnings } = build([layer({ effects })]);
+  const made = comps[0]!.all[0]!.parts[2] as Group;
+  const values = (made.children as Group[]).map(({ children }) =>
+    (children as Property[]).map((one) => one.value),
+  );
+  expect([values[0]!.slice(1), values[1], warnings]).toEqual([[30, -20], [7], []]);
+});
+
 describe("mattes", () => {
   const source = layer({ name: "Khuôn" });
   const matte = { src: source.id, type: "LUMA" };

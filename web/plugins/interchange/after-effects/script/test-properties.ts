@@ -83,6 +83,7 @@ export class Property {
   expressionEnabled = false;
   enabled = true;
   straight = 0;
+  name = "";
 
   constructor(
     readonly matchName: string,
@@ -307,8 +308,19 @@ export const MASKS = list0(
     prop("ADBE Mask Offset", "one", 0),
   ),
 );
+const called =
+  (name: string, make: Recipe): Recipe =>
+  (layer) =>
+    Object.assign(make(layer), { name });
 export const EFFECTS = list0(
   "ADBE Effect Parade",
+  group(
+    "ADBE HUE SATURATION",
+    called("Channel Range", prop("ADBE HUE SATURATION-0002", "shape", new PathShape())),
+    called("Master Hue", prop("ADBE HUE SATURATION-0003", "one", 0)),
+    called("Master Saturation", prop("ADBE HUE SATURATION-0004", "one", 0)),
+  ),
+  group("Color Balance", prop("Color Balance-0004", "one", 0)),
   group(
     "ADBE Brightness & Contrast",
     prop("Brightness", "one", 0),

@@ -6,7 +6,6 @@ import { drawStages, type LayerDraw, Renderer } from "../../../../engine/rendere
 import { Project } from "../../../../model/project/api";
 import { openableComp } from "../../../../model/project/nesting";
 import { timeInside } from "../../../../model/project/within";
-import { Tracks } from "../../../../model/tracks/api";
 import type { PsdExportOptions, PsdExportReport } from "../../psd-api";
 import { insert } from "./paths";
 import { type Place, Sheet } from "./raster";
@@ -67,7 +66,7 @@ class Writer {
   /** The layers of a nested composition on which nothing acts as a whole; else null. */
   #within(layer: Layer, { comp, layers, t, matrix }: Place, depth: number): Node[] | null {
     const child = Project.getCompData(openableComp(layer));
-    const matte = layer.matte?.src || (layer.row && Tracks.rowMatteAt(layer, t, layers, comp));
+    const matte = Renderer.matteSource(comp, layers, layer, t);
     if (!child || matte || isWorkedOn(layer, t)) return null;
     const { w, h } = Renderer.layerSize(layer, t);
     const world = Renderer.mulMat(matrix, Renderer.worldMatrix(layer, t));

@@ -96,21 +96,25 @@ function added(parade, match) {
   return effect;
 }
 
+/* Versions of an effect number its parameters otherwise: where the name is another one, the name tells which is meant. */
 function parameterOf(effect, rec) {
-  var found = null;
-  attempt(function () {
-    found = effect.property(rec.match);
-  });
-  if (!found && rec.alt) {
+  var number = /-\d+$/.exec(rec.match);
+  function named(name) {
+    var found = null;
     attempt(function () {
-      found = effect.property(rec.alt);
+      found = name ? effect.property(name) : null;
     });
+    return found;
   }
-  return found;
+  var found = named(rec.match);
+  if (found && found.name === rec.alt) {
+    return found;
+  }
+  return named(rec.alt) || found || named(number && effect.matchName + number[0]);
 }
 
 function applyEffect(entry, parade, rec) {
-  var effect = added(parade, rec.match) || added(parade, rec.fallback);
+  var effect = added(parade, rec.match) || added(parade, rec.fallback) || added(parade, rec.name);
   if (!effect) {
     warn('Khong them duoc hieu ung "' + (rec.name || rec.match) + '" cho "' + entry.rec.name + '"');
     return;
