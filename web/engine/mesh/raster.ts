@@ -82,7 +82,9 @@ function fill(
     const short = y < by ? crossing(ax, ay, bx, by, y) : crossing(bx, by, cx, cy, y);
     const first = Math.max(0, Math.ceil(Math.min(long, short) - 0.5));
     const end = row * width + Math.min(width, Math.ceil(Math.max(long, short) - 0.5));
-    const [dx, dy] = [first + 0.5 - ax, y - ay];
+    // Two statements: a pair would be new memory for every row.
+    const dx = first + 0.5 - ax;
+    const dy = y - ay;
     const u = ((at[a]! + dx * ux + dy * uy - 0.5) * ONE + NEAR) | 0;
     const v = ((at[a + 1]! + dx * vx + dy * vy - 0.5) * ONE + NEAR) | 0;
     line(out, row * width + first, end, pixels, stride, u, v, stepU, stepV);
