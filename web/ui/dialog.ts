@@ -80,8 +80,10 @@ function takeFocus(el: HTMLElement): () => void {
   setTimeout(take, 30);
   el.addEventListener("keydown", (event) => {
     // Enter means nothing to a box that was ticked last.
-    if (event.key === "Enter" && (event.target as Element).matches("[type=checkbox], [type=radio]"))
-      main?.click();
+    if (event.key !== "Enter" || !(event.target as Element).matches("[type=checkbox], [type=radio]")) return;
+    // Else it would also press the button that gets the focus back, and open the dialog again.
+    event.preventDefault();
+    main?.click();
   });
   return () => {
     if (document.activeElement === document.body && before instanceof HTMLElement)

@@ -84,6 +84,14 @@ test("a dialog stays while it refuses, while its button is not done, and while a
   expect(all(".dlg")).toHaveLength(0);
 });
 
+test("Enter on a box answers the dialog, and not the button behind that opened it", () => {
+  const run = vi.fn((close: () => void) => close());
+  const box = UI.field.checkbox({ get: () => true }).el;
+  const { el } = UI.dialog({ content: box, buttons: [{ label: "Đổi", primary: true, run }] });
+  expect(press("Enter", el.querySelector("input")!).defaultPrevented).toBe(true);
+  expect(run).toHaveBeenCalledTimes(1);
+});
+
 test("a question is answered yes by its second button only", async () => {
   const answers = [
     () => all(".dlg-foot .btn")[1].click(),

@@ -41,12 +41,17 @@ const fold = (text: string): string =>
 export const isPicture = (address: unknown): address is string =>
   typeof address === "string" && /^data:image\//i.test(address);
 
+/** A saved composition without what is no layer; null when it is none itself. */
+function adoptComp(raw: unknown): object | null {
+  if (!util.isRecord(raw) || !util.isRecord(raw["comp"]) || !Array.isArray(raw["layers"])) return null;
+  return { ...raw, layers: raw["layers"].filter(util.isRecord) };
+}
+
 /** Without a composition there is nothing to insert. Older files may name one that is not there. */
 function adoptPayload(payload: Partial<Record<string, unknown>>): CharPayload | null {
   const comps = util.isRecord(payload["comps"]) ? payload["comps"] : {};
-  const isComp = (one: unknown) =>
-    util.isRecord(one) && util.isRecord(one["comp"]) && Array.isArray(one["layers"]);
-  const whole = Object.fromEntries(Object.entries(comps).filter(([, one]) => isComp(one)));
+  const all = Object.entries(comps).map(([key, one]) => [key, adoptComp(one)] as const);
+  const whole = Object.fromEntries(all.filter(([, one]) => one));
   const main = whole[String(payload["main"])] ? payload["main"] : Object.keys(whole)[0];
   return main ? ({ ...payload, comps: whole, main } as unknown as CharPayload) : null;
 }

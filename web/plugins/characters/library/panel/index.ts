@@ -11,7 +11,8 @@ import "./panel.css";
 
 const { h } = util;
 
-type Button = readonly [label: string, command: string, title?: string];
+/** Where a command has nothing to work on, `run` says what to choose first. */
+type Button = readonly [label: string, command: string, title?: string, run?: () => void];
 
 const TOOLS: readonly Button[] = [
   ["+ Lưu", "char.save", "Lưu nhân vật / lớp đang chọn vào thư viện"],
@@ -21,8 +22,8 @@ const TOOLS: readonly Button[] = [
     "Nhập ảnh / âm thanh / video vào thư viện đang xem (hoặc kéo thả tệp vào panel này)",
   ],
   ["Rig", "char.rig", "Tự động rig nhân vật (tên lớp chuẩn)"],
-  ["Đổi bộ phận", "char.swap"],
-  ["Chuyển động", "char.motion"],
+  ["Đổi bộ phận", "char.swap", undefined, () => CharLib.swapDialog()],
+  ["Chuyển động", "char.motion", undefined, () => App.CharRig?.motionDialog?.()],
 ];
 const FILES: readonly Button[] = [
   [
@@ -46,12 +47,8 @@ const EMPTY =
 const buttons = (all: readonly Button[]) =>
   all
     .filter(([, command]) => commands.has(command))
-    .map(([label, command, title]) =>
-      h(
-        "button",
-        { type: "button", class: "btn small", title, onclick: () => App.runCommand(command) },
-        label,
-      ),
+    .map(([label, command, title, run = () => App.runCommand(command)]) =>
+      h("button", { type: "button", class: "btn small", title, onclick: run }, label),
     );
 
 let repaint = () => {};
