@@ -220,6 +220,11 @@ export interface AEBuildResult {
   stats: { comps: number; mediaFiles: number; puppetFrames: number; drawings: number; bakedProps: number };
 }
 
+/** What the exporter answers. */
+export interface AEExportResult extends ExportResult {
+  report: AEBuildResult;
+}
+
 export interface AEBuildOptions {
   onProgress?(fraction: number, text: string): void;
   signal?: AbortSignal | null;
@@ -228,9 +233,10 @@ export interface AEBuildOptions {
 export interface AEExportApi {
   /** Reads the whole project, which stays as it is. */
   build(options?: AEBuildOptions): Promise<AEBuildResult>;
-  /** Into a folder, or as one file. */
+  /** Into the folder when the target is one, else as one file. */
   write(
     result: AEBuildResult,
+    target: "zip" | "folder",
     folder: ExportFolder | null | undefined,
     progress: (fraction: number, text: string) => void,
     signal?: AbortSignal | null,

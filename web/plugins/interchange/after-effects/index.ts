@@ -2,7 +2,7 @@
 import { commands, exporters } from "../../../core/registry";
 import { ExportKeepAlive } from "../../../exporters/video/api";
 import { UI } from "../../../ui/api";
-import { AEExport, AEJsx } from "../after-effects-api";
+import { AEExport, type AEExportResult, AEJsx } from "../after-effects-api";
 import { safeFile } from "./package/names";
 import { writePackage } from "./package/write";
 import { buildPackage, displayName } from "./project/build";
@@ -34,17 +34,18 @@ exporters.add({
   target: ({ target }) => (target === "folder" ? "folder" : "file"),
   baseName: () => `${safeFile(displayName())}_AE`,
 
-  async run({ options, folder, onProgress, signal }) {
-    if (options.target === "folder" && !folder)
+  async run({ options, folder, onProgress, signal }): Promise<AEExportResult> {
+    const target = options.target === "folder" ? "folder" : "zip";
+    if (target === "folder" && !folder)
       UI.toast("Trình duyệt chưa hỗ trợ chọn thư mục: tải về dạng .zip", "warn");
     const keepAlive = ExportKeepAlive.start();
     try {
       onProgress(0.01, "Đang đọc dự án...");
       const built = await AEExport.build({ onProgress, signal });
-      const written = await AEExport.write(built, folder, onProgress, signal);
+      const written = await AEExport.write(built, target, folder, onProgress, signal);
       const { length } = built.warnings;
       const note = length ? ` (${length} cảnh báo — xem hộp thoại trong AE)` : "";
-      return { ...written, info: written.info + note };
+      return { ...written, info: written.info + note, report: built };
     } finally {
       keepAlive.stop();
     }
@@ -55,6 +56,6 @@ commands.add({
   id: "export.ae",
   label: "Xuất sang After Effects...",
   category: "Tệp",
-  menu: ["file", 54],
+  menu: ["file", 55],
   run: () => void UI.exportDialog("ae"),
 });

@@ -197,6 +197,11 @@ describe("importing", () => {
     expect(new Set(Media.list().map(({ group }) => group))).toEqual(new Set(["nv.psd", "nv.psd (2)"]));
   });
 
+  test("of a flattened document the whole picture comes in", async () => {
+    await bring(fileOf([]));
+    expect(Media.list().map(({ name }) => name)).toEqual(["nv.psd/(Ảnh gộp)"]);
+  });
+
   test("without a picture of the whole document says so, and goes on with the layers if it can", async () => {
     const imageResources = {
       versionInfo: { hasRealMergedData: false, readerName: "", writerName: "", fileVersion: 1 },

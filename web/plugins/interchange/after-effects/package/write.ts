@@ -38,12 +38,15 @@ async function asZip({ folder, files, jsxName }: AEBuildResult, progress: Progre
   return { blob, filename: `${folder}.zip`, info: `Giải nén zip rồi chạy ${jsxName} trong After Effects.` };
 }
 
-/** Writes the package into a folder, or makes one file of it. */
+/** Writes the package into a folder, or makes one file of it, also where no folder could be chosen. */
 export function writePackage(
   result: AEBuildResult,
+  target: "zip" | "folder",
   folder: ExportFolder | null | undefined,
   progress: Progress,
   signal?: AbortSignal | null,
 ): Promise<ExportResult> {
-  return folder ? intoFolder(result, folder, progress, signal) : asZip(result, progress);
+  return target === "folder" && folder
+    ? intoFolder(result, folder, progress, signal)
+    : asZip(result, progress);
 }

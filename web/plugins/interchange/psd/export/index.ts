@@ -2,6 +2,7 @@ import { App } from "../../../../core/app";
 import { util } from "../../../../core/util";
 import { FrameStep } from "../../../../engine/frame-step/api";
 import type { PsdExportApi } from "../../psd-api";
+import { psdLibrary } from "../library";
 import { build } from "./build";
 import { dialog } from "./dialog";
 
@@ -14,7 +15,7 @@ export const exporting = {
   dialog,
 
   async toBlob(options) {
-    const { writePsd } = await import("ag-psd");
+    const { writePsd } = await psdLibrary();
     await new Promise((resolve) => setTimeout(resolve, MOMENT));
     await FrameStep.settle();
     const { psd, report } = build(options);

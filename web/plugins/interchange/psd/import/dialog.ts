@@ -43,10 +43,11 @@ function summaryLine({ name, width, height, layers, hidden, groups }: Summary): 
   return parts.join("");
 }
 
-function defaults(): PsdImportOptions {
+/** Flattened documents have nothing but their whole picture. */
+function defaults(summary: Summary): PsdImportOptions {
   const { layers, comp } = App.project;
   return {
-    mode: "layers",
+    mode: summary.layers ? "layers" : "flat",
     keepHidden: true,
     resize: !layers.length,
     add: true,
@@ -60,11 +61,11 @@ type Switch = "keepHidden" | "resize" | "add" | "asComp" | "autoRig";
 
 /** Completes with null when the user would rather not. */
 export function askHow(summary: Summary): Promise<PsdImportOptions | null> {
-  const chosen = defaults();
+  const chosen = defaults(summary);
   const mode = h(
     "select",
     { id: "psd-mode", class: "f-input wide" },
-    MODES.map(([value, text]) => h("option", { value, text })),
+    MODES.map(([value, text]) => h("option", { value, text, selected: value === chosen.mode })),
   );
   const duration = h("input", {
     id: "psd-dur",

@@ -1,5 +1,6 @@
 import type { Layer as Node, Psd } from "ag-psd";
 import { reasonOf } from "../../../../core/reasons";
+import { psdLibrary } from "../library";
 
 /** A layer with pixels; its name tells the groups around it. They are decoded when their turn comes. */
 export interface Picture {
@@ -19,7 +20,7 @@ const TROUBLE: [RegExp, string][] = [
 ];
 
 export async function readDocument(file: File): Promise<Psd> {
-  const { readPsd } = await import("ag-psd");
+  const { readPsd } = await psdLibrary();
   const bytes = await file.arrayBuffer();
   try {
     return readPsd(bytes, { skipThumbnail: true, skipLinkedFilesData: true, useRawData: true });
