@@ -128,16 +128,14 @@ describe("damaged films", () => {
   it("show what can be read, and the last picture in between", async () => {
     const film = new Uint8Array(await (await fetch(counterUrl)).arrayBuffer());
     const tables = String.fromCharCode(...film).lastIndexOf("moov");
-    // A hole in the second third, which begins with a key frame.
+    // A hole behind picture 61; the next key frame is number 96.
     const middle = Math.round(tables * 0.5);
     film.fill(0, middle, middle + 300);
     await openBytes(film);
     const seen: number[] = [];
-    for (let i = 0; i < FRAMES; i += 5) seen.push(await at(i));
+    for (let i = 0; i < FRAMES; i++) seen.push(await at(i));
     expect(source.damaged).toBe(true);
-    expect(seen.slice(0, 9)).toEqual([0, 5, 10, 15, 20, 25, 30, 35, 40]);
-    expect(seen.slice(-5)).toEqual([125, 130, 135, 140, 145]);
-    expect(seen).toEqual([...seen].sort((a, b) => a - b));
+    expect(seen).toEqual(Array.from({ length: FRAMES }, (_, i) => (i < 96 ? Math.min(i, 61) : i)));
   });
 
   it("that nobody can read are not opened", async () => {

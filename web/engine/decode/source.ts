@@ -1,6 +1,7 @@
 import type { EncodedPacketSink, Input, InputVideoTrack, VideoSample, VideoSampleSink } from "mediabunny";
 import { type LimitError, limited } from "../time-limit";
 import type { FrameSource } from "./api";
+import { PLACES, readableBehind, seconds } from "./readable";
 
 const FRAME_LIMIT = 10_000;
 /** Files round their times: a request this near before a frame still means it. In microseconds, as all times here. */
@@ -9,19 +10,16 @@ const STEP_BACK = 500;
 /** Nearer pictures are reached by decoding on, without a look for a key frame before them. */
 const JUMP = 500_000;
 
-const PLACES = { metadataOnly: true } as const;
-
-/** A time of a picture for the package, which would find the picture before it when rounding took a bit away. */
-const seconds = (time: number): number => (time + 1) / 1e6;
-
 /** A decoder that goes through one film and begins anew at a key frame only when it must. */
 export class Source implements FrameSource {
   _lastUs?: number;
   _resets = 0;
   damaged = false;
   /** The pictures in order, beginning with the one shown at `#from`; null behind the last readable one. */
-  #coming: AsyncGenerator<VideoSample, void> | null = null;
+  #coming: AsyncGenerator<VideoSample | null, void> | null = null;
   #from: number;
+  /** What follows when `#coming` ends before the film does. */
+  #after: (() => Promise<void>) | null = null;
   /** Lent to the caller. */
   #shown: VideoFrame | null = null;
   #next: VideoFrame | null = null;
@@ -106,6 +104,7 @@ export class Source implements FrameSource {
 
   #decodeFrom(time: number): void {
     this.#coming?.return();
+    this.#after = null;
     this.#from = time;
     this.#coming = this.pictures.samples(seconds(time));
   }
@@ -121,6 +120,10 @@ export class Source implements FrameSource {
           value.close();
           return frame;
         }
+        if (this.#after) {
+          await this.#after();
+          continue;
+        }
         // Some decoders take everything and give neither pictures nor an error: another way has to show them.
         if (!this.#shown) throw new Error("bộ giải mã không trả hình");
         this.#coming = null;
@@ -135,14 +138,25 @@ export class Source implements FrameSource {
   async #goOnAfter(error: unknown): Promise<void> {
     // Browsers take idle decoders away from hidden pages.
     if ((error as Error).name === "QuotaExceededError") return this.#decodeFrom(this.#reached);
-    // Nothing came at all: it is not the film that is at fault.
-    if (!this.#shown && !this.damaged && this.#from === this.begin) throw error;
-    this.damaged = true;
+    const given = (this.#next ?? this.#shown)?.timestamp ?? Number.NEGATIVE_INFINITY;
     // The last readable picture before the damage stays on show. A jump behind it has not come upon it.
-    const before = await this.packets.getKeyPacket(seconds(this.#reached), PLACES);
-    if (!this.#shown && before && before.microsecondTimestamp < this.#from) {
+    const before = this.#shown ? null : await this.packets.getKeyPacket(seconds(this.#reached), PLACES);
+    if (before && before.microsecondTimestamp < this.#from) {
+      this.damaged = true;
       return this.#decodeFrom(before.microsecondTimestamp);
     }
+    const readable = readableBehind(this.pictures, this.packets, Math.max(given, this.#from - 1));
+    const { times, complete } = await readable;
+    this.#check();
+    // Nothing came at all: it is not the film that is at fault.
+    if (!times.length && !this.#shown && !this.damaged && this.#from === this.begin) throw error;
+    this.damaged = true;
+    if (!times.length) return this.#skipDamage();
+    this.#coming = this.pictures.samplesAtTimestamps(times);
+    this.#after = complete ? () => this.#skipDamage() : async () => this.#decodeFrom(this.#reached);
+  }
+
+  async #skipDamage(): Promise<void> {
     const broken = await this.packets.getPacket(seconds(this.#reached), PLACES);
     const key = broken && (await this.packets.getNextKeyPacket(broken, PLACES));
     if (key) this.#decodeFrom(key.microsecondTimestamp);
