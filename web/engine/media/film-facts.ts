@@ -61,24 +61,28 @@ async function endOf(track: InputTrack, length: number): Promise<number> {
   return last ? last.timestamp + last.duration : lastAmong(packets, length);
 }
 
-/** Where the last track ends, when that is well before the length. */
-async function readableEnd(tracks: readonly InputTrack[], length: number): Promise<number> {
+/**
+ * Where the last track ends, when that is well before the length. Films that begin late may have named their length
+ * without the delay.
+ */
+async function readableEnd(tracks: readonly InputTrack[], length: number, begin: number): Promise<number> {
   const ends = Promise.all(tracks.map((track) => endOf(track, length)));
   const end = await limited(ends, LIMIT, "").then(
     (all) => Math.max(0, ...all),
     () => length,
   );
-  return end && end < length - MISSING ? end : length;
+  return end && (end < length - MISSING || (begin && end > length)) ? end : length;
 }
 
 async function read(input: Input, length: number): Promise<FilmFacts> {
   const [video, audio] = [await input.getPrimaryVideoTrack(), await input.getPrimaryAudioTrack()];
   const tracks = [video, audio].filter((track) => track !== null);
+  const begin = Math.max(0, (await video?.getFirstTimestamp()) ?? 0);
   return {
     pictures: await trackFacts(video),
     sound: await trackFacts(audio),
-    begin: Math.max(0, (await video?.getFirstTimestamp()) ?? 0),
-    end: await readableEnd(tracks, length),
+    begin,
+    end: await readableEnd(tracks, length, begin),
   };
 }
 

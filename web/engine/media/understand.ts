@@ -61,9 +61,7 @@ export async function understand(item: MediaItem): Promise<boolean> {
     const advice = "Phim vẫn có hình nhưng không có tiếng; hãy chuyển tiếng sang AAC.";
     UI.toast(`Tiếng của "${item.name}" dùng mã ${sound.codec}, không đọc được ở đây. ${advice}`, "warn");
   }
-  if (end < item.duration) {
-    item.duration = end;
-    tellDamaged(item);
-  }
+  if (end < item.duration) tellDamaged(item);
+  item.duration = end;
   return true;
 }

@@ -47,7 +47,9 @@ function pictureAt(layer: Layer, t: number): CanvasImageSource | null {
   const { video, held } = rt;
   const rests = video && !Engine.playing && video.currentTime === held?.time;
   if (held && (rests || video?.error)) return held.picture;
-  return video && (rt.pictured || video.readyState >= 2) ? video : (held?.picture ?? null);
+  // The browser's word of the first picture may come later than the next seek.
+  if (video && video.readyState >= 2) rt.pictured = true;
+  return video && rt.pictured ? video : (held?.picture ?? null);
 }
 
 function drawNotice(ctx: CanvasRenderingContext2D, layer: Layer, { w, h }: LayerSize): void {

@@ -92,9 +92,12 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
   video.addEventListener("emptied", () => {
     rt.pictured = false;
   });
-  video.addEventListener("loadedmetadata", () => {
+  const sync = () => {
     if (Engine._started) Engine.syncMedia(Engine.playing);
-  });
+  };
+  video.addEventListener("loadedmetadata", sync);
+  // Of some films the browser knows only at their end how long they are.
+  video.addEventListener("durationchange", sync);
   rt.video = video;
   rt.correct = () => correct(rt, video).catch(() => {});
   reopenWhenBroken(rt, video, data.mediaId);

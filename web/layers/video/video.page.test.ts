@@ -113,10 +113,12 @@ async function addFilm(film: Blob): Promise<Layer> {
   return layer;
 }
 
-test("a film in fragments shows the pictures right behind its key frames, which browsers miss", async () => {
-  await addFilm(await (await fetch(fragmentsUrl)).blob());
+test("a film in fragments shows the pictures right behind its key frames, which browsers miss, and the last", async () => {
+  const layer = await addFilm(await (await fetch(fragmentsUrl)).blob());
+  expect(layer.dur).toBeCloseTo(150 / 30);
+  layer.dur = 6;
   // Its pictures come two frames late, and number 48 is a key frame.
-  for (const picture of [44, 45, 46, 48, 20]) await shownAt(picture + 2, picture);
+  for (const picture of [149, 44, 45, 46, 48, 20]) await shownAt(picture + 2, picture);
 });
 
 test("a damaged place does not end a clip", async () => {
