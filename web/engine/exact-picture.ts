@@ -32,6 +32,10 @@ function shownBegin(video: HTMLVideoElement): number | null {
   }
 }
 
+/** Elements have their first picture before they report it, and while they seek they don't own up to it. */
+export const hasPicture = (video: HTMLVideoElement): boolean =>
+  video.readyState >= 2 || shownBegin(video) !== null;
+
 const same = (shown: number | null, begin: number | null): boolean =>
   shown !== null && begin !== null && Math.abs(shown - begin) < SAME;
 
@@ -99,5 +103,7 @@ export async function showPicture(video: HTMLVideoElement, t: number, limit = SE
   const before = shownBegin(video);
   if (video.readyState >= 2 && !video.seeking && same(before, begin)) return true;
   video.currentTime = target;
-  return (await event(video, "seeked", limit)) && awaitPicture(video, begin, before);
+  if (!(await event(video, "seeked", limit))) return false;
+  // An element without a picture so far may have got that of the place where it was.
+  return awaitPicture(video, begin, before ?? shownBegin(video));
 }

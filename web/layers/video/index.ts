@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer, LayerSize } from "../../core/records";
 import { layerTypes } from "../../core/registry";
+import { hasPicture } from "../../engine/exact-picture";
 import { loadNow } from "../../engine/loading";
 import { Media } from "../../engine/media/api";
 import { Engine } from "../../engine/playback/api";
@@ -47,8 +48,7 @@ function pictureAt(layer: Layer, t: number): CanvasImageSource | null {
   const { video, held } = rt;
   const rests = video && !Engine.playing && video.currentTime === held?.time;
   if (held && (rests || video?.error)) return held.picture;
-  // The browser's word of the first picture may come later than the next seek.
-  if (video && video.readyState >= 2) rt.pictured = true;
+  if (video) rt.pictured ||= hasPicture(video);
   return video && rt.pictured ? video : (held?.picture ?? null);
 }
 
