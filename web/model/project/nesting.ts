@@ -16,7 +16,8 @@ const MAX_DEPTH = 10;
 
 /** The composition that the layer shows, if its type shows one. */
 export function hostedComp(layer: Layer): string | null {
-  return (App.layerType(layer)?.hostsComp && layer.data?.compId) || null;
+  const id = layer.data?.compId;
+  return id && App.layerType(layer)?.hostsComp ? id : null;
 }
 
 /** The same, when it can be opened on its own: the pictures of a switch layer are edited in place only. */

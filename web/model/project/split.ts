@@ -38,12 +38,14 @@ function cutInside(layer: Layer): string | null {
   return comp && !comp.swOf ? id : null;
 }
 
+const isShared = (layer: Layer, id: string): boolean =>
+  Project.allLayers().some((other) => other !== layer && hostedComp(other) === id);
+
 /** Gives a layer a composition of its own where others show the same one. */
 function ownComp(layer: Layer): CompData | null {
   const id = cutInside(layer);
   if (!id) return null;
-  const others = Project.allLayers().some((other) => other !== layer && hostedComp(other) === id);
-  if (others) {
+  if (isShared(layer, id)) {
     // Whatever else of the layer leads into the composition, such as motions, has to lead into the copy.
     const [copy] = Project.copyLayers([layer], { comps: [id] });
     remapRefs([copy!], { layer: (one) => (one === copy!.id ? layer.id : one) });
@@ -55,6 +57,29 @@ function ownComp(layer: Layer): CompData | null {
     Object.assign(layer, fields);
   }
   return Project.getCompData(hostedComp(layer));
+}
+
+/** The compositions from which the way into this one leads through the layer. */
+const seenThrough = (layer: Layer, id: string): CompData[] =>
+  Project.allComps().filter(({ comp }) => comp.id !== id && Project.compPath(comp.id, id)?.includes(layer));
+
+/**
+ * The same for the clip that keeps its id. Whoever follows something in the composition through it, as pictures follow
+ * a sound, goes on with the copy; whoever shows the composition himself means what he shows.
+ */
+function ownCompLeading(layer: Layer): CompData | null {
+  const before = Project.getCompData(cutInside(layer));
+  if (!before || !isShared(layer, before.comp.id)) return ownComp(layer);
+  const { id } = before.comp;
+  const homes = seenThrough(layer, id);
+  const own = ownComp(layer)!;
+  const copies = new Map(before.layers.map((one, i) => [one.id, own.layers[i]!.id]));
+  for (const { layers } of homes) {
+    const followers = layers.filter((one) => !Project.compUses(hostedComp(one) ?? "", id));
+    const isNear = (one: string) => layers.some((other) => other.id === one);
+    remapRefs(followers, { layer: (one) => (isNear(one) ? one : (copies.get(one) ?? one)) });
+  }
+  return own;
 }
 
 /**
@@ -78,7 +103,7 @@ function keepHead(data: CompData | null, cut: number): void {
   keepOnly(data, kept);
   for (const layer of kept) {
     if (Project.layerEnd(layer) <= cut + EPS) continue;
-    keepHead(ownComp(layer), timeInside([layer], cut));
+    keepHead(ownCompLeading(layer), timeInside([layer], cut));
     layer.dur = cut - layer.start;
     layer.fadeOut = 0;
   }
@@ -116,7 +141,7 @@ export const splitting = {
     parted(layer, second);
     if (inner) {
       keepTail(Project.getCompData(second.data.compId), second.srcOffset);
-      keepHead(ownComp(layer), second.srcOffset);
+      keepHead(ownCompLeading(layer), second.srcOffset);
       App.emit("comps:changed");
     }
     if (options.newRow) Tracks.moveToNewRow([second], layer.row ?? null);

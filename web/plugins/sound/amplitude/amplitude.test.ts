@@ -227,3 +227,46 @@ test("who follows a sound inside a composition goes on to hear it when that is c
   Project.split(host, 3);
   expect(heard()).toEqual(before);
 });
+
+test.each([
+  [0, 10],
+  [10, 0],
+])(
+  "a composition is shown from %s s and %s s: a cut of either leaves those alone that a sound in it drives",
+  (...starts) => {
+    const inner = Project.createComp({ duration: 20 });
+    const sound = Project.withComp(inner, () => amplitude(Array.from({ length: 180 }, (_, i) => 50 + i)));
+    const layer = clip({ type: "solid", start: 0, dur: 20, links: [link({ amp: sound.id })] });
+    const hosts = starts.map((start) => clip({ type: "comp", start, dur: 6, data: { compId: inner } }));
+    const heard = () => [1, 5, 11, 15].map((t) => Amplitude.linkValue(layer.links![0]!, t, layer));
+    const before = heard();
+    expect(new Set(before).size).toBe(3);
+    for (const host of hosts) {
+      Project.split(host, host.start + 3);
+      expect(heard()).toEqual(before);
+    }
+  },
+);
+
+test("a clip that grows with a sound inside it follows what is heard through it, however often that is shown", () => {
+  const inner = Project.createComp({ duration: 6 });
+  const sound = Project.withComp(inner, () => amplitude(Array.from({ length: 180 }, (_, i) => 50 + i)));
+  const hosts = [0, 10].map((start) => clip({ type: "comp", start, dur: 6, data: { compId: inner } }));
+  const heard = () => hosts.map((host) => Amplitude.valueAt(sound.id, host.start + 5, host));
+  const before = heard();
+  expect(before).toEqual([before[0], before[0]]);
+  Project.split(hosts[1]!, 12);
+  expect(Amplitude.valueAt(sound.id, 5, hosts[0]!)).toBe(before[0]);
+});
+
+test("a mouth in one composition goes on following a sound in another one when that is cut", () => {
+  const [face, voice] = [Project.createComp({ duration: 6 }), Project.createComp({ duration: 6 })];
+  const sound = Project.withComp(voice, () => amplitude(Array.from({ length: 180 }, (_, i) => 50 + i)));
+  const mouth = Project.withComp(face, () => clip({ type: "solid", dur: 6 }));
+  clip({ type: "comp", start: 0, dur: 6, data: { compId: face } });
+  const host = clip({ type: "comp", start: 0, dur: 6, data: { compId: voice } });
+  const heard = () => [1, 5].map((t) => Amplitude.valueAt(sound.id, t, mouth));
+  const before = heard();
+  Project.split(host, 3);
+  expect(heard()).toEqual(before);
+});

@@ -5,6 +5,7 @@ import { Project } from "../../../model/project/api";
 import { Amplitude, type AmplitudeLink } from "../amplitude-api";
 import { sounds } from "./convert";
 import { dataOf, isAmplitude } from "./data";
+import { timeFor } from "./level";
 import { linksOf } from "./links";
 
 const EPS = 1e-6;
@@ -57,8 +58,8 @@ export function addLanes(): void {
     media: (layer) => sourceMedia(drivenBy(layer)),
     timeAt(layer, t) {
       const source = drivenBy(layer);
-      const [from, to] = [Project.compIdOf(layer), Project.compIdOf(source)];
-      return source && secondAt(source, Amplitude.mapTime(from, to, t));
+      const home = Project.compIdOf(source);
+      return source && home ? secondAt(source, timeFor(layer, home, t)) : null;
     },
     curve: {
       color: "#ffe066",

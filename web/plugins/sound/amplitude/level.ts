@@ -81,12 +81,37 @@ function levelIn(layer: Layer, t: number): number {
 
 const lasts = ({ start, dur }: Layer, t: number): boolean => t >= start - EPS && t < start + dur;
 
+/** The layers from the reader on that show the composition, when the reader is the first of them. */
+function ownWay(reader: Layer | string, to: string): Layer[] | null {
+  const shown = typeof reader === "string" ? null : hostedComp(reader);
+  const inside = shown && Project.compPath(shown, to);
+  return inside ? [reader as Layer, ...inside] : null;
+}
+
+/**
+ * The reader's time as one of the sound's composition. That may be shown several times: a reader that shows it himself
+ * follows what is heard through him.
+ */
+export function timeFor(reader: Layer | string, to: string, t: number): number {
+  const way = ownWay(reader, to);
+  return way ? timeInside(way, t) : Amplitude.mapTime(compOf(reader), to, t);
+}
+
+interface Heard {
+  layer: Layer;
+  time: number;
+}
+
 /**
  * The sound and its time, as seen from a composition that holds it somewhere inside. Compositions are cut along with the
  * clips that show them: then the rest of the sound stands in another one.
  */
-function livesOn(sound: Found, from: string, t: number): { layer: Layer; time: number } | null {
-  const path = Project.compPath(from, sound.home.comp.id);
+function livesOn(sound: Found, reader: Layer | string, t: number): Heard | null {
+  const from = compOf(reader);
+  const to = sound.home.comp.id;
+  if (!from || from === to) return null;
+  const path = ownWay(reader, to) ?? Project.compPath(from, to);
+  if (!path && !Project.compPath(to, from)) return livesElsewhere(sound, t);
   let layers = Project.getCompData(from)?.layers ?? [];
   let time = t;
   for (const named of path ?? []) {
@@ -96,6 +121,16 @@ function livesOn(sound: Found, from: string, t: number): { layer: Layer; time: n
   }
   const there = path?.length ? counterpart(sound.layer, layers) : undefined;
   return there ? { layer: pieceAt(there, time, layers), time } : null;
+}
+
+/** The same where neither composition shows the other, and both go by one time. */
+function livesElsewhere({ layer, home }: Found, time: number): Heard | null {
+  const all = Project.allLayers();
+  const cut = all.filter((host) => host.pieceOf && hostedComp(host) === home.comp.id);
+  const pieces = all.filter((host) => cut.some(({ pieceOf }) => pieceOf === host.pieceOf));
+  const rests = pieces.map((host) => counterpart(layer, compIn(host)?.layers ?? []));
+  const rest = rests.find((one) => one && lasts(one, time));
+  return rest ? { layer: rest, time } : null;
 }
 
 const counterpart = (named: Layer, layers: readonly Layer[]): Layer | undefined =>
@@ -121,12 +156,11 @@ export const levels = {
     const found = id ? find(id) : null;
     if (!found || !isAmplitude(found.layer)) return 0;
     const { comp, layers } = found.home;
-    const from = reader ? compOf(reader) : undefined;
-    const time = reader ? Amplitude.mapTime(from, comp.id, t) : t;
+    const time = reader ? timeFor(reader, comp.id, t) : t;
     // Who names a clip that was cut means the piece on show.
     const layer = typeof amplitude === "string" ? pieceAt(found.layer, time, layers) : found.layer;
     if (lasts(layer, time)) return levelIn(layer, time);
-    const rest = from && from !== comp.id ? livesOn(found, from, t) : null;
+    const rest = reader ? livesOn(found, reader, t) : null;
     return rest && lasts(rest.layer, rest.time) ? levelIn(rest.layer, rest.time) : 0;
   },
 
