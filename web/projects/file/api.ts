@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { ProjectFileApi } from "../../core/ports";
-import type { Composition, MediaItem } from "../../core/records";
+import type { Composition, Layer, MediaItem } from "../../core/records";
 import type { ZipEntryInfo } from "../../engine/zip/api";
 import type { CompItem } from "../../model/media-item";
 import type { ProjectJSON } from "../../model/project/api";
@@ -104,6 +104,8 @@ declare module "../../core/ports" {
       media: ReadonlyMap<string, string>,
       options?: { name?: string },
     ): MergeResult;
+    /** Hangs the layer and its shapes on the skeletons that `ids` names for theirs; others stay. */
+    remapBoneRefs(layer: Layer, ids: ReadonlyMap<string, string>): void;
   }
 }
 

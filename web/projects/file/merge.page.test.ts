@@ -145,6 +145,8 @@ test("every reference follows its layer, and one whose target did not come along
     ik: { upper: id("L1"), target: null },
     bone: { s: id("L2") },
   });
+  ProjectFile.remapBoneRefs(merged[0]!, new Map([[id("L2")!, "L99"]]));
+  expect(a!.bone).toEqual({ s: "L99" });
   // Layers of unknown types come along, though nobody sees them.
   expect(b).toMatchObject({ parent: id("L3"), ikLower: id("L4") });
   expect([b!.matte, b!.ik]).toEqual([undefined, undefined]);

@@ -6,6 +6,7 @@ import type { ZipReader } from "../../engine/zip/api";
 import type { CompItem, MediaMeta } from "../../model/media-item";
 import { documentSections, Project, type ProjectJSON, type SavedComp } from "../../model/project/api";
 import { isProject } from "../../model/project/format/load";
+import { refs } from "../../model/refs";
 import { UI } from "../../ui/api";
 import { type MergeResult, ProjectFile } from "./api";
 import { bindDrawings, inMemory, isPackage, openZip, readDocument } from "./read";
@@ -81,5 +82,9 @@ export const merging = {
     });
     Renderer.request();
     return merged;
+  },
+
+  remapBoneRefs(layer, ids) {
+    refs.get("skeleton")?.visit(layer, (_kind, id) => ids.get(id) ?? id);
   },
 } satisfies Partial<typeof ProjectFile>;
