@@ -109,6 +109,8 @@ test("a new version waits until the work is safe; the one before stays and can b
     () => void window.App.edit("Thêm", () => window.App.Project.addLayer("text", { name: "Chữ" })),
   );
   await deploy("2");
+  const part = "brushes/light/vet-sang.vqbrush";
+  await rm(join(site, part));
   await app.eval(() => window.App.PWA!.checkUpdate());
   await app.page.waitForSelector("#svl-update");
   expect([await served(), (await versions()).current]).toEqual(["1", "1"]);
@@ -118,6 +120,8 @@ test("a new version waits until the work is safe; the one before stays and can b
     { current: "2", previous: "1", pinned: null, caches: 2 },
   ]);
   await expect.poll(() => app.eval(() => window.App.project.layers[0]?.name)).toBe("Chữ");
+  // Another window may still be open in the old version, which loads some parts only when they are needed.
+  expect(await app.eval(async (path) => (await fetch(path)).ok, part)).toBe(true);
   const backups = await app.eval(async () =>
     (await window.App.PWA!.listBackups()).map(({ reason, project }) => [reason, project !== null]),
   );

@@ -142,8 +142,9 @@ test("a key on the screen counts for the next press, for all of them when locked
   const seen = () => app.eval(() => (window as unknown as { seen: string[] }).seen.splice(0));
   const mods = () => app.eval(() => ({ ...window.App.Touch!.mods }));
   await press("[data-mod=shift]");
-  await press("[data-mod=ctrl]");
-  await press("[data-mod=ctrl]");
+  const ctrl = await middle("[data-mod=ctrl]");
+  // Two taps lock the key only when they follow each other quickly.
+  for (let i = 0; i < 2; i++) await Promise.all([send("touchStart", ctrl), send("touchEnd")]);
   expect(await seen()).toEqual(Array(3).fill(["pointerdown", "pointerup"]).flat());
   expect(await mods()).toEqual({ shift: 1, ctrl: 2, alt: 0 });
   await press(".tl-toolbar .spacer");
@@ -176,6 +177,27 @@ test("two fingers zoom and scroll the timeline; the clip that the first one drag
   const scrolled = await state();
   expect([scrolled.pps, scrolled.start]).toEqual([zoomed.pps, start]);
   expect(scrolled.scroll - zoomed.scroll).toBeCloseTo(60, -1);
+});
+
+test("one finger scrolls the timeline beside the clips, and selects nothing on its way", async () => {
+  await app.eval(() => {
+    const { App } = window;
+    App.edit("Nhiều", () => {
+      for (let i = 0; i < 20; i++) App.Project.addLayer("solid", { duration: 4 });
+    });
+  });
+  const state = () =>
+    app.eval(() => [document.querySelector(".tl-scroll")!.scrollTop, window.App.state.selection.join()]);
+  const [, selected] = await state();
+  const name = await middle(".tl-row:nth-child(8) .tl-name");
+  await fingers([name], [by(name, 0, -60)]);
+  expect(await state()).toEqual([expect.closeTo(60, -1), selected]);
+  const track = (await app.page.locator(".tl-row:nth-child(8) .tl-track").boundingBox())!;
+  const empty = { x: track.x + 400, y: track.y + 8 };
+  await fingers([empty], [by(empty, 0, -60)]);
+  expect(await state()).toEqual([expect.closeTo(120, -1), selected]);
+  await tap(name);
+  expect((await state())[1]).not.toBe(selected);
 });
 
 test("panels are drawers beside picture and timeline, and the bar stays where it was put", async () => {

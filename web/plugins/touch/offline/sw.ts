@@ -92,24 +92,22 @@ async function activate(): Promise<void> {
   await scope.clients.claim();
 }
 
-async function fromNetwork(
-  wanted: Request | string,
-  key: Request | string,
-  keep: boolean,
-): Promise<Response> {
-  try {
-    const response = await fetch(wanted);
-    if (response.ok && keep) {
-      const copy = storable(response.clone());
-      void Promise.all([caches.open(CACHE), copy]).then(([cache, file]) =>
-        cache.put(key, file).catch(() => {}),
-      );
-    }
+function keepCopy(key: Request | string, response: Response): void {
+  void Promise.all([caches.open(CACHE), storable(response.clone())]).then(([cache, file]) =>
+    cache.put(key, file).catch(() => {}),
+  );
+}
+
+async function fromNetwork(key: Request | string, keep: boolean): Promise<Response> {
+  const response = await fetch(key).catch(() => null);
+  if (response?.ok) {
+    if (keep) keepCopy(key, response);
     return response;
-  } catch {
-    const headers = { "Content-Type": "text/plain; charset=utf-8" };
-    return (await caches.match(key, anywhere)) ?? new Response(MISSING, { status: 504, headers });
   }
+  // Also for a page that is still open in the version before: the server no longer has its parts.
+  const kept = await caches.match(key, anywhere);
+  const headers = { "Content-Type": "text/plain; charset=utf-8" };
+  return kept ?? response ?? new Response(MISSING, { status: 504, headers });
 }
 
 const pathOf = ({ url }: Request) => url.slice(scope.registration.scope.length).replace(/[?#].*/, "");
@@ -120,7 +118,7 @@ async function answer(request: Request): Promise<Response> {
   const opensEditor = request.mode === "navigate" && !files.includes(`./${pathOf(request)}`);
   const key = opensEditor ? EDITOR : request;
   const cache = await caches.open(pinned ?? CACHE);
-  return (await cache.match(key, anywhere)) ?? fromNetwork(key, key, !pinned);
+  return (await cache.match(key, anywhere)) ?? fromNetwork(key, !pinned);
 }
 
 /** What the program keeps; the rest changes from one answer to the next. */

@@ -1,6 +1,7 @@
 /** What the user chooses for fingers and pen. Every change counts at once. */
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
+import { Keyboard } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
 import { checkLine } from "../../../ui/check-line";
 import type { TouchSettings } from "../../../ui/touch";
@@ -149,6 +150,11 @@ function memoryRow(): HTMLElement | null {
   );
 }
 
+function guideEntry(): string {
+  const key = Keyboard.label("help.guide");
+  return key ? `Hướng dẫn (${key})` : "Hướng dẫn";
+}
+
 export function settingsDialog(): void {
   const Touch = App.Touch;
   if (!Touch) return;
@@ -157,7 +163,7 @@ export function settingsDialog(): void {
     help.textContent =
       `Cử chỉ: bút = vẽ • 1 ngón = ${Touch.fingerText()} • 2 ngón chụm = phóng to, kéo = dời, xoay = xoay khung xem ` +
       "• chạm 2 ngón = Hoàn tác, 3 ngón = Làm lại • nhấn giữ = menu / chú thích nút. " +
-      "Xem thêm: Trợ giúp → Hướng dẫn (Shift+F1) mục 39.";
+      `Xem thêm: Trợ giúp → ${guideEntry()} mục 39.`;
   };
   showHelp();
   const content = [

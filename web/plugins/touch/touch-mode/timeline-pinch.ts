@@ -1,7 +1,11 @@
-/** Two fingers on a timeline zoom its time and scroll it, whatever the first one had begun. */
+/**
+ * Two fingers on a timeline zoom its time and scroll it, whatever the first one had begun. Where there is nothing to
+ * drag, one finger scrolls.
+ */
 import { App } from "../../../core/app";
 import type { Point } from "../../../core/geometry";
 import { timelineAt } from "../../../panels/timeline/focus";
+import { selectKeys } from "../../../panels/timeline/keys/select";
 import type { Timeline } from "../../../panels/timeline/timeline";
 import { firstInput } from "../../../ui/first-input";
 import { Touch } from "../touch-mode-api";
@@ -9,11 +13,23 @@ import { NEAREST } from "./pinch";
 
 /** A change of the distance by more than this share means zooming. */
 const ZOOMS = 0.04;
+/** A finger that has moved no further only taps. */
+const STILL = 8;
 
 interface Finger extends Point {
   id: number;
   press: PointerEvent;
   moved: boolean;
+  swipe?: Swipe;
+}
+
+/** Of a finger that scrolls as soon as it moves. */
+interface Swipe {
+  scroll: HTMLElement;
+  /** What the press changes and the scrolling puts back. */
+  keys: string[];
+  layers: string[];
+  on: boolean;
 }
 
 interface Pinch {
@@ -50,19 +66,40 @@ function release({ id, press, x, y, moved }: Finger): void {
   releasing = false;
 }
 
+/** Only where the press can't begin a drag: on the heads of rows, and between clips unless these are being collected. */
+function swipeFrom(target: Element): Swipe | undefined {
+  const collects = Touch.multi || Touch.modActive("shift");
+  const empty = target.matches(".tl-rows, .tl-row.layer > .tl-track") && !collects;
+  const head = target.closest(".tl-head") && !target.closest("button, input, select");
+  const tl = empty || head ? timelineAt(target) : undefined;
+  const { selectedKeys, selection } = App.state;
+  return tl && { scroll: tl.scroll, keys: [...selectedKeys], layers: [...selection], on: false };
+}
+
+function scrollOn(finger: Finger, swipe: Swipe, from: Point): void {
+  const { press, x, y } = finger;
+  if (!swipe.on) {
+    if (Math.hypot(x - press.clientX, y - press.clientY) <= STILL) return;
+    swipe.on = true;
+    release({ ...finger, moved: false });
+    selectKeys(swipe.keys, swipe.layers);
+  }
+  swipe.scroll.scrollBy(from.x - x, from.y - y);
+}
+
 function down(event: PointerEvent): void {
   if (event.isPrimary) dropPinch();
   const target = event.target as Element;
   if (!target.closest?.(".tl-scroll")) return;
   const { pointerId: id, clientX: x, clientY: y } = event;
   const first = fingers.values().next().value;
-  fingers.set(id, { id, x, y, press: event, moved: false });
+  fingers.set(id, { id, x, y, press: event, moved: false, swipe: first ? undefined : swipeFrom(target) });
   if (!first) return;
   event.preventDefault();
   event.stopPropagation();
   const tl = timelineAt(first.press.target as Element) ?? timelineAt(target);
   if (pinch || !tl) return;
-  release(first);
+  if (!first.swipe?.on) release(first);
   pinch = { tl, ...measure() };
   App.emit("ipad:tlpinch", {});
 }
@@ -96,10 +133,14 @@ function see(given: Event): void {
   }
   const finger = fingers.get(event.pointerId);
   if (!finger) return;
-  if (pinch) event.stopPropagation();
-  if (event.type === "pointermove") {
+  const { swipe } = finger;
+  const moves = event.type === "pointermove";
+  if (pinch || swipe?.on || (swipe && moves)) event.stopPropagation();
+  if (moves) {
+    const { x, y } = finger;
     Object.assign(finger, { x: event.clientX, y: event.clientY, moved: true });
     if (pinch) soon();
+    else if (swipe) scrollOn(finger, swipe, { x, y });
     return;
   }
   if (frame) follow();
@@ -112,6 +153,11 @@ export function dropPinch(): void {
   fingers.clear();
   pinch = null;
 }
+
+// A menu has opened under the finger that rested.
+App.on("drag:interrupt", () => {
+  for (const finger of fingers.values()) delete finger.swipe;
+});
 
 export const timelinePinch = { tlPinching: () => pinch !== null };
 
