@@ -22,7 +22,7 @@ const KEPT_BY_BROWSER = 256 * MB;
 /** What it decodes in one frame without holding up the user's hand. */
 const AT_ONCE = 64 * MB;
 /** What is kept here at full size; anything more at half its size, as long as nobody exports it. */
-const FULL_SIZE = ((navigator as { deviceMemory?: number }).deviceMemory ?? 4) * 256 * MB;
+const FULL_SIZE = ((navigator as { deviceMemory?: number }).deviceMemory ?? 2) * 192 * MB;
 /** Frames after which a picture that was not shown counts as gone. */
 const GONE = 60;
 /** Decoding takes a core each. */

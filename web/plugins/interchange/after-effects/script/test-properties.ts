@@ -320,7 +320,7 @@ export const EFFECTS = list0(
     called("Master Hue", prop("ADBE HUE SATURATION-0003", "one", 0)),
     called("Master Saturation", prop("ADBE HUE SATURATION-0004", "one", 0)),
   ),
-  group("Color Balance", prop("Color Balance-0004", "one", 0)),
+  group("Color Balance", ...[4, 5, 6].map((n) => prop(`Color Balance-000${n}`, "one", 0))),
   group(
     "ADBE Brightness & Contrast",
     prop("Brightness", "one", 0),
