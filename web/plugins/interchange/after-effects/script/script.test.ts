@@ -243,7 +243,7 @@ test("effects whose parameters are numbered otherwise there get each value in th
   const values = (made.children as Group[]).map(({ children }) =>
     (children as Property[]).map((one) => one.value),
   );
-  expect([values[0]!.slice(1), values[1], warnings]).toEqual([[30, -20], [7], []]);
+  expect([values[0]!.slice(1), values[1], warnings]).toEqual([[30, -20], [7, 0, 0], []]);
 });
 
 describe("mattes", () => {
