@@ -36,8 +36,9 @@ function hostedBy(compId: string): string[] {
  * no file needs it.
  */
 export function compsInReach(): Set<string> {
-  const all = Project.allComps();
-  const reached = new Set(all.filter(({ comp }) => !comp.swOf).map(({ id }) => id));
+  const { rootId, openId } = App.project;
+  const listed = Project.allComps().filter(({ comp }) => !comp.swOf);
+  const reached = new Set([rootId, openId, ...listed.map(({ id }) => id)]);
   for (const id of reached) {
     const data = Project.getCompData(id);
     const aside = data ? asideIn(data.comp).map(({ data }) => data.compId) : [];

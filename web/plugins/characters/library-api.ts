@@ -104,6 +104,8 @@ export interface SaveOptions {
 
 export interface SaveMediaOptions {
   file?: Blob | null;
+  /** The same, for those who have no name for it. */
+  blob?: Blob | null;
   name?: string;
   kind?: MediaKind;
   thumb?: string;

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import type { Box } from "../../core/box";
 import type { Pair } from "../../core/geometry";
 import type { Keyframe, Layer, PropValue } from "../../core/records";
 
@@ -72,11 +73,12 @@ export interface RigTarget {
   name: string;
 }
 
-export interface Box {
-  x0: number;
-  y0: number;
-  x1: number;
-  y1: number;
+/** Around a layer, with its size and centre. */
+export interface PartBox extends Box {
+  w: number;
+  h: number;
+  cx: number;
+  cy: number;
 }
 
 export interface PlannedPart {
@@ -85,7 +87,7 @@ export interface PlannedPart {
   world: { x: number; y: number };
   anchor: [number, number];
   src: "guide" | "keep" | "guess";
-  bbox: Box;
+  bbox: PartBox;
 }
 
 /** What rigging would do; nothing has been changed yet. */

@@ -152,10 +152,10 @@ export const libraryFile = {
       const entries = [{ name: DOCUMENT, blob: document }, ...assets];
       const { blob } = await Zip.build(entries, { onProgress });
       const date = exportedAt.slice(0, 10);
-      if (!(await util.download(blob, `thu-vien-${date}.${App.Formats.libExt}`))) return null;
-      const size = util.fmtBytes(blob.size);
-      const text = `Đã xuất ${items.length} mục thư viện (${size}) — tệp nằm trong thư mục Tải xuống`;
-      UI.toast(text, "ok");
+      const given = await util.download(blob, `thu-vien-${date}.${App.Formats.libExt}`);
+      if (!given) return null;
+      const place = given.via === "download" ? " — tệp nằm trong thư mục Tải xuống" : "";
+      UI.toast(`Đã xuất ${items.length} mục thư viện (${util.fmtBytes(blob.size)})${place}`, "ok");
       return blob;
     } catch (error) {
       if (stopped.signal.aborted) return null;

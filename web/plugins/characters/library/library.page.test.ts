@@ -181,7 +181,8 @@ test("switched pictures stay hidden in the copy, and rows go on cutting each oth
   const [cut, window] = [layer("solid", { name: "Hình" }), layer("solid", { name: "Khuôn" })];
   App.edit("Khuôn", () => App.Tracks.setRowMatte(cut.row!, window));
   App.edit("Cắt", () => Project.split(window, 5));
-  const item = await saveSelected([mouth, cut, ...App.project.layers.filter(({ name }) => name === "Khuôn")]);
+  const twin = App.edit("Nhân đôi", () => Project.duplicate(mouth));
+  const item = await saveSelected([twin, cut, ...App.project.layers.filter(({ name }) => name === "Khuôn")]);
   const host = await CharLib.insert(item);
   const inside = insideOf(host);
   const copy = inside.find(({ type }) => type === "switch")!;

@@ -84,7 +84,7 @@ export async function pickMediaFiles(): Promise<void> {
 export const media = {
   importToProject: (item) => inTurn(() => bringIn(item)),
 
-  async saveMedia({ file, name, kind: given, thumb, fav = false, id = newItemId() }) {
+  async saveMedia({ blob, file = blob, name, kind: given, thumb, fav = false, id = newItemId() }) {
     if (!file) {
       UI.toast("Không có tệp media để lưu", "warn");
       return null;

@@ -1,6 +1,6 @@
 import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
-import type { Box, CharRigApi, PartName, PlannedPart, RigPlan } from "../rig-api";
+import type { CharRigApi, PartBox, PartName, PlannedPart, RigPlan } from "../rig-api";
 import { naming } from "./names";
 import { vocabulary } from "./parts";
 
@@ -13,20 +13,16 @@ const LEAST_PARTS = 3;
 /** Above this share of the height, the head is a cartoon's. */
 const LARGE_HEAD = 0.3;
 
-function boxOf(layer: Layer, t: number): Box {
+function boxOf(layer: Layer, t: number): PartBox {
   const corners = Renderer.corners(layer, t);
   const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)];
-  return { x0: Math.min(...xs), y0: Math.min(...ys), x1: Math.max(...xs), y1: Math.max(...ys) };
+  const [x0, y0, x1, y1] = [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
+  return { x0, y0, x1, y1, w: x1 - x0, h: y1 - y0, cx: (x0 + x1) / 2, cy: (y0 + y1) / 2 };
 }
 
-const centre = ({ x0, y0, x1, y1 }: Box): Point => ({ x: (x0 + x1) / 2, y: (y0 + y1) / 2 });
-
 /** Where a part joins the body, as far as its box tells. */
-function guess(part: PartName, box: Box): Point {
-  const { x0, y0, x1, y1 } = box;
-  const [w, h] = [x1 - x0, y1 - y0];
-  const { x, y } = centre(box);
-  if (part === "mat") return { x, y };
+function guess(part: PartName, { y0, y1, w, h, cx: x, cy }: PartBox): Point {
+  if (part === "mat") return { x, y: cy };
   if (part === "dau") return { x, y: y1 - Math.min(0.08 * h, w / 2) };
   if (part === "than") return { x, y: y1 - 0.05 * h };
   if (part === "hong") return { x, y: y0 + 0.12 * h };
@@ -35,7 +31,7 @@ function guess(part: PartName, box: Box): Point {
 }
 
 /** How high all boxes are together. */
-function heightOf(boxes: readonly Box[]): number {
+function heightOf(boxes: readonly PartBox[]): number {
   if (!boxes.length) return 0;
   return Math.max(...boxes.map(({ y1 }) => y1)) - Math.min(...boxes.map(({ y0 }) => y0));
 }
@@ -58,10 +54,13 @@ function sortByName(layers: readonly Layer[]): Sorted {
 function pivotOf(
   part: PartName,
   layer: Layer,
-  bbox: Box,
+  bbox: PartBox,
   { guide, keep, t }: { guide?: Layer; keep?: boolean; t: number },
 ): Pick<PlannedPart, "world" | "src"> {
-  if (guide) return { world: centre(boxOf(guide, t)), src: "guide" };
+  if (guide) {
+    const { cx: x, cy: y } = boxOf(guide, t);
+    return { world: { x, y }, src: "guide" };
+  }
   if (keep && layer.rig?.part === part) return { world: Renderer.anchorWorld(layer, t), src: "keep" };
   return { world: guess(part, bbox), src: "guess" };
 }

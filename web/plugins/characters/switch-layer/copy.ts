@@ -1,3 +1,4 @@
+import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
@@ -46,7 +47,12 @@ export const copying = {
 } satisfies Partial<SwitchApi>;
 
 function syncAll(): void {
-  for (const layer of Project.allLayers()) if (isSwitch(layer)) Switch.syncItems(layer);
+  for (const layer of Project.allLayers().filter(isSwitch)) {
+    const comp = Switch.inner(layer)?.comp;
+    // A copy may have come without the layer that the pictures were first made for: they stay hidden all the same.
+    if (comp && comp.id !== App.project.rootId) comp.swOf ??= layer.id;
+    Switch.syncItems(layer);
+  }
 }
 
 /** The copy belongs into the step that changed the pictures, and what a file brought is no part of the next one. */

@@ -8,7 +8,7 @@ import { History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
-import { Switch, type SwitchApi } from "../switch-layer-api";
+import { Switch, type SwitchApi, switchData } from "../switch-layer-api";
 import { tightFrame, widened } from "./tight-frame";
 
 export const STEP = "Tạo lớp đổi hình";
@@ -93,6 +93,8 @@ function gather(sources: Layer[], t: number): Layer | null {
     host.name = name;
     arrange(child, frame, t - host.start);
     convert(host, child, frame);
+    // A skeleton that came along may lie below the lowest picture.
+    switchData(host).index = Math.max(0, Switch.kids(host).indexOf(sources[0]!));
     Switch.syncItems(host);
     App.setSelection([host.id]);
     App.emit("comps:changed");
