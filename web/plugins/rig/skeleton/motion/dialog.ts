@@ -1,7 +1,9 @@
 import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { UI } from "../../../../ui/api";
+import type { CharHandle } from "../../../characters/rig-api";
 import { Skeleton } from "../../skeleton-api";
 import { dataOf } from "../figure/joints";
 
@@ -21,6 +23,25 @@ function apply({ motion, duration, facing }: Choice): void {
   Renderer.request();
 }
 
+/** To which side of the screen the figure can move, the likeliest first: those seen aside look to their left. */
+function facingsOf(s: Layer): [Choice["facing"], string][] {
+  const right: [Choice["facing"], string] = ["right", "Sang phải"];
+  const left: [Choice["facing"], string] = ["left", "Sang trái"];
+  if (dataOf(s).view === "front") return [right, left];
+  const figure: CharHandle = {
+    compId: App.project.comp.id,
+    cl: null,
+    root: {},
+    layers: [],
+    parts: {},
+    skeleton: "real",
+    skel: s,
+  };
+  const mirrored = App.CharRig?.isCharFlipped?.(figure, App.state.time);
+  const [own, other] = mirrored ? [right, left] : [left, right];
+  return [[own[0], `${own[1]} (theo hướng bộ xương)`], other];
+}
+
 /** Ready-made motions, written as keyframes of the bones. */
 export function motionDialog(): void {
   const s = Skeleton.activeSkel();
@@ -29,17 +50,8 @@ export function motionDialog(): void {
     UI.toast("Chưa có bộ xương", "warn");
     return;
   }
-  const front = dataOf(s).view === "front";
-  const choice: Choice = { motion: motions[0]![0], duration: 4, facing: front ? "right" : "left" };
-  const facings = front
-    ? [
-        ["right", "Sang phải"],
-        ["left", "Sang trái"],
-      ]
-    : [
-        ["left", "Sang trái (theo hướng bộ xương)"],
-        ["right", "Sang phải"],
-      ];
+  const facings = facingsOf(s);
+  const choice: Choice = { motion: motions[0]![0], duration: 4, facing: facings[0]![0] };
   const form = util.h("div", { class: "skel-form" });
   UI.buildSchema(
     form,
@@ -59,7 +71,7 @@ export function motionDialog(): void {
         decimals: 1,
         suffix: " giây (từ đầu phát)",
       },
-      { type: "select", label: "Hướng: ", key: "facing", options: facings as [string, string][] },
+      { type: "select", label: "Hướng: ", key: "facing", options: facings },
     ],
     {
       get: (key) => choice[key as keyof Choice],
