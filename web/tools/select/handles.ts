@@ -49,6 +49,8 @@ export function handleAt(point: Point): HandleHit | null {
   for (const layer of framed().reverse()) {
     if (!editable(layer)) continue;
     const corners = screenCorners(layer);
+    // Scaled to nothing it has only one point, which belongs to what is painted there.
+    if (near(corners[0], corners[2], 1)) continue;
     if (near(knob(corners), point)) return { layer, mode: "rot" };
     const { x, y } = Renderer.anchorWorld(layer, now());
     const anchor = App.Viewer.compToScreen(x, y);
