@@ -36,49 +36,52 @@ const choice = (title: string, options: [string, string][], value: string, set: 
   return keepInside(select);
 };
 
+/** A word and its control stay on one line. */
+const named = (label: string, control: HTMLElement) => h("label", { class: "cm-named" }, label, control);
+
 function optionsRow(): HTMLElement {
+  const loops = numberField({
+    min: 1,
+    max: 50,
+    step: 1,
+    title: "Số lần lặp",
+    get: () => presetOpts.loops,
+    set: (value) => (presetOpts.loops = Math.max(1, Math.round(value) || 1)),
+  });
+  const speed = numberField({
+    min: 0.1,
+    max: 4,
+    step: 0.1,
+    title: "Tốc độ (× 1 = tốc độ gốc)",
+    get: () => presetOpts.speed,
+    set: (value) => (presetOpts.speed = Math.max(0.1, value || 1)),
+  });
+  const facing = choice(
+    "Hướng mặt trên màn hình — cúi chào luôn cúi về phía này",
+    [
+      ["right", "Phải"],
+      ["left", "Trái"],
+    ],
+    presetOpts.facing,
+    chooseFacing,
+  );
+  const arm = choice(
+    "Tay dùng cho cử chỉ một tay (vẫy, chỉ, ôm mặt…). Tự động = tay gần camera / theo hướng mặt",
+    [
+      ["auto", "Tự động"],
+      ["L", "Tay trái"],
+      ["R", "Tay phải"],
+    ],
+    presetOpts.arm,
+    chooseArm,
+  );
   return h(
     "div",
     { class: "cm-foot" },
-    "Lặp",
-    numberField({
-      min: 1,
-      max: 50,
-      step: 1,
-      title: "Số lần lặp",
-      get: () => presetOpts.loops,
-      set: (value) => (presetOpts.loops = Math.max(1, Math.round(value) || 1)),
-    }),
-    "Tốc độ ×",
-    numberField({
-      min: 0.1,
-      max: 4,
-      step: 0.1,
-      title: "Tốc độ (× 1 = tốc độ gốc)",
-      get: () => presetOpts.speed,
-      set: (value) => (presetOpts.speed = Math.max(0.1, value || 1)),
-    }),
-    "Hướng mặt",
-    choice(
-      "Hướng mặt trên màn hình — cúi chào luôn cúi về phía này",
-      [
-        ["right", "Phải"],
-        ["left", "Trái"],
-      ],
-      presetOpts.facing,
-      chooseFacing,
-    ),
-    "Tay",
-    choice(
-      "Tay dùng cho cử chỉ một tay (vẫy, chỉ, ôm mặt…). Tự động = tay gần camera / theo hướng mặt",
-      [
-        ["auto", "Tự động"],
-        ["L", "Tay trái"],
-        ["R", "Tay phải"],
-      ],
-      presetOpts.arm,
-      chooseArm,
-    ),
+    named("Lặp", loops),
+    named("Tốc độ ×", speed),
+    named("Hướng mặt", facing),
+    named("Tay", arm),
     ampCtl(presetOpts, "preset-amp"),
   );
 }
