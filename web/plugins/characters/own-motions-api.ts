@@ -127,7 +127,8 @@ export interface OwnMotionsApi {
   instanceOf(item: LibraryItem): MotionInstance | null;
   useMotion(itemId: string, motionId: string, options?: UseOptions): Promise<MotionApplyResult | null>;
   renameMotion(itemId: string, motionId: string, name: string): Promise<CharMotion | null>;
-  removeMotion(itemId: string, motionId: string): Promise<void>;
+  /** Null for an unknown item. */
+  removeMotion(itemId: string, motionId: string): Promise<void | null>;
   selectMotion(itemId: string, motionId: string | null): void;
   applySelectedMotion(options?: UseOptions): Promise<MotionApplyResult | null>;
   selMotion(): { item: LibraryItem; motion: CharMotion } | null;

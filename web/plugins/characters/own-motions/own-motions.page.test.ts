@@ -90,6 +90,19 @@ test("selected keyframes become a motion of the character, which fits wherever i
   expect(library.get("hinh")!.motions).toEqual([]);
 });
 
+test("of a damaged motion only what fits the skeleton is written", async () => {
+  const s = posed();
+  const pos = shown(s.id, "pos");
+  const tracks = {
+    pos: [{ t: 0, v: 5 }],
+    opacity: [{ t: 0, v: 1 }],
+    "bone:head": [{ t: 0, v: 7 }, { t: 0.1 }],
+  };
+  const result = library.applyMotionTo!(s, { tracks } as never, 5, { loops: 2 });
+  expect([result, shown(s.id, "pos"), s.keys["opacity"]]).toEqual([{ keys: 2, skipped: [] }, pos, []]);
+  expect(shown(s.id, "bone:head").at(-1)).toEqual([5, 7]);
+});
+
 test("what a figure does becomes a template; a full store says so and keeps the old list", () => {
   posed();
   const saved = library.saveCustomMotion!({ name: "Lắc" }) as CustomMotion;

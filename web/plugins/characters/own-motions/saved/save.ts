@@ -118,10 +118,8 @@ export const saving = {
 
   async removeMotion(itemId, motionId) {
     const item = library().get(itemId);
-    if (item)
-      await store(
-        item,
-        motionsOf(item).filter(({ id }) => id !== motionId),
-      );
+    if (!item) return null;
+    const left = motionsOf(item).filter(({ id }) => id !== motionId);
+    return store(item, left);
   },
 } satisfies Partial<OwnMotionsApi>;

@@ -7,7 +7,7 @@ const [WIDTH, HEIGHT] = [160, 120];
 const ROOM: Pair = [140, 104];
 const POSES = 5;
 
-const isMotionProp = (prop: string): boolean =>
+export const isMotionProp = (prop: string): boolean =>
   prop.startsWith("bone:") || prop === "pos" || prop === "rotation" || prop === "scale";
 
 const rounded = (t: number): number => Math.round(t * 1e6) / 1e6;

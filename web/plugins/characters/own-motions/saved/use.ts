@@ -16,6 +16,7 @@ import type {
   UseOptions,
 } from "../../own-motions-api";
 import { choiceOf, motionsOf, selecting } from "./state";
+import { isMotionProp } from "./take";
 
 const NEAR = 1e-6;
 
@@ -42,11 +43,14 @@ function valueFrom(
   return prop === "scale" ? v.map((one, i) => (base[i] ?? 100) * one) : v;
 }
 
-/** Motions may come from files: what is no keyframe is left out before anything changes. */
-const usable = (keys: unknown): CharMotionKey[] =>
-  Array.isArray(keys)
-    ? keys.filter((key) => Number.isFinite(key?.t) && [key.v].flat().every(Number.isFinite))
-    : [];
+/** Motions may come from files: what is no keyframe of the property is left out before anything changes. */
+function usable(prop: string, keys: unknown): CharMotionKey[] {
+  if (!Array.isArray(keys) || !isMotionProp(prop)) return [];
+  const isPair = prop === "pos" || prop === "scale";
+  const fits = (v: unknown) =>
+    isPair ? Array.isArray(v) && v.length === 2 && v.every(Number.isFinite) : Number.isFinite(v);
+  return keys.filter((key) => Number.isFinite(key?.t) && fits(key.v));
+}
 
 function writeTrack(
   s: Layer,
@@ -103,7 +107,7 @@ function applyAt(
     App.edit(label, () => {
       const inside = compId ?? App.project.comp.id;
       const result = Project.withComp(inside, () => applying.applyMotionTo(s, motion, t0, options));
-      if (cl) extendComp(compId, cl, t0 + (motion.dur / speedOf(options)) * loopsOf(options));
+      if (cl) extendComp(compId, cl, t0 + ((Number(motion.dur) || 0) / speedOf(options)) * loopsOf(options));
       return result;
     });
   const { MotionStrength } = App;
@@ -121,9 +125,9 @@ type Applying = Pick<OwnMotionsApi, "applyMotionTo" | "instanceOf" | "useMotion"
 export const applying: Applying = {
   applyMotionTo(s, { tracks, dur }, t0, options = {}) {
     const result: MotionApplyResult = { keys: 0, skipped: [] };
-    const span = dur / speedOf(options);
+    const span = (Number(dur) || 0) / speedOf(options);
     for (const [prop, given] of Object.entries(tracks ?? {})) {
-      const keys = usable(given);
+      const keys = usable(prop, given);
       const missing = missingBone(s, prop);
       if (missing) result.skipped.push(missing);
       else if (keys.length) result.keys += writeTrack(s, prop, keys, t0, span, options);
