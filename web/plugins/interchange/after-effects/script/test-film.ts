@@ -13,13 +13,11 @@ const partsOf = (group: Group, match: string) =>
 function outline(path: PathShape): Path2D {
   const { vertices, inTangents, outTangents, closed } = path;
   const drawn = new Path2D();
-  for (const [i, [x, y]] of vertices.entries()) {
-    if (!i) {
-      drawn.moveTo(x!, y!);
-      continue;
-    }
-    const [px, py] = vertices[i - 1]!;
-    const [[ox, oy], [ix, iy]] = [outTangents[i - 1]!, inTangents[i]!];
+  drawn.moveTo(vertices[0]![0]!, vertices[0]![1]!);
+  for (let i = 1; i < vertices.length + (closed ? 1 : 0); i++) {
+    const [from, to] = [i - 1, i % vertices.length];
+    const [[px, py], [x, y]] = [vertices[from]!, vertices[to]!];
+    const [[ox, oy], [ix, iy]] = [outTangents[from]!, inTangents[to]!];
     drawn.bezierCurveTo(px! + ox!, py! + oy!, x! + ix!, y! + iy!, x!, y!);
   }
   if (closed) drawn.closePath();
@@ -56,6 +54,37 @@ function drawGroup(ctx: Ctx, group: Group, t: number): void {
   ctx.restore();
 }
 
+type Place = readonly [a: number, b: number, c: number, d: number, e: number, f: number];
+
+/** What the masks leave, in white: each adds to those before it or takes away from them. */
+function drawStencil(ctx: Ctx, masks: Group, place: Place, t: number): void {
+  const { width, height } = ctx.canvas;
+  for (const [i, mask] of (masks.children as Group[]).entries()) {
+    const one = new OffscreenCanvas(width, height).getContext("2d")!;
+    one.transform(...place);
+    one.fill(outline((mask.children[0] as Property).at(t) as PathShape));
+    one.resetTransform();
+    one.globalCompositeOperation = "xor";
+    if (mask.inverted) one.fillRect(0, 0, width, height);
+    const [, , subtract, intersect] = [0, 1, 2, 3].map((mode) => mask.maskMode === mode);
+    if (subtract && !i) ctx.fillRect(0, 0, width, height);
+    if (subtract) ctx.globalCompositeOperation = "destination-out";
+    else ctx.globalCompositeOperation = intersect && i ? "destination-in" : "source-over";
+    ctx.globalAlpha = numbers(mask, "ADBE Mask Opacity", t)[0]! / 100;
+    ctx.drawImage(one.canvas, 0, 0);
+  }
+}
+
+/** Makes pixels as opaque as they are bright. */
+function brightness(picture: OffscreenCanvas): void {
+  const ctx = picture.getContext("2d")!;
+  const image = ctx.getImageData(0, 0, picture.width, picture.height);
+  const { data } = image;
+  for (let i = 0; i < data.length; i += 4)
+    data[i + 3]! *= (0.2126 * data[i]! + 0.7152 * data[i + 1]! + 0.0722 * data[i + 2]!) / 255;
+  ctx.putImageData(image, 0, 0);
+}
+
 /** The package as After Effects would show it: the script is run on the package's own files. */
 export async function openPackage({ jsx, files, folder }: AEBuildResult) {
   const pictures = new Map<string, ImageBitmap>();
@@ -86,22 +115,58 @@ export async function openPackage({ jsx, files, folder }: AEBuildResult) {
     }
   }
 
+  const isOn = (layer: Layer, t: number) => t >= layer.inPoint - 1e-6 && t < layer.outPoint - 1e-6;
+
+  function sheetLike({ canvas }: Ctx, draw: (sheet: Ctx) => void): OffscreenCanvas {
+    const sheet = new OffscreenCanvas(canvas.width, canvas.height);
+    draw(sheet.getContext("2d") as unknown as Ctx);
+    return sheet;
+  }
+
+  /** The layer where it stands, within its masks. */
+  function drawLayer(ctx: Ctx, layer: Layer, t: number): void {
+    const [[ox, oy], [ax, ay], [bx, by]] = (
+      [
+        [0, 0],
+        [1, 0],
+        [0, 1],
+      ] as const
+    ).map((point) => layer.toComp(t, point));
+    const place = [ax! - ox!, ay! - oy!, bx! - ox!, by! - oy!, ox!, oy!] as const;
+    const masks = layer.parts[1] as Group;
+    const picture = sheetLike(ctx, (sheet) => {
+      sheet.transform(...place);
+      drawContent(sheet, layer, t);
+      if (!masks.children.length) return;
+      const through = sheetLike(ctx, (stencil) => drawStencil(stencil, masks, place, t));
+      sheet.resetTransform();
+      sheet.globalCompositeOperation = "destination-in";
+      sheet.drawImage(through, 0, 0);
+    });
+    ctx.save();
+    ctx.globalAlpha *= layer.at("ADBE Opacity", t)[0]! / 100;
+    ctx.drawImage(picture, 0, 0);
+    ctx.restore();
+  }
+
+  function drawMatted(ctx: Ctx, layer: Layer, source: Layer, t: number): void {
+    const through = sheetLike(ctx, (sheet) => isOn(source, t) && drawLayer(sheet, source, t));
+    const [, inverted, luma, lumaInverted] = [1, 2, 3, 4].map((type) => layer.trackMatteType === type);
+    if (luma || lumaInverted) brightness(through);
+    const picture = sheetLike(ctx, (sheet) => {
+      drawLayer(sheet, layer, t);
+      sheet.globalCompositeOperation = inverted || lumaInverted ? "destination-out" : "destination-in";
+      sheet.drawImage(through, 0, 0);
+    });
+    ctx.drawImage(picture, 0, 0);
+  }
+
   function drawComp(ctx: Ctx, comp: Comp, t: number): void {
     if (t < -1e-6 || t >= comp.duration) return;
     for (const layer of comp.all.toReversed()) {
-      if (!layer.enabled || t < layer.inPoint - 1e-6 || t >= layer.outPoint - 1e-6) continue;
-      const [[ox, oy], [ax, ay], [bx, by]] = (
-        [
-          [0, 0],
-          [1, 0],
-          [0, 1],
-        ] as const
-      ).map((point) => layer.toComp(t, point));
-      ctx.save();
-      ctx.transform(ax! - ox!, ay! - oy!, bx! - ox!, by! - oy!, ox!, oy!);
-      ctx.globalAlpha *= layer.at("ADBE Opacity", t)[0]! / 100;
-      drawContent(ctx, layer, t);
-      ctx.restore();
+      if (!layer.enabled || !isOn(layer, t)) continue;
+      if (layer.trackMatteLayer) drawMatted(ctx, layer, layer.trackMatteLayer, t);
+      else drawLayer(ctx, layer, t);
     }
   }
 

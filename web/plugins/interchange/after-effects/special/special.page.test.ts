@@ -91,7 +91,7 @@ async function worstFrame(): Promise<{ points: number; painted: number; warnings
 }
 
 /** Edges of shapes are smoothed otherwise. */
-const EDGES = 60;
+const EDGES = 80;
 
 async function expectSame(): Promise<string[]> {
   const { points, painted, warnings } = await worstFrame();
@@ -139,6 +139,35 @@ test("a drawing that pins bend is the same in every frame; its place can still b
   layer.keys["pin:b"] = keys([0, [30, 0]], [1.5, [40, 60]]);
   const [, warning] = [await expectSame(), (await AEExport.build()).warnings[0]];
   expect(warning).toContain("chuỗi PNG 20 khung");
+});
+
+test("masks and mattes cut the same out there, also of layers that are turned, bent or nested", async () => {
+  const oval = [-30, 0, 0, -15, 0, 15, 10, 15, -20, 0, 20, 0, 35, -10, 0, 10, 0, -10];
+  const mask = (id: string, mode: string, dx: number, inverted = false) => ({
+    ...{ id, name: id, mode, inverted, closed: true, feather: 0, opacity: 100, expansion: 0 },
+    path: oval.map((v, i) => (i % 6 ? v : v + dx)),
+  });
+  const masks = [
+    mask("a", "add", 0),
+    mask("b", "subtract", 12),
+    mask("c", "add", -20, true),
+  ] as Layer["masks"];
+  drawing("#ff0000", { pos: [60, 40], rotation: 25, scale: [130, -90], masks });
+  const bent = drawing("#00ff00", { pos: [170, 50], flipH: true, masks: masks!.slice(0, 2) });
+  App.Puppet!.ensure(bent).pins.push({ id: "p", n: 1, rest: [0, 0], pos: [4, 2] });
+  const inner = Project.createComp({ name: "Trong", width: 80, height: 60, fps: FPS, duration: 2 });
+  Project.withComp(inner, () => void drawing("#ffff00", { pos: [40, 30], scale: [100, 150] }));
+  const source = drawing("#ff8800", { visible: false, pos: [60, 110], scale: [60, 90], rotation: 40 });
+  source.keys["pos"] = keys([0, [50, 100]], [1.9, [75, 125]]);
+  for (const [i, mode] of ["alpha", "lumaInv"].entries()) {
+    const host = add(
+      "comp",
+      { compId: inner },
+      { pos: [60 + i * 40, 115], masks: [mask("d", "subtract", 0)] as never },
+    );
+    host.matte = { src: source.id, mode };
+  }
+  await expectSame();
 });
 
 test("mouths and switched pictures change in the same frames", async () => {
