@@ -23,8 +23,10 @@ const KEPT_BY_BROWSER = 256 * MB;
 const AT_ONCE = 64 * MB;
 /** What is kept here at full size; anything more at half its size, as long as nobody exports it. */
 const FULL_SIZE = ((navigator as { deviceMemory?: number }).deviceMemory ?? 2) * 192 * MB;
-/** Frames after which a picture that was not shown counts as gone. */
-const GONE = 60;
+/** What was in one of so many frames is on show: pictures may change each other quickly. */
+const ON_SHOW = 10;
+/** After so many frames nobody waits for a picture to return. */
+const GONE = 600;
 /** Decoding takes a core each. */
 const DECODERS = 4;
 
@@ -46,7 +48,10 @@ function forget(which: (entry: Entry) => boolean): void {
   }
 }
 
-const isGone = ({ used, bitmap }: Entry): boolean => bitmap !== null && used < frame - GONE;
+const unusedFor =
+  (frames: number) =>
+  ({ used, bitmap }: Entry): boolean =>
+    bitmap !== null && used < frame - frames;
 
 /** Drawing is one piece of work: what runs after it belongs to the next frame. */
 function countFrame(): void {
@@ -76,7 +81,9 @@ function decodeNext(): void {
 
 function decode(file: Blob, entry: Entry, { naturalWidth, naturalHeight }: HTMLImageElement): void {
   entry.bitmap = null;
-  if (sum(({ bitmap }) => bitmap !== undefined) > FULL_SIZE) {
+  const held = () => sum(({ bitmap }) => bitmap !== undefined);
+  if (held() > FULL_SIZE) forget(unusedFor(ON_SHOW));
+  if (held() > FULL_SIZE) {
     entry.reduced = 2;
     entry.bytes /= 4;
   }
@@ -93,10 +100,10 @@ function decode(file: Blob, entry: Entry, { naturalWidth, naturalHeight }: HTMLI
 }
 
 function admit(file: Blob, picture: HTMLImageElement): Entry {
-  forget(isGone);
+  forget(unusedFor(GONE));
   const bytes = picture.naturalWidth * picture.naturalHeight * 4;
   const entry: Entry = { bytes, used: frame, reduced: 1 };
-  const left = sum(({ bitmap }) => bitmap === undefined);
+  const left = sum(({ bitmap, used }) => bitmap === undefined && used >= frame - ON_SHOW);
   entries.set(file, entry);
   const fits = left + bytes <= KEPT_BY_BROWSER && fresh + bytes <= AT_ONCE;
   if (fits || !left) fresh += bytes;
@@ -110,7 +117,7 @@ export function decoded(picture: HTMLImageElement, file: Blob | null | undefined
   countFrame();
   const known = entries.get(file);
   const entry =
-    known && (known.bitmap !== undefined || known.used >= frame - GONE) ? known : admit(file, picture);
+    known && (known.bitmap !== undefined || known.used >= frame - ON_SHOW) ? known : admit(file, picture);
   entry.used = frame;
   const { bitmap, reduced } = entry;
   if (Renderer.live) return bitmap === undefined ? picture : bitmap;
