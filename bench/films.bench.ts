@@ -79,7 +79,8 @@ const films: [string, Blob][] = [
 async function open(file: Blob): Promise<void> {
   App.project.layers.length = 0;
   const [item] = await App.Media.importFiles([new File([file], "phim.mp4")]);
-  App.Project.addLayer("video", { mediaId: item.id });
+  // An upright film is made smaller to fit, which would be measured too.
+  App.Project.addLayer("video", { mediaId: item.id }).scale = [100, 100];
 }
 
 const exportFilm = () =>
