@@ -69,6 +69,8 @@ export interface ActiveRecording {
   out: MediaStream;
   pump: CropPumpHandle | null;
   chunks: Blob[];
+  /** Forgets the pieces, which are also kept where no crash reaches them until there is a file. */
+  drop(): Promise<void>;
   mime: string;
   audio: AudioMix;
   region: CaptureRegion | null;

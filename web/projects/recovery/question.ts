@@ -14,14 +14,14 @@ function describe({ name, at, size }: RecoverySnapshot): string {
 }
 
 /** Asks whether what was found is to come back. */
-export function offer(found: string, ...details: string[]): Promise<RecoveryAnswer> {
+export function askBack(title: string, found: string, details: string[]): Promise<RecoveryAnswer> {
   return new Promise((resolve) => {
     const answer = (value: RecoveryAnswer) => (close: () => void) => {
       resolve(value);
       close();
     };
     UI.dialog({
-      title: "Khôi phục dự án",
+      title,
       width: 480,
       modal: true,
       content: [util.h("p", { text: found }), details.map((text) => util.h("p", { class: "hint", text }))],
@@ -33,6 +33,9 @@ export function offer(found: string, ...details: string[]): Promise<RecoveryAnsw
     });
   });
 }
+
+export const offer = (found: string, ...details: string[]): Promise<RecoveryAnswer> =>
+  askBack("Khôi phục dự án", found, details);
 
 export const question = {
   prompt: (copy) => offer(FOUND, `${describe(copy)}. ${CHOICE}`),

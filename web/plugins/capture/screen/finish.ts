@@ -45,22 +45,43 @@ function makeRoom(end: number): void {
   App.edit("Kéo dài bố cục sau bản quay", () => Project.setComp({ duration: Math.ceil(end) }));
 }
 
-async function keep(recorded: Blob, mime: string, { timeline }: ActiveRecording["opts"]): Promise<void> {
-  const name = Recorder.fileName("QuayManHinh", Recorder.extOf(mime));
+/** What became of the file, for the user. */
+function resultText(mime: string, converted: boolean, saved: SaveResult): string {
+  if (converted) return ` (đã đổi sang MP4)${placeOf(saved)}`;
+  const webm = Recorder.isMp4Mime(mime) ? "" : " (WebM — máy này không ghi MP4 trực tiếp)";
+  return webm + placeOf(saved);
+}
+
+interface Recorded {
+  film: Blob;
+  mime: string;
+  /** By which the file is named; now when absent. */
+  date?: Date;
+  /** Called once the file is safe, or not wanted. */
+  drop(): Promise<void>;
+}
+
+/** Makes a file of a recording and, unless `place` is null, brings it into the project. */
+async function keep(
+  { film, mime, date, drop }: Recorded,
+  place: { timeline: boolean } | null,
+): Promise<void> {
+  const name = Recorder.fileName("QuayManHinh", Recorder.extOf(mime), date);
   // Asked at once: the browser shows its dialog only soon after the user's press.
   const folder = Recorder.ensureFolder().catch(() => null);
-  const film = await finished(recorded, Recorder.isMp4Mime(mime));
-  const made = await Recorder.transcodeIfNeeded(film, mime, name);
+  const whole = await finished(film, Recorder.isMp4Mime(mime));
+  const made = await Recorder.transcodeIfNeeded(whole, mime, name);
+  const type = made.mime || made.blob.type;
   const [saved, item] = await Promise.all([
-    Recorder.saveToDisk(made.blob, made.name, folder),
-    Recorder.importClip(made.blob, made.name, { timeline, type: made.mime || made.blob.type }),
+    Recorder.saveToDisk(made.blob, made.name, folder).then(async (result) => {
+      await drop();
+      return result;
+    }),
+    place && Recorder.importClip(made.blob, made.name, { ...place, type }),
   ]);
   if (!saved) return;
-  let text = `Đã lưu ${item.name || made.name}`;
-  if (made.converted) text += " (đã đổi sang MP4)";
-  else if (!Recorder.isMp4Mime(mime)) text += " (WebM — máy này không ghi MP4 trực tiếp)";
-  text += placeOf(saved) + (timeline ? " và thêm vào timeline" : " và thêm vào thư viện");
-  UI.toast(text);
+  const text = `Đã lưu ${item?.name || made.name}${resultText(mime, made.converted, saved)}`;
+  UI.toast(place ? `${text} và thêm vào ${place.timeline ? "timeline" : "thư viện"}` : text);
 }
 
 /** Recordings on their way into a file. */
@@ -74,6 +95,19 @@ leaveSteps.add({
   },
 });
 
+/** `keep`, with a failure told to the user. */
+export async function save(recorded: Recorded, place: { timeline: boolean } | null): Promise<void> {
+  saving++;
+  try {
+    await keep(recorded, place);
+  } catch (error) {
+    console.error("[Quay màn hình]", error);
+    UI.toast(`Lỗi khi lưu bản quay: ${reasonOf(error)}`, "error");
+  } finally {
+    saving--;
+  }
+}
+
 /** What becomes of a recording. */
 export const finishing = {
   async _finish() {
@@ -82,15 +116,8 @@ export const finishing = {
     release(done);
     endTurn();
     const mime = done.rec.mimeType || done.mime || "video/webm";
-    saving++;
-    try {
-      await keep(new Blob(done.chunks, { type: mime.split(";")[0] }), mime, done.opts);
-    } catch (error) {
-      console.error("[Quay màn hình]", error);
-      UI.toast(`Lỗi khi lưu bản quay: ${reasonOf(error)}`, "error");
-    } finally {
-      saving--;
-    }
+    const film = new Blob(done.chunks, { type: mime.split(";")[0] });
+    await save({ film, mime, drop: done.drop }, { timeline: done.opts.timeline });
   },
 
   async saveToDisk(blob, name, asked = Recorder.ensureFolder().catch(() => null)) {

@@ -1,17 +1,12 @@
 import { App } from "../../../core/app";
-import { Database } from "../../../core/database";
 import { type FolderChoice, FolderTarget } from "../../../shell/files/api";
 import { type RecordApi, Recorder } from "../screen-api";
+import { database, STORE } from "./database";
 
 const KEY = "svl.recordFolder";
-const STORE = "kv";
 const FOLDER = "folder";
 /** Gives the browser's picker the id "svl-record". */
 const KIND = "record";
-
-const database = new Database("svl-record", 1, (db) => {
-  if (!db.objectStoreNames.contains(STORE)) db.createObjectStore(STORE);
-});
 
 /** Members for permissions that only some browsers have. */
 interface AskingHandle extends FileSystemDirectoryHandle {

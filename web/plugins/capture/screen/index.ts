@@ -8,6 +8,7 @@ import { dialogs } from "./dialogs";
 import { finishing } from "./finish";
 import { flow } from "./flow";
 import { folders } from "./folder";
+import "./lost";
 import { types } from "./mime";
 import { pumping } from "./pump";
 import { recording } from "./recording";

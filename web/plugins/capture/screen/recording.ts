@@ -4,10 +4,13 @@ import { UI } from "../../../ui/api";
 import { type ActiveRecording, type AudioMix, type RecordApi, Recorder } from "../screen-api";
 import { hideBar, refreshBar, showBar } from "./bar";
 import { cropTrack } from "./cropped-track";
+import { PieceKeeper } from "./pieces";
 import { isWhole } from "./pump";
 
 const RATE = 30;
 const SLICE = 1000;
+/** Milliseconds between key frames. Recorders of MP4 hand out nothing between two, and a crash costs what they hold. */
+const KEY_FRAMES = 2000;
 /** Enough for small letters that move; what stands still takes hardly any of it. */
 const BITS_PER_PIXEL = 0.11;
 const SOUND_BITS = 160_000;
@@ -44,7 +47,11 @@ function mixAudio(display: MediaStream, mic: MediaStream | null): AudioMix {
 
 function recorderFor(out: MediaStream, mimeType: string, region: { w: number; h: number }): MediaRecorder {
   const videoBitsPerSecond = Math.round(region.w * region.h * RATE * BITS_PER_PIXEL) || undefined;
-  const bits = { videoBitsPerSecond, audioBitsPerSecond: SOUND_BITS };
+  const bits = {
+    videoBitsPerSecond,
+    audioBitsPerSecond: SOUND_BITS,
+    videoKeyFrameIntervalDuration: KEY_FRAMES,
+  };
   try {
     return new MediaRecorder(out, mimeType ? { ...bits, mimeType } : bits);
   } catch (error) {
@@ -67,10 +74,10 @@ function takePictures(display: MediaStream, video: HTMLVideoElement, crop: Captu
   return { tracks: [track], canvas, pump };
 }
 
-function followRecorder(made: ActiveRecording): void {
-  const { rec, chunks, display } = made;
+function followRecorder(made: ActiveRecording, keeper: PieceKeeper): void {
+  const { rec, display } = made;
   rec.ondataavailable = ({ data }) => {
-    if (data.size) chunks.push(data);
+    if (data.size) keeper.add(data);
   };
   rec.onerror = (event) => {
     const { error } = event as ErrorEvent;
@@ -112,21 +119,24 @@ export const recording = {
     } catch (error) {
       return giveUp(error);
     }
+    const start = Date.now();
+    const chunks: Blob[] = [];
+    const keeper = new PieceKeeper(start, chunks);
     const made: ActiveRecording = {
-      ...{ rec, display, mic, video, out, pump, canvas, audio, opts },
-      chunks: [],
+      ...{ rec, display, mic, video, out, pump, canvas, audio, opts, start, chunks },
+      drop: () => keeper.drop(),
       mime: rec.mimeType || mime,
       region: crop,
-      start: Date.now(),
       paused: false,
       pauseAt: 0,
       accum: 0,
     };
     current = made;
-    followRecorder(made);
+    followRecorder(made, keeper);
     try {
       rec.start(SLICE);
     } catch (error) {
+      void keeper.drop();
       return giveUp(error);
     }
     showBar();
