@@ -1,7 +1,9 @@
-import { mkdirSync, readdirSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, test } from "vitest";
+import { serve } from "../scripts/lib/serve.mjs";
 import { Driver } from "./driver";
 import { HostDriver, startScreen, until } from "./host-driver";
 
@@ -56,6 +58,44 @@ describe.runIf(process.platform === "linux")("capturing the screen in a browser"
     expect(film.comp).toBeGreaterThanOrEqual(film.duration - 0.05);
   });
 });
+
+test.runIf(process.platform === "linux")(
+  "a recording that is cut off by the browser's end is offered at the next start",
+  async () => {
+    const screen = await startScreen();
+    const served = await serve(join(import.meta.dirname, "../dist/web"));
+    const profile = mkdtempSync(join(tmpdir(), "kivrel-capture-"));
+    const start = (home = false) =>
+      Driver.open({ display: screen.display, url: served.url, profile, home, roundTrip: false });
+    let user = await start();
+    try {
+      await user.menu("Tệp", "Quay màn hình...");
+      await user.page.locator(".record-choice input").first().uncheck();
+      await user.click(".dlg-foot .btn.primary");
+      await user.page.waitForFunction(() => (window.App.Record.current?.chunks.length ?? 0) > 2);
+      await user.kill();
+      user = await start(true);
+      await user.page.locator(".dlg").getByText("Khôi phục", { exact: true }).click();
+      await user.page.locator(".toast", { hasText: "Đã lưu QuayManHinh-" }).waitFor();
+      const length = await user.eval(async () => {
+        const folder = await navigator.storage.getDirectory();
+        for await (const [name, handle] of folder.entries()) {
+          if (!name.startsWith("QuayManHinh-")) continue;
+          const file = await (handle as FileSystemFileHandle).getFile();
+          const [item] = await window.App.Media.importFiles([file]);
+          return item?.duration;
+        }
+        return 0;
+      });
+      expect(length).toBeGreaterThan(1.5);
+    } finally {
+      await user.close();
+      served.server.close();
+      screen.close();
+      rmSync(profile, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+    }
+  },
+);
 
 describe.runIf(process.platform === "linux")("capturing the screen in the desktop window", () => {
   let screen: Awaited<ReturnType<typeof startScreen>>;

@@ -4,7 +4,7 @@ import type { MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { indexed } from "../../../exporters/recorder/indexed";
 import { Project } from "../../../model/project/api";
-import { FolderTarget } from "../../../shell/files/api";
+import { type FolderChoice, FolderTarget } from "../../../shell/files/api";
 import { leaveSteps } from "../../../shell/leave";
 import { UI } from "../../../ui/api";
 import { startJob } from "../../../ui/job";
@@ -61,6 +61,13 @@ interface Recorded {
   drop(): Promise<void>;
 }
 
+/**
+ * Browsers don't tell whether a download came through. One that stands in for a folder which can't be written, on a
+ * full disk perhaps, may fail as well.
+ */
+const isSafe = (saved: SaveResult | null, folder: FolderChoice | null): boolean =>
+  saved?.via !== "download" || !folder || App.env.kind === "desktop";
+
 /** Makes a file of a recording and, unless `place` is null, brings it into the project. */
 async function keep(
   { film, mime, date, drop }: Recorded,
@@ -74,7 +81,7 @@ async function keep(
   const type = made.mime || made.blob.type;
   const [saved, item] = await Promise.all([
     Recorder.saveToDisk(made.blob, made.name, folder).then(async (result) => {
-      await drop();
+      if (isSafe(result, await folder)) await drop();
       return result;
     }),
     place && Recorder.importClip(made.blob, made.name, { ...place, type }),
