@@ -38,6 +38,10 @@ export function pieceAt(named: Layer, t: number, layers: readonly Layer[] = App.
 export const isPiece = (layer: Layer, named: Layer): boolean =>
   layer === named || (layer.pieceOf !== undefined && layer.pieceOf === named.pieceOf);
 
+/** The named clip and all that was cut from it, the earliest first. */
+export const piecesOf = (named: Layer, layers: readonly Layer[] = App.project.layers): Layer[] =>
+  layers.filter((layer) => isPiece(layer, named)).sort((a, b) => a.start - b.start);
+
 /**
  * Copies have come into the open composition beside their sources, or in the place of those that are gone. Whoever
  * names a source in a list has the copy there as well: one that is not graded like its source, for one, would cover

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { isPiece } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { openableComp } from "../../../model/project/nesting";
 import type { CharLibApi, SaveSource } from "../library-api";
@@ -41,9 +42,11 @@ function characterSource(selected: readonly Layer[]): SaveSource | null {
   if (ch.cl) return { kind: "comp", compId: ch.compId, cl: ch.cl, name: ch.cl.name, ch };
   const { comp, layers } = App.project;
   const root = ch.root as Layer;
-  const own = layers.filter(
-    (layer) => layer.rig?.guide || CharRig!.rootOfLayer(layer, layers)?.id === root.id,
-  );
+  const isOwn = (layer: Layer) => {
+    const carrier = CharRig!.rootOfLayer(layer, layers);
+    return carrier !== null && isPiece(carrier, root);
+  };
+  const own = layers.filter((layer) => layer.rig?.guide || isOwn(layer));
   if (selected.length && !selected.some((layer) => own.includes(layer))) return null;
   const name = root.name === "hong" ? comp.name : root.name;
   return { kind: "layers", layers: withCarriers(own), name, ch };

@@ -3,6 +3,7 @@ import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { moveAnchor } from "../../../model/anchor";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
+import { piecesOf } from "../../../model/pieces";
 import type { CharRigApi, PartName, PlannedPart, RigPlan, RigReport, SkeletonKind } from "../rig-api";
 import { finding } from "./find";
 import { free, hang } from "./hang";
@@ -40,12 +41,18 @@ function atTime<T>(t: number, work: () => T): T {
 const plannedIn = ({ parts }: RigPlan): [PartName, PlannedPart][] =>
   PARTS.flatMap((part) => (parts[part] ? [[part, parts[part]]] : []));
 
+/** A part that was cut is one part all the same: its other pieces join like the planned one. */
+const clipsOf = (plan: RigPlan): [PartName, Pick<PlannedPart, "layer" | "anchor">][] =>
+  plannedIn(plan).flatMap(([part, { layer, anchor }]) =>
+    piecesOf(layer).map((piece): ReturnType<typeof clipsOf>[0] => [part, { layer: piece, anchor }]),
+  );
+
 /** Nothing moves: anchors and parents change under a still picture. */
 function link(plan: RigPlan, t: number): void {
-  const planned = plannedIn(plan);
-  for (const [, { layer }] of planned) free(layer, t);
-  for (const [, { layer, anchor }] of planned) moveAnchor(layer, anchor, t);
-  for (const [part, { layer }] of planned) {
+  const clips = clipsOf(plan);
+  for (const [, { layer }] of clips) free(layer, t);
+  for (const [, { layer, anchor }] of clips) moveAnchor(layer, anchor, t);
+  for (const [part, { layer }] of clips) {
     const parent = parentPartFor(part, plan);
     if (parent) hang(layer, plan.parts[parent]!.layer, t);
   }
@@ -58,14 +65,13 @@ function apply(plan: RigPlan, skeleton: SkeletonKind, t: number): Layer {
     guide.visible = false;
     guide.rig = { guide: part };
   }
-  const planned = plannedIn(plan);
-  for (const [part, { layer }] of planned) layer.rig = { part };
+  for (const [part, { layer }] of clipsOf(plan)) layer.rig = { part };
   const root = plan.parts[plan.root!]!.layer;
   root.rig = {
     part: plan.root!,
     root: true,
     skeleton,
-    parts: Object.fromEntries(planned.map(([part, { layer }]) => [part, layer.id])),
+    parts: Object.fromEntries(plannedIn(plan).map(([part, { layer }]) => [part, layer.id])),
     height: round(plan.height, 2),
     headRatio: round(plan.headRatio, 3),
     scale: localScale(root),

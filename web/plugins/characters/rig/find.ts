@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
+import { isPiece, pieceAt } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { openableComp } from "../../../model/project/nesting";
 import { timeInside } from "../../../model/project/within";
@@ -36,9 +37,13 @@ function partsOf(root: Layer, layers: readonly Layer[]): Record<string, Layer> {
   return parts;
 }
 
+/** Of parts that were cut, the pieces on show. */
 function handle(compId: string, cl: Layer | null, root: Layer, layers: Layer[]): CharHandle {
-  const parts = partsOf(root, layers);
-  return { compId, cl, root, layers, parts, skeleton: root.rig?.skeleton ?? "real" };
+  const t = localTime(cl);
+  const all = Object.entries(partsOf(root, layers));
+  const parts = Object.fromEntries(all.map(([part, layer]) => [part, pieceAt(layer, t, layers)]));
+  const skeleton = root.rig?.skeleton ?? "real";
+  return { compId, cl, root: pieceAt(root, t, layers), layers, parts, skeleton };
 }
 
 /** The composition that the layer shows, with its first character. Pictures that are switched are no figure's parts. */
@@ -48,20 +53,22 @@ function shownBy(layer: Layer): CharHandle | null {
   return data && root ? handle(data.comp.id, layer, root, data.layers) : null;
 }
 
+/** The playhead inside what the layer shows. */
+function localTime(cl: Layer | null | undefined): number {
+  const { time } = App.state;
+  if (!cl) return time;
+  const comp = Project.getCompData(openableComp(cl))?.comp;
+  const last = comp ? comp.duration - 1 / (comp.fps || 30) : Number.POSITIVE_INFINITY;
+  return util.clamp(timeInside([cl], time), 0, Math.max(0, last));
+}
+
 export const finding = {
   rootsIn,
   rootOfLayer,
+  localTime,
 
   withComp: (compId, work) =>
     compId && Project.getCompData(compId) ? Project.withComp(compId, work) : work(),
-
-  localTime(cl) {
-    const { time } = App.state;
-    if (!cl) return time;
-    const comp = Project.getCompData(openableComp(cl))?.comp;
-    const last = comp ? comp.duration - 1 / (comp.fps || 30) : Number.POSITIVE_INFINITY;
-    return util.clamp(timeInside([cl], time), 0, Math.max(0, last));
-  },
 
   findChar() {
     const { comp, layers } = App.project;
@@ -71,8 +78,8 @@ export const finding = {
       if (shown) return shown;
     }
     const hung = selected.map((layer) => rootOfLayer(layer, layers)).find(Boolean);
-    const roots = rootsIn(layers);
-    const root = hung ?? (roots.length === 1 ? roots[0] : undefined);
+    const [first, ...others] = rootsIn(layers);
+    const root = hung ?? (first && others.every((one) => isPiece(one, first)) ? first : undefined);
     return root ? handle(comp.id, null, root, layers) : null;
   },
 

@@ -208,6 +208,35 @@ test("a new head has the size and the side of a character that was scaled and mi
   expect([head.scale, head.masks, head.keys["mask:mk1:path"]]).toEqual([[80, 80], [mask], undefined]);
 });
 
+test("a character that was cut is one character: rigged, moved and exchanged in all its pieces", () => {
+  const { hips, head, torso, arm } = figure();
+  const late = Project.split(head, 5)!;
+  CharRig.rig({ skeleton: "real" });
+  expect([late.parent, late.rig, placeOf(late)]).toEqual([torso.id, { part: "dau" }, placeOf(head)]);
+  for (const layer of [hips, torso, arm]) Project.split(layer, 5);
+  App.setSelection([]);
+  App.state.time = 4;
+  const character = CharRig.findChar()!;
+  expect([character.root, character.parts["dau"]]).toEqual([hips, head]);
+  const clips = () => App.project.layers.map(({ id, start, dur }) => [id, start, dur]);
+  const before = clips();
+  CharRig.applyMotion!(character, { motion: "nod", duration: 2 });
+  const turns = (layer: Layer) => layer.keys["rotation"]!.map(({ t, v }) => [t, v]);
+  expect([clips(), turns(late)]).toEqual([before, turns(head)]);
+  expect(turns(head).length).toBeGreaterThan(2);
+  App.state.time = 6;
+  expect(CharRig.findChar()!.parts["dau"]).toBe(late);
+  const source = {
+    layers: [
+      { id: "L1", parent: null, pos: [0, 0], anchor: [0, 0], scale: [100, 100], rig: { part: "dau" } },
+    ],
+    root: {},
+    image: () => ({ mediaId: "m9" }),
+  } as unknown as SwapSource;
+  expect(CharRig.swapParts(CharRig.findChar()!, source, ["dau"])!.swapped).toEqual(["dau"]);
+  expect([head.data.mediaId, late.data.mediaId]).toEqual(["m9", "m9"]);
+});
+
 test("turned, mirrored and animated parts under a carrier stay where they are as well", () => {
   const carrier = part("khung", [300, 200, 50, 50], { rotation: 35, scale: [60, 60], flipH: true });
   const { hips, torso, head, arm, hand } = figure();

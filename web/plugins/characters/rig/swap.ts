@@ -3,6 +3,7 @@ import { minus, type Pair, plus } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
+import { piecesOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { UI } from "../../../ui/api";
 import type { CharHandle, CharRigApi, PartName, SwapResult, SwapSource } from "../rig-api";
@@ -56,6 +57,12 @@ interface Joint {
   replaced: boolean;
 }
 
+/** The part with all that was cut from it. */
+function clipsOf({ parts }: CharHandle, part: PartName): Layer[] {
+  const layer = App.getLayer(parts[part]?.id);
+  return layer ? piecesOf(layer) : [];
+}
+
 class Swap {
   readonly result: SwapResult = { swapped: [], skipped: [] };
   private readonly joints = new Map<string, Joint>();
@@ -80,9 +87,7 @@ class Swap {
     );
     this.ratio = own && theirs ? over(own, theirs) : [1, 1];
     for (const layer of source.layers) if (layer.rig?.part) this.parts.set(layer.rig.part, layer);
-    for (const part of PARTS) {
-      const layer = App.getLayer(character.parts[part]?.id);
-      if (!layer) continue;
+    for (const layer of PARTS.flatMap((part) => clipsOf(character, part))) {
       const scale = chainScale(layer, layers);
       const joint = { layer, oldScale: scale, newScale: scale, oldAnchor: anchorOf(layer), replaced: false };
       this.joints.set(layer.id, joint);
@@ -91,9 +96,13 @@ class Swap {
 
   /** Parents come first, as their children follow them. */
   run(character: CharHandle): void {
+    const { swapped, skipped } = this.result;
     for (const part of PARTS) {
-      const joint = this.joints.get(character.parts[part]?.id ?? "");
-      if (joint) this.visit(part, joint);
+      for (const { id } of clipsOf(character, part)) this.visit(part, this.joints.get(id)!);
+      const [one] = clipsOf(character, part);
+      if (!one) continue;
+      if (this.joints.get(one.id)!.replaced) swapped.push(part);
+      else if (this.wanted.has(part)) skipped.push(part);
     }
   }
 
@@ -111,10 +120,8 @@ class Swap {
       showPicture(layer, picture.mediaId, from);
       if (parent?.replaced) moveTo(layer, this.placeOf(from));
       Object.assign(joint, { newScale: scale, replaced: true });
-      this.result.swapped.push(part);
       return;
     }
-    if (this.wanted.has(part)) this.result.skipped.push(part);
     const change = over(frame.old, frame.new);
     if (parent?.replaced) moveTo(layer, from ? this.placeOf(from) : this.follow(layer, parent, change));
     setScale(layer, times(localScale(layer), change));

@@ -1,6 +1,7 @@
 import { App } from "../../../../core/app";
 import type { Composition, Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
+import { piecesOf } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
 import { timeAround } from "../../../../model/project/within";
 import type { MotionDef, MotionOptions, MotionResult } from "../../motions-api";
@@ -13,13 +14,34 @@ import { isTrack, MotionWriter, type Stance } from "./writer";
 /** Rounded up, unless the value is there already but for rounding. */
 const up = (value: number, step: number) => Math.ceil(value / step - 1e-6) * step;
 
-function cover(part: CharPart, { t0, t1 }: Course): void {
-  const end = part.start + part.dur;
-  if (part.start > t0) {
-    part.dur = end - t0;
-    part.start = t0;
+/** What shows the part while the motion lasts, the earliest first: it may have been cut. */
+function clipsDuring(part: CharPart, { t0, t1 }: Course): CharPart[] {
+  const layer = App.getLayer(part.id);
+  const pieces = layer ? piecesOf(layer) : [];
+  const during = pieces.filter(({ start, dur }) => start < t1 && start + dur > t0);
+  return during.length ? during : [part];
+}
+
+function cover(clips: readonly CharPart[], { t0, t1 }: Course): void {
+  const [first, last] = [clips[0]!, clips.at(-1)!];
+  const end = first.start + first.dur;
+  if (first.start > t0) {
+    first.dur = end - t0;
+    first.start = t0;
   }
-  if (part.start + part.dur < t1) part.dur = t1 - part.start;
+  if (last.start + last.dur < t1) last.dur = t1 - last.start;
+}
+
+/** Characters of which each has one clip of every part, and all of them together have all clips. */
+function figuresOf(character: CharHandle, course: Course): CharHandle[] {
+  const parts = Object.entries(character.parts).map(
+    ([part, one]) => [part, clipsDuring(one, course)] as const,
+  );
+  const most = Math.max(1, ...parts.map(([, clips]) => clips.length));
+  return Array.from({ length: most }, (_, i) => {
+    const there = parts.filter(([, clips]) => clips[i]);
+    return { ...character, parts: Object.fromEntries(there.map(([part, clips]) => [part, clips[i]!])) };
+  });
 }
 
 /** The layer that shows the character lasts as long as the motion, and the film as long as the layer. */
@@ -64,15 +86,19 @@ export function writeMotion(character: CharHandle, options: MotionOptions): Moti
   const course = courseOf(character, def, options, comp.fps || 30);
   const stance = stanceOf(character, def, options);
   character.skel ??= skeletonOf(character);
-  const writer = new MotionWriter(character, course, stance);
-  App.edit(`Chuyển động: ${def.label}`, () => {
-    CharRig.withComp(character.compId, () => {
+  const [written] = App.edit(`Chuyển động: ${def.label}`, () => {
+    const results = CharRig.withComp(character.compId, () => {
       lengthenComp(comp, course.t1);
-      for (const part of Object.values(character.parts)) cover(part, course);
-      for (const track of tracks) writer.write(track);
+      for (const part of Object.values(character.parts)) cover(clipsDuring(part, course), course);
+      return figuresOf(character, course).map((figure) => {
+        const writer = new MotionWriter(figure, course, stance);
+        for (const track of tracks) writer.write(track);
+        return { layers: writer.properties, keys: writer.count };
+      });
     });
     if (character.cl) lengthenHost(character.cl, course.t1);
+    return results;
   });
   Renderer.request();
-  return { layers: writer.properties, keys: writer.count };
+  return written!;
 }
