@@ -147,6 +147,7 @@ test("other layers: by place, by name, their final values, their parents and the
   const at = (text: string) => resultOf(layer, "rotation", text);
   expect(at("thisComp.layer(1).transform.rotation * 2")).toBe(42);
   expect(at("thisComp.layer(1).rotation.toFixed(1).length")).toBe(4);
+  expect(at("[...Array(30).keys()][thisComp.layer(1).rotation]")).toBe(21);
   expect(at("thisComp.layer('Đầu').rotation.valueAtTime(3) + thisComp.layer(thisLayer).index")).toBe(23);
   expect(
     at("parent = thisLayer.parent; parent.name === 'Đầu' && thisLayer.hasParent ? parent.position[0] : 0"),

@@ -51,7 +51,9 @@ function openDialog(): void {
       UI.toast("Cần chọn 2 lớp khác nhau", "warn");
       return;
     }
-    const options = { amp: amp.value(), thr: threshold.valueAsNumber || THRESHOLD, hide: hide.checked };
+    const typed = threshold.valueAsNumber;
+    const thr = Number.isNaN(typed) ? THRESHOLD : typed;
+    const options = { amp: amp.value(), thr, hide: hide.checked };
     const mouths = { closed: shut, open: wide, ...(half && { mid: half }) };
     App.edit("Tạo lớp đổi miệng", () => createMouth(mouths, options));
     UI.toast("Đã tạo lớp đổi miệng. Chỉnh ngưỡng trong Thuộc tính.", "ok");

@@ -1,5 +1,5 @@
 import { fits, payFor } from "./budget";
-import { fail, failType } from "./failure";
+import { failType } from "./failure";
 import { Func, isObject, Lent, Pattern, Thing, type Value } from "./things";
 
 type Primitive = undefined | null | boolean | number | string;
@@ -90,10 +90,10 @@ export function itemsOf(value: Value): Value[] {
 /** The entries of a list or of an object that looks like one; undefined for anything else. */
 export function listOf(value: Value): Value[] | undefined {
   if (Array.isArray(value)) return value;
-  const length = value instanceof Thing ? value.fields.get("length") : undefined;
-  if (typeof length !== "number" || !(value instanceof Thing)) return undefined;
+  const told = value instanceof Thing ? value.fields.get("length") : undefined;
+  if (typeof told !== "number" || !(value instanceof Thing)) return undefined;
+  const length = Math.max(0, Math.trunc(told) || 0);
   fits(length);
-  if (length < 0 || !Number.isInteger(length)) return fail("Độ dài mảng không hợp lệ", "RangeError");
   payFor(length);
   return Array.from({ length }, (_, i) => value.fields.get(String(i)));
 }

@@ -8,7 +8,9 @@ import { TEXT } from "./methods/text";
 import { Func, isObject, Lent, membersOf, Pattern, Thing, type Value } from "./things";
 
 /** The place in a list that a key names, or -1. */
-function placeOf(key: Value): number {
+function placeOf(of: Value): number {
+  // Numbers of other layers come as objects.
+  const key = isObject(of) ? textOf(of) : of;
   const place = typeof key === "string" && /^(0|[1-9]\d*)$/.test(key) ? Number(key) : key;
   return typeof place === "number" && place >= 0 && Number.isInteger(place) ? place : -1;
 }

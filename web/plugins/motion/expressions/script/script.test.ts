@@ -94,6 +94,7 @@ test.each([
   "const a = [5, 1, 4]; a.sort((x, y) => x - y).reverse(); a[5] = 1; [a.length, a[4], a.join('-'), a.indexOf(1)]",
   "[0.1 * 3, 1 / 3, 1e-7, -0, 123456789012345680000, 5e-324, 2 ** 53, 0xff, 0b11, 1_000] + ''",
   "['b', 'a', 'C', undefined, 10, 9].sort()",
+  "[Array.from({ length: 2.5 }, (_, i) => i), 'a,b'.split(',', -1), ['a', 'b'][[1]]]",
   "[1, 2, 3, 4].findLast((x) => x % 2) + [[1, 2], [3]].flatMap((x) => x).length + [3, 4].lastIndexOf(4)",
   "const l = [1, 2, 1, NaN]; [l.indexOf(1, 1), l.indexOf(1, -4), l.lastIndexOf(1, 1), l.lastIndexOf(1, -3), l.includes(NaN), l.includes(1, 3)]",
   "['aXbXc'.split('X', 2), 'abc'.at(-1), 'abc'.charCodeAt(1), 'a-b_c'.split(/[-_]/), 'ab12'.replace(/([a-z]+)(\\d+)/, '$2$1$$')]",
@@ -190,8 +191,6 @@ test.each([
   "'a'.repeat(9e4).replaceAll('a', 'b'.repeat(9e4))",
   "Array(1e5).fill(0).map(() => Array(1e5).fill(0)); 1",
   "for (i = 0; i < 1e5; i++) new RegExp('x{900}'.repeat(20) + i); 1",
-  `for (;;) { ${"a = 1; ".repeat(9000)} }`,
-  `f = () => { ${"a = 1; ".repeat(9000)} }; Array(9e4).fill().forEach(f)`,
   "s = '1'.repeat(9e4); for (;;) +s",
   "l = Array(9e4).fill('x'); for (;;) [first, ...rest] = l",
   "l = Array(900).fill().map((_, i) => 'x'.repeat(9e4) + i); for (;;) l.includes('x'.repeat(9e4) + 'y')",
@@ -199,6 +198,13 @@ test.each([
   expect(failure(text)).toMatch(
     /^Error: Biểu thức (chạy quá lâu|gọi hàm lồng nhau quá sâu|tạo chuỗi hoặc mảng quá dài)/,
   );
+});
+
+test("a text as long as a book can't be run over and over", () => {
+  const long = `{ ${"a = 1; ".repeat(9000)} }`;
+  for (const text of [`for (;;) ${long}`, `f = () => ${long}; Array(9e4).fill().forEach(f)`]) {
+    expect(failure(text)).toContain("chạy quá lâu");
+  }
 });
 
 test("texts nested beyond reason are refused before they run", () => {

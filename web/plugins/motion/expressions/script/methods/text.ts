@@ -43,7 +43,9 @@ export const TEXT = methods<string>(
     replaceAll: (text, [sought, by]) => replace(text, sought, by, true),
     search: (text, [pattern]) => matchesOf(text, pattern, false)[0]?.index ?? -1,
     slice: (text, [from, to]) => text.slice(wholeOf(from), optional(to)),
-    split: (text, [by, limit]) => split(text, by).slice(0, optional(limit)),
+    // A limit below 0 is none, as everywhere.
+    split: (text, [by, limit]) =>
+      split(text, by).slice(0, limit === undefined ? undefined : numberOf(limit) >>> 0),
     startsWith: (text, [word, from]) => text.startsWith(textOf(word), optional(from)),
     substr: (text, [from, length]) => {
       const start = wholeOf(from) < 0 ? Math.max(0, text.length + wholeOf(from)) : wholeOf(from);
