@@ -64,11 +64,11 @@ export const dom = {
 
   /**
    * Whether this press is the second one on the same target. Works on presses because the first one
-   * may rebuild the element, which hides the browser's own double click.
+   * may rebuild the element, which hides the browser's own double click. `near`: pixels between the two.
    */
-  isDouble(key: string, x = 0, y = 0): boolean {
+  isDouble(key: string, x = 0, y = 0, near = 8): boolean {
     const time = dom.inputTime();
-    const pair = last?.key === key && time - last.time < 450 && Math.hypot(x - last.x, y - last.y) < 8;
+    const pair = last?.key === key && time - last.time < 450 && Math.hypot(x - last.x, y - last.y) < near;
     last = pair ? null : { key, x, y, time };
     return pair;
   },

@@ -21,6 +21,8 @@ const { h } = util;
 const NARROWEST = 28;
 /** Horizontal pixels. */
 const BEGINS = 3;
+/** Fingers and pens come down beside their first press. */
+const TWICE_WITHIN = 16;
 const HOW =
   "▸/▾: xổ / gom keyframe • bấm: chọn (cường độ / tốc độ) • kéo: dời • nhấp đúp: xổ • Delete: xóa • F2: bỏ chọn";
 
@@ -93,7 +95,7 @@ function press(tl: TimelineView, event: PointerEvent, layerId: string): void {
   event.stopPropagation();
   event.preventDefault();
   // Acting on the press: the bar is built anew before a click would come.
-  if (target.closest("button") || util.isDouble(`block${id}`, event.clientX, event.clientY)) {
+  if (target.closest("button") || util.isDouble(`block${id}`, event.clientX, event.clientY, TWICE_WITHIN)) {
     toggle(id);
     return;
   }

@@ -12,6 +12,8 @@ import { choiceOf, focusChosen, isChosen, motionsOf, selecting, unfolded } from 
 import { applying } from "./use";
 
 const { h } = util;
+/** Fingers and pens come down beside their first press. */
+const TWICE_WITHIN = 16;
 
 function rename(item: LibraryItem, { id, name }: CharMotion): void {
   const run = (text: string) => void orSay(saving.renameMotion(item.id, id, text));
@@ -54,7 +56,7 @@ function row(item: LibraryItem, motion: CharMotion): HTMLElement {
   element.addEventListener("pointerdown", (event) => {
     if ((event.target as Element).closest("button")) return;
     // The rows are built anew with the selection, so the second press is told by the first one's place.
-    const twice = util.isDouble(`motion${id}`, event.clientX, event.clientY);
+    const twice = util.isDouble(`motion${id}`, event.clientX, event.clientY, TWICE_WITHIN);
     event.preventDefault();
     choose();
     if (twice) void applyChosen();

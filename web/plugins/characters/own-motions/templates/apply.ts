@@ -2,6 +2,7 @@ import { App } from "../../../../core/app";
 import { UI } from "../../../../ui/api";
 import type { MotionDef, MotionOptions, MotionResult, MotionTrack } from "../../motions-api";
 import type { CustomMotion, OwnMotionsApi } from "../../own-motions-api";
+import type { CharHandle } from "../../rig-api";
 import { filled } from "./options";
 import { findStoredMotion } from "./store";
 import { asCharacter, builtinTarget } from "./target";
@@ -27,9 +28,21 @@ function flagsOf({ style, armAware, closed, facing, tracks }: CustomMotion, arm:
   };
 }
 
-function tell(label: string, result: MotionResult | null | undefined): MotionResult | null {
+/** Who is drawn aside and sent the other way walks backwards, which is seldom meant. */
+function tellBackwards(character: CharHandle, facing: string): void {
+  const { CharRig } = App;
+  if (CharRig?.guessFacing?.(character) !== "left") return;
+  const looks = CharRig.isCharFlipped?.(character, App.state.time) ? "right" : "left";
+  if (facing === looks) return;
+  const [side, choice] = looks === "left" ? ["trái", "Trái"] : ["phải", "Phải"];
+  UI.toast(`Nhân vật nhìn sang ${side} nên sẽ cử động ngược: chọn Hướng mặt “${choice}” rồi áp lại`, "warn");
+}
+
+function play(character: CharHandle, label: string, wanted: MotionOptions): MotionResult | null {
+  const result = App.CharRig?.applyMotion?.(character, wanted);
   if (!result) return null;
   UI.toast(`Đã áp “${label}”: ${result.keys} keyframe trên ${result.layers} thuộc tính`, "ok");
+  tellBackwards(character, wanted.facing ?? "");
   return result;
 }
 
@@ -48,7 +61,7 @@ export const applying = {
     const target = builtinTarget();
     if (!target) return refuse("Chọn nhân vật đã rig hoặc lớp Bộ xương trên timeline rồi bấm mẫu");
     const wanted: MotionOptions = { ...filled(options), motion: id, duration: options.duration };
-    return tell(def.label, CharRig!.applyMotion?.(asCharacter(target), wanted));
+    return play(asCharacter(target), def.label, wanted);
   },
 
   applyCustomMotion(id, options = {}) {
@@ -72,6 +85,6 @@ export const applying = {
       nearArm: flags.armAware,
       duration: options.duration ?? (period * choice.loops) / choice.speed,
     };
-    return tell(motion.name, CharRig.applyMotion(asCharacter(target), wanted));
+    return play(asCharacter(target), motion.name, wanted);
   },
 } satisfies Partial<OwnMotionsApi>;
