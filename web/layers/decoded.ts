@@ -124,4 +124,7 @@ export function decoded(picture: HTMLImageElement, file: Blob | null | undefined
   return bitmap && reduced === 1 ? bitmap : picture;
 }
 
+/** The viewer still lacks some of its pictures. */
+export const isDecoding = (): boolean => [...entries.values()].some(({ bitmap }) => bitmap === null);
+
 App.on("project:loaded", () => forget(() => true));

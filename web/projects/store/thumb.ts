@@ -3,6 +3,7 @@ import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
 import { Engine } from "../../engine/playback/api";
 import { limited } from "../../engine/time-limit";
+import { isDecoding } from "../../layers/decoded";
 
 const WIDTH = 240;
 const HEIGHT = 320;
@@ -16,7 +17,7 @@ function scaled(w: number, h: number): [width: number, height: number] {
 
 /** Everything that the frame shows has its picture; what stands in for it would stay on the project's card. */
 function complete(): boolean {
-  let all = true;
+  let all = !isDecoding();
   Engine.walkMedia((layer, { t, active }) => {
     const type = App.layerType(layer);
     const waits = active && layer.visible && type?.mediaKind && !Media.get(layer.data.mediaId)?.missing;
