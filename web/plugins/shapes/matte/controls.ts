@@ -57,8 +57,7 @@ export function whip(
 }
 
 export const controls = {
-  cell({ id }) {
-    const layer = App.getLayer(id)!;
+  cell(layer) {
     const marks = [Matte.srcOf(layer) && "matted", Matte.users(layer).length > 0 && "source"].filter(Boolean);
     const button = util.h(
       "button",
@@ -72,7 +71,7 @@ export const controls = {
       iconEl("matte", 14),
     );
     button.addEventListener("pointerdown", (press) =>
-      whip(press, id, button, { click: Matte.menu, warn: true }),
+      whip(press, layer.id, button, { click: Matte.menu, warn: true }),
     );
     return button;
   },
