@@ -43,7 +43,7 @@ export const firstSteps: Chapter = ({ key }) => [
   [
     "6. Bố cục lồng (pre-compose)",
     "Chọn một hoặc nhiều lớp rồi nhấn Ctrl+Shift+C để gom chúng vào một bố cục mới. Trên timeline, một lớp bố cục thay chỗ các lớp đó; hình và thời gian không đổi.",
-    "Nhấp đúp lớp bố cục để mở. Dãy tên phía trên timeline cho biết bạn đang ở đâu; bấm một tên để quay về.",
+    "Nhấp đúp lớp bố cục để mở. Dãy tên phía trên khung xem cho biết bạn đang ở đâu; bấm một tên để quay về.",
     "Bố cục đã có nằm trong bảng Dự án. Kéo nó vào timeline để dùng lại nhiều lần; sửa một lần, mọi nơi đổi theo.",
     "Lớp bố cục dời, xoay, đặt keyframe, thêm mặt nạ và hiệu ứng được như lớp thường. Nó được lưu cùng dự án và xuất đúng như khi xem.",
   ],
@@ -56,7 +56,7 @@ export const firstSteps: Chapter = ({ key }) => [
   ],
   [
     "8. Lớp cha và lớp con",
-    "Trong cột Lớp cha của timeline, chọn tên lớp cha, hoặc kéo nút xoắn (pick whip) thả lên lớp cha.",
+    "Trong cột Cha (Parent) của timeline, chọn tên lớp cha, hoặc kéo nút xoắn (pick whip) thả lên lớp cha.",
     "Lớp con đi theo vị trí, xoay và tỉ lệ của lớp cha, nhưng không theo độ mờ. Lớp con lại có thể là cha của lớp khác, ví dụ bắp tay → cẳng tay → bàn tay.",
     "Chương trình không cho nối thành vòng: lớp con không thể làm cha của chính lớp cha nó.",
     "Khi đổi cha, hình đứng yên tại chỗ. Giữ Shift khi chọn nếu muốn giữ nguyên các con số và để hình nhảy theo cha mới.",
