@@ -1,5 +1,5 @@
 import { App } from "../core/app";
-import type { LayerData } from "../core/records";
+import type { Layer, LayerData } from "../core/records";
 import { layerTypes } from "../core/registry";
 
 interface TextData extends LayerData {
@@ -63,6 +63,7 @@ function fontOf({ italic, bold, size, font }: TextData): string {
 function widest(data: TextData): number {
   measure ??= document.createElement("canvas").getContext("2d")!;
   measure.font = fontOf(data);
+  measure.textAlign = "left";
   return Math.max(...linesOf(data).map((line) => measure!.measureText(line || " ").width));
 }
 
@@ -70,6 +71,28 @@ function widest(data: TextData): number {
 function anchorX({ align }: TextData, inner: number): number {
   if (align === "left") return -inner / 2;
   return align === "right" ? inner / 2 : 0;
+}
+
+const lineY = ({ size, lineHeight }: TextData, i: number, count: number) =>
+  (i - (count - 1) / 2) * size * lineHeight;
+
+/** The middle of all that the letters cover, measured from the middle of the box. */
+export function middleOfLetters(layer: Layer): [x: number, y: number] {
+  const data = layer.data as TextData;
+  const lines = linesOf(data);
+  const x = anchorX(data, widest(data));
+  Object.assign(measure!, { textAlign: data.align, textBaseline: "middle" });
+  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
+  for (const [i, line] of lines.entries()) {
+    if (!line.trim()) continue;
+    const ink = measure!.measureText(line);
+    const y = lineY(data, i, lines.length);
+    left = Math.min(left, x - ink.actualBoundingBoxLeft);
+    right = Math.max(right, x + ink.actualBoundingBoxRight);
+    top = Math.min(top, y - ink.actualBoundingBoxAscent);
+    bottom = Math.max(bottom, y + ink.actualBoundingBoxDescent);
+  }
+  return left < right ? [(left + right) / 2, (top + bottom) / 2] : [0, 0];
 }
 
 layerTypes.add({
@@ -138,7 +161,7 @@ layerTypes.add({
     ctx.strokeStyle = data.stroke;
     ctx.fillStyle = data.color;
     lines.forEach((line, i) => {
-      const y = (i - (lines.length - 1) / 2) * data.size * data.lineHeight;
+      const y = lineY(data, i, lines.length);
       if (data.strokeWidth > 0) ctx.strokeText(line, x, y);
       ctx.fillText(line, x, y);
     });

@@ -92,6 +92,8 @@ export interface AEText {
   italic: boolean;
   align: string;
   leading: number;
+  /** The middle of the letters, which is all that a script learns there, from the middle of the text's box. */
+  middle: Pair;
 }
 
 export interface AETrim {

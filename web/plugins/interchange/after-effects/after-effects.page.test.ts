@@ -211,6 +211,21 @@ test("a layer keeps its matte where the clip that cuts it out was cut itself", a
   ]);
 });
 
+test("texts stand by their letters, wherever those lie in the line", async () => {
+  const text = { size: 100, font: "Arial", lineHeight: 1.2, align: "center", strokeWidth: 0 };
+  for (const [i, letters] of ["xuân", "ĐÊM", "gy", " "].entries())
+    add("text", { name: String(i), data: { ...text, text: letters } });
+  const { model } = await AEExport.build();
+  const [low, high, deep, none] = model.comps[0]!.layers.map(
+    (layer) => layer.kind === "text" && layer.text.middle,
+  );
+  expect([
+    (low as number[])[1]! > (high as number[])[1]!,
+    (deep as number[])[1]! > (low as number[])[1]!,
+  ]).toEqual([true, true]);
+  expect(none).toEqual([0, 0]);
+});
+
 test("media lie in the package once, other files of the same name beside them", async () => {
   const file = (text: string) => new File([text], "tiếng nói.wav", { type: "audio/wav" });
   const item = (id: string, content: string) =>

@@ -1,6 +1,7 @@
 import type { Layer } from "../../../../core/records";
+import { middleOfLetters } from "../../../../layers/text";
 import type { AEText } from "../../after-effects-api";
-import { hexRGB, num } from "../values";
+import { hexRGB, num, vnum } from "../values";
 
 type Faces = readonly [regular: string, bold: string, italic: string, both: string];
 
@@ -51,7 +52,8 @@ function psFont(name: unknown, bold: boolean, italic: boolean): string {
   return faces ? faces[(bold ? 1 : 0) + (italic ? 2 : 0)]! : asked || "ArialMT";
 }
 
-export function textOf({ data }: Layer): AEText {
+export function textOf(layer: Layer): AEText {
+  const { data } = layer;
   const [bold, italic] = [Boolean(data.bold), Boolean(data.italic)];
   return {
     text: String(data.text ?? "").replace(/\r\n|\n/g, "\r"),
@@ -64,5 +66,6 @@ export function textOf({ data }: Layer): AEText {
     italic,
     align: String(data.align || "center"),
     leading: num(num(data.size, 48) * (num(data.lineHeight) || 1.2)),
+    middle: vnum(middleOfLetters(layer)),
   };
 }

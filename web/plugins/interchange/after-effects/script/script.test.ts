@@ -166,7 +166,7 @@ describe("layers", () => {
 
   test("texts get their outline below the letters, and no second boldness", () => {
     const text = { text: "a\rb", font: "Arial-BoldMT", size: 20, color: [1, 1, 1], stroke: [0, 0, 0] };
-    const more = { strokeWidth: 3, bold: true, italic: true, align: "left", leading: 24 };
+    const more = { strokeWidth: 3, bold: true, italic: true, align: "left", leading: 24, middle: [2, 6] };
     const { comps } = build([layer({ kind: "text", text: { ...text, ...more } })]);
     const doc = (comps[0]!.all[0]!.property("ADBE Text Properties") as Group).children[0] as Property;
     expect(doc.value as TextDoc).toMatchObject({
@@ -176,6 +176,8 @@ describe("layers", () => {
       fauxItalic: true,
       justification: 1,
     });
+    // Its letters have their middle at 0, -10 there.
+    expect(comps[0]!.all[0]!.at("ADBE Anchor Point", 0)).toEqual([-2, -16]);
   });
 
   test("masks and effects come in their order, effects of older versions by their other name", () => {

@@ -124,7 +124,8 @@ function middleOf(layer, rec) {
   }
   attempt(function () {
     var box = layer.sourceRectAtTime(0, false);
-    off = [box.left + box.width / 2, box.top + box.height / 2];
+    var letters = rec.text.middle || off;
+    off = [box.left + box.width / 2 - letters[0], box.top + box.height / 2 - letters[1]];
   });
   return off;
 }
