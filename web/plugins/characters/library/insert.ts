@@ -43,8 +43,8 @@ function rigOf(item: LibraryItem): CompRig | undefined {
   return comps[main]!.comp.rig ?? (rootId ? { skeleton: item.skeleton ?? "real", rootId } : undefined);
 }
 
-/** The main composition first, as long as there is room for. */
-function compsOf(item: LibraryItem, duration: number): SavedComp[] {
+/** The main composition first, as long as there is room for, and to the end of its own last frame. */
+function compsOf(item: LibraryItem, room: number): SavedComp[] {
   const { main, comps } = payloadOf(item);
   const { fps, autoFit } = App.project.comp;
   const settings = (key: string) => ({
@@ -54,6 +54,7 @@ function compsOf(item: LibraryItem, duration: number): SavedComp[] {
     id: key,
   });
   const first = settings(main);
+  const duration = util.timeOfFrame(Math.ceil(room * util.fpsOf(first.fps) - AT_START), first.fps);
   const stretched = comps[main]!.layers.map((layer) => {
     const full = layer.start <= AT_START && layer.start + layer.dur >= first.duration - AT_END;
     return full && duration > first.duration ? { ...layer, dur: duration - layer.start } : layer;
@@ -89,6 +90,8 @@ function insertSingle(item: LibraryItem, media: Map<string, string>, point?: Pai
   const start = util.snapTime(App.state.time);
   moveKeys(held(Object.values(layer.keys).flat()), start - layer.start);
   layer.start = start;
+  // It may come from a composition of another frame rate.
+  Project.snapLayerTiming(layer);
   if (point) moveTo(layer, point);
   layer.row = Tracks.newRowId();
   markSkeletons(layers, item);

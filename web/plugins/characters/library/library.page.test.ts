@@ -115,15 +115,17 @@ test("a saved group comes back in any project under ids of its own, with its fil
 
 test("a single layer goes right into the composition; a lost file leaves its place", async () => {
   const lost = await addPicture("mất.png");
-  const shown = layer("image", { name: "Hình", start: 1, data: { mediaId: lost!.id } });
+  const shown = layer("image", { name: "Hình", start: 1, dur: 31 / 30, data: { mediaId: lost!.id } });
   App.edit("Khóa", () => Anim.setKey(shown, "pos", 2, [10, 10]));
   const item = await saveSelected([shown]);
   item.blobs = {};
   Project.newProject();
+  Project.setComp({ fps: 24 });
   Object.assign(App.state, { time: 4 });
   const copy = await CharLib.insert(item, { x: 100, y: 60 });
   expect(App.project.layers).toEqual([copy]);
   expect([copy!.start, copy!.pos, copy!.keys["pos"]![0]]).toMatchObject([4, [100, 60], { t: 5 }]);
+  expect(copy!.dur).toBe(25 / 24);
   expect(Media.get(copy!.data.mediaId)).toMatchObject({ name: "mất.png", kind: "image", missing: true });
 });
 

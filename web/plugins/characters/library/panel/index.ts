@@ -51,56 +51,56 @@ const buttons = (all: readonly Button[]) =>
       h("button", { type: "button", class: "btn small", title, onclick: run }, label),
     );
 
+function tabOf([tab, label]: (typeof TABS)[number], paint: () => void): HTMLElement {
+  const on = filter.tab === tab;
+  const onclick = () => {
+    filter.tab = tab;
+    paint();
+  };
+  const props = { type: "button", role: "tab", "aria-selected": String(on), onclick };
+  return h("button", { ...props, class: on ? "btn small on" : "btn small" }, label);
+}
+
+function filterRow(paint: () => void): HTMLElement {
+  const options = Object.entries({ "": "Tất cả", ...kinds.CATS, ...kinds.MEDIA_CATS });
+  const category = h(
+    "select",
+    { class: "f-input", title: "Loại" },
+    options.map(([value, label]) => h("option", { value }, label)),
+  );
+  category.addEventListener("change", () => {
+    chooseCategory(category.value);
+    paint();
+  });
+  const search = h("input", { type: "text", class: "f-input", placeholder: "Tìm theo tên..." });
+  search.addEventListener("input", () => {
+    filter.query = search.value.trim();
+    paint();
+  });
+  return h("div", { class: "cl-filter" }, category, search);
+}
+
+function cards(): HTMLElement[] {
+  const all = CharLib.list();
+  const shown = all.filter(passes).map(cardOf);
+  return shown.length ? shown : [h("div", { class: "hint" }, all.length ? "Không có mục phù hợp." : EMPTY)];
+}
+
 let repaint = () => {};
 
 function create(body: HTMLElement) {
   const tabs = h("div", { class: "cl-tabs", role: "tablist" });
   const grid = h("div", { class: "cl-grid" });
-  const options = { "": "Tất cả", ...kinds.CATS, ...kinds.MEDIA_CATS };
-  const category = h(
-    "select",
-    { class: "f-input", title: "Loại" },
-    Object.entries(options).map(([value, label]) => h("option", { value }, label)),
-  );
-  const search = h("input", { type: "text", class: "f-input", placeholder: "Tìm theo tên..." });
-
-  const paintTabs = () => {
-    tabs.replaceChildren(
-      ...TABS.map(([tab, label]) => {
-        const on = filter.tab === tab;
-        const onclick = () => {
-          filter.tab = tab;
-          paint();
-        };
-        const props = { type: "button", role: "tab", "aria-selected": String(on), onclick };
-        return h("button", { ...props, class: on ? "btn small on" : "btn small" }, label);
-      }),
-    );
-  };
-  const paintGrid = () => {
-    const all = CharLib.list();
-    const cards = all.filter(passes).map(cardOf);
-    const none = all.length ? "Không có mục phù hợp." : EMPTY;
-    grid.replaceChildren(...(cards.length ? cards : [h("div", { class: "hint" }, none)]));
-  };
+  const paintGrid = () => grid.replaceChildren(...cards());
   const paint = () => {
-    paintTabs();
+    tabs.replaceChildren(...TABS.map((tab) => tabOf(tab, paint)));
     paintGrid();
   };
-
-  category.addEventListener("change", () => {
-    chooseCategory(category.value);
-    paint();
-  });
-  search.addEventListener("input", () => {
-    filter.query = search.value.trim();
-    paintGrid();
-  });
   body.classList.add("cl-panel");
   body.append(
     h("div", { class: "cl-tools" }, buttons(TOOLS)),
     tabs,
-    h("div", { class: "cl-filter" }, category, search),
+    filterRow(paint),
     h("div", { class: "cl-scroll" }, ...CharLib.boxes.sorted().map((box) => box.build()), grid),
     h("div", { class: "cl-tools cl-files" }, buttons(FILES)),
   );
