@@ -280,4 +280,12 @@ test("a finger that rests selects keyframes, reads tips and opens menus; one tha
   await press(".svl-tb-btn[data-act=del]");
   expect((await app.steps()).at(-1)).toBe("Xóa lớp");
   expect(await app.page.locator(".svl-tb-btn[data-act=del]").isDisabled()).toBe(true);
+
+  // Cards of the home screen act like buttons, but have a menu.
+  await press(".mb-back");
+  const card = await middle(".pm-card:not(.pm-new)");
+  await wait(300);
+  await rest(card, 600);
+  await release();
+  expect(await app.text(".menu-popup")).toContain("Đổi tên");
 });

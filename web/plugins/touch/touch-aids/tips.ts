@@ -13,7 +13,7 @@ const STAYS = 3500;
 const EDGE = 6;
 const GAP = 8;
 
-const BUTTONS = "button, select, .tool-btn, .dock-tab, .mb-item, .menu-item, [data-cmd], [role=button]";
+const BUTTONS = "button, select, .tool-btn, .dock-tab, .mb-item, .menu-item, [data-cmd], .scrub";
 const TEXTS = "input:not([type=range], [type=checkbox], [type=color]), textarea, [contenteditable=true]";
 
 interface Hold {
