@@ -192,8 +192,8 @@ test("one finger scrolls the timeline beside the clips, and selects nothing on i
   const name = await middle(".tl-row:nth-child(8) .tl-name");
   await fingers([name], [by(name, 0, -60)]);
   expect(await state()).toEqual([expect.closeTo(60, -1), selected]);
-  const track = (await app.page.locator(".tl-row:nth-child(8) .tl-track").boundingBox())!;
-  const empty = { x: track.x + 400, y: track.y + 8 };
+  const clip = (await app.page.locator(".tl-row:nth-child(8) .tl-bar").boundingBox())!;
+  const empty = { x: clip.x + clip.width + 30, y: clip.y + 8 };
   await fingers([empty], [by(empty, 0, -60)]);
   expect(await state()).toEqual([expect.closeTo(120, -1), selected]);
   await tap(name);
@@ -283,9 +283,9 @@ test("a finger that rests selects keyframes, reads tips and opens menus; one tha
 
   // Cards of the home screen act like buttons, but have a menu.
   await press(".mb-back");
-  const card = await middle(".pm-card:not(.pm-new)");
-  await wait(300);
-  await rest(card, 600);
+  await app.page.waitForSelector(".pm-card:not(.pm-new)");
+  await wait(500);
+  await rest(await middle(".pm-card:not(.pm-new)"), 600);
   await release();
   expect(await app.text(".menu-popup")).toContain("Đổi tên");
 });

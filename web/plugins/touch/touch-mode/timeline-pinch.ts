@@ -72,8 +72,10 @@ function swipeFrom(target: Element): Swipe | undefined {
   const empty = target.matches(".tl-rows, .tl-row.layer > .tl-track") && !collects;
   const head = target.closest(".tl-head") && !target.closest("button, input, select");
   const tl = empty || head ? timelineAt(target) : undefined;
+  // A press on another composition's timeline opens that one first.
+  if (!tl?.active) return undefined;
   const { selectedKeys, selection } = App.state;
-  return tl && { scroll: tl.scroll, keys: [...selectedKeys], layers: [...selection], on: false };
+  return { scroll: tl.scroll, keys: [...selectedKeys], layers: [...selection], on: false };
 }
 
 function scrollOn(finger: Finger, swipe: Swipe, from: Point): void {
