@@ -10,8 +10,23 @@ import { Media, type MediaApi } from "./api";
 
 const COMP = "comp:";
 
+/** What the user has removed from this project: undo may bring back clips that show it. */
+const removed = new Map<string, MediaItem>();
+
+App.on("project:changed", ({ restored }) => {
+  const back = restored ? [...removed.values()].filter(({ id }) => Media.inUse(id)) : [];
+  for (const item of back) {
+    removed.delete(item.id);
+    if (item.file) item.url = URL.createObjectURL(item.file);
+    Media.items.set(item.id, item);
+    Project.reinitMedia(item.id);
+  }
+  if (back.length) App.emit("media:changed");
+});
+
 /** Exchanges the whole library. A new map tells imports under way that their project is gone. */
 function replaceAll(items: readonly MediaItem[]): void {
+  removed.clear();
   Media.items = new Map(items.map((item) => [item.id, item]));
   Media._n = items.reduce((highest, { id }) => Math.max(highest, Project.idNum(id)), 0);
   App.emit("media:replaced", {});
@@ -70,6 +85,7 @@ export const library = {
       return;
     }
     releaseAddress(item);
+    removed.set(id, item);
     Media.items.delete(id);
     // No undo step: the next one would take back something else.
     UI.toast(`Đã xóa "${item.name}" khỏi dự án (không clip nào dùng). Cần lại thì nhập tệp lần nữa.`);

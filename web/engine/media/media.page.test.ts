@@ -257,6 +257,16 @@ describe("removing", () => {
     Media.remove("m1");
     expect([Media.get("m1"), await released(item)]).toEqual([undefined, true]);
   });
+
+  test("is forgotten when undo brings back a clip that shows the medium", async () => {
+    await Media.importFiles([await file(pictureUrl, "a.png"), await file(pictureUrl, "b.png")]);
+    for (const id of ["m1", "m2"]) Media.remove(id);
+    const layer = { ...newLayer("L1", "image", "a", [0, 0]), data: { mediaId: "m1" } };
+    App.project.layers.push(layer);
+    App.emit("project:changed", { restored: true });
+    expect(Media.list().map(({ name }) => name)).toEqual(["a.png"]);
+    expect(await readable(Media.get("m1"))).toBe(true);
+  });
 });
 
 describe("restoring", () => {
