@@ -5,6 +5,7 @@ import { encodePicture } from "../../../../layers/drawing/encode";
 import type { AEMedia, AEPackageFile } from "../../after-effects-api";
 import { extOf, Paths, safeFile } from "./names";
 import { sameBytes } from "./same-bytes";
+import { upright } from "./upright";
 
 /** What After Effects has no reader for. */
 const UNREADABLE = [".webm", ".ogg", ".oga", ".ogv", ".opus", ".mkv"];
@@ -80,7 +81,7 @@ export class Package {
     if (UNREADABLE.includes(ext)) this.warn(`Tệp "${name}" định dạng ${ext} ${ADVICE}`);
     const id = `m:${mediaId}`;
     const path = this.paths.unique("media/", name);
-    this.files.push({ path, blob: item.file });
+    this.files.push({ path, blob: item.kind === "image" ? await upright(item.file) : item.file });
     this.media.push({ id, file: path, kind: item.kind });
     this.#packed.push({ item, id });
     return id;
