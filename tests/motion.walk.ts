@@ -95,6 +95,31 @@ test("the selected layer follows the mouse while the film plays, and the motion 
   expect(await state()).toEqual({ calm: true, keyed: [false, false] });
 });
 
+test("a pin of a puppet follows the mouse as well", async () => {
+  await app.eval(() => {
+    const { App } = window;
+    App.Project.newProject();
+    const layer = App.Project.addLayer("drawing", { name: "vải", dur: 10 });
+    const pen = layer.rt.canvas!.getContext("2d") as OffscreenCanvasRenderingContext2D;
+    pen.fillStyle = "#cc4444";
+    pen.fillRect(300, 300, 600, 400);
+    App.Draw.pixelsChanged(layer);
+    App.runCommand("tool.puppet");
+  });
+  for (const x of [400, 800]) await app.click(await app.at(x, 500));
+  const pin = () =>
+    app.eval(() => {
+      const { App } = window;
+      const layer = App.getSelectedLayer()!;
+      return Math.round(App.Puppet!.pinNow(layer, layer.puppet!.pins![1]!, App.state.time)[0]);
+    });
+  const before = await pin();
+  await hold(800, 500, 600);
+  expect(await pin()).toBeGreaterThan(before + 100);
+  await app.page.mouse.up();
+  expect(await said()).toMatch(/^Đã ghi \d+ keyframe/);
+});
+
 test("Escape writes nothing; what is not selected does not begin a take", async () => {
   await app.click(row("trái"));
   await hold(500, 500, 200);

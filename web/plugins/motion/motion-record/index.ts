@@ -29,14 +29,6 @@ stateModifiers.add({
   },
 });
 
-App.Puppet?.pinSources.add({
-  id: "motion-record",
-  order: 20,
-  at({ rt: { rec } }, pin, t) {
-    return rec?.kind === "pin" && rec.id === pin.id && Math.abs(t - rec.curT) < SAME ? rec.cur : null;
-  },
-});
-
 escapeHandlers.add({
   id: "motion-record",
   order: 10,
@@ -68,4 +60,14 @@ plugins.add({
   id: "motion-record",
   name: "Ghi chuyển động",
   description: "Ghi vị trí clip / ghim Puppet theo thời gian thật.",
+  // Puppets load later than this feature.
+  init() {
+    App.Puppet?.pinSources.add({
+      id: "motion-record",
+      order: 20,
+      at({ rt: { rec } }, pin, t) {
+        return rec?.kind === "pin" && rec.id === pin.id && Math.abs(t - rec.curT) < SAME ? rec.cur : null;
+      },
+    });
+  },
 });
