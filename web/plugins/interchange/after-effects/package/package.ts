@@ -4,8 +4,8 @@ import { Media } from "../../../../engine/media/api";
 import { encodePicture } from "../../../../layers/drawing/encode";
 import type { AEMedia, AEPackageFile } from "../../after-effects-api";
 import { extOf, Paths, safeFile } from "./names";
+import { pictureFile } from "./picture-file";
 import { sameBytes } from "./same-bytes";
-import { upright } from "./upright";
 
 /** What After Effects has no reader for. */
 const UNREADABLE = [".webm", ".ogg", ".oga", ".ogv", ".opus", ".mkv"];
@@ -76,12 +76,14 @@ export class Package {
       // Sounds and pictures without compression are often equally long, and called the same in each folder.
       if (alike && (await sameBytes(packed.item.file!, item.file))) return packed.id;
     }
-    const name = packedName(item);
+    const asked = packedName(item);
+    const { blob, name } =
+      item.kind === "image" ? await pictureFile(item.file, asked) : { blob: item.file, name: asked };
     const ext = extOf(name);
     if (UNREADABLE.includes(ext)) this.warn(`Tệp "${name}" định dạng ${ext} ${ADVICE}`);
     const id = `m:${mediaId}`;
     const path = this.paths.unique("media/", name);
-    this.files.push({ path, blob: item.kind === "image" ? await upright(item.file) : item.file });
+    this.files.push({ path, blob });
     this.media.push({ id, file: path, kind: item.kind });
     this.#packed.push({ item, id });
     return id;

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
-import { upright } from "./upright";
+import { pictureFile } from "./picture-file";
+
+const upright = async (file: Blob) => (await pictureFile(file, "a.jpg")).blob;
 
 /** A photo of 40 × 20 pixels, red on the left, with a note which way is up. */
 async function photo(orientation?: number): Promise<Blob> {
@@ -53,4 +55,19 @@ test("photos that lie on their side are stored upright, others stay as they are"
   expect(await upright(again)).toBe(again);
   for (const file of [await photo(), await photo(1), new Blob(["RIFF"]), turned.slice(0, 20)])
     expect(await upright(file)).toBe(file);
+});
+
+test("formats that After Effects doesn't know become pictures that it does", async () => {
+  const canvas = new OffscreenCanvas(3, 2);
+  canvas.getContext("2d");
+  const file = await canvas.convertToBlob({ type: "image/webp" });
+  const { blob, name } = await pictureFile(file, "a.WEBP");
+  expect([name, blob.type]).toEqual(["a.png", "image/png"]);
+  const svg =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="6"><rect width="8" height="6"/></svg>';
+  const vector = await pictureFile(new Blob([svg], { type: "image/svg+xml" }), "c.svg");
+  const { width, height } = await createImageBitmap(vector.blob);
+  expect([vector.name, width, height]).toEqual(["c.png", 8, 6]);
+  const broken = new Blob(["?"]);
+  expect(await pictureFile(broken, "b.webp")).toEqual({ blob: broken, name: "b.webp" });
 });
