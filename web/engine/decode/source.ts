@@ -114,6 +114,7 @@ export class Source implements FrameSource {
     while (this.#coming) {
       try {
         const { value } = await this.#coming.next();
+        if (this.#closed) value?.close();
         this.#check();
         if (value) {
           const frame = value.toVideoFrame();

@@ -8,7 +8,6 @@ import type {
 } from "../../../main/bridge-types";
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
-import type { FolderChoice } from "../../shell/files/api";
 
 /** What the user ticks before a capture. */
 export interface RecordOptions {
@@ -93,6 +92,9 @@ export interface TranscodeResult {
 
 export type TranscoderStatus =
   { ffmpeg: true; path?: string; base: string; at: number } | { ffmpeg: false; at: number };
+
+/** Its path in the desktop window, its handle in a browser. */
+export type RecordFolder = string | FileSystemDirectoryHandle;
 
 /** Where a recording went. */
 export interface SaveResult {
@@ -198,21 +200,36 @@ export interface RecordApi {
   snapshotDuring(): Promise<MediaItem | null>;
   _barState(): RecBarState;
   _onBarAction(action: RecBarAction | RecBarAction["action"]): void;
+  /** Shows the bar in its first possible place: a window of the host, the browser's small one, the page. */
+  _showBar(): void;
+  /** Fails where the browser has no small window. */
+  _showBarPip(): Promise<void>;
+  _showBarInApp(): Promise<void>;
+  _refreshBar(): void;
+  _hideBar(): void;
+  /** Shows a text in place of the state for a moment. */
+  _flashBar(text: string): void;
+  /** Builds the bar there; from then on it is the one that shows the state. */
+  _mountBar(root: HTMLElement): HTMLElement;
+  /** The bar can be dragged, and stays inside its window. */
+  _bindBarDrag(bar: HTMLElement): void;
 
   _finish(): Promise<void>;
   transcodeIfNeeded(blob: Blob, mime: string, name: string): Promise<TranscodeResult>;
+  /** The last answer of the service. */
+  _ff: TranscoderStatus | null;
   ffmpegStatus(): Promise<TranscoderStatus>;
   serverBases(): string[];
   /** Into the recording folder, else as a download. Null when the user turned that down. */
-  saveToDisk(blob: Blob, name: string, folder?: Promise<FolderChoice | null>): Promise<SaveResult | null>;
+  saveToDisk(blob: Blob, name: string, folder?: Promise<RecordFolder | null>): Promise<SaveResult | null>;
   importClip(blob: Blob, name: string, options?: ImportClipOptions): Promise<MediaItem>;
   getNativeFolder(): string;
   setNativeFolder(path: string): void;
   getWebFolder(): Promise<FileSystemDirectoryHandle | null>;
   /** Lets the user choose where recordings go. */
-  pickFolder(): Promise<FolderChoice | null>;
+  pickFolder(): Promise<RecordFolder | null>;
   /** The remembered folder, else the user is asked. */
-  ensureFolder(): Promise<FolderChoice | null>;
+  ensureFolder(): Promise<RecordFolder | null>;
   folderLabel(): string;
 
   showSourcePicker(request: DisplayPickRequest): Promise<DisplayPickResult>;

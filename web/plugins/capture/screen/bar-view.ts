@@ -10,7 +10,7 @@ export class BarView {
   readonly #time = util.h("span", { class: "svl-rec-time" }, "00:00");
   readonly #pause = button("Tạm dừng", "pause");
   readonly #resume = button("Tiếp tục", "resume", true);
-  readonly #el = util.h(
+  readonly el = util.h(
     "div",
     { id: "svl-rec-bar", class: "svl-rec-bar" },
     util.h("span", { class: "svl-rec-grip", title: "Kéo thanh điều khiển" }),
@@ -25,8 +25,8 @@ export class BarView {
 
   constructor(parent: HTMLElement) {
     this.#resume.hidden = true;
-    parent.append(this.#el);
-    followDrag(this.#el);
+    parent.append(this.el);
+    followDrag(this.el);
   }
 
   show({ time, paused, label }: RecBarState): void {
@@ -38,7 +38,7 @@ export class BarView {
   }
 
   remove(): void {
-    this.#el.remove();
+    this.el.remove();
   }
 }
 
@@ -48,7 +48,7 @@ function button(label: string, action: RecBarAction["action"], primary = false):
 }
 
 /** The bar stays where it is dragged, inside the window. */
-function followDrag(el: HTMLElement): void {
+export function followDrag(el: HTMLElement): void {
   let grip: { x: number; y: number } | null = null;
   el.addEventListener("pointerdown", (event) => {
     if (event.button !== 0 || (event.target as Element).closest("button")) return;

@@ -3,7 +3,7 @@ import { App } from "../../../core/app";
 import { reasonOf } from "../../../core/reasons";
 import { UI } from "../../../ui/api";
 import { type RecordApi, Recorder } from "../screen-api";
-import { BarView } from "./bar-view";
+import { BarView, followDrag } from "./bar-view";
 import { barPlace } from "./display";
 
 const REFRESH = 200;
@@ -92,7 +92,7 @@ async function showInPip(): Promise<void> {
   inside.documentElement.lang = "vi";
   inside.title = "Đang quay";
   inside.body.classList.add("svl-rec-pip");
-  view = new BarView(inside.body);
+  Recorder._mountBar(inside.body);
   refreshBar();
   opened.addEventListener("pagehide", () => {
     if (place !== "pip" || pip !== opened) return;
@@ -106,7 +106,7 @@ async function showInPip(): Promise<void> {
 async function showInPage(): Promise<void> {
   if (!Recorder.busy || document.getElementById("svl-rec-bar")) return;
   place = "page";
-  view = new BarView(document.body);
+  Recorder._mountBar(document.body);
   refreshBar();
   await Recorder.restoreMain();
 }
@@ -149,6 +149,19 @@ const ACTIONS: Record<RecBarAction["action"], () => unknown> = {
 
 /** The small bar that shows and steers a recording. */
 export const bar = {
+  _showBar: showBar,
+  _showBarPip: showInPip,
+  _showBarInApp: showInPage,
+  _refreshBar: refreshBar,
+  _hideBar: hideBar,
+  _flashBar: flashBar,
+  _bindBarDrag: followDrag,
+
+  _mountBar(root) {
+    view = new BarView(root);
+    return view.el;
+  },
+
   _barState() {
     const { current } = Recorder;
     if (!current) return { time: "00:00", paused: false, label: "Đang quay" };

@@ -4,11 +4,17 @@ import type { MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { indexed } from "../../../exporters/recorder/indexed";
 import { Project } from "../../../model/project/api";
-import { type FolderChoice, FolderTarget } from "../../../shell/files/api";
+import { FolderTarget } from "../../../shell/files/api";
 import { leaveSteps } from "../../../shell/leave";
 import { UI } from "../../../ui/api";
 import { startJob } from "../../../ui/job";
-import { type ActiveRecording, type RecordApi, Recorder, type SaveResult } from "../screen-api";
+import {
+  type ActiveRecording,
+  type RecordApi,
+  Recorder,
+  type RecordFolder,
+  type SaveResult,
+} from "../screen-api";
 import { takeRecording } from "./recording";
 import { endTurn } from "./turn";
 
@@ -65,7 +71,7 @@ interface Recorded {
  * Browsers don't tell whether a download came through. One that stands in for a folder which can't be written, on a
  * full disk perhaps, may fail as well.
  */
-const isSafe = (saved: SaveResult | null, folder: FolderChoice | null): boolean =>
+const isSafe = (saved: SaveResult | null, folder: RecordFolder | null): boolean =>
   saved?.via !== "download" || !folder || App.env.kind === "desktop";
 
 /** Makes a file of a recording and, unless `place` is null, brings it into the project. */
@@ -131,17 +137,18 @@ export const finishing = {
     const folder = await asked;
     if (folder) {
       try {
-        await FolderTarget.write(folder, name, blob);
-        if (!folder.native) return { via: "fsa", name };
-        const { path } = folder;
-        const separator = path.includes("\\") ? "\\" : "/";
-        return { via: "native", path: path.replace(/[\\/]+$/, "") + separator + name, name };
+        if (typeof folder !== "string") {
+          await FolderTarget.write({ handle: folder, name: folder.name }, name, blob);
+          return { via: "fsa", name };
+        }
+        await FolderTarget.write(FolderTarget.native(folder), name, blob);
+        const separator = folder.includes("\\") ? "\\" : "/";
+        return { via: "native", path: folder.replace(/[\\/]+$/, "") + separator + name, name };
       } catch (error) {
         console.warn("[Quay màn hình] không ghi được vào thư mục:", error);
       }
     }
-    const given = await App.util.download(blob, name);
-    return given;
+    return App.util.download(blob, name);
   },
 
   async importClip(blob, name, { timeline = false, time, type } = {}) {

@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import { type FolderChoice, FolderTarget } from "../../../shell/files/api";
+import { FolderTarget } from "../../../shell/files/api";
 import { type RecordApi, Recorder } from "../screen-api";
 import { database, STORE } from "./database";
 
@@ -56,25 +56,22 @@ export const folders = {
     try {
       const folder = await FolderTarget.pick(KIND);
       if (folder === "cancel") return null;
-      if (folder.native) Recorder.setNativeFolder(folder.path);
-      else {
-        await (folder.handle as AskingHandle).requestPermission?.(MODE);
-        await database.run(STORE, "readwrite", (store) => store.put(folder.handle, FOLDER));
+      if (folder.native) {
+        Recorder.setNativeFolder(folder.path);
+        return folder.path;
       }
-      return folder;
+      await (folder.handle as AskingHandle).requestPermission?.(MODE);
+      await database.run(STORE, "readwrite", (store) => store.put(folder.handle, FOLDER));
+      return folder.handle;
     } catch (error) {
       console.warn("[Quay màn hình] thư mục:", error);
       return null;
     }
   },
 
-  async ensureFolder(): Promise<FolderChoice | null> {
-    if (isDesktop()) {
-      const path = Recorder.getNativeFolder();
-      return path ? FolderTarget.native(path) : Recorder.pickFolder();
-    }
-    const handle = await Recorder.getWebFolder();
-    return handle ? { handle, name: handle.name } : Recorder.pickFolder();
+  async ensureFolder() {
+    const known = isDesktop() ? Recorder.getNativeFolder() : await Recorder.getWebFolder();
+    return known || Recorder.pickFolder();
   },
 
   folderLabel() {

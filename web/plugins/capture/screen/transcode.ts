@@ -4,7 +4,6 @@ import { type RecordApi, Recorder, type TranscoderStatus } from "../screen-api";
 const FRESH = 15_000;
 const MP4 = "video/mp4";
 
-let status: TranscoderStatus | null = null;
 let asking: Promise<TranscoderStatus> | null = null;
 
 async function askOne(base: string): Promise<TranscoderStatus | null> {
@@ -39,14 +38,17 @@ async function convert(base: string, blob: Blob, type: string): Promise<Blob | n
 
 /** A WebM becomes an MP4 where the page's own address offers a service for that. */
 export const transcoding = {
+  _ff: null,
+
   serverBases: () => (App.env.kind === "web" && /^https?:$/.test(location.protocol) ? [""] : []),
 
   async ffmpegStatus() {
-    if (status && Date.now() - status.at < FRESH) return status;
+    if (Recorder._ff && Date.now() - Recorder._ff.at < FRESH) return Recorder._ff;
     asking ??= ask().finally(() => {
       asking = null;
     });
-    status = await asking;
+    const status = await asking;
+    Recorder._ff = status;
     return status;
   },
 
