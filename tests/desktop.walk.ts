@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { HostDriver, startScreen, until } from "./host-driver";
@@ -48,6 +48,29 @@ describe.runIf(process.platform === "linux")("the editor in its own window", () 
     await app.run(`await App.NativeApp.openPath(${JSON.stringify(path)})`);
     expect(await app.run("return App.project.layers[0].name")).toBe("Chưa có trong tệp");
     expect(await stored()).toHaveLength(cards);
+  });
+
+  it("plays, saves and exports by its keys, into the files that the user has chosen", async () => {
+    await app.key("space");
+    await until(() => app.run("return App.state.time > 0.2"));
+    await app.key("space");
+    await until(() => app.run("return !App.state.playing"));
+
+    const project = join(app.home, "Phim.kivrel");
+    const { mtimeMs } = statSync(project);
+    await app.key("ctrl+d");
+    await app.key("ctrl+s");
+    await until(() => statSync(project).mtimeMs > mtimeMs);
+
+    const film = join(app.home, "Phim ra.mp4");
+    app.answerDialog(film);
+    await app.key("ctrl+m");
+    await until(() => app.run("return document.activeElement.innerText === 'Bắt đầu xuất'"));
+    await app.key("Return");
+    const status = "return document.querySelector('.export-status')?.innerText";
+    await until(async () => /^Xong! .*Phim ra\.mp4/.test(await app.run(status)));
+    expect(readFileSync(film, "latin1").slice(4, 8)).toBe("ftyp");
+    await app.key("Escape");
   });
 
   it("opens the chat with support in the user's own browser, once, also from the framed guide", async () => {
