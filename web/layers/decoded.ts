@@ -1,4 +1,5 @@
 import { App } from "../core/app";
+import { memoryHolders } from "../core/memory";
 import { Renderer } from "../engine/renderer/api";
 
 /**
@@ -126,5 +127,13 @@ export function decoded(picture: HTMLImageElement, file: Blob | null | undefined
 
 /** The viewer still lacks some of its pictures. */
 export const isDecoding = (): boolean => [...entries.values()].some(({ bitmap }) => bitmap === null);
+
+memoryHolders.add({
+  id: "decoded-pictures",
+  kind: "media",
+  // Every medium in use counts once as it is.
+  bytes: () => 0,
+  free: () => forget(unusedFor(ON_SHOW)),
+});
 
 App.on("project:loaded", () => forget(() => true));
