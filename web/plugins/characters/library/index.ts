@@ -45,7 +45,8 @@ commands.add({
   menu: ["character", 5],
   label: "Hiện panel Thư viện",
   category,
-  run: () => UI.activatePanel("charlib"),
+  // On tablets the panel waits in a drawer.
+  run: () => (App.Touch?.on ? App.Touch.openDrawer("charlib") : UI.activatePanel("charlib")),
 });
 commands.add({
   id: "char.save",
