@@ -72,7 +72,7 @@ export interface ToolkitApi {
   /** A message that stays for a moment; longer when it offers something to do about it. */
   toast(message: string, kind?: ToastKind, action?: ToastAction): void;
   dialog(options: DialogOptions): DialogHandle;
-  confirm(message: string, okLabel?: string): Promise<boolean>;
+  confirm(message: string, okLabel?: string, title?: string): Promise<boolean>;
   popupMenu(
     items: readonly PopupMenuItem[],
     x: number,

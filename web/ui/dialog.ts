@@ -137,10 +137,10 @@ export const dialogs = {
     return { el, body, close };
   },
 
-  confirm(message: string, okLabel = "Đồng ý"): Promise<boolean> {
+  confirm(message: string, okLabel = "Đồng ý", title = "Xác nhận"): Promise<boolean> {
     return new Promise((resolve) => {
       UI.dialog({
-        title: "Xác nhận",
+        title,
         width: 380,
         content: util.h("p", { text: message }),
         buttons: [

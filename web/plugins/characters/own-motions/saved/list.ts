@@ -20,8 +20,23 @@ function rename(item: LibraryItem, { id, name }: CharMotion): void {
   askName("Đổi tên chuyển động", name, run, { label: "Đổi tên", width: 360 });
 }
 
-async function remove(item: LibraryItem, { id, name }: CharMotion): Promise<void> {
-  if (await UI.confirm(`Xóa chuyển động “${name}”?`, "Đồng ý")) await orSay(saving.removeMotion(item.id, id));
+/** No undo brings it back: Enter, which has just applied motions, keeps it. */
+function remove(item: LibraryItem, { id, name }: CharMotion): void {
+  UI.dialog({
+    title: "Xác nhận",
+    width: 380,
+    content: h("p", { text: `Xóa chuyển động “${name}”?` }),
+    buttons: [
+      {
+        label: "Đồng ý",
+        run(close) {
+          close();
+          void orSay(saving.removeMotion(item.id, id));
+        },
+      },
+      { label: "Hủy", primary: true },
+    ],
+  });
 }
 
 let last = Promise.resolve();
@@ -51,7 +66,7 @@ function row(item: LibraryItem, motion: CharMotion): HTMLElement {
     h("span", { class: "cm-name", text: name }),
     h("span", { class: "cm-time" }, `${Math.round(dur * 10) / 10}s`),
     small("✎", "Đổi tên", () => rename(item, motion)),
-    small("✕", "Xóa chuyển động", () => void remove(item, motion)),
+    small("✕", "Xóa chuyển động", () => remove(item, motion)),
   );
   element.addEventListener("pointerdown", (event) => {
     if ((event.target as Element).closest("button")) return;

@@ -110,14 +110,15 @@ function builtinGroups(): HTMLElement[] {
 }
 
 async function removeMotion({ id, name }: CustomMotion): Promise<void> {
-  if (!(await UI.confirm(`Xóa “${name}” khỏi thư viện?`, "Xóa"))) return;
+  if (!(await UI.confirm(`Xóa “${name}” khỏi thư viện?`, "Xóa", "Xóa động tác"))) return;
   const left = App.CharLib?.removeCustomMotion?.(id);
   refreshPresetsPaint();
   if (!left?.some((one) => one.id === id)) UI.toast(`Đã xóa “${name}”`);
 }
 
 async function removePack(packId: string, name: string, count: number): Promise<void> {
-  if (!(await UI.confirm(`Xóa gói “${name}” (${count} động tác) khỏi thư viện?`, "Xóa gói"))) return;
+  const question = `Xóa gói “${name}” (${count} động tác) khỏi thư viện?`;
+  if (!(await UI.confirm(question, "Xóa gói", "Xóa gói động tác"))) return;
   await App.CharLib?.removeMotionPack?.(packId);
   refreshPresetsPaint();
   if (!loadCustomMotions().some((one) => one.packId === packId)) UI.toast(`Đã xóa gói “${name}”`);
