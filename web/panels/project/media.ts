@@ -71,9 +71,16 @@ function openMenu(event: MouseEvent, item: MediaItem): void {
   UI.popupMenu(items, event.clientX, event.clientY);
 }
 
+/** In a group the file that all have come from says nothing, and with a long name it would be all that is read. */
+function shortName({ name, group }: MediaItem): string {
+  if (!group) return name;
+  const own = name.startsWith(`${group}/`) ? name.slice(group.length + 1) : name;
+  return own.replace(/^[^/]+\.\w{3,4}\//, "");
+}
+
 function mediaRow(item: MediaItem): HTMLElement {
   const { id, name, group, thumb, missing } = item;
-  const short = group && name.startsWith(`${group}/`) ? name.slice(group.length + 1) : name;
+  const short = shortName(item);
   const picture = thumb
     ? h("img", { class: "mi-thumb", src: thumb, draggable: "false" })
     : h("div", { class: "mi-thumb", html: App.icon((KINDS[item.kind] ?? KINDS.image).icon, 20) });

@@ -82,7 +82,7 @@ test("a double press opens a composition under the root, whatever was open befor
 test("a group with a composition starts folded and stays as the user left it", () => {
   medium("m1", { group: "xe.kivrel", name: "xe.kivrel/bánh", svlComp: "C2" });
   medium("m2");
-  medium("m3", { group: "xe.kivrel", name: "cửa" });
+  medium("m3", { group: "xe.kivrel", name: "Xe của Thảo.psd/cửa" });
   const run = vi.fn();
   Media.groupActions.push({ label: "Thêm", run }, { label: "Ẩn", run, show: () => false });
   App.emit("media:changed");
