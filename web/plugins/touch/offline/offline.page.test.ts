@@ -25,7 +25,7 @@ test.each([
   ["x".repeat(200), `${"x".repeat(120)}.mp4`],
 ])("the typed name %j gives %s", (typed, name) => expect(PWA.fileName(typed, ".mp4")).toBe(name));
 
-test("on tablets a file asks for its name; closing the dialog or the share sheet is no save", async () => {
+test("on tablets a file asks for its name; closing the dialog is no save, and after the share sheet it is still there", async () => {
   const file = new Blob(["x"]);
   App.Touch = { on: true } as never;
   const given = handOver(file, "Phim.1.kivrel");
@@ -39,12 +39,15 @@ test("on tablets a file asks for its name; closing the dialog or the share sheet
     .mockRejectedValueOnce(new DOMException("", "AbortError"))
     .mockResolvedValue(undefined);
   Object.assign(navigator, { canShare: () => true, share });
-  for (const answer of [null, { via: "share", name: "Mới.kivrel" }]) {
-    const shared = handOver(file, "Phim.kivrel");
-    document.querySelector<HTMLInputElement>(".dlg input")!.value = "Mới";
-    press("Lưu vào Tệp / Chia sẻ…");
-    expect(await shared).toEqual(answer);
-  }
+  const shared = handOver(file, "Phim.kivrel");
+  document.querySelector<HTMLInputElement>(".dlg input")!.value = "Mới";
+  press("Lưu vào Tệp / Chia sẻ…");
+  await vi.waitFor(() => expect(share).toHaveBeenCalledOnce());
+  document.querySelector(".dlg-overlay")!.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  await new Promise((next) => setTimeout(next));
+  press("Lưu vào Tệp / Chia sẻ…");
+  expect(await shared).toEqual({ via: "share", name: "Mới.kivrel" });
+  expect(document.querySelector(".dlg")).toBeNull();
 });
 
 test("five backups stay; what was open is asked about before one takes its place, and success is told only when true", async () => {

@@ -29,7 +29,7 @@ export const naming = {
   },
 };
 
-/** Closing the share sheet is no save; where it fails, the file is downloaded. */
+/** Null when the user closes the share sheet; where it fails, the file is downloaded. */
 async function shareOr(next: HandOver, blob: Blob, name: string): Promise<Delivery | null> {
   try {
     await PWA.share(blob, name);
@@ -54,12 +54,23 @@ function ask(blob: Blob, given: string, next: HandOver): Promise<Delivery | null
     onkeydown: (event: KeyboardEvent) => event.stopPropagation(),
   });
   return new Promise((resolve, reject) => {
-    let chosen = false;
-    const run = (way: (name: string) => Promise<Delivery | null>) => (close: () => void) => {
-      chosen = true;
-      // Right in the press: the share sheet opens only as its answer.
-      way(PWA.fileName(input.value, ext)).then(resolve, reject);
-      close();
+    let busy = false;
+    const run = (way: (name: string) => Promise<Delivery | null>) => async (close: () => void) => {
+      if (busy) return;
+      busy = true;
+      try {
+        // Right in the press: the share sheet opens only as its answer.
+        const delivered = await way(PWA.fileName(input.value, ext));
+        // Without it the user is back here: a film that took an hour must not go with a closed sheet.
+        if (delivered) {
+          resolve(delivered);
+          close();
+        }
+      } catch (error) {
+        reject(error);
+        close();
+      }
+      busy = false;
     };
     const download = (name: string) => next(blob, name);
     const dialog = UI.dialog({
@@ -78,7 +89,9 @@ function ask(blob: Blob, given: string, next: HandOver): Promise<Delivery | null
           run: run(sharing ? (name) => shareOr(next, blob, name) : download),
         },
       ],
-      onClose: () => chosen || resolve(null),
+      // A finger slips easily, and the file may exist nowhere else.
+      canClose: (reason) => reason !== "overlay",
+      onClose: () => resolve(null),
     });
     // A project is saved behind a progress box, which covers dialogs.
     dialog.el.parentElement?.classList.add("save-over");
