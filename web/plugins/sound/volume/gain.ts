@@ -1,10 +1,13 @@
 import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { FrameStep } from "../../../engine/frame-step/api";
 import type { VolumeApi } from "../../../engine/playback/api";
 import { finite } from "../../../engine/playback/layer-gain";
+import { Renderer } from "../../../engine/renderer/api";
 import { fadeAt } from "../../../engine/renderer/state";
 import { Anim } from "../../../model/anim/api";
+import { Project } from "../../../model/project/api";
 import { walkWithin } from "../../../model/project/within";
 import { type PathEntry, Volume } from "../volume-api";
 
@@ -19,6 +22,14 @@ const NORMAL_PART = 0.7;
 
 const inside = (height: number): number => Math.max(1, height - 2 * MARGIN);
 
+/** An expression finds the layers around its own one, as when that is drawn: sounds come from all compositions. */
+function computed(layer: Layer, t: number): unknown {
+  const value = () => Anim.value(layer, "volume", t);
+  const home = layer.expr?.volume?.on && Project.getCompData(Project.compIdOf(layer));
+  const isAway = home && home.comp.id !== Renderer.curComp().id;
+  return isAway ? Renderer.within({ cur: home }, value) : value();
+}
+
 /** One gain for everything that is heard or drawn. */
 export const gain = {
   hasAudio: (layer) => Boolean(App.layerType(layer)?.hasAudio) && !layer.data.freeze,
@@ -26,7 +37,7 @@ export const gain = {
   at(layer, t) {
     if (!layer) return NORMAL;
     const animated = Anim.hasKeys(layer, "volume") || layer.expr?.volume?.on;
-    const volume = Number(animated ? Anim.value(layer, "volume", t) : layer.volume);
+    const volume = Number(animated ? computed(layer, t) : layer.volume);
     return Number.isFinite(volume) ? util.clamp(volume, 0, LOUDEST) : NORMAL;
   },
 

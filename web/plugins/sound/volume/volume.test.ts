@@ -2,6 +2,8 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { FrameStep } from "../../../engine/frame-step/api";
+import "../../../engine/renderer";
+import { Renderer } from "../../../engine/renderer/api";
 import { sources } from "../../../exporters/sound/sources";
 import { Project } from "../../../model/project/api";
 import { clip } from "../../../model/test-kit";
@@ -26,6 +28,14 @@ test.each<[string, Partial<Layer>, number, number]>([
   ["fading out, louder", { fadeOut: 2, volume: 200 }, 3.5, 0.5],
 ])("the gain of a layer: %s", (_, fields, t, expected) => {
   expect(Volume.gainOf(song(fields), t)).toBeCloseTo(expected, 9);
+});
+
+test("an expression of a nested sound sees the layers around it, whatever composition is open", () => {
+  const inner = Project.createComp({ name: "Trong" });
+  const layer = Project.withComp(inner, () => song({ expr: { volume: { on: true, text: "" } } }));
+  App.Anim.exprEval = () => (Renderer.curComp().name === "Trong" ? 40 : 100);
+  expect(Volume.at(layer, 1)).toBe(40);
+  expect(Renderer.curComp()).toBe(App.project.comp);
 });
 
 test("keyframes and expressions count", () => {
