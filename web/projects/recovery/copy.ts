@@ -51,7 +51,7 @@ async function store(without: readonly MediaItem[]): Promise<void> {
 /** One lost file must not cost the whole copy, nor media for which there is no room: they are left out. */
 async function storeWhatFits(): Promise<void> {
   try {
-    await store(await App.ProjectFile.checkMedia());
+    await store(await App.ProjectFile.rescueMedia());
   } catch (error) {
     const media = Media.list();
     if (!media.length) throw error;

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
-import { addMedium, clipFile, files, folder, fresh, onDisk, said } from "../file/test-kit";
+import { addMedium, choose, clipFile, files, folder, fresh, onDisk, said } from "../file/test-kit";
 import "../store";
 import ".";
 import { AutoSave } from "./api";
@@ -42,6 +42,17 @@ test("one write at a time, only of changes, and a lost medium costs nothing else
   expect(await AutoSave.get()).not.toBe(null);
   App.emit("project:saved", { target: null, name: "", revision: App.state.revision });
   await vi.waitFor(async () => expect(await AutoSave.get()).toBe(null));
+});
+
+test("when the project file has gone, its media are copied from where they were before", async () => {
+  choose("phim.kivrel");
+  await addMedium(new File([await clipFile()], "một.mp4", { type: "video/mp4" }));
+  expect(await ProjectFile.save()).toBe(true);
+  await folder.removeEntry("phim.kivrel");
+  App.markDirty();
+  await AutoSave.write();
+  const { blob } = (await AutoSave.get())!;
+  expect((await App.Zip.read(blob)).has("media/m1.mp4")).toBe(true);
 });
 
 test("a copy that can't be opened stays; the user may throw it away", async () => {
