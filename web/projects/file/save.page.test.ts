@@ -201,6 +201,16 @@ describe("a file that another program has changed since", () => {
   });
 });
 
+test("who comes back from moving the project file finds its media read from where they were before", async () => {
+  await addMedium(new File([await clipFile()], "a.mp4", { type: "video/mp4" }));
+  choose("phim.kivrel");
+  await ProjectFile.save();
+  await folder.removeEntry("phim.kivrel");
+  expect(await readable("m1")).toBe("không đọc được");
+  window.dispatchEvent(new Event("focus"));
+  await expect.poll(() => readable("m1")).toBe("ftyp");
+});
+
 test("an export takes lost media from elsewhere, and names those that are lost for good", async () => {
   App.registerExporter({ id: "thử", label: "Thử", order: 1, options: [], run: () => ({}) });
   for (const name of ["a.mp4", "b.mp4"]) {

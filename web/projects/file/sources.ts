@@ -70,6 +70,11 @@ async function recover(lost: readonly MediaItem[]): Promise<MediaItem[]> {
   return still.filter(({ id }) => !given.includes(id));
 }
 
+// Files are moved and deleted in other windows. Until the next save, clips that are read from there would stay dark.
+window.addEventListener("focus", async () => {
+  if (ProjectFile.turn() === "yes") await recover(await ProjectFile.checkMedia());
+});
+
 /** The first of many names, and how many more there are. */
 export function someOf(names: readonly string[]): string {
   const others = names.length > NAMED ? ` và ${names.length - NAMED} tệp khác` : "";
