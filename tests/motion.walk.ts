@@ -95,6 +95,20 @@ test("the selected layer follows the mouse while the film plays, and the motion 
   expect(await state()).toEqual({ calm: true, keyed: [false, false] });
 });
 
+test("a layer that runs along a path tells why it does not follow the mouse", async () => {
+  await app.keys("Control+Shift+m", "F2", "q");
+  await app.drag(await app.at(200, 100), await app.at(1700, 900));
+  await app.keys("v");
+  await app.eval(() => {
+    const { App } = window;
+    const layer = App.project.layers.find(({ name }) => name === "trái")!;
+    App.Motion!.attach([layer], App.Motion!.sources(layer)[0]!);
+    App.setSelection([layer.id]);
+  });
+  await app.drag(await app.at(960, 100), { dx: 60, dy: 40 });
+  expect(await said()).toContain("vị trí của lớp do “Chuyển động theo đường” quyết định");
+});
+
 test("a pin of a puppet follows the mouse as well", async () => {
   await app.eval(() => {
     const { App } = window;

@@ -13,7 +13,7 @@ const ownerOf = ({ cl, skel, root }: CharHandle): Layer | null =>
   [cl, skel, root].map((layer) => App.findLayer(layer?.id)).find(Boolean) ?? null;
 
 /** Keyframes are always written at full strength: a motion applied at 0 % can be brought back. */
-function applyMotion(character: CharHandle, options: MotionOptions) {
+function applyMotion(character: CharHandle, options: MotionOptions = {}) {
   const { MotionStrength } = App;
   if (!character || !MotionStrength || MotionStrength._col) return writeMotion(character, options);
   const name = options.def?.label ?? MOTIONS[options.motion ?? ""]?.label ?? options.name ?? options.label;
