@@ -37,7 +37,7 @@ function adopt({ comp, layers = [] }: SavedComp, id: string): Incoming {
   // A source that keeps no count of its rows may use them all the same.
   const row = Math.max(0, ...layers.map((layer) => Project.idNum(layer.row ?? "")));
   const nextRow = Math.max(comp.nextRow ?? 1, row + 1);
-  const settings = { ...Project.defaultComp(), ...comp, id, nextRow, aside: asideOf(layers) };
+  const settings = { ...Project.adoptComp(comp), id, nextRow, aside: asideOf(layers) };
   return { comp: settings, layers: Project.adoptLayers(layers), ids };
 }
 
