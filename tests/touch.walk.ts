@@ -209,6 +209,15 @@ test("panels are drawers beside picture and timeline, and the bar stays where it
   await wait(300);
   await tap(await app.at(100, 1000));
   expect(await shown()).toEqual([]);
+  // What the program itself wants to show comes out as well: here the field in which the new text is typed.
+  await app.eval(() => window.App.setTool("text"));
+  await tap(await app.at(300, 800));
+  await wait(100);
+  expect(await shown()).toEqual([expect.stringContaining("Thuộc tính")]);
+  await app.type("Chào");
+  expect(await app.eval(() => window.App.project.layers[0]!.data)).toMatchObject({ text: "Chào" });
+  await tap(await app.at(100, 1000));
+
   await app.eval(() => window.App.UI.movePanel("project", "viewer", "left"));
   await expect.poll(() => app.page.locator(".dock:not(.ipad-drawer)").count()).toBe(2);
 

@@ -83,7 +83,7 @@ function create(body: HTMLElement): void {
     if (due) rebuild();
     const area = root.querySelector("textarea");
     if (!area) return;
-    UI.activatePanel("properties");
+    UI.revealPanel("properties");
     const content = area.closest<HTMLElement>(".psec-body");
     if (content?.hidden) (content.previousElementSibling as HTMLElement).click();
     // The press that asked for this takes the focus away once more when it ends.

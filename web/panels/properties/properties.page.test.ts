@@ -9,7 +9,7 @@ import { defaultComp } from "../../model/comp";
 import ".";
 
 const body = document.body.appendChild(document.createElement("div"));
-App.UI.activatePanel = () => {};
+App.UI.revealPanel = () => {};
 openComp();
 App.reg.panels.get("properties")!.create(body, App, null);
 

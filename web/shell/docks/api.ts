@@ -64,6 +64,8 @@ export interface DocksApi {
   openPanel(defId: string, key?: string, options?: { activate?: boolean }): PanelRecord | null;
   closePanel(id: string, byUser?: boolean): void;
   activatePanel(id: string): void;
+  /** Brings a panel before the user's eyes, also on tablets, where panels wait in drawers. */
+  revealPanel(id: string): void;
   togglePanel(id: string): void;
   movePanel(id: string, target: string, side: "center" | DockSide): boolean;
   panelVisible(id: string): boolean;

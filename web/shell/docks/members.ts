@@ -56,6 +56,11 @@ const members: DocksApi = {
     App.emit("panel:shown", { id: record.id });
   },
 
+  revealPanel(id) {
+    if (App.Touch?.on) App.Touch.openDrawer(id);
+    else UI.openPanel(id);
+  },
+
   togglePanel(id) {
     const def = panels.get(id);
     if (def?.multi) {

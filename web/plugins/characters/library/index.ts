@@ -45,8 +45,7 @@ commands.add({
   menu: ["character", 5],
   label: "Hiện panel Thư viện",
   category,
-  // On tablets the panel waits in a drawer.
-  run: () => (App.Touch?.on ? App.Touch.openDrawer("charlib") : UI.activatePanel("charlib")),
+  run: () => UI.revealPanel("charlib"),
 });
 commands.add({
   id: "char.save",

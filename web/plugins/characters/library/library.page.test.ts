@@ -23,7 +23,7 @@ const { Project, Media, UI, Anim } = App;
 
 const toast = vi.fn();
 UI.toast = toast;
-UI.activatePanel = () => {};
+UI.revealPanel = () => {};
 const said = () => toast.mock.calls.splice(0).map(([text]) => text as string);
 
 const picture = await (await fetch(pictureUrl)).blob();

@@ -35,7 +35,7 @@ test("where nothing can be stored, the user hears of it once", async () => {
   });
   await import(".");
   const toast = vi.fn();
-  Object.assign(App.UI, { toast, activatePanel() {} });
+  Object.assign(App.UI, { toast, revealPanel() {} });
   for (const name of ["a.png", "b.png"]) await CharLib.saveMedia({ file: new File(["?"], name) });
   expect(CharLib.list().map(({ name }) => name)).toEqual(["b", "a"]);
   expect(toast.mock.calls.map(([text, kind]) => `${kind} ${text}`)).toEqual([

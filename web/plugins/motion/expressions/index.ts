@@ -22,7 +22,7 @@ function open(layerId: string, prop: string): void {
   if (away) App.setSelection([layerId]);
   if (!away || !isOpen(layerId, prop)) toggle(layerId, prop);
   if (!isOpen(layerId, prop)) return;
-  UI.activatePanel("properties");
+  UI.revealPanel("properties");
   focusEditor(layerId, prop);
 }
 

@@ -46,6 +46,6 @@ async function chooseFile(): Promise<void> {
 const command = (id: string, label: string, run: () => unknown, menu?: MenuPlace) =>
   commands.add({ id: `brush.${id}`, label, category: "Công cụ", run, menu });
 
-command("panel", 'Bảng "Cọ vẽ" (preset, đầu cọ, làm mượt...)', () => UI.openPanel("brush"), ["window", 14]);
+command("panel", 'Bảng "Cọ vẽ" (preset, đầu cọ, làm mượt...)', () => UI.revealPanel("brush"), ["window", 14]);
 command("export", "Xuất tất cả preset cọ (.vqbrush)...", () => BrushLib.exportFile());
 command("import", "Nhập preset cọ (.vqbrush)...", chooseFile);

@@ -117,7 +117,7 @@ export const painting = {
   repaint: () => repaint(),
 
   reveal(id) {
-    UI.activatePanel("charlib");
+    UI.revealPanel("charlib");
     const card = document.querySelector(`.cl-card[data-item="${CSS.escape(id)}"]`);
     card?.scrollIntoView({ block: "nearest" });
   },
