@@ -122,6 +122,7 @@ test("two tracks on one property keep both directions; tracks that are none are 
     null,
     ["dau", "outHold", [[0, 1]]],
     ["than", "posY", [[0, "x"]]],
+    ["constructor", "rotation", [[0, 1]]],
   ] as never[];
   const def = { label: "Hỏng", period: 1, tracks: [...bad, ["dau", "rotation", [[0.5, 5]]] as never] };
   expect(apply(who, { def })).toEqual({ layers: 1, keys: 6 });

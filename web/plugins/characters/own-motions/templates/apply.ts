@@ -41,7 +41,10 @@ function tellBackwards(character: CharHandle, facing: string): void {
 function play(character: CharHandle, label: string, wanted: MotionOptions): MotionResult | null {
   const result = App.CharRig?.applyMotion?.(character, wanted);
   if (!result) return null;
-  UI.toast(`Đã áp “${label}”: ${result.keys} keyframe trên ${result.layers} thuộc tính`, "ok");
+  UI.toast(
+    `Đã áp “${label}”: ${result.keys} keyframe trên ${result.layers} thuộc tính`,
+    result.keys ? "ok" : "warn",
+  );
   tellBackwards(character, wanted.facing ?? "");
   return result;
 }

@@ -53,9 +53,11 @@ export class MotionWriter {
   write([name, kind, keys]: MotionTrack): void {
     const { arm, authored } = this.stance;
     const part = sides.mapArmPart(sides.aliasPart(name), arm, authored);
-    const target = this.character.parts[part];
+    const { parts } = this.character;
+    // Names come from files too, and may be those of an object's own members.
+    const target = Object.hasOwn(parts, part) ? parts[part] : undefined;
     if (!target) return;
-    const prop = PROPS[kind] ?? "rotation";
+    const prop = (Object.hasOwn(PROPS, kind) && PROPS[kind]) || "rotation";
     const base = this.#baseOf(target, part, prop);
     const set = (t: number, value: PropValue) => this.#set(target, prop, kind, t, value);
     if (typeof keys === "number") this.#hold(set, Number(base), keys * this.#outward(part));
