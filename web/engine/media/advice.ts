@@ -9,7 +9,7 @@ const TO_PICTURE = "hãy chuyển sang JPG hoặc PNG";
 const CONVERT: [string[], string][] = [
   [["heic", "heif"], `ảnh HEIC của điện thoại: ${TO_PICTURE}`],
   [["tif", "tiff", "dng", "cr2", "nef", "arw"], `ảnh của máy ảnh / máy quét: ${TO_PICTURE}`],
-  [["mts", "m2ts", "mpg", "mpeg", "vob", "mod"], `phim của máy quay: ${TO_FILM}`],
+  [["ts", "mts", "m2ts", "mpg", "mpeg", "vob", "mod"], `phim của máy quay: ${TO_FILM}`],
   [["avi", "wmv", "flv"], `định dạng phim cũ: ${TO_FILM}`],
   [["caf", "wma", "amr", "aiff", "aif"], "hãy chuyển tiếng sang MP3 hoặc WAV"],
 ];

@@ -48,13 +48,16 @@ async function correct(rt: LayerRuntime, video: HTMLVideoElement): Promise<void>
   await hold(rt, video);
 }
 
-/** A parked element may get its picture after it has reported the seek. */
+/** Draws a parked element anew, and sees to it that its picture is that of its time. */
+function showParked(rt: LayerRuntime): void {
+  if (App.state.playing) return;
+  Renderer.request();
+  rt.correct?.();
+}
+
 function followPictures(rt: LayerRuntime, video: HTMLVideoElement): void {
   video.requestVideoFrameCallback(() => {
-    if (!App.state.playing) {
-      Renderer.request();
-      rt.correct?.();
-    }
+    showParked(rt);
     followPictures(rt, video);
   });
 }
@@ -84,7 +87,8 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
   const video = document.createElement("video");
   video.preload = "auto";
   video.playsInline = true;
-  video.addEventListener("seeked", () => Renderer.request());
+  // The picture may come before the element reports the seek, or after that.
+  video.addEventListener("seeked", () => showParked(rt));
   video.addEventListener("loadeddata", () => {
     rt.pictured = true;
     Renderer.request();
