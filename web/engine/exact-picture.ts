@@ -1,3 +1,4 @@
+import { util } from "../core/util";
 import { firstBegin, pictureBegin } from "./decode/times";
 import { loadNow } from "./loading";
 
@@ -13,10 +14,10 @@ const BEFORE_END = 0.004;
 /** Files and browsers round the beginnings of pictures. */
 const SAME = 0.0006;
 /**
- * The browser reports a seek before the new picture is there. A busy computer needs long for it; once a new one
- * has come, another would follow soon.
+ * The browser reports a seek before the new picture is there, and may show others on the way. A busy computer needs
+ * long for it. Where the browser may keep to another one, it would follow soon once a new one has come.
  */
-const NO_PICTURE_LIMIT = 2000;
+const PICTURE_LIMIT = 2000;
 const NEXT_PICTURE_LIMIT = 300;
 const SEEK_LIMIT = 8000;
 
@@ -32,9 +33,24 @@ function shownBegin(video: HTMLVideoElement): number | null {
   }
 }
 
-/** Elements have their first picture before they report it, and while they seek they don't own up to it. */
-export const hasPicture = (video: HTMLVideoElement): boolean =>
-  video.readyState >= 2 || shownBegin(video) !== null;
+/** Those that have drawn something since they opened their file. */
+const drawn = new WeakSet<HTMLVideoElement>();
+let probe: CanvasRenderingContext2D | undefined;
+
+/**
+ * Whether an element can be drawn. For a moment it can't, though it reports a picture and hands it out as a frame;
+ * and while it seeks it can, though it reports none. So one pixel of it is drawn.
+ */
+export function hasPicture(video: HTMLVideoElement): boolean {
+  if (drawn.has(video)) return true;
+  probe ??= util.h("canvas", { width: 1, height: 1 }).getContext("2d", { willReadFrequently: true })!;
+  probe.clearRect(0, 0, 1, 1);
+  probe.drawImage(video, 0, 0, 1, 1);
+  if (!probe.getImageData(0, 0, 1, 1).data[3]) return false;
+  drawn.add(video);
+  video.addEventListener("emptied", () => drawn.delete(video), { once: true });
+  return true;
+}
 
 const same = (shown: number | null, begin: number | null): boolean =>
   shown !== null && begin !== null && Math.abs(shown - begin) < SAME;
@@ -84,17 +100,23 @@ async function awaitPicture(
   before: number | null,
 ): Promise<boolean> {
   const start = performance.now();
+  const isSure = begin !== null && !(await firstBegin(video.currentSrc));
   for (;;) {
     const shown = shownBegin(video);
     if (same(shown, begin)) return true;
-    const limit = shown !== before ? NEXT_PICTURE_LIMIT : NO_PICTURE_LIMIT;
+    const limit = shown === before || isSure ? PICTURE_LIMIT : NEXT_PICTURE_LIMIT;
     if (performance.now() - start > limit) return shown !== null;
     await nextPicture(video);
   }
 }
 
-/** Brings the picture at a file time into a paused element, past the end the last one; false when that failed. */
-export async function showPicture(video: HTMLVideoElement, t: number, limit = SEEK_LIMIT): Promise<boolean> {
+/** Of films that begin transparent it can't be told when they are drawn. */
+async function awaitDrawing(video: HTMLVideoElement): Promise<void> {
+  const start = performance.now();
+  while (!hasPicture(video) && performance.now() - start < NEXT_PICTURE_LIMIT) await nextPicture(video);
+}
+
+async function seekTo(video: HTMLVideoElement, t: number, limit: number): Promise<boolean> {
   loadNow(video);
   if (video.error || (video.readyState < 1 && !(await event(video, "loadedmetadata", limit)))) return false;
   const end = Number.isFinite(video.duration) ? video.duration : Number.POSITIVE_INFINITY;
@@ -106,4 +128,11 @@ export async function showPicture(video: HTMLVideoElement, t: number, limit = SE
   if (!(await event(video, "seeked", limit))) return false;
   // An element without a picture so far may have got that of the place where it was.
   return awaitPicture(video, begin, before ?? shownBegin(video));
+}
+
+/** Brings the picture at a file time into a paused element, past the end the last one; false when that failed. */
+export async function showPicture(video: HTMLVideoElement, t: number, limit = SEEK_LIMIT): Promise<boolean> {
+  if (!(await seekTo(video, t, limit))) return false;
+  await awaitDrawing(video);
+  return true;
 }
