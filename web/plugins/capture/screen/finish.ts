@@ -40,6 +40,20 @@ async function finished(recorded: Blob, mp4: boolean): Promise<Blob> {
   }
 }
 
+async function writeInto(folder: RecordFolder, blob: Blob, name: string): Promise<SaveResult> {
+  const native = typeof folder === "string";
+  const target = native ? FolderTarget.native(folder) : { handle: folder, name: folder.name };
+  const job = startJob("Đang lưu bản quay");
+  try {
+    await FolderTarget.write(target, name, blob, (fraction) => job.step("ghi tệp", fraction));
+  } finally {
+    job.close();
+  }
+  if (!native) return { via: "fsa", name };
+  const separator = folder.includes("\\") ? "\\" : "/";
+  return { via: "native", path: folder.replace(/[\\/]+$/, "") + separator + name, name };
+}
+
 function placeOf({ via, path }: SaveResult): string {
   if (via === "download") return " — đã tải xuống";
   return path ? ` — ${path}` : "";
@@ -137,13 +151,7 @@ export const finishing = {
     const folder = await asked;
     if (folder) {
       try {
-        if (typeof folder !== "string") {
-          await FolderTarget.write({ handle: folder, name: folder.name }, name, blob);
-          return { via: "fsa", name };
-        }
-        await FolderTarget.write(FolderTarget.native(folder), name, blob);
-        const separator = folder.includes("\\") ? "\\" : "/";
-        return { via: "native", path: folder.replace(/[\\/]+$/, "") + separator + name, name };
+        return await writeInto(folder, blob, name);
       } catch (error) {
         console.warn("[Quay màn hình] không ghi được vào thư mục:", error);
       }
