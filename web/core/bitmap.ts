@@ -1,3 +1,5 @@
+import type { Box } from "./box";
+
 /**
  * Pixels that belong to the user's work. A restart of the browser's graphics process blanks the canvases of the page;
  * these lie in main memory and outlive it.
@@ -36,4 +38,22 @@ export function cropOf(
   const bitmap = newBitmap(w, h);
   penOf(bitmap).drawImage(source, -x, -y);
   return settle(bitmap);
+}
+
+/** The smallest box with everything that is not wholly transparent; null when all is. */
+export function paintedBox({ data, width, height }: ImageData): Box | null {
+  const pixels = new Uint32Array(data.buffer);
+  const box = { x0: width, y0: height, x1: 0, y1: 0 };
+  for (let y = 0; y < height; y++) {
+    const row = pixels.subarray(y * width, (y + 1) * width);
+    const first = row.findIndex((pixel) => pixel >>> 24 > 0);
+    if (first < 0) continue;
+    let last = width - 1;
+    while (!(row[last]! >>> 24)) last--;
+    box.x0 = Math.min(box.x0, first);
+    box.x1 = Math.max(box.x1, last + 1);
+    box.y0 = Math.min(box.y0, y);
+    box.y1 = y + 1;
+  }
+  return box.x1 ? box : null;
 }

@@ -1,6 +1,7 @@
 import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import type { CharRigApi, PartBox, PartName, PlannedPart, RigPlan } from "../rig-api";
+import { boxOf } from "./box";
 import { naming } from "./names";
 import { vocabulary } from "./parts";
 
@@ -12,13 +13,6 @@ const TRUNK: readonly PartName[] = ["hong", "than", "dau"];
 const LEAST_PARTS = 3;
 /** Above this share of the height, the head is a cartoon's. */
 const LARGE_HEAD = 0.3;
-
-function boxOf(layer: Layer, t: number): PartBox {
-  const corners = Renderer.corners(layer, t);
-  const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)];
-  const [x0, y0, x1, y1] = [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
-  return { x0, y0, x1, y1, w: x1 - x0, h: y1 - y0, cx: (x0 + x1) / 2, cy: (y0 + y1) / 2 };
-}
 
 /** Where a part joins the body, as far as its box tells. */
 function guess(part: PartName, { y0, y1, w, h, cx: x, cy }: PartBox): Point {

@@ -6,6 +6,7 @@ import "../../shapes/masks";
 import ".";
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
+import { penOf } from "../../../core/bitmap";
 import type { Layer } from "../../../core/records";
 import type { Mask } from "../../shapes/masks-api";
 import { CharRig, type SwapSource } from "../rig-api";
@@ -82,6 +83,26 @@ test("nothing moves; parts hang on the nearest one above and turn where they joi
   );
   App.History.undo();
   expect(App.project.layers.every(({ rig, parent }) => !rig && (!parent || parent === head.id))).toBe(true);
+});
+
+test("parts drawn on sheets as large as the picture join where they are painted", () => {
+  const sheet = (name: string, [x, y, w, h]: Place) => {
+    const layer = Object.assign(Project.addLayer("drawing", { select: false }), { name });
+    penOf(layer.rt.canvas!).fillRect(x - w / 2, y - h / 2, w, h);
+    return layer;
+  };
+  const torso = sheet("than", [900, 500, 200, 200]);
+  const arm = sheet("tay_tren_L", [1040, 500, 40, 200]);
+  sheet("hong", [900, 620, 160, 50]);
+  const shin = sheet("dui_L", [940, 700, 50, 100]);
+  const mark = sheet("pivot:dui_L", [930, 660, 10, 10]);
+  CharRig.rig();
+  expect([torso, arm, shin, mark].map(anchorOf)).toEqual([
+    [900, 590],
+    [1040, 420],
+    [930, 660],
+    [960, 540],
+  ]);
 });
 
 test("a character inside a composition is rigged through its layer, and found from there", () => {

@@ -1,3 +1,4 @@
+import { paintedBox } from "../../../core/bitmap";
 import type { Box } from "../../../core/box";
 import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
@@ -13,24 +14,6 @@ export const widened = ({ x0, y0, x1, y1 }: Box): Box => ({
   x1: Math.ceil(x1) + MARGIN,
   y1: Math.ceil(y1) + MARGIN,
 });
-
-/** The smallest box with everything that is not wholly transparent; null when all is. */
-export function paintedBox({ data, width, height }: ImageData): Box | null {
-  const pixels = new Uint32Array(data.buffer);
-  const box = { x0: width, y0: height, x1: 0, y1: 0 };
-  for (let y = 0; y < height; y++) {
-    const row = pixels.subarray(y * width, (y + 1) * width);
-    const first = row.findIndex((pixel) => pixel >>> 24 > 0);
-    if (first < 0) continue;
-    let last = width - 1;
-    while (!(row[last]! >>> 24)) last--;
-    box.x0 = Math.min(box.x0, first);
-    box.x1 = Math.max(box.x1, last + 1);
-    box.y0 = Math.min(box.y0, y);
-    box.y1 = y + 1;
-  }
-  return box.x1 ? box : null;
-}
 
 /** What of the layer's box is painted, in the composition; null when nothing is. */
 export function tightFrame(layer: Layer, box: Box, t: number): Box | null {
