@@ -285,6 +285,12 @@ export class Driver {
     // What a menu entry does begins once its menu is gone.
     await this.page.evaluate(() => new Promise((next) => setTimeout(next)));
     const faults = [...this.errors, ...(await this.page.evaluate(documentFaults))];
+    // The program shows what nothing has caught, and keeps it from the browser's log.
+    const uncaught = await this.page.evaluate(() => {
+      const { ErrorGuard } = window.App ?? {};
+      return ErrorGuard?.shown() ? ErrorGuard.lastMessage() : "";
+    });
+    if (uncaught) faults.push(uncaught);
     if (this.options.roundTrip !== false) faults.push(...(await this.#roundTrip()));
     if (faults.length) throw new Error(`The program broke its rules:\n${faults.join("\n")}`);
   }
