@@ -6,6 +6,9 @@ import { GrowingFile } from "./growing-file";
 const PACKET = { aac: 1024, opus: 480 };
 const MORE_PACKETS = 100;
 
+/** Steps of a frame's time in the file. With whole frames, browsers that seek may round up to the next key frame. */
+const TICKS = 1000;
+
 export const soundCodec = ({ codec }: AudioEncoderConfig): "aac" | "opus" =>
   codec.includes("opus") ? "opus" : "aac";
 
@@ -36,7 +39,7 @@ export class FilmFile {
       target: new bunny.StreamTarget(file.stream),
     });
     const video = new bunny.EncodedVideoPacketSource("avc");
-    output.addVideoTrack(video, { frameRate: fps, maximumPacketCount: frames });
+    output.addVideoTrack(video, { frameRate: fps * TICKS, maximumPacketCount: frames });
     const sounds = audio && new bunny.EncodedAudioPacketSource(soundCodec(audio));
     if (sounds) {
       const samples = (frames / fps) * audio.sampleRate;

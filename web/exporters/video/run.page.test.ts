@@ -90,6 +90,22 @@ describe("a film", () => {
     expect([App.state.time, App.state.playing]).toEqual([0.1, false]);
   });
 
+  it("shows the right picture wherever a player seeks to, also just before a key frame", async () => {
+    open(70);
+    clip();
+    const film = document.createElement("video");
+    film.src = URL.createObjectURL((await run()).blob!);
+    const found: number[] = [];
+    for (const at of [29.7, 59.7, 60.7]) {
+      const sought = new Promise((resolve) => film.addEventListener("seeked", resolve, { once: true }));
+      film.currentTime = at / 30;
+      await sought;
+      found.push(numberIn(film));
+    }
+    URL.revokeObjectURL(film.src);
+    expect(found).toEqual([29, 59, 60]);
+  });
+
   it("of an odd size and shorter than a frame has one frame of even size", async () => {
     open(0.1, { width: 161, height: 33 });
     const { blob } = await run();
