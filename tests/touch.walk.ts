@@ -6,6 +6,8 @@ interface Place {
   y: number;
 }
 
+const PEN = { pointerType: "pen", button: "left", buttons: 1, clickCount: 1, force: 0.5 } as const;
+
 let app: Driver;
 
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
@@ -116,10 +118,15 @@ test("fingers draw until a pen comes, pinch without leaving a mark, and undo by 
   await app.eval(() => void (window.App.History.limit = 80));
   await app.eval(() => window.App.Viewer.fit());
   const { panX } = await view();
-  await app.stroke([300, 600], [600, 700], [900, 600]);
-  // The hand that lies down right after the pen.
+  const pen = (type: "mousePressed" | "mouseMoved" | "mouseReleased", place: Place) =>
+    app.cdp.send("Input.dispatchMouseEvent", { type, ...place, ...PEN });
+  const tip = await app.at(600, 700);
+  await pen("mousePressed", tip);
+  await pen("mouseMoved", by(tip, 90));
+  // The hand that lies on the screen beside the pen.
   await fingers([at], [by(at, 80)]);
   expect((await view()).panX).toBe(panX);
+  await pen("mouseReleased", by(tip, 90));
   await wait(360);
   await fingers([at], [by(at, 80)]);
   expect((await view()).panX).toBeCloseTo(panX + 80);
