@@ -168,6 +168,11 @@ export interface CharLibApi {
   _db(): Promise<IDBDatabase | null>;
   /** Stores an item without reading the list again. */
   _put(item: LibraryItem): Promise<void>;
+  /** Stores what the function makes of an item as it is when the changes before have ended; null changes nothing. */
+  _change(
+    id: string,
+    fieldsOf: (item: LibraryItem) => Partial<LibraryItem> | null,
+  ): Promise<LibraryItem | null>;
 
   /** What the selection stands for. */
   source(): SaveSource | null;

@@ -194,10 +194,11 @@ test("switched pictures stay hidden in the copy, and rows go on cutting each oth
   expect(rows![inside.find(({ name }) => name === "Hình")!.row!]!.matte!.row).toBe(matte.row);
 });
 
-test("a quick hand renames and stars at once", async () => {
+test("a quick hand renames and stars at once, while others add to the item", async () => {
   const { id } = (await CharLib.saveMedia({ file: file("a.png") }))!;
-  await Promise.all([CharLib.rename(id, "Mây"), CharLib.setFav(id), CharLib.setFav(id), CharLib.setFav(id)]);
-  expect(CharLib.get(id)).toMatchObject({ name: "Mây", fav: true });
+  const more = () => CharLib._change(id, ({ name }) => ({ name: `${name}!` }));
+  await Promise.all([CharLib.rename(id, "Mây"), more(), CharLib.setFav(id), more(), CharLib.rename(id, "")]);
+  expect(CharLib.get(id)).toMatchObject({ name: "Mây!!", fav: true });
 });
 
 test("favourites come first, then the newest; names are found without their accents", async () => {
@@ -304,7 +305,7 @@ test("a project file becomes one character; the open project stays as it was", a
   const host = await CharLib.insert(made!);
   const copy = insideOf(host);
   const root = copy.find(({ rig }) => rig?.root)!;
-  expect(Project.getCompData(host!.data.compId)!.comp.rig).toEqual({ skeleton: "chibi", rootId: root.id });
+  expect(Project.getCompData(host!.data.compId)!.comp.rig).toEqual({ skeleton: "real", rootId: root.id });
   expect([copy.length, Media.list().length, App.project.layers.length]).toEqual([4, 1, 1]);
   await App.ProjectFile.settled();
   const pen = copy.find(({ type }) => type === "drawing")!.rt.canvas!.getContext("2d")!;

@@ -68,10 +68,15 @@ async function put(item: LibraryItem): Promise<void> {
 /** Each change begins with what the one before has left: a quick hand renames and stars at once. */
 const inTurn = takingTurns();
 
-async function change(item: LibraryItem, fields: Partial<LibraryItem>): Promise<void> {
-  await put({ ...item, ...fields, updated: Date.now() });
-  await CharLib.refresh();
-}
+const change: CharLibApi["_change"] = (id, fieldsOf) =>
+  inTurn(async () => {
+    const item = CharLib.get(id);
+    const fields = item && fieldsOf(item);
+    if (!fields) return null;
+    await put({ ...item, ...fields, updated: Date.now() });
+    await CharLib.refresh();
+    return CharLib.get(id);
+  });
 
 export function newItemId(): string {
   const random = Math.random().toString(36).slice(2, 6).padEnd(4, "0");
@@ -127,17 +132,11 @@ export const storing = {
       await CharLib.refresh();
     }),
 
-  rename: (id, name) =>
-    inTurn(async () => {
-      const item = CharLib.get(id);
-      if (item && name) await change(item, { name });
-    }),
+  _change: change,
 
-  setFav: (id, on) =>
-    inTurn(async () => {
-      const item = CharLib.get(id);
-      if (!item) return null;
-      await change(item, { fav: on ?? !item.fav });
-      return CharLib.get(id);
-    }),
+  async rename(id, name) {
+    await change(id, () => (name ? { name } : null));
+  },
+
+  setFav: (id, on) => change(id, ({ fav }) => ({ fav: on ?? !fav })),
 } satisfies Partial<CharLibApi>;

@@ -52,8 +52,7 @@ const shown = (id: string, prop: string) => Anim.sorted(App.getLayer(id)!, prop)
 /** A library with one item. */
 function shelve(item: Partial<LibraryItem>): void {
   let kept = item as LibraryItem;
-  vi.spyOn(library, "_put").mockImplementation(async (next) => void (kept = next));
-  vi.spyOn(library, "refresh").mockImplementation(async () => [kept]);
+  vi.spyOn(library, "_change").mockImplementation(async (_, fields) => (kept = { ...kept, ...fields(kept) }));
   vi.spyOn(library, "get").mockImplementation((id) => (id === kept.id ? kept : null));
 }
 

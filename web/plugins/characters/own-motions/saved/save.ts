@@ -15,11 +15,8 @@ const newId = () => `mo${Date.now().toString(36)}${Math.random().toString(36).sl
 const nextName = (item: LibraryItem) => `Chuyển động ${motionsOf(item).length + 1}`;
 const seconds = (dur: number) => Math.round(dur * 100) / 100;
 
-/** The list is read anew after each write, so that all who show it see what is stored. */
-async function store(item: LibraryItem, motions: CharMotion[]): Promise<void> {
-  await library()._put({ ...item, motions, updated: Date.now() });
-  await library().refresh();
-}
+const store = ({ id }: LibraryItem, change: (motions: readonly CharMotion[]) => CharMotion[]) =>
+  library()._change(id, (item) => ({ motions: change(motionsOf(item)) }));
 
 export const saving = {
   async saveMotion({ skel, libId, name, link } = {}) {
@@ -46,7 +43,8 @@ export const saving = {
       thumb,
     };
     unfolded.add(item.id);
-    await store(item, [...motionsOf(item), motion]);
+    // Deleted in the meantime.
+    if (!(await store(item, (motions) => [...motions, motion]))) return null;
     const live = App.findLayer(s.id);
     if (live && !live.libId && link !== false) {
       live.libId = item.id;
@@ -108,18 +106,13 @@ export const saving = {
     const item = library().get(itemId);
     const motion = item && motionsOf(item).find(({ id }) => id === motionId);
     if (!item || !motion || !name) return null;
-    const renamed = { ...motion, name };
-    await store(
-      item,
-      motionsOf(item).map((one) => (one === motion ? renamed : one)),
-    );
-    return renamed;
+    await store(item, (motions) => motions.map((one) => (one.id === motionId ? { ...one, name } : one)));
+    return { ...motion, name };
   },
 
   async removeMotion(itemId, motionId) {
     const item = library().get(itemId);
     if (!item) return null;
-    const left = motionsOf(item).filter(({ id }) => id !== motionId);
-    return store(item, left);
+    await store(item, (motions) => motions.filter(({ id }) => id !== motionId));
   },
 } satisfies Partial<OwnMotionsApi>;
