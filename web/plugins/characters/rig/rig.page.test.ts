@@ -165,6 +165,9 @@ test("another character's parts come at the right size, and what is kept stays o
   const hat = part("Tóc trước", [500, 215, 80, 30]);
   CharRig.rig({ skeleton: "real" });
   App.edit("Khóa", () => Anim.setKey(head, "rotation", 1, 30));
+  const mouth = part("Miệng", [500, 290, 30, 10]);
+  Project.setParent(mouth, head);
+  const mouthBefore = placeOf(mouth);
   const character = CharRig.findChar()!;
   const sizeOf = (layer: Layer) => {
     const [a, b, , d] = placeOf(layer) as [number, number][];
@@ -203,6 +206,7 @@ test("another character's parts come at the right size, and what is kept stays o
   expect(head).toMatchObject({ type: "image", data: { mediaId: "m9" }, anchor: [3, 4], scale: [100, 100] });
   expect([anchorOf(head), head.keys["rotation"]!.length, hat.pos]).toEqual([joint, 1, [7, -40]]);
   expect([torso, arm, hand, hat].map(sizeOf)).toEqual(before);
+  expect(placeOf(mouth)).toEqual(mouthBefore);
   App.History.undo();
   expect(App.getLayer(head.id)).toMatchObject({ type: "solid", name: "dau" });
 });

@@ -104,6 +104,18 @@ class Swap {
       if (this.joints.get(one.id)!.replaced) swapped.push(part);
       else if (this.wanted.has(part)) skipped.push(part);
     }
+    this.carryAlong();
+  }
+
+  /** Mouths, hats and what else hangs on a part: no other character has them, so they stay where and as large as they are. */
+  private carryAlong(): void {
+    for (const layer of App.project.layers) {
+      const parent = this.joints.get(layer.parent ?? "");
+      if (!parent?.replaced || this.joints.has(layer.id)) continue;
+      const change = over(parent.oldScale, parent.newScale);
+      moveTo(layer, this.follow(layer, parent, change));
+      setScale(layer, times(localScale(layer), change));
+    }
   }
 
   private visit(part: PartName, joint: Joint): void {
