@@ -93,9 +93,13 @@ function decode(file: Blob, entry: Entry, { naturalWidth, naturalHeight }: HTMLI
     resizeHeight: Math.ceil(naturalHeight / entry.reduced),
     resizeQuality: "medium",
   } as const;
+  const isWanted = () => entries.get(file) === entry;
   waiting.push(async () => {
+    if (!isWanted()) return;
     // Drawings of vectors are only understood by elements.
-    entry.bitmap = await createImageBitmap(file, entry.reduced > 1 ? size : {}).catch(() => undefined);
+    const bitmap = await createImageBitmap(file, entry.reduced > 1 ? size : {}).catch(() => undefined);
+    if (isWanted()) entry.bitmap = bitmap;
+    else bitmap?.close();
   });
   decodeNext();
 }
@@ -136,4 +140,6 @@ memoryHolders.add({
   free: () => forget(unusedFor(ON_SHOW)),
 });
 
-App.on("project:loaded", () => forget(() => true));
+App.on("project:changed", ({ reset }) => {
+  if (reset) forget(() => true);
+});
