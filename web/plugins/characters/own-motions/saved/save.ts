@@ -106,8 +106,8 @@ export const saving = {
     const item = library().get(itemId);
     const motion = item && motionsOf(item).find(({ id }) => id === motionId);
     if (!item || !motion || !name) return null;
-    await store(item, (motions) => motions.map((one) => (one.id === motionId ? { ...one, name } : one)));
-    return { ...motion, name };
+    const rename = (one: CharMotion) => (one.id === motionId ? { ...one, name } : one);
+    return (await store(item, (motions) => motions.map(rename))) && { ...motion, name };
   },
 
   async removeMotion(itemId, motionId) {
