@@ -1,8 +1,9 @@
 import type { Bitmap } from "../../core/bitmap";
+import { takingTurns } from "../../core/turns";
 import { EncodeLane } from "../../engine/encode";
 
 let lane: EncodeLane | null = null;
-let last: Promise<unknown> = Promise.resolve();
+const inTurn = takingTurns();
 
 /**
  * The bitmap as it is now, as a PNG file. A large one takes up to a second: a worker makes it from a copy, and the
@@ -11,7 +12,7 @@ let last: Promise<unknown> = Promise.resolve();
 export function encodePicture(bitmap: Bitmap | HTMLCanvasElement): Promise<Blob> {
   const copy = createImageBitmap(bitmap);
   const { width: w, height: h } = bitmap;
-  const file = last.then(async () => {
+  return inTurn(async () => {
     lane ??= new EncodeLane();
     const picture = await copy;
     const done = await new Promise<Blob | null>((resolve) =>
@@ -20,6 +21,4 @@ export function encodePicture(bitmap: Bitmap | HTMLCanvasElement): Promise<Blob>
     if (!done) throw new Error("Không nén được hình của lớp vẽ");
     return done;
   });
-  last = file.catch(() => {});
-  return file;
 }

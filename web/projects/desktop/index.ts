@@ -3,6 +3,7 @@
 import { App } from "../../core/app";
 import { reasonOf } from "../../core/reasons";
 import { commands } from "../../core/registry";
+import { takingTurns } from "../../core/turns";
 import { holdsBack } from "../../shell/leave";
 import { startSteps } from "../../shell/start";
 import { UI } from "../../ui/api";
@@ -51,15 +52,13 @@ async function open(bridge: Bridge, path: string, name: string): Promise<boolean
 
 function follow(bridge: Bridge): void {
   const { NativeApp } = App;
-  let last: Promise<unknown> = Promise.resolve();
-  /** One after another, and none while the open project is being exported or written to a file. */
-  const openInTurn = (path: string) => {
-    last = last.then(async () => {
+  const inTurn = takingTurns();
+  /** None while the open project is being exported or written to a file. */
+  const openInTurn = (path: string) =>
+    inTurn(async () => {
       while (App.ProjectFile.turn() === "no") await new Promise((resolve) => setTimeout(resolve, SOON));
       await NativeApp?.openPath(path);
     });
-    return last;
-  };
   bridge.onOpenFile(openInTurn);
   startSteps.add({
     id: "desktop-files",

@@ -1,6 +1,7 @@
 import { answerOf, Database } from "../../../core/database";
 import { SharedEntries } from "../../../core/shared-entries";
 import { stored } from "../../../core/stored";
+import { takingTurns } from "../../../core/turns";
 import { UI } from "../../../ui/api";
 import type { EffectPack, PackedEffect } from "../quick-fx-api";
 import { parsePack } from "./packs";
@@ -20,7 +21,7 @@ const database = new Database("svl-effect-packs", 1, (db) => {
 let packs: Packs = [];
 const shared = new SharedEntries<EffectPack<PackedEffect>>();
 const byId = (list: Packs) => new Map(list.map((pack) => [pack.packId, pack]));
-let writing: Promise<unknown> = Promise.resolve();
+const inTurn = takingTurns();
 
 export const currentPacks = (): Packs => [...packs];
 
@@ -52,14 +53,11 @@ async function write(): Promise<boolean> {
 }
 
 /** The list counts at once. False, and said to the user, when no store has taken it. */
-export function savePacks(list: Packs): Promise<boolean> {
+export async function savePacks(list: Packs): Promise<boolean> {
   packs = list;
-  const written = writing.then(write);
-  writing = written;
-  return written.then((ok) => {
-    if (!ok) UI.toast(LOST, "error");
-    return ok;
-  });
+  const ok = await inTurn(write);
+  if (!ok) UI.toast(LOST, "error");
+  return ok;
 }
 
 function mirror(): unknown[] {

@@ -1,4 +1,5 @@
 import { App } from "../../../../core/app";
+import { takingTurns } from "../../../../core/turns";
 import { util } from "../../../../core/util";
 import { UI } from "../../../../ui/api";
 import { askName } from "../../../../ui/ask-name";
@@ -39,16 +40,14 @@ function remove(item: LibraryItem, { id, name }: CharMotion): void {
   });
 }
 
-let last = Promise.resolve();
+const inTurn = takingTurns();
 
-/** One after the other: the first may still be bringing the character that the next one moves. */
-export function applyChosen(): Promise<void> {
-  last = last.then(async () => {
+/** The one before may still be bringing the character that this one moves. */
+export const applyChosen = (): Promise<void> =>
+  inTurn(async () => {
     await orSay(applying.applySelectedMotion(), "Không áp được chuyển động");
     focusChosen();
   });
-  return last;
-}
 
 const small = (text: string, title: string, run: () => void) =>
   h("button", { type: "button", class: "cl-button", title, "aria-label": title, onclick: run }, text);

@@ -12,34 +12,8 @@ async function photo(orientation?: number): Promise<Blob> {
   pen.fillRect(0, 0, 20, 20);
   const plain = await pen.canvas.convertToBlob({ type: "image/jpeg" });
   if (!orientation) return plain;
-  const tiff = [
-    0x4d,
-    0x4d,
-    0,
-    42,
-    0,
-    0,
-    0,
-    8,
-    0,
-    1,
-    1,
-    0x12,
-    0,
-    3,
-    0,
-    0,
-    0,
-    1,
-    0,
-    orientation,
-    0,
-    0,
-    0,
-    0,
-    0,
-    0,
-  ];
+  const entry = [0x4d, 0x4d, 0, 42, 0, 0, 0, 8, 0, 1, 1, 0x12, 0, 3, 0, 0, 0, 1, 0];
+  const tiff = [...entry, orientation, 0, 0, 0, 0, 0, 0];
   const note = [0xff, 0xe1, 0, tiff.length + 8, 0x45, 0x78, 0x69, 0x66, 0, 0, ...tiff];
   return new Blob([plain.slice(0, 2), new Uint8Array(note), plain.slice(2)], { type: "image/jpeg" });
 }

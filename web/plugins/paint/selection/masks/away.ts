@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
+import { takingTurns } from "../../../../core/turns";
 import { Media } from "../../../../engine/media/api";
 import type { PixelSelection } from "../../selection-api";
 import { pictureOf, pixelsOf } from "../source";
@@ -16,14 +17,9 @@ interface Size {
 export const isLarge = ({ w, h }: Size): boolean => w * h > 600_000;
 
 let worker: Worker | null = null;
-let last: Promise<unknown> = Promise.resolve();
 
-/** One after the other: each click stands on what the one before has selected. */
-function inTurn<T>(work: () => Promise<T>): Promise<T> {
-  const done = last.then(work);
-  last = done.catch(() => {});
-  return done;
-}
+/** Each click stands on what the one before has selected. */
+const inTurn = takingTurns();
 
 const ask = (order: MaskOrder, hand: Transferable[] = []): Promise<Uint8Array> =>
   new Promise((resolve, reject) => {
