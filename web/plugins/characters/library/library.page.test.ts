@@ -6,6 +6,7 @@ import "../../../layers";
 import "../../../tools";
 import "../../../panels/viewer";
 import "../../rig/ik";
+import "../../shapes/masks";
 import "../../rig/skeleton";
 import "../motions";
 import "../../effects/whiteboard/refs";
@@ -279,6 +280,25 @@ test("a library file brings everything back, and a damaged one takes nothing awa
   expect(await CharLib.importFile(new File(["?".repeat(30)], "x.kivlib"))).toBe(0);
   expect(said().at(-1)).toMatch(/^Không nhập được thư viện: /);
   download.mockRestore();
+});
+
+test("a part comes from a character with its masks, without what a damaged file holds among them", async () => {
+  const figure = async () => {
+    const { id } = (await addPicture("a.png"))!;
+    const parts = ["hong", "than", "dau"].map((name, i) =>
+      layer("image", { name, pos: [100, 100 - i * 50], data: { mediaId: id } }),
+    );
+    App.CharRig!.rig();
+    return parts;
+  };
+  const { id } = await saveSelected(await figure());
+  const mask = { id: "mk1", path: [0, 0, 0, 0, 0, 0] };
+  const { comps } = CharLib.get(id)!.payload as CharPayload;
+  comps["MAIN"]!.layers.find(({ name }) => name === "dau")!.masks = [mask, null, { id: "mk2" }] as never;
+  Project.newProject();
+  const [, , head] = await figure();
+  expect(await CharLib.swapFrom(id, ["dau"])).toEqual({ swapped: ["dau"], skipped: [] });
+  expect(head!.masks).toEqual([expect.objectContaining({ ...mask, mode: "add", opacity: 100 })]);
 });
 
 test("a project file becomes one character; the open project stays as it was", async () => {

@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
 import type { SavedLayer } from "../../../model/project/api";
@@ -59,9 +60,18 @@ async function pictureOf(item: LibraryItem, part: PartName): Promise<string | nu
   return (await bringMedia(item, [id])).get(id) ?? null;
 }
 
+/** The character's layers as a project would take them in: files of items may be old or damaged. */
+function adoptedLayers(item: LibraryItem): Layer[] {
+  const { comps, main } = item.payload as CharPayload;
+  const comp = Project.adoptComp(comps[main]?.comp);
+  const layers = Project.adoptLayers(util.clone([...layersOf(item)]));
+  Project.upgrade([{ comp, layers }]);
+  return layers;
+}
+
 /** The character of the item with the pictures of these parts, which the project has from now on. */
 async function swapSource(item: LibraryItem, parts: readonly PartName[]): Promise<SwapSource | null> {
-  const layers = layersOf(item);
+  const layers = adoptedLayers(item);
   const root = layers.find(({ rig }) => rig?.root);
   if (!root) return null;
   const pictures = new Map<PartName, string>();
