@@ -11,6 +11,7 @@ import { Tracks } from "../tracks/api";
 import { rewrite } from "../tracks/place";
 import { type AddLayerOptions, Project, type ProjectApi } from "./api";
 import { emptyRt, mediaAddresses } from "./media";
+import { keepCarried } from "./parenting";
 
 const DEFAULT_DURATION = 5;
 /** With less room than this before the composition's end, a new clip keeps its full length. */
@@ -105,6 +106,7 @@ export const layers = {
     ) as [Layer[], Layer[]];
     removed.forEach(Project._pauseLayer);
     passOn(removed, kept);
+    const settle = keepCarried(kept, gone, App.state.time);
     for (const layer of kept) {
       if (!layer.parent || !gone.has(layer.parent)) continue;
       // What is left of the parent's row leads on: the layer keeps its own values.
@@ -112,6 +114,7 @@ export const layers = {
       layer.parent = (row && Tracks.activeClip(row, layer.start, kept)?.id) || null;
     }
     rewrite(App.project.layers, kept);
+    settle();
     App.setSelection(App.state.selection.filter((id) => kept.some((layer) => layer.id === id)));
     changedStructure();
   },

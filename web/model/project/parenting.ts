@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import { at, invMat, mulMat } from "../../core/geometry";
 import type { Layer, Matrix, PropValue } from "../../core/records";
 import { Anim } from "../anim/api";
+import { withoutAutoKey } from "../anim/auto-key";
 import { frameSources, Project, type ProjectApi } from "./api";
 
 const MAX_CHAIN = 100;
@@ -68,6 +69,24 @@ export function settleInParent(layer: Layer, t: number): void {
   if (!carriersOf(layer, t).length) return;
   const local = seenFrom(layer, parentOf(layer, t), t, localMatrix(layer, t));
   Object.assign(layer, local && placement(layer, t, local));
+}
+
+/**
+ * For layers that hang on something else than a layer, such as a bone, before its owner goes: their own values count
+ * from the bone and mean nothing without it. Answers what puts them back where they are now.
+ */
+export function keepCarried(layers: readonly Layer[], gone: ReadonlySet<string>, t: number): () => void {
+  const carried = layers
+    .filter(({ parent }) => !parent)
+    .filter((layer) => {
+      const carrier = frameSources.first((source) => source.matrix(layer, t) && source.carrier(layer));
+      return carrier && gone.has(carrier.id);
+    });
+  const places = carried.map((layer) => App.Renderer.worldMatrix(layer, t));
+  return () =>
+    withoutAutoKey(() => {
+      for (const [i, layer] of carried.entries()) place(layer, t, places[i]!);
+    });
 }
 
 export const parenting = {

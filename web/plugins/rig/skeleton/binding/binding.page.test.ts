@@ -83,10 +83,9 @@ describe("a layer on one bone", () => {
     expect(round(worldOf(layer))).toEqual(round(before));
     Project.setParent(layer, null);
     expect(round(worldOf(layer))).toEqual(round(before));
-    Project.setParent(layer, parent);
-    Project.setParent(layer, null, false);
     Project.removeLayers([s.id]);
-    expect(round(worldOf(layer))).toEqual(round(Renderer.localMatrix(layer, 0)));
+    expect(round(worldOf(layer))).toEqual(round(before));
+    expect(round(Renderer.localMatrix(layer, 0))).toEqual(round(before));
   });
 });
 
