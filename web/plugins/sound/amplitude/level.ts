@@ -123,11 +123,19 @@ function livesOn(sound: Found, reader: Layer | string, t: number): Heard | null 
   return there ? { layer: pieceAt(there, time, layers), time } : null;
 }
 
+/** The pieces of all clips that show a composition. A list of all layers would cost too much for every frame. */
+function cutHosts(): Layer[] {
+  const found: Layer[] = [];
+  for (const { layers } of App.project.comps.values())
+    for (const layer of layers) if (layer.pieceOf && hostedComp(layer)) found.push(layer);
+  return found;
+}
+
 /** The same where neither composition shows the other, and both go by one time. */
 function livesElsewhere({ layer, home }: Found, time: number): Heard | null {
-  const all = Project.allLayers();
-  const cut = all.filter((host) => host.pieceOf && hostedComp(host) === home.comp.id);
-  const pieces = all.filter((host) => cut.some(({ pieceOf }) => pieceOf === host.pieceOf));
+  const hosts = cutHosts();
+  const cut = hosts.filter((host) => hostedComp(host) === home.comp.id);
+  const pieces = hosts.filter((host) => cut.some(({ pieceOf }) => pieceOf === host.pieceOf));
   const rests = pieces.map((host) => counterpart(layer, compIn(host)?.layers ?? []));
   const rest = rests.find((one) => one && lasts(one, time));
   return rest ? { layer: rest, time } : null;
