@@ -7,6 +7,8 @@ import { type BuiltPackage, ProjectFile } from "./api";
 import { checksums } from "./media-entry";
 
 const NAMED = 6;
+/** Looking at hundreds of files at once would hold the page. */
+const AT_ONCE = 4;
 
 /**
  * After a save the media are read from the package. When that file is moved or deleted, the files that they were
@@ -29,7 +31,11 @@ const hasFailed = ({ rt }: Layer): boolean =>
 export const sources = {
   async checkMedia() {
     const present = Media.list().filter((item) => item.file?.size && !item.missing);
-    const answers = await Promise.all(present.map((item) => readable(item.file!)));
+    const answers: boolean[] = [];
+    for (let at = 0; at < present.length; at += AT_ONCE) {
+      const some = present.slice(at, at + AT_ONCE);
+      answers.push(...(await Promise.all(some.map(({ file }) => readable(file!)))));
+    }
     return present.filter((_, i) => !answers[i]);
   },
 
@@ -40,15 +46,18 @@ export const sources = {
   },
 } satisfies Partial<typeof ProjectFile>;
 
+/** Another project, with media of the same ids, may have been opened meanwhile. */
+const isOpen = (item: MediaItem): boolean => Media.get(item.id) === item;
+
 async function recoverFromDisk(item: MediaItem): Promise<boolean> {
   const known = earlier.get(item);
-  if (!known || known.now !== item.file || !(await readable(known.before))) return false;
+  if (!known || known.now !== item.file || !(await readable(known.before)) || !isOpen(item)) return false;
   Media.rebind(item.id, known.before, known.before.type);
   return true;
 }
 
 async function recoverFromLibrary(items: readonly MediaItem[]): Promise<readonly string[]> {
-  const ids = items.map(({ id }) => id);
+  const ids = items.filter(isOpen).map(({ id }) => id);
   try {
     return (ids.length && (await App.Projects?.recoverMedia?.(ids))) || [];
   } catch (error) {
