@@ -41,7 +41,9 @@ export const sources = {
 
   async rescueMedia() {
     const lost = await recover(await ProjectFile.checkMedia());
-    if (Project.allLayers().some(hasFailed)) Project.reinitAllMedia();
+    const isLost = ({ data }: Layer) => lost.some(({ id }) => id === data.mediaId);
+    // Those without a file would fail again, and take the others' pictures away for a moment.
+    if (Project.allLayers().some((layer) => hasFailed(layer) && !isLost(layer))) Project.reinitAllMedia();
     return lost;
   },
 } satisfies Partial<typeof ProjectFile>;

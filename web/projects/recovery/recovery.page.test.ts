@@ -55,6 +55,19 @@ test("when the project file has gone, its media are copied from where they were 
   expect((await App.Zip.read(blob)).has("media/m1.mp4")).toBe(true);
 });
 
+test("clips on show are not loaded anew for every copy because one lost its file for good", async () => {
+  for (const name of ["một.mp4", "hai.mp4"]) {
+    const { id } = await addMedium(await onDisk(name, await clipFile()));
+    Project.addLayer("video", { mediaId: id });
+  }
+  await folder.removeEntry("một.mp4");
+  Project.reinitAllMedia();
+  await vi.waitFor(() => expect(App.project.layers.some(({ rt }) => rt.video?.error)).toBe(true));
+  const reload = vi.spyOn(Project, "reinitAllMedia");
+  await AutoSave.write(true);
+  expect(reload).not.toHaveBeenCalled();
+});
+
 test("a copy that can't be opened stays; the user may throw it away", async () => {
   App.markDirty();
   await AutoSave.write();
