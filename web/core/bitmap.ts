@@ -46,8 +46,9 @@ export function paintedBox({ data, width, height }: ImageData): Box | null {
   const box = { x0: width, y0: height, x1: 0, y1: 0 };
   for (let y = 0; y < height; y++) {
     const row = pixels.subarray(y * width, (y + 1) * width);
-    const first = row.findIndex((pixel) => pixel >>> 24 > 0);
-    if (first < 0) continue;
+    let first = 0;
+    while (first < width && !(row[first]! >>> 24)) first++;
+    if (first === width) continue;
     let last = width - 1;
     while (!(row[last]! >>> 24)) last--;
     box.x0 = Math.min(box.x0, first);
