@@ -219,7 +219,7 @@ test("panels are drawers beside picture and timeline, and the bar stays where it
   // What the program itself wants to show comes out as well: here the field in which the new text is typed.
   await app.eval(() => window.App.setTool("text"));
   await tap(await app.at(300, 800));
-  await wait(100);
+  await app.page.waitForFunction(() => document.activeElement?.tagName === "TEXTAREA");
   expect(await shown()).toEqual([expect.stringContaining("Thuộc tính")]);
   await app.type("Chào");
   expect(await app.eval(() => window.App.project.layers[0]!.data)).toMatchObject({ text: "Chào" });

@@ -41,10 +41,12 @@ function atTime<T>(t: number, work: () => T): T {
 const plannedIn = ({ parts }: RigPlan): [PartName, PlannedPart][] =>
   PARTS.flatMap((part) => (parts[part] ? [[part, parts[part]]] : []));
 
+type PartClip = [PartName, Pick<PlannedPart, "layer" | "anchor">];
+
 /** A part that was cut is one part all the same: its other pieces join like the planned one. */
-const clipsOf = (plan: RigPlan): [PartName, Pick<PlannedPart, "layer" | "anchor">][] =>
+const clipsOf = (plan: RigPlan): PartClip[] =>
   plannedIn(plan).flatMap(([part, { layer, anchor }]) =>
-    piecesOf(layer).map((piece): ReturnType<typeof clipsOf>[0] => [part, { layer: piece, anchor }]),
+    piecesOf(layer).map((piece): PartClip => [part, { layer: piece, anchor }]),
   );
 
 /** Nothing moves: anchors and parents change under a still picture. */
