@@ -43,8 +43,8 @@ export const saving = {
       thumb,
     };
     unfolded.add(item.id);
-    // Deleted in the meantime.
-    if (!(await store(item, (motions) => [...motions, motion]))) return null;
+    if (!(await store(item, (motions) => [...motions, motion])))
+      return warn(`“${item.name}” không còn trong thư viện: chuyển động chưa được lưu`) ?? null;
     const live = App.findLayer(s.id);
     if (live && !live.libId && link !== false) {
       live.libId = item.id;
