@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
+import { Anim } from "../anim/api";
 import { clip, events, toast } from "../test-kit";
 import { Project } from "./api";
 
@@ -73,6 +74,24 @@ test.each([
 ])("settings %o are pulled to %o", (patch, result) => {
   Project.setComp(patch);
   expect(App.project.comp).toMatchObject(result);
+});
+
+test("at another frame rate clips and keyframes stand on its frames, without gaps, as after opening the file", () => {
+  const cuts = [0, 1.1, 1.9, 2.5];
+  const row = cuts.slice(1).map((end, i) => clip({ row: "R1", start: cuts[i]!, dur: end - cuts[i]! }));
+  Anim.setKey(row[1]!, "opacity", 1.5 + 1 / 30, 0);
+  Project.setComp({ fps: 24 });
+  const frames = () => row.map((layer) => [layer.start, Project.layerEnd(layer)].map((t) => t * 24));
+  const [a, b, end] = [26, 46, 60].map((frame) => expect.closeTo(frame, 6));
+  expect(frames()).toEqual([
+    [0, a],
+    [a, b],
+    [b, end],
+  ]);
+  expect(row[1]!.keys.opacity![0]!.t * 24).toBeCloseTo(37);
+  const before = frames();
+  Project.snapAllTiming();
+  expect(frames()).toEqual(before);
 });
 
 test("opening and going back keep playheads, path and the selected host", () => {

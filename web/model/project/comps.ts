@@ -7,6 +7,7 @@ import { History } from "../history/api";
 import { Inplace } from "../inplace/api";
 import { Project, type ProjectApi } from "./api";
 import { hostedComp } from "./nesting";
+import { snapClips } from "./timing";
 
 const IN_USE = "Bố cục đang được dùng trong một lớp, hãy xóa lớp đó trước.";
 
@@ -65,13 +66,16 @@ export const comps = {
   },
 
   setComp(patch: Partial<Composition>): void {
-    const { comp } = App.project;
+    const { comp, layers } = App.project;
+    const { fps } = comp;
     Object.assign(comp, patch);
     comp.width = Math.max(16, whole(comp.width));
     comp.height = Math.max(16, whole(comp.height));
     comp.fps = util.clamp(whole(comp.fps), 1, 120);
     comp.duration = Math.max(Project.minDuration(comp), comp.duration || 0);
     if ("autoFit" in patch) comp.autoFit = Boolean(patch.autoFit);
+    // Between the frames of the new rate clips would no longer fit where they were taken from.
+    if (comp.fps !== fps) snapClips({ comp, layers });
     App.emit("comp:changed");
     History.announce({ comp: true });
   },

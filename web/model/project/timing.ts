@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import type { Layer } from "../../core/records";
+import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Project, type ProjectApi } from "./api";
 import { settleInParent } from "./parenting";
@@ -32,6 +32,12 @@ function byRow(layers: readonly Layer[]): Layer[][] {
     else rows.set(layer.row ?? "", [layer]);
   }
   return [...rows.values()].map((row) => row.sort((a, b) => a.start - b.start));
+}
+
+/** Puts all clips of a composition on its frames. */
+export function snapClips({ comp, layers }: CompData): void {
+  for (const layer of layers) Project.snapLayerTiming(layer, comp.fps);
+  Project.snapAdjacentCuts(layers, comp.fps);
 }
 
 /** Clips on the frame grid, and clips fitted into the picture. */
@@ -69,10 +75,7 @@ export const timing = {
 
   /** Each composition on its own grid: another rate would move its frames. */
   snapAllTiming(): void {
-    for (const { comp, layers } of Project.allComps()) {
-      for (const layer of layers) Project.snapLayerTiming(layer, comp.fps);
-      Project.snapAdjacentCuts(layers, comp.fps);
-    }
+    Project.allComps().forEach(snapClips);
   },
 
   fit(layer: Layer, mode: string): void {
