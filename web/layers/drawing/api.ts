@@ -146,7 +146,10 @@ export interface DrawApi {
   moveFrame(layer: Layer, by: FrameMove, restored?: boolean): void;
   /** Moves only what lives in the layer's own coordinates, so that the picture stays on screen. */
   _shiftLocal(layer: Layer, dx: number, dy: number): void;
-  /** Fills what is connected to the pixel and like it; the changed box, or null outside the bitmap. */
+  /**
+   * Fills what is connected to the pixel and like it; the changed box, or null outside the bitmap. With a `frame`, the
+   * part of the bitmap that is seen, a region ends where lines meet its edges.
+   */
   floodFill(
     canvas: Bitmap,
     x: number,
@@ -154,6 +157,7 @@ export interface DrawApi {
     color: string,
     tolerance?: number,
     grow?: number,
+    frame?: Box | null,
   ): Box | null;
   strokePath(
     ctx: Pen,

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { Box } from "../../core/box";
 import { flood } from "./flood";
 import { keepAlpha } from "./keep-alpha";
 
@@ -21,9 +22,9 @@ function picture(rows: string[]) {
   return { data, width: rows[0]!.length, height: rows.length };
 }
 
-function filled(rows: string[], x: number, y: number, tolerance = 0, grow = 0) {
+function filled(rows: string[], x: number, y: number, tolerance = 0, grow = 0, frame?: Box) {
   const image = picture(rows);
-  const box = flood(image, x, y, [250, 0, 0, 40], tolerance, grow);
+  const box = flood(image, x, y, [250, 0, 0, 40], tolerance, grow, frame);
   const signs = Object.entries(INK);
   const text = rows.map((row, top) =>
     [...row]
@@ -53,6 +54,17 @@ test("a closed outline holds the paint, which grows over its soft edge as far as
     text: ["#######", "#+xxx+#", "#xxxxx#", "#+xxx+#", "#######"],
     box: [1, 1, 5, 3],
   });
+});
+
+test("a line across all that is seen parts it, though it ends in the margin", () => {
+  const rows = [".......", ".......", ".#####.", ".......", "......."];
+  const frame = { x0: 1, y0: 1, x1: 6, y1: 4 };
+  expect(filled(rows, 3, 1, 0, 0, frame)).toEqual({
+    text: ["xxxxxxx", "xxxxxxx", ".#####.", ".......", "......."],
+    box: [0, 0, 6, 1],
+  });
+  // Someone who clicks into the margin means all of it.
+  expect(filled(rows, 0, 0, 0, 0, frame).text.join("")).not.toContain(".");
 });
 
 test("a region of any shape is found whole", () => {

@@ -1,5 +1,8 @@
 /** Flood fill on plain pixels: four bytes each, colours not multiplied by their alpha. */
 
+import type { Box } from "../../core/box";
+import { util } from "../../core/util";
+
 /** Below this alpha a pixel counts as empty, whatever colour it has. */
 const EMPTY = 8;
 /** The whole pixel is meant. */
@@ -72,6 +75,32 @@ export function connected(like: Uint8Array, width: number, height: number, seed:
   return region;
 }
 
+/**
+ * The same inside a frame; what lies outside goes with the nearest pixel inside. Lines that reach the frame's edges close
+ * a region, though the picture goes on behind them.
+ */
+function connectedInside(like: Uint8Array, width: number, height: number, seed: number, frame: Box): Region {
+  const { x0, y0, x1, y1 } = frame;
+  const inner = new Uint8Array(like.length);
+  for (let y = y0; y < y1; y++) inner.set(like.subarray(y * width + x0, y * width + x1), y * width + x0);
+  const region = connected(inner, width, height, seed);
+  const { mask } = region;
+  for (let y = 0; y < height; y++) {
+    const row = util.clamp(y, y0, y1 - 1) * width;
+    for (let x = 0; x < width; x++) {
+      // The inside is done.
+      if (x === x0 && y >= y0 && y < y1) x = x1;
+      if (x >= width || !like[y * width + x] || !mask[row + util.clamp(x, x0, x1 - 1)]) continue;
+      mask[y * width + x] = MARK;
+      region.left = Math.min(region.left, x);
+      region.right = Math.max(region.right, x);
+      region.top = Math.min(region.top, y);
+      region.bottom = Math.max(region.bottom, y);
+    }
+  }
+  return region;
+}
+
 /** Takes in the direct neighbours of all marked pixels. */
 function widen(region: Region, width: number, height: number): void {
   const old = region.mask.slice();
@@ -91,7 +120,8 @@ function widen(region: Region, width: number, height: number): void {
 
 /**
  * Fills the pixels that are connected to (x, y) and like it with an opaque colour. `grow`: by so many pixels the
- * region is widened, over the soft edge of an outline. The box that was filled, its last pixels included.
+ * region is widened, over the soft edge of an outline. `frame`: what is seen of the picture, in whole pixels. The box
+ * that was filled, its last pixels included.
  */
 export function flood(
   picture: Picture,
@@ -100,12 +130,16 @@ export function flood(
   [r, g, b]: readonly number[],
   tolerance: number,
   grow: number,
+  frame?: Box | null,
 ): Omit<Region, "mask"> {
   const { data, width, height } = picture;
   const seed = y * width + x;
   const like = new Uint8Array(width * height);
   alike(data.subarray(seed * 4, seed * 4 + 4), tolerance)(data, like, 0);
-  const region = connected(like, width, height, seed);
+  const isSeen = frame && x >= frame.x0 && x < frame.x1 && y >= frame.y0 && y < frame.y1;
+  const region = isSeen
+    ? connectedInside(like, width, height, seed, frame)
+    : connected(like, width, height, seed);
   for (let pass = 0; pass < grow; pass++) widen(region, width, height);
   const color = new Uint8ClampedArray([r!, g!, b!, 255]);
   const [paint] = new Uint32Array(color.buffer);

@@ -1,8 +1,22 @@
 import { App } from "../../../core/app";
+import type { Box } from "../../../core/box";
 import type { ToolEvent } from "../../../core/defs";
+import type { Layer } from "../../../core/records";
 import { tools } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
+
+/** What the composition shows of the layer's bitmap; null where a turned layer makes that no upright box. */
+function frameOn(layer: Layer): Box | null {
+  const { width, height } = App.project.comp;
+  const from = Draw.toLocal(layer, 0, 0);
+  const to = Draw.toLocal(layer, width, height);
+  const corner = Draw.toLocal(layer, width, 0);
+  if (Math.abs(corner.x - to.x) > 0.5 || Math.abs(corner.y - from.y) > 0.5) return null;
+  const [x0, x1] = [from.x, to.x].sort((a, b) => a - b) as [number, number];
+  const [y0, y1] = [from.y, to.y].sort((a, b) => a - b) as [number, number];
+  return { x0, y0, x1, y1 };
+}
 
 function fill({ button, x, y }: ToolEvent): void {
   const layer = button === 0 ? Draw.activeLayer() : null;
@@ -17,6 +31,7 @@ function fill({ button, x, y }: ToolEvent): void {
     App.state.fg,
     Number(fillTol) || 0,
     Number(fillGrow) || 0,
+    frameOn(layer),
   );
   Draw.end(edit, "Đổ màu");
   Renderer.request();
