@@ -44,6 +44,13 @@ function restored(pixels: Int32Array): void {
   }
 }
 
+/** One pixel over another; both weigh as much as they cover. */
+function over(pixel: number, under: number): number {
+  const rest = 255 - (pixel >>> 24);
+  const odd = by255(Math.imul((under >>> 8) & EVEN, rest)) << 8;
+  return pixel + (odd | by255(Math.imul(under & EVEN, rest)));
+}
+
 const ONE = 65_536;
 /** Half of the finest step between two pixels. */
 const NEAR = ONE / 32;
@@ -91,10 +98,7 @@ function fill(
   }
 }
 
-/**
- * A run of pixels. Whole numbers all the way, and no function called in the loop, however seldom: what the browser
- * makes of this is several times faster. So the blending stands here twice.
- */
+/** A run of pixels. Whole numbers all the way: what the browser makes of this is several times faster. */
 function fillLine(
   out: Int32Array,
   first: number,
@@ -131,14 +135,7 @@ function fillLine(
       pixel = ((even >>> 8) & EVEN) | (odd & ~EVEN);
     }
     if (pixel >>> 24 === 255) out[i] = pixel;
-    else if (pixel) {
-      // Over what is there already; both weigh as much as they cover.
-      const rest = 255 - (pixel >>> 24);
-      const low = (Math.imul(out[i]! & EVEN, rest) + HALF) | 0;
-      const high = (Math.imul((out[i]! >>> 8) & EVEN, rest) + HALF) | 0;
-      out[i] =
-        pixel + ((((low + ((low >>> 8) & EVEN)) >>> 8) & EVEN) | ((high + ((high >>> 8) & EVEN)) & ~EVEN));
-    }
+    else if (pixel) out[i] = out[i] ? over(pixel, out[i]!) : pixel;
     u = (u + stepU) | 0;
     v = (v + stepV) | 0;
   }
@@ -161,14 +158,7 @@ function copyLine(
   for (let i = first; i < end; i++) {
     const pixel = pixels[(Math.imul(v >> 16, stride) + (u >> 16)) | 0]!;
     if (pixel >>> 24 === 255) out[i] = pixel;
-    else if (pixel) {
-      // Over what is there already; both weigh as much as they cover.
-      const rest = 255 - (pixel >>> 24);
-      const low = (Math.imul(out[i]! & EVEN, rest) + HALF) | 0;
-      const high = (Math.imul((out[i]! >>> 8) & EVEN, rest) + HALF) | 0;
-      out[i] =
-        pixel + ((((low + ((low >>> 8) & EVEN)) >>> 8) & EVEN) | ((high + ((high >>> 8) & EVEN)) & ~EVEN));
-    }
+    else if (pixel) out[i] = out[i] ? over(pixel, out[i]!) : pixel;
     u = (u + stepU) | 0;
     v = (v + stepV) | 0;
   }

@@ -22,13 +22,35 @@ interface NumberOptions {
 }
 
 /** A small field for a number between two words. */
-export function numberField({ get, set, ...limits }: NumberOptions): HTMLInputElement {
+function numberField({ get, set, ...limits }: NumberOptions): HTMLInputElement {
   const input = h("input", { type: "number", class: "f-input cm-number", value: get(), ...limits });
   input.addEventListener("change", () => {
     input.value = String(set(Number(input.value)));
   });
   return keepInside(input);
 }
+
+/** How often a motion is repeated. */
+export const loopsField = (choice: { loops: number }, title: string): HTMLInputElement =>
+  numberField({
+    min: 1,
+    max: 50,
+    step: 1,
+    title,
+    get: () => choice.loops,
+    set: (value) => (choice.loops = Math.max(1, Math.round(value) || 1)),
+  });
+
+/** How many times faster than it was made. */
+export const speedField = (choice: { speed: number }, title: string): HTMLInputElement =>
+  numberField({
+    min: 0.1,
+    max: 4,
+    step: 0.1,
+    title,
+    get: () => choice.speed,
+    set: (value) => (choice.speed = Math.max(0.1, value || 1)),
+  });
 
 const PERCENT = { min: 0, max: 200, step: 5 };
 

@@ -7,7 +7,7 @@ import { iconEl } from "../../../../ui/icons";
 import type { LibraryItem } from "../../library-api";
 import type { CharMotion } from "../../own-motions-api";
 import { orSay } from "../failure";
-import { ampCtl, numberField } from "../fields";
+import { ampCtl, loopsField, speedField } from "../fields";
 import { saving } from "./save";
 import { choiceOf, focusChosen, isChosen, motionsOf, selecting, unfolded } from "./state";
 import { applying } from "./use";
@@ -86,23 +86,9 @@ function foot(item: LibraryItem): HTMLElement {
     { class: "cm-foot" },
     small("＋", save, () => saving.saveMotionDialog(item)),
     "Lặp",
-    numberField({
-      min: 1,
-      max: 50,
-      step: 1,
-      title: "Số lần lặp khi áp",
-      get: () => choice.loops,
-      set: (value) => (choice.loops = Math.max(1, Math.round(value) || 1)),
-    }),
+    loopsField(choice, "Số lần lặp khi áp"),
     "Tốc độ ×",
-    numberField({
-      min: 0.1,
-      max: 4,
-      step: 0.1,
-      title: "Tốc độ (× 1 = như lúc lưu)",
-      get: () => choice.speed,
-      set: (value) => (choice.speed = Math.max(0.1, value || 1)),
-    }),
+    speedField(choice, "Tốc độ (× 1 = như lúc lưu)"),
     ampCtl(choice, "motion-amp"),
   );
 }

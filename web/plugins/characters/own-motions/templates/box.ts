@@ -4,7 +4,7 @@ import { util } from "../../../../core/util";
 import { UI } from "../../../../ui/api";
 import { iconEl } from "../../../../ui/icons";
 import type { CustomMotion } from "../../own-motions-api";
-import { ampCtl, keepInside, numberField, tapButton } from "../fields";
+import { ampCtl, keepInside, loopsField, speedField, tapButton } from "../fields";
 import { chooseArm, chooseFacing, presetOpts } from "./options";
 import { loadCustomMotions } from "./store";
 
@@ -40,22 +40,6 @@ const choice = (title: string, options: [string, string][], value: string, set: 
 const named = (label: string, control: HTMLElement) => h("label", { class: "cm-named" }, label, control);
 
 function optionsRow(): HTMLElement {
-  const loops = numberField({
-    min: 1,
-    max: 50,
-    step: 1,
-    title: "Số lần lặp",
-    get: () => presetOpts.loops,
-    set: (value) => (presetOpts.loops = Math.max(1, Math.round(value) || 1)),
-  });
-  const speed = numberField({
-    min: 0.1,
-    max: 4,
-    step: 0.1,
-    title: "Tốc độ (× 1 = tốc độ gốc)",
-    get: () => presetOpts.speed,
-    set: (value) => (presetOpts.speed = Math.max(0.1, value || 1)),
-  });
   const facing = choice(
     "Hướng mặt trên màn hình — cúi chào luôn cúi về phía này",
     [
@@ -78,8 +62,8 @@ function optionsRow(): HTMLElement {
   return h(
     "div",
     { class: "cm-foot" },
-    named("Lặp", loops),
-    named("Tốc độ ×", speed),
+    named("Lặp", loopsField(presetOpts, "Số lần lặp")),
+    named("Tốc độ ×", speedField(presetOpts, "Tốc độ (× 1 = tốc độ gốc)")),
     named("Hướng mặt", facing),
     named("Tay", arm),
     ampCtl(presetOpts, "preset-amp"),
