@@ -42,6 +42,8 @@ type Where = string | { x: number; y: number };
  */
 export class Driver {
   readonly errors: string[] = [];
+  /** What a test itself brings about in the browser's log, as by taking away files that the program reads. */
+  expected: RegExp | null = null;
   #mirror: Page | null = null;
 
   private constructor(
@@ -56,7 +58,8 @@ export class Driver {
     page.on("pageerror", (error) => this.errors.push(String(error.stack ?? error)));
     page.on("console", (message) => {
       // A resource that failed is named only by the place of the message.
-      if (message.type() === "error") this.errors.push(`${message.text()} (${message.location().url})`);
+      if (message.type() !== "error" || this.expected?.test(message.text())) return;
+      this.errors.push(`${message.text()} (${message.location().url})`);
     });
   }
 
@@ -284,7 +287,8 @@ export class Driver {
   async check(): Promise<void> {
     // What a menu entry does begins once its menu is gone.
     await this.page.evaluate(() => new Promise((next) => setTimeout(next)));
-    const faults = [...this.errors, ...(await this.page.evaluate(documentFaults))];
+    // Each is told once: the next test, or another try, begins without them.
+    const faults = [...this.errors.splice(0), ...(await this.page.evaluate(documentFaults))];
     // The program shows what nothing has caught, and keeps it from the browser's log.
     const uncaught = await this.page.evaluate(() => {
       const { ErrorGuard } = window.App ?? {};

@@ -13,6 +13,8 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "kivrel-"));
   // Without a profile the browser stores no copies of files.
   app = await Driver.open({ width: 1440, height: 900, profile: join(folder, "profile") });
+  // Saving writes over the file that the clips on show may still load from.
+  app.expected = /ERR_UPLOAD_FILE_CHANGED/;
   await listen();
 });
 
@@ -117,6 +119,8 @@ test("the opened file plays and has its drawing", async () => {
 });
 
 test("the opened file is renamed on disk: its media come from the library, and the dialog follows", async () => {
+  // The file goes away while clips may still load from it.
+  app.expected = /ERR_(UPLOAD_FILE_CHANGED|FILE_NOT_FOUND)/;
   await app.eval(async () => {
     await window.App.Projects.save();
     const root = await navigator.storage.getDirectory();
