@@ -5,7 +5,7 @@ import "../web/engine";
 import "../web/layers";
 import "../web/exporters/video";
 import "../web/plugins/interchange/after-effects";
-import "../web/plugins/motion/expressions";
+import "../web/plugins/animation/expressions";
 import "../web/plugins/rig/puppet";
 import "../web/plugins/shapes/masks";
 import { App } from "../web/core/app";

@@ -2,7 +2,7 @@ import "../web/core/util";
 import "../web/ui";
 import "../web/model";
 import "../web/engine";
-import "../web/plugins/motion/expressions";
+import "../web/plugins/animation/expressions";
 import { App } from "../web/core/app";
 import { newLayer } from "../web/model/layer";
 import type { Bench } from "./bench";

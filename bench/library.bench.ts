@@ -4,7 +4,7 @@ import "../web/model";
 import "../web/engine";
 import "../web/shell";
 import "../web/layers";
-import "../web/plugins/characters/rig";
+import "../web/plugins/characters/auto-rig";
 import "../web/plugins/characters/library";
 import { App } from "../web/core/app";
 import { CharLib, type LibraryItem } from "../web/plugins/characters/library-api";

@@ -4,7 +4,7 @@ import type { Composition, Layer, MediaItem } from "../../core/records";
 import type { MediaKind } from "../../model/media-item";
 import type { SavedLayer } from "../../model/project/api";
 import type { DropPlace } from "../../panels/api";
-import type { CharHandle, PartName, SkeletonKind, SwapResult } from "./rig-api";
+import type { CharHandle, PartName, SkeletonKind, SwapResult } from "./auto-rig-api";
 
 export type CharCategory = "nguoi" | "dovat" | "khac";
 export type ItemKind = "char" | "media";

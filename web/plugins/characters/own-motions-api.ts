@@ -1,6 +1,5 @@
 import type { Interpolation } from "../../model/layer";
-import type { ArmSide, Facing, MotionResult, MotionTrack } from "./motions-api";
-import type { CharHandle } from "./rig-api";
+import type { ArmSide, CharHandle, Facing, MotionResult, MotionTrack } from "./auto-rig-api";
 
 /** A keyframe of a saved motion: places and turns as distances from the first, scales as ratios, bones as they are. */
 export interface CharMotionKey {

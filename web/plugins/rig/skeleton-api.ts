@@ -3,7 +3,7 @@ import type { PopupMenuItem } from "../../core/defs";
 import type { Pair } from "../../core/geometry";
 import type { ViewerApi } from "../../core/ports";
 import type { Layer, Matrix } from "../../core/records";
-import type { CharHandle } from "../characters/rig-api";
+import type { CharHandle } from "../characters/auto-rig-api";
 
 export type ViewId = "front" | "q34" | "side";
 /** The character's own left and right; C is the middle. */

@@ -1,8 +1,8 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { UI } from "../../../ui/api";
+import type { CompRig, RigPlan, RigTarget, SkeletonKind } from "../auto-rig-api";
 import { type Captured, CharLib, type CharLibApi, type LibraryItem, type SaveSource } from "../library-api";
-import type { CompRig, RigPlan, RigTarget, SkeletonKind } from "../rig-api";
 import { packPictures } from "./capture";
 import { isSkeleton, layersOf } from "./source";
 import { commitItem, newItemId } from "./store";

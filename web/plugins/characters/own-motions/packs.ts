@@ -4,7 +4,7 @@ import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
 import { checkLine } from "../../../ui/check-line";
 import { typeFirst } from "../../../ui/dialog";
-import type { MotionKey, MotionTrack } from "../motions-api";
+import type { MotionKey, MotionTrack } from "../auto-rig-api";
 import type { CustomMotion, MotionPack, OwnMotionsApi } from "../own-motions-api";
 import { hasAliasTracks } from "./templates/apply";
 import { refreshPresetsPaint } from "./templates/box";

@@ -2,7 +2,7 @@ import "../../../model";
 import "../../../engine";
 import "../../../layers";
 import "../../../ui";
-import "../../characters/rig";
+import "../../characters/auto-rig";
 import "../../shapes/masks";
 import "../../effects/grade";
 import { getLayerImageData, type Layer as Node, type Psd, readPsd, writePsd } from "ag-psd";

@@ -31,7 +31,7 @@ import "./figure/upgrade";
 import "./follow";
 import { places } from "./guide/places";
 import "./guide/taker";
-import { proxying } from "./motion/proxy";
+import { proxying } from "./as-character/proxy";
 import { hud } from "./panel";
 
 const members: Omit<SkeletonApi, SkeletonStart> = {

@@ -1,8 +1,7 @@
 import { App } from "../../../../core/app";
 import { UI } from "../../../../ui/api";
-import type { MotionDef, MotionOptions, MotionResult, MotionTrack } from "../../motions-api";
+import type { CharHandle, MotionDef, MotionOptions, MotionResult, MotionTrack } from "../../auto-rig-api";
 import type { CustomMotion, OwnMotionsApi } from "../../own-motions-api";
-import type { CharHandle } from "../../rig-api";
 import { filled } from "./options";
 import { findStoredMotion } from "./store";
 import { asCharacter, builtinTarget } from "./target";

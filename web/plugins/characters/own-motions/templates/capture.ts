@@ -1,9 +1,8 @@
 import { App } from "../../../../core/app";
 import type { Keyframe, Layer } from "../../../../core/records";
 import { Anim } from "../../../../model/anim/api";
-import type { Facing, MotionKey, MotionTrack } from "../../motions-api";
+import type { CharHandle, CharPart, Facing, MotionKey, MotionTrack } from "../../auto-rig-api";
 import type { MotionCapture } from "../../own-motions-api";
-import type { CharHandle, CharPart } from "../../rig-api";
 import { asCharacter, builtinTarget } from "./target";
 
 const NEAR = 1e-6;

@@ -1,4 +1,4 @@
-import type { ArmSide, Facing } from "../../motions-api";
+import type { ArmSide, Facing } from "../../auto-rig-api";
 import type { TemplateOptions } from "../../own-motions-api";
 
 const FACING = "svl_motion_facing_v1";

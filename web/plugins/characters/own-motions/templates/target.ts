@@ -1,8 +1,8 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { compIn } from "../../../../model/project/within";
+import type { CharHandle } from "../../auto-rig-api";
 import type { MotionTarget } from "../../own-motions-api";
-import type { CharHandle } from "../../rig-api";
 
 const isSkeleton = ({ type }: Layer): boolean => type === "skeleton";
 

@@ -2,9 +2,9 @@ import { App } from "../../../../core/app";
 import type { CommandDef } from "../../../../core/defs";
 import { commands, layerMenuItems } from "../../../../core/registry";
 import { Skeleton } from "../../skeleton-api";
+import { motionDialog } from "../as-character/dialog";
 import { canBend } from "../binding/layers";
 import { chosenSkel, skels } from "../figure/find";
-import { motionDialog } from "../motion/dialog";
 import { createDialog } from "./create";
 import { detachSelected, isBound } from "./modes";
 

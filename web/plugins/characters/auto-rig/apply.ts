@@ -1,0 +1,127 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
+import { moveAnchor } from "../../../model/anchor";
+import { withoutAutoKey } from "../../../model/anim/auto-key";
+import { piecesOf } from "../../../model/pieces";
+import type { CharRigApi, PartName, PlannedPart, RigPlan, RigReport, SkeletonKind } from "../auto-rig-api";
+import { finding } from "./find";
+import { free, hang } from "./hang";
+import { vocabulary } from "./parts";
+import { planning } from "./plan";
+import { localScale } from "./scale";
+
+/** An unnamed crowd of layers is no character yet: a figure made without asking needs more parts. */
+const LEAST_UNASKED = 4;
+
+const { PARTS, PARENT } = vocabulary;
+
+const round = (value: number, digits: number) => Math.round(value * 10 ** digits) / 10 ** digits;
+
+/** The nearest part above that is there; whatever has none hangs on the root. */
+function parentPartFor(part: PartName, { parts, root }: RigPlan): PartName | null {
+  if (part === root) return null;
+  let at = PARENT[part];
+  while (at && !parts[at]) at = PARENT[at];
+  return at ?? root;
+}
+
+/** Freeing whole rows looks at the playhead, which may stand in another composition. */
+function atTime<T>(t: number, work: () => T): T {
+  const { state } = App;
+  const { time } = state;
+  state.time = t;
+  try {
+    return work();
+  } finally {
+    state.time = time;
+  }
+}
+
+const plannedIn = ({ parts }: RigPlan): [PartName, PlannedPart][] =>
+  PARTS.flatMap((part) => (parts[part] ? [[part, parts[part]]] : []));
+
+type PartClip = [PartName, Pick<PlannedPart, "layer" | "anchor">];
+
+/** A part that was cut is one part all the same: its other pieces join like the planned one. */
+const clipsOf = (plan: RigPlan): PartClip[] =>
+  plannedIn(plan).flatMap(([part, { layer, anchor }]) =>
+    piecesOf(layer).map((piece): PartClip => [part, { layer: piece, anchor }]),
+  );
+
+/** Nothing moves: anchors and parents change under a still picture. */
+function link(plan: RigPlan, t: number): void {
+  const clips = clipsOf(plan);
+  for (const [, { layer }] of clips) free(layer, t);
+  for (const [, { layer, anchor }] of clips) moveAnchor(layer, anchor, t);
+  for (const [part, { layer }] of clips) {
+    const parent = parentPartFor(part, plan);
+    if (parent) hang(layer, plan.parts[parent]!.layer, t);
+  }
+}
+
+/** Runs inside an edit, with the character's composition open. */
+function apply(plan: RigPlan, skeleton: SkeletonKind, t: number): Layer {
+  withoutAutoKey(() => atTime(t, () => link(plan, t)));
+  for (const [part, guide] of Object.entries(plan.guides) as [PartName, Layer][]) {
+    guide.visible = false;
+    guide.rig = { guide: part };
+  }
+  for (const [part, { layer }] of clipsOf(plan)) layer.rig = { part };
+  const root = plan.parts[plan.root!]!.layer;
+  root.rig = {
+    part: plan.root!,
+    root: true,
+    skeleton,
+    parts: Object.fromEntries(plannedIn(plan).map(([part, { layer }]) => [part, layer.id])),
+    height: round(plan.height, 2),
+    headRatio: round(plan.headRatio, 3),
+    scale: localScale(root),
+    v: 1,
+  };
+  return root;
+}
+
+export const rigging = {
+  rig({ target = finding.rigTarget(), skeleton, keepAnchors } = {}) {
+    const { compId, cl } = target;
+    const t = finding.localTime(cl);
+    const report = App.edit("Tự động rig nhân vật", () =>
+      finding.withComp(compId, (): RigReport => {
+        const { comp } = App.project;
+        // The target may be older than an undo, which replaces every layer.
+        const layers = target.layers.flatMap(({ id }) => App.getLayer(id) ?? []);
+        const plan = planning.plan(layers, t, { keepAnchors });
+        if (!plan.usable) return { ok: false, plan };
+        const kind = skeleton ?? plan.suggest;
+        const root = apply(plan, kind, t);
+        if (cl || comp.id !== App.project.rootId) comp.rig = { skeleton: kind, rootId: root.id };
+        return { ok: true, plan, root, skeleton: kind };
+      }),
+    );
+    Renderer.request();
+    return report;
+  },
+
+  autoRigComp(compId) {
+    return finding.withComp(compId, () => {
+      const { comp, layers } = App.project;
+      const plan = planning.plan(layers, 0);
+      if (!plan.usable || plan.count < LEAST_UNASKED) return null;
+      const skeleton = plan.suggest;
+      const root = apply(plan, skeleton, 0);
+      comp.rig = { skeleton, rootId: root.id };
+      return { ok: true, plan, root, skeleton };
+    });
+  },
+
+  reportText({ plan, skeleton }) {
+    const guided = Object.values(plan.parts).filter(({ src }) => src === "guide").length;
+    const facts = [
+      `Đã rig ${plan.count}/${PARTS.length} bộ phận (${vocabulary.SKELETONS[skeleton]})`,
+      guided && `${guided} điểm xoay từ lớp pivot`,
+      plan.missing.length && `thiếu: ${plan.missing.join(", ")}`,
+    ];
+    return facts.filter(Boolean).join(" • ");
+  },
+} satisfies Partial<CharRigApi>;

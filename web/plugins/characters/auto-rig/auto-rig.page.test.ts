@@ -1,0 +1,284 @@
+import "../../../ui";
+import "../../../model";
+import "../../../engine";
+import "../../../layers";
+import "../../shapes/masks";
+import ".";
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../../core/app";
+import { penOf } from "../../../core/bitmap";
+import type { Layer } from "../../../core/records";
+import type { Mask } from "../../shapes/masks-api";
+import { CharRig, type SwapSource } from "../auto-rig-api";
+
+const { Project, Renderer, Anim } = App;
+
+const toast = vi.fn();
+App.UI.toast = toast;
+
+beforeEach(() => Project.newProject());
+
+type Place = [x: number, y: number, w: number, h: number];
+
+/** A picture of a part around a point; it turns about its own middle. */
+function part(name: string, [x, y, w, h]: Place, fields: Partial<Layer> = {}): Layer {
+  const layer = Project.addLayer("solid", { select: false, start: 0, dur: 10, index: 0 });
+  Object.assign(layer.data, { w, h });
+  return Object.assign(layer, { name, pos: [x, y], ...fields });
+}
+
+const figure = () => ({
+  hips: part("hips", [500, 500, 100, 60]),
+  torso: part("Thân", [500, 400, 120, 160]),
+  head: part("dau", [500, 270, 100, 100]),
+  arm: part("Tay trên trái", [580, 380, 30, 100], { rotation: 20 }),
+  hand: part("hand left", [600, 470, 30, 30]),
+});
+
+const placeOf = (layer: Layer, t = 0) =>
+  Renderer.corners(layer, t).map(({ x, y }) => [Math.round(x * 100) / 100, Math.round(y * 100) / 100]);
+const anchorOf = (layer: Layer) => {
+  const { x, y } = Renderer.anchorWorld(layer, 0);
+  return [Math.round(x), Math.round(y)];
+};
+
+test("nothing moves; parts hang on the nearest one above and turn where they join, or at their marks", () => {
+  const second = part("Head (2)", [900, 270, 10, 10]);
+  const { hips, torso, head, arm, hand } = figure();
+  const mark = part("Nhóm/pivot:tay_tren_L", [570, 340, 8, 8]);
+  const other = part("mũ", [500, 200, 20, 20], { parent: head.id });
+  const all = [hips, torso, head, arm, hand, other, second];
+  App.edit("Khóa", () => {
+    Anim.setKey(arm, "pos", 0, [580, 380]);
+    Anim.setKey(arm, "pos", 2, [600, 300]);
+  });
+  // Only the hand follows the moving arm from now on.
+  const still = all.filter((layer) => layer !== hand);
+  const places = () => [placeOf(hand), ...[0, 1, 2].map((t) => still.map((layer) => placeOf(layer, t)))];
+  const before = places();
+  App.state.autoKey = true;
+  const report = CharRig.rig();
+  expect(App.state.autoKey).toBe(true);
+  App.state.autoKey = false;
+  expect(places()).toEqual(before);
+  expect([head, torso, arm, hand, hips].map(({ parent }) => parent ?? null)).toEqual([
+    torso.id,
+    hips.id,
+    torso.id,
+    arm.id,
+    null,
+  ]);
+  expect([anchorOf(arm), anchorOf(torso), head.keys["anchor"]]).toEqual([[570, 340], [500, 472], []]);
+  expect([mark.visible, mark.rig, second.rig, other.rig]).toEqual([
+    false,
+    { guide: "tay_tren_L" },
+    undefined,
+    undefined,
+  ]);
+  expect(hips.rig).toMatchObject({ root: true, part: "hong", height: 310, headRatio: 0.323, v: 1 });
+  expect(hips.rig!.parts).toMatchObject({ dau: head.id, ban_tay_L: hand.id });
+  expect(App.project.comp.rig).toBeUndefined();
+  expect(report.ok && CharRig.reportText(report)).toMatch(
+    /^Đã rig 5\/18 bộ phận \(Chibi\) • 1 điểm xoay từ lớp pivot • thiếu: toc_sau, toc_truoc, tay_duoi_L, tay_tren_R/,
+  );
+  App.History.undo();
+  expect(App.project.layers.every(({ rig, parent }) => !rig && (!parent || parent === head.id))).toBe(true);
+});
+
+test("parts drawn on sheets as large as the picture join where they are painted", () => {
+  const sheet = (name: string, [x, y, w, h]: Place) => {
+    const layer = Object.assign(Project.addLayer("drawing", { select: false }), { name });
+    penOf(layer.rt.canvas!).fillRect(x - w / 2, y - h / 2, w, h);
+    return layer;
+  };
+  const torso = sheet("than", [900, 500, 200, 200]);
+  const arm = sheet("tay_tren_L", [1040, 500, 40, 200]);
+  sheet("hong", [900, 620, 160, 50]);
+  const shin = sheet("dui_L", [940, 700, 50, 100]);
+  const mark = sheet("pivot:dui_L", [930, 660, 10, 10]);
+  CharRig.rig();
+  expect([torso, arm, shin, mark].map(anchorOf)).toEqual([
+    [900, 590],
+    [1040, 420],
+    [930, 660],
+    [960, 540],
+  ]);
+});
+
+test("a character inside a composition is rigged through its layer, and found from there", () => {
+  const compId = Project.createComp({ name: "Bé", width: 1000, height: 1000 });
+  const { torso, arm } = Project.withComp(compId, figure);
+  const host = Project.addLayer("comp", { compId, start: 2 });
+  App.state.time = 3;
+  App.setSelection([host.id]);
+  expect(CharRig.rigTarget()).toMatchObject({ compId, cl: host, name: "Bé" });
+  expect(CharRig.rig({ skeleton: "real" }).ok).toBe(true);
+  const { rig } = Project.getCompData(compId)!.comp;
+  expect(rig).toEqual({ skeleton: "real", rootId: torso.parent });
+  const found = CharRig.findChar()!;
+  expect([found.compId, found.cl?.id, found.skeleton, found.parts["tay_tren_L"]]).toEqual([
+    compId,
+    host.id,
+    "real",
+    arm,
+  ]);
+  expect([App.state.time, App.project.openId, CharRig.localTime(found.cl)]).toEqual([3, "C1", 1]);
+  App.state.time = 99;
+  expect([CharRig.localTime(host), CharRig.localTime(null)]).toEqual([10 - 1 / 30, 99]);
+});
+
+test("rigging again keeps the joints that were moved by hand, when asked to", () => {
+  const { hips, head } = figure();
+  CharRig.rig();
+  App.edit("Neo", () => {
+    head.anchor = [0, 0];
+    head.pos = [0, 0];
+  });
+  const moved = anchorOf(head);
+  CharRig.rig({ keepAnchors: true });
+  expect(anchorOf(head)).toEqual(moved);
+  CharRig.rig();
+  expect(anchorOf(head)).not.toEqual(moved);
+  App.setSelection([head.id]);
+  expect(CharRig.findChar()!.root).toBe(hips);
+});
+
+test("too few parts are no character, and a composition is not rigged unasked with only three", () => {
+  part("head", [0, 0, 10, 10]);
+  part("arm_upper_l", [0, 0, 10, 10]);
+  const steps = App.History.undoStack.length;
+  expect(CharRig.rig()).toMatchObject({ ok: false, plan: { count: 2, usable: false } });
+  expect([App.History.undoStack.length, CharRig.findChar()]).toEqual([steps, null]);
+  part("torso", [0, 0, 10, 10]);
+  const compId = Project.createComp();
+  Project.withComp(compId, () => {
+    for (const name of ["head", "torso", "hips"]) part(name, [0, 0, 10, 10]);
+  });
+  expect(CharRig.autoRigComp(compId)).toBe(null);
+  Project.withComp(compId, () => part("hair", [0, 0, 10, 10]));
+  expect(CharRig.autoRigComp(compId)).toMatchObject({ ok: true });
+  expect(Project.getCompData(compId)!.comp.rig!.skeleton).toBe("chibi");
+});
+
+test("another character's parts come at the right size, and what is kept stays on its joints", () => {
+  const { hips, torso, head, arm, hand } = figure();
+  const hat = part("Tóc trước", [500, 215, 80, 30]);
+  CharRig.rig({ skeleton: "real" });
+  App.edit("Khóa", () => Anim.setKey(head, "rotation", 1, 30));
+  const mouth = part("Miệng", [500, 290, 30, 10]);
+  Project.setParent(mouth, head);
+  const mouthBefore = placeOf(mouth);
+  const character = CharRig.findChar()!;
+  const sizeOf = (layer: Layer) => {
+    const [a, b, , d] = placeOf(layer) as [number, number][];
+    const length = ([x, y]: [number, number], [u, v]: [number, number]) =>
+      Math.round(Math.hypot(x - u, y - v));
+    return [length(a!, b!), length(a!, d!)];
+  };
+  const before = [torso, arm, hand, hat].map(sizeOf);
+  const joint = anchorOf(head);
+  // Half as tall, its head drawn at half the size and its hair 40 pixels above the neck.
+  const source = {
+    layers: [
+      { id: "L1", parent: null, pos: [0, 0], anchor: [0, 0], scale: [100, 100], rig: { part: "than" } },
+      { id: "L2", parent: "L1", pos: [0, -9], anchor: [3, 4], scale: [50, 50], rig: { part: "dau" } },
+      {
+        id: "L3",
+        parent: "L2",
+        pos: [7, -40],
+        anchor: [0, 0],
+        scale: [100, 100],
+        rig: { part: "toc_truoc" },
+      },
+    ] as SwapSource["layers"],
+    root: { rig: { height: hips.rig!.height! / 2 } },
+    image: (name: string) => (name === "dau" ? { mediaId: "m9" } : null),
+  };
+  const chibi = { ...source, skeleton: "chibi" as const };
+  expect([CharRig.swapParts(character, chibi, ["dau"]), toast.mock.lastCall![0]]).toEqual([
+    null,
+    "Chỉ đổi được giữa nhân vật CÙNG kiểu khung xương (Người thật)",
+  ]);
+  expect(CharRig.swapParts(character, source, ["dau", "toc", "mat"])).toEqual({
+    swapped: ["dau"],
+    skipped: ["toc_truoc"],
+  });
+  expect(head).toMatchObject({ type: "image", data: { mediaId: "m9" }, anchor: [3, 4], scale: [100, 100] });
+  expect([anchorOf(head), head.keys["rotation"]!.length, hat.pos]).toEqual([joint, 1, [7, -40]]);
+  expect([torso, arm, hand, hat].map(sizeOf)).toEqual(before);
+  expect(placeOf(mouth)).toEqual(mouthBefore);
+  App.History.undo();
+  expect(App.getLayer(head.id)).toMatchObject({ type: "solid", name: "dau" });
+});
+
+test("a new head has the size and the side of a character that was scaled and mirrored, and an outline of its own", () => {
+  const { hips, head } = figure();
+  head.masks = [{ id: "mk1", name: "Cũ", path: [] } as unknown as Mask];
+  head.keys["mask:mk1:path"] = [{ id: "k1", t: 0, v: [] }];
+  CharRig.rig({ skeleton: "real" });
+  Object.assign(hips, { scale: [50, 50], flipH: true });
+  const height = hips.rig!.height!;
+  const root = { id: "L1", parent: null, pos: [0, 0], anchor: [0, 0], scale: [-100, 100] };
+  const mask = { id: "mk9", name: "Mới", path: [] };
+  const source = {
+    layers: [
+      { ...root, rig: { part: "hong", root: true, height, scale: [1, 1] } },
+      { ...root, id: "L2", parent: "L1", scale: [80, 80], masks: [mask], rig: { part: "dau" } },
+    ] as unknown as SwapSource["layers"],
+    root: { rig: { height, scale: [1, 1] as [number, number] } },
+    image: () => ({ mediaId: "m9" }),
+  };
+  CharRig.swapParts(CharRig.findChar()!, source, ["dau"]);
+  // The hips carry the half size and the mirroring.
+  expect([head.scale, head.masks, head.keys["mask:mk1:path"]]).toEqual([[80, 80], [mask], undefined]);
+});
+
+test("a character that was cut is one character: rigged, moved and exchanged in all its pieces", () => {
+  const { hips, head, torso, arm } = figure();
+  const late = Project.split(head, 5)!;
+  CharRig.rig({ skeleton: "real" });
+  expect([late.parent, late.rig, placeOf(late)]).toEqual([torso.id, { part: "dau" }, placeOf(head)]);
+  for (const layer of [hips, torso, arm]) Project.split(layer, 5);
+  App.setSelection([]);
+  App.state.time = 4;
+  const character = CharRig.findChar()!;
+  expect([character.root, character.parts["dau"]]).toEqual([hips, head]);
+  const clips = () => App.project.layers.map(({ id, start, dur }) => [id, start, dur]);
+  const before = clips();
+  CharRig.applyMotion!(character, { motion: "nod", duration: 2 });
+  const turns = (layer: Layer) => layer.keys["rotation"]!.map(({ t, v }) => [t, v]);
+  expect([clips(), turns(late)]).toEqual([before, turns(head)]);
+  expect(turns(head).length).toBeGreaterThan(2);
+  App.state.time = 6;
+  expect(CharRig.findChar()!.parts["dau"]).toBe(late);
+  const source = {
+    layers: [
+      { id: "L1", parent: null, pos: [0, 0], anchor: [0, 0], scale: [100, 100], rig: { part: "dau" } },
+    ],
+    root: {},
+    image: () => ({ mediaId: "m9" }),
+  } as unknown as SwapSource;
+  expect(CharRig.swapParts(CharRig.findChar()!, source, ["dau"])!.swapped).toEqual(["dau"]);
+  expect([head.data.mediaId, late.data.mediaId]).toEqual(["m9", "m9"]);
+});
+
+test("turned, mirrored and animated parts under a carrier stay where they are as well", () => {
+  const carrier = part("khung", [300, 200, 50, 50], { rotation: 35, scale: [60, 60], flipH: true });
+  const { hips, torso, head, arm, hand } = figure();
+  Object.assign(hips, { scale: [-80, 80], rotation: 200 });
+  Object.assign(torso, { parent: carrier.id, flipV: true, scale: [130, 130] });
+  Object.assign(head, { parent: torso.id, rotation: -400, flipH: true });
+  Object.assign(arm, { parent: carrier.id, pos: [40, 50] });
+  App.edit("Khóa", () => {
+    Anim.setKey(arm, "rotation", 0, 10);
+    Anim.setKey(arm, "rotation", 2, 80);
+    Anim.setKey(arm, "scale", 1, [70, 70]);
+  });
+  App.state.time = 1;
+  // About another joint, a turning arm goes other ways before and after this moment.
+  const places = () => [hips, torso, head, arm, hand, carrier].map((layer) => placeOf(layer, 1));
+  const before = places();
+  expect(CharRig.rig().ok).toBe(true);
+  expect(places()).toEqual(before);
+  expect([arm.keys["rotation"]!.length, arm.keys["scale"]!.length, arm.keys["pos"]]).toEqual([2, 1, []]);
+});

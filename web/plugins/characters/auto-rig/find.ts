@@ -1,0 +1,97 @@
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { isPiece, pieceAt } from "../../../model/pieces";
+import { Project } from "../../../model/project/api";
+import { openableComp } from "../../../model/project/nesting";
+import { timeInside } from "../../../model/project/within";
+import type { CharHandle, CharRigApi, PartName } from "../auto-rig-api";
+import { naming } from "./names";
+
+const MAX_CHAIN = 50;
+
+const rootsIn = (layers: readonly Layer[]): Layer[] => layers.filter(({ rig }) => rig?.root);
+
+function rootOfLayer(layer: Layer, layers: readonly Layer[]): Layer | null {
+  let at: Layer | undefined = layer;
+  for (let step = 0; at && step < MAX_CHAIN; step++) {
+    if (at.rig?.root) return at;
+    const { parent }: Layer = at;
+    at = parent ? layers.find(({ id }) => id === parent) : undefined;
+  }
+  return null;
+}
+
+/** The parts that the root lists, and others that hang on it. */
+function partsOf(root: Layer, layers: readonly Layer[]): Record<string, Layer> {
+  const parts: Record<string, Layer> = {};
+  const byId = new Map(layers.map((layer) => [layer.id, layer]));
+  for (const [part, id] of Object.entries(root.rig?.parts ?? {})) {
+    const layer = byId.get(id);
+    if (layer) parts[part] = layer;
+  }
+  for (const layer of layers) {
+    const part: PartName | undefined = layer.rig?.part;
+    if (part && !parts[part] && rootOfLayer(layer, layers) === root) parts[part] = layer;
+  }
+  return parts;
+}
+
+/** Of parts that were cut, the pieces on show. */
+function handle(compId: string, cl: Layer | null, root: Layer, layers: Layer[]): CharHandle {
+  const t = localTime(cl);
+  const all = Object.entries(partsOf(root, layers));
+  const parts = Object.fromEntries(all.map(([part, layer]) => [part, pieceAt(layer, t, layers)]));
+  const skeleton = root.rig?.skeleton ?? "real";
+  return { compId, cl, root: pieceAt(root, t, layers), layers, parts, skeleton };
+}
+
+/** The composition that the layer shows, with its first character. Pictures that are switched are no figure's parts. */
+function shownBy(layer: Layer): CharHandle | null {
+  const data = Project.getCompData(openableComp(layer));
+  const [root] = rootsIn(data?.layers ?? []);
+  return data && root ? handle(data.comp.id, layer, root, data.layers) : null;
+}
+
+/** The playhead inside what the layer shows. */
+function localTime(cl: Layer | null | undefined): number {
+  const { time } = App.state;
+  if (!cl) return time;
+  const comp = Project.getCompData(openableComp(cl))?.comp;
+  const last = comp ? comp.duration - 1 / (comp.fps || 30) : Number.POSITIVE_INFINITY;
+  return util.clamp(timeInside([cl], time), 0, Math.max(0, last));
+}
+
+export const finding = {
+  rootsIn,
+  rootOfLayer,
+  localTime,
+
+  withComp: (compId, work) =>
+    compId && Project.getCompData(compId) ? Project.withComp(compId, work) : work(),
+
+  findChar() {
+    const { comp, layers } = App.project;
+    const selected = App.getSelectedLayers();
+    for (const layer of selected) {
+      const shown = shownBy(layer);
+      if (shown) return shown;
+    }
+    const hung = selected.map((layer) => rootOfLayer(layer, layers)).find(Boolean);
+    const [first, ...others] = rootsIn(layers);
+    const root = hung ?? (first && others.every((one) => isPiece(one, first)) ? first : undefined);
+    return root ? handle(comp.id, null, root, layers) : null;
+  },
+
+  rigTarget() {
+    const { comp, layers } = App.project;
+    const selected = App.getSelectedLayers();
+    const [only] = selected;
+    const inner = selected.length === 1 ? Project.getCompData(openableComp(only!)) : null;
+    if (inner) return { compId: inner.comp.id, cl: only!, layers: [...inner.layers], name: inner.comp.name };
+    const target = { compId: comp.id, cl: null, name: comp.name };
+    if (selected.length < 2) return { ...target, layers: [...layers] };
+    const guides = layers.filter((layer) => !selected.includes(layer) && naming.parseName(layer.name).guide);
+    return { ...target, layers: [...selected, ...guides] };
+  },
+} satisfies Partial<CharRigApi>;

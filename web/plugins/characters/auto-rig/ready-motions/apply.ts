@@ -1,0 +1,104 @@
+import { App } from "../../../../core/app";
+import type { Composition, Layer } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
+import { piecesOf } from "../../../../model/pieces";
+import { Project } from "../../../../model/project/api";
+import { timeAround } from "../../../../model/project/within";
+import type { MotionDef, MotionOptions, MotionResult } from "../../auto-rig-api";
+import { type CharHandle, type CharPart, CharRig } from "../../auto-rig-api";
+import { type Course, courseOf } from "./course";
+import { ARM_GESTURE, MOTIONS } from "./presets";
+import { showsSide, sides, skeletonOf } from "./sides";
+import { isTrack, MotionWriter, type Stance } from "./writer";
+
+/** Rounded up, unless the value is there already but for rounding. */
+const up = (value: number, step: number) => Math.ceil(value / step - 1e-6) * step;
+
+/** What shows the part while the motion lasts, the earliest first: it may have been cut. */
+function clipsDuring(part: CharPart, { t0, t1 }: Course): CharPart[] {
+  const layer = App.getLayer(part.id);
+  const pieces = layer ? piecesOf(layer) : [];
+  const during = pieces.filter(({ start, dur }) => start < t1 && start + dur > t0);
+  return during.length ? during : [part];
+}
+
+function cover(clips: readonly CharPart[], { t0, t1 }: Course): void {
+  const [first, last] = [clips[0]!, clips.at(-1)!];
+  const end = first.start + first.dur;
+  if (first.start > t0) {
+    first.dur = end - t0;
+    first.start = t0;
+  }
+  if (last.start + last.dur < t1) last.dur = t1 - last.start;
+}
+
+/** Characters of which each has one clip of every part, and all of them together have all clips. */
+function figuresOf(character: CharHandle, course: Course): CharHandle[] {
+  const parts = Object.entries(character.parts).map(
+    ([part, one]) => [part, clipsDuring(one, course)] as const,
+  );
+  const most = Math.max(1, ...parts.map(([, clips]) => clips.length));
+  return Array.from({ length: most }, (_, i) => {
+    const there = parts.filter(([, clips]) => clips[i]);
+    return { ...character, parts: Object.fromEntries(there.map(([part, clips]) => [part, clips[i]!])) };
+  });
+}
+
+/** The layer that shows the character lasts as long as the motion, and the film as long as the layer. */
+export function lengthenHost(cl: Layer, t1: number): void {
+  const host = App.getLayer(cl.id);
+  if (!host) return;
+  const end = timeAround([host], t1, App.project.comp.fps);
+  if (host.start + host.dur < end) host.dur = end - host.start;
+  const reached = host.start + host.dur;
+  if (reached > App.project.comp.duration) Project.setComp({ duration: up(reached, 1) });
+}
+
+export function lengthenComp(comp: Composition, t1: number): void {
+  if (t1 > comp.duration) comp.duration = Number(up(t1, 0.1).toFixed(1));
+}
+
+function stanceOf(character: CharHandle, def: MotionDef, options: MotionOptions): Stance {
+  const { motion = "", arm, armAware, nearArm, armSrc, savedFacing } = options;
+  const facing = sides.resolveFacing(character, options);
+  const gesture = nearArm !== false && ARM_GESTURE.includes(motion);
+  const oneArm = armAware || def.armAware || def.armGesture || gesture;
+  const chosen = arm === "L" || arm === "R" ? arm : sides.nearArm(character, facing);
+  return {
+    facing,
+    saved: savedFacing ?? def.facingSaved,
+    arm: oneArm ? chosen : undefined,
+    authored: armSrc ?? def.armSrc ?? "R",
+    aside: showsSide(character),
+  };
+}
+
+/**
+ * Writes a motion as ordinary keyframes, from the pose at the beginning back to the same pose. The entry for others is
+ * `CharRig.applyMotion`, which also makes a block of them.
+ */
+export function writeMotion(character: CharHandle, options: MotionOptions): MotionResult | null {
+  const def =
+    options.def ?? (Object.hasOwn(MOTIONS, options.motion ?? "") ? MOTIONS[options.motion!] : undefined);
+  if (!def || !character) return null;
+  const tracks = def.tracks.filter(isTrack);
+  const comp = Project.getCompData(character.compId)?.comp ?? App.project.comp;
+  const course = courseOf(character, def, options, comp.fps || 30);
+  const stance = stanceOf(character, def, options);
+  character.skel ??= skeletonOf(character);
+  const [written] = App.edit(`Chuyển động: ${def.label}`, () => {
+    const results = CharRig.withComp(character.compId, () => {
+      lengthenComp(comp, course.t1);
+      for (const part of Object.values(character.parts)) cover(clipsDuring(part, course), course);
+      return figuresOf(character, course).map((figure) => {
+        const writer = new MotionWriter(figure, course, stance);
+        for (const track of tracks) writer.write(track);
+        return { layers: writer.properties, keys: writer.count };
+      });
+    });
+    if (character.cl) lengthenHost(character.cl, course.t1);
+    return results;
+  });
+  Renderer.request();
+  return written!;
+}

@@ -1,0 +1,46 @@
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { commands } from "../../../../core/registry";
+import type { MotionOptions } from "../../auto-rig-api";
+import { type CharHandle, CharRig, type CharRigApi } from "../../auto-rig-api";
+import { writeMotion } from "./apply";
+import { motionDialog } from "./dialog";
+import { ARM_GESTURE, MOTION_GROUPS, MOTIONS } from "./presets";
+import { sides } from "./sides";
+
+/** Who holds the motion's block: the layer that the user sees as the character. */
+const ownerOf = ({ cl, skel, root }: CharHandle): Layer | null =>
+  [cl, skel, root].map((layer) => App.findLayer(layer?.id)).find(Boolean) ?? null;
+
+/** Keyframes are always written at full strength: a motion applied at 0 % can be brought back. */
+function applyMotion(character: CharHandle, options: MotionOptions = {}) {
+  const { MotionStrength } = App;
+  if (!character || !MotionStrength || MotionStrength._col) return writeMotion(character, options);
+  const name = options.def?.label ?? MOTIONS[options.motion ?? ""]?.label ?? options.name ?? options.label;
+  return MotionStrength.capture({
+    run: () => writeMotion(character, { ...options, amp: 100 }),
+    owner: ownerOf(character),
+    amp: options.amp,
+    name,
+  });
+}
+
+/** Ready-made motions of characters, and whatever else is written in their form. */
+export const motions = {
+  ...sides,
+  MOTIONS,
+  MOTION_GROUPS,
+  ARM_GESTURE,
+  applyMotion,
+  motionDialog,
+} satisfies Partial<CharRigApi>;
+
+commands.add({
+  id: "char.motion",
+  menu: ["character", 30],
+  label: "Chuyển động mẫu cho nhân vật...",
+  category: "Nhân vật",
+  layerMenu: ["rig", 20],
+  enabled: () => Boolean(CharRig.findChar()),
+  run: motionDialog,
+});

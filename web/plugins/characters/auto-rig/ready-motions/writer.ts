@@ -1,0 +1,166 @@
+import { App } from "../../../../core/app";
+import type { Keyframe, Layer, PropValue } from "../../../../core/records";
+import { Anim } from "../../../../model/anim/api";
+import type { ArmSide, CharHandle, CharPart, Facing, MotionKey, MotionTrack } from "../../auto-rig-api";
+import type { Course } from "./course";
+import { sides } from "./sides";
+
+const PROPS: Record<string, string> = { posX: "pos", posY: "pos", scaleY: "scale" };
+
+/** How the figure stands, and which arm makes the gesture. */
+export interface Stance {
+  facing: Facing;
+  saved?: Facing;
+  /** Absent: every part moves itself. */
+  arm?: ArmSide;
+  authored: ArmSide;
+  /** Seen from the side, or nearly so. */
+  aside: boolean;
+}
+
+const isKey = (pair: unknown): pair is MotionKey =>
+  Array.isArray(pair) && pair.length >= 2 && pair.slice(0, 2).every(Number.isFinite);
+
+/** Motions come from files too: what is no track is left out before anything changes. */
+export const isTrack = (track: unknown): track is MotionTrack => {
+  if (!Array.isArray(track) || typeof track[0] !== "string" || typeof track[1] !== "string") return false;
+  return track[1] === "outHold"
+    ? Number.isFinite(track[2])
+    : Array.isArray(track[2]) && track[2].every(isKey);
+};
+
+const pair = (value: PropValue): [number, number] =>
+  Array.isArray(value) ? [value[0] ?? 0, value[1] ?? 0] : [0, 0];
+
+/** Writes the tracks of one motion, one after the other. */
+export class MotionWriter {
+  count = 0;
+  /** The values at rest, read before the old keyframes went. */
+  readonly #bases = new Map<string, PropValue>();
+  readonly #written = new Set<Keyframe>();
+
+  constructor(
+    readonly character: CharHandle,
+    readonly course: Course,
+    readonly stance: Stance,
+  ) {}
+
+  get properties(): number {
+    return this.#bases.size;
+  }
+
+  write([name, kind, keys]: MotionTrack): void {
+    const { arm, authored } = this.stance;
+    const part = sides.mapArmPart(sides.aliasPart(name), arm, authored);
+    const { parts } = this.character;
+    // Names come from files too, and may be those of an object's own members.
+    const target = Object.hasOwn(parts, part) ? parts[part] : undefined;
+    if (!target) return;
+    const prop = (Object.hasOwn(PROPS, kind) && PROPS[kind]) || "rotation";
+    const base = this.#baseOf(target, part, prop);
+    const set = (t: number, value: PropValue) => this.#set(target, prop, kind, t, value);
+    if (typeof keys === "number") this.#hold(set, Number(base), keys * this.#outward(part));
+    else this.#cycle(set, base, keys, (d) => this.#valueAt(d, base, kind, part));
+    this.#easeOut(target, prop);
+  }
+
+  #baseOf(target: CharPart, part: string, prop: string): PropValue {
+    const id = `${part} ${prop}`;
+    const known = this.#bases.get(id);
+    if (known !== undefined) return known;
+    const { t0, t1, near } = this.course;
+    const layer = target as unknown as Layer;
+    const list = target.keys[prop] ?? [];
+    const own = target[prop as "pos" | "scale" | "rotation"];
+    const base = Anim._copy(list.length ? Anim.valueRaw(layer, prop, t0)! : own);
+    if (list.length) target.keys[prop] = list.filter(({ t }) => t < t0 - near || t > t1 + near);
+    this.#bases.set(id, base);
+    return base;
+  }
+
+  /** Both directions of a place share their keyframes. */
+  #set(target: CharPart, prop: string, kind: string, t: number, value: PropValue): void {
+    const layer = target as unknown as Layer;
+    const here = Anim.keyAt(layer, prop, t, this.course.near);
+    let next = value;
+    if (prop === "pos" && here && this.#written.has(here)) {
+      const [x, y] = pair(here.v);
+      next = kind === "posX" ? [pair(value)[0], y] : [x, pair(value)[1]];
+    }
+    const key = Anim.setKey(layer, prop, t, next);
+    // A keyframe that was overwritten may belong to an older motion.
+    if (!this.#written.has(key)) for (const field of ["mb", "md", "mo"] as const) delete key[field];
+    this.#written.add(key);
+    this.count++;
+    App.MotionStrength?.collect(target, prop, key, kind === "outHold");
+  }
+
+  #hold(set: (t: number, value: number) => void, base: number, angle: number): void {
+    const { t0, t1, ramp, outro, amplitude } = this.course;
+    const lower = outro || ramp;
+    const raised = base + angle * Math.min(1, amplitude);
+    set(t0, base);
+    if (ramp > 0) set(t0 + ramp, raised);
+    if (lower > 0) set(t1 - lower, raised);
+    set(t1, base);
+  }
+
+  #cycle(
+    set: (t: number, value: PropValue) => void,
+    base: PropValue,
+    keys: readonly MotionKey[],
+    valueAt: (d: number) => PropValue,
+  ): void {
+    const { t0, t1, intro, cycle, cycles, near } = this.course;
+    const atRest = (t: number) => Math.abs(t - t1) <= near || (!intro && Math.abs(t - t0) <= near);
+    set(t0, base);
+    for (let c = 0; c < cycles; c++) {
+      for (const [u, d] of keys) {
+        const t = t0 + intro + (c + u) * cycle;
+        if (!atRest(t)) set(t, valueAt(d));
+      }
+    }
+    set(t1, base);
+  }
+
+  /** The way back to rest slows down. */
+  #easeOut(target: CharPart, prop: string): void {
+    const { t1, near } = this.course;
+    const last = target.keys[prop]?.findLast(({ t }) => t < t1 - near);
+    if (last) Anim.setInterp(last, "easeOut");
+  }
+
+  /**
+   * Away from the body: the gesture of one arm is mirrored for the other, which would else reach across the face. Who is
+   * seen from the side makes it towards where he looks, not behind his back.
+   */
+  #outward(part: string): number {
+    const { arm, aside, facing } = this.stance;
+    if (arm && aside) return sides.faceSign(part, facing);
+    return part.endsWith("_L") ? -1 : 1;
+  }
+
+  /** A motion recorded on a figure that looked the other way, or with the other arm, is mirrored. */
+  #mirror(kind: string, part: string): number {
+    const { facing, saved, arm, authored, aside } = this.stance;
+    if (!saved) return 1;
+    if (kind === "rotation" && arm && arm !== authored && !aside && /_[LR]$/.test(part)) return -1;
+    if (kind === "posX") return facing === saved ? 1 : -1;
+    if (kind !== "rotation" && kind !== "fw") return 1;
+    return sides.faceSign(part, facing) * sides.faceSign(part, saved);
+  }
+
+  #valueAt(deviation: number, base: PropValue, kind: string, part: string): PropValue {
+    const { amplitude, height, bob } = this.course;
+    const { facing, saved } = this.stance;
+    const d = deviation * this.#mirror(kind, part) * amplitude;
+    const [x, y] = pair(base);
+    if (kind === "posY") return [x, y + d * height * bob];
+    if (kind === "posX") return [x + d * height * (saved || facing === "right" ? 1 : -1), y];
+    if (kind === "scaleY") return [x, y * (1 + d)];
+    const rest = Number(base);
+    if (kind === "out") return rest + d * this.#outward(part);
+    const forward = kind === "fw" || (kind === "rotation" && !saved && sides.UP_PARTS.includes(part));
+    return rest + d * (forward ? sides.faceSign(part, facing) : 1);
+  }
+}

@@ -1,0 +1,19 @@
+import { refs } from "../../../model/refs";
+import type { PartName } from "../auto-rig-api";
+
+refs.add({
+  id: "character",
+  visit({ rig }, ref) {
+    const { parts } = rig ?? {};
+    if (!parts) return;
+    for (const part of Object.keys(parts) as PartName[]) {
+      const id = ref("layer", parts[part]!);
+      // Under the old id there may be a stranger.
+      if (id) parts[part] = id;
+      else delete parts[part];
+    }
+  },
+  visitComp({ rig }, ref) {
+    if (rig?.rootId) rig.rootId = ref("layer", rig.rootId);
+  },
+});

@@ -1,0 +1,173 @@
+import { App } from "../../../core/app";
+import { minus, type Pair, plus } from "../../../core/geometry";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Renderer } from "../../../engine/renderer/api";
+import { piecesOf } from "../../../model/pieces";
+import { Project } from "../../../model/project/api";
+import { UI } from "../../../ui/api";
+import type { CharHandle, CharRigApi, PartName, SwapResult, SwapSource } from "../auto-rig-api";
+import { finding } from "./find";
+import { vocabulary } from "./parts";
+import { chainScale, heightNow, localScale, over, times } from "./scale";
+
+const { PARTS, SWAP_GROUPS, SKELETONS } = vocabulary;
+
+type SwapPart = SwapSource["layers"][number];
+
+/** Animation keeps its proportions. */
+function setScale(layer: Layer, wanted: Pair): void {
+  const factor = over(wanted, localScale(layer));
+  const [x, y] = layer.scale;
+  layer.scale = [(x || 100) * factor[0], (y || 100) * factor[1]];
+  for (const key of layer.keys["scale"] ?? []) key.v = times(key.v as Pair, factor);
+}
+
+function moveTo(layer: Layer, place: Pair): void {
+  const by = minus(place, layer.pos);
+  layer.pos = place;
+  for (const key of layer.keys["pos"] ?? []) key.v = plus(key.v as Pair, by);
+}
+
+/** The layer's anchor as its children see it. */
+const anchorOf = ({ anchor, childShift = [0, 0] }: Layer): Pair => minus(anchor, childShift);
+
+/** Masks and pins of the old picture would cut and tear the new one, which brings its own masks. */
+function exchangeOutline(layer: Layer, { masks = [] }: SwapPart): void {
+  for (const { id } of layer.masks ?? []) App.Masks?.remove(layer, id);
+  App.Puppet?.removePins(layer, layer.puppet?.pins ?? []);
+  if (masks.length) layer.masks = util.clone(masks);
+}
+
+function showPicture(layer: Layer, mediaId: string, from: SwapPart): void {
+  Project._pauseLayer(layer);
+  exchangeOutline(layer, from);
+  Object.assign(layer, { type: "image", data: { mediaId }, rt: {}, anchor: [...(from.anchor ?? [0, 0])] });
+  layer.keys["anchor"] = [];
+  delete layer.childShift;
+  Project.ensureRt(layer);
+}
+
+/** What a part was before anything changed, and what it becomes. */
+interface Joint {
+  layer: Layer;
+  oldScale: Pair;
+  oldAnchor: Pair;
+  newScale: Pair;
+  replaced: boolean;
+}
+
+/** The part with all that was cut from it. */
+function clipsOf({ parts }: CharHandle, part: PartName): Layer[] {
+  const layer = App.getLayer(parts[part]?.id);
+  return layer ? piecesOf(layer) : [];
+}
+
+class Swap {
+  readonly result: SwapResult = { swapped: [], skipped: [] };
+  private readonly joints = new Map<string, Joint>();
+  private readonly parts = new Map<PartName, SwapPart>();
+  private readonly ratio: Pair;
+
+  constructor(
+    readonly source: SwapSource,
+    character: CharHandle,
+    readonly wanted: ReadonlySet<PartName>,
+  ) {
+    const { layers } = App.project;
+    const own = heightNow(
+      character.root.rig,
+      layers.find(({ id }) => id === character.root.id),
+      layers,
+    );
+    const theirs = heightNow(
+      source.root.rig,
+      source.layers.find(({ rig }) => rig?.root),
+      source.layers,
+    );
+    this.ratio = own && theirs ? over(own, theirs) : [1, 1];
+    for (const layer of source.layers) if (layer.rig?.part) this.parts.set(layer.rig.part, layer);
+    for (const layer of PARTS.flatMap((part) => clipsOf(character, part))) {
+      const scale = chainScale(layer, layers);
+      const joint = { layer, oldScale: scale, newScale: scale, oldAnchor: anchorOf(layer), replaced: false };
+      this.joints.set(layer.id, joint);
+    }
+  }
+
+  /** Parents come first, as their children follow them. */
+  run(character: CharHandle): void {
+    const { swapped, skipped } = this.result;
+    for (const part of PARTS) {
+      for (const { id } of clipsOf(character, part)) this.visit(part, this.joints.get(id)!);
+      const [one] = clipsOf(character, part);
+      if (!one) continue;
+      if (this.joints.get(one.id)!.replaced) swapped.push(part);
+      else if (this.wanted.has(part)) skipped.push(part);
+    }
+    this.carryAlong();
+  }
+
+  /** Mouths, hats and what else hangs on a part: no other character has them, so they stay where and as large as they are. */
+  private carryAlong(): void {
+    for (const layer of App.project.layers) {
+      const parent = this.joints.get(layer.parent ?? "");
+      if (!parent?.replaced || this.joints.has(layer.id)) continue;
+      const change = over(parent.oldScale, parent.newScale);
+      moveTo(layer, this.follow(layer, parent, change));
+      setScale(layer, times(localScale(layer), change));
+    }
+  }
+
+  private visit(part: PartName, joint: Joint): void {
+    const { layer } = joint;
+    const parentLayer = App.getLayer(layer.parent);
+    const parent = this.joints.get(layer.parent ?? "");
+    const now: Pair = parentLayer ? chainScale(parentLayer, App.project.layers) : [1, 1];
+    const frame = { old: parent?.oldScale ?? now, new: parent?.newScale ?? now };
+    const from = this.parts.get(part);
+    const picture = this.wanted.has(part) && from ? this.source.image(part) : null;
+    if (from && picture) {
+      const scale = times(chainScale(from, this.source.layers), this.ratio);
+      setScale(layer, over(scale, frame.new));
+      showPicture(layer, picture.mediaId, from);
+      if (parent?.replaced) moveTo(layer, this.placeOf(from));
+      Object.assign(joint, { newScale: scale, replaced: true });
+      return;
+    }
+    const change = over(frame.old, frame.new);
+    if (parent?.replaced) moveTo(layer, from ? this.placeOf(from) : this.follow(layer, parent, change));
+    setScale(layer, times(localScale(layer), change));
+  }
+
+  /** Where the source's part stands in the picture of the one that it hangs on. */
+  private placeOf({ pos, parent }: SwapPart): Pair {
+    const carrier = this.source.layers.find(({ id }) => id === parent);
+    return plus(pos, carrier?.childShift ?? [0, 0]);
+  }
+
+  /** Where a part of which the source knows nothing stands on its new parent. */
+  private follow(layer: Layer, parent: Joint, change: Pair): Pair {
+    return plus(parent.layer.anchor, times(minus(layer.pos, parent.oldAnchor), change));
+  }
+}
+
+export const swapping = {
+  swapParts(character, source, groups) {
+    if (!character || !source) return null;
+    if ((source.skeleton ?? "real") !== character.skeleton) {
+      const kind = SKELETONS[character.skeleton];
+      UI.toast(`Chỉ đổi được giữa nhân vật CÙNG kiểu khung xương (${kind})`, "error");
+      return null;
+    }
+    const wanted = new Set(SWAP_GROUPS.flatMap(([id, , parts]) => (groups.includes(id) ? parts : [])));
+    const result = App.edit("Đổi bộ phận nhân vật", () =>
+      finding.withComp(character.compId, () => {
+        const swap = new Swap(source, character, wanted);
+        swap.run(character);
+        return swap.result;
+      }),
+    );
+    Renderer.request();
+    return result;
+  },
+} satisfies Partial<CharRigApi>;

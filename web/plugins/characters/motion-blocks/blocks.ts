@@ -1,0 +1,223 @@
+import { App } from "../../../core/app";
+import type { Keyframe, Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import { held, moveKeys } from "../../../model/anim/moving";
+import { Project } from "../../../model/project/api";
+import { compIn, timeAround, walkWithin } from "../../../model/project/within";
+import {
+  type BlockRowItem,
+  type BlockSpan,
+  type MotionBlock,
+  MotionBlocks,
+  type MotionBlocksApi,
+} from "../motion-blocks-api";
+import { factorOf, rescale, strengthOf } from "./strength";
+
+const TOUCHING = 1e-6;
+
+function* keysWithBlock(): Generator<{ l: Layer; p: string; k: Keyframe }> {
+  for (const l of Project.allLayers()) {
+    for (const [p, keys] of Object.entries(l.keys)) for (const k of keys) if (k.mb) yield { l, p, k };
+  }
+}
+
+/** Answers the frame rate in which a layer's keyframes stand; a motion has hundreds on a few layers. */
+function frameRates(): (layer: Layer) => number | undefined {
+  const known = new Map<Layer, number | undefined>();
+  return (layer) => {
+    if (!known.has(layer)) known.set(layer, Project.getCompData(Project.compIdOf(layer))?.comp.fps);
+    return known.get(layer);
+  };
+}
+
+/**
+ * Where the block begins: it has gone along with clips that were moved. Most of its keyframes tell by how far, as some
+ * may have been moved by hand.
+ */
+function startOf(
+  { t0 = 0, s = 1 }: MotionBlock,
+  keys: readonly { l: Layer; k: Keyframe }[],
+  fpsOf: (layer: Layer) => number | undefined,
+): number {
+  const timed = keys.filter(({ k }) => k.mo !== undefined);
+  const by = timed.map(({ l, k }) => k.t - util.snapTime(t0 + k.mo! / s, fpsOf(l))).sort((a, b) => a - b);
+  return Math.max(0, t0 + (by[by.length >> 1] ?? 0));
+}
+
+/** The layers through which those inside of a layer are seen, by their ids; none for the layer itself. */
+function waysInto(layer: Layer): Map<string, readonly Layer[]> {
+  const ways = new Map<string, readonly Layer[]>();
+  walkWithin<readonly Layer[]>({ layers: [layer], t: 0 }, [], (inner, _, through) => {
+    if (!ways.has(inner.id)) ways.set(inner.id, through);
+    return [...through, inner];
+  });
+  return ways;
+}
+
+/** The owner's keyframes may stand beside it or in the composition that it shows. */
+function wayToKeys(owner: Layer, { lids }: BlockSpan, through: readonly Layer[]): readonly Layer[] {
+  return compIn(owner)?.layers.some(({ id }) => lids.has(id)) ? [...through, owner] : through;
+}
+
+/** Puts the keyframes' lists back in order. */
+function settle(keys: readonly { l: Layer; p: string }[]): void {
+  const lists = new Map(keys.map(({ l, p }) => [l.keys[p], { l, p }]));
+  for (const { l, p } of lists.values()) Anim.sorted(l, p);
+  Renderer.request();
+}
+
+/** Blocks that overlap in time stand on lanes of their own. */
+function stacked(items: BlockRowItem[]): BlockRowItem[] {
+  const ends: number[] = [];
+  for (const item of items.sort((a, b) => a.t0 - b.t0)) {
+    const free = ends.findIndex((end) => end <= item.t0 + TOUCHING);
+    item.tier = free < 0 ? ends.length : free;
+    ends[item.tier] = item.t1;
+  }
+  return items;
+}
+
+/** The fields go when nothing is left in them. */
+export function dropBlocks(owner: Layer, gone: (id: string) => boolean): void {
+  const blocks = owner.mblk?.filter(({ id }) => !gone(id));
+  if (blocks?.length) owner.mblk = blocks;
+  else delete owner.mblk;
+  const tracks = owner.mstr?.tr?.filter(({ blk }) => !blk || !gone(blk));
+  if (tracks?.length) owner.mstr = { ...owner.mstr, tr: tracks };
+  else delete owner.mstr;
+}
+
+/** Regroups the keyframes as they stand now: what was moved by hand is the motion's new shape. */
+function measure(id: string): void {
+  const block = MotionBlocks.find(id)!.blk;
+  const keys = MotionBlocks.keysOf(id);
+  if (!keys.length) return;
+  const times = keys.map(({ k }) => k.t);
+  const first = Math.min(...times);
+  const speed = block.s || 1;
+  block.t0 = first;
+  block.d1 = (Math.max(...times) - first) * speed;
+  for (const { k } of keys) k.mo = (k.t - first) * speed;
+}
+
+/** Notes where the block stands; the answer puts it back there. */
+export function holdBlock(id: string): () => void {
+  const keys = held(MotionBlocks.keysOf(id).map(({ k }) => k));
+  const found = MotionBlocks.find(id);
+  const { t0 } = found?.blk ?? {};
+  const spans = (found?.owner.mstr?.tr ?? []).map((track) => ({ track, t0: track.t0, t1: track.t1 }));
+  return () => {
+    moveKeys(keys, 0);
+    if (found) found.blk.t0 = t0;
+    for (const { track, t0, t1 } of spans) Object.assign(track, { t0, t1 });
+  };
+}
+
+export const blocks = {
+  all: () => Project.allLayers().flatMap((owner) => (owner.mblk ?? []).map((blk) => ({ owner, blk }))),
+  find: (id) => (id ? (MotionBlocks.all().find(({ blk }) => blk.id === id) ?? null) : null),
+  keysOf: (id) => [...keysWithBlock()].filter(({ k }) => k.mb === id),
+
+  index() {
+    const spans: Record<string, BlockSpan> = {};
+    for (const { l, k } of keysWithBlock()) {
+      const span = (spans[k.mb!] ??= { min: k.t, max: k.t, n: 0, lids: new Set() });
+      span.min = Math.min(span.min, k.t);
+      span.max = Math.max(span.max, k.t);
+      span.n++;
+      span.lids.add(l.id);
+    }
+    return spans;
+  },
+
+  closed: () =>
+    Object.fromEntries(
+      MotionBlocks.all()
+        .filter(({ blk }) => !blk.open)
+        .map(({ blk }) => [blk.id, 1]),
+    ),
+
+  forRow(layer, index = MotionBlocks.index()) {
+    const ways = waysInto(layer);
+    const { fps } = App.project.comp;
+    const items = MotionBlocks.all().flatMap(({ owner, blk }) => {
+      const span = index[blk.id];
+      const way = ways.get(owner.id);
+      const here = span?.lids.has(layer.id);
+      if (!span || !(here || way)) return [];
+      const through = here ? [] : wayToKeys(owner, span, way!);
+      const [t0, t1] = [timeAround(through, span.min, fps), timeAround(through, span.max, fps)];
+      return [{ owner, blk, t0, t1, off: t0 - span.min, tier: 0 }];
+    });
+    return stacked(items);
+  },
+
+  shift(id, dt) {
+    const found = MotionBlocks.find(id);
+    const keys = MotionBlocks.keysOf(id);
+    if (!found || !dt) return undefined;
+    const fpsOf = frameRates();
+    const start = startOf(found.blk, keys, fpsOf);
+    const by = Math.max(dt, -Math.min(start, ...keys.map(({ k }) => k.t)));
+    for (const { l, k } of keys) moveKeys(held([k]), by, fpsOf(l));
+    found.blk.t0 = start + by;
+    for (const track of found.owner.mstr?.tr ?? []) {
+      if (track.blk === id) Object.assign(track, { t0: (track.t0 ?? 0) + by, t1: (track.t1 ?? 0) + by });
+    }
+    settle(keys);
+    return by;
+  },
+
+  setSpeed(id, speed) {
+    const found = MotionBlocks.find(id);
+    if (!found) return;
+    const { blk } = found;
+    const keys = MotionBlocks.keysOf(id);
+    const fpsOf = frameRates();
+    const start = startOf(blk, keys, fpsOf);
+    Object.assign(blk, { t0: start, s: util.clamp(Number(speed) || 1, 0.1, 4) });
+    for (const { k, l } of keys) {
+      if (k.mo !== undefined) k.t = Math.max(0, util.snapTime(start + k.mo / blk.s!, fpsOf(l)));
+    }
+    settle(keys);
+  },
+
+  setAmp(id, percent) {
+    const found = MotionBlocks.find(id);
+    if (!found) return;
+    const { owner, blk } = found;
+    blk.k = factorOf(percent);
+    for (const track of owner.mstr?.tr ?? []) if (track.blk === id) rescale(track, strengthOf(owner, track));
+    Renderer.request();
+  },
+
+  setOpen(id, open) {
+    const found = MotionBlocks.find(id);
+    if (!found) return;
+    if (!open) measure(id);
+    found.blk.open = open;
+  },
+
+  remove(id) {
+    const found = MotionBlocks.find(id);
+    if (!found) return 0;
+    const keys = MotionBlocks.keysOf(id);
+    for (const { l, p } of keys) l.keys[p] = l.keys[p]!.filter(({ mb }) => mb !== id);
+    dropBlocks(found.owner, (one) => one === id);
+    if (App.state.selBlock?.id === id) App.state.selBlock = null;
+    Renderer.request();
+    return keys.length;
+  },
+
+  handOver(from, to) {
+    const { mblk = [], mstr } = from;
+    if (mblk.length) to.mblk = [...(to.mblk ?? []), ...mblk];
+    if (mstr?.tr?.length) to.mstr = { k: mstr.k, ...to.mstr, tr: [...(to.mstr?.tr ?? []), ...mstr.tr] };
+    delete from.mblk;
+    delete from.mstr;
+  },
+
+  pct: ({ k = 1 }) => Math.round(k * 100),
+} satisfies Partial<MotionBlocksApi>;

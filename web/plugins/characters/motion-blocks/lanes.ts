@@ -1,0 +1,173 @@
+import "./lanes.css";
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Project } from "../../../model/project/api";
+import {
+  type ClipLaneContext,
+  clipLanes,
+  keyFilters,
+  type Lane,
+  type TimelineView,
+} from "../../../panels/timeline/api";
+import { dragEdit } from "../../../panels/timeline/gestures/drag-edit";
+import { pointerTime } from "../../../panels/timeline/gestures/pointer";
+import { UI } from "../../../ui/api";
+import { iconEl } from "../../../ui/icons";
+import { type BlockRowItem, type BlockSpan, MotionBlocks } from "../motion-blocks-api";
+import { holdBlock } from "./blocks";
+
+const { h } = util;
+const NARROWEST = 28;
+/** Horizontal pixels. */
+const BEGINS = 3;
+/** Fingers and pens come down beside their first press. */
+const TWICE_WITHIN = 16;
+const HOW =
+  "▸/▾: xổ / gom keyframe • bấm: chọn (cường độ / tốc độ) • kéo: dời • nhấp đúp: xổ • Delete: xóa • F2: bỏ chọn";
+
+/** The spans of all blocks, looked up once for each render. */
+const known = new WeakMap<TimelineView, { renders: number; index: Record<string, BlockSpan> }>();
+
+function indexOf(tl: TimelineView): Record<string, BlockSpan> {
+  let found = known.get(tl);
+  if (found?.renders !== tl.renders)
+    known.set(tl, (found = { renders: tl.renders, index: MotionBlocks.index() }));
+  return found!.index;
+}
+
+/** Looked up for every keyframe on show, and changed by edits only. */
+let hidden: Record<string, 1> | null = null;
+for (const event of ["project:changed", "comp:changed"] as const) App.on(event, () => void (hidden = null));
+keyFilters.add({
+  id: "motion-blocks",
+  hides({ mb }) {
+    if (!mb) return false;
+    hidden ??= MotionBlocks.closed();
+    return mb in hidden;
+  },
+});
+
+function toggle(id: string): void {
+  const block = MotionBlocks.find(id)?.blk;
+  if (!block) return;
+  const label = `${block.open ? "Gom động tác" : "Xổ keyframe động tác"} "${block.name}"`;
+  App.edit(label, () => MotionBlocks.setOpen(id, !block.open));
+  if (MotionBlocks.find(id)?.blk.open) tellWhere(id);
+}
+
+/** A character in a composition of its own has its keyframes there: below its clip nothing would unfold. */
+function tellWhere(id: string): void {
+  const layers = MotionBlocks.keysOf(id).map(({ l }) => l);
+  const comp = Project.getCompData(Project.compIdOf(layers[0]))?.comp;
+  if (!comp || layers.some((layer) => App.getLayer(layer.id))) return;
+  UI.toast(`Keyframe của động tác nằm trong bố cục “${comp.name}”`, undefined, {
+    label: "Mở bố cục",
+    run: () => void Project.openComp(comp.id),
+  });
+}
+
+function drag(tl: TimelineView, press: PointerEvent, id: string, layer: Layer): void {
+  dragEdit(tl, press, {
+    begins: (dx) => Math.abs(dx) >= BEGINS,
+    plan() {
+      const since = pointerTime(tl, press);
+      const back = holdBlock(id);
+      return {
+        label: "Dời động tác",
+        layer,
+        step(event) {
+          back();
+          MotionBlocks.shift(id, util.snapTime(since(event)));
+          return { guide: null };
+        },
+        note: () => util.fmtT(MotionBlocks.find(id)?.blk.t0 ?? 0),
+        revert: back,
+      };
+    },
+  });
+}
+
+function press(tl: TimelineView, event: PointerEvent, layerId: string): void {
+  const target = event.target as Element;
+  const id = target.closest<HTMLElement>(".mblk")?.dataset["mb"];
+  if (!id || event.button !== 0) return;
+  event.stopPropagation();
+  event.preventDefault();
+  // Acting on the press: the bar is built anew before a click would come.
+  if (target.closest("button") || util.isDouble(`block${id}`, event.clientX, event.clientY, TWICE_WITHIN)) {
+    toggle(id);
+    return;
+  }
+  const owner = MotionBlocks.find(id)?.owner.id;
+  const layer = App.getLayer(owner) ?? App.getLayer(layerId);
+  MotionBlocks.select(id, layer?.id);
+  tl.api.schedule();
+  if (layer) drag(tl, event, id, layer);
+}
+
+function bar({ blk, t0, t1 }: BlockRowItem, layer: Layer, pps: number): HTMLElement {
+  const { id, name = "Động tác", open, s = 1 } = blk;
+  const selected = App.state.selBlock?.id === id;
+  const span = `${(t1 - t0).toFixed(2)} s • tốc độ ${s}× • cường độ ${MotionBlocks.pct(blk)} %`;
+  const fold = open ? "Thu gọn / gom lại keyframe" : "Xổ keyframe động tác";
+  const regroup = { class: "mblk-regroup", type: "button", title: "Gom keyframe về lại thành khối động tác" };
+  return h(
+    "div",
+    {
+      class: `mblk${open ? " open" : ""}${selected ? " sel" : ""}`,
+      title: `${name} • ${span}\n${HOW}`,
+      dataset: { mb: id, layer: layer.id },
+      style: { left: `${t0 * pps}px`, width: `${Math.max(NARROWEST, (t1 - t0) * pps)}px` },
+    },
+    h(
+      "button",
+      {
+        class: `mblk-twirl${open ? " on" : ""}`,
+        type: "button",
+        title: fold,
+        "aria-label": fold,
+        dataset: { role: "mblk-twirl", open: open ? "1" : "0" },
+      },
+      iconEl("chevron", 11),
+    ),
+    h("span", { class: "mblk-name" }, name),
+    open && h("button", { ...regroup, dataset: { role: "mblk-regroup" } }, "Gom lại"),
+  );
+}
+
+function lane({ tl, layer, pps, trackWidth }: ClipLaneContext, tier: number, items: BlockRowItem[]): Lane {
+  return {
+    key: `blocks ${layer.id} ${tier}`,
+    make() {
+      const row = h("div", {
+        class: "tl-row prop mblk-lane",
+        dataset: { layer: layer.id, lane: String(tier) },
+      });
+      row.addEventListener("pointerdown", (event) => press(tl, event, layer.id));
+      return row;
+    },
+    fill(row) {
+      const label = tier ? `Động tác (${tier + 1})` : "Động tác";
+      const track = h("div", { class: "tl-track", style: { width: `${trackWidth}px` } });
+      track.append(...items.map((item) => bar(item, layer, pps)));
+      row.replaceChildren(h("div", { class: "tl-head" }, h("span", { class: "tl-name" }, label)), track);
+    },
+  };
+}
+
+clipLanes.add({
+  id: "motion-blocks",
+  order: 10,
+  lanes(context) {
+    const items = MotionBlocks.forRow(context.layer, indexOf(context.tl));
+    const tiers = Math.max(0, ...items.map(({ tier }) => tier + 1));
+    return Array.from({ length: tiers }, (_, tier) =>
+      lane(
+        context,
+        tier,
+        items.filter((item) => item.tier === tier),
+      ),
+    );
+  },
+});

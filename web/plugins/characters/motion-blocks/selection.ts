@@ -1,0 +1,65 @@
+import { App } from "../../../core/app";
+import { commitWorks } from "../../../model/history/api";
+import { deleteTargets } from "../../../shell/commands/targets";
+import { MotionBlocks, type MotionBlocksApi } from "../motion-blocks-api";
+import { dropBlocks } from "./blocks";
+
+/** Panels show what is selected, also where only the block has changed. */
+const tell = () => App.emit("selection:changed", { ids: [...App.state.selection] });
+
+export const selection = {
+  selected() {
+    const { selBlock } = App.state;
+    const found = MotionBlocks.find(selBlock?.id);
+    return found ? { ...found, lid: selBlock!.lid } : null;
+  },
+
+  select(id, lid = null) {
+    App.state.selectedKeys = [];
+    App.state.selBlock = id ? { id, lid } : null;
+    const { selection } = App.state;
+    if (lid && App.getLayer(lid) && (selection.length !== 1 || selection[0] !== lid)) App.setSelection([lid]);
+    else tell();
+  },
+
+  clear() {
+    if (!App.state.selBlock) return false;
+    MotionBlocks.select(null);
+    return true;
+  },
+
+  deleteSelected() {
+    const found = MotionBlocks.selected();
+    if (!found || App.state.selectedKeys.length) return false;
+    App.edit(`Xóa động tác "${found.blk.name}"`, () => MotionBlocks.remove(found.blk.id));
+    tell();
+    return true;
+  },
+} satisfies Partial<MotionBlocksApi>;
+
+deleteTargets.add({ id: "motion-block", order: 25, run: () => MotionBlocks.deleteSelected() });
+App.on("selection:changed", ({ ids }) => {
+  const { selBlock } = App.state;
+  if (selBlock?.lid && !ids.includes(selBlock.lid)) App.state.selBlock = null;
+});
+
+let shown: string | undefined;
+App.on("comp:changed", () => {
+  const { id } = App.project.comp;
+  if (shown && shown !== id) App.state.selBlock = null;
+  shown = id;
+});
+
+/** Motions whose keyframes have all gone, one by one or under another motion, have nothing left to show. */
+commitWorks.add({
+  id: "empty-motions",
+  order: 97,
+  run() {
+    const owners = [...new Set(MotionBlocks.all().map(({ owner }) => owner))];
+    if (!owners.length) return;
+    const index = MotionBlocks.index();
+    for (const owner of owners) {
+      if (owner.mblk!.some(({ id }) => !index[id])) dropBlocks(owner, (id) => !index[id]);
+    }
+  },
+});

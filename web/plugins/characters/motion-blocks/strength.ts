@@ -1,0 +1,188 @@
+import { App } from "../../../core/app";
+import type { Keyframe, Layer, PropValue } from "../../../core/records";
+import { util } from "../../../core/util";
+import { Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import { History } from "../../../model/history/api";
+import { Project } from "../../../model/project/api";
+import { newId } from "../../../model/refs";
+import {
+  type MotionBlock,
+  MotionStrength,
+  type MotionStrengthApi,
+  type StrengthTrack,
+} from "../motion-blocks-api";
+
+const NEAR = 1e-4;
+const NOTHING = 1e-6;
+
+/** Keyframes of raised arms in the capture under way. */
+const heldKeys = new WeakSet<Keyframe>();
+
+const number = (value: unknown): number => Number(value) || 0;
+
+/** From percent to a factor of 0 to 2. */
+export const factorOf = (percent: unknown): number => util.clamp(number(percent) / 100, 0, 2);
+
+/** How far a value is from rest; undefined when it is nothing that could be scaled. */
+function deviation(value: PropValue | undefined, rest: PropValue | undefined): PropValue | undefined {
+  if (Array.isArray(value) && Array.isArray(rest)) {
+    return value.length === rest.length ? value.map((v, i) => number(v) - number(rest[i])) : undefined;
+  }
+  return typeof value === "number" && typeof rest === "number" ? value - rest : undefined;
+}
+
+const scaled = (value: PropValue, by: number): PropValue =>
+  Array.isArray(value) ? value.map((one) => one * by) : value * by;
+
+const moved = (rest: PropValue, by: PropValue): PropValue =>
+  Array.isArray(rest) ? rest.map((one, i) => one + number((by as number[])[i])) : rest + number(by);
+
+function keysOfTrack({ c, l, p = "", blk, t0 = 0, t1 = 0 }: StrengthTrack): Keyframe[] {
+  // Whoever was taken into another composition is found there; older files may hold one id in two of them.
+  const layer = Project.getCompData(c)?.layers.find(({ id }) => id === l) ?? App.findLayer(l);
+  const keys = (layer?.keys[p] ?? []).filter(({ md }) => md !== undefined);
+  return blk ? keys.filter(({ mb }) => mb === blk) : keys.filter(({ t }) => t >= t0 - NEAR && t <= t1 + NEAR);
+}
+
+/** The same change of every keyframe has moved the pose at rest: the layer hangs on another one, or stands elsewhere. */
+function followRest(track: StrengthTrack, keys: readonly Keyframe[]): void {
+  const { b, k = 1 } = track;
+  if (b === undefined) return;
+  const changes = keys.map(({ v, md }) => deviation(v, moved(b, scaled(md!, k))));
+  const [first] = changes;
+  const differs = (one: PropValue | undefined) =>
+    [deviation(one, first) ?? 1].flat().some((by) => Math.abs(by) > NOTHING);
+  if (first !== undefined && !changes.some(differs)) track.b = moved(b, first);
+}
+
+/** What was changed by hand keeps its change, in proportion. */
+export function rescale(track: StrengthTrack, wanted: number): number {
+  const factor = track.held ? Math.min(1, wanted) : wanted;
+  const keys = keysOfTrack(track);
+  followRest(track, keys);
+  const { k: before = 1, b: rest } = track;
+  for (const key of keys) {
+    const now = before > NOTHING ? deviation(key.v, rest) : undefined;
+    if (now !== undefined) key.md = scaled(now, 1 / before);
+    if (rest !== undefined) key.v = moved(rest, scaled(key.md!, factor));
+  }
+  track.k = factor;
+  return keys.length;
+}
+
+interface Found {
+  comp: string;
+  layer: string;
+  prop: string;
+  keys: Keyframe[];
+}
+
+/** The keyframes by the list that holds them; those in no list have gone again. */
+function grouped(collected: readonly Keyframe[]): Found[] {
+  const wanted = new Map([...new Set(collected)].map((key, i) => [key, i]));
+  const groups: (Found & { first: number })[] = [];
+  for (const { id: comp, layers } of Project.allComps()) {
+    for (const { id: layer, keys: lists } of layers) {
+      for (const [prop, list] of Object.entries(lists)) {
+        const keys = list.filter((key) => wanted.has(key));
+        const first = Math.min(...keys.map((key) => wanted.get(key)!));
+        if (keys.length) groups.push({ comp, layer, prop, keys, first });
+      }
+    }
+  }
+  return groups.sort((a, b) => a.first - b.first);
+}
+
+/** Older motions of the same property and time have been written over. */
+const replaces = (now: StrengthTrack, old: StrengthTrack): boolean =>
+  !old.blk &&
+  old.c === now.c &&
+  old.l === now.l &&
+  old.p === now.p &&
+  (old.t0 ?? 0) <= now.t1! + NEAR &&
+  (old.t1 ?? 0) >= now.t0! - NEAR;
+
+function trackOf({ comp: c, layer: l, prop: p, keys }: Found, blk: string): StrengthTrack | null {
+  const list = [...keys].sort((a, b) => a.t - b.t);
+  const b = Anim._copy(list[0]!.v);
+  if (deviation(b, b) === undefined) return null;
+  for (const key of list) key.md = deviation(key.v, b) ?? scaled(b, 0);
+  const held = list.some((key) => heldKeys.has(key)) && { held: true };
+  return { c, l, p, b, t0: list[0]!.t, t1: list.at(-1)!.t, k: 1, blk, ...held };
+}
+
+function record(owner: Layer, collected: readonly Keyframe[], strength: number, name: string): void {
+  const groups = grouped(collected);
+  if (!groups.length) return;
+  const times = groups.flatMap(({ keys }) => keys.map(({ t }) => t));
+  const [first, last] = [Math.min(...times), Math.max(...times)];
+  const block: MotionBlock = {
+    id: newId("mb"),
+    name,
+    t0: first,
+    d1: last - first,
+    s: 1,
+    k: strength,
+    open: false,
+  };
+  const all = owner.mstr ?? { k: 1, tr: [] };
+  let tracks = all.tr ?? [];
+  for (const group of groups) {
+    for (const key of group.keys) Object.assign(key, { mb: block.id, mo: key.t - first });
+    const track = trackOf(group, block.id);
+    if (!track) continue;
+    tracks = [...tracks.filter((old) => !replaces(track, old)), track];
+    rescale(track, (all.k ?? 1) * strength);
+  }
+  owner.mblk = [...(owner.mblk ?? []), block];
+  if (tracks.length) owner.mstr = { ...all, tr: tracks };
+}
+
+/** Layers that undo has exchanged meanwhile are found again. */
+const alive = (layer: Layer | null | undefined): Layer | null => (layer?.id ? App.findLayer(layer.id) : null);
+
+/** The strength of a layer with that of the motion itself. */
+export function strengthOf({ mstr, mblk }: Layer, { blk }: StrengthTrack): number {
+  return (mstr?.k ?? 1) * (mblk?.find(({ id }) => id === blk)?.k ?? 1);
+}
+
+export const strength: MotionStrengthApi = {
+  _col: null,
+
+  collect(_layer, _prop, key, held) {
+    MotionStrength._col?.push(key);
+    if (held) heldKeys.add(key);
+  },
+
+  has: (layer) => Boolean(layer.mstr?.tr?.length),
+  get: (layer) => (MotionStrength.has(layer) ? Math.round((layer.mstr!.k ?? 1) * 100) : 100),
+
+  set(owner, percent) {
+    if (!MotionStrength.has(owner)) return 0;
+    owner.mstr!.k = factorOf(percent);
+    const changed = owner.mstr!.tr!.reduce((sum, track) => sum + rescale(track, strengthOf(owner, track)), 0);
+    Renderer.request();
+    return changed;
+  },
+
+  capture({ run, owner, amp, name }) {
+    const outer = MotionStrength._col;
+    const since = History.undoStack.at(-1);
+    const collected: Keyframe[] = [];
+    MotionStrength._col = collected;
+    let result: ReturnType<typeof run>;
+    try {
+      result = run();
+    } finally {
+      MotionStrength._col = outer;
+    }
+    const holder = collected.length ? alive(typeof owner === "function" ? owner(result) : owner) : null;
+    if (!holder) return result;
+    const factor = amp === undefined || amp === null || amp === "" ? 1 : factorOf(amp);
+    App.edit("Cường độ chuyển động", () => record(holder, collected, factor, name || "Động tác"));
+    History.mergeTop(since);
+    Renderer.request();
+    return result;
+  },
+};

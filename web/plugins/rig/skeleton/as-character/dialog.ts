@@ -1,0 +1,100 @@
+import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
+import { util } from "../../../../core/util";
+import { Renderer } from "../../../../engine/renderer/api";
+import { UI } from "../../../../ui/api";
+import type { CharHandle } from "../../../characters/auto-rig-api";
+import { Skeleton } from "../../skeleton-api";
+import { dataOf } from "../figure/joints";
+
+const LEAST_SECONDS = 0.5;
+
+interface Choice {
+  motion: string;
+  duration: number;
+  facing: "left" | "right";
+}
+
+function apply({ motion, duration, facing }: Choice): void {
+  const s = Skeleton.activeSkel();
+  const result = s && App.CharRig?.applyMotion?.(Skeleton.proxyChar(s), { motion, duration, facing });
+  if (!result) return;
+  UI.toast(`Đã tạo "${App.CharRig!.MOTIONS?.[motion]?.label}": ${result.keys} keyframe`, "ok");
+  Renderer.request();
+}
+
+/** To which side of the screen the figure can move, the likeliest first: those seen aside look to their left. */
+function facingsOf(s: Layer): [Choice["facing"], string][] {
+  const right: [Choice["facing"], string] = ["right", "Sang phải"];
+  const left: [Choice["facing"], string] = ["left", "Sang trái"];
+  if (dataOf(s).view === "front") return [right, left];
+  const figure: CharHandle = {
+    compId: App.project.comp.id,
+    cl: null,
+    root: {},
+    layers: [],
+    parts: {},
+    skeleton: "real",
+    skel: s,
+  };
+  const mirrored = App.CharRig?.isCharFlipped?.(figure, App.state.time);
+  const [own, other] = mirrored ? [right, left] : [left, right];
+  return [[own[0], `${own[1]} (theo hướng bộ xương)`], other];
+}
+
+/** Ready-made motions, written as keyframes of the bones. */
+export function motionDialog(): void {
+  const s = Skeleton.activeSkel();
+  const motions = Object.entries(App.CharRig?.MOTIONS ?? {});
+  if (!s || !motions.length) {
+    UI.toast("Chưa có bộ xương", "warn");
+    return;
+  }
+  const facings = facingsOf(s);
+  const choice: Choice = { motion: motions[0]![0], duration: 4, facing: facings[0]![0] };
+  const form = util.h("div", { class: "skel-form" });
+  UI.buildSchema(
+    form,
+    [
+      {
+        type: "select",
+        label: "Chuyển động: ",
+        key: "motion",
+        options: motions.map(([id, { label }]) => [id, label] as const),
+      },
+      {
+        type: "number",
+        label: "Thời lượng: ",
+        key: "duration",
+        min: LEAST_SECONDS,
+        step: 0.5,
+        decimals: 1,
+        suffix: " giây (từ đầu phát)",
+      },
+      { type: "select", label: "Hướng: ", key: "facing", options: facings },
+    ],
+    {
+      get: (key) => choice[key as keyof Choice],
+      set: (key, value) => Object.assign(choice, { [key]: value }),
+    },
+  );
+  form.append(
+    util.h("p", { class: "hint" }, "Tạo keyframe xoay xương (sửa / xóa được). Ctrl+Z để hoàn tác."),
+  );
+  UI.dialog({
+    title: "Chuyển động mẫu cho bộ xương",
+    width: 420,
+    content: form,
+    buttons: [
+      { label: "Hủy" },
+      {
+        label: "Áp dụng",
+        primary: true,
+        run(close) {
+          close();
+          apply(choice);
+        },
+      },
+    ],
+  });
+}

@@ -1,0 +1,91 @@
+import { App } from "../../../../core/app";
+import type { Keyframe, Layer, PropValue } from "../../../../core/records";
+import type { CharPart } from "../../../characters/auto-rig-api";
+import { Skeleton, type SkeletonApi } from "../../skeleton-api";
+import { dataOf } from "../figure/joints";
+import { propOf } from "../figure/pose";
+import { tables } from "../figure/tables";
+
+const HEIGHT = 650;
+
+type Keys = Record<string, Keyframe[]>;
+
+/** Makes a field of the stand-in the field of something else. */
+function passOn<T extends object, K extends keyof T>(
+  target: T,
+  field: K,
+  get: () => T[K],
+  set: (v: T[K]) => void,
+) {
+  Object.defineProperty(target, field, { get, set, enumerable: true });
+}
+
+/** Writes on the part's rotation, its time and, for the hip, its place end up on the skeleton layer. */
+function partOf(s: Layer, part: string, bone: string): CharPart {
+  const prop = propOf(bone);
+  const keys: Keys = { pos: [], scale: [], rotation: [] };
+  const stand: CharPart = {
+    id: `${s.id}#${bone}`,
+    start: s.start,
+    dur: s.dur,
+    rotation: 0,
+    pos: [0, 0],
+    scale: [100, 100],
+    keys,
+  };
+  const keyList = (field: string, own: string) =>
+    passOn(
+      keys,
+      field,
+      () => (s.keys[own] ??= []),
+      (list) => {
+        s.keys[own] = list;
+      },
+    );
+  keyList("rotation", prop);
+  passOn(
+    stand,
+    "rotation",
+    () => dataOf(s).rot[bone] ?? 0,
+    (value) => {
+      dataOf(s).rot = { ...dataOf(s).rot, [bone]: value };
+    },
+  );
+  for (const field of ["start", "dur"] as const) {
+    passOn(
+      stand,
+      field,
+      () => s[field],
+      (value) => {
+        s[field] = value;
+      },
+    );
+  }
+  if (part !== "hong") return stand;
+  keyList("pos", "pos");
+  passOn(
+    stand,
+    "pos",
+    () => s.pos as PropValue,
+    (value) => {
+      s.pos = value as Layer["pos"];
+    },
+  );
+  return stand;
+}
+
+export const proxying = {
+  proxyChar(s) {
+    s.keys["pos"] ??= [];
+    const used = Object.entries(tables.PART2BONE).filter(([, bone]) => Skeleton.isOn(s, bone));
+    return {
+      compId: App.project.comp.id,
+      cl: null,
+      root: { rig: { height: HEIGHT * (dataOf(s).k ?? 1) } },
+      layers: App.project.layers,
+      parts: Object.fromEntries(used.map(([part, bone]) => [part, partOf(s, part, bone)])),
+      skeleton: "real",
+      skel: s,
+    };
+  },
+} satisfies Partial<SkeletonApi>;
