@@ -2,9 +2,10 @@ import { randomBytes } from "node:crypto";
 import { mkdir, open, readdir, readFile, rm, statfs } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { Readable } from "node:stream";
+import { setTimeout as pause } from "node:timers/promises";
 import type { LibraryChange, LibraryRoom } from "./bridge-types";
+import { patiently, replace, syncFolder } from "./disk";
 import { Portions } from "./portions";
-import { replace, syncFolder } from "./writer";
 
 /** What a project's folder holds: the page's note about it, and each file's name on the disk by its own name. */
 interface Index {
@@ -40,6 +41,9 @@ async function sync(path: string): Promise<void> {
 
 /** Files bound for the disk at the same time: a system does many nearly as fast as one. */
 const AT_ONCE = 32;
+
+/** How often and when to look again for what Windows would not delete: the page soon reads it no more. */
+const LATER = { tries: 20, after: 500 };
 
 /**
  * The user's projects, a folder each. A browser throws its own storage away when the disk fills up, so that what
@@ -110,8 +114,8 @@ export class Library {
     return this.inTurn(async () => {
       const folder = this.place(id);
       // Without its index the project is gone, whatever happens to the rest.
-      await rm(join(folder, INDEX), { force: true });
-      await rm(folder, { recursive: true, force: true });
+      await patiently(() => rm(join(folder, INDEX), { force: true }));
+      await this.clear(this.check(id)).catch(() => void this.clearLater(this.check(id)));
     });
   }
 
@@ -133,9 +137,26 @@ export class Library {
     const folder = this.place(id);
     // One that can't be read may still be mended by somebody: nothing is taken from it.
     const index = await this.read(id);
-    const used = new Set([INDEX, ...Object.values(index?.files ?? {})]);
+    if (!index) return this.clear(id);
+    const used = new Set([INDEX, ...Object.values(index.files)]);
     for (const name of await readdir(folder)) if (!used.has(name)) await rm(join(folder, name));
-    if (!index) await rm(folder, { recursive: true });
+  }
+
+  /** Takes away what is left of a project without an index. */
+  private async clear(id: string): Promise<void> {
+    if (!(await this.read(id))) await rm(this.place(id), { recursive: true, force: true });
+  }
+
+  /** What is still there after that waits for the next start. */
+  private async clearLater(id: string): Promise<void> {
+    for (let i = 0; i < LATER.tries; i++) {
+      await pause(LATER.after, undefined, { ref: false });
+      try {
+        return await this.inTurn(() => this.clear(id));
+      } catch {
+        // Still held.
+      }
+    }
   }
 
   private async drop(path: string): Promise<void> {

@@ -1,11 +1,11 @@
 import { createHash } from "node:crypto";
 import { createWriteStream } from "node:fs";
-import { type FileHandle, open, realpath, rename, rm, stat } from "node:fs/promises";
+import { type FileHandle, open, realpath, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { setTimeout as pause } from "node:timers/promises";
 import type { WriteFileOptions } from "./bridge-types";
+import { replace, syncFolder } from "./disk";
 import { readRecord, writeRecord } from "./settings";
 
 const PART = /[\\/]\.kivrel-[0-9a-f]{16}\.part$/;
@@ -18,27 +18,6 @@ function partName(target: string): string {
 
 /** The file behind a symbolic link is the one to replace, not the link. */
 const behindLinks = (path: string) => realpath(path).catch(() => path);
-
-/** On Windows a virus scanner or another reader holds a file for a moment and keeps it from being replaced. */
-export async function replace(part: string, target: string): Promise<void> {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      return await rename(part, target);
-    } catch (error) {
-      const held = ["EPERM", "EACCES", "EBUSY"].includes((error as NodeJS.ErrnoException).code ?? "");
-      if (process.platform !== "win32" || !held || attempt === 10) throw error;
-      await pause(100);
-    }
-  }
-}
-
-/** Renaming is certain only once the folder itself is on the disk. */
-export async function syncFolder(folder: string): Promise<void> {
-  if (process.platform === "win32") return;
-  const handle = await open(folder, "r");
-  await handle.sync().catch(() => {});
-  await handle.close();
-}
 
 /** Writes the page's files, large ones chunk by chunk without touching the old content before the end. */
 export class Writer {
