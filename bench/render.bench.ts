@@ -49,6 +49,17 @@ function luma(): void {
   open([text, { ...solid, matte: { src: "M", mode: "luma" } }]);
 }
 
+function titles(opacity: number): void {
+  open(
+    Array.from({ length: 10 }, (_, i) => {
+      const layer = newLayer(`T${i}`, "text", `Chữ ${i}`, [WIDTH / 2, (i + 0.5) * (HEIGHT / 10)]);
+      App.layerType(layer)!.create!(layer, { text: "Phụ đề có viền quanh chữ", size: 60 });
+      layer.data.strokeWidth = 6;
+      return Object.assign(layer, { opacity });
+    }),
+  );
+}
+
 export default [
   { name: "A frame of 30 pictures, 5 of them through mattes", goal: 1000 / 60, prepare: pictures, run: next },
   {
@@ -57,5 +68,7 @@ export default [
     prepare: pictures,
     run: nextLight,
   },
+  { name: "10 captions with outlines", goal: 1000 / 60, prepare: () => titles(100), run: next },
+  { name: "… while they fade", goal: 1000 / 60, prepare: () => titles(50), run: next },
   { name: "A luma matte of the whole frame", goal: 20, prepare: luma, run: next },
 ] satisfies Bench[];

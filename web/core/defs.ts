@@ -198,6 +198,11 @@ export interface LayerTypeDef {
   shownInside?(layer: Layer, time: number): Layer | null;
   /** The picture that fills the layer's box at a time, for those who bend or copy it; null while there is none. */
   picture?(layer: Layer, time: number): CanvasImageSource | null;
+  /**
+   * Nothing that is drawn lies on other paint of the same layer, as letters do on their outline: the layer can fade while
+   * it is drawn. Types with a `picture` need not say so; others are drawn whole first.
+   */
+  paintsOnce?(layer: Layer, time: number): boolean;
   /** All that is drawn is the picture, and it stays as it is until another takes its place or "layer:pixels" comes. */
   isStill?(layer: Layer): boolean;
 }

@@ -90,6 +90,26 @@ describe("text", () => {
     expect([left! - outlined[0]!, outlined[2]! - right!]).toEqual([5, 5]);
     expect(pixel(ctx, 100, 50)).toEqual([255, 255, 255, 255]);
   });
+
+  test("a fading text shines through evenly: neither its outline nor other letters are seen through it", () => {
+    const layer = text({ text: "WAVES\nẬgjy", size: 40, lineHeight: 0.7, strokeWidth: 5, stroke: "#ff0000" });
+    layer.rotation = 10;
+    const whole = frame().getImageData(0, 0, 200, 100).data;
+    layer.opacity = 40;
+    const faded = frame().getImageData(0, 0, 200, 100).data;
+    const off = whole.map((byte, i) => (i % 4 === 3 ? Math.abs(byte * 0.4 - faded[i]!) : 0));
+    expect(Math.max(...off)).toBeLessThanOrEqual(2);
+    const inside = whole.findIndex(
+      (_, i) => i % 4 === 0 && whole.slice(i, i + 4).every((byte) => byte === 255),
+    );
+    expect([...faded.slice(inside, inside + 4)]).toEqual([255, 255, 255, 102]);
+  });
+
+  test("the outline of one line leaves the letters of the next one whole", () => {
+    text({ text: "█\n█", size: 40, lineHeight: 0.9, strokeWidth: 12, stroke: "#ff0000" });
+    const { data } = frame().getImageData(100, 20, 1, 60);
+    expect(data.filter((_, i) => i % 4 === 1).every((green) => green === 255)).toBe(true);
+  });
 });
 
 test("null layers count on from the highest number and are not drawn", () => {

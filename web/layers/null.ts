@@ -28,6 +28,7 @@ layerTypes.add({
     return { w: side, h: side };
   },
 
+  paintsOnce: () => true,
   draw() {},
 
   drawGuide(ctx, _layer, _viewer, corners) {

@@ -32,6 +32,8 @@ layerTypes.add({
     return { w, h };
   },
 
+  paintsOnce: () => true,
+
   draw(ctx, layer, _t, { w, h }) {
     ctx.fillStyle = (layer.data as SolidData).color;
     ctx.fillRect(-w / 2, -h / 2, w, h);

@@ -160,10 +160,9 @@ layerTypes.add({
     ctx.lineWidth = 2 * data.strokeWidth;
     ctx.strokeStyle = data.stroke;
     ctx.fillStyle = data.color;
-    lines.forEach((line, i) => {
-      const y = lineY(data, i, lines.length);
-      if (data.strokeWidth > 0) ctx.strokeText(line, x, y);
-      ctx.fillText(line, x, y);
-    });
+    const places = lines.map((line, i) => [line, x, lineY(data, i, lines.length)] as const);
+    // First all outlines: those of a line would cover the accents and tails of the one before it.
+    if (data.strokeWidth > 0) for (const place of places) ctx.strokeText(...place);
+    for (const place of places) ctx.fillText(...place);
   },
 });

@@ -147,6 +147,15 @@ export interface RendererApi extends DrawScope {
   canvasLike(target: CanvasRenderingContext2D, options?: CanvasOptions): CanvasRenderingContext2D;
   /** Runs `work`, which may draw to the target, and takes back the canvases lent to it. */
   borrowing<T>(work: () => T, target?: CanvasRenderingContext2D): T;
+  /**
+   * Gives all that `draw` paints the target's alpha once, also where it paints over itself. `reach` is the place in the
+   * target's units beyond which it paints nothing.
+   */
+  asOne(
+    target: CanvasRenderingContext2D,
+    draw: (ctx: CanvasRenderingContext2D) => void,
+    reach?: LayerSize,
+  ): void;
   /** Draws a lent canvas pixel on pixel, with the target's alpha. */
   paste(target: CanvasRenderingContext2D, source: CanvasRenderingContext2D, x?: number, y?: number): void;
   /** The clip that cuts the layer out at a time. */

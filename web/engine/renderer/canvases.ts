@@ -1,6 +1,8 @@
 import { canvasBytes, memoryHolders } from "../../core/memory";
+import type { LayerSize } from "../../core/records";
 import { hasCard } from "../gpu";
 import { type CanvasOptions, Renderer, type RendererApi } from "./api";
+import { frameOn } from "./frame-box";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -114,6 +116,27 @@ export const canvases = {
       if (target && lent.length > before) finishDrawing(target);
       takeBack(before);
     }
+  },
+
+  asOne(target: Ctx, draw: (ctx: Ctx) => void, reach?: LayerSize): void {
+    if (target.globalAlpha === 1) {
+      draw(target);
+      return;
+    }
+    const { width, height } = target.canvas;
+    const { a, b, c, d, e, f } = target.getTransform();
+    const box = reach
+      ? frameOn(target.canvas, [a, b, c, d, e, f], reach)
+      : { left: 0, top: 0, width, height };
+    if (!box) return;
+    const whole = Renderer.canvas(box.width, box.height, { larger: true });
+    whole.setTransform(a, b, c, d, e - box.left, f - box.top);
+    whole.imageSmoothingQuality = target.imageSmoothingQuality;
+    draw(whole);
+    target.save();
+    target.setTransform(1, 0, 0, 1, 0, 0);
+    target.drawImage(whole.canvas, 0, 0, box.width, box.height, box.left, box.top, box.width, box.height);
+    target.restore();
   },
 
   paste(target: Ctx, source: Ctx, x = 0, y = 0): void {

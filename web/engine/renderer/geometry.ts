@@ -4,14 +4,13 @@ import type { Layer, Matrix } from "../../core/records";
 import { pieceAt } from "../../model/pieces";
 import { frameSources } from "../../model/project/api";
 import { Tracks } from "../../model/tracks/api";
-import { type Box, boxOf } from "../mesh/mesh";
+import type { Box } from "../mesh/mesh";
 import { drawStages, Renderer, type RendererApi } from "./api";
+import { frameOn } from "./frame-box";
 import { Draw } from "./stages";
 
 const MAX_PARENTS = 40;
 const MASKS = 40;
-/** A smooth edge reaches so many pixels beyond it. */
-const EDGE = 1;
 
 function overlap(a: Box, b: Box): Box | null {
   const [left, top] = [Math.max(a.left, b.left), Math.max(a.top, b.top)];
@@ -119,14 +118,7 @@ export const geometry = {
     const { a, b, c, d, e, f } = ctx.getTransform();
     const matrix = mulMat([a, b, c, d, e, f], draw.world);
     // Not the frame that is shown during an edit: the picture may be larger.
-    const { w, h, cx = 0, cy = 0, bleed = 0 } = draw.size;
-    const places = [-1, 1].flatMap((i) =>
-      [-1, 1].flatMap((k) => {
-        const { x, y } = pointAt(matrix, cx + i * (w / 2 + bleed), cy + k * (h / 2 + bleed));
-        return [x - EDGE, y - EDGE, x + EDGE, y + EDGE];
-      }),
-    );
-    let box = boxOf(Float32Array.from(places), ctx.canvas);
+    let box = frameOn(ctx.canvas, matrix, draw.size);
     for (const stage of drawStages.sorted()) {
       if (!box) break;
       if (stage.reach && stage.needed?.(draw) !== false)

@@ -51,13 +51,19 @@ drawStages.add({
   order: PLACE,
   run(ctx, { state, world }, next) {
     ctx.save();
-    ctx.globalAlpha = state.opacity;
+    // A layer that shows another one fades it too.
+    ctx.globalAlpha *= state.opacity;
     ctx.transform(...world);
     if (Renderer.light) ctx.imageSmoothingQuality = smoothing(ctx);
     next(ctx);
     ctx.restore();
   },
 });
+
+function paintsOnce(layer: Layer, t: number): boolean {
+  const type = App.layerType(layer);
+  return Boolean(type?.picture || type?.paintsOnce?.(layer, t));
+}
 
 drawStages.add({
   id: "content",
@@ -66,7 +72,11 @@ drawStages.add({
     const { layer, t, size } = draw;
     const { content } = draw as Draw;
     if (content) content(ctx, size);
-    else Renderer.drawContent(ctx, layer, t, size);
+    else if (paintsOnce(layer, t)) Renderer.drawContent(ctx, layer, t, size);
+    else {
+      const reach = Renderer.isHooked(layer) ? undefined : size;
+      Renderer.asOne(ctx, (whole) => Renderer.drawContent(whole, layer, t, size), reach);
+    }
   },
 });
 

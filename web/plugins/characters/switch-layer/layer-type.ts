@@ -101,6 +101,8 @@ layerTypes.add({
     return Promise.allSettled(all);
   },
 
+  paintsOnce: () => true,
+
   draw(ctx, layer, t, { w, h }) {
     const child = Switch.inner(layer);
     const kid = child && Switch.shownKid(layer, t);

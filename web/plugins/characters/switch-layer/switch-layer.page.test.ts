@@ -198,6 +198,20 @@ describe("the pictures", () => {
     expect(m.visible).toBe(true);
   });
 
+  test("fading the layer fades the picture that it shows", async () => {
+    const layer = await gathered(red(), lime());
+    const { compId } = layer.data;
+    Project.getCompData(compId)!.layers.find(({ name }) => name === "M10")!.opacity = 50;
+    const alpha = () => {
+      const ctx = new OffscreenCanvas(200, 100).getContext("2d", { willReadFrequently: true })!;
+      Renderer.render(ctx as unknown as CanvasRenderingContext2D, 0, { transparent: true });
+      return ctx.getImageData(...RED, 1, 1).data[3]!;
+    };
+    expect(alpha()).toBe(128);
+    App.project.layers[0]!.opacity = 50;
+    expect(alpha()).toBe(64);
+  });
+
   test("the copy of their names belongs into the step that changes them", async () => {
     const layer = await gathered(red(), lime());
     const { compId } = layer.data;

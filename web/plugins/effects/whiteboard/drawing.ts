@@ -128,16 +128,11 @@ drawStages.add({
   run(ctx, { layer, t, state, size, world }, next) {
     const now = penDuring(() => next(ctx));
     if (!now) return;
-    // The pieces of a hand lie on each other: only the whole can be transparent.
-    const own = state.opacity < 1 ? Renderer.canvasLike(ctx) : ctx;
-    own.save();
-    own.transform(...world);
-    drawHand(own, layer, t, { ...now, tip: bent(layer, t, size, now.tip) });
-    own.restore();
-    if (own === ctx) return;
     ctx.save();
     ctx.globalAlpha *= state.opacity;
-    Renderer.paste(ctx, own);
+    ctx.transform(...world);
+    // The pieces of a hand lie on each other.
+    Renderer.asOne(ctx, (own) => drawHand(own, layer, t, { ...now, tip: bent(layer, t, size, now.tip) }));
     ctx.restore();
   },
 });

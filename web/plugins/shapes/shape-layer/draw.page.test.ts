@@ -86,6 +86,30 @@ test("opacities of layer, group and fill multiply; groups cover those below", ()
   expect(paint()(5, 10).slice(0, 3)).not.toEqual([0, 0, 255]);
 });
 
+test("what a shape paints over itself doesn't shine through when it fades, nor do lines add up where they cross", () => {
+  const cross = [flat([corner(0, 10), corner(40, 10)]), flat([corner(20, 0), corner(20, 20)])];
+  const lines = cross.map((path) => ({ path, closed: false }));
+  const layer = shape(lines, lined());
+  layer.opacity = 50;
+  expect([paint()(5, 10), paint()(20, 10)]).toEqual([
+    [0, 0, 255, 128],
+    [0, 0, 255, 128],
+  ]);
+  shape(lines, lined({ opacity: 50 }));
+  expect(paint()(20, 10)[3]).toBe(128);
+  const edge = { stroke: lined().stroke };
+  shape([{ path: rect(10, 5, 30, 15) }], edge).opacity = 50;
+  expect([paint()(11, 10), paint()(20, 10)]).toEqual([
+    [0, 0, 255, 128],
+    [255, 0, 0, 128],
+  ]);
+  shape([{ path: rect(10, 5, 30, 15) }], { ...edge, tf: { ...Shape.TF_DEF, opacity: 50 } });
+  expect([paint()(11, 10), paint()(20, 10)]).toEqual([
+    [0, 0, 255, 128],
+    [255, 0, 0, 128],
+  ]);
+});
+
 test("the pointer finds the topmost group under it, in its own place, by the even-odd rule", () => {
   const star = flat(
     [corner(20, 0), corner(32, 20), corner(2, 7), corner(38, 7), corner(8, 20)].map((at) => ({

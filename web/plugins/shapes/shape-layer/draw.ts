@@ -1,5 +1,6 @@
 import { at, invMat } from "../../../core/geometry";
-import type { Layer } from "../../../core/records";
+import type { Layer, LayerSize } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
 import { addTo, type FlatPath, type PathPoint, vertexCount } from "../../../model/path/bezier";
 import { flatten, inPoly, segDist, slice, trimRanges } from "../../../model/path/polyline";
 import { Viewer } from "../../../panels/viewer/api";
@@ -25,64 +26,77 @@ function pathOf(path: FlatPath, closed: boolean): Path2D {
   return made;
 }
 
-/** All paths as one area: those that wind the other way cut holes. Open ones are closed by a line. */
-function areaOf(paths: readonly Outline[]): Path2D | null {
-  const areas = paths.filter(({ path }) => vertexCount(path) > 1).map(({ path }) => pathOf(path, true));
-  if (areas.length < 2) return areas[0] ?? null;
+function joined(paths: readonly Path2D[]): Path2D | null {
+  if (paths.length < 2) return paths[0] ?? null;
   const all = new Path2D();
-  for (const area of areas) all.addPath(area);
+  for (const path of paths) all.addPath(path);
   return all;
 }
 
-function strokeTrimmed(ctx: Ctx, { path, closed }: Outline, { s, e, o }: ShapeStyle["trim"]): void {
-  const ranges = trimRanges(s, e, o, closed);
-  const [first] = ranges;
-  if (first?.[0] === 0 && first[1] === 1) {
-    ctx.stroke(pathOf(path, closed));
-    return;
-  }
-  for (const range of ranges) {
-    const points = slice(flatten(path, closed), range);
-    if (points.length < 2) continue;
-    ctx.beginPath();
-    for (const point of points) ctx.lineTo(...point);
-    ctx.stroke();
-  }
+/** All paths as one area: those that wind the other way cut holes. Open ones are closed by a line. */
+const areaOf = (paths: readonly Outline[]): Path2D | null =>
+  joined(paths.filter(({ path }) => vertexCount(path) > 1).map(({ path }) => pathOf(path, true)));
+
+function trimmed({ path, closed }: Outline, { on, s, e, o }: ShapeStyle["trim"]): Path2D[] {
+  const ranges = on ? trimRanges(s, e, o, closed) : [[0, 1] as const];
+  if (ranges[0]?.[0] === 0 && ranges[0][1] === 1) return [pathOf(path, closed)];
+  return ranges.flatMap((range) => {
+    const points = slice(flatten(path, closed), [...range]);
+    const line = new Path2D();
+    for (const point of points) line.lineTo(...point);
+    return points.length < 2 ? [] : [line];
+  });
 }
 
-function drawGroup(ctx: Ctx, { fill, stroke, trim }: ShapeStyle, paths: readonly Outline[], opacity: number) {
-  const alpha = ctx.globalAlpha * opacity;
-  const area = fill.on && fill.op > 0 ? areaOf(paths) : null;
-  if (area) {
-    ctx.globalAlpha = alpha * fill.op;
-    ctx.fillStyle = fill.color;
-    ctx.fill(area);
-  }
-  if (!stroke.on || !stroke.w || !stroke.op) return;
-  ctx.globalAlpha = alpha * stroke.op;
+const isFilled = ({ fill }: ShapeStyle): boolean => fill.on && fill.op > 0;
+const isStroked = ({ stroke }: ShapeStyle): boolean => stroke.on && stroke.w > 0 && stroke.op > 0;
+
+function strokePaths(ctx: Ctx, { stroke, trim }: ShapeStyle, paths: readonly Outline[]): void {
   ctx.strokeStyle = stroke.color;
   ctx.lineWidth = stroke.w;
   ctx.lineCap = stroke.cap;
   ctx.lineJoin = stroke.join;
   ctx.miterLimit = 4;
   ctx.setLineDash(stroke.dash ? [stroke.dash, stroke.gap || stroke.dash] : []);
-  for (const path of paths) {
-    if (trim.on) strokeTrimmed(ctx, path, trim);
-    else ctx.stroke(pathOf(path.path, path.closed));
-  }
+  const lines = paths.flatMap((path) => trimmed(path, trim));
+  // One after the other, lines that shine through would be darker where they cross.
+  for (const line of ctx.globalAlpha < 1 ? [joined(lines)] : lines) if (line) ctx.stroke(line);
 }
 
+function drawGroup(ctx: Ctx, { matrix, style, paths }: GroupNow): void {
+  if (!isIdentity(matrix)) ctx.transform(...matrix);
+  const alpha = ctx.globalAlpha;
+  const area = isFilled(style) ? areaOf(paths) : null;
+  if (area) {
+    ctx.globalAlpha = alpha * style.fill.op;
+    ctx.fillStyle = style.fill.color;
+    ctx.fill(area);
+  }
+  if (!isStroked(style)) return;
+  ctx.globalAlpha = alpha * style.stroke.op;
+  strokePaths(ctx, style, paths);
+}
+
+const shownGroups = (layer: Layer, t: number): GroupNow[] =>
+  groupsNow(layer, t)
+    .map((group) => ({ ...group, paths: group.paths.filter(({ path }) => vertexCount(path) > 0) }))
+    .filter(({ paths, opacity }) => paths.length && opacity);
+
 /** The context stands in layer coordinates; the layer's opacity is its alpha. */
-export function draw(ctx: Ctx, layer: Layer, t: number): void {
-  for (const { matrix, style, opacity, paths } of groupsNow(layer, t)) {
-    const shown = paths.filter(({ path }) => vertexCount(path) > 0);
-    if (!shown.length || !opacity) continue;
+export function draw(ctx: Ctx, layer: Layer, t: number, size: LayerSize): void {
+  for (const group of shownGroups(layer, t)) {
     ctx.save();
-    if (!isIdentity(matrix)) ctx.transform(...matrix);
-    drawGroup(ctx, style, shown, opacity);
+    ctx.globalAlpha *= group.opacity;
+    if (isFilled(group.style) && isStroked(group.style)) {
+      Renderer.asOne(ctx, (whole) => drawGroup(whole, group), size);
+    } else drawGroup(ctx, group);
     ctx.restore();
   }
 }
+
+export const paintsOnce = (layer: Layer, t: number): boolean =>
+  shownGroups(layer, t).flatMap(({ style }) => [isFilled(style), isStroked(style)].filter(Boolean)).length <
+  2;
 
 function isNear(points: readonly PathPoint[], x: number, y: number, reach: number): boolean {
   return points.some((point, i) => segDist(points[i - 1] ?? point, point, x, y) <= reach);

@@ -1,7 +1,7 @@
 import { layerTypes } from "../../../core/registry";
 import { documentUpgrades } from "../../../model/project/api";
 import { Shape } from "../shape-layer-api";
-import { draw } from "./draw";
+import { draw, paintsOnce } from "./draw";
 
 layerTypes.add({
   id: "shape",
@@ -18,6 +18,7 @@ layerTypes.add({
   },
   getSize: (layer, t) => Shape.bounds(layer, t),
   draw,
+  paintsOnce,
   hit: (layer, t, x, y) => Shape.hitGroup(layer, t, x, y) !== null,
 });
 

@@ -46,6 +46,8 @@ layerTypes.add({
     return { w: item?.width || SIDE, h: item?.height || SIDE };
   },
 
+  paintsOnce: () => true,
+
   draw(ctx, layer, t, { w, h }) {
     const mouth = mouthData(layer)[SLOTS[MouthSwap.stateAt(layer, t)]!];
     const img = imageOf(layer, mouth?.mediaId);
