@@ -237,3 +237,51 @@ test("shortcuts work again after a choice with the mouse; a choice by keyboard k
   press("k");
   expect(ran).toEqual(["split"]);
 });
+
+/** What a program for typing Vietnamese sends in place of a key: no place on the keyboard, sometimes no letter. */
+const send = (...letters: string[]) => {
+  for (const key of letters) fire("keydown", key, { code: key === "Backspace" ? key : "" });
+};
+
+const later = () => new Promise((done) => setTimeout(done, 60));
+
+test.each([
+  ["a mark on the letter before", ["Backspace", "á"]],
+  ["a mark that the browser does not name", ["Backspace", "Unidentified"]],
+  ["a mark in the middle of a word", ["Backspace", "Backspace", "ẽ", "k"]],
+  ["a word that is none after all", ["Backspace", "k", "k"]],
+])("a typing program deletes nothing and runs nothing by %s; the key it took away acts", async (_, sent) => {
+  add("erase", ["Delete", "Backspace"]);
+  add("turn", "W");
+  send(...sent);
+  await later();
+  expect(ran).toEqual([]);
+  fire("keyup", "w");
+  fire("keyup", "w");
+  expect(ran).toEqual(["turn"]);
+});
+
+test("W alone may come as another letter, and acts once", () => {
+  add("turn", "W");
+  send("ư");
+  fire("keyup", "w");
+  fire("keydown", "ư", { code: "KeyW" });
+  fire("keyup", "ư", { code: "KeyW" });
+  expect(ran).toEqual(["turn", "turn"]);
+});
+
+test("Backspace deletes after a moment, and before whatever the user does next; Delete at once", async () => {
+  add("erase", ["Delete", "Backspace"]);
+  press("Delete");
+  expect(ran).toEqual(["erase"]);
+  press("Backspace");
+  expect(ran).toEqual(["erase"]);
+  await later();
+  press("Backspace");
+  press("k");
+  press("Backspace");
+  down(document.body);
+  expect(ran).toEqual(["erase", "erase", "erase", "split", "erase"]);
+  await later();
+  expect(ran.length).toBe(5);
+});

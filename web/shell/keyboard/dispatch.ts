@@ -8,6 +8,7 @@ import { suppressBrowserKeys } from "./browser-keys";
 import { dialogOpen, isField, isTyping, leaveButton, leaveChosen, leaveFieldOnPress, unfocus } from "./focus";
 import { releasesHold, startHold, trackAlt, trackPointer } from "./hold";
 import { isModifier } from "./names";
+import { finishWaiting, isReplacement, unlessReplaced, wasTakenAway } from "./typing-program";
 
 /** What acts although a field has the focus: saving, opening, exporting, importing, composition settings. */
 const ALLOW_IN_INPUT = new Set(["Ctrl+S", "Ctrl+O", "Ctrl+M", "Ctrl+I", "Ctrl+K"]);
@@ -75,6 +76,7 @@ function releaseHold(event: KeyboardEvent): void {
 }
 
 function pressPointer(event: PointerEvent): void {
+  finishWaiting();
   if (Keyboard.held) Keyboard.held.moved = true;
   leaveFieldOnPress(event.target);
 }
@@ -104,6 +106,9 @@ function listen(): void {
   watch("browser-keys", 10, ["keydown", "keyup"], suppressBrowserKeys);
   watch("key-recorder", 20, ["keydown"], record);
   watch("alt-key", 30, ["keydown", "keyup", "blur"], trackAlt);
+  watch<KeyboardEvent>("taken-keys", 35, ["keydown", "keyup"], (event) => {
+    if (wasTakenAway(event)) Keyboard.onKey(event);
+  });
   watch("pointer-place", 40, ["pointermove"], trackPointer);
   document.addEventListener(
     "keydown",
@@ -152,6 +157,9 @@ export const dispatch = {
       inOrder(() => Keyboard.onKey(event));
       return;
     }
+    if (isReplacement(event)) return event.preventDefault();
+    const isBackspace = /^(Shift\+)?Backspace$/.test(combo);
+    if (!isBackspace) finishWaiting();
     if (combo === "Esc" && Keyboard.runEscape()) {
       event.preventDefault();
       return;
@@ -168,7 +176,8 @@ export const dispatch = {
     // Holding a tool's key chooses it once; holding an arrow repeats its command.
     if (event.repeat && id.startsWith("tool.")) return;
     leaveButton();
-    App.runCommand(id);
+    if (isBackspace) unlessReplaced(() => App.runCommand(id));
+    else App.runCommand(id);
   },
 
   onKeyUp(event) {
