@@ -100,6 +100,18 @@ test("typing takes a decimal comma, drops what is no number, and keeps the value
   document.removeEventListener("keydown", keys);
 });
 
+test("a field for whole numbers takes a point between thousands; half of a number is none", () => {
+  const n = number({ max: 8000 }, 16);
+  for (const [text, value] of [
+    ["1.920", 1920],
+    ["1.2.3", 1920],
+  ] as const) {
+    n.type(text);
+    n.press("Enter");
+    expect(n.value()).toBe(value);
+  }
+});
+
 test("Escape leaves a text, unless it only ends a composed letter", () => {
   const { el } = UI.field.textarea({});
   document.body.append(el);

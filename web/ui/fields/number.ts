@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { FieldInfo, SchemaItem } from "../../core/defs";
+import { typedNumber } from "../../core/typed-number";
 import { util } from "../../core/util";
 import type { Field } from "../api";
 import { followPointer } from "../drag";
@@ -34,7 +35,7 @@ export function number(def: SchemaItem): Field {
   const type = (byKey: boolean) => {
     const text = String(rounded(read()));
     typingBox(display, text, (typed, left) => {
-      const v = typed === null ? Number.NaN : Number.parseFloat(typed.replace(",", "."));
+      const v = typed === null ? Number.NaN : typedNumber(typed, digits === 0);
       if (Number.isFinite(v)) apply(v, { typed: true });
       refresh();
       if (byKey && !left) display.focus();

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import { toolbarWidgets } from "../../../core/registry";
+import { typedNumber } from "../../../core/typed-number";
 import { util } from "../../../core/util";
 import { Viewer } from "../../../panels/viewer/api";
 import { updateToolbar } from "../../../shell/toolbar";
@@ -89,7 +90,7 @@ function widthControls(): HTMLElement[] {
     if (event.key === "Enter" || event.key === "Escape") field.blur();
   });
   field.addEventListener("change", () => {
-    const width = Number.parseFloat(field.value.replace(",", "."));
+    const width = typedNumber(field.value);
     if (Number.isFinite(width)) pickLook("width", width);
     else updateToolbar();
   });

@@ -1,0 +1,26 @@
+/**
+ * A number as people write it: "1,5" and "1.5", "1.234,5" and "1,234.5"; a unit may follow. For whole numbers a single
+ * mark before three digits stands between thousands. Not a number when the text can't be understood as a whole: half
+ * of a number is a wrong one.
+ */
+export function typedNumber(text: string, whole = false): number {
+  const [, minus, digits = ""] = /^\s*([-−+]?)\s*((?:\d|[.,\s]\s*\d|[.,]$)+)/.exec(text.trim()) ?? [];
+  const plain = plainDigits(digits.replace(/\s+/g, " "), whole);
+  return plain === null ? Number.NaN : Number(`${minus === "−" ? "-" : (minus ?? "")}${plain}`);
+}
+
+const THOUSANDS = /^[1-9]\d{0,2}([., ])\d{3}(?:\1\d{3})*$/;
+
+/** With a point for the decimals and nothing between the thousands; null when neither can be told. */
+function plainDigits(digits: string, whole: boolean): string | null {
+  const joined = (text: string) => text.replace(/[., ]/g, "");
+  const marks = digits.match(/[., ]/g) ?? [];
+  const isGrouped = THOUSANDS.test(digits) && (whole || marks.length > 1 || marks[0] === " ");
+  if (isGrouped) return joined(digits);
+  const end = digits.search(/[.,]\d*$/);
+  if (end < 0) return /^\d+$/.test(digits) ? digits : null;
+  const before = digits.slice(0, end);
+  const after = digits.slice(end + 1);
+  const isKnown = /^\d*$/.test(before) || (THOUSANDS.test(before) && !before.includes(digits[end]!));
+  return isKnown && before + after ? `${joined(before) || 0}.${after || 0}` : null;
+}
