@@ -68,6 +68,23 @@ describe.runIf(process.platform === "linux")(
       });
     });
 
+    it("gives the field that was in use its letters back", async () => {
+      await app.run(
+        `globalThis.box = document.body.appendChild(document.createElement("input")); box.focus()`,
+      );
+      for (const key of ["Escape", "Return"]) {
+        await app.run(
+          `box.value = ""; answer = null; svlNative.saveDialog({ defaultPath: "${key}" }).then((a) => { answer = a })`,
+        );
+        await until(() => app.run("return document.activeElement !== box"));
+        await app.key(key);
+        await until(() => app.run("return answer"));
+        app.x("type", "tu");
+        await until(() => app.run("return box.value === 'tu'"), 5000);
+      }
+      await app.run("box.remove(); keys.length = 0");
+    });
+
     it("lets no code of the page see or press anything", async () => {
       expect(await app.run("return [typeof kivrelFiles, keys]")).toEqual(["undefined", []]);
       await app.run(

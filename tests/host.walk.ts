@@ -87,6 +87,21 @@ describe.runIf(process.platform === "linux")("the desktop window", () => {
     expect(app.read("dialog-arguments")).toContain(`--filename=${join(app.home, "Ảnh ra", "phim.mp4")}\n`);
   });
 
+  it("takes letters again when a dialog of the system has had the focus", async () => {
+    const window = await app.window("^Kivrel — Phim$");
+    await app.run(`globalThis.box = document.body.appendChild(document.createElement("input")); box.focus()`);
+    app.answerDialog(null);
+    const answer = app.run(`return svlNative.saveDialog({ defaultPath: "x" })`);
+    // The dialog stays for a moment, and gives the focus back before the host knows that it has closed.
+    await until(() => app.read("dialog-arguments").includes("/x\n"));
+    app.x("windowminimize", "--sync", window);
+    app.x("windowactivate", "--sync", window);
+    await answer;
+    app.x("type", "tu");
+    await until(() => app.run("return box.value === 'tu'"), 5000);
+    await app.run("box.remove()");
+  });
+
   it("opens the chosen files and starts in their folder the next time", async () => {
     const folder = join(app.home, "nguồn");
     const paths = ["a.mp4", "b c.png"].map((name) => join(folder, name));

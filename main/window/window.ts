@@ -189,6 +189,8 @@ export class BrowserWindow implements HostWindow {
       return await work;
     } finally {
       await this.session.send("Input.setIgnoreInputEvents", { ignore: false });
+      // The focus came back while nothing reached the page: without this it would take no keys before a click.
+      await this.session.send("Page.bringToFront");
     }
   }
 

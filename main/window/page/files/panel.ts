@@ -74,6 +74,11 @@ export class Panel {
   remove(): void {
     this.dialog.close();
     this.host.remove();
+    // The field that has the focus again takes no letters before it gets it anew.
+    const field = document.activeElement;
+    if (!(field instanceof HTMLElement) || field === document.body) return;
+    field.blur();
+    field.focus();
   }
 
   take(reply: Reply): void {
