@@ -125,7 +125,8 @@ export function decoded(picture: HTMLImageElement, file: Blob | null | undefined
     known && (known.bitmap !== undefined || known.used >= frame - ON_SHOW) ? known : admit(file, picture);
   entry.used = frame;
   const { bitmap, reduced } = entry;
-  if (Renderer.live) return bitmap === undefined ? picture : bitmap;
+  if (Renderer.purpose === "show" || Renderer.purpose === "light")
+    return bitmap === undefined ? picture : bitmap;
   return bitmap && reduced === 1 ? bitmap : picture;
 }
 

@@ -30,7 +30,8 @@ function drawOnProcessor(
   const { made, scale } = texels.of(picture, seen);
   const at = mesh.rest.map((place) => BORDER + place * scale);
   const own = Renderer.canvas(box.width, box.height, { read: true, larger: true });
-  own.putImageData(drawTriangles(mesh.triangles, places, at, made, box, Renderer.light), 0, 0);
+  const light = Renderer.purpose === "light";
+  own.putImageData(drawTriangles(mesh.triangles, places, at, made, box, light), 0, 0);
   Renderer.paste(ctx, own, box.left, box.top);
 }
 

@@ -136,10 +136,10 @@ test("without its card a picture is drawn all the same, and on the card again wh
 
 test("a light preview shows the picture in the same place", () => {
   const { mesh, now } = grid((x, y) => [x + 2 * Math.sin(y / 9), y + 0.2 * x]);
-  const [sharp, light] = [false, true].map((light) => {
+  const [sharp, light] = (["show", "light"] as const).map((purpose) => {
     const ctx = target();
     ctx.setTransform(0.9, 0, 0, 0.9, 15.3, 3.6);
-    Renderer.within({ light }, () => drawMesh(ctx, mesh, now, faded, false));
+    Renderer.within({ purpose }, () => drawMesh(ctx, mesh, now, faded, false));
     return pixelsOf(ctx);
   }) as [Uint8ClampedArray, Uint8ClampedArray];
   /** Where the colours of a picture are on average, by how much they cover. */

@@ -3,7 +3,7 @@ import { canvasBytes, memoryHolders } from "../../core/memory";
 import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
-import { Renderer } from "../renderer/api";
+import { type Purpose, Renderer } from "../renderer/api";
 import { Engine, type EngineApi, playSteps } from "./api";
 import { stop } from "./sync";
 
@@ -66,6 +66,12 @@ function watchHiding(): void {
   });
 }
 
+/** A film recorded while it plays takes what the players show. */
+function purpose(): Purpose {
+  if (!Engine.exporting) return "show";
+  return Engine.playing ? "whole" : "film";
+}
+
 let leases = 0;
 
 memoryHolders.add({ id: "engine", kind: "buffers", bytes: () => canvasBytes(Engine.canvas) });
@@ -113,7 +119,7 @@ export const transport = {
     }
     Engine._dirty = false;
     const t = App.state.time;
-    Renderer.within({ live: !Engine.exporting }, () => {
+    Renderer.within({ purpose: purpose() }, () => {
       if (scale === 1) Renderer.render(Engine.ctx, t);
       else Renderer.render(Engine.ctx, t, { scale });
     });
@@ -176,9 +182,13 @@ export const transport = {
       Engine._dirty = true;
     }
     Engine.exporting = true;
+    Renderer.purpose = "film";
     let held = true;
     return () => {
-      if (held && --leases === 0) Engine.exporting = false;
+      if (held && --leases === 0) {
+        Engine.exporting = false;
+        Renderer.purpose = "whole";
+      }
       held = false;
     };
   },

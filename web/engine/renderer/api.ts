@@ -17,6 +17,15 @@ export interface NestEntry {
   compId: string;
 }
 
+/**
+ * What a frame is drawn for.
+ * - `show`: the viewer. It may be completed in the next frames.
+ * - `light`: the same as a light preview. What moves may be drawn more roughly than its size allows.
+ * - `whole`: thumbnails, files and whatever else is drawn once, from the pictures that are there.
+ * - `film`: frame by frame, from exactly the pictures that were prepared.
+ */
+export type Purpose = "show" | "light" | "whole" | "film";
+
 /** Where drawing stands. `within` changes it for the length of one call. */
 export interface DrawScope {
   /** The composition being drawn or evaluated when it is not the open one. */
@@ -27,10 +36,7 @@ export interface DrawScope {
   compStack: readonly NestEntry[];
   /** Matted draws in progress. */
   _mdepth: number;
-  /** The picture is a light preview: what moves may be drawn more roughly than its size allows. */
-  light: boolean;
-  /** The picture is on show and may be completed in the next frames. */
-  live: boolean;
+  purpose: Purpose;
   /** How the composition being drawn is put together; null outside of one. */
   plan: CompPlan | null;
 }

@@ -15,8 +15,8 @@ export const composing = {
 
   render(ctx: Ctx, t: number, options?: RenderOptions): void {
     const { comp, layers } = Inplace.hostData();
-    const light = (options?.scale ?? 1) < 1;
-    Renderer.within({ light }, () => Renderer.renderComp(ctx, comp, layers, Inplace.hostTime(t), options));
+    const purpose = (options?.scale ?? 1) < 1 ? "light" : Renderer.purpose;
+    Renderer.within({ purpose }, () => Renderer.renderComp(ctx, comp, layers, Inplace.hostTime(t), options));
   },
 
   renderComp(ctx: Ctx, comp: Composition, layers: Layer[], t: number, options: RenderOptions = {}): void {

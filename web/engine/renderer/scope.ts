@@ -10,17 +10,16 @@ export const scope = {
   _depth: 0,
   compStack: [],
   _mdepth: 0,
-  light: false,
-  live: false,
+  purpose: "whole",
   plan: null,
 
   within<T>(change: Partial<DrawScope>, work: () => T): T {
-    const { cur, _depth, compStack, _mdepth, light, live, plan } = Renderer;
+    const { cur, _depth, compStack, _mdepth, purpose, plan } = Renderer;
     Object.assign(Renderer, change);
     try {
       return work();
     } finally {
-      Object.assign(Renderer, { cur, _depth, compStack, _mdepth, light, live, plan });
+      Object.assign(Renderer, { cur, _depth, compStack, _mdepth, purpose, plan });
     }
   },
 

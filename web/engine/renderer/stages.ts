@@ -54,7 +54,7 @@ drawStages.add({
     // A layer that shows another one fades it too.
     ctx.globalAlpha *= state.opacity;
     ctx.transform(...world);
-    if (Renderer.light) ctx.imageSmoothingQuality = smoothing(ctx);
+    if (Renderer.purpose === "light") ctx.imageSmoothingQuality = smoothing(ctx);
     next(ctx);
     ctx.restore();
   },

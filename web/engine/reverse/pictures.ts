@@ -1,6 +1,5 @@
 import { App } from "../../core/app";
 import { FrameStep } from "../frame-step/api";
-import { Engine } from "../playback/api";
 import { Renderer } from "../renderer/api";
 import type { ReverseFrameCache, VideoReverseApi } from "./api";
 import { cacheOf, frameAt, isCurrent } from "./caches";
@@ -58,8 +57,7 @@ export const pictures = {
     const wanted = frameAt(cache, fileTime);
     const exact = cache.bmp.get(wanted);
     // An export asked for its frame before. Where it could not have it, it brought the element to the place.
-    const stepping = Engine.exporting && !Engine.playing;
-    if (stepping) return exact ?? null;
+    if (Renderer.purpose === "film") return exact ?? null;
     const { playing } = App.state;
     // What cannot be there in time is left out: a slow computer shows fewer pictures instead of late ones.
     const next = playing ? wanted - Math.floor(decodeTime * cache.fps * App.clipSpeed(layer)) : wanted;

@@ -5,6 +5,7 @@ import { hasPicture } from "../../engine/exact-picture";
 import { loadNow } from "../../engine/loading";
 import { Media } from "../../engine/media/api";
 import { Engine } from "../../engine/playback/api";
+import { Renderer } from "../../engine/renderer/api";
 import { shownLength } from "../../model/media-item";
 import { fillPicture, importedItem, mediaSize } from "../source";
 import { decorateBar } from "./bar";
@@ -25,7 +26,7 @@ const usable = (frame: VideoFrame | ImageBitmap | HTMLCanvasElement): boolean =>
   ("displayWidth" in frame ? frame.displayWidth : frame.width) > 0;
 
 function reversedPicture(layer: Layer, t: number): ImageBitmap | null {
-  const { Engine, VideoReverse } = App;
+  const { VideoReverse } = App;
   const { rt } = layer;
   const picture = VideoReverse.frame(layer, App.mediaTimeAt(layer, t));
   if (picture) {
@@ -33,15 +34,14 @@ function reversedPicture(layer: Layer, t: number): ImageBitmap | null {
     return picture;
   }
   // Where decoding falls behind, the last picture is nearer than that of the element, which stands anywhere.
-  const stepping = Engine.exporting && !Engine.playing;
-  const last = stepping || !rt.revReady?.() ? null : rt.lastReversed;
+  const last = Renderer.purpose === "film" || !rt.revReady?.() ? null : rt.lastReversed;
   return last && usable(last) ? last : null;
 }
 
 function pictureAt(layer: Layer, t: number): CanvasImageSource | null {
   const { rt, data } = layer;
   if (data.freeze && rt.freezeCanvas) return rt.freezeCanvas;
-  if (rt.exportFrame && Engine.exporting && usable(rt.exportFrame)) return rt.exportFrame;
+  if (rt.exportFrame && Renderer.purpose === "film" && usable(rt.exportFrame)) return rt.exportFrame;
   const reversed = layer.reverse && !data.freeze;
   const prepared = reversed ? reversedPicture(layer, t) : null;
   if (prepared) return prepared;

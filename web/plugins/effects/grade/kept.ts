@@ -32,7 +32,7 @@ export function lookOf(ctx: Ctx, { layer, t, state, size, world }: LayerDraw, gr
   if (!looks) return null;
   const { a, b, c, d, e, f } = ctx.getTransform();
   const target = [ctx.canvas.width, ctx.canvas.height, ctx.imageSmoothingQuality, a, b, c, d, e, f];
-  const values = [target, Renderer.light, world, state.opacity, size, grade, looks];
+  const values = [target, Renderer.purpose === "light", world, state.opacity, size, grade, looks];
   return { version: still.version, rest: JSON.stringify(values) };
 }
 

@@ -78,7 +78,7 @@ function put(ctx: Ctx, mask: MaskNow, operator: GlobalCompositeOperation, area: 
     return;
   }
   const { left, top, right, bottom } = reachOf(mask, area.m, area.scale, area);
-  const least = Renderer.light ? WIDE_IN_LIGHT : WIDE;
+  const least = Renderer.purpose === "light" ? WIDE_IN_LIGHT : WIDE;
   const k = REDUCTIONS.find((one) => sigma / one >= least) ?? 1;
   const [w, h] = [right - left, bottom - top].map((length) => Math.ceil(length / k));
   if (!(w! > 0 && h! > 0)) return;
