@@ -57,9 +57,12 @@ export interface OpenExternalReply {
 /** A change of a stored project: all of it happens or nothing. */
 export interface LibraryChange {
   /** What the page wants to know of the project without reading its files. */
-  note: unknown;
-  /** Names of the files that stay as they are; those named nowhere go. */
-  keep: string[];
+  note?: unknown;
+  /**
+   * Names of the files that stay as they are; those named nowhere go. Without it the change only adds files to a
+   * project that is there, and the note stays as well.
+   */
+  keep?: string[];
   /** The new files, one behind the other in the bytes. */
   files: { name: string; size: number }[];
 }
@@ -74,6 +77,8 @@ export interface LibraryRoom {
 export interface HostLibrary {
   /** The notes of all of them. */
   list(): Promise<unknown[]>;
+  /** Folders of things that are so damaged that the lists can't name them. Nothing in them is touched. */
+  damaged?(): Promise<string[]>;
   /** Undefined when there is no such thing. */
   note(id: string): Promise<unknown>;
   /** Without those that it doesn't have. They stay readable while the page lives. */

@@ -22,6 +22,7 @@ export function channels(parts: HostParts): Record<WindowKind, Record<string, Ch
 function libraryChannels(name: string, library: Library, desktop: Desktop): Record<string, Channel> {
   return {
     [name]: () => library.list(),
+    [`${name}-damaged`]: () => library.damaged(),
     [`${name}-note`]: (_window, id: string) => library.note(id),
     [`${name}-files`]: async (_window, id: string, names: string[]) =>
       new DiskFiles(await library.paths(id, names)),

@@ -1,7 +1,15 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { Readable } from "node:stream";
+import { PassThrough, Readable } from "node:stream";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { Library } from "./library";
 
@@ -30,7 +38,9 @@ async function texts(id: string, ...names: string[]) {
   return Object.fromEntries(Object.entries(paths).map(([name, path]) => [name, readFileSync(path, "utf8")]));
 }
 
-const onDisk = (id: string) => readdirSync(join(folder, "library", id)).length;
+/** The files themselves, without what the host keeps to find them. */
+const onDisk = (id: string) =>
+  readdirSync(join(folder, "library", id)).filter((name) => !name.startsWith("index.")).length;
 
 it("changes a project's note and files at once; a file in use stays until the next page", async () => {
   await write("p1", 1, { "project.json": "một", "media/a": "phim", "media/b": "" });
@@ -45,9 +55,9 @@ it("changes a project's note and files at once; a file in use stays until the ne
     "project.json": "hai",
     "media/a": "phim",
   });
-  expect(onDisk("p1")).toBe(5);
+  expect(onDisk("p1")).toBe(4);
   await library.sweep();
-  expect(onDisk("p1")).toBe(3);
+  expect(onDisk("p1")).toBe(2);
   await library.remove("p1");
   expect([await library.list(), readdirSync(join(folder, "library"))]).toEqual([[], []]);
 });
@@ -59,16 +69,68 @@ it("a save that is cut off leaves the project as it was and nothing behind", asy
   expect([await library.note("p1"), await texts("p1", "project.json"), onDisk("p1")]).toEqual([
     1,
     { "project.json": "một" },
-    2,
+    1,
   ]);
 });
 
-it("a damaged project keeps its files and hides no other; names lead to no other place", async () => {
-  await write("p1", 1, { "project.json": "một" });
-  await write("p2", 2, { "../../ngoài": "x", "a:b\\c": "y" });
-  writeFileSync(join(folder, "library/p1/index.json"), "{ half");
+const inLibrary = (path: string) => join(folder, "library", path);
+
+it.each(["", "{ half", "null"])(
+  "an index that is lost or damaged (%j) costs neither project nor media",
+  async (text) => {
+    const spoil = (name: string) =>
+      text ? writeFileSync(inLibrary(name), text) : rmSync(inLibrary(name), { force: true });
+    await write("p1", 1, { "project.json": "một", "media/a": "phim" });
+    await write("p2", 2, { "../../ngoài": "x", "a:b\\c": "y" });
+    spoil("p1/index.json");
+    await library.sweep();
+    expect([await library.list(), await library.damaged()]).toEqual([[1, 2], []]);
+    expect(await texts("p1", "media/a")).toEqual({ "media/a": "phim" });
+
+    // As earlier versions left it, without a spare one.
+    spoil("p1/index.spare.json");
+    await library.sweep();
+    expect([await library.list(), await library.damaged(), onDisk("p1")]).toEqual([
+      [2],
+      [inLibrary("p1")],
+      2,
+    ]);
+    await write("p1", 3, { "project.json": "ba" });
+    await library.sweep();
+    expect([await library.list(), await library.damaged(), onDisk("p1")]).toEqual([[3, 2], [], 3]);
+    expect(readdirSync(folder)).toEqual(["library"]);
+    await expect(library.paths("../p2", [])).rejects.toThrow("Mã dự án");
+  },
+);
+
+it("clears what a first save or a deletion left when it was cut off, and nothing else", async () => {
+  for (const id of ["p1", "p2"]) await write(id, id, { "media/a": "phim" });
+  renameSync(inLibrary("p1/index.json"), inLibrary("p1/unfinished"));
+  mkdirSync(inLibrary("p3"));
+  for (const name of ["unfinished", "1234-phim"]) writeFileSync(inLibrary(`p3/${name}`), "");
   await library.sweep();
-  expect([await library.list(), onDisk("p1"), onDisk("p2")]).toEqual([[2], 2, 3]);
-  expect(readdirSync(folder)).toEqual(["library"]);
-  await expect(library.paths("../p2", [])).rejects.toThrow("Mã dự án");
+  expect([readdirSync(inLibrary("")), await library.damaged()]).toEqual([["p2"], []]);
+});
+
+it("stores other changes while a film arrives; the film of a project that was deleted leaves nothing", async () => {
+  await write("p1", 1, { "project.json": "một" });
+  const film = new PassThrough();
+  const add = () => library.write("p1", { files: [{ name: "media/a", size: 4 }] }, film);
+  const added = add();
+  film.write("ph");
+  await write("p1", 2, { "project.json": "hai" }, ["media/a"]);
+  await library.sweep();
+  expect([await library.list(), await texts("p1", "media/a")]).toEqual([[2], {}]);
+  film.end("im");
+  await added;
+  await write("p1", 3, {}, ["project.json", "media/a"]);
+  expect(await texts("p1", "project.json", "media/a")).toEqual({ "project.json": "hai", "media/a": "phim" });
+
+  const late = new PassThrough();
+  const refused = library.write("p1", { files: [{ name: "media/b", size: 4 }] }, late);
+  late.write("ph");
+  await library.remove("p1");
+  late.end("im");
+  await expect(refused).rejects.toThrow("không còn");
+  await expect.poll(() => readdirSync(inLibrary(""))).toEqual([]);
 });

@@ -1,19 +1,12 @@
 import { randomBytes } from "node:crypto";
-import { mkdir, open, readdir, readFile, rm, statfs } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { mkdir, open, readdir, rm, statfs } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
 import type { LibraryChange, LibraryRoom } from "./bridge-types";
-import { patiently, replace, syncFolder } from "./disk";
+import { syncFolder } from "./disk";
 import { Portions } from "./portions";
-
-/** What a project's folder holds: the page's note about it, and each file's name on the disk by its own name. */
-interface Index {
-  note: unknown;
-  files: Record<string, string>;
-}
-
-const INDEX = "index.json";
+import { type Index, StoredFolder } from "./stored-folder";
 
 /** Names come from documents of strangers: only what is harmless everywhere gets to the disk. */
 function diskName(name: string): string {
@@ -21,10 +14,20 @@ function diskName(name: string): string {
   return `${randomBytes(4).toString("hex")}-${clean.slice(-60)}`;
 }
 
-async function writeNew(path: string, chunks: AsyncIterable<Buffer> | [string]): Promise<void> {
+/** What waits in memory for a slow disk would hold up the small files that others want to have there. */
+const PORTION = 32 * 1_048_576;
+
+async function writeNew(path: string, chunks: AsyncIterable<Buffer>): Promise<void> {
   const file = await open(path, "wx", 0o600);
+  let waiting = 0;
   try {
-    for await (const chunk of chunks) await file.appendFile(chunk);
+    for await (const chunk of chunks) {
+      await file.appendFile(chunk);
+      waiting += chunk.length;
+      if (waiting < PORTION) continue;
+      await file.datasync();
+      waiting = 0;
+    }
   } finally {
     await file.close();
   }
@@ -53,6 +56,8 @@ const LATER = { tries: 20, after: 500 };
 export class Library {
   /** Files that the page may still read from, though their project needs them no more. */
   private readonly given = new Set<string>();
+  /** Files that no index names yet. */
+  private readonly arriving = new Set<string>();
   private last: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly folder: string) {}
@@ -63,59 +68,60 @@ export class Library {
     return all.flatMap((index) => (index ? [index.note] : []));
   }
 
+  /** The folders that hold something, but nobody can tell what. */
+  async damaged(): Promise<string[]> {
+    const folders = (await this.ids()).map((id) => this.place(id));
+    const read = await Promise.all(folders.map((one) => one.read().catch(() => "damaged")));
+    return folders.flatMap(({ path }, i) => (read[i] === "damaged" ? [path] : []));
+  }
+
   async note(id: unknown): Promise<unknown> {
-    return (await this.read(this.check(id)))?.note;
+    return (await this.read(id))?.note;
   }
 
   /** Where the named files of a project lie; those that it has not are left out. */
   paths(id: unknown, names: readonly string[]): Promise<Record<string, string>> {
     return this.inTurn(async () => {
-      const folder = this.place(id);
-      const files = (await this.read(this.check(id)))?.files ?? {};
+      const files = (await this.read(id))?.files ?? {};
       const found = names.filter((name) => Object.hasOwn(files, name));
-      const paths = found.map((name): [string, string] => [name, join(folder, files[name]!)]);
+      const paths = found.map((name): [string, string] => [name, this.place(id).at(files[name]!)]);
       for (const [, path] of paths) this.given.add(path);
       return Object.fromEntries(paths);
     });
   }
 
-  /** `bytes`: the new files, one behind the other. */
-  write(id: unknown, change: LibraryChange, bytes: Readable): Promise<void> {
-    return this.inTurn(async () => {
-      const folder = this.place(id);
-      const before = await this.read(this.check(id));
-      const kept = Object.entries(before?.files ?? {}).filter(([name]) => change.keep.includes(name));
-      const added = change.files.map(({ name }): [string, string] => [name, diskName(name)]);
-      const index: Index = { note: change.note, files: Object.fromEntries([...kept, ...added]) };
-      await mkdir(folder, { recursive: true, mode: 0o700 });
-      const fresh = join(folder, `${INDEX}.new`);
-      const paths = [...added.map(([, name]) => join(folder, name)), fresh];
-      try {
-        const portions = new Portions(bytes);
-        for (const [i, { size }] of change.files.entries()) await writeNew(paths[i]!, portions.next(size));
-        await rm(fresh, { force: true });
-        await writeNew(fresh, [JSON.stringify(index)]);
-        for (let i = 0; i < paths.length; i += AT_ONCE)
-          await Promise.all(paths.slice(i, i + AT_ONCE).map(sync));
-        await replace(fresh, join(folder, INDEX));
-      } catch (error) {
-        await Promise.all(paths.map((path) => rm(path, { force: true })));
-        throw error;
-      }
-      await syncFolder(folder);
-      if (!before) await syncFolder(this.folder);
-      const used = new Set(Object.values(index.files));
-      const dropped = Object.values(before?.files ?? {}).filter((name) => !used.has(name));
-      await Promise.all(dropped.map((name) => this.drop(join(folder, name))));
-    });
+  /** `bytes`: the new files, one behind the other. Films take minutes to arrive, in which others are stored. */
+  async write(id: unknown, change: LibraryChange, bytes: Readable): Promise<void> {
+    const folder = this.place(id);
+    const added = change.files.map(({ name }): [string, string] => [name, diskName(name)]);
+    const paths = added.map(([, name]) => folder.at(name));
+    for (const path of paths) this.arriving.add(path);
+    try {
+      if (!(await folder.read())) await this.begin(folder);
+      const portions = new Portions(bytes);
+      for (const [i, { size }] of change.files.entries()) await writeNew(paths[i]!, portions.next(size));
+      for (let i = 0; i < paths.length; i += AT_ONCE)
+        await Promise.all(paths.slice(i, i + AT_ONCE).map(sync));
+      await this.inTurn(() => this.enforce(folder, change, Object.fromEntries(added)));
+    } catch (error) {
+      await Promise.all(paths.map((path) => rm(path, { force: true })));
+      throw error;
+    } finally {
+      for (const path of paths) this.arriving.delete(path);
+    }
+  }
+
+  private async begin(folder: StoredFolder): Promise<void> {
+    await mkdir(folder.path, { recursive: true, mode: 0o700 });
+    await folder.mark();
+    await syncFolder(this.folder);
   }
 
   remove(id: unknown): Promise<void> {
     return this.inTurn(async () => {
       const folder = this.place(id);
-      // Without its index the project is gone, whatever happens to the rest.
-      await patiently(() => rm(join(folder, INDEX), { force: true }));
-      await this.clear(this.check(id)).catch(() => void this.clearLater(this.check(id)));
+      await folder.unmake();
+      await this.clear(folder).catch(() => void this.clearLater(folder));
     });
   }
 
@@ -123,7 +129,7 @@ export class Library {
   sweep(): Promise<void> {
     return this.inTurn(async () => {
       this.given.clear();
-      for (const id of await this.ids()) await this.sweepOne(id).catch(() => {});
+      for (const id of await this.ids()) await this.sweepOne(this.place(id)).catch(() => {});
     });
   }
 
@@ -133,26 +139,47 @@ export class Library {
     return { free: bavail * bsize, total: blocks * bsize };
   }
 
-  private async sweepOne(id: string): Promise<void> {
-    const folder = this.place(id);
-    // One that can't be read may still be mended by somebody: nothing is taken from it.
-    const index = await this.read(id);
-    if (!index) return this.clear(id);
-    const used = new Set([INDEX, ...Object.values(index.files)]);
-    for (const name of await readdir(folder)) if (!used.has(name)) await rm(join(folder, name));
+  private async enforce(
+    folder: StoredFolder,
+    { note, keep }: LibraryChange,
+    added: Index["files"],
+  ): Promise<void> {
+    const found = await folder.read();
+    const before = found === "damaged" ? undefined : found;
+    if (!keep && !before) throw new DOMException("Dự án không còn trong thư viện", "NotFoundError");
+    const files = Object.entries(before?.files ?? {});
+    const kept = keep ? files.filter(([name]) => keep.includes(name)) : files;
+    const index: Index = {
+      note: keep ? note : before?.note,
+      files: { ...Object.fromEntries(kept), ...added },
+    };
+    await folder.put(index, found === "damaged");
+    const used = new Set(Object.values(index.files));
+    const dropped = files.filter(([, name]) => !used.has(name));
+    await Promise.all(dropped.map(([, name]) => this.drop(folder.at(name))));
   }
 
-  /** Takes away what is left of a project without an index. */
-  private async clear(id: string): Promise<void> {
-    if (!(await this.read(id))) await rm(this.place(id), { recursive: true, force: true });
+  private async sweepOne(folder: StoredFolder): Promise<void> {
+    const index = await folder.read();
+    // What can't be read may still be mended by somebody: nothing is taken from it.
+    if (index === "damaged") return;
+    if (index) await folder.tidy(index, this.arriving);
+    else await this.clear(folder);
+  }
+
+  /** Takes away what is left of a project that is gone, or that never became one. */
+  private async clear(folder: StoredFolder): Promise<void> {
+    if ([...this.arriving].some((path) => dirname(path) === folder.path))
+      throw new Error("Tệp đang được ghi");
+    if (!(await folder.read())) await folder.clear();
   }
 
   /** What is still there after that waits for the next start. */
-  private async clearLater(id: string): Promise<void> {
+  private async clearLater(folder: StoredFolder): Promise<void> {
     for (let i = 0; i < LATER.tries; i++) {
       await pause(LATER.after, undefined, { ref: false });
       try {
-        return await this.inTurn(() => this.clear(id));
+        return await this.inTurn(() => this.clear(folder));
       } catch {
         // Still held.
       }
@@ -163,14 +190,10 @@ export class Library {
     if (!this.given.has(path)) await rm(path, { force: true }).catch(() => {});
   }
 
-  /** Undefined when there is no such project. */
-  private async read(id: string): Promise<Index | undefined> {
-    try {
-      return JSON.parse(await readFile(join(this.place(id), INDEX), "utf8"));
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
-      throw error;
-    }
+  /** Undefined when there is no such project, or none that can be read. */
+  private async read(id: unknown): Promise<Index | undefined> {
+    const index = await this.place(id).read();
+    return index === "damaged" ? undefined : index;
   }
 
   private async ids(): Promise<string[]> {
@@ -179,13 +202,9 @@ export class Library {
   }
 
   /** The page's ids are made of letters and digits. */
-  private check(id: unknown): string {
+  private place(id: unknown): StoredFolder {
     if (typeof id !== "string" || !/^\w{1,64}$/.test(id)) throw new TypeError("Mã dự án không hợp lệ");
-    return id;
-  }
-
-  private place(id: unknown): string {
-    return join(this.folder, this.check(id));
+    return new StoredFolder(join(this.folder, id));
   }
 
   private inTurn<T>(work: () => Promise<T>): Promise<T> {

@@ -25,6 +25,7 @@ const fileAt = (path: string) => call<File>("svl:read-file", path);
 
 const libraryAt = (channel: string): HostLibrary => ({
   list: () => call(channel),
+  damaged: () => call(`${channel}-damaged`),
   note: (id) => call(`${channel}-note`, id),
   files: (id, names) => call(`${channel}-files`, id, names),
   write: async (id, change, files) => {

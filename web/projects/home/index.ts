@@ -62,7 +62,7 @@ const home = {
     const list = await Projects.list();
     el.classList.toggle("empty", !list.length);
     grid.replaceChildren(newCard(), ...list.map(projectCard));
-    count.textContent = countText(list.length, session.unreadable);
+    count.textContent = countText(list.length, session.unreadable, session.damaged);
     const storage = await figures;
     // After its start the browser has not counted yet what is stored.
     const known = list.reduce((sum, { size }) => sum + size, 0);

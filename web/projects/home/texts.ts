@@ -30,11 +30,18 @@ export function cardText({ modified, size, width, height }: LibraryProjectMeta):
   return parts.join(" • ");
 }
 
+/** Whoever misses a project hears that it is there, and where somebody might mend it. */
+function damagedText(folders: readonly string[]): string {
+  if (!folders.length) return "";
+  const where = folders.join(", ");
+  return ` • ${folders.length} dự án bị hỏng, không mở được; tệp của chúng vẫn còn trong ${where}`;
+}
+
 /** `unreadable`: why the projects can't be shown, for whoever would believe them lost. */
-export function countText(count: number, unreadable = ""): string {
+export function countText(count: number, unreadable = "", damaged: readonly string[] = []): string {
   if (unreadable)
     return `Hiện chưa đọc được các dự án đã lưu: ${unreadable}. Khắc phục xong, hãy mở lại màn hình này.`;
-  if (count) return `${count} dự án`;
+  if (count || damaged.length) return `${count} dự án${damagedText(damaged)}`;
   return "Chưa có dự án nào — bấm Tạo dự án mới hoặc kéo tệp video / ảnh vào.";
 }
 

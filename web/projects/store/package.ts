@@ -82,6 +82,7 @@ export const reading = {
   async list() {
     try {
       const all = await shelf.list();
+      session.damaged = (await shelf.damaged?.()) ?? [];
       session.unreadable = "";
       return all.sort((a, b) => b.modified - a.modified);
     } catch (error) {

@@ -22,6 +22,8 @@ export const session = {
   pictureLate: false,
   /** Why the library could not be read when it was last asked; empty when it could. */
   unreadable: "",
+  /** Folders of projects that were damaged then. */
+  damaged: [] as string[],
   /** Media that stand for another file since the record was written. */
   replaced: new Set<string>(),
 };

@@ -29,7 +29,7 @@ interface SavedItem extends Omit<LibraryItem, "blobs"> {
 interface LibraryFile {
   format: string;
   version: number;
-  items?: SavedItem[];
+  items?: (SavedItem | null)[];
   [section: string]: unknown;
 }
 
@@ -69,19 +69,30 @@ function dropForeignPictures({ comps }: CharPayload): void {
   }
 }
 
-async function store({ assets = {}, ...saved }: SavedItem, zip: ZipReader): Promise<boolean> {
+function unpack({ assets, ...saved }: SavedItem, zip: ZipReader): LibraryItem | null {
   // A damaged copy must not take the files of what is whole here.
   const blobs = { ...CharLib.get(saved.id)?.blobs };
-  const own = Object.entries(assets).filter(([key, asset]) => zip.has(asset?.path) || blobs[key]);
-  const files = own.map(([key, asset]) => {
-    const there = zip.has(asset?.path);
-    return [key, there ? zip.blob(asset.path, asset.mime) : blobs[key]!];
+  const named = (util.isRecord(assets) ? assets : blobs) as Partial<Record<string, Partial<Asset>>>;
+  const files = Object.entries(named).flatMap(([key, asset]) => {
+    const path = asset?.path ?? "";
+    const file = zip.has(path) ? zip.blob(path, asset?.mime) : blobs[key];
+    return file ? [[key, file]] : [];
   });
   const item = adoptItem({ ...saved, blobs: Object.fromEntries(files) });
-  if (!item) return false;
-  dropForeignPictures(item.payload as CharPayload);
-  await CharLib._put(item);
-  return true;
+  if (item) dropForeignPictures(item.payload as CharPayload);
+  return item;
+}
+
+/** False for what is no item: the others come in all the same. */
+async function store(saved: SavedItem | null, zip: ZipReader): Promise<boolean> {
+  let item: LibraryItem | null = null;
+  try {
+    item = saved && unpack(saved, zip);
+  } catch (error) {
+    console.warn("[Thư viện]", saved?.name, error);
+  }
+  if (item) await CharLib._put(item);
+  return item !== null;
 }
 
 async function read(file: File): Promise<{ document: LibraryFile; zip: ZipReader }> {
@@ -104,7 +115,7 @@ async function loadSections(document: LibraryFile): Promise<string[]> {
 async function importAll(file: File): Promise<number> {
   const { document, zip } = await read(file);
   await CharLib.refresh();
-  const items = Array.isArray(document.items) ? document.items.filter(util.isRecord) : [];
+  const items = Array.isArray(document.items) ? document.items : [];
   let stopped = false;
   const job = startJob("Đang nhập thư viện", () => {
     stopped = true;
@@ -116,7 +127,7 @@ async function importAll(file: File): Promise<number> {
         UI.toast(`Đã dừng nhập: ${count} / ${items.length} mục đã vào thư viện`, "warn");
         return count;
       }
-      job.step(`mục ${i + 1} / ${items.length}: ${item.name}`, i / items.length);
+      job.step(`mục ${i + 1} / ${items.length}: ${item?.name ?? ""}`, i / items.length);
       if (await store(item, zip)) count++;
     }
   } finally {
@@ -124,6 +135,8 @@ async function importAll(file: File): Promise<number> {
   }
   const others = await loadSections(document);
   UI.toast([`Đã nhập ${count} mục vào thư viện`, ...others].join(" + "), "ok");
+  const left = items.length - count;
+  if (left) UI.toast(`${left} mục trong tệp "${file.name}" bị hỏng nên không nhập được.`, "warn");
   return count;
 }
 

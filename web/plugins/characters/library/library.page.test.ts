@@ -19,6 +19,7 @@ import pictureUrl from "../../../../tests/media/picture.png?url";
 import { App } from "../../../core/app";
 import type { Layer, MediaItem } from "../../../core/records";
 import { CharLib, type CharPayload } from "../library-api";
+import { databaseShelf } from "./shelf/database";
 
 const { Project, Media, UI, Anim } = App;
 
@@ -237,6 +238,27 @@ test("the same picture is one medium of the project, whatever it is called", asy
   expect(said().at(-1)).toBe("Chỉ lưu ảnh, âm thanh hoặc video vào thư viện");
 });
 
+test("one item that can't be read hides no other, and new ones are stored", async () => {
+  const [first, second] = [
+    await CharLib.saveMedia({ file: file("a.png") }),
+    await CharLib.saveMedia({ file: file("b.png") }),
+  ];
+  const { get } = databaseShelf;
+  const read = vi.spyOn(databaseShelf, "get").mockImplementation((id) => {
+    if (id === first!.id) return Promise.reject(new SyntaxError("Unexpected end of JSON input"));
+    return get(id);
+  });
+  // Another window has changed it.
+  await CharLib._put(first!);
+  said();
+  expect((await CharLib.refresh()).map(({ id }) => id)).toEqual([second!.id]);
+  expect(said()).toEqual([expect.stringMatching(/^1 mục của thư viện bị hỏng/)]);
+  expect(await CharLib.saveMedia({ file: file("c.png") })).toMatchObject({ name: "c" });
+  expect(said()).toEqual(["Đã lưu “c”"]);
+  read.mockRestore();
+  expect((await CharLib.refresh()).length).toBe(3);
+});
+
 test("a library file brings everything back, and a damaged one takes nothing away", async () => {
   const drawing = layer("drawing", { name: "Vẽ" });
   const [song] = [(await CharLib.saveMedia({ file: file("a.png"), fav: true }))!];
@@ -266,9 +288,15 @@ test("a library file brings everything back, and a damaged one takes nothing awa
   const items = document.items.map((item: object) => ({ ...item, ...foreign }));
   const png = "https://example.invalid/b.png";
   items[1].payload.comps.MAIN.layers[0].data.png = png;
+  items[0].assets = null;
+  items.splice(1, 0, { ...items[1], id: "hỏng", payload: null }, null);
   const text = JSON.stringify({ ...document, version: 1, items });
   const damaged = await App.Zip.build([{ name: "vqlib.json", text }]);
   expect(await CharLib.importFile(new File([damaged.blob], "cũ.vqlib"))).toBe(2);
+  expect(said()).toEqual([
+    "Đã nhập 2 mục vào thư viện",
+    '2 mục trong tệp "cũ.vqlib" bị hỏng nên không nhập được.',
+  ]);
   const [one, other] = [CharLib.get(song.id)!, CharLib.get(drawn.id)!];
   expect([one.thumb, one.kind, one.fav, one.blobs["media"]!.size]).toEqual([
     "",

@@ -50,10 +50,31 @@ function show(): void {
   App.emit("charlib:changed", { count: items.length });
 }
 
+/** Items that can't be read, by what the user may know them by. */
+const damaged = new Map<string, string>();
+
 async function readOne(id: string): Promise<void> {
   const before = writes.get(id);
-  const item = adoptItem(await (await shelf()).get(id));
-  if (writes.get(id) === before) read.set(id, item);
+  const { get, labelOf } = await shelf();
+  try {
+    const item = adoptItem(await get(id));
+    if (writes.get(id) === before) read.set(id, item);
+  } catch (error) {
+    // One damaged item must not hide the others. It is tried again with each refresh.
+    console.warn("[Thư viện]", id, error);
+    if (!damaged.has(id)) damaged.set(id, (await labelOf?.(id).catch(() => undefined)) ?? "");
+  }
+}
+
+let told = 0;
+
+function tellDamaged(): void {
+  if (damaged.size === told) return;
+  told = damaged.size;
+  const names = [...damaged.values()].filter(Boolean).map((name) => `“${name}”`);
+  const which = names.length ? ` (${names.join(", ")})` : "";
+  const text = `${told} mục của thư viện bị hỏng, không đọc được${which}. Các mục khác vẫn dùng bình thường.`;
+  UI.toast(text, "warn");
 }
 
 async function put(item: LibraryItem): Promise<void> {
@@ -122,6 +143,7 @@ export const storing = {
       if (at + AT_ONCE < unread.length) show();
     }
     show();
+    tellDamaged();
     return list();
   },
 

@@ -15,6 +15,8 @@ export interface ShelfChange {
 /** Where the library's projects lie. */
 export interface Shelf {
   list(): Promise<LibraryProjectMeta[]>;
+  /** Folders of projects that are so damaged that nobody can open them. */
+  damaged?(): Promise<string[]>;
   get(id: string): Promise<LibraryProjectMeta | undefined>;
   text(id: string): Promise<string | undefined>;
   pack(id: string): Promise<Blob | undefined>;

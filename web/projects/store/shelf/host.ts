@@ -22,7 +22,8 @@ export function hostShelf(library: NonNullable<SvlNative["library"]>): Shelf {
   const note = (id: string) => library.note(id) as Promise<Note | undefined>;
   const file = async (id: string, name: string) => (await library.files(id, [name]))[name];
   return {
-    list: async () => ((await library.list()) as Note[]).map(({ meta }) => meta),
+    list: async () => ((await library.list()) as Note[]).flatMap((note) => note?.meta ?? []),
+    damaged: async () => (await library.damaged?.()) ?? [],
     get: async (id) => (await note(id))?.meta,
     text: async (id) => (await file(id, DOCUMENT))?.text(),
     pack: (id) => file(id, PACKAGE),
@@ -59,8 +60,7 @@ export function hostShelf(library: NonNullable<SvlNative["library"]>): Shelf {
 
     async storage() {
       const { free } = await library.room();
-      const all = (await library.list()) as Note[];
-      const usage = all.reduce((sum, { meta }) => sum + meta.size, 0);
+      const usage = (await this.list()).reduce((sum, { size }) => sum + size, 0);
       return { usage, quota: usage + free, persisted: true, free };
     },
   };

@@ -47,6 +47,7 @@ export function withOld(shelf: Shelf, old: Shelf): Shelf & { moveAll(): Promise<
       const ids = new Set(moved.map(({ id }) => id));
       return [...moved, ...[...(await left()).values()].filter(({ id }) => !ids.has(id))];
     },
+    damaged: async () => (await shelf.damaged?.()) ?? [],
     get: async (id) => (await holder(id)).get(id),
     text: async (id) => (await holder(id)).text(id),
     pack: async (id) => (await holder(id)).pack(id),

@@ -20,7 +20,7 @@ function memoryLibrary() {
     },
     write: async (id, { note, keep }, files) => {
       if (library.full) throw new DOMException("Ổ đĩa đã đầy", "QuotaExceededError");
-      const kept = [...(projects.get(id)?.files ?? [])].filter(([name]) => keep.includes(name));
+      const kept = [...(projects.get(id)?.files ?? [])].filter(([name]) => !keep || keep.includes(name));
       projects.set(id, { note, files: new Map([...kept, ...files]) });
       return true;
     },

@@ -6,6 +6,8 @@ export interface Shelf {
   ids(): Promise<string[]>;
   /** An item as it was stored; nothing when it is gone. */
   get(id: string): Promise<unknown>;
+  /** What an item that can't be read was called. */
+  labelOf?(id: string): Promise<string | undefined>;
   /** In place of one with the same id. */
   put(item: LibraryItem): Promise<unknown>;
   remove(id: string): Promise<unknown>;

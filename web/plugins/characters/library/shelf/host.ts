@@ -3,9 +3,11 @@ import type { Shelf } from "./api";
 
 const RECORD = "item.json";
 
-/** What the host keeps of an item for us: its id, and the types of its files by their keys. */
+/** What the host keeps of an item for us: its id, its name, and the types of its files by their keys. */
 interface Note {
   id: string;
+  /** Earlier versions didn't note it. */
+  name?: string;
   types: Record<string, string>;
 }
 
@@ -23,12 +25,13 @@ export function hostShelf(library: HostLibrary): Shelf {
   /** Which stored file each blob is: it need not be written again. */
   const stored = new WeakMap<Blob, string>();
   return {
-    ids: async () => ((await library.list()) as Note[]).map(({ id }) => id),
+    ids: async () => ((await library.list()) as Note[]).flatMap((note) => note?.id ?? []),
+    labelOf: async (id) => ((await library.note(hostId(id))) as Note | undefined)?.name,
 
     async get(id) {
       const note = (await library.note(hostId(id))) as Note | undefined;
       if (!note) return undefined;
-      const keys = Object.keys(note.types);
+      const keys = Object.keys(note.types ?? {});
       const files = await library.files(hostId(id), [RECORD, ...keys.map(nameOf)]);
       const blobs: Record<string, Blob> = {};
       for (const key of keys) {
@@ -37,18 +40,19 @@ export function hostShelf(library: HostLibrary): Shelf {
         blobs[key] = file.slice(0, file.size, note.types[key]);
         stored.set(blobs[key], `${id}/${key}`);
       }
-      return { ...JSON.parse((await files[RECORD]?.text()) ?? "null"), blobs };
+      // Without its record the item is as damaged as with half of it.
+      return { ...JSON.parse((await files[RECORD]?.text()) ?? ""), blobs };
     },
 
     async put({ blobs, ...record }) {
-      const { id } = record;
+      const { id, name } = record;
       const all = Object.entries(blobs);
       const isThere = ([key, blob]: [string, Blob]) => stored.get(blob) === `${id}/${key}`;
       const fresh = all.filter((one) => !isThere(one)).map(([key, blob]) => [nameOf(key), blob] as const);
       const keep = all.filter(isThere).map(([key]) => nameOf(key));
       const types = Object.fromEntries(all.map(([key, { type }]) => [key, type]));
       const writes = new Map([[RECORD, new Blob([JSON.stringify(record)])], ...fresh]);
-      await library.write(hostId(id), { note: { id, types } satisfies Note, keep }, writes);
+      await library.write(hostId(id), { note: { id, name, types } satisfies Note, keep }, writes);
     },
 
     remove: (id) => library.remove(hostId(id)),
