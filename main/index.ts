@@ -42,7 +42,7 @@ async function run(userData: string, pending: PendingFiles, paths: KnownPaths, l
   const kept = new KeptProjects(userData);
   const tables = channels({ desktop, settings, paths, pending, library, characters, kept, writer, about });
   // Logging out and shutting down leave a moment for the last changes.
-  for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const)
+  for (const signal of ["SIGTERM", "SIGINT", "SIGHUP", "SIGBREAK"] as const)
     process.on(signal, () => void desktop.leave());
   await desktop.open({
     leaveQuestion: LEAVE,

@@ -14,6 +14,10 @@ function openWindow() {
     cwd: process.env.INIT_CWD ?? process.cwd(),
     stdio: "inherit",
   });
+  // Windows ends the host together with this process, which Ctrl+C or closing the console must not end first: the host
+  // stores the user's work.
+  if (process.platform === "win32")
+    for (const signal of ["SIGINT", "SIGBREAK", "SIGHUP"]) process.on(signal, () => {});
   host.on("exit", (code) => {
     process.exitCode = code ?? 1;
   });

@@ -39,6 +39,12 @@ const QUIET = [
   "--class=kivrel",
 ];
 
+/**
+ * On Windows browsers may start themselves anew, without the channel to the host: with fewer rights when an
+ * administrator's console has started them, or, of one vendor, without a compatibility mode.
+ */
+const SAME_PROCESS = ["--do-not-de-elevate", "--edge-skip-compat-layer-relaunch"];
+
 /** What has no switch: no offers to translate or to keep passwords, no spell checking. */
 const PREFERENCES = {
   translate: { enabled: false },
@@ -93,6 +99,7 @@ export function startBrowser(program: string, profile: string, port: number, kin
       ...SPEED,
       ...QUIET,
       ...(root ? ["--no-sandbox", "--test-type"] : []),
+      ...(process.platform === "win32" ? SAME_PROCESS : []),
       "--window-size=1600,950",
       `--app=${ORIGIN}/boot`,
     ],

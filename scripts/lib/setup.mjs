@@ -15,28 +15,28 @@ function newest(path) {
   return Math.max(stat.mtimeMs, ...readdirSync(full).map((name) => newest(join(path, name))));
 }
 
-/** Runs a program of this project and ends this process when it fails. */
-export function run(command, args, env = {}) {
-  const shell = process.platform === "win32";
-  const result = spawnSync(command, args, {
-    cwd: ROOT,
-    stdio: "inherit",
-    shell,
-    env: { ...process.env, ...env },
-  });
+function run(command, args, options = {}) {
+  const result = spawnSync(command, args, { cwd: ROOT, stdio: "inherit", ...options });
   if (result.status !== 0) process.exit(result.status ?? 1);
 }
 
-/** Runs a tool from node_modules with this Node.js. */
+/** Runs a tool from node_modules with this Node.js, and ends this process when it fails. */
 export function tool(script, ...args) {
   run(process.execPath, [join(ROOT, "node_modules", script), ...args]);
+}
+
+/** On Windows npm itself is a script of the shell, which must get no path: it would be cut at the first space. */
+function npm(...args) {
+  const self = process.env.npm_execpath ?? "";
+  if (self.endsWith("npm-cli.js")) run(process.execPath, [self, ...args]);
+  else run("npm", args, { shell: process.platform === "win32" });
 }
 
 /** Installs the packages when they are missing or older than the lock file. */
 export function needPackages() {
   if (time("node_modules/.package-lock.json") >= time("package-lock.json")) return;
   console.log("Installing packages …");
-  run("npm", ["ci", "--no-audit", "--no-fund"]);
+  npm("ci", "--no-audit", "--no-fund");
 }
 
 export function build() {
