@@ -1,12 +1,14 @@
 import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { registryFolders } from "./registry";
 
 /** The program's own folder among the user's application data. */
 export function dataFolder(): string {
   const { env, platform } = process;
   const home = homedir();
-  if (platform === "win32") return join(env.APPDATA ?? join(home, "AppData", "Roaming"), "Kivrel");
+  // Not the roaming folder: companies copy that to their servers each time a user logs off.
+  if (platform === "win32") return join(env.LOCALAPPDATA ?? join(home, "AppData", "Local"), "Kivrel");
   if (platform === "darwin") return join(home, "Library", "Application Support", "Kivrel");
   return join(env.XDG_CONFIG_HOME || join(home, ".config"), "Kivrel");
 }
@@ -22,8 +24,19 @@ function fromUserDirs(kind: UserFolder): string | undefined {
   return line?.[1]?.replace("$HOME", homedir());
 }
 
+/** People move these folders to another drive or into the cloud, and Windows notes where they are. */
+const REGISTRY: Record<UserFolder, string> = {
+  Videos: "My Video",
+  Pictures: "My Pictures",
+  Documents: "Personal",
+  Downloads: "{374DE290-123F-4565-9164-39C4925E467B}",
+  Desktop: "Desktop",
+};
+
+const fromRegistry = (kind: UserFolder) => registryFolders().get(REGISTRY[kind]);
+
 export function userFolder(kind: UserFolder): string {
   const name = process.platform === "darwin" && kind === "Videos" ? "Movies" : kind;
-  const folder = fromUserDirs(kind) ?? join(homedir(), name);
-  return existsSync(folder) ? folder : homedir();
+  const folders = [fromUserDirs(kind) ?? fromRegistry(kind), join(homedir(), name)];
+  return folders.find((folder) => folder && existsSync(folder)) ?? homedir();
 }
