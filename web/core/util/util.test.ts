@@ -45,11 +45,16 @@ test.each([
   [1_572_864, "1.5 MB"],
 ])("%s bytes are %s", (n, text) => expect(util.fmtBytes(n)).toBe(text));
 
-test("names become safe file names", () => {
-  expect(util.safeName("a//b:c")).toBe("a_b_c");
-  expect(util.safeName("")).toBe("du-an");
-  expect(util.safeName("Bố cục 1")).toBe("Bố cục 1");
-});
+test.each([
+  ["a//b:c\n", "a_b_c_"],
+  ["", "du-an"],
+  [" ..", "du-an"],
+  ["Bố cục 1", "Bố cục 1"],
+  ["Phim 1.5. ", "Phim 1.5"],
+  ["Con", "Con_"],
+  ["com1.bản cuối", "com1_.bản cuối"],
+  ["Con mèo", "Con mèo"],
+])("%j becomes the file name %j", (name, safe) => expect(util.safeName(name)).toBe(safe));
 
 test("two near presses on one target pair, a third starts over", () => {
   vi.useFakeTimers({ toFake: ["performance"] });

@@ -1,6 +1,8 @@
 let counter = 0;
 
 const MIB = 1_048_576;
+/** Names under which Windows knows devices, whatever extension follows. */
+const DEVICE = /^(con|prn|aux|nul|(?:com|lpt)[\d¹²³])(?= *(?:\.|$))/i;
 
 /** Small values and short texts. */
 export const values = {
@@ -45,9 +47,10 @@ export const values = {
     return n > MIB ? `${(n / MIB).toFixed(1)} MB` : `${Math.max(1, Math.round(n / 1024))} KB`;
   },
 
-  /** A text that can stand as a file name. */
+  /** A text that can stand as a file name on every system, also with an extension behind it. */
   safeName(s?: string | null): string {
-    return (s || "du-an").replace(/[\\/:*?"<>|]+/g, "_");
+    const name = (s ?? "").replace(/[\\/:*?"<>|\p{Cc}]+/gu, "_").replace(/[. ]+$/, "");
+    return name.replace(DEVICE, "$1_") || "du-an";
   },
 
   debounce<A extends unknown[]>(fn: (...args: A) => void, ms: number): (...args: A) => void {

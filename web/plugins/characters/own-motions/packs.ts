@@ -135,7 +135,7 @@ export const packs: Packs = {
     }
     const file = new Blob([JSON.stringify(pack, null, 2)], { type: "application/json;charset=utf-8" });
     try {
-      if (!(await util.download(file, `${slugify(pack.packName)}.kivmotion`))) return null;
+      if (!(await util.download(file, `${util.safeName(slugify(pack.packName))}.kivmotion`))) return null;
     } catch (error) {
       UI.toast(`Không xuất được gói động tác: ${reasonOf(error)}`, "error");
       return null;
