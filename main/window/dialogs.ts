@@ -1,6 +1,7 @@
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import type { DialogFilter } from "../bridge-types";
 import type { PathChoice } from "./api";
+import { nearestFolder } from "./folders";
 import { installed, run } from "./system";
 
 /** Nobody closes a dialog as soon as this: the program could not show one. */
@@ -92,33 +93,43 @@ const FOLDER_MAC = `on run argv
   return POSIX path of (choose folder default location (POSIX file (item 1 of argv)))
 end run`;
 
+const appleScript = (script: string, ...args: string[]) =>
+  run("osascript", ["-e", script, ...args], {}, (said) => said.includes("(-128)"));
+
 const mac: PathDialogs = {
-  save: ({ start }) =>
-    run("osascript", ["-e", SAVE_MAC, start.slice(dirname(start).length + 1), dirname(start)]),
+  save: ({ start }) => appleScript(SAVE_MAC, basename(start), nearestFolder(dirname(start))),
   folder: async ({ start }) =>
-    (await run("osascript", ["-e", FOLDER_MAC, start]))?.replace(/\/$/, "") ?? null,
+    (await appleScript(FOLDER_MAC, nearestFolder(start)))?.replace(/\/$/, "") ?? null,
 };
 
+/** Otherwise PowerShell goes on after an error, and ends as if the user had cancelled. */
+const BEGIN_WINDOWS = `$ErrorActionPreference = "Stop"
+Add-Type -AssemblyName System.Windows.Forms`;
+/** There may be no console whose encoding could be set. */
+const ANSWER_WINDOWS = `$bytes = [Text.Encoding]::UTF8.GetBytes($answer)
+[Console]::OpenStandardOutput().Write($bytes, 0, $bytes.Length)`;
+
 /** Reads what it needs from the environment; the text itself never changes. */
-const SAVE_WINDOWS = `Add-Type -AssemblyName System.Windows.Forms
-[Console]::OutputEncoding = [Text.Encoding]::UTF8
+const SAVE_WINDOWS = `${BEGIN_WINDOWS}
 $owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
 $dialog = New-Object System.Windows.Forms.SaveFileDialog
 $dialog.InitialDirectory = [IO.Path]::GetDirectoryName($env:KIVREL_START)
 $dialog.FileName = [IO.Path]::GetFileName($env:KIVREL_START)
 $dialog.Filter = $env:KIVREL_FILTER
 if ($dialog.ShowDialog($owner) -ne "OK") { exit 1 }
-[Console]::Write($dialog.FileName)`;
-const FOLDER_WINDOWS = `Add-Type -AssemblyName System.Windows.Forms
-[Console]::OutputEncoding = [Text.Encoding]::UTF8
+$answer = $dialog.FileName
+${ANSWER_WINDOWS}`;
+const FOLDER_WINDOWS = `${BEGIN_WINDOWS}
 $owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
 $dialog = New-Object System.Windows.Forms.FolderBrowserDialog -Property @{ SelectedPath = $env:KIVREL_START }
 if ($dialog.ShowDialog($owner) -ne "OK") { exit 1 }
-[Console]::Write($dialog.SelectedPath)`;
+$answer = $dialog.SelectedPath
+${ANSWER_WINDOWS}`;
 
 function powershell(script: string, env: Record<string, string>): Promise<string | null> {
   const code = Buffer.from(script, "utf16le").toString("base64");
-  return run("powershell.exe", ["-NoProfile", "-STA", "-EncodedCommand", code], env);
+  const args = ["-NoProfile", "-STA", "-OutputFormat", "Text", "-EncodedCommand", code];
+  return run("powershell.exe", args, env, (said) => !said.trim());
 }
 
 const windows: PathDialogs = {
@@ -127,9 +138,10 @@ const windows: PathDialogs = {
       one.name.replaceAll("|", " "),
       patterns(one, true).join(";"),
     ]);
-    return powershell(SAVE_WINDOWS, { KIVREL_START: start, KIVREL_FILTER: filter.join("|") });
+    const there = join(nearestFolder(dirname(start)), basename(start));
+    return powershell(SAVE_WINDOWS, { KIVREL_START: there, KIVREL_FILTER: filter.join("|") });
   },
-  folder: ({ start }) => powershell(FOLDER_WINDOWS, { KIVREL_START: start }),
+  folder: ({ start }) => powershell(FOLDER_WINDOWS, { KIVREL_START: nearestFolder(start) }),
 };
 
 /** Undefined where no known program can ask. */

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { registryFolders } from "./registry";
 
 /** The program's own folder among the user's application data. */
@@ -39,4 +39,12 @@ export function userFolder(kind: UserFolder): string {
   const name = process.platform === "darwin" && kind === "Videos" ? "Movies" : kind;
   const folders = [fromUserDirs(kind) ?? fromRegistry(kind), join(homedir(), name)];
   return folders.find((folder) => folder && existsSync(folder)) ?? homedir();
+}
+
+/** The folder, or the nearest one around it that is there: drives are taken out, folders moved. */
+export function nearestFolder(folder: string): string {
+  for (let near = folder; ; near = dirname(near)) {
+    if (existsSync(near)) return near;
+    if (near === dirname(near)) return homedir();
+  }
 }

@@ -2,14 +2,22 @@ import { execFile, spawn } from "node:child_process";
 import { accessSync, constants } from "node:fs";
 import { delimiter, join } from "node:path";
 
-/** Programs of the system get every value as an argument of its own: nothing is ever read as a command. */
-export function run(program: string, args: string[], env: NodeJS.ProcessEnv = {}): Promise<string | null> {
+/**
+ * Programs of the system get every value as an argument of its own: nothing is ever read as a command. Null: the user
+ * has cancelled. These programs then end with 1, as some do when they fail; `cancelled` tells it by what they say.
+ */
+export function run(
+  program: string,
+  args: string[],
+  env: NodeJS.ProcessEnv = {},
+  cancelled: (said: string) => boolean = () => true,
+): Promise<string | null> {
   const options = { env: { ...process.env, LANGUAGE: "vi", ...env }, maxBuffer: 1 << 20 };
   return new Promise((done, fail) => {
-    execFile(program, args, options, (error, output) => {
-      // These programs end with 1 when the user cancels.
-      if (error && error.code !== 1) fail(error);
-      else done(error ? null : output.replace(/\r?\n$/, "") || null);
+    execFile(program, args, options, (error, output, said) => {
+      if (!error) done(output.replace(/\r?\n$/, "") || null);
+      else if (error.code === 1 && cancelled(said)) done(null);
+      else fail(error);
     });
   });
 }

@@ -4,6 +4,7 @@ import { basename, dirname, isAbsolute, join, parse, resolve } from "node:path";
 import type { DialogFilter } from "../../bridge-types";
 import { withExtension } from "../../file-name";
 import { failure } from "../failure";
+import { nearestFolder } from "../folders";
 import type { DialogKind, Entry, FolderView, Reply, Step } from "./types";
 
 const AT_ONCE = 256;
@@ -35,9 +36,9 @@ export async function look(path: string): Promise<FolderView> {
   return { path, trail: trail(path), entries: entries.sort(compare) };
 }
 
-/** The folder, or the nearest one around it that is there: drives are taken out, folders moved. */
+/** The folder, or the nearest one around it that can be read. */
 export async function lookNear(path: string): Promise<FolderView> {
-  for (let folder = resolve(path); ; folder = dirname(folder)) {
+  for (let folder = nearestFolder(resolve(path)); ; folder = dirname(folder)) {
     try {
       return await look(folder);
     } catch (error) {

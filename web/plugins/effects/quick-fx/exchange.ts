@@ -72,7 +72,8 @@ export const exchanging = {
     }
     const type = "application/json;charset=utf-8";
     const file = new Blob([JSON.stringify(pack, null, 2)], { type });
-    if (!(await util.download(file, `${util.safeName(slugify(pack.packName))}.${App.Formats.fxExt}`))) return null;
+    if (!(await util.download(file, `${util.safeName(slugify(pack.packName))}.${App.Formats.fxExt}`)))
+      return null;
     UI.toast(`Đã xuất gói "${pack.packName}" (${pack.effects.length} hiệu ứng)`, "ok");
     return pack;
   },
