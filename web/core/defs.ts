@@ -80,9 +80,8 @@ export interface PressOwner {
 }
 
 /**
- * Somebody who may take a press on the picture before the current tool, and then owns the drag to its end. Orders,
- * after the touch interface with its `Viewer.inputHook`: panning -30, right button -20, handles on the picture -10,
- * motion recording 10, skeleton 20, shape group 30, path vertices 40; the tool comes last.
+ * Somebody who may take a press on the picture before the current tool, and then owns the drag to its end. The touch
+ * interface with its `Viewer.inputHook` comes first.
  */
 export interface PressDef extends Ordered {
   order: number;

@@ -14,7 +14,7 @@ export interface DeliveryWay extends Ordered {
   deliver(blob: Blob, name: string, next: HandOver): Promise<Delivery | null>;
 }
 
-/** On what ways files reach the user, the first one first: the touch dialog 10, the desktop window 50, the browser last. */
+/** On what ways files reach the user, the first one first. */
 export const deliveries = new OrderedList<DeliveryWay>("Giao tệp");
 
 /** Long enough for the browser to begin reading. */

@@ -17,7 +17,7 @@ export interface DropPlace {
   place?(items: readonly DropItem[]): Layer[];
 }
 
-/** A kind of thing that can be dragged onto the picture and the timelines: media and compositions 10. */
+/** A kind of thing that can be dragged onto the picture and the timelines. */
 export interface DropKind extends Ordered {
   /** The type under which a drag carries the data. */
   type: string;

@@ -22,7 +22,7 @@ export function editable(layer: Layer | null | undefined): layer is Layer {
 
 export const editableSelection = () => App.getSelectedLayers().filter(editable);
 
-/** Answers the layer to move instead of one that follows it. Chains of two segments 10. */
+/** Answers the layer to move instead of one that follows it. */
 export interface Leader extends Ordered {
   of(layer: Layer): Layer | undefined;
 }

@@ -28,10 +28,7 @@ const INPUT_EVENTS = [
 
 export type InputEventName = (typeof INPUT_EVENTS)[number];
 
-/**
- * Orders: the touch interface -110 to -70, which adds modifier keys to events at -100; the keyboard's own book 10 to
- * 50; those who only take notice 100.
- */
+/** The touch interface comes first: it adds its modifier keys to the events. Who only takes notice comes last. */
 export const firstInput = new OrderedList<InputWatcher>("Đầu vào");
 
 function tell(event: Event): void {

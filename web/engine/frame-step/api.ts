@@ -57,7 +57,7 @@ export type StepTimeouts = Record<
   number
 >;
 
-/** Builds what drawing a layer takes long for, before frames are asked for one by one. Puppet 10. */
+/** Builds what drawing a layer takes long for, before frames are asked for one by one. */
 export interface WarmUp extends Ordered {
   run(layer: Layer): void;
 }

@@ -66,7 +66,7 @@ export interface EngineApi {
   scheduleGains(): void;
 }
 
-/** What has to happen before playback begins. Editing in place 10. */
+/** What has to happen before playback begins. */
 export interface PlayStep extends Ordered {
   run(): void;
 }

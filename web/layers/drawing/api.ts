@@ -68,7 +68,7 @@ export interface PaintOptions {
   late?: boolean;
 }
 
-/** Takes part in every paint edit. Growing bitmaps 10, stroke log 50. */
+/** Takes part in every paint edit. */
 export interface PaintPart extends Ordered {
   /** Before the copy is taken; the layer may get another bitmap for the time of the edit. */
   begin?(layer: Layer, options: PaintOptions): void;
@@ -105,7 +105,7 @@ export interface FrameFollower extends Ordered {
   closes?(layer: Layer): boolean;
 }
 
-/** A step on the way from a point of the layer to the pixel that is shown there. Distortion 10, puppet and bend 20. */
+/** A step on the way from a point of the layer to the pixel that is shown there. */
 export interface PointStep extends Ordered {
   /** The place of the point in the undeformed layer; nothing where the step changes nothing. */
   toRest(layer: Layer, point: Point, t: number): Point | null | undefined;

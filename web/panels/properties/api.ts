@@ -71,7 +71,7 @@ export interface AnimRowTexts {
 
 export type NumOptions = Pick<SchemaItem, "min" | "max" | "step" | "decimals" | "suffix">;
 
-/** Adds rows to the transform section: parent 10, the transform itself 50, distortion 60. */
+/** Adds rows to the transform section. */
 export interface TransformRows extends Ordered {
   build(body: HTMLElement, layer: Layer, port: SectionPort): void;
 }

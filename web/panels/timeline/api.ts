@@ -162,17 +162,13 @@ export const timelineParts = new OrderedList<TimelinePart>("Timeline");
 /**
  * Who sees a press in a timeline before the elements under the pointer do. Answering a follower takes the press and
  * owns the drag to its end; true takes it as well, with nothing to follow.
- * Focus of the composition 10, panning 20, compositions edited in place 30, marquee of keyframes 40.
  */
 export interface PressStep extends Ordered {
   press(tl: TimelineView, event: PointerEvent): DragFollower | boolean;
 }
 export const pressSteps = new OrderedList<PressStep>("Timeline");
 
-/**
- * Opens the menu of what was hit by a right press on the rows; true when there was such a thing.
- * Keyframe 10, empty lane 20, gap, clip and row head 50.
- */
+/** Opens the menu of what was hit by a right press on the rows; true when there was such a thing. */
 export interface RowMenu extends Ordered {
   open(tl: TimelineView, event: MouseEvent): boolean;
 }
@@ -187,10 +183,7 @@ export interface RowView {
   clip: Layer;
 }
 
-/**
- * A cell of the row heads. Twirl 10, eye 20, speaker 30, lock 40, shy 50, swatch 60, chip 70, number 80,
- * in-place toggle 90, waveform 100, name 110, matte 120, parent 130.
- */
+/** A cell of the row heads. */
 export interface HeadCell extends Ordered {
   /** What the cell shows, as a text: while it stays the same, so does the element. Without it: new at each render. */
   shows?(view: RowView): string;
@@ -223,7 +216,7 @@ export interface LaneContext {
   shift: number;
 }
 
-/** Lanes of a whole row, right below it: waveform 10. */
+/** Lanes of a whole row, right below it. */
 export interface RowLanes extends Ordered {
   lanes(context: LaneContext): Lane[];
 }
@@ -245,7 +238,7 @@ export interface ClipLaneContext extends LaneContext {
   hint: ClipHint | null;
 }
 
-/** Lanes of an expanded clip: motion blocks 10, properties 20. */
+/** Lanes of an expanded clip. */
 export interface ClipLanes extends Ordered {
   lanes(context: ClipLaneContext): Lane[];
 }
@@ -266,7 +259,7 @@ export interface BarPart {
   height: number;
 }
 
-/** Adds to a clip bar, whose label and tooltip exist already. The layer type's own 10, volume 20. */
+/** Adds to a clip bar, whose label and tooltip exist already. */
 export interface BarDecorator extends Ordered {
   /** As for cells. */
   shows?(layer: Layer, part: BarPart): string;

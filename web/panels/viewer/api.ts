@@ -97,7 +97,6 @@ export interface OverlayPainter {
   draw(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void;
 }
 
-/** Frame 10, grid 20, edited child 30, tool 40, guides of layer types 100, anchors 110, outline 120. */
 export const overlayPainters = new OrderedList<OverlayPainter>("Overlay");
 
 /** The cursor that the current tool wants. */

@@ -31,7 +31,7 @@ export interface PuppetData {
   frame?: LayerSize;
 }
 
-/** Where a pin is driven from. Bone 10, recording 20, sound 30. */
+/** Where a pin is driven from. */
 export interface PinSource extends Ordered {
   /** The pin's place, or nothing when the source does not drive it. `value` is the keyed one. */
   at(layer: Layer, pin: PuppetPin, t: number, value: () => Pair): Pair | null | undefined;

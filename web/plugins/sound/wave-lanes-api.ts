@@ -5,7 +5,7 @@ import type { MediaPeaks } from "../../engine/media/api";
 import type { NoSound } from "../../engine/sound/api";
 import type { Row } from "../../model/tracks/api";
 
-/** What the lane of a clip shows: the first kind that fits. Amplitude 10, sound 20, links to amplitudes 30. */
+/** What the lane of a clip shows: the first kind that fits. */
 export interface WaveKind extends Ordered {
   fits(layer: Layer): boolean;
   label(layer: Layer): string;

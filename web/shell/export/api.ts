@@ -16,7 +16,7 @@ export interface ExportHooks extends ExportPlace {
   fileName?: string | null;
 }
 
-/** What has to happen before the user exports, with a dialog or without. Editing in place 10, storing the project 50. */
+/** What has to happen before the user exports, with a dialog or without. */
 export interface ExportStep extends Ordered {
   run(): void;
 }

@@ -104,7 +104,6 @@ export interface KeyboardApi {
   /**
    * Asks the handlers on Esc by ascending `order`; the first that answers true consumes the key.
    * Handlers without a place are asked in the order in which they came. Returns the removal.
-   * Places: pen 10, selection pen 20, pixel selection 30, skeleton 40, motion recording 50, shape group 60.
    */
   onEscape(fn: () => boolean, place?: Ordered): () => void;
   runEscape(): boolean;

@@ -1,3 +1,4 @@
+import { withoutAccents } from "../../../../web/core/text";
 import { values } from "../../../../web/core/util/values";
 import type { Entry } from "../../files/types";
 import { h, icon } from "./parts";
@@ -29,8 +30,7 @@ function row(entry: Entry): HTMLElement {
   );
 }
 
-const plain = (text: string) =>
-  text.normalize("NFD").replace(/\p{M}/gu, "").replace(/đ/gi, "d").toLowerCase();
+const plain = (text: string) => withoutAccents(text).toLowerCase();
 
 /** What lies in the folder on show. One entry is stood on; several may be marked where several are asked for. */
 export class List {

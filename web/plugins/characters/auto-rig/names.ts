@@ -1,3 +1,4 @@
+import { withoutAccents } from "../../../core/text";
 import type { CharRigApi, PartName } from "../auto-rig-api";
 import { vocabulary } from "./parts";
 
@@ -50,12 +51,7 @@ const standard = (name: string): PartName | null => vocabulary.PARTS.find((part)
 
 /** Without accents, in small letters, with "_" between the words. */
 function fold(name: string): string {
-  const bare = name
-    .normalize("NFD")
-    .replace(/[\u0300-\u036f]/g, "")
-    .replace(/đ/g, "d")
-    .replace(/Đ/g, "D");
-  return bare
+  return withoutAccents(name)
     .trim()
     .replace(/[\s\-.]+/g, "_")
     .toLowerCase();

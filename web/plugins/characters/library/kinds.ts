@@ -1,3 +1,4 @@
+import { withoutAccents } from "../../../core/text";
 import { util } from "../../../core/util";
 import type { MediaKind } from "../../../model/media-item";
 import type { CharCategory, CharLibApi, CharPayload, ItemKind, LibraryItem } from "../library-api";
@@ -31,12 +32,7 @@ export function catLabel(item: LibraryItem | null): string {
   return label(CATS, category) ?? CATS.khac;
 }
 
-const fold = (text: string): string =>
-  text
-    .toLowerCase()
-    .normalize("NFD")
-    .replace(/[\u0300-\u036f]/g, "")
-    .replaceAll("đ", "d");
+const fold = (text: string): string => withoutAccents(text).toLowerCase();
 
 export const isPicture = (address: unknown): address is string =>
   typeof address === "string" && /^data:image\//i.test(address);

@@ -1,4 +1,5 @@
 import type { PropValue } from "../../../core/records";
+import { withoutAccents } from "../../../core/text";
 import { util } from "../../../core/util";
 import type {
   EffectAnchor,
@@ -27,13 +28,7 @@ const finite = (value: unknown): number | undefined =>
 
 /** The letters and digits of a text, joined by dashes; empty when there are none. */
 function bareSlug(value: string): string {
-  const folded = value
-    .trim()
-    .toLowerCase()
-    .normalize("NFD")
-    .replace(/[\u0300-\u036f]/g, "");
-  return folded
-    .replaceAll("đ", "d")
+  return withoutAccents(value.toLowerCase())
     .replace(/[^a-z0-9]+/g, "-")
     .replace(/^-|-$/g, "");
 }

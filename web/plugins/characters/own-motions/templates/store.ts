@@ -1,4 +1,5 @@
 import { stored } from "../../../../core/stored";
+import { withoutAccents } from "../../../../core/text";
 import { util } from "../../../../core/util";
 import { UI } from "../../../../ui/api";
 import type { CustomMotion } from "../../own-motions-api";
@@ -32,11 +33,6 @@ export function upsert(added: readonly CustomMotion[], replacePackId?: string): 
 }
 
 export const slugify = (text: string): string =>
-  text
-    .trim()
-    .toLowerCase()
-    .normalize("NFD")
-    .replace(/[\u0300-\u036f]/g, "")
-    .replaceAll("đ", "d")
+  withoutAccents(text.toLowerCase())
     .replace(/[^a-z0-9]+/g, "-")
     .replace(/^-|-$/g, "") || "goi-dong-tac";

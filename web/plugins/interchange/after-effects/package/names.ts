@@ -1,16 +1,13 @@
+import { withoutAccents } from "../../../../core/text";
+
 const LONGEST = 60;
-const ACCENTS = /[\u0300-\u036f]/g;
 
 /** The extension with its dot, in lower case; empty without any. */
 export const extOf = (name: string): string => /\.[a-z0-9]{1,5}$/i.exec(name)?.[0].toLowerCase() ?? "";
 
 /** A name that every system, archive and script takes: letters without accents, digits, dots, hyphens. */
 export function safeFile(text?: string | null): string {
-  const plain = (text || "tep")
-    .normalize("NFD")
-    .replace(ACCENTS, "")
-    .replace(/đ/g, "d")
-    .replace(/Đ/g, "D")
+  const plain = withoutAccents(text || "tep")
     .replace(/[^A-Za-z0-9._-]+/g, "_")
     .replace(/_+/g, "_")
     .replace(/^[._-]+/, "");

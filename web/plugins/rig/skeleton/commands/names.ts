@@ -1,4 +1,5 @@
 import { App } from "../../../../core/app";
+import { withoutAccents } from "../../../../core/text";
 import type { SkeletonApi } from "../../skeleton-api";
 import { BY } from "../figure/tables";
 
@@ -69,15 +70,9 @@ const wordsOf = (name: string): string[] =>
     .split(/[_\-.,()\s]+/)
     .filter(Boolean);
 
-const plain = (word: string): string =>
-  word
-    .normalize("NFD")
-    .replace(/[\u0300-\u036f]/g, "")
-    .replaceAll("đ", "d");
-
 /** Who writes accents means them: a flag («cờ») is no neck («cổ»). Who leaves them out is understood without. */
 const isMeant = (written: string | undefined, word: string): boolean =>
-  written === word || written === plain(word);
+  written === word || written === withoutAccents(word);
 
 const holds = (name: readonly string[], phrase: readonly string[]): boolean =>
   name.some((_, i) => phrase.every((word, k) => isMeant(name[i + k], word)));
@@ -100,6 +95,6 @@ export const naming = {
     if (BY[part]) return part;
     const bone = part + (found(words, SIDES) ?? "");
     if (BY[bone]) return bone;
-    return words.every((word) => word === plain(word)) ? byStandard(name) : null;
+    return words.every((word) => word === withoutAccents(word)) ? byStandard(name) : null;
   },
 } satisfies Partial<SkeletonApi>;
