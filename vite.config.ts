@@ -1,18 +1,22 @@
 import { join } from "node:path";
 import { defineConfig } from "vite";
-import { findPages, findWorkers, offlineFiles } from "./scripts/lib/pages.mjs";
+import { madeFiles } from "./scripts/lib/made-files.mjs";
+import { findPages, findWorkers, offlineFiles, VERSION } from "./scripts/lib/pages.mjs";
 
 /** Packages that load when they are first needed. Found out only then, each would reload the page. */
 export const optimizeDeps = {
   include: ["acorn", "mediabunny", "@mediabunny/aac-encoder", "re2js", "ag-psd"],
 };
 
+/** For the texts of pages. */
+process.env["VITE_VERSION"] = VERSION;
+
 const WEB = join(import.meta.dirname, "web");
 
 export default defineConfig({
   root: "web",
   base: "./",
-  plugins: [offlineFiles],
+  plugins: [madeFiles, offlineFiles],
   build: {
     outDir: "../dist/web",
     emptyOutDir: true,

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { version } from "../package.json";
 import { serve } from "../scripts/lib/serve.mjs";
 import type { CacheInfo } from "../web/plugins/touch/offline/messages";
 import { Driver } from "./driver";
@@ -125,7 +126,7 @@ test("a new version waits until the work is safe; the one before stays and can b
   const backups = await app.eval(async () =>
     (await window.App.PWA!.listBackups()).map(({ reason, project }) => [reason, project !== null]),
   );
-  expect(backups).toEqual([["Trước khi cập nhật từ v1.0.5", true]]);
+  expect(backups).toEqual([[`Trước khi cập nhật từ v${version}`, true]]);
 
   await reloaded(() => app.eval(() => void window.App.PWA!.rollback()));
   expect([await served(), (await versions()).pinned]).toEqual(["1", "1"]);

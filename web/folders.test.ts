@@ -43,7 +43,9 @@ const show = ({ file, target }: Import) => `${file} → ${target}`;
 
 test("folders import only from earlier ones", () => {
   const wrong = imports.filter(({ file, target }) =>
-    target.startsWith("..") ? !target.startsWith("../main/bridge-types") : place(target) > place(file),
+    target.startsWith("..")
+      ? !/^\.\.\/(main\/bridge-types|package\.json)/.test(target)
+      : place(target) > place(file),
   );
   expect(wrong.map(show)).toEqual([]);
 });

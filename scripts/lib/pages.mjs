@@ -23,7 +23,9 @@ export const findWorkers = (root) =>
 
 const LIST = "offline-files.js";
 const WORKER = "sw.js";
-const { version } = JSON.parse(readFileSync(new URL("../../package.json", import.meta.url), "utf8"));
+export const { version: VERSION } = JSON.parse(
+  readFileSync(new URL("../../package.json", import.meta.url), "utf8"),
+);
 
 /**
  * Lays a list of everything that the built pages can ask for beside them, as a script that a service worker can load.
@@ -37,7 +39,7 @@ export const offlineFiles = {
     const sum = createHash("sha256");
     for (const path of paths) sum.update(`${path}\0`).update(readFileSync(join(dir, path)));
     const files = paths.filter((path) => path !== WORKER).map((path) => `./${path}`);
-    const list = { version, build: sum.digest("hex").slice(0, 8), files };
+    const list = { version: VERSION, build: sum.digest("hex").slice(0, 8), files };
     writeFileSync(join(dir, LIST), `self.offlineFiles = ${JSON.stringify(list, null, 1)};\n`);
   },
 };

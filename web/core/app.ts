@@ -1,3 +1,4 @@
+import { version } from "../../package.json";
 import type { LayerTypeDef, PluginDef, ToolDef } from "./defs";
 import { EventBus, type ProjectChange } from "./events";
 import { Formats } from "./formats";
@@ -73,7 +74,7 @@ const bus = new EventBus();
 const MERGED_LINE_TOOL = "Đường thẳng đã gộp vào Cọ vẽ: giữ Ctrl khi vẽ (Ctrl+Shift: khóa góc 15°)";
 
 const kernel: Kernel = {
-  version: "1.0.5",
+  version,
   title: "Kivrel",
   ready: false,
   Formats,

@@ -8,6 +8,21 @@ const ABOUT =
 const OPEN_ARCHITECTURE =
   "Kiến trúc mở: thêm công cụ, loại lớp, bảng hoặc kiểu xuất chỉ cần một tệp và một dòng trong danh sách nạp của trang. Xem README.md.";
 
+const NOTICES = "Giấy phép của các gói đi kèm";
+
+/** What others ask to be told of the packages in the program. */
+async function noticesDialog(event: Event): Promise<void> {
+  event.preventDefault();
+  const reply = await fetch("notices.txt").catch(() => null);
+  const text = reply?.ok ? await reply.text() : "Không đọc được tệp notices.txt.";
+  UI.dialog({
+    title: NOTICES,
+    width: 680,
+    content: util.h("pre", { class: "help-notices", tabindex: 0, text }),
+    buttons: [{ label: "Đóng", primary: true }],
+  });
+}
+
 function support(): HTMLElement | null {
   const service = App.Support;
   if (!service) return null;
@@ -29,7 +44,12 @@ export function aboutDialog(): void {
       { class: "help-about" },
       util.h("h2", null, `${App.title} v${App.version}`),
       util.h("p", null, ABOUT),
-      util.h("p", { class: "hint" }, OPEN_ARCHITECTURE),
+      util.h(
+        "p",
+        { class: "hint" },
+        `${OPEN_ARCHITECTURE} `,
+        util.h("a", { href: "notices.txt", onclick: noticesDialog }, NOTICES),
+      ),
       support(),
     ),
     buttons: [{ label: "Đóng", primary: true }],

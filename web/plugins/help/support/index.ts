@@ -35,6 +35,6 @@ commands.add({
 
 plugins.add({
   id: "support",
-  name: "Hỗ trợ Zalo + Hướng dẫn cài đặt (Kivrel 1.0.5)",
+  name: `Hỗ trợ Zalo + Hướng dẫn cài đặt (Kivrel ${App.version})`,
   description: `Nút Nhắn Zalo hỗ trợ: ${CONTACT.phone} và trang hướng dẫn cài đặt tiếng Việt.`,
 });

@@ -1,0 +1,28 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { notices } from "./notices.mjs";
+import { VERSION } from "./pages.mjs";
+
+/** Files that are not served as they lie in the folder, by their name and what makes them. */
+const FILES = {
+  "manifest.webmanifest": (web) =>
+    readFileSync(join(web, "public/manifest.webmanifest"), "utf8").replace("%VERSION%", VERSION),
+  "notices.txt": notices,
+};
+
+let web = "";
+
+export const madeFiles = {
+  name: "made-files",
+  configResolved({ root }) {
+    web = root;
+  },
+  configureServer({ middlewares }) {
+    for (const [name, make] of Object.entries(FILES)) {
+      middlewares.use(`/${name}`, (_request, response) => void response.end(make(web)));
+    }
+  },
+  writeBundle({ dir }) {
+    for (const [name, make] of Object.entries(FILES)) writeFileSync(join(dir, name), make(web));
+  },
+};
