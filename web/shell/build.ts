@@ -3,7 +3,7 @@ import { panels } from "../core/registry";
 import { stored } from "../core/stored";
 import { util } from "../core/util";
 import { UI, type UIApi } from "../ui/api";
-import { addPanelDef, LS_LAYOUT, restore } from "./docks/layout";
+import { addPanelDef, followWindow, LS_LAYOUT, restore } from "./docks/layout";
 import { syncMultiPanels } from "./docks/members";
 import { openPanels } from "./docks/panels";
 import { listenToPointer } from "./docks/pointer";
@@ -60,6 +60,7 @@ const shell = {
     renderToolbar(toolbar);
     followEvents();
     syncMultiPanels();
+    window.addEventListener("resize", followWindow);
     followWheel(root);
     followFileDrops(root);
     followLeaving();

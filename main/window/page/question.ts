@@ -1,4 +1,5 @@
 import type { Question } from "../api";
+import { refocus } from "./refocus";
 
 const STYLE = `
 dialog { width: 440px; padding: 20px; border: 1px solid #3a3f48; border-radius: 8px; background: #23262d;
@@ -50,6 +51,7 @@ export function ask(question: Question): Promise<boolean> {
   const answer = new Promise<boolean>((done) => {
     dialog.addEventListener("close", () => {
       host.remove();
+      refocus();
       open = undefined;
       done(dialog.returnValue === "yes");
     });

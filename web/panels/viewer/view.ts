@@ -9,6 +9,9 @@ import { showZoom } from "./bar";
 const MIN_ZOOM = 0.02;
 const MAX_ZOOM = 16;
 const MARGIN = 36;
+/** On a low stage every pixel belongs to the picture; handles beside it need this much. */
+const LEAST_MARGIN = 8;
+const LOW_STAGE = 200;
 /** A stage narrower than this is hidden or not laid out yet: its views mean nothing. */
 const SMALLEST_STAGE = 10;
 
@@ -154,7 +157,8 @@ export const view = {
   fit() {
     const comp = Viewer.dispComp();
     if (!comp || Viewer.stageW < SMALLEST_STAGE) return;
-    const margin = Math.min(MARGIN, Viewer.stageW / 6, Viewer.stageH / 6);
+    const side = Math.min(Viewer.stageW, Viewer.stageH);
+    const margin = Math.min(util.clamp((side - LOW_STAGE) / 6, LEAST_MARGIN, MARGIN), side / 6);
     const top = Math.max(margin, Math.min(Viewer.coveredTop?.() ?? 0, Viewer.stageH / 3));
     const [width, height] = [Viewer.stageW - 2 * margin, Viewer.stageH - top - margin];
     Viewer.zoom = clampZoom(Math.min(width / comp.width, height / comp.height));

@@ -6,6 +6,11 @@ export const SLOTS: readonly DockSlot[] = ["left", "center", "bottom", "right", 
 const SIDE = 310;
 const LEFT = 270;
 const LOW = 330;
+/** What menus and toolbar take of the height. */
+const ABOVE = 60;
+/** In windows lower than this the picture gets a fixed share, or the timeline would take half of everything. */
+const TALL = 900;
+const PICTURE_SHARE = 0.6;
 
 /** The standard arrangement for a window of that size, in pixels as weights. */
 export function defaultTree(
@@ -21,13 +26,41 @@ export function defaultTree(
     const tabs = placed.filter((panel) => slotOf(panel.slot) === slot).map((panel) => panel.id);
     return newGroup(tabs, slot, weight);
   };
-  const upper = newSplit(
-    "row",
-    [group("left", LEFT), group("center", width - SIDE - LEFT)],
-    height - LOW - 60,
-  );
+  const whole = height - ABOVE;
+  const low = height < TALL ? whole * (1 - PICTURE_SHARE) : LOW;
+  const upper = newSplit("row", [group("left", LEFT), group("center", width - SIDE - LEFT)], whole - low);
   return newSplit("row", [
-    newSplit("col", [upper, group("bottom", LOW)], width - SIDE),
-    newSplit("col", [group("right", height - LOW - 60), group("right2", LOW)], SIDE),
+    newSplit("col", [upper, group("bottom", low)], width - SIDE),
+    newSplit("col", [group("right", whole - LOW), group("right2", LOW)], SIDE),
   ]);
+}
+
+/** Each node beside the one in the same place of the other tree; null when the trees differ in shape. */
+function pairs(a: DockNode, b: DockNode): [DockNode, DockNode][] | null {
+  if (a.t === "g" || b.t === "g") return a.t === "g" && b.t === "g" && a.slot === b.slot ? [[a, b]] : null;
+  if (a.dir !== b.dir || a.kids.length !== b.kids.length) return null;
+  const all: [DockNode, DockNode][] = [[a, b]];
+  for (const [i, kid] of a.kids.entries()) {
+    const below = pairs(kid, b.kids[i]!);
+    if (!below) return null;
+    all.push(...below);
+  }
+  return all;
+}
+
+/**
+ * Makes the standard arrangement fit another window. One in which somebody has moved a border or a group is the user's
+ * own and stays: its weights are those of no window. Answers whether anything has changed.
+ */
+export function fitDefault(root: DockNode | null, innerWidth: number, innerHeight: number): boolean {
+  if (root?.t !== "s") return false;
+  const [main, side] = root.kids;
+  if (!main || side?.t !== "s") return false;
+  const madeFor = defaultTree([], main.w + SIDE, (side.kids[0]?.w ?? 0) + LOW + ABOVE);
+  const same = pairs(root, madeFor)?.every(([a, b]) => a === root || Math.abs(a.w - b.w) < 1e-6);
+  const changes =
+    same && pairs(root, defaultTree([], innerWidth, innerHeight))!.filter(([a, b]) => a.w !== b.w);
+  if (!changes?.length) return false;
+  for (const [node, { w }] of changes) node.w = w;
+  return true;
 }

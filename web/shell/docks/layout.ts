@@ -4,9 +4,9 @@ import { panels } from "../../core/registry";
 import { stored } from "../../core/stored";
 import { UI } from "../../ui/api";
 import type { LayoutSnapshot } from "./api";
-import { defaultTree } from "./default-tree";
+import { defaultTree, fitDefault } from "./default-tree";
 import { createPanel, currentInstance, instancesOf, openPanels, tell } from "./panels";
-import { bringForward, render } from "./render";
+import { bringForward, refreshWeights, render } from "./render";
 import { readTree, saveNode } from "./saved";
 import { layout } from "./state";
 import type { DockGroup } from "./tree";
@@ -84,10 +84,16 @@ export function restore(saved: unknown): void {
   const { tree, known } = (saved ?? {}) as Partial<LayoutSnapshot>;
   layout.tree = readTree(tree, names);
   if (layout.tree.root) {
+    fitDefault(layout.tree.root, window.innerWidth, window.innerHeight);
     addNewPanels(Array.isArray(known) ? known : []);
     addTimeline();
   } else useDefaultTree();
   render();
+}
+
+/** The window has another size: an arrangement that nobody changed is made anew for it. */
+export function followWindow(): void {
+  if (fitDefault(layout.tree.root, window.innerWidth, window.innerHeight)) refreshWeights();
 }
 
 /** A panel registered after the start takes its place at every start, since its plugin comes late each time. */

@@ -25,6 +25,14 @@ export function applyWeights(split: DockSplit, elements: readonly HTMLElement[])
   });
 }
 
+/** Brings what is on screen in line with weights that have changed in the tree. */
+export function refreshWeights(): void {
+  for (const element of layout.area?.querySelectorAll(".dock-split") ?? []) {
+    const split = nodeOf.get(element) as DockSplit;
+    applyWeights(split, [...element.children].filter((kid) => nodeOf.has(kid)) as HTMLElement[]);
+  }
+}
+
 function splitElement(split: DockSplit): HTMLElement {
   const kids = split.kids.map(nodeElement);
   applyWeights(split, kids);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { defaultTree } from "./default-tree";
-import { type DockNode, DockTree, minSize, newGroup, newSplit } from "./tree";
+import { defaultTree, fitDefault } from "./default-tree";
+import { type DockNode, type DockSplit, DockTree, minSize, newGroup, newSplit } from "./tree";
 
 /** "row(a*,b:1 | col(c*:2 | d*:1):1)" with the active tab starred and the weights rounded. */
 function show(node: DockNode | null, top = true): string {
@@ -95,8 +95,23 @@ test("the standard arrangement", () => {
   expect(show(defaultTree(placed, 1500, 900))).toBe(wide);
   expect(show(defaultTree(placed, 0, 0))).toBe(wide);
   expect(show(defaultTree([], 200, 100))).toBe(
-    "row(col(row(-:270 | -:700):330 | -:330):970 | col(-:330 | -:330):310)",
+    "row(col(row(-:270 | -:700):396 | -:264):970 | col(-:330 | -:330):310)",
   );
+});
+
+test("the standard arrangement follows the window until somebody changes it", () => {
+  const made = defaultTree([], 1366, 650) as DockSplit;
+  expect(fitDefault(made, 1920, 970)).toBe(true);
+  expect(show(made)).toBe(show(defaultTree([], 1920, 970)));
+  expect(fitDefault(made, 1920, 970)).toBe(false);
+  const [left] = made.kids as [DockSplit];
+  left.kids[0]!.w += 20;
+  left.kids[1]!.w -= 20;
+  const before = show(made);
+  expect(fitDefault(made, 1366, 650)).toBe(false);
+  expect(show(made)).toBe(before);
+  left.kids.pop();
+  expect(fitDefault(made, 1366, 650)).toBe(false);
 });
 
 test("a split is as large as its parts and splitters need", () => {

@@ -2,6 +2,7 @@ import dialogStyle from "../../../../web/ui/dialog.css?inline";
 import controls from "../../../../web/ui/style/controls.css?inline";
 import variables from "../../../../web/ui/style/variables.css?inline";
 import type { DialogKind, Entry, FolderView, Opening, Place, Reply, Step } from "../../files/types";
+import { refocus } from "../refocus";
 import { type Asking, questionBar } from "./ask";
 import own from "./files.css?inline";
 import { List } from "./list";
@@ -74,11 +75,7 @@ export class Panel {
   remove(): void {
     this.dialog.close();
     this.host.remove();
-    // The field that has the focus again takes no letters before it gets it anew.
-    const field = document.activeElement;
-    if (!(field instanceof HTMLElement) || field === document.body) return;
-    field.blur();
-    field.focus();
+    refocus();
   }
 
   take(reply: Reply): void {
