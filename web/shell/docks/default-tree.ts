@@ -57,10 +57,9 @@ export function fitDefault(root: DockNode | null, innerWidth: number, innerHeigh
   const [main, side] = root.kids;
   if (!main || side?.t !== "s") return false;
   const madeFor = defaultTree([], main.w + SIDE, (side.kids[0]?.w ?? 0) + LOW + ABOVE);
-  const same = pairs(root, madeFor)?.every(([a, b]) => a === root || Math.abs(a.w - b.w) < 1e-6);
-  const changes =
-    same && pairs(root, defaultTree([], innerWidth, innerHeight))!.filter(([a, b]) => a.w !== b.w);
-  if (!changes?.length) return false;
+  const isStandard = pairs(root, madeFor)?.every(([a, b]) => a === root || Math.abs(a.w - b.w) < 1e-6);
+  const nodes = isStandard ? pairs(root, defaultTree([], innerWidth, innerHeight))! : [];
+  const changes = nodes.filter(([a, b]) => a.w !== b.w);
   for (const [node, { w }] of changes) node.w = w;
-  return true;
+  return changes.length > 0;
 }

@@ -4,6 +4,7 @@ import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
 import { editable, hasSize, now } from "../edited-layers";
+import { isPastCorners } from "../grip";
 
 const REACH = 9;
 const KNOB_DISTANCE = 26;
@@ -35,13 +36,20 @@ function screenCorners(layer: Layer): Point[] {
   return Renderer.corners(layer, now()).map(({ x, y }) => App.Viewer.compToScreen(x, y));
 }
 
-/** Outside the top edge, away from the centre, so that it follows rotation and flips. */
+const onStage = ({ x, y }: Point) => x >= 0 && y >= 0 && x <= App.Viewer.stageW && y <= App.Viewer.stageH;
+
+/**
+ * Outside the top edge, away from the centre, so that it follows rotation and flips. Where the picture fills the stage
+ * it would be out of sight: then it stands inside.
+ */
 function knob([a, b, c]: Point[]): Point {
   const top = middle(a, b);
   const center = middle(a, c);
   const [dx, dy] = [top.x - center.x, top.y - center.y];
   const length = Math.hypot(dx, dy) || 1;
-  return { x: top.x + (dx / length) * KNOB_DISTANCE, y: top.y + (dy / length) * KNOB_DISTANCE };
+  const at = (far: number) => ({ x: top.x + (dx / length) * far, y: top.y + (dy / length) * far });
+  const outside = at(KNOB_DISTANCE);
+  return onStage(outside) || length < 3 * KNOB_DISTANCE ? outside : at(-KNOB_DISTANCE);
 }
 
 /** The handle under a stage point; the layer selected last wins, the knob before the corners. */
@@ -56,7 +64,7 @@ export function handleAt(point: Point): HandleHit | null {
     const anchor = App.Viewer.compToScreen(x, y);
     // A corner on the anchor stays where it is: pulling it would scale without measure.
     const scales = (corner: Point) => near(corner, point) && !near(corner, anchor, 2);
-    if (corners.some(scales)) return { layer, mode: "scale" };
+    if (!isPastCorners(corners, point, REACH) && corners.some(scales)) return { layer, mode: "scale" };
   }
   return null;
 }

@@ -7,6 +7,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { boundsOf, flatten, type PathBox } from "../../../model/path/polyline";
 import { now } from "../../../tools/edited-layers";
+import { isMiddleOfSmall } from "../../../tools/grip";
 import type { ShapeGroupEntry } from "../shape-layer-api";
 import { type GroupBox, type GroupHandle, ShapeXf, type ShapeXfApi } from "../shape-transform-api";
 
@@ -95,6 +96,7 @@ export const boxes = {
   },
 
   hitHandle(box: GroupBox, { sx, sy }: Pick<ToolEvent, "sx" | "sy">): GroupHandle | null {
+    if (isMiddleOfSmall(box.c, { x: sx, y: sy }, REACH.handle)) return null;
     const far = ({ x, y }: Point) => Math.hypot(x - sx, y - sy);
     if (far(box.anchorStage) <= REACH.anchor) return { kind: "anchor" };
     if (far(box.knob) <= REACH.knob) return { kind: "rot" };

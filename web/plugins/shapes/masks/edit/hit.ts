@@ -11,7 +11,7 @@ export interface PathHit {
 
 /** In stage pixels. */
 const HANDLE = 6;
-const NEAR = 7;
+export const NEAR = 7;
 /** Straight pieces that stand for a curve. */
 const PIECES = 24;
 

@@ -1,14 +1,16 @@
 import { App } from "../../../../core/app";
 import type { DragBreak, PressOwner, ToolEvent } from "../../../../core/defs";
-import { at, invMat, pairOf } from "../../../../core/geometry";
-import type { Layer } from "../../../../core/records";
+import { at, invMat, type Point, pairOf, pointAt } from "../../../../core/geometry";
+import type { Layer, Matrix } from "../../../../core/records";
 import { presses } from "../../../../core/registry";
 import { Renderer } from "../../../../engine/renderer/api";
 import { History } from "../../../../model/history/api";
-import { transformed } from "../../../../model/path/bezier";
+import { type FlatPath, transformed } from "../../../../model/path/bezier";
+import { boundsOf, flatten } from "../../../../model/path/polyline";
 import { editable, endStep, now } from "../../../../tools/edited-layers";
+import { isMiddleOfSmall } from "../../../../tools/grip";
 import { type EditablePath, Masks } from "../../masks-api";
-import { hitPath, type PathHit } from "./hit";
+import { hitPath, NEAR, type PathHit } from "./hit";
 import { pathNow, putPath, toStage } from "./paths";
 import { pulled } from "./pull";
 
@@ -17,9 +19,18 @@ const TAP = 2;
 
 let dragging = false;
 
+/** The corners of the box around a path, on the stage. */
+function frameOf(flat: FlatPath, matrix: Matrix): Point[] {
+  const { x0, y0, x1, y1 } = boundsOf(flatten(flat, true)) ?? { x0: 0, y0: 0, x1: 0, y1: 0 };
+  return [pointAt(matrix, x0, y0), pointAt(matrix, x1, y0), pointAt(matrix, x1, y1), pointAt(matrix, x0, y1)];
+}
+
 /** What of the path lies under the pointer; handles only of the path under editing. */
 export function pathHit(event: ToolEvent, layer: Layer, path: EditablePath): PathHit | null {
-  const shown = transformed(pathNow(layer, path), toStage(layer, path));
+  const [flat, matrix] = [pathNow(layer, path), toStage(layer, path)];
+  const isMoved = isMiddleOfSmall(frameOf(flat, matrix), { x: event.sx, y: event.sy }, NEAR);
+  if (isMoved && App.state.tool === "select") return null;
+  const shown = transformed(flat, matrix);
   const sel = path === Masks.getActive(layer) ? Masks.state.sel : [];
   return hitPath(shown, path.closed !== false, sel, event.sx, event.sy);
 }
