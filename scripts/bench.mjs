@@ -41,13 +41,13 @@ const browser = await chromium.launch({
 async function measure({ file, runs }) {
   const { default: cases } = await import(file);
   const results = [];
-  for (const { name, goal, prepare, run } of cases) {
+  for (const { name, goal, times: together = 1, prepare, run } of cases) {
     const times = [];
     for (let i = 0; i <= runs; i++) {
       await prepare?.();
       const start = performance.now();
-      await run();
-      times.push(performance.now() - start);
+      for (let k = 0; k < together; k++) await run();
+      times.push((performance.now() - start) / together);
     }
     // The first run warms up.
     const sorted = times.slice(1).sort((a, b) => a - b);

@@ -5,6 +5,12 @@ import { canvasBytes, memoryHolders } from "./memory";
 const KEPT_MS = 60_000;
 const MOST_BYTES = 256 * 1_048_576;
 
+const LEAST_SIDE = 256;
+
+/** The next of a few lengths: what is made for one piece of a picture then serves others, which are rarely as long. */
+export const roomFor = (length: number): number =>
+  LEAST_SIDE * 2 ** Math.max(0, Math.ceil(Math.log2(length / LEAST_SIDE)));
+
 /**
  * Bitmaps that were needed for a moment and will be again: fresh memory of a large one costs more than all that is
  * drawn in it. They are forgotten when nobody asks for a while.

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
 import type { Place, Way } from "../../model/project/within";
+import type { PictureChange } from "../renderer/api";
 
 /** Where `walkMedia` stands when it visits a layer. */
 export interface MediaWalkContext {
@@ -30,8 +31,8 @@ export interface EngineApi {
   /** The preview's render scale; without it, or when it gives 0, full scale. */
   proxyScale?: () => number;
   _scale: number;
-  /** The next animation frame redraws. */
-  _dirty: boolean;
+  /** The next animation frame redraws: all, or what one change has touched. */
+  _dirty: boolean | PictureChange;
   /** Clock and composition time at which this run of playback began. */
   _wall0: number;
   _t0: number;

@@ -4,6 +4,7 @@ import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
 import { type Purpose, Renderer } from "../renderer/api";
+import { drawPart } from "../renderer/part";
 import { Engine, type EngineApi, playSteps } from "./api";
 import { stop } from "./sync";
 
@@ -73,6 +74,8 @@ function purpose(): Purpose {
 }
 
 let leases = 0;
+/** The time of the last picture. */
+let shownAt = Number.NaN;
 
 memoryHolders.add({ id: "engine", kind: "buffers", bytes: () => canvasBytes(Engine.canvas) });
 
@@ -117,9 +120,13 @@ export const transport = {
       Engine._scale = scale;
       Engine.syncSize();
     }
+    const change = Engine._dirty;
     Engine._dirty = false;
     const t = App.state.time;
+    const isSame = shownAt === t && !Engine.exporting;
+    shownAt = t;
     Renderer.within({ purpose: purpose() }, () => {
+      if (isSame && typeof change === "object" && drawPart(Engine.ctx, change, t, scale)) return;
       if (scale === 1) Renderer.render(Engine.ctx, t);
       else Renderer.render(Engine.ctx, t, { scale });
     });

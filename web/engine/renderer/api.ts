@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import type { Box as PixelBox } from "../../core/box";
 import type { LayerState } from "../../core/defs";
 import type { Point } from "../../core/geometry";
 import { type Ordered, OrderedList } from "../../core/ordered";
@@ -9,6 +10,15 @@ export interface RenderOptions {
   scale?: number;
   /** Clears instead of filling with the composition's background. */
   transparent?: boolean;
+  /** The canvas holds only a part of the picture, which begins at this pixel. */
+  at?: Point;
+}
+
+/** A layer's picture changes in one place, and nothing else does: only what shows that place is drawn anew. */
+export interface PictureChange {
+  readonly layer: Layer;
+  /** What has changed since it was last asked, in pixels of the layer's picture. */
+  take(): PixelBox | null;
 }
 
 /** A composition layer whose child composition is being drawn. */
@@ -107,8 +117,8 @@ export interface RendererApi extends DrawScope {
   within<T>(change: Partial<DrawScope>, work: () => T): T;
   /** Runs `work` as the drawing of the layer's child composition; null where nesting is too deep. */
   nest<T>(layer: Layer, compId: string, work: () => T): T | null;
-  /** Asks for a redraw on the next animation frame. */
-  request(): void;
+  /** Asks for a redraw on the next animation frame, of all or of what one change has touched. */
+  request(change?: PictureChange): void;
   isActive(layer: Layer, t: number): boolean;
   layerState(layer: Layer, t: number): LayerState;
   layerSize(layer: Layer, t?: number): LayerSize;

@@ -2,15 +2,17 @@ import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
 import { Inplace } from "../../model/inplace/api";
 import { Engine } from "../playback/api";
-import { Renderer, type RendererApi, type RenderOptions } from "./api";
+import { type PictureChange, Renderer, type RendererApi, type RenderOptions } from "./api";
 import { Plan } from "./plan";
 
 type Ctx = CanvasRenderingContext2D;
 
 /** The drawing of whole compositions. */
 export const composing = {
-  request(): void {
-    if (Engine) Engine._dirty = true;
+  request(change?: PictureChange): void {
+    if (!Engine) return;
+    const isOnly = !Engine._dirty || Engine._dirty === change;
+    Engine._dirty = (isOnly && change) || true;
   },
 
   render(ctx: Ctx, t: number, options?: RenderOptions): void {
@@ -25,10 +27,10 @@ export const composing = {
   },
 
   _renderComp(ctx: Ctx, comp: Composition, layers: Layer[], t: number, options: RenderOptions): void {
-    const scale = options.scale ?? 1;
+    const { scale = 1, at = { x: 0, y: 0 } } = options;
     ctx.save();
     try {
-      ctx.setTransform(scale, 0, 0, scale, 0, 0);
+      ctx.setTransform(scale, 0, 0, scale, -at.x, -at.y);
       ctx.globalAlpha = 1;
       ctx.globalCompositeOperation = "source-over";
       // Pictures drawn at less than half their size would flicker with the default.

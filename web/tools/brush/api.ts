@@ -83,6 +83,8 @@ export interface Stroke extends LiveStroke {
   _effSmooth(mods: StrokeMods): number;
   /** Brings the preview up to date; `preview` does it by itself. */
   refresh(): void;
+  /** Where the preview has changed since it was last asked. */
+  take(): Box | null;
 }
 
 /** Helps with the brush or the eraser, and is asked in order before they paint. */

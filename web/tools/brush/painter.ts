@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { ToolEvent } from "../../core/defs";
 import type { Layer } from "../../core/records";
-import { Renderer } from "../../engine/renderer/api";
+import { type PictureChange, Renderer } from "../../engine/renderer/api";
 import { Draw, type PaintEdit } from "../../layers/drawing/api";
 import { Brush, type BrushKind, type Stroke } from "./api";
 import { PenReader } from "./pen";
@@ -19,6 +19,7 @@ export class Painter {
   readonly #edit: PaintEdit;
   readonly #pen = new PenReader();
   readonly #timer: ReturnType<typeof setInterval>;
+  readonly #change: PictureChange;
   #last: ToolEvent;
   #movedAt = performance.now();
 
@@ -40,11 +41,16 @@ export class Painter {
     this.#edit.erase = kind === "eraser" || this.stroke.erase;
     this.#last = press;
     layer.rt.stroke = this.stroke;
+    this.#change = { layer, take: () => this.stroke.take() };
     const { x, y } = Draw.toLocal(layer, press.x, press.y);
     this.stroke.down(x, y, timeOf(press), this.#pen.read(press, "press"));
     for (const type of ["keydown", "keyup"] as const) window.addEventListener(type, this.#key, true);
     this.#timer = setInterval(this.#settle, TICK);
-    Renderer.request();
+    this.#show();
+  }
+
+  #show(): void {
+    Renderer.request(this.#change);
   }
 
   /** Ctrl and Shift change the stroke at once, also while the pointer rests. */
@@ -53,14 +59,14 @@ export class Painter {
     const { x, y } = Draw.toLocal(this.layer, this.#last.x, this.#last.y);
     const pressure = this.#pen.pressure ?? 1;
     this.stroke.move(x, y, timeOf(this.#last), { ctrl: ctrlKey || metaKey, shift: shiftKey, pressure });
-    Renderer.request();
+    this.#show();
   };
 
   readonly #settle = (): void => {
     const { stroke } = this;
     const smooth = stroke._effSmooth(stroke.lastMods);
     if (smooth <= 0 || performance.now() - this.#movedAt <= REST) return;
-    if (stroke.settle(0.18 + 0.2 * (1 - smooth / 100))) Renderer.request();
+    if (stroke.settle(0.18 + 0.2 * (1 - smooth / 100))) this.#show();
   };
 
   move(event: ToolEvent): void {
@@ -69,7 +75,7 @@ export class Painter {
     this.#last = event;
     const { x, y } = Draw.toLocal(this.layer, event.x, event.y);
     this.stroke.move(x, y, timeOf(event), this.#pen.read(event, "move"));
-    Renderer.request();
+    this.#show();
   }
 
   #leave(): void {

@@ -1,6 +1,6 @@
 import { type Bitmap, type Pen, penOf, settle } from "../../../core/bitmap";
 import { type Box, union, wholePixels } from "../../../core/box";
-import { Spares, spares } from "../../../core/spares";
+import { roomFor, Spares, spares } from "../../../core/spares";
 import { keepAlpha } from "../../../layers/drawing/keep-alpha";
 import type { Dab } from "./dab";
 import { MaskPaint } from "./mask-paint";
@@ -15,6 +15,47 @@ const views = new Spares((width, height) => new OffscreenCanvas(width, height));
 
 /** A soft edge narrower than this many pixels is drawn as a hard one, which stays smooth where dabs add up. */
 const NARROW = 1.5;
+
+/** Pictures are made smaller by steps of two: a piece that begins at such a place gives the same pixels. */
+const GRID = 64;
+
+/** Where the canvas shows a picture whose corner is drawn at (x, y), in its pixels. */
+function seenOf(ctx: CanvasRenderingContext2D, { width, height }: Bitmap, x: number, y: number): Box | null {
+  const { canvas } = ctx;
+  const back = ctx.getTransform().translate(x, y).inverse();
+  const corners = [
+    [0, 0],
+    [canvas.width, 0],
+    [0, canvas.height],
+    [canvas.width, canvas.height],
+  ].map(([cx, cy]) => back.transformPoint({ x: cx!, y: cy! }));
+  const xs = corners.map((point) => point.x / GRID);
+  const ys = corners.map((point) => point.y / GRID);
+  const [x0, y0, x1, y1] = [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
+  if (![x0, y0, x1, y1].every(Number.isFinite)) return null;
+  return {
+    x0: Math.max(0, GRID * Math.floor(x0 - 0.5)),
+    y0: Math.max(0, GRID * Math.floor(y0 - 0.5)),
+    x1: Math.min(width, GRID * Math.ceil(x1 + 0.5)),
+    y1: Math.min(height, GRID * Math.ceil(y1 + 0.5)),
+  };
+}
+
+/** To draw a picture smaller, browsers first prepare all of it, and this one is another in each frame. */
+function drawSeen(ctx: CanvasRenderingContext2D, picture: Bitmap, x: number, y: number): void {
+  const seen = seenOf(ctx, picture, x, y);
+  const [w, h] = seen ? [seen.x1 - seen.x0, seen.y1 - seen.y0] : [picture.width, picture.height];
+  if (!seen || 2 * w * h > picture.width * picture.height) {
+    ctx.drawImage(picture, x, y);
+    return;
+  }
+  if (w <= 0 || h <= 0) return;
+  const { x0, y0 } = seen;
+  const piece = views.lend(roomFor(w), roomFor(h));
+  piece.getContext("2d")!.drawImage(picture, x0, y0, w, h, 0, 0, w, h);
+  ctx.drawImage(piece, 0, 0, w, h, x + x0, y + y0, w, h);
+  views.giveBack(piece);
+}
 
 export interface PictureOptions {
   color: string;
@@ -58,6 +99,8 @@ export class StrokePicture {
   /** Changed since the view was made, and all that the view has been changed in. */
   #dirty: Box | null = null;
   #shown: Box | null = null;
+  /** Changed in the view since the last `take`. */
+  #fresh: Box | null = null;
   /** The bitmap with the stroke in it. */
   #view: Bitmap | null = null;
 
@@ -187,13 +230,20 @@ export class StrokePicture {
     this.#dirty = null;
     if (!box) return;
     this.#shown = union(this.#shown, box);
+    this.#fresh = union(this.#fresh, box);
     this.#view ??= this.#newView();
     this.#put(this.#view, box);
   }
 
+  take(): Box | null {
+    const box = this.#fresh;
+    this.#fresh = null;
+    return box;
+  }
+
   preview(ctx: CanvasRenderingContext2D, x: number, y: number): void {
     this.refresh();
-    ctx.drawImage(this.#view ?? this.target, x, y);
+    drawSeen(ctx, this.#view ?? this.target, x, y);
   }
 
   /** Puts the paint into the bitmap, which is not read for it; the box that has changed. */

@@ -263,6 +263,11 @@ export class BrushStroke implements Stroke {
     this.#picture.refresh();
   }
 
+  take(): Box | null {
+    this.refresh();
+    return this.#picture.take();
+  }
+
   preview(ctx: CanvasRenderingContext2D, ox: number, oy: number): void {
     this.refresh();
     this.#picture.preview(ctx, ox, oy);

@@ -1,0 +1,60 @@
+import { type Box, wholePixels } from "../../core/box";
+import { pointAt } from "../../core/geometry";
+import { roomFor } from "../../core/spares";
+import { Inplace } from "../../model/inplace/api";
+import { type PictureChange, Renderer } from "./api";
+
+type Ctx = CanvasRenderingContext2D;
+
+/** Beyond these stages a layer's picture stays where it is: masks and grades only change its pixels. */
+const MASKS = 40;
+/** Smoothing mixes neighbours, those of the picture and those on the canvas. */
+const EDGE = 2;
+/** More than this part of the picture is drawn in one go. */
+const MOST = 0.5;
+
+let part: Ctx | undefined;
+
+/** Opaque like the one on show, which decides how letters are smoothed. */
+function partCanvas(width: number, height: number): Ctx {
+  part ??= document.createElement("canvas").getContext("2d", { alpha: false })!;
+  const { canvas } = part;
+  if (canvas.width !== width) canvas.width = width;
+  if (canvas.height !== height) canvas.height = height;
+  return part;
+}
+
+/** The pixels of the picture on show that the change may have touched; null where they can be anywhere. */
+function boxOf({ layer }: PictureChange, changed: Box, t: number, scale: number): Box | null {
+  if (Inplace.st || Renderer.isHooked(layer) || !Renderer.isPlain(layer, t, MASKS)) return null;
+  const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
+  const world = Renderer.worldMatrix(layer, t);
+  const xs: number[] = [];
+  const ys: number[] = [];
+  for (const px of [changed.x0 - 1, changed.x1 + 1]) {
+    for (const py of [changed.y0 - 1, changed.y1 + 1]) {
+      const { x, y } = pointAt(world, px + cx - w / 2, py + cy - h / 2);
+      xs.push(x * scale);
+      ys.push(y * scale);
+    }
+  }
+  return { x0: Math.min(...xs), y0: Math.min(...ys), x1: Math.max(...xs), y1: Math.max(...ys) };
+}
+
+/** Brings the picture on show up to date where a layer's picture has changed; false: it has to be drawn whole. */
+export function drawPart(ctx: Ctx, change: PictureChange, t: number, scale: number): boolean {
+  const changed = change.take();
+  if (!changed) return true;
+  const { width, height } = ctx.canvas;
+  const touched = boxOf(change, changed, t, scale);
+  if (!touched) return false;
+  const box = wholePixels(touched, width, height, EDGE);
+  if (!box) return true;
+  const { x0, y0 } = box;
+  const [w, h] = [box.x1 - x0, box.y1 - y0];
+  if (w * h > MOST * width * height) return false;
+  const own = partCanvas(roomFor(w), roomFor(h));
+  Renderer.borrowing(() => Renderer.render(own, t, { scale, at: { x: x0, y: y0 } }), own);
+  ctx.drawImage(own.canvas, 0, 0, w, h, x0, y0, w, h);
+  return true;
+}
