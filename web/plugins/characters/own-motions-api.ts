@@ -1,4 +1,5 @@
 import type { Interpolation } from "../../model/layer";
+import type { PackChoice, PackHead } from "../../shell/packs";
 import type { ArmSide, CharHandle, Facing, MotionResult, MotionTrack } from "./auto-rig-api";
 
 /** A keyframe of a saved motion: places and turns as distances from the first, scales as ratios, bones as they are. */
@@ -90,26 +91,11 @@ export interface TemplateOptions {
   duration?: number;
 }
 
-export interface MotionPack {
-  format: string;
-  version: number;
-  packId: string;
-  packName: string;
-  author: string;
-  description: string;
-  createdAt: string;
+export interface MotionPack extends PackHead {
   motions: Partial<CustomMotion>[];
 }
 
-export interface PackOptions {
-  ids?: readonly string[];
-  packName?: string;
-  packId?: string;
-  author?: string;
-  description?: string;
-}
-
-type PackResult = { pack: Omit<MotionPack, "motions">; motions: CustomMotion[] };
+type PackResult = { pack: PackHead; motions: CustomMotion[] };
 
 /** What own motions add to the library. */
 export interface OwnMotionsApi {
@@ -147,8 +133,8 @@ export interface OwnMotionsApi {
   /** Fails with what is wrong. */
   parseMotionPack(document: unknown): PackResult;
   importMotionPack(source: File | string | object): Promise<PackResult | null>;
-  buildMotionPack(options?: PackOptions): MotionPack;
-  exportMotionPack(options?: PackOptions): Promise<MotionPack | null>;
+  buildMotionPack(options?: PackChoice): MotionPack;
+  exportMotionPack(options?: PackChoice): Promise<MotionPack | null>;
   exportMotionPackDialog(): void;
   removeMotionPack(packId: string): Promise<void>;
   pickMotionPack(): Promise<PackResult | null>;

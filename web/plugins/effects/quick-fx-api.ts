@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer, PropValue } from "../../core/records";
 import type { Interpolation } from "../../model/layer";
+import type { PackChoice, PackHead } from "../../shell/packs";
 
 /** A value of a recipe, relative to the layer's own one. */
 export type ValueSpec =
@@ -52,14 +53,7 @@ export interface PackedEffect extends QuickEffect {
   packVersion: number;
 }
 
-export interface EffectPack<E extends QuickEffect = QuickEffect> {
-  format: string;
-  version: number;
-  packId: string;
-  packName: string;
-  author: string;
-  description: string;
-  createdAt: string;
+export interface EffectPack<E extends QuickEffect = QuickEffect> extends PackHead {
   effects: E[];
 }
 
@@ -73,13 +67,8 @@ export interface ApplyOptions {
   t0?: number;
 }
 
-export interface PackChoice {
-  ids?: readonly string[];
+export interface EffectChoice extends PackChoice {
   packIds?: readonly string[];
-  packName?: string;
-  packId?: string;
-  author?: string;
-  description?: string;
 }
 
 export interface QuickFxApi {
@@ -104,8 +93,8 @@ export interface QuickFxApi {
   importPacks(packs: readonly unknown[]): Promise<void>;
   exportAllPacks(): EffectPack[];
   listPacks(): EffectPack[];
-  buildPack(choice?: PackChoice): EffectPack;
-  exportPack(choice?: PackChoice): Promise<EffectPack | null>;
+  buildPack(choice?: EffectChoice): EffectPack;
+  exportPack(choice?: EffectChoice): Promise<EffectPack | null>;
   exportDialog(): void;
   pickPack(): Promise<EffectPack | null>;
   removePack(packId: string): Promise<void>;

@@ -3,7 +3,7 @@ import { App } from "../../../core/app";
 import { commands, fileHandlers, plugins } from "../../../core/registry";
 import type { OwnMotionsApi } from "../own-motions-api";
 import { motionsSection } from "./library-file";
-import { packs } from "./packs";
+import { packs, slugify } from "./packs";
 import { applyChosen, motionList } from "./saved/list";
 import { saving } from "./saved/save";
 import { selecting } from "./saved/state";
@@ -12,7 +12,7 @@ import { applying } from "./saved/use";
 import { applying as templates } from "./templates/apply";
 import { presetsBox } from "./templates/box";
 import { saving as templateSaving } from "./templates/save";
-import { CUSTOM_STORE, loadCustomMotions, slugify } from "./templates/store";
+import { CUSTOM_STORE, loadCustomMotions } from "./templates/store";
 
 const members: OwnMotionsApi = {
   selectedMotion,

@@ -1,7 +1,7 @@
 import { util } from "../../../core/util";
 import type { FileSection } from "../library-api";
 import type { CustomMotion } from "../own-motions-api";
-import { normalizePackMotion } from "./packs";
+import { readMotions } from "./packs";
 import { refreshPresetsPaint } from "./templates/box";
 import { loadCustomMotions, upsert } from "./templates/store";
 
@@ -12,7 +12,7 @@ const isMotion = (one: unknown): one is CustomMotion =>
 function packOf(packId: string, motions: readonly CustomMotion[]): CustomMotion[] {
   const { packName = packId, packAuthor: author = "", packDescription: description = "" } = motions[0]!;
   const pack = { format: "", version: 1, createdAt: "", packId, packName, author, description };
-  return motions.map((motion, i) => normalizePackMotion(pack, motion, i));
+  return readMotions(pack, motions);
 }
 
 /** The user's motions travel in library files. */

@@ -127,6 +127,7 @@ test("a pack replaces its earlier self; a foreign file is refused", async () => 
   const motions = [
     { id: "other:wave", name: "Vẫy", period: 0.8, tracks: [["nearArm", "outHold", 90]] },
     { name: "Gật!" },
+    { name: "gật" },
   ];
   const pack = { format: "SVLMotionPack", packId: "chao", packName: "Chào", motions };
   await library.importMotionPack!(pack);
@@ -134,12 +135,13 @@ test("a pack replaces its earlier self; a foreign file is refused", async () => 
   expect(library.loadCustomMotions!()).toMatchObject([
     { id: "chao:wave", dur: 0.8, style: "parametric", armAware: true, closed: true, n: 0 },
     { id: "chao:gat", name: "Gật!", style: "custom", closed: false, packName: "Chào" },
+    { id: "chao:gat-2", name: "gật" },
   ]);
   said();
   expect(await library.importMotionPack!({ format: "khác" })).toBeNull();
   expect(said()[0]).toContain("Không phải tệp gói động tác");
   const again = library.parseMotionPack!(library.buildMotionPack!({ packName: "Mới" }));
-  expect(again.motions.map(({ id }) => id)).toEqual(["moi:wave", "moi:gat"]);
+  expect(again.motions.map(({ id }) => id)).toEqual(["moi:wave", "moi:gat", "moi:gat-2"]);
   await library.removeMotionPack!("chao");
   expect(library.loadCustomMotions!()).toEqual([]);
 });

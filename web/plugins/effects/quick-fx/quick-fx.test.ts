@@ -7,7 +7,7 @@ import { clip, toast } from "../../../model/test-kit";
 import { UI } from "../../../ui/api";
 import type { QuickEffect } from "../quick-fx-api";
 import { applying } from "./apply";
-import { buildPack, parsePack, slugify } from "./packs";
+import { buildPack, packs as files, parsePack } from "./packs";
 import { builtinPack, samplePack } from "./ready-made";
 
 const { Anim, History } = App;
@@ -130,7 +130,7 @@ test("a built pack keeps the id of its effects' only pack; names become plain le
     packId: "goi-a",
     effects: { length: 3 },
   });
-  expect([slugify("Gói hiệu ứng của tôi"), slugify(" Đẹp! "), slugify("…")]).toEqual([
+  expect(["Gói hiệu ứng của tôi", " Đẹp! ", "…"].map(files.slugify)).toEqual([
     "goi-hieu-ung-cua-toi",
     "dep",
     "goi-hieu-ung",

@@ -1,5 +1,4 @@
 import { stored } from "../../../../core/stored";
-import { withoutAccents } from "../../../../core/text";
 import { util } from "../../../../core/util";
 import { UI } from "../../../../ui/api";
 import type { CustomMotion } from "../../own-motions-api";
@@ -31,8 +30,3 @@ export function upsert(added: readonly CustomMotion[], replacePackId?: string): 
   const list = [...loadCustomMotions().filter(stays), ...fresh.values()];
   return persist(list) ? list : null;
 }
-
-export const slugify = (text: string): string =>
-  withoutAccents(text.toLowerCase())
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-|-$/g, "") || "goi-dong-tac";
