@@ -1,22 +1,8 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import { expect, test } from "vitest";
+import { FOLDERS } from "./folders";
 
-/** A folder imports only from itself and from folders before it; later ones are reached through `App`. */
-const ORDER = [
-  "core",
-  "ui",
-  "model",
-  "engine",
-  "shell",
-  "layers",
-  "tools",
-  "panels",
-  "exporters",
-  "projects",
-  "plugins",
-  "guide",
-];
 const WEB = import.meta.dirname;
 const IMPORT = /^(import|export)( type)?\b[^"';]*?(?:from )?"(\.[^"]+)"/gm;
 
@@ -38,7 +24,7 @@ function importsOf(file: string): Import[] {
 const files = readdirSync(WEB, { recursive: true, encoding: "utf8" }).filter((name) => /\.ts$/.test(name));
 /** Tests may bring a feature along to see it work with others. */
 const imports = files.filter((name) => name.includes("/") && !/test/.test(name)).flatMap(importsOf);
-const place = (path: string) => ORDER.indexOf(path.split("/")[0]);
+const place = (path: string) => FOLDERS.indexOf(path.split("/")[0]);
 const show = ({ file, target }: Import) => `${file} → ${target}`;
 
 test("folders import only from earlier ones", () => {

@@ -55,12 +55,23 @@ export interface SchemaItem {
   run?(): void;
 }
 
-/** A pointer event as tools see it. Position and pen fields are added by the viewer. */
+/** A pointer event as tools see it. */
 export interface ToolEvent {
   button: number;
   shift: boolean;
   ctrl: boolean;
   alt: boolean;
+  /** In pixels of the edited composition. */
+  x: number;
+  y: number;
+  /** In pixels of the stage. */
+  sx: number;
+  sy: number;
+  pressure: number;
+  tiltX: number;
+  tiltY: number;
+  viewer: ViewerApi;
+  raw: PointerEvent | MouseEvent;
 }
 
 /**

@@ -112,6 +112,15 @@ export interface PictureStepApi {
 /** The exporters add what makes the sound of films. */
 export interface FrameStepApi extends PictureStepApi {}
 
+declare module "../../core/records" {
+  interface LayerRuntime {
+    /** What an export decoded for the frame that it draws now. */
+    exportFrame?: VideoFrame | ImageBitmap | HTMLCanvasElement | null;
+    /** Sees to it that a resting element's picture is the one of its time. */
+    correct?(): Promise<void>;
+  }
+}
+
 declare module "../../core/app" {
   interface Namespaces {
     FrameStep: FrameStepApi;

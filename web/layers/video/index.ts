@@ -14,8 +14,6 @@ import { initPlayer } from "./player";
 
 declare module "../../core/records" {
   interface LayerRuntime {
-    /** What an export decoded for the frame that it draws now. */
-    exportFrame?: VideoFrame | ImageBitmap | HTMLCanvasElement | null;
     /** The picture that a reversed clip showed last. */
     lastReversed?: ImageBitmap;
   }

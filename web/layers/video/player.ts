@@ -15,8 +15,6 @@ declare module "../../core/records" {
     pictured?: boolean;
     /** The picture of a time at which the element can't show it. */
     held?: { time: number; picture: ImageBitmap };
-    /** Sees to it that a resting element's picture is the one of its time. */
-    correct?(): Promise<void>;
   }
 }
 

@@ -7,22 +7,6 @@ import type { Composition, Matrix } from "../../core/records";
 
 export type InputKind = "down" | "move" | "up" | "cancel";
 
-declare module "../../core/defs" {
-  interface ToolEvent {
-    /** In pixels of the edited composition. */
-    x: number;
-    y: number;
-    /** In pixels of the stage. */
-    sx: number;
-    sy: number;
-    pressure: number;
-    tiltX: number;
-    tiltY: number;
-    viewer: ViewerApi;
-    raw: PointerEvent | MouseEvent;
-  }
-}
-
 declare module "../../core/ports" {
   interface ViewerApi {
     /** Stage pixels for each composition pixel. */
