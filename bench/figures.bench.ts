@@ -43,7 +43,7 @@ const PARTS: readonly [x: number, y: number, length: number, width: number, pare
 function part(id: string, i: number): Layer {
   const [x, y, length, width, parent] = PARTS[i]!;
   const joint: [number, number] = [x - WIDTH / 2, y - HEIGHT / 2];
-  const layer = newLayer(`${id}${i}`, "drawing", `Phần ${i}`, joint);
+  const layer = newLayer(`${id}${i}`, "drawing", `Phần ${i}`, parent === undefined ? [x, y] : joint);
   layer.anchor = joint;
   layer.parent = parent === undefined ? null : `${id}${parent}`;
   layer.data = { w: WIDTH, h: HEIGHT };

@@ -19,6 +19,14 @@ export function union(a: Box | null, b: Box | null): Box | null {
   };
 }
 
+/** The box of a region that is given by its corner and size. */
+export const boxAt = ({ x, y, w, h }: { x: number; y: number; w: number; h: number }): Box => ({
+  x0: x,
+  y0: y,
+  x1: x + w,
+  y1: y + h,
+});
+
 export const around = (x: number, y: number, r: number): Box => ({
   x0: x - r,
   y0: y - r,

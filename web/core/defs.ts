@@ -1,3 +1,4 @@
+import type { Box } from "./box";
 import type { AppObject } from "./object";
 import type { Ordered } from "./ordered";
 import type { ViewerApi } from "./ports";
@@ -213,6 +214,8 @@ export interface LayerTypeDef {
    * it is drawn. Types with a `picture` need not say so; others are drawn whole first.
    */
   paintsOnce?(layer: Layer, time: number): boolean;
+  /** Nothing outside of this box is drawn, in layer coordinates; null: nothing at all, undefined: nobody knows. */
+  painted?(layer: Layer, time: number): Box | null | undefined;
   /** All that is drawn is the picture, and it stays as it is until another takes its place or "layer:pixels" comes. */
   isStill?(layer: Layer): boolean;
 }

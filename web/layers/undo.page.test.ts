@@ -44,7 +44,7 @@ test("a stroke in a nested composition is undone also from outside of it", () =>
   History.undo();
   off();
   expect([red(3), red(4), red(5)]).toEqual([0, 0, 0]);
-  expect(told).toHaveBeenCalledExactlyOnceWith({ id: layer.id });
+  expect(told).toHaveBeenCalledExactlyOnceWith({ id: layer.id, box: { x0: 3, y0: 1, x1: 5, y1: 3 } });
   expect(toast).toHaveBeenLastCalledWith("Hoàn tác: Nét vẽ");
   rect.x = 4;
   History.redo();

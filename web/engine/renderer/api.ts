@@ -87,6 +87,8 @@ export interface LayerDraw {
   readonly t: number;
   readonly state: LayerState;
   readonly size: LayerSize;
+  /** The part of the size beyond which the layer's own picture is empty. */
+  readonly filled: LayerSize;
   readonly world: Matrix;
 }
 

@@ -118,7 +118,8 @@ export const geometry = {
     const { a, b, c, d, e, f } = ctx.getTransform();
     const matrix = mulMat([a, b, c, d, e, f], draw.world);
     // Not the frame that is shown during an edit: the picture may be larger.
-    let box = frameOn(ctx.canvas, matrix, draw.size);
+    const { filled } = draw;
+    let box = filled.w && filled.h ? frameOn(ctx.canvas, matrix, filled) : null;
     for (const stage of drawStages.sorted()) {
       if (!box) break;
       if (stage.reach && stage.needed?.(draw) !== false)

@@ -32,6 +32,15 @@ export class Draw implements LayerDraw {
     return this.#size;
   }
 
+  get filled(): LayerSize {
+    const { layer, t, size } = this;
+    const box = App.layerType(layer)?.painted?.(layer, t);
+    if (box === undefined) return size;
+    if (!box) return { w: 0, h: 0 };
+    const { x0, y0, x1, y1 } = box;
+    return { w: x1 - x0, h: y1 - y0, cx: (x0 + x1) / 2, cy: (y0 + y1) / 2 };
+  }
+
   get world(): Matrix {
     this.#world ??= Renderer.worldMatrix(this.layer, this.t, this.state);
     return this.#world;

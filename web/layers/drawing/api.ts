@@ -170,8 +170,10 @@ export interface DrawApi {
   /** The handlers of tools that draw a plain line, or a shape between two points. */
   freehand: ToolHandlers["freehand"];
   shape: ToolHandlers["shape"];
-  /** After every change of a bitmap outside of a paint edit. */
-  pixelsChanged(layer: Layer): void;
+  /** The smallest box with all paint on the layer's bitmap, in its pixels; null when it is empty. It is remembered. */
+  painted(layer: Layer): Box | null;
+  /** After every change of a bitmap outside of a paint edit, with the box in which it lies where that is known. */
+  pixelsChanged(layer: Layer, box?: Box): void;
 }
 
 export interface DrawingData extends LayerData {

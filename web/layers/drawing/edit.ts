@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import { type Bitmap, cropOf, penOf, settle } from "../../core/bitmap";
-import { around, type Box, union, wholePixels } from "../../core/box";
+import { around, type Box, boxAt, union, wholePixels } from "../../core/box";
 import type { Point } from "../../core/geometry";
 import type { Layer } from "../../core/records";
 import { spares } from "../../core/spares";
@@ -81,7 +81,7 @@ export const edits = {
     });
     if (before !== snap) spares.giveBack(snap);
     History.push(step);
-    pixelsChanged(layer);
+    pixelsChanged(layer, step.rect && boxAt(step.rect));
     return step;
   },
 

@@ -8,6 +8,7 @@ import { conversion } from "./convert";
 import { edits } from "./edit";
 import { filling } from "./fill";
 import { frames, points } from "./frame";
+import { paintCopied, painted, shownPart } from "./paint";
 import { pictureToSave, restorePicture } from "./picture";
 import { target } from "./target";
 import { tools } from "./tools";
@@ -17,6 +18,7 @@ const members: DrawApi = {
   MAX_SIDE: 4096,
   ...edits,
   ...frames,
+  ...painted,
   ...points,
   ...target,
   ...conversion,
@@ -97,6 +99,7 @@ layerTypes.add({
     target.width = canvas!.width;
     target.height = canvas!.height;
     penOf(target).drawImage(canvas!, 0, 0);
+    paintCopied(canvas!, target);
     if (strokeLog) copy.rt.strokeLog = util.clone(strokeLog);
     if (savedPicture) restorePicture(copy, savedPicture, false);
   },
@@ -106,8 +109,19 @@ layerTypes.add({
   picture: (layer) => layer.rt.canvas ?? null,
   isStill: (layer) => !Draw.isOpen(layer),
 
-  draw(ctx, { rt }, _t, { w, h }) {
-    if (rt.stroke && !rt.stroke.done) rt.stroke.preview(ctx, -w / 2, -h / 2);
-    else ctx.drawImage(rt.canvas!, -w / 2, -h / 2);
+  painted(layer) {
+    const part = shownPart(layer);
+    if (!part) return part;
+    const { w, h } = sizeOf(layer);
+    const { x0, y0, x1, y1 } = part.box;
+    return { x0: x0 - w / 2, y0: y0 - h / 2, x1: x1 - w / 2, y1: y1 - h / 2 };
+  },
+
+  draw(ctx, layer, _t, { w, h }) {
+    const { canvas, stroke } = layer.rt;
+    const part = shownPart(layer);
+    if (part) ctx.drawImage(part.picture, part.box.x0 - w / 2, part.box.y0 - h / 2);
+    else if (stroke && !stroke.done) stroke.preview(ctx, -w / 2, -h / 2);
+    else if (part === undefined) ctx.drawImage(canvas!, -w / 2, -h / 2);
   },
 });

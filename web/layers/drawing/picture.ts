@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { type Bitmap, penOf } from "../../core/bitmap";
+import type { Box } from "../../core/box";
 import type { Layer, LayerRuntime } from "../../core/records";
 import type { SavedPicture } from "../../core/saved-picture";
 import { util } from "../../core/util";
@@ -10,6 +11,7 @@ import { Project } from "../../model/project/api";
 import { walkWithin } from "../../model/project/within";
 import { UI } from "../../ui/api";
 import { encodePicture } from "./encode";
+import { findPaint } from "./paint";
 
 declare module "../../core/records" {
   interface LayerRuntime {
@@ -116,9 +118,9 @@ const tellUnread = util.debounce(() => {
 }, 200);
 
 /** To be called after every change of a bitmap: all that is made from its pixels follows. */
-export function pixelsChanged({ id }: Pick<Layer, "id">): void {
+export function pixelsChanged({ id }: Pick<Layer, "id">, box?: Box): void {
   Renderer.request();
-  App.emit("layer:pixels", { id });
+  App.emit("layer:pixels", { id, box });
 }
 
 /**
@@ -143,6 +145,7 @@ export function restorePicture({ id, name, rt }: Layer, address: string, blank =
     rt.loading = null;
     const unchanged = blank && rt.encoded === reading && file.type === "image/png";
     pixelsChanged({ id });
+    findPaint(rt.canvas!);
     rt.encoded = unchanged ? reading : undefined;
   };
   const failed = () => {

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Bitmap } from "../../core/bitmap";
 import { penOf } from "../../core/bitmap";
+import { boxAt } from "../../core/box";
 import { History, type HistoryApi, type HistoryEntry, type Rect } from "./api";
 import { PixelPatch } from "./patch";
 
@@ -23,12 +24,12 @@ function packSoon(): void {
 }
 
 /** The layer may stand in any composition: the step must act wherever the user is now. */
-function change(layerId: string, work: (canvas: Bitmap) => void): void {
+function change(layerId: string, rect: Rect, work: (canvas: Bitmap) => void): void {
   const canvas = App.findLayer(layerId)?.rt.canvas;
   if (!canvas) return;
   work(canvas);
   App.Renderer.request();
-  App.emit("layer:pixels", { id: layerId });
+  App.emit("layer:pixels", { id: layerId, box: boxAt(rect) });
 }
 
 /** Steps that hold what has changed in a drawing layer's bitmap. */
@@ -45,8 +46,8 @@ export const pixels = {
         return patch.bytes;
       },
       pack: () => patch.pack(),
-      undo: () => change(layerId, (canvas) => patch.play(canvas, false, rect)),
-      redo: () => change(layerId, (canvas) => patch.play(canvas, true, rect)),
+      undo: () => change(layerId, rect, (canvas) => patch.play(canvas, false, rect)),
+      redo: () => change(layerId, rect, (canvas) => patch.play(canvas, true, rect)),
     };
   },
 
@@ -54,8 +55,9 @@ export const pixels = {
     return History.push(History.pixelStep(layerId, rect, before, after, label));
   },
 
-  _applyPixels(layerId: string, { x, y, w, h }: Rect, picture: Bitmap): void {
-    change(layerId, (canvas) => {
+  _applyPixels(layerId: string, rect: Rect, picture: Bitmap): void {
+    const { x, y, w, h } = rect;
+    change(layerId, rect, (canvas) => {
       const ctx = penOf(canvas);
       ctx.save();
       ctx.setTransform(1, 0, 0, 1, 0, 0);

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import type { Box } from "../../core/box";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type {
   CompData,
@@ -303,8 +304,8 @@ declare module "../../core/events" {
     "nav:changed": undefined;
     "project:loaded": { missing: number };
     "history:changed": undefined;
-    /** Somebody has changed a drawing's bitmap. Without it the change would not be saved. */
-    "layer:pixels": { id: string };
+    /** Somebody has changed a drawing's bitmap, and nothing outside the box. Without it the change would not be saved. */
+    "layer:pixels": { id: string; box?: Box };
   }
 }
 

@@ -140,17 +140,17 @@ drawStages.add({
   order: ORDER,
   needed: ({ layer }) => Masks.active(layer),
   look: ({ layer, t }) => masksNow(layer, t),
-  reach({ layer, t, size }, canvas, matrix) {
+  reach({ layer, t, filled }, canvas, matrix) {
     const m = new DOMMatrix(matrix);
-    const { left, top, right, bottom } = touched(canvas, size, m, scaleOf(m), masksNow(layer, t));
+    const { left, top, right, bottom } = touched(canvas, filled, m, scaleOf(m), masksNow(layer, t));
     return { left, top, width: right - left, height: bottom - top };
   },
-  run(ctx, { layer, t, size }, next) {
+  run(ctx, { layer, t, filled }, next) {
     const masks = masksNow(layer, t);
     const m = ctx.getTransform();
     const scale = scaleOf(m);
     const isFramed = Renderer.isPlain(layer, t, ORDER) && !Renderer.isHooked(layer);
-    const { left, top, right, bottom } = touched(ctx.canvas, isFramed ? size : null, m, scale, masks);
+    const { left, top, right, bottom } = touched(ctx.canvas, isFramed ? filled : null, m, scale, masks);
     const [w, h] = [right - left, bottom - top];
     if (!(w > 0 && h > 0 && w <= LARGEST && h <= LARGEST)) return;
     m.e -= left;

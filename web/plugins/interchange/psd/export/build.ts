@@ -2,7 +2,8 @@ import type { Layer as Node, PixelData, Psd } from "ag-psd";
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
-import { drawStages, type LayerDraw, Renderer } from "../../../../engine/renderer/api";
+import { drawStages, Renderer } from "../../../../engine/renderer/api";
+import { Draw } from "../../../../engine/renderer/stages";
 import { Project } from "../../../../model/project/api";
 import { openableComp } from "../../../../model/project/nesting";
 import { timeInside } from "../../../../model/project/within";
@@ -93,14 +94,7 @@ class Writer {
 
 /** Masks, colours, bends and the like belong to the picture as a whole. */
 function isWorkedOn(layer: Layer, t: number): boolean {
-  const state = Renderer.layerState(layer, t);
-  const draw: LayerDraw = {
-    layer,
-    t,
-    state,
-    size: Renderer.layerSize(layer, t),
-    world: Renderer.worldMatrix(layer, t, state),
-  };
+  const draw = new Draw(layer, t);
   return Renderer.isHooked(layer) || drawStages.sorted().some(({ needed }) => needed?.(draw));
 }
 

@@ -1,0 +1,216 @@
+import "../ui";
+import "../model";
+import "../engine";
+import ".";
+import "../panels/viewer";
+import "../plugins/effects/distort";
+import "../plugins/effects/grade";
+import "../plugins/paint/growth";
+import "../plugins/rig/puppet";
+import "../plugins/shapes/masks";
+import "../plugins/interchange/psd";
+import { afterEach, expect, test, vi } from "vitest";
+import { App } from "../core/app";
+import { newBitmap, penOf } from "../core/bitmap";
+import type { Layer } from "../core/records";
+import { Renderer } from "../engine/renderer/api";
+import { defaultComp } from "../model/comp";
+import { newLayer } from "../model/layer";
+import { rect } from "../model/path/bezier";
+import { Masks } from "../plugins/shapes/masks-api";
+import { Draw } from "./drawing/api";
+
+/**
+ * Only what is painted of a character's sheets is drawn, and straight into the picture that it stands in. That must look
+ * as if each sheet had been drawn whole, and each composition into a picture of its own.
+ */
+const [WIDTH, HEIGHT] = [240, 160];
+const SIZE = { width: WIDTH, height: HEIGHT };
+
+afterEach(() => vi.restoreAllMocks());
+
+/** A part on a sheet as large as the picture, with a soft shadow and its joint at the top. */
+function part(id: string, [x, y, w, h]: readonly [number, number, number, number], hue: number): Layer {
+  const joint: [number, number] = [x + w / 2 - WIDTH / 2, y - HEIGHT / 2];
+  const layer = Object.assign(newLayer(id, "drawing", id, joint), { anchor: joint, rotation: 5 });
+  layer.data = { w: WIDTH, h: HEIGHT };
+  layer.rt.canvas = newBitmap(WIDTH, HEIGHT);
+  const pen = penOf(layer.rt.canvas);
+  pen.save();
+  pen.fillStyle = `hsl(${hue} 80% 55%)`;
+  pen.shadowBlur = 4;
+  pen.shadowColor = "#00000080";
+  pen.beginPath();
+  pen.roundRect(x, y, w, h, 6);
+  pen.fill();
+  pen.restore();
+  return layer;
+}
+
+/** A body with a head and an arm of two pieces, once or twice in a street, all of them drawn. */
+function street(change: (host: Layer, parts: Record<string, Layer>) => void): void {
+  const parts = {
+    hand: part("hand", [150, 84, 34, 12], 30),
+    arm: part("arm", [126, 62, 34, 14], 60),
+    head: part("head", [102, 22, 36, 34], 20),
+    body: part("body", [100, 56, 40, 74], 210),
+  };
+  parts.hand.parent = "arm";
+  parts.arm.parent = parts.head.parent = "body";
+  parts.body.pos = [120, 56];
+  const figure = { comp: { ...defaultComp(), ...SIZE, id: "figure" }, layers: Object.values(parts) };
+  const host = newLayer("host", "comp", "Người", [WIDTH / 2, HEIGHT / 2]);
+  host.data = { compId: "figure" };
+  const wall = newLayer("wall", "solid", "Tường", [WIDTH / 2, HEIGHT]);
+  wall.data = { color: "#6a8f5c", w: WIDTH, h: HEIGHT };
+  App.project.replace(
+    [{ comp: { ...defaultComp(), ...SIZE, id: "street" }, layers: [host, wall] }, figure],
+    "street",
+  );
+  change(host, parts);
+}
+
+function frame(scale = 1): ImageData {
+  const ctx = new OffscreenCanvas(WIDTH * scale, HEIGHT * scale).getContext("2d", {
+    willReadFrequently: true,
+  })!;
+  Renderer.render(ctx as never, 0, { scale });
+  return ctx.getImageData(0, 0, WIDTH * scale, HEIGHT * scale);
+}
+
+/** Draws whole sheets, and each composition into a canvas of its size. */
+function plainly<T>(work: () => T): T {
+  const [drawing, comp] = ["drawing", "comp"].map((id) => App.reg.layerTypes.get(id)!);
+  const spies = [
+    vi.spyOn(drawing!, "painted").mockReturnValue(undefined),
+    vi.spyOn(drawing!, "draw").mockImplementation((ctx, { rt }, _t, { w, h }) => {
+      ctx.drawImage(rt.canvas!, -w / 2, -h / 2);
+    }),
+    vi.spyOn(comp!, "draw").mockImplementation((ctx, layer, t, { w, h }) => {
+      ctx.drawImage(comp!.renderTo!(layer, t)!, -w / 2, -h / 2);
+    }),
+  ];
+  try {
+    return work();
+  } finally {
+    for (const spy of spies) spy.mockRestore();
+  }
+}
+
+/** The largest difference of any colour, and how many pixels differ clearly. */
+function difference(a: ImageData, b: ImageData): { most: number; clear: number } {
+  let [most, clear] = [0, 0];
+  for (let i = 0; i < a.data.length; i++) {
+    const here = Math.abs(a.data[i]! - b.data[i]!);
+    most = Math.max(most, here);
+    if (here > 24) clear++;
+  }
+  return { most, clear };
+}
+
+const pins = [-20, 0, 20].map((x, i) => ({
+  id: `p${i}`,
+  n: i + 1,
+  rest: [x + 24, -10],
+  pos: [x + 24, i === 2 ? 4 : -10],
+}));
+
+const CASES: Record<string, (host: Layer, parts: Record<string, Layer>) => void> = {
+  plain: () => {},
+  masked: (host, { body }) => {
+    Object.assign(Masks.add(body!, rect(-15, -20, 10, 30)), { feather: 6 });
+    Object.assign(Masks.add(host, rect(-60, -60, 40, 30)), { feather: 3 });
+  },
+  graded: (host, { head }) => {
+    Object.assign(host, { brightness: 20, saturation: -40 });
+    Object.assign(head!, { hue: 90 });
+  },
+  bent: (_, { arm }) => {
+    Object.assign(arm!, { puppet: { pins, density: 12, expand: 1, stiffness: 2, nextN: 4 } });
+  },
+  distorted: (host, { head }) => {
+    Object.assign(head!, { distort: [0.05, 0, 0, 0.05, 0, 0, 0, 0] });
+    Object.assign(host, { distort: [0, 0, 0.1, 0, 0, 0, 0, 0] });
+  },
+  matted: (host, { hand, arm }) => {
+    hand!.matte = { src: "arm", mode: "alphaInv" };
+    arm!.matte = { src: "body", mode: "luma" };
+    App.project.layers.push(Object.assign(newLayer("hole", "solid", "hole", [120, 60]), { visible: false }));
+    App.project.layers.at(-1)!.data = { color: "#fff", w: 90, h: 60 };
+    host.matte = { src: "hole", mode: "alpha" };
+  },
+  mirrored: (host, { arm }) => {
+    arm!.flipV = true;
+    host.flipH = true;
+  },
+  faded: (host, { hand }) => {
+    host.opacity = 55;
+    hand!.opacity = 40;
+  },
+  "cut at the frame": (_, { body }) => {
+    body!.pos = [180, 110];
+    App.project.comps.get("figure")!.comp.width = 200;
+  },
+  "under an adjustment": () => {
+    const { layers } = App.project.comps.get("figure")!;
+    layers.splice(2, 0, Object.assign(newLayer("adj", "adjustment", "adj", [120, 80]), { hue: 120 }));
+    layers[2]!.data = { w: WIDTH, h: HEIGHT };
+  },
+  "nested twice": (host) => {
+    const around = { comp: { ...defaultComp(), ...SIZE, id: "around" }, layers: [{ ...host, rt: {} }] };
+    Object.assign(around.layers[0]!, { opacity: 70, pos: [100, 80] });
+    App.project.comps.set("around", around);
+    host.data = { compId: "around" };
+  },
+};
+
+test.each(Object.entries(CASES))("%s: drawn as if every sheet were drawn whole", (_, change) => {
+  street(change);
+  const expected = plainly(frame);
+  expect(difference(frame(), expected).most).toBeLessThanOrEqual(3);
+  // Frames that follow use what the first one has kept.
+  expect(difference(frame(), expected).most).toBeLessThanOrEqual(3);
+  const { psd } = App.PsdExport!.build();
+  expect(difference(psd.imageData as unknown as ImageData, expected).most).toBeLessThanOrEqual(3);
+});
+
+test("what is painted beside the old paint, rubbed out, undone and copied is seen at once", () => {
+  street(() => {});
+  App.project.openId = "figure";
+  const body = () => App.project.layers.find(({ id }) => id === "body")!;
+  const dab = (x: number, y: number, erase = false) => {
+    const edit = Draw.begin(body(), { grow: true });
+    Object.assign(edit, { erase });
+    const at = Draw.toLocal(body(), x, y);
+    edit.ctx.fillStyle = "lime";
+    if (erase) edit.ctx.clearRect(at.x - 9, at.y - 9, 18, 18);
+    else edit.ctx.fillRect(at.x - 4, at.y - 4, 8, 8);
+    Draw.grow(edit, at.x, at.y, 9);
+    Draw.end(edit, "Nét cọ");
+  };
+  const steps: (() => unknown)[] = [
+    () => dab(20, 20),
+    () => dab(120, 90, true),
+    () => dab(236, 150),
+    () => App.History.undo(),
+    () => App.History.undo(),
+    () => App.History.redo(),
+    () => App.Project.duplicate(body()),
+    () => {
+      App.setSelection(["body"]);
+      return App.runCommand("drawing.clear");
+    },
+    () => dab(30, 120),
+  ];
+  const seen: string[] = [];
+  for (const step of steps) {
+    frame();
+    step();
+    const now = frame();
+    expect(difference(now, plainly(frame)).most).toBeLessThanOrEqual(3);
+    seen.push(now.data.join());
+  }
+  expect(seen.map((picture) => seen.indexOf(picture))).toEqual([0, 1, 2, 1, 0, 1, 6, 1, 8]);
+  const { x0, y0, x1, y1 } = Draw.painted(body())!;
+  expect(Math.max(x1 - x0, y1 - y0)).toBeLessThan(11);
+});
