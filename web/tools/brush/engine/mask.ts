@@ -1,4 +1,5 @@
 import type { Dab } from "./dab";
+import { CORE_ENDS } from "./profile";
 
 /** Full cover. Eight bits would be too few: a light spray adds less than one of 255 with each dab. */
 export const FULL = 65_535;
@@ -91,19 +92,30 @@ export class Mask {
     const cut = cutEllipse(a, b, cos, sin, dy);
     if (!cut) return;
     const alpha = dab.alpha * ((a0 * b0) / (a * b));
-    const entries = soft.length - 1;
-    const { cover, white } = this;
-    const { core } = this.tip;
-    const start = row * this.width;
+    const first = Math.max(0, Math.ceil(dab.x + cut[0] - 0.5));
     const last = Math.min(this.width - 1, Math.floor(dab.x + cut[1] - 0.5));
-    for (let i = Math.max(0, Math.ceil(dab.x + cut[0] - 0.5)); i <= last; i++) {
-      const dx = i + 0.5 - dab.x;
-      const u = (cos * dx + sin * dy) / a;
-      const v = (cos * dy - sin * dx) / b;
-      const under = cover[start + i]!;
-      const place = ((u * u + v * v) * entries) | 0;
-      cover[start + i] = under + (FULL - under) * alpha * soft[place]! + 0.5;
-      if (white && core![place]! > white[start + i]!) white[start + i] = core![place]!;
+    // Along a row the squared distance from the middle is (k2 · dx + k1) · dx + k0, in entries of the profile.
+    const entries = soft.length - 1;
+    const [aa, bb] = [entries / (a * a), entries / (b * b)];
+    const k2 = cos * cos * aa + sin * sin * bb;
+    const k1 = 2 * cos * sin * dy * (aa - bb);
+    const k0 = dy * dy * (sin * sin * aa + cos * cos * bb);
+    const { cover, white } = this;
+    const start = row * this.width;
+    let dx = first + 0.5 - dab.x;
+    for (let at = start + first; at <= start + last; at++, dx++) {
+      const under = cover[at]!;
+      cover[at] = under + (FULL - under) * alpha * soft[((k2 * dx + k1) * dx + k0) | 0]! + 0.5;
+    }
+    const { core } = this.tip;
+    const shining = white && core && cutEllipse(a * CORE_ENDS, b * CORE_ENDS, cos, sin, dy);
+    if (!shining) return;
+    const end = start + Math.min(last, Math.floor(dab.x + shining[1] - 0.5));
+    const from = Math.max(first, Math.ceil(dab.x + shining[0] - 0.5));
+    dx = from + 0.5 - dab.x;
+    for (let at = start + from; at <= end; at++, dx++) {
+      const shine = core[((k2 * dx + k1) * dx + k0) | 0]!;
+      if (shine > white[at]!) white[at] = shine;
     }
   }
 

@@ -11,7 +11,7 @@ function coverAt(hardness: number, t: number): number {
 
 const ENTRIES = 1024;
 /** The core ends at this part of the radius. */
-const CORE_ENDS = 0.6;
+export const CORE_ENDS = 0.6;
 
 /** How white the middle of a shining stroke is, of 255, over the squared distance; `core` is percent. */
 export const coreOf = (core: number): Uint8Array =>

@@ -1,85 +1,89 @@
 import { type Bitmap, cropOf, type Pen, penOf } from "../../../core/bitmap";
 import { type Box, union } from "../../../core/box";
 import { spares } from "../../../core/spares";
+import { TILE } from "./paint";
 
-/** Sizes go by steps, so that the sheets of one stroke serve the next. */
-const STEP = 256;
-const roomy = (size: number) => Math.ceil((size * 1.5) / STEP + 0.5) * STEP;
+interface Tile {
+  x: number;
+  y: number;
+  canvas: Bitmap;
+}
+
+/** The part of a tile inside the box, in whole pixels of the tile. */
+function within({ x, y }: Tile, box: Box) {
+  const left = Math.max(0, Math.floor(box.x0) - x);
+  const top = Math.max(0, Math.floor(box.y0) - y);
+  return {
+    left,
+    top,
+    width: Math.min(TILE, Math.ceil(box.x1) - x) - left,
+    height: Math.min(TILE, Math.ceil(box.y1) - y) - top,
+  };
+}
 
 /**
- * A transparent picture over a part of a bitmap: it widens as it is needed, for a stroke rarely crosses all of a
- * large one. Boxes are those of the bitmap.
+ * A transparent picture over a bitmap, in tiles that come as they are needed: a stroke rarely crosses all of a large
+ * one, and browsers copy a picture that is drawn from while it changes. Boxes are those of the bitmap.
  */
 export class Sheet {
   /** Around all that was drawn. */
   box: Box | null = null;
-  #canvas: Bitmap | null = null;
-  #x = 0;
-  #y = 0;
+  readonly #tiles = new Map<string, Tile>();
 
-  /** For drawing inside the box: the pen's origin is (−x, −y). */
-  over(box: Box): { pen: Pen; x: number; y: number } {
-    const all = union(this.box, box);
-    const canvas = this.#canvas;
-    const fits =
-      canvas &&
-      all.x0 >= this.#x &&
-      all.y0 >= this.#y &&
-      all.x1 <= this.#x + canvas.width &&
-      all.y1 <= this.#y + canvas.height;
-    if (!fits) this.#widen(all);
-    this.box = all;
-    return { pen: penOf(this.#canvas!), x: this.#x, y: this.#y };
+  #tilesIn({ x0, y0, x1, y1 }: Box, make = false): Tile[] {
+    const found: Tile[] = [];
+    for (let y = TILE * Math.floor(y0 / TILE); y < y1; y += TILE) {
+      for (let x = TILE * Math.floor(x0 / TILE); x < x1; x += TILE) {
+        const key = `${x} ${y}`;
+        const tile = this.#tiles.get(key) ?? (make ? { x, y, canvas: spares.lend(TILE, TILE) } : null);
+        if (!tile) continue;
+        this.#tiles.set(key, tile);
+        found.push(tile);
+      }
+    }
+    return found;
   }
 
-  #widen(box: Box): void {
-    const [old, oldX, oldY] = [this.#canvas, this.#x, this.#y];
-    // Room on all sides: nobody knows where the hand goes next. The more there is, the rarer it is copied.
-    const [width, height] = [roomy(box.x1 - box.x0), roomy(box.y1 - box.y0)];
-    this.#x = Math.floor((box.x0 + box.x1 - width) / 2);
-    this.#y = Math.floor((box.y0 + box.y1 - height) / 2);
-    this.#canvas = spares.lend(width, height);
-    if (!old) return;
-    penOf(this.#canvas).drawImage(old, oldX - this.#x, oldY - this.#y);
-    spares.giveBack(old);
+  /** For drawing inside the box, tile by tile: the pen's origin is (−x, −y). */
+  draw(box: Box, work: (pen: Pen, x: number, y: number) => void): void {
+    this.box = union(this.box, box);
+    for (const { canvas, x, y } of this.#tilesIn(box, true)) work(penOf(canvas), x, y);
   }
 
   /** Answers how to make the box what it is now, whatever will have been drawn in it. */
   keep(box: Box): () => void {
     const before = this.box;
-    const [x0, y0] = [Math.floor(box.x0), Math.floor(box.y0)];
-    const [w, h] = [Math.ceil(box.x1) - x0, Math.ceil(box.y1) - y0];
-    const { x, y } = this.over({ x0, y0, x1: x0 + w, y1: y0 + h });
-    const copy = cropOf(this.#canvas!, x0 - x, y0 - y, w, h);
+    const copies = this.#tilesIn(box, true).map((tile) => {
+      const { left, top, width, height } = within(tile, box);
+      return { tile, left, top, copy: cropOf(tile.canvas, left, top, width, height) };
+    });
     return () => {
-      const pen = penOf(this.#canvas!);
-      pen.resetTransform();
-      pen.globalAlpha = 1;
-      pen.clearRect(x0 - this.#x, y0 - this.#y, w, h);
-      pen.drawImage(copy, x0 - this.#x, y0 - this.#y);
+      for (const { tile, left, top, copy } of copies) {
+        const pen = penOf(tile.canvas);
+        pen.resetTransform();
+        pen.globalAlpha = 1;
+        pen.clearRect(left, top, copy.width, copy.height);
+        pen.drawImage(copy, left, top);
+      }
       this.box = before;
     };
   }
 
-  /** Draws what lies in the box at (0, 0). */
-  drawTo(pen: Pen, { x0, y0 }: Box): void {
-    if (this.#canvas) pen.drawImage(this.#canvas, this.#x - x0, this.#y - y0);
+  /** Draws what lies in the box, its corner at (0, 0). */
+  drawTo(pen: Pen, box: Box): void {
+    for (const { canvas, x, y } of this.#tilesIn(box)) pen.drawImage(canvas, x - box.x0, y - box.y0);
   }
 
   /** Empties the sheet; answers what was in it. */
   clear(): Box | null {
     const { box } = this;
-    if (box && this.#canvas) {
-      const pen = penOf(this.#canvas);
-      pen.resetTransform();
-      pen.clearRect(box.x0 - this.#x - 1, box.y0 - this.#y - 1, box.x1 - box.x0 + 2, box.y1 - box.y0 + 2);
-    }
-    this.box = null;
+    this.release();
     return box;
   }
 
   release(): void {
-    if (this.#canvas) spares.giveBack(this.#canvas);
-    this.#canvas = this.box = null;
+    for (const { canvas } of this.#tiles.values()) spares.giveBack(canvas);
+    this.#tiles.clear();
+    this.box = null;
   }
 }

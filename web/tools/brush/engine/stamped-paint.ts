@@ -31,13 +31,14 @@ export class StampedPaint implements Paint {
     const tip = this.#tip;
     if (!tip) return;
     const { x, y, size, flat, angle, alpha } = dab;
-    const sheet = this.#sheet.over(reachOf(dab));
     const k = size / this.#res;
     const [cos, sin] = [Math.cos(angle) * k, Math.sin(angle) * k];
-    sheet.pen.setTransform(cos, sin, -sin * flat, cos * flat, x - sheet.x, y - sheet.y);
-    sheet.pen.globalAlpha = alpha;
-    sheet.pen.imageSmoothingQuality = k > 1 ? "high" : "medium";
-    sheet.pen.drawImage(tip, -tip.width / 2, -tip.height / 2);
+    this.#sheet.draw(reachOf(dab), (pen, left, top) => {
+      pen.setTransform(cos, sin, -sin * flat, cos * flat, x - left, y - top);
+      pen.globalAlpha = alpha;
+      pen.imageSmoothingQuality = k > 1 ? "high" : "medium";
+      pen.drawImage(tip, -tip.width / 2, -tip.height / 2);
+    });
   }
 
   addTail(dabs: readonly Dab[]): void {

@@ -1,5 +1,6 @@
 import { type Bitmap, type Pen, penOf, settle } from "../../../core/bitmap";
 import { type Box, union, wholePixels } from "../../../core/box";
+import { Region } from "../../../core/region";
 import { roomFor, Spares, spares } from "../../../core/spares";
 import { keepAlpha } from "../../../layers/drawing/keep-alpha";
 import type { Dab } from "./dab";
@@ -96,9 +97,10 @@ function paintFor(target: Bitmap, p: BrushParams, sizePx: number, color: string)
  */
 export class StrokePicture {
   readonly #paint: Paint;
-  /** Changed since the view was made, and all that the view has been changed in. */
-  #dirty: Box | null = null;
-  #shown: Box | null = null;
+  /** What has paint; what has changed since the view was made; all that the view has been changed in. */
+  readonly #painted = new Region();
+  readonly #dirty = new Region();
+  readonly #shown = new Region();
   /** Changed in the view since the last `take`. */
   #fresh: Box | null = null;
   /** The bitmap with the stroke in it. */
@@ -127,26 +129,29 @@ export class StrokePicture {
     if (this.#isOutside(dab)) return;
     this.dropTail();
     this.#paint.stamp(dab);
-    this.#dirty = union(this.#dirty, reachOf(dab));
+    this.#painted.add(reachOf(dab));
+    this.#dirty.add(reachOf(dab));
   }
 
   /** Where the stroke will go; only for the eye. */
   addTail(dabs: readonly Dab[]): void {
     const seen = dabs.filter((dab) => !this.#isOutside(dab));
     this.#paint.addTail(seen);
-    for (const dab of seen) this.#dirty = union(this.#dirty, reachOf(dab));
+    for (const dab of seen) this.#dirty.add(reachOf(dab));
   }
 
   /** True when there was one. */
   dropTail(): boolean {
     const box = this.#paint.dropTail();
-    this.#dirty = union(this.#dirty, box);
+    this.#dirty.add(box);
     return box !== null;
   }
 
   /** Takes all paint away, for drawing the stroke anew. */
   clear(): void {
-    this.#dirty = union(this.#dirty, this.#paint.clear());
+    this.dropTail();
+    this.#paint.clear();
+    this.#dirty.addAll(this.#painted.take());
   }
 
   /** The paint inside a tile, with the paper's grain, in a bitmap that goes back to the spares. */
@@ -221,18 +226,28 @@ export class StrokePicture {
 
   readonly #forgetView = (): void => {
     this.#view = null;
-    this.#dirty = union(this.#dirty, this.#shown);
+    this.#dirty.addAll(this.#shown.take());
   };
+
+  /** Whole pixels of the bitmap. */
+  *#wholeParts(region: Region): Generator<Box> {
+    const { width, height } = this.target;
+    for (const part of region.parts()) {
+      const whole = wholePixels(part, width, height, 0);
+      if (whole) yield whole;
+    }
+  }
 
   /** Brings the view up to date where something has changed. */
   refresh(): void {
-    const box = wholePixels(this.#dirty, this.target.width, this.target.height);
-    this.#dirty = null;
-    if (!box) return;
-    this.#shown = union(this.#shown, box);
-    this.#fresh = union(this.#fresh, box);
-    this.#view ??= this.#newView();
-    this.#put(this.#view, box);
+    if (!this.#dirty.box) return;
+    const dirty = this.#dirty.take();
+    for (const part of this.#wholeParts(dirty)) {
+      this.#view ??= this.#newView();
+      this.#put(this.#view, part);
+      this.#shown.add(part);
+      this.#fresh = union(this.#fresh, part);
+    }
   }
 
   take(): Box | null {
@@ -257,7 +272,7 @@ export class StrokePicture {
       pen.beginPath();
       pen.rect(box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0);
       pen.clip();
-      for (const tile of tilesOf(box)) this.#lay(pen, tile, tile.x0, tile.y0);
+      for (const part of this.#wholeParts(this.#painted)) this.#lay(pen, part, part.x0, part.y0);
       pen.restore();
     }
     this.release();

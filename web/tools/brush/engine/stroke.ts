@@ -49,6 +49,7 @@ export class BrushStroke implements Stroke {
   #segments = 0;
   #tilt = UPRIGHT;
   #tailStale = false;
+  #lineStale = false;
 
   constructor(target: Bitmap, params: unknown, options: StrokeOptions = {}) {
     const { unit = 1, color = "#000000", seed, lineFrom = null, alphaLock = false, before } = options;
@@ -137,6 +138,7 @@ export class BrushStroke implements Stroke {
     this.#picture.dropTail();
     if (mods.ctrl || this.mode === "line") this.#endLine(end, { ...mods, ctrl: true });
     else this.#endFree(end, mods);
+    this.#drawLine();
     this.done = true;
     return this.#picture.commit();
   }
@@ -202,6 +204,7 @@ export class BrushStroke implements Stroke {
   /** Draws anew, with the same random sequence. `finished`: up to the last point, and the length is known. */
   #redraw(points: PathPoint[], finished: boolean): void {
     this.pts = points;
+    this.#lineStale = false;
     this.#picture.clear();
     this.#restart();
     if (finished) this.#total = pathLength(points);
@@ -217,6 +220,7 @@ export class BrushStroke implements Stroke {
     this.#stamp(stop, this.#tapers && !light ? 1 : this.#factor(stop), random, tail);
   }
 
+  /** Only the last of the lines between two frames is drawn: a long one with a large brush takes a while. */
   #line(from: Point, to: Point, { shift }: StrokeMods): void {
     let end = to;
     if (shift) {
@@ -225,9 +229,13 @@ export class BrushStroke implements Stroke {
       end = { x: from.x + length * Math.cos(angle), y: from.y + length * Math.sin(angle) };
     }
     this.mode = "line";
-    this.#picture.dropTail();
     const first = still(from.x, from.y);
-    this.#redraw(distance(from, end) < 0.000001 ? [first] : [first, still(end.x, end.y)], true);
+    this.pts = distance(from, end) < 0.000001 ? [first] : [first, still(end.x, end.y)];
+    this.#lineStale = true;
+  }
+
+  #drawLine(): void {
+    if (this.#lineStale) this.#redraw(this.pts, true);
   }
 
   #backToFree(): void {
@@ -259,6 +267,7 @@ export class BrushStroke implements Stroke {
   }
 
   refresh(): void {
+    this.#drawLine();
     if (this.#tailStale) this.#drawTail();
     this.#picture.refresh();
   }
