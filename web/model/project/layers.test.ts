@@ -67,6 +67,14 @@ test.each([
   expect([layer?.start, layer?.data.mediaId]).toEqual([0, "m1"]);
 });
 
+test("a size that the user has chosen outlives the first item, also in new compositions", () => {
+  Project.setComp({ width: 1080, height: 1920, ownSize: true });
+  const id = Project.createComp();
+  Project.addMedia(item("video", { width: 1920, height: 1080, duration: 7 }));
+  expect(App.project.comp).toMatchObject({ width: 1080, height: 1920, duration: 7 });
+  expect(Project.getCompData(id)?.comp).toMatchObject({ width: 1080, height: 1920, ownSize: true });
+});
+
 test("a dropped item joins the row only when kind, lock and room allow", () => {
   const row = clip({ type: "image", name: "a", dur: 2 });
   Tracks.normalize();
