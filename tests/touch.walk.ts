@@ -40,6 +40,15 @@ async function tap(...places: Place[]): Promise<void> {
   await release();
 }
 
+const pen = (type: "mousePressed" | "mouseMoved" | "mouseReleased", place: Place) =>
+  app.cdp.send("Input.dispatchMouseEvent", { type, ...place, ...PEN });
+
+async function stroke(from: Place): Promise<void> {
+  await pen("mousePressed", from);
+  for (const dx of [20, 40, 60]) await pen("mouseMoved", by(from, dx));
+  await pen("mouseReleased", by(from, 60));
+}
+
 async function middle(selector: string): Promise<Place> {
   const target = app.page.locator(selector).first();
   await target.scrollIntoViewIfNeeded();
@@ -118,8 +127,6 @@ test("fingers draw until a pen comes, pinch without leaving a mark, and undo by 
   await app.eval(() => void (window.App.History.limit = 80));
   await app.eval(() => window.App.Viewer.fit());
   const { panX } = await view();
-  const pen = (type: "mousePressed" | "mouseMoved" | "mouseReleased", place: Place) =>
-    app.cdp.send("Input.dispatchMouseEvent", { type, ...place, ...PEN });
   const tip = await app.at(600, 700);
   await pen("mousePressed", tip);
   await pen("mouseMoved", by(tip, 90));
@@ -195,14 +202,14 @@ test("one finger scrolls the timeline beside the clips, and selects nothing on i
   });
   const state = () =>
     app.eval(() => [document.querySelector(".tl-scroll")!.scrollTop, window.App.state.selection.join()]);
-  const [, selected] = await state();
   const name = await middle(".tl-row:nth-child(8) .tl-name");
+  const [top, selected] = (await state()) as [number, string];
   await fingers([name], [by(name, 0, -60)]);
-  expect(await state()).toEqual([expect.closeTo(60, -1), selected]);
+  expect(await state()).toEqual([expect.closeTo(top + 60, -1), selected]);
   const clip = (await app.page.locator(".tl-row:nth-child(8) .tl-bar").boundingBox())!;
   const empty = { x: clip.x + clip.width + 30, y: clip.y + 8 };
   await fingers([empty], [by(empty, 0, -60)]);
-  expect(await state()).toEqual([expect.closeTo(120, -1), selected]);
+  expect(await state()).toEqual([expect.closeTo(top + 120, -1), selected]);
   await tap(name);
   expect((await state())[1]).not.toBe(selected);
 });
@@ -249,6 +256,79 @@ test("panels are drawers beside picture and timeline, and the bar stays where it
   await press("[data-act=collapse]");
   expect((await place()).width).toBeLessThan(120);
   expect(await app.page.locator(".svl-mods").isVisible()).toBe(false);
+});
+
+test("fingers select and drag keyframes and motions, and open their menus", async () => {
+  await app.eval(() => {
+    const { App } = window;
+    App.edit("Khóa", () => {
+      const layer = App.project.layers[0]!;
+      layer.expanded = true;
+      for (const t of [1, 2]) App.Anim.setKey(layer, "rotation", t, t);
+      for (const t of [1, 4]) {
+        const key = App.Anim.setKey(layer, "opacity", t, 50);
+        Object.assign(key, { mb: "b1", mo: t - 1 });
+      }
+      layer.mblk = [{ id: "b1", name: "Vẫy", t0: 1, d1: 3 }];
+    });
+  });
+  const state = () =>
+    app.eval(() => {
+      const { selectedKeys, selBlock } = window.App.state;
+      const [layer] = window.App.project.layers;
+      return [
+        selectedKeys.length,
+        selBlock?.id,
+        layer!.keys.rotation!.map(({ t }) => t),
+        layer!.mblk![0]!.t0,
+      ];
+    });
+  const mark = await middle(".tl-row.prop .kf");
+  await tap(mark);
+  expect(await state()).toEqual([1, undefined, [1, 2], 1]);
+  const second = await app.eval(() => window.App.Timeline!.getPps());
+  await fingers([mark], [by(mark, second / 2)]);
+  expect((await state())[2]).toEqual([1.5, 2]);
+  await send("touchStart", by(mark, second / 2));
+  await app.page.waitForSelector(".menu-popup");
+  await release();
+  expect(await app.text(".menu-popup")).toContain("Tuyến tính");
+  await app.keys("Escape");
+  // Beside the marks a tap lets go of them, and their floating bar uncovers what lies above.
+  await tap(by(mark, -30));
+  expect((await state())[0]).toBe(0);
+  await app.page.waitForSelector(".svl-keybar", { state: "hidden" });
+
+  const bar = await middle(".mblk-name");
+  await tap(bar);
+  expect((await state())[1]).toBe("b1");
+  await wait(400);
+  await fingers([bar], [by(bar, second / 2)]);
+  expect((await state())[3]).toBe(1.5);
+});
+
+test("a hand on the timeline keeps no stroke of its pen away, and changes nothing", async () => {
+  const tip = await app.at(700, 500);
+  const below = (await app.page.locator(".tl-scroll").boundingBox())!;
+  const hand = { x: below.x + below.width - 60, y: below.y + below.height - 20 };
+  const layers = () => app.eval(() => [window.App.project.layers.length, window.App.state.selection.length]);
+  expect(await layers()).toEqual([1, 1]);
+  for (const before of [50, 1000]) {
+    await send("touchStart", hand);
+    await wait(before);
+    await stroke(tip);
+    await stroke(by(tip, 0, 40));
+    await release();
+    await stroke(by(tip, 0, 80));
+    // The hand shifts between two strokes.
+    await tap(hand);
+    await stroke(by(tip, 0, 120));
+    expect(await layers()).toEqual([1, 1]);
+    await wait(400);
+  }
+  expect(await app.steps()).toEqual(["Thêm", ...Array.from({ length: 8 }, () => "Nét cọ")]);
+  await tap(hand);
+  expect(await layers()).toEqual([1, 0]);
 });
 
 test("a finger that rests selects keyframes, reads tips and opens menus; one that moves at once scrolls", async () => {

@@ -41,9 +41,12 @@ function watchLayers(): () => boolean {
  */
 export function holdDrag(press: PointerEvent, broken: (why: DragBreak) => void): (() => void) | null {
   if (running) {
-    const again = press.pointerType === running.press.pointerType && press.isPrimary;
-    if (!again) return null;
-    // The release of the drag before never arrived.
+    const { pointerType } = running.press;
+    const again = press.pointerType === pointerType && press.isPrimary;
+    // The hand that lies down before its pen drags nothing.
+    const penComes = press.pointerType === "pen" && pointerType === "touch";
+    if (!again && !penComes) return null;
+    // Or the release of the drag before never arrived.
     running.stop("cancel");
   }
   const listening = new AbortController();

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { INTO_PICTURE } from "../exact-picture";
-import { loadNow } from "../loading";
+import { isResting, loadNow } from "../loading";
 import { VideoReverse } from "../reverse/api";
 import { Engine, type EngineApi } from "./api";
 import { heardGain } from "./layer-gain";
@@ -115,6 +115,8 @@ function run(layer: Layer, element: HTMLMediaElement, target: number): void {
 
 function steer(layer: Layer, visit: MediaVisit, playing: boolean): void {
   const { element, context } = visit;
+  // Nobody sees or hears it: it gets its file back when that changes.
+  if (isResting(element) && !layer.visible && !heardGain(layer, context)) return;
   const target = App.mediaTimeAt(layer, context.t);
   const sounds = context.active && playing && !layer.reverse;
   if (sounds) hear(layer, element, heardGain(layer, context));

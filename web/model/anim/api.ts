@@ -33,6 +33,8 @@ export interface AccessorDef {
   label(layer: Layer, prop: string): string;
   dim?: number;
   list(layer: Layer): PropRow[];
+  /** Its values come from keyframes alone, never from an expression. */
+  keysOnly?: boolean;
 }
 
 /** What computes a property's value from its keyframed one. */

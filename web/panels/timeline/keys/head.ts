@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { Anim } from "../../../model/anim/api";
+import { Anim, accessors } from "../../../model/anim/api";
 import { iconEl } from "../../../ui/icons";
 import type { ClipHint } from "../api";
 
@@ -31,12 +31,13 @@ function button({ icon, title, on, run, ...look }: ButtonLook): HTMLElement {
 
 function stopwatch(layer: Layer, prop: string): HTMLElement {
   const { id } = layer;
+  const keysOnly = accessors.sorted().find((one) => one.match(prop))?.keysOnly;
   return button({
     icon: "stopwatch",
-    title: "Bật/tắt keyframe (Alt+bấm: biểu thức)",
+    title: keysOnly ? "Bật/tắt keyframe" : "Bật/tắt keyframe (Alt+bấm: biểu thức)",
     on: Anim.hasKeys(layer, prop),
     run({ altKey }) {
-      if (altKey && App.Expr) App.Expr.open(id, prop);
+      if (altKey && App.Expr && !keysOnly) App.Expr.open(id, prop);
       else Anim.toggleStopwatch(id, prop);
     },
   });

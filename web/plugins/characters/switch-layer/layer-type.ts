@@ -121,5 +121,6 @@ accessors.add({
   },
   label: () => "Hình đang hiện",
   dim: 1,
+  keysOnly: true,
   list: (layer) => (isSwitch(layer) ? [{ prop: Switch.PROP, label: "Hình đang hiện" }] : []),
 });

@@ -19,6 +19,7 @@ accessors.add({
   set() {},
   label: () => LABEL,
   dim: 1,
+  keysOnly: true,
   list: (layer) => (isAmplitude(layer) ? [{ prop: SLIDER, label: LABEL }] : []),
 });
 

@@ -64,6 +64,8 @@ test("hidden films give their decoders back, but not those that are heard or cut
     false,
     false,
   ]);
+  Engine.syncMedia(false);
+  expect(isResting(App.layerMedia(silent!)!)).toBe(true);
   silent!.visible = true;
   Engine.syncMedia(false);
   expect(isResting(App.layerMedia(silent!)!)).toBe(false);

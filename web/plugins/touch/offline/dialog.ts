@@ -14,8 +14,21 @@ const quietly = (work: () => Promise<unknown>) => () => {
 const button = (label: string, run: () => Promise<unknown>, primary = false): HTMLElement =>
   h("button", { class: primary ? "btn primary" : "btn", type: "button", onclick: quietly(run) }, label);
 
+/** A new version is there when all of its files are. */
+const arrived = (worker: ServiceWorker): Promise<void> =>
+  new Promise((resolve) => {
+    const look = () => worker.state === "installing" || resolve();
+    worker.addEventListener("statechange", look);
+    look();
+  });
+
 async function check(): Promise<void> {
   await PWA.checkUpdate();
+  const coming = PWA.reg?.installing;
+  if (coming) {
+    UI.toast("Đang tải bản mới...");
+    await arrived(coming);
+  }
   UI.toast(PWA.reg?.waiting ? "Có bản mới" : "Đang dùng bản mới nhất");
 }
 

@@ -17,8 +17,9 @@ const shares = (files: File[]): boolean => navigator.canShare?.({ files }) ?? fa
 
 export const naming = {
   fileName(base: string, ext: string): string {
-    const safe = util.safeName(base.trim()).replace(/^\.+/, "").slice(0, LONGEST);
-    return (safe || "tep") + ext;
+    const text = base.trim();
+    const own = text.replace(/^\.+/, "");
+    return (own || !text ? util.safeName(own).slice(0, LONGEST) : "tep") + ext;
   },
 
   async share(blob: Blob, name: string): Promise<true> {

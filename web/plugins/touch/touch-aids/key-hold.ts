@@ -11,6 +11,7 @@ const HOLD = 420;
 const SCROLLS = 8;
 const SELECTS = 6;
 const RING = 44;
+const MARKS = ".kf, .mblk";
 
 interface KeyHoldGesture {
   press: PointerEvent;
@@ -54,7 +55,10 @@ function down(event: PointerEvent): void {
     end();
     return;
   }
-  const track = (event.target as Element).closest?.(".tl-row.prop > .tl-track");
+  const pressed = event.target as Element;
+  const track = pressed.closest?.(".tl-row.prop > .tl-track");
+  // Keyframes and motions in it are pressed and dragged by themselves.
+  if (track && pressed.closest(MARKS)) return;
   const tl = track && event.button === 0 ? timelineAt(track) : undefined;
   // A press on another composition's timeline opens that one first.
   if (!tl?.active || App.Touch?.tlPinching()) return;

@@ -4,11 +4,10 @@ import { History, type HistoryEntry } from "../../../model/history/api";
 import { type InputKind, Viewer } from "../../../panels/viewer/api";
 import { firstInput } from "../../../ui/first-input";
 import { Touch } from "../touch-mode-api";
+import { forgetHand, isPenHand } from "./palm";
 import { grabPicture, ROT_NOISE } from "./pinch";
 import { openViewerMenu } from "./viewer-menu";
 
-/** A hand that comes down this soon after the pen left is still that of the drawing. */
-const PALM = 350;
 /** The tool waits so long, or until the finger has moved so far, for a second finger. */
 const TOOL_WAIT = 90;
 const TOOL_MOVE = 6;
@@ -126,7 +125,7 @@ function down(event: PointerEvent): void {
     palms.clear();
     Touch._lpFired = false;
   }
-  if (Touch.penDown || now - Touch.lastPenUp < PALM) {
+  if (isPenHand()) {
     palms.add(event.pointerId);
     return;
   }
@@ -208,6 +207,7 @@ function notePen(kind: InputKind): void {
     for (const id of fingers.keys()) palms.add(id);
     breakOff();
     forgetFingers();
+    forgetHand();
     Touch.closeDrawer();
   } else if (kind !== "move") {
     Touch.penDown = false;

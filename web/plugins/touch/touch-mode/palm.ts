@@ -1,0 +1,74 @@
+/** The hand that rests on a timeline while its pen draws. */
+import { App } from "../../../core/app";
+import { timelineAt } from "../../../panels/timeline/focus";
+import { selectKeys } from "../../../panels/timeline/keys/select";
+import { Viewer } from "../../../panels/viewer/api";
+import { firstInput } from "../../../ui/first-input";
+import { Touch } from "../touch-mode-api";
+
+/** A hand that comes down this soon after the pen left is still that of the drawing. */
+const STILL_DRAWING = 350;
+
+/** Touches that come now are those of the hand that holds the pen. */
+export const isPenHand = (): boolean => Touch.penDown || performance.now() - Touch.lastPenUp < STILL_DRAWING;
+
+interface Resting {
+  press: PointerEvent;
+  /** What the press may have changed. */
+  keys: string[];
+  layers: string[];
+}
+
+/** Presses that turn out to be the hand's when the pen comes. */
+const resting = new Map<number, Resting>();
+const palms = new Set<number>();
+
+function cancel({ press: { target, pointerId, clientX, clientY } }: Resting): void {
+  const pressed = target instanceof Element && target.isConnected ? target : document.body;
+  const at = { pointerId, clientX, clientY, pointerType: "touch", bubbles: true };
+  pressed.dispatchEvent(new PointerEvent("pointercancel", at));
+}
+
+/** The pen has come down: whatever the hand beside it has begun goes without a trace. */
+export function forgetHand(): void {
+  const [first] = resting.values();
+  if (!first) return;
+  const hands = [...resting];
+  resting.clear();
+  for (const [id, hand] of hands) {
+    cancel(hand);
+    palms.add(id);
+  }
+  const { selection, selectedKeys } = App.state;
+  if (String(selection) !== String(first.layers) || String(selectedKeys) !== String(first.keys)) {
+    selectKeys(first.keys, first.layers);
+  }
+}
+
+function down(event: PointerEvent): void {
+  if (event.isPrimary) {
+    resting.clear();
+    palms.clear();
+  }
+  if (event.target === Viewer.overlay || !timelineAt(event.target as Element)) return;
+  if (isPenHand()) palms.add(event.pointerId);
+  else {
+    const { selection, selectedKeys } = App.state;
+    resting.set(event.pointerId, { press: event, keys: [...selectedKeys], layers: [...selection] });
+  }
+}
+
+firstInput.add({
+  id: "touch-palm",
+  order: -108,
+  events: ["pointerdown", "pointermove", "pointerup", "pointercancel", "click", "contextmenu"],
+  see(given) {
+    const event = given as PointerEvent;
+    if (!Touch.on || event.pointerType !== "touch") return;
+    if (event.type === "pointerdown") down(event);
+    if (palms.has(event.pointerId)) {
+      event.preventDefault();
+      event.stopPropagation();
+    } else if (event.type === "pointerup" || event.type === "pointercancel") resting.delete(event.pointerId);
+  },
+});
