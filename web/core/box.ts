@@ -19,6 +19,13 @@ export function union(a: Box | null, b: Box | null): Box | null {
   };
 }
 
+/** What both have in common; null when that is nothing. */
+export function overlap(a: Box, b: Box): Box | null {
+  const [x0, y0] = [Math.max(a.x0, b.x0), Math.max(a.y0, b.y0)];
+  const [x1, y1] = [Math.min(a.x1, b.x1), Math.min(a.y1, b.y1)];
+  return x1 > x0 && y1 > y0 ? { x0, y0, x1, y1 } : null;
+}
+
 /** The box of a region that is given by its corner and size. */
 export const boxAt = ({ x, y, w, h }: { x: number; y: number; w: number; h: number }): Box => ({
   x0: x,

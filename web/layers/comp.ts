@@ -1,6 +1,8 @@
 import { App } from "../core/app";
+import type { Box } from "../core/box";
 import type { CompData, Layer } from "../core/records";
 import { layerTypes } from "../core/registry";
+import { util } from "../core/util";
 import { Renderer } from "../engine/renderer/api";
 import { compIn, timeInside } from "../model/project/within";
 
@@ -26,6 +28,26 @@ function canvasFor(layer: Layer, { comp }: CompData): HTMLCanvasElement {
   if (canvas.width !== comp.width) canvas.width = comp.width;
   if (canvas.height !== comp.height) canvas.height = comp.height;
   return canvas;
+}
+
+const inside = <T>(layer: Layer, { comp }: CompData, t: number, work: (time: number) => T): T | null =>
+  Renderer.nest(layer, comp.id, () => work(timeInside([layer], t)));
+
+/** From the composition's units to those of a layer that shows it. */
+const aroundMiddle = ({ x0, y0, x1, y1 }: Box, { comp: { width, height } }: CompData): Box => ({
+  x0: x0 - width / 2,
+  y0: y0 - height / 2,
+  x1: x1 - width / 2,
+  y1: y1 - height / 2,
+});
+
+/** How far what is seen reaches beyond an open frame, up to the length of its longer side. */
+function overhang(layer: Layer, child: CompData, t: number): number {
+  const box = inside(layer, child, t, (time) => Renderer.seenOf(child, time).box);
+  if (!box) return 0;
+  const { width, height } = child.comp;
+  const beyond = Math.max(-box.x0, -box.y0, box.x1 - width, box.y1 - height);
+  return util.clamp(Math.ceil(beyond), 0, Math.max(width, height));
 }
 
 layerTypes.add({
@@ -54,9 +76,17 @@ layerTypes.add({
     layer.rt.cv = document.createElement("canvas");
   },
 
-  getSize(layer) {
+  getSize(layer, t) {
     const child = compIn(layer);
-    return child ? { w: child.comp.width, h: child.comp.height } : { w: 640, h: 360 };
+    if (!child) return { w: 640, h: 360 };
+    const { width: w, height: h } = child.comp;
+    return Renderer.isOpenFrame(child) ? { w, h, bleed: overhang(layer, child, t) } : { w, h };
+  },
+
+  painted(layer, t) {
+    const child = compIn(layer);
+    const seen = child && inside(layer, child, t, (time) => Renderer.seenOf(child, time));
+    return seen ? seen.box && aroundMiddle(seen.box, child!) : undefined;
   },
 
   mediaDuration: (layer) => compIn(layer)?.comp.duration ?? 0,
@@ -76,11 +106,15 @@ layerTypes.add({
   picture: (layer, t) => App.layerType(layer)?.renderTo?.(layer, t) ?? null,
 
   draw(ctx, layer, t, { w, h }) {
-    const picture = App.layerType(layer)?.renderTo?.(layer, t);
-    if (picture) {
-      ctx.drawImage(picture, -w / 2, -h / 2, w, h);
-      return;
-    }
+    const child = compIn(layer);
+    const draw = (time: number) => {
+      ctx.save();
+      ctx.translate(-w / 2, -h / 2);
+      Renderer.drawNested(ctx, child!, time);
+      ctx.restore();
+      return true;
+    };
+    if (child && inside(layer, child, t, draw)) return;
     ctx.strokeStyle = "#a55";
     ctx.strokeRect(-w / 2, -h / 2, w, h);
   },

@@ -13,7 +13,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { App } from "../core/app";
 import { newBitmap, penOf } from "../core/bitmap";
 import type { Layer } from "../core/records";
-import { Renderer } from "../engine/renderer/api";
+import { openFrames, Renderer } from "../engine/renderer/api";
 import { defaultComp } from "../model/comp";
 import { newLayer } from "../model/layer";
 import { rect } from "../model/path/bezier";
@@ -172,6 +172,53 @@ test.each(Object.entries(CASES))("%s: drawn as if every sheet were drawn whole",
   expect(difference(frame(), expected).most).toBeLessThanOrEqual(3);
   const { psd } = App.PsdExport!.build();
   expect(difference(psd.imageData as unknown as ImageData, expected).most).toBeLessThanOrEqual(3);
+});
+
+test.each<[string, Partial<Layer>, number]>([
+  ["turned and smaller", { rotation: 25, scale: [60, 60] }, 1],
+  ["larger and between pixels", { scale: [160, 160], pos: [110.4, 70.7] }, 1],
+  ["in the light preview", {}, 0.5],
+  ["fading", { opacity: 99.9, scale: [80, 80] }, 1],
+])("%s: a little sharper, since it is drawn only once", (_, fields, scale) => {
+  street((host) => Object.assign(host, fields));
+  const { clear } = difference(
+    frame(scale),
+    plainly(() => frame(scale)),
+  );
+  expect(clear).toBeLessThan(700);
+});
+
+test("a character does not change its sharpness when it has faded in", () => {
+  street((host) => Object.assign(host, { scale: [70, 70], rotation: 8, opacity: 99.99 }));
+  const fading = frame();
+  App.project.layers[0]!.opacity = 100;
+  expect(difference(frame(), fading).most).toBeLessThanOrEqual(3);
+});
+
+test("a figure may reach beyond its open frame, whatever is done to it", () => {
+  const remove = openFrames.add({ id: "test", isOpen: ({ comp }) => comp.id === "figure" });
+  try {
+    for (const change of [
+      CASES.plain!,
+      CASES.faded!,
+      (host: Layer) => Object.assign(host, { saturation: -50 }),
+      (host: Layer) => Object.assign(host, { distort: [0, 0, 0, 0, 0, 0, 0, 1e-4] }),
+      (host: Layer) => void Masks.add(host, rect(-200, -200, 200, 200)),
+    ]) {
+      street((host, parts) => {
+        parts.body!.pos = [180, 56];
+        change(host, parts);
+      });
+      const whole = frame();
+      const { comp } = App.project.comps.get("figure")!;
+      // The frame is cut from the right: its middle moves, and the host with it.
+      comp.width = 180;
+      App.project.layers[0]!.pos = [90, HEIGHT / 2];
+      expect(difference(frame(), whole).clear).toBeLessThan(60);
+    }
+  } finally {
+    remove();
+  }
 });
 
 test("what is painted beside the old paint, rubbed out, undone and copied is seen at once", () => {

@@ -67,6 +67,21 @@ export interface CompPlan {
   readonly hidden: Set<Layer>;
   /** Puts a pass around the drawing of a layer and around the passes that it has already. */
   around(layer: Layer, pass: LayerPass): void;
+  /** Something changes all that lies beneath it: that must be nothing but this composition. */
+  isApart: boolean;
+}
+
+/** What of a composition is seen where it stands in another one. */
+export interface SeenPart {
+  /** In its own units; null: nothing. */
+  box: PixelBox | null;
+  /** Its frame cuts something off. */
+  isCut: boolean;
+}
+
+/** Tells of compositions that are not cut at their frame where they stand in another one. */
+export interface OpenFrame extends Ordered {
+  isOpen(child: CompData): boolean;
 }
 
 /** Takes part in the plan of every composition that is drawn. */
@@ -152,6 +167,11 @@ export interface RendererApi extends DrawScope {
     t: number,
     options: RenderOptions,
   ): void;
+  /** Draws a composition onto what is there, in units of the context and with its alpha. */
+  drawNested(ctx: CanvasRenderingContext2D, child: CompData, t: number): void;
+  seenOf(child: CompData, t: number): SeenPart;
+  /** Also what lies beyond its frame is seen where the composition stands in another one. */
+  isOpenFrame(child: CompData): boolean;
   curLayers(): Layer[];
   curComp(): Composition;
   /** The layer's frame in white, with its place, opacity, masks and deformation: how much of each pixel it covers. */
@@ -167,12 +187,13 @@ export interface RendererApi extends DrawScope {
   borrowing<T>(work: () => T, target?: CanvasRenderingContext2D): T;
   /**
    * Gives all that `draw` paints the target's alpha once, also where it paints over itself. `reach` is the place in the
-   * target's units beyond which it paints nothing.
+   * target's units beyond which it paints nothing. `isApart`: it gets a canvas of its own, by default only for that.
    */
   asOne(
     target: CanvasRenderingContext2D,
     draw: (ctx: CanvasRenderingContext2D) => void,
     reach?: LayerSize,
+    isApart?: boolean,
   ): void;
   /** Draws a lent canvas pixel on pixel, with the target's alpha. */
   paste(target: CanvasRenderingContext2D, source: CanvasRenderingContext2D, x?: number, y?: number): void;
@@ -233,6 +254,9 @@ export const drawStages = new OrderedList<LayerStage>("Renderer");
 
 /** Decides once per composition and frame what is left out or drawn together. */
 export const planners = new OrderedList<Planner>("Kế hoạch khung hình");
+
+/** Frames that cut nothing off, such as those of characters, whose hands may rise above them. */
+export const openFrames = new OrderedList<OpenFrame>("Khung mở");
 
 export const hitSources = new OrderedList<HitSource>("Chạm");
 

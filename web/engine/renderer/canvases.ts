@@ -118,8 +118,8 @@ export const canvases = {
     }
   },
 
-  asOne(target: Ctx, draw: (ctx: Ctx) => void, reach?: LayerSize): void {
-    if (target.globalAlpha === 1) {
+  asOne(target: Ctx, draw: (ctx: Ctx) => void, reach?: LayerSize, isApart = target.globalAlpha < 1): void {
+    if (!isApart) {
       draw(target);
       return;
     }

@@ -6,6 +6,7 @@ import { composing } from "./compose";
 import { geometry } from "./geometry";
 import { picking } from "./hit-test";
 import { mattes } from "./mattes";
+import { nesting } from "./nested";
 import { scope } from "./scope";
 import { layerDrawing } from "./stages";
 import { states } from "./state";
@@ -18,6 +19,7 @@ const members: Omit<RendererApi, "cur"> = {
   ...canvases,
   ...mattes,
   ...composing,
+  ...nesting,
   ...picking,
 };
 Object.assign(Renderer, members);

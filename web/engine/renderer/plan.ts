@@ -6,6 +6,7 @@ type Ctx = CanvasRenderingContext2D;
 
 export class Plan implements CompPlan {
   readonly hidden = new Set<Layer>();
+  isApart = false;
   readonly #passes = new Map<Layer, LayerPass>();
 
   constructor(

@@ -40,12 +40,12 @@ drawStages.add({
 /** Grades only what the layer covers, each pixel as far as it does. */
 function gradeUnder(ctx: Ctx, layer: Layer, t: number, comp: Composition): void {
   const grade = Color.gradeAt(layer, t);
-  if (Color.isFullFrame(layer, t, comp)) {
-    Color.applyCanvas(ctx, grade);
-    return;
-  }
   const box = Renderer.boxOn(ctx, layer, t);
   if (box === null) return;
+  if (Color.isFullFrame(layer, t, comp)) {
+    Color.applyCanvas(ctx, grade, { box });
+    return;
+  }
   const coverage = gradedCanvas(ctx);
   Renderer.drawCoverage(coverage, layer, t);
   Color.applyCanvas(ctx, grade, { mask: coverage.canvas, box });
@@ -76,6 +76,7 @@ planners.add({
     const active = all.filter((layer) => layer.visible && Renderer.isActive(layer, t));
     for (const layer of active) {
       if (AdjLayer.mode(layer) === "all") {
+        plan.isApart = true;
         plan.around(layer, (ctx) => Color.applyAdjustment(ctx, layer, t, comp));
       }
     }
