@@ -7,9 +7,25 @@ const plainScript: Plugin = {
     chunk.name !== "index" ? { code: code.replace(/\nexport \{\s*\};/, ""), map: null } : null,
 };
 
-/** The host itself and the scripts that it puts into its pages, each in one file: they share types, but no code. */
+const FILES = /\/main\/window\/page\/files\/|\?files$/;
+
+/** Scripts in pages can't load others: what the file dialog has in common with the page's is there twice. */
+const ownCopies: Plugin = {
+  name: "own-copies",
+  enforce: "pre",
+  async resolveId(source, importer, options) {
+    if (!importer || !FILES.test(importer)) return null;
+    const found = await this.resolve(source, importer.replace(/\?files$/, ""), {
+      ...options,
+      skipSelf: true,
+    });
+    return found && /\.ts$/.test(found.id) && !FILES.test(found.id) ? `${found.id}?files` : found;
+  },
+};
+
+/** The host itself and the scripts that it puts into its pages, each in one file. */
 export default defineConfig({
-  plugins: [plainScript],
+  plugins: [ownCopies, plainScript],
   build: {
     ssr: true,
     outDir: "dist/main",
