@@ -44,10 +44,14 @@ cat "$HOME/dialog-answer" 2>/dev/null && exit
 # As long as a hand needs.
 sleep 0.4; exit 1
 `;
-/** Whoever asks this browser for a screen gets all of it. */
-const SHARING = `#!/bin/sh
-exec "${findBrowser()}" "--auto-select-desktop-capture-source=Entire screen" "$@"
+/** The browser with further switches. */
+const browserWith = (switches: string) => `#!/bin/sh
+exec "${findBrowser()}" ${switches} "$@"
 `;
+/** Whoever asks for a screen gets all of it. */
+const SHARING = `"--auto-select-desktop-capture-source=Entire screen"`;
+/** Canvases lie in the graphics process, as they do on machines with a graphics card. */
+const CARD = "--ignore-gpu-blocklist --enable-gpu-rasterization";
 const OPENER = `#!/bin/sh
 printf '%s\\n' "$@" >> "$HOME/opened-links"
 `;
@@ -103,15 +107,17 @@ export class HostDriver {
 
   /**
    * `editor`: with the editor itself and not a small page in its place. `zenity`: the system has a file dialog.
-   * `sharing`: the browser's own question which screen to share is answered.
+   * `sharing`: the browser's own question which screen to share is answered. `card`: it draws on a graphics card, if
+   * only on an imitated one.
    */
-  constructor(display: string, { editor = false, zenity = true, sharing = false } = {}) {
+  constructor(display: string, { editor = false, zenity = true, sharing = false, card = false } = {}) {
     const bin = join(this.home, "bin");
     mkdirSync(bin);
     if (zenity) writeFileSync(join(bin, "zenity"), DIALOG, { mode: 0o755 });
     writeFileSync(join(bin, "xdg-open"), OPENER, { mode: 0o755 });
-    const browser = join(bin, "sharing-browser");
-    if (sharing) writeFileSync(browser, SHARING, { mode: 0o755 });
+    const browser = join(bin, "own-browser");
+    const switches = [sharing && SHARING, card && CARD].filter(Boolean).join(" ");
+    if (switches) writeFileSync(browser, browserWith(switches), { mode: 0o755 });
     cpSync(BUILT, this.program, { recursive: true });
     if (editor) cpSync(EDITOR, join(this.program, "web"), { recursive: true });
     else mkdirSync(join(this.program, "web"));
@@ -128,7 +134,7 @@ export class HostDriver {
       XDG_CONFIG_HOME: join(this.home, ".config"),
       PATH: bin + delimiter + process.env.PATH,
       DISPLAY: display,
-      ...(sharing && { KIVREL_BROWSER: browser }),
+      ...(switches && { KIVREL_BROWSER: browser }),
     };
   }
 

@@ -15,7 +15,7 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
 
   beforeAll(async () => {
     screen = await startScreen();
-    app = new HostDriver(screen.display, { editor: true });
+    app = new HostDriver(screen.display, { editor: true, card: true });
     app.start();
     await app.window("^Kivrel");
   });

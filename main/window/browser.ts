@@ -14,11 +14,8 @@ export interface Browser {
   kill(): void;
 }
 
-/** Hardware for films and drawing; pages that are covered or in the background run at full speed. */
+/** Hardware for films; pages that are covered or in the background run at full speed. */
 const SPEED = [
-  "--ignore-gpu-blocklist",
-  "--enable-gpu-rasterization",
-  "--enable-zero-copy",
   "--enable-accelerated-video-decode",
   "--enable-features=PlatformHEVCDecoderSupport,MediaFoundationD3D11VideoCapture",
   "--autoplay-policy=no-user-gesture-required",
@@ -85,7 +82,13 @@ function route(kind: Route, port: number): string[] {
     : [`--host-resolver-rules=MAP ${HOST}:80 127.0.0.1:${port}`];
 }
 
-export function startBrowser(program: string, profile: string, port: number, kind: Route): Browser {
+export function startBrowser(
+  program: string,
+  profile: string,
+  port: number,
+  kind: Route,
+  graphics: readonly string[],
+): Browser {
   prepareProfile(profile);
   // The browser refuses to run its sandbox as root, and only then is it left out. The second switch keeps the bar
   // about it from covering the editor.
@@ -97,6 +100,7 @@ export function startBrowser(program: string, profile: string, port: number, kin
       `--user-data-dir=${profile}`,
       ...route(kind, port),
       ...SPEED,
+      ...graphics,
       ...QUIET,
       ...(root ? ["--no-sandbox", "--test-type"] : []),
       ...(process.platform === "win32" ? SAME_PROCESS : []),

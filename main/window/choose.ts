@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { findBrowsers } from "../../scripts/lib/browser.mjs";
 import { type Browser, type Route, startBrowser } from "./browser";
+import { Graphics } from "./graphics";
 import type { EditorServer } from "./server";
 import { attach, type Session } from "./session";
 
@@ -40,9 +41,10 @@ async function tryStart(
   profile: string,
   server: EditorServer,
   kind: Route,
+  graphics: Graphics,
 ): Promise<Started | null> {
   server.booted = false;
-  const browser = startBrowser(program, profile, server.port, kind);
+  const browser = startBrowser(program, profile, server.port, kind, graphics.switches);
   const late = setTimeout(() => browser.kill(), PATIENCE);
   try {
     const session = await attach(browser.pipe);
@@ -57,11 +59,19 @@ async function tryStart(
   return null;
 }
 
-async function start(program: string, profile: string, server: EditorServer): Promise<Started | null> {
+async function start(
+  program: string,
+  profile: string,
+  server: EditorServer,
+  graphics: Graphics,
+): Promise<Started | null> {
   const begun = Date.now();
-  const started = await tryStart(program, profile, server, "proxy");
+  const go = (kind: Route) => tryStart(program, profile, server, kind, graphics);
   // Another route helps a browser that has shown something else, not one that hangs.
-  return started ?? (Date.now() - begun < PATIENCE ? tryStart(program, profile, server, "map") : null);
+  const started = (await go("proxy")) ?? (Date.now() - begun < PATIENCE ? await go("map") : null);
+  if (!started || (await graphics.suit(started.browser.pipe))) return started;
+  await started.browser.stop();
+  return start(program, profile, server, graphics);
 }
 
 /**
@@ -76,9 +86,10 @@ export async function chooseBrowser(dataFolder: string, server: EditorServer): P
   const programs = !process.env.KIVREL_BROWSER && found.includes(known) ? [known] : found;
   if (programs.length === 0) throw new Error(NONE);
   const fresh = !existsSync(profile);
+  const graphics = new Graphics(dataFolder);
   let best: string | undefined;
   for (const program of programs) {
-    const started = await start(program, profile, server);
+    const started = await start(program, profile, server, graphics);
     if (!started) continue;
     const choose = !fresh || programs.length === 1 || process.env.KIVREL_BROWSER === program;
     if (choose || (await canEncode(started))) {
@@ -89,7 +100,7 @@ export async function chooseBrowser(dataFolder: string, server: EditorServer): P
     await started.browser.stop();
     rmSync(profile, { recursive: true, force: true });
   }
-  const last = best && (await start(best, profile, server));
+  const last = best && (await start(best, profile, server, graphics));
   if (!last) throw new Error(FAILED);
   writeFileSync(memory, best ?? "");
   return last;

@@ -1,3 +1,5 @@
+import { IMITATED_CARD } from "../core/imitated-card";
+
 const SETTINGS: WebGLContextAttributes = {
   alpha: true,
   premultipliedAlpha: true,
@@ -9,11 +11,9 @@ const SETTINGS: WebGLContextAttributes = {
 };
 
 /** Where the processor imitates a graphics card, working on the pixels directly is several times faster. */
-const IMITATED = /swiftshader|llvmpipe|softpipe|basic render/i;
-
 function isImitated(gl: WebGLRenderingContext): boolean {
   const info = gl.getExtension("WEBGL_debug_renderer_info");
-  return Boolean(info && IMITATED.test(gl.getParameter(info.UNMASKED_RENDERER_WEBGL)));
+  return Boolean(info && IMITATED_CARD.test(gl.getParameter(info.UNMASKED_RENDERER_WEBGL)));
 }
 
 /** Pictures of changing sizes share one canvas: it grows in steps. */
