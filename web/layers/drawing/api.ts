@@ -109,6 +109,10 @@ export interface FrameFollower extends Ordered {
 export interface PointStep extends Ordered {
   /** The place of the point in the undeformed layer; nothing where the step changes nothing. */
   toRest(layer: Layer, point: Point, t: number): Point | null | undefined;
+  /** The way back for many points, x and y in turn, which it moves; false where the step changes nothing. */
+  fromRest(layer: Layer, points: Float64Array, t: number): boolean;
+  /** Bends a layer of the same frame in the same way. */
+  pass(from: Layer, to: Layer): void;
 }
 
 export interface DrawApi {
@@ -134,6 +138,8 @@ export interface DrawApi {
   keepAlpha(edit: PaintEdit, x: number, y: number, w: number, h: number): void;
   /** From a point of the composition to a pixel of the bitmap, or of another layer's picture. */
   toLocal(layer: Layer, x: number, y: number): Point;
+  /** Where the layer shows these pixels of its frame, x and y in turn; null where nothing is bent. */
+  bentPoints(layer: Layer, points: Float64Array): Float64Array | null;
   /** A length of the composition in bitmap pixels. */
   sizeFor(layer: Layer, size: number): number;
   /** Two rings around the pointer; the size is in composition pixels. */
@@ -200,7 +206,7 @@ declare module "../../core/records" {
 /** Whatever lives in a drawing's pixels or in layer coordinates, and moves along when the bitmap gets another frame. */
 export const frameFollowers = new OrderedList<FrameFollower>("Khung lớp vẽ");
 
-/** From a point of the picture to the one of the bitmap under it. */
+/** From a point of the picture to the one of the bitmap under it, the outermost step first. */
 export const pointSteps = new OrderedList<PointStep>("Điểm của lớp");
 
 /** What others add to the record and the undo step of a stroke. */

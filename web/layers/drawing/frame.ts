@@ -82,6 +82,15 @@ export const points = {
     return { x: point.x + w / 2, y: point.y + h / 2 };
   },
 
+  bentPoints(layer, points) {
+    const t = App.state.time;
+    const { w, h } = Renderer.layerSize(layer, t);
+    const shown = points.map((value, i) => value - (i % 2 ? h : w) / 2);
+    const steps = pointSteps.sorted().toReversed();
+    const isBent = steps.filter((step) => step.fromRest(layer, shown, t)).length > 0;
+    return isBent ? shown.map((value, i) => value + (i % 2 ? h : w) / 2) : null;
+  },
+
   sizeFor(layer, size) {
     const [a, b, c, d] = Renderer.worldMatrix(layer, App.state.time);
     return size / Math.max(0.001, (Math.hypot(a, b) + Math.hypot(c, d)) / 2);

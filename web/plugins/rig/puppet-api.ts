@@ -110,6 +110,8 @@ export interface PuppetApi {
   ): { mesh: null } | { mesh: PuppetMesh; out: Float32Array } | null;
   /** From a point of the bent layer to the one at rest; null where nothing is bent. */
   toRest(layer: Layer, t: number, lx: number, ly: number): Point | null;
+  /** Moves points at rest, x and y in turn, to where they are now; false where nothing is bent. */
+  fromRest(layer: Layer, t: number, points: Float64Array): boolean;
   /** The point at rest that is carried to this one now. */
   restFor(layer: Layer, t: number, qx: number, qy: number): Pair;
   /** Moves a pin behind a joint together with the joint; false where that does not apply. */

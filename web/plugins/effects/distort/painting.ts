@@ -1,7 +1,8 @@
+import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { frameFollowers, pointSteps } from "../../../layers/drawing/api";
 import { DistortWarp } from "../distort-api";
-import { nearZero, origin } from "./geometry";
+import { mapping, nearZero, origin } from "./geometry";
 
 /** Strokes land under the pen, also on a distorted drawing. */
 pointSteps.add({
@@ -13,6 +14,23 @@ pointSteps.add({
     const [distort, warp] = [DistortWarp.value(layer, "distort", t), DistortWarp.value(layer, "warp", t)];
     const from = origin(distort, warp, [x / w + 0.5, y / h + 0.5]);
     return from && { x: (from[0] - 0.5) * w, y: (from[1] - 0.5) * h };
+  },
+  fromRest(layer, points, t) {
+    const { w, h } = Renderer.layerSize(layer, t);
+    if (!DistortWarp.needed(layer, t, { w, h })) return false;
+    const map = mapping(DistortWarp.value(layer, "distort", t), DistortWarp.value(layer, "warp", t));
+    for (let i = 0; i < points.length; i += 2) {
+      const [u, v] = map([points[i]! / w + 0.5, points[i + 1]! / h + 0.5]);
+      points[i] = (u - 0.5) * w;
+      points[i + 1] = (v - 0.5) * h;
+    }
+    return true;
+  },
+  pass(from, to) {
+    for (const id of ["distort", "warp"] as const) {
+      if (from[id]) to[id] = util.clone(from[id]);
+      if (from.keys[id]) to.keys[id] = util.clone(from.keys[id]);
+    }
   },
 });
 

@@ -15,6 +15,7 @@ import {
 import { UI } from "../../../ui/api";
 import { PixelSel, type PixelSelApi, type SelectionOp } from "../selection-api";
 import { wandOn } from "./masks/away";
+import { bentMask } from "./masks/bent";
 import { refineMask } from "./masks/refine";
 import { pathMask } from "./masks/shape";
 import type { Refinement } from "./masks/wand";
@@ -42,7 +43,8 @@ export function pathCenter(path: FlatPath): Point {
 
 function selectInside(layer: Layer, path: FlatPath, op: SelectionOp, label: string): true {
   const { w, h } = sizeOf(layer);
-  const mask = pathMask(transformed(path, compToBmp(layer)), w, h);
+  const own = transformed(path, compToBmp(layer));
+  const mask = bentMask(layer, own, w, h) ?? pathMask(own, w, h);
   step(opLabel(label, op), () => combine(layer, mask, op));
   return true;
 }

@@ -99,6 +99,16 @@ export const bending = {
     return { x, y };
   },
 
+  fromRest(layer, t, points) {
+    const data = layer.puppet;
+    if (!data?.pins.length || !Puppet.supported(layer)) return false;
+    const { np, moved } = fillPins(layer, data, t, ownPins);
+    if (!moved) return false;
+    const [rx, ry] = [points.filter((_, i) => i % 2 === 0), points.filter((_, i) => i % 2)];
+    byRule(data, { n: rx.length, rx, ry }, ownPins, np, points);
+    return true;
+  },
+
   restFor(layer, t, qx, qy) {
     const data = layer.puppet;
     if (!data?.pins.length) return [qx, qy];

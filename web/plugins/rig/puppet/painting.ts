@@ -1,4 +1,5 @@
 import type { LayerSize } from "../../../core/records";
+import { util } from "../../../core/util";
 import { frameFollowers, pointSteps } from "../../../layers/drawing/api";
 import { moved, moveKeys } from "../../../layers/drawing/frame";
 import { Puppet } from "../puppet-api";
@@ -9,6 +10,12 @@ pointSteps.add({
   id: "puppet",
   order: 20,
   toRest: (layer, { x, y }, t) => Puppet.toRest(layer, t, x, y),
+  fromRest: (layer, points, t) => Puppet.fromRest(layer, t, points),
+  pass(from, to) {
+    if (!from.puppet?.pins.length) return;
+    to.puppet = util.clone(from.puppet);
+    for (const { id } of to.puppet.pins) to.keys[propOf(id)] = util.clone(from.keys[propOf(id)] ?? []);
+  },
 });
 
 frameFollowers.add({

@@ -1,9 +1,9 @@
 import { App } from "../../../../core/app";
 import { mulMat } from "../../../../core/geometry";
-import type { Matrix } from "../../../../core/records";
+import type { Layer, Matrix } from "../../../../core/records";
 import { Engine } from "../../../../engine/playback/api";
 import { Renderer } from "../../../../engine/renderer/api";
-import { frameFollowers } from "../../../../layers/drawing/api";
+import { Draw, frameFollowers } from "../../../../layers/drawing/api";
 import { overlayPainters, Viewer } from "../../../../panels/viewer/api";
 import { PixelSel, type PixelSelApi } from "../../selection-api";
 import { held } from "../state";
@@ -16,28 +16,67 @@ const REBUILD_MS = 90;
 /** Around more corners than that the page could not keep pace: the dashes stand still. */
 const MOST_CORNERS = 100_000;
 
-let outline: { version: number; path: Path2D; corners: number; built: number } | null = null;
+/** On a bent picture the edge bends too, from point to point. */
+const BENT_STEP = 6;
+
+interface Outline {
+  version: number;
+  loops: number[][];
+  path: Path2D;
+  corners: number;
+  built: number;
+}
+
+let outline: Outline | null = null;
 let phase = 0;
 let timer: ReturnType<typeof setInterval> | undefined;
 /** A stroke may enlarge the drawing for its time: so far have its pixels moved meanwhile. */
 let moved = { x: 0, y: 0 };
 
-function currentPath(): Path2D {
-  const now = performance.now();
-  const fresh = outline?.version === held.version;
-  if (outline && (fresh || (held.stroking && now - outline.built < REBUILD_MS))) return outline.path;
-  const { mask, w, h } = held.selection!;
+function pathOf(loops: readonly ArrayLike<number>[]): Path2D {
   const path = new Path2D();
-  let corners = 0;
-  for (const loop of buildOutline(mask, w, h)) {
-    corners += loop.length / 2;
+  for (const loop of loops) {
     path.moveTo(loop[0]!, loop[1]!);
     for (let i = 2; i < loop.length; i += 2) path.lineTo(loop[i]!, loop[i + 1]!);
     // closePath() looks through the whole path each time, which takes seconds where there are many loops.
     path.lineTo(loop[0]!, loop[1]!);
   }
-  outline = { version: held.version, path, corners, built: now };
   return path;
+}
+
+function currentOutline(): Outline {
+  const now = performance.now();
+  const fresh = outline?.version === held.version;
+  if (outline && (fresh || (held.stroking && now - outline.built < REBUILD_MS))) return outline;
+  const { mask, w, h } = held.selection!;
+  const loops = buildOutline(mask, w, h);
+  const corners = loops.reduce((sum, loop) => sum + loop.length / 2, 0);
+  outline = { version: held.version, loops, path: pathOf(loops), corners, built: now };
+  return outline;
+}
+
+/** The loop with points all along its straight pieces. */
+function finer(loop: readonly number[]): Float64Array {
+  const points: number[] = [];
+  for (let i = 0; i < loop.length; i += 2) {
+    const [x, y] = [loop[i]!, loop[i + 1]!];
+    const [dx, dy] = [loop[(i + 2) % loop.length]! - x, loop[(i + 3) % loop.length]! - y];
+    const count = Math.ceil(Math.hypot(dx, dy) / BENT_STEP);
+    for (let k = 0; k < count; k++)
+      points.push(x + (dx * k) / count + moved.x, y + (dy * k) / count + moved.y);
+  }
+  return Float64Array.from(points);
+}
+
+/** The edge in the pixels of the layer's frame, as the layer shows them. */
+function shownPath(layer: Layer): Path2D {
+  const { loops, path } = currentOutline();
+  if (Draw.bentPoints(layer, new Float64Array(2))) {
+    return pathOf(loops.map((loop) => Draw.bentPoints(layer, finer(loop))!));
+  }
+  const still = new Path2D();
+  still.addPath(path, new DOMMatrix([1, 0, 0, 1, moved.x, moved.y]));
+  return still;
 }
 
 function tick(): void {
@@ -69,10 +108,10 @@ export const ants = {
     if (!layer) return;
     const t = App.state.time;
     const { w, h } = Renderer.layerSize(layer, t);
-    const toLayer: Matrix = [1, 0, 0, 1, moved.x - w / 2, moved.y - h / 2];
+    const toLayer: Matrix = [1, 0, 0, 1, -w / 2, -h / 2];
     const toComp = mulMat(Renderer.worldMatrix(layer, t), toLayer);
     const edge = new Path2D();
-    edge.addPath(currentPath(), new DOMMatrix(mulMat(viewer.viewMatrix(), toComp)));
+    edge.addPath(shownPath(layer), new DOMMatrix(mulMat(viewer.viewMatrix(), toComp)));
     dashed(ctx, edge, phase);
   },
 } satisfies Partial<PixelSelApi>;

@@ -3,6 +3,7 @@ import { type Bitmap, newBitmap, penOf } from "../../../../core/bitmap";
 import type { Keyframe, Layer, PropValue } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
+import { Draw, pointSteps } from "../../../../layers/drawing/api";
 import { moved } from "../../../../layers/drawing/frame";
 import { Anim } from "../../../../model/anim/api";
 import { History } from "../../../../model/history/api";
@@ -36,28 +37,46 @@ function timing(layer: Layer): Pick<Layer, "start" | "dur"> {
   return { start: from, dur: Math.max(frame, start + dur - from) };
 }
 
+/** The piece bends as its source does, in a frame as large: then nothing of it has to move. */
+function bend(piece: Layer, { layer, canvas, bx, by }: PixelExtraction): void {
+  const { w, h } = sizeOf(layer);
+  pointSteps.each((step) => step.pass(layer, piece));
+  for (const side of ["flipH", "flipV"] as const) if (layer[side]) piece[side] = true;
+  const whole = newBitmap(w, h);
+  penOf(whole).drawImage(canvas, bx, by);
+  piece.data = { w, h };
+  piece.rt = { canvas: whole, _ok: true };
+}
+
 /**
- * Extracted pixels as a drawing that shows them where they were. A flipped layer turns its picture over about its
- * anchor: the drawing has the picture turned over already and its anchor on the other side.
+ * The frame of the piece lies close around its pixels. A flipped layer turns its picture over about its anchor: the
+ * piece has the picture turned over already and its anchor on the other side.
  */
-function pieceOf({ layer, canvas, bx, by, bw, bh }: PixelExtraction): Layer {
+function crop(piece: Layer, { layer, canvas, bx, by, bw, bh }: PixelExtraction): void {
   const { w, h } = sizeOf(layer);
   const middle = { x: w / 2 - bx - bw / 2, y: h / 2 - by - bh / 2 };
   const anchorFor = (anchor: PropValue): PropValue => {
     const [x, y, ...more] = moved(anchor, middle) as number[];
     return [layer.flipH ? -x! : x!, layer.flipV ? -y! : y!, ...more];
   };
+  piece.anchor = anchorFor(piece.anchor) as [number, number];
+  for (const key of piece.keys.anchor as Keyframe[]) if (Array.isArray(key.v)) key.v = anchorFor(key.v);
+  piece.data = { w: bw, h: bh };
+  piece.rt = { canvas: mirrored(canvas, layer), _ok: true };
+}
+
+/** Extracted pixels as a drawing that shows them where they were. */
+function pieceOf(extraction: PixelExtraction): Layer {
+  const { layer } = extraction;
   // Under the id of its source: whoever names that one has the piece as well.
   const piece = newLayer(layer.id, "drawing", `${layer.name} (vùng chọn)`, layer.pos);
   for (const prop of PROPS) {
     (piece as unknown as Record<string, unknown>)[prop] = util.clone(layer[prop]);
     piece.keys[prop] = util.clone(layer.keys[prop] ?? []);
   }
-  piece.anchor = anchorFor(piece.anchor) as [number, number];
-  for (const key of piece.keys.anchor as Keyframe[]) if (Array.isArray(key.v)) key.v = anchorFor(key.v);
   piece.parent = layer.parent ?? null;
-  piece.data = { w: bw, h: bh };
-  piece.rt = { canvas: mirrored(canvas, layer), _ok: true };
+  if (Draw.bentPoints(layer, new Float64Array(2))) bend(piece, extraction);
+  else crop(piece, extraction);
   return Object.assign(piece, timing(layer));
 }
 

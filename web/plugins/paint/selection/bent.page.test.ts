@@ -1,0 +1,91 @@
+import "../../../ui";
+import "../../../model";
+import "../../../engine";
+import "../../../layers";
+import "../../../shell/keyboard";
+import "../../../panels/viewer";
+import "../../effects/distort";
+import "../../rig/puppet";
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../../core/app";
+import { penOf } from "../../../core/bitmap";
+import type { Layer } from "../../../core/records";
+import { PixelSel } from "../selection-api";
+import ".";
+
+const { Project, Renderer } = App;
+App.UI.toast = vi.fn();
+App.Viewer.drawOverlay = () => {};
+
+const [W, H] = [200, 160];
+
+beforeEach(() => {
+  Project.newProject();
+  Project.setComp({ width: W, height: H });
+  App.state.time = 0;
+});
+
+function drawing(fields: Partial<Layer>): Layer {
+  const layer = Project.addLayer("drawing");
+  const canvas = layer.rt.canvas!;
+  [canvas.width, canvas.height] = [120, 90];
+  Object.assign(layer.data, { w: 120, h: 90 });
+  penOf(canvas).fillRect(0, 0, 120, 90);
+  return Object.assign(layer, { pos: [100, 80] }, fields);
+}
+
+const seen = (): number[] => {
+  const ctx = new OffscreenCanvas(W, H).getContext("2d", { willReadFrequently: true })!;
+  Renderer.render(ctx as never, 0, { transparent: true });
+  return Array.from(ctx.getImageData(0, 0, W, H).data).filter((_, i) => i % 4 === 3);
+};
+
+const pins = (...places: [x: number, y: number, toX: number, toY: number][]) => ({
+  pins: places.map(([x, y, ...pos], i) => ({ id: `p${i}`, n: i + 1, rest: [x, y], pos })),
+  density: 12,
+  expand: 3,
+  stiffness: 2,
+  nextN: 9,
+});
+
+const bent = pins([-50, 0, -50, 0], [0, 0, 0, -8], [50, 0, 40, 35]);
+
+test.each<[string, Record<string, unknown>]>([
+  ["by pins", { puppet: bent }],
+  ["by its corners", { distort: [0.2, 0.1, 0, 0, 0.1, 0, 0, -0.3] }],
+  [
+    "by both, turned, mirrored and smaller",
+    {
+      puppet: bent,
+      distort: [0.2, 0.1, 0, 0, 0.1, 0, 0, -0.2],
+      rotation: 30,
+      flipH: true,
+      scale: [70, 60],
+    },
+  ],
+])("what the frame holds of a drawing that is bent %s is selected", (_, fields) => {
+  const layer = drawing(fields as never);
+  const whole = seen();
+  const [x0, y0, x1, y1] = [90, 60, 130, 100];
+  const isIn = (i: number, beside: number) => {
+    const [x, y] = [i % W, Math.floor(i / W)];
+    return x >= x0 - beside && x < x1 + beside && y >= y0 - beside && y < y1 + beside;
+  };
+  const frame = [
+    { x: x0, y: y0 },
+    { x: x1, y: y1 },
+  ];
+  expect(PixelSel.shapeSelect("rect", frame)).toBe(true);
+  PixelSel.clearPixels();
+  const left = seen();
+  expect(whole.filter((alpha, i) => isIn(i, -3) && alpha).length).toBeGreaterThan(500);
+  expect(left.filter((alpha, i) => isIn(i, -3) && alpha > 40)).toEqual([]);
+  expect(left.filter((alpha, i) => !isIn(i, 3) && Math.abs(alpha - whole[i]!) > 40)).toEqual([]);
+  App.History.undo();
+  PixelSel.shapeSelect("rect", frame);
+  PixelSel.toLayer(false);
+  App.getLayer(layer.id)!.visible = false;
+  const piece = seen();
+  expect(piece.filter((alpha, i) => isIn(i, -3) && Math.abs(alpha - whole[i]!) > 40)).toEqual([]);
+  expect(piece.filter((alpha, i) => !isIn(i, 3) && alpha > 40)).toEqual([]);
+});

@@ -1,0 +1,78 @@
+import type { Box } from "../../../../core/box";
+import type { Layer } from "../../../../core/records";
+import { drawMesh, Mesh } from "../../../../engine/mesh";
+import { Renderer } from "../../../../engine/renderer/api";
+import { Draw } from "../../../../layers/drawing/api";
+import { addTo, type FlatPath } from "../../../../model/path/bezier";
+import { alphaInto, reachOf } from "./shape";
+
+/** Cells of the grid over the picture: enough for its finest bend. */
+const CELLS = 100;
+const SMALLEST = 8;
+
+type Triangle = [number, number, number];
+
+function boxOf(points: Float64Array, corners: readonly number[]): Box {
+  const [xs, ys] = [corners.map((i) => points[2 * i]!), corners.map((i) => points[2 * i + 1]!)];
+  return { x0: Math.min(...xs), y0: Math.min(...ys), x1: Math.max(...xs), y1: Math.max(...ys) };
+}
+
+const meets = (a: Box, b: Box): boolean => a.x0 <= b.x1 && b.x0 <= a.x1 && a.y0 <= b.y1 && b.y0 <= a.y1;
+
+function gridOf(w: number, h: number): { points: Float64Array; triangles: Triangle[] } {
+  const side = Math.max(SMALLEST, Math.max(w, h) / CELLS);
+  const [columns, rows] = [Math.ceil(w / side), Math.ceil(h / side)];
+  const across = columns + 1;
+  const points = new Float64Array(2 * across * (rows + 1));
+  for (let i = 0; i < points.length / 2; i++) {
+    points[2 * i] = ((i % across) / columns) * w;
+    points[2 * i + 1] = (Math.floor(i / across) / rows) * h;
+  }
+  const triangles = Array.from({ length: columns * rows }, (_, cell): Triangle[] => {
+    const a = Math.floor(cell / columns) * across + (cell % columns);
+    return [
+      [a, a + 1, a + across + 1],
+      [a, a + across + 1, a + across],
+    ];
+  });
+  return { points, triangles: triangles.flat() };
+}
+
+const from = (points: Float64Array, { x0, y0 }: Box) => points.map((value, i) => value - (i % 2 ? y0 : x0));
+
+/**
+ * What a path covers of a bent picture, in the pixels that it bends; null where nothing is bent. The path is given as the
+ * layer shows it, so what it covers is bent back. Where the picture lies upon itself, all that is there counts.
+ */
+export function bentMask(layer: Layer, path: FlatPath, w: number, h: number): Uint8Array | null {
+  const { points, triangles } = gridOf(w, h);
+  const shown = Draw.bentPoints(layer, points);
+  if (!shown) return null;
+  const mask = new Uint8Array(w * h);
+  const reach = reachOf(path);
+  const covered = reach ? triangles.filter((triangle) => meets(boxOf(shown, triangle), reach)).flat() : [];
+  if (!covered.length) return mask;
+  const corners = [...new Set(covered)];
+  const [source, target] = [boxOf(shown, corners), boxOf(points, corners)];
+  const [left, top] = [Math.floor(target.x0), Math.floor(target.y0)];
+  const [width, height] = [Math.ceil(target.x1) - left, Math.ceil(target.y1) - top];
+  const [across, down] = [source.x1 - source.x0, source.y1 - source.y0];
+  Renderer.borrowing(() => {
+    const ctx = Renderer.canvas(width, height, { read: true });
+    const mesh = new Mesh(across, down, from(shown, source), covered);
+    const picture = {
+      width: across,
+      height: down,
+      longest: Draw.MAX_SIDE,
+      draw(pen: CanvasRenderingContext2D) {
+        pen.translate(-source.x0, -source.y0);
+        pen.beginPath();
+        addTo(pen, path, true);
+        pen.fill();
+      },
+    };
+    drawMesh(ctx, mesh, from(points, { ...target, x0: left, y0: top }), picture, false);
+    alphaInto(mask, w, ctx.getImageData(0, 0, width, height), left, top);
+  });
+  return mask;
+}
