@@ -40,6 +40,8 @@ export interface SchemaItem {
   max?: number;
   /** Number: change per pixel of drag; range: the slider's step. */
   step?: number;
+  /** What a typed 0 stands for, where the number can't be 0; the smallest one when absent. */
+  zero?: number;
   /** Digits after the point of a number; follows from `step` when absent. */
   decimals?: number;
   suffix?: string;

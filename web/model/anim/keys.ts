@@ -40,7 +40,8 @@ export const keys = {
     const time = util.snapTime(t);
     const here = Anim.keyAt(layer, prop, time);
     if (here) {
-      here.v = Anim._copy(v);
+      // It may have stood between two frames.
+      Object.assign(here, { t: time, v: Anim._copy(v) });
       return here;
     }
     const key: Keyframe = { id: newId("k"), t: time, v: Anim._copy(v), smooth: true };

@@ -14,20 +14,14 @@ const DEFAULT_DURATION = 10;
 
 const length = (seconds: number): number => util.clamp(seconds || DEFAULT_DURATION, 1, MAX_DURATION);
 
-type Adapted = Partial<Pick<Composition, "width" | "height" | "fps" | "duration">>;
-
-/** The first item of an empty composition decides its length, and its size unless the user has chosen one. */
-function adapt({ width, height, ...rest }: Adapted): void {
-  Project.setComp(App.project.comp.ownSize || !width ? rest : { width, height, ...rest });
-}
-
+/** The first item of an empty composition decides its size and length. */
 function adaptTo(item: MediaItem): void {
   if (item.kind === "audio") {
-    adapt({ duration: Math.max(1, Math.ceil(item.duration || DEFAULT_DURATION)) });
+    Project.setComp({ duration: Math.max(1, Math.ceil(item.duration || DEFAULT_DURATION)) });
   } else if (item.width && item.height) {
     const duration = item.kind === "image" ? DEFAULT_DURATION : length(shownLength(item));
     const [width, height] = filmSize(item.width & ~1, item.height & ~1, MAX_SIDE);
-    adapt({ width, height, duration });
+    Project.setComp({ width, height, duration });
   }
 }
 
@@ -71,7 +65,7 @@ export const addMedia = {
     const first = !App.project.layers.length;
     return App.edit(`Thêm bố cục "${nested.name}"`, () => {
       const { width, height, fps, duration, name } = nested;
-      if (first) adapt({ width, height, fps, duration: length(duration) });
+      if (first) Project.setComp({ width, height, fps, duration: length(duration) });
       const start = first ? 0 : time;
       const aboveRow = options.aboveRow ?? options.row;
       const layer = Project.addLayer("comp", { compId: nested.id, start, dur: duration, name, aboveRow });

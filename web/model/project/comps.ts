@@ -39,11 +39,8 @@ export const comps = {
 
   createComp(options: Partial<Composition> = {}): string {
     const { comps, comp: open } = App.project;
-    const { width, height, fps, duration, bg, ownSize } = open;
-    const inherited = {
-      ...{ width, height, fps, duration, bg, autoFit: open.autoFit === true },
-      ...(ownSize && { ownSize }),
-    };
+    const { width, height, fps, duration, bg } = open;
+    const inherited = { width, height, fps, duration, bg, autoFit: open.autoFit === true };
     const id = Project.allocCompId();
     const name = options.name || `Bố cục ${comps.size + 1}`;
     comps.set(id, { comp: { ...Project.defaultComp(), ...inherited, ...options, name, id }, layers: [] });

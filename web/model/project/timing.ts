@@ -1,21 +1,11 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { placeOf } from "../anim/moving";
 import { Project, type ProjectApi } from "./api";
 import { settleInParent } from "./parenting";
 
 const number = (value: unknown): number => Number(value) || 0;
-
-/** So far beside a frame a time is still on it. */
-const BESIDE = 1e-6;
-
-/** The last frame that has begun at a time. */
-export const frameUpTo = (t: number, fps?: number): number =>
-  util.timeOfFrame(Math.floor(t * util.fpsOf(fps) + BESIDE), fps);
-
-/** The first frame that begins no earlier. */
-export const frameFrom = (t: number, fps?: number): number =>
-  util.timeOfFrame(Math.ceil(t * util.fpsOf(fps) - BESIDE), fps);
 
 /**
  * The source time under a new start of the clip. A source that runs frame by frame with the composition stays on
@@ -64,7 +54,7 @@ export const timing = {
     if (layer.fadeIn) layer.fadeIn = Math.max(0, snapTime(layer.fadeIn, rate));
     if (layer.fadeOut) layer.fadeOut = Math.max(0, snapTime(layer.fadeOut, rate));
     for (const key of Object.values(layer.keys ?? {}).flat()) {
-      if (Number.isFinite(key.t)) key.t = snapTime(key.t, rate);
+      if (Number.isFinite(key.t)) key.t = placeOf(key, key.t, rate);
     }
     return layer;
   },

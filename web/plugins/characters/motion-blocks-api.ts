@@ -33,10 +33,9 @@ export interface MotionBlock {
 
 declare module "../../core/records" {
   interface Keyframe {
-    /** The motion block that the keyframe belongs to, its distance from the value at rest, and its time in the block. */
+    /** The motion block that the keyframe belongs to, and its distance from the value at rest. */
     mb?: string;
     md?: PropValue;
-    mo?: number;
   }
 
   interface Layer {

@@ -81,7 +81,13 @@ export interface MasksApi {
   remove(layer: Layer, id: string): void;
 
   /** The path under editing and its selected vertices. Never saved; the id may name a path that is gone. */
-  state: { layerId: string | null; maskId: string | null; sel: number[] };
+  state: {
+    layerId: string | null;
+    maskId: string | null;
+    sel: number[];
+    /** The user has chosen this path; of a layer that is merely selected, one is on offer. */
+    picked: boolean;
+  };
   setActive(layerId: string | null, maskId?: string | null, sel?: number[]): void;
   getActive(layer: Layer | null | undefined): EditablePath | null;
 

@@ -36,7 +36,7 @@ export function number(def: SchemaItem): Field {
     const text = String(rounded(read()));
     typingBox(display, text, (typed, left) => {
       const v = typed === null ? Number.NaN : typedNumber(typed, digits === 0);
-      if (Number.isFinite(v)) apply(v, { typed: true });
+      if (Number.isFinite(v)) apply(v || (def.zero ?? 0), { typed: true });
       refresh();
       if (byKey && !left) display.focus();
     });

@@ -87,14 +87,16 @@ export const clipboard = {
       for (const prop of orient ? ["pos", "rotation"] : ["pos"]) layer.keys[prop] = [];
       let before: number | null = null;
       for (let i = 0; i < count; i++) {
-        const f = i / (count - 1);
+        const t = util.snapTime(start + (length * i) / (count - 1));
+        // The place at that frame: that of another time would make an even movement judder.
+        const f = length ? (t - start) / length : 1;
         const { x, y, tx, ty } = Motion.sampleAt(line, f);
-        write(layer, "pos", start + length * f, at(inverse, [x, y]));
+        write(layer, "pos", t, at(inverse, [x, y]));
         if (!orient) continue;
         let degrees = angle(along(inverse, [tx, ty])) * DEGREES + rotOffset;
         // Where the path winds on, the layer does not turn back by a whole round.
         if (before !== null) degrees += 360 * Math.round((before - degrees) / 360);
-        write(layer, "rotation", start + length * f, degrees);
+        write(layer, "rotation", t, degrees);
         before = degrees;
       }
     });

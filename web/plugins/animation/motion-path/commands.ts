@@ -50,19 +50,10 @@ const noKeys = () => App.state.selectedKeys.length === 0;
 /** The layers that were copied together with the path: who copies a shape may mean either. */
 let layersToo = false;
 
-/** The mask of the selected layer that the user has picked for editing; merely selecting a layer picks none. */
-let picked: string | null = null;
-App.on("mask:active", ({ maskId }) => {
-  picked = maskId;
-});
-App.on("selection:changed", () => {
-  picked = null;
-});
-
 function maskUnderEditing() {
   const layer = App.getSelectedLayer();
   const path = App.Masks?.getActive(layer);
-  const isMask = layer && path && path.id === picked && !App.Masks!.isShapePath(layer, path);
+  const isMask = layer && path && App.Masks!.state.picked && !App.Masks!.isShapePath(layer, path);
   return isMask ? { layer, path } : null;
 }
 

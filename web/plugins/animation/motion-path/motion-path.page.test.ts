@@ -9,6 +9,7 @@ import ".";
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { commands } from "../../../core/registry";
 import { rect } from "../../../model/path/bezier";
 import { UI } from "../../../ui/api";
 import { Motion, PROGRESS } from "../motion-path-api";
@@ -165,4 +166,31 @@ test("a copied path becomes keys on the same way, also after the path is gone; t
   expect(Motion.pastePath(layer)).toBe(51);
   expect([layer.keys.pos![0]!.t, layer.keys.pos!.at(-1)!.t, src.pathId.length > 0]).toEqual([1, 6, true]);
   App.state.time = 0;
+});
+
+test("a pasted path is run along evenly, whatever its length", () => {
+  const { layer: source } = way(flat([0, 0], [600, 0]));
+  App.setSelection([source.id]);
+  Motion.copyPath();
+  const layer = runner();
+  App.state.time = 1;
+  Motion.pastePath(layer);
+  const steps = Array.from(
+    { length: 60 },
+    (_, i) => seen(layer, 1 + (i + 1) / 30)[0]! - seen(layer, 1 + i / 30)[0]!,
+  );
+  expect(new Set(steps)).toEqual(new Set([10]));
+  App.state.time = 0;
+});
+
+test("the cut key takes the mask that was picked, and the layer when its mask is merely on offer", () => {
+  const layer = runner();
+  const mask = App.Masks!.add(layer, rect(0, 0, 50, 50));
+  const cutsMask = () => Boolean(commands.get("path.cut")!.when!());
+  App.setSelection([layer.id]);
+  expect([App.Masks!.getActive(layer), cutsMask()]).toEqual([mask, false]);
+  App.Masks!.setActive(layer.id, mask.id);
+  expect(cutsMask()).toBe(true);
+  App.setSelection([layer.id, runner().id]);
+  expect(cutsMask()).toBe(false);
 });

@@ -3,7 +3,7 @@ import type { Keyframe, Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
-import { held, moveKeys } from "../../../model/anim/moving";
+import { held, moveKeys, placeOf } from "../../../model/anim/moving";
 import { Project } from "../../../model/project/api";
 import { compIn, timeAround, walkWithin } from "../../../model/project/within";
 import {
@@ -13,6 +13,7 @@ import {
   MotionBlocks,
   type MotionBlocksApi,
 } from "../motion-blocks-api";
+import { inRoom } from "./room";
 import { factorOf, rescale, strengthOf } from "./strength";
 
 const TOUCHING = 1e-6;
@@ -32,6 +33,15 @@ function frameRates(): (layer: Layer) => number | undefined {
   };
 }
 
+/** Parts of a frame on which sped up keyframes stand. */
+const PARTS = 1000;
+
+/** When a keyframe of a motion that begins at `start` takes its turn. */
+function timeOf(key: Keyframe, start: number, speed: number, fps?: number): number {
+  const rate = util.fpsOf(fps) * PARTS;
+  return placeOf(key, Math.round((start + key.mo! / speed) * rate) / rate, fps);
+}
+
 /**
  * Where the block begins: it has gone along with clips that were moved. Most of its keyframes tell by how far, as some
  * may have been moved by hand.
@@ -42,7 +52,7 @@ function startOf(
   fpsOf: (layer: Layer) => number | undefined,
 ): number {
   const timed = keys.filter(({ k }) => k.mo !== undefined);
-  const by = timed.map(({ l, k }) => k.t - util.snapTime(t0 + k.mo! / s, fpsOf(l))).sort((a, b) => a - b);
+  const by = timed.map(({ l, k }) => k.t - timeOf(k, t0, s, fpsOf(l))).sort((a, b) => a - b);
   return Math.max(0, t0 + (by[by.length >> 1] ?? 0));
 }
 
@@ -173,15 +183,17 @@ export const blocks = {
   setSpeed(id, speed) {
     const found = MotionBlocks.find(id);
     if (!found) return;
-    const { blk } = found;
+    const { blk, owner } = found;
     const keys = MotionBlocks.keysOf(id);
     const fpsOf = frameRates();
     const start = startOf(blk, keys, fpsOf);
     Object.assign(blk, { t0: start, s: util.clamp(Number(speed) || 1, 0.1, 4) });
-    for (const { k, l } of keys) {
-      if (k.mo !== undefined) k.t = Math.max(0, util.snapTime(start + k.mo / blk.s!, fpsOf(l)));
-    }
-    settle(keys);
+    inRoom(owner, keys, () => {
+      for (const { k, l } of keys) {
+        if (k.mo !== undefined) k.t = Math.max(0, timeOf(k, start, blk.s!, fpsOf(l)));
+      }
+      settle(keys);
+    });
   },
 
   setAmp(id, percent) {

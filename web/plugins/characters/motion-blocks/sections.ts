@@ -19,17 +19,20 @@ interface Scale {
   max: number;
   step: number;
   suffix: string;
+  /** What a typed 0 stands for. */
+  zero?: number;
   get(layer: Layer): number;
   set(layer: Layer, value: number): void;
 }
 
 /** A slider with a number beside it, which both change the same value. */
 function scaleRow(port: SectionPort, scale: Scale): HTMLElement {
-  const { min, max, step, suffix, label, title } = scale;
+  const { min, max, step, suffix, zero, label, title } = scale;
   const value = {
     min,
     max,
     step,
+    zero,
     get: () => {
       const layer = port.getLayer();
       return layer ? scale.get(layer) : min;
@@ -110,6 +113,7 @@ sections.add({
         min: 0.1,
         max: 4,
         step: 0.05,
+        zero: 1,
         suffix: " ×",
         get: () => block()?.s ?? 1,
         set: (_, value) => MotionBlocks.setSpeed(id, Math.round(value * 100) / 100),

@@ -6,10 +6,11 @@ import { type EditablePath, Masks, type MasksApi } from "../masks-api";
 
 /** The one path whose vertices are on show. */
 export const edited = {
-  state: { layerId: null, maskId: null, sel: [] },
+  state: { layerId: null, maskId: null, sel: [], picked: false },
 
   setActive(layerId: string | null, maskId: string | null = null, sel?: number[]): void {
     const { state } = Masks;
+    state.picked = maskId !== null;
     if (!sel && state.layerId === layerId && state.maskId === maskId) return;
     Object.assign(state, { layerId, maskId, sel: sel ?? [] });
     App.emit("mask:active", { layerId, maskId });
@@ -26,6 +27,7 @@ export const edited = {
 App.on("selection:changed", () => {
   const { state } = Masks;
   const layer = App.getSelectedLayer();
+  state.picked = false;
   if (!layer || state.layerId !== layer.id) {
     Object.assign(state, { layerId: layer?.id ?? null, maskId: null, sel: [] });
   }

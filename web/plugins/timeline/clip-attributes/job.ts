@@ -1,6 +1,7 @@
 import type { Keyframe, Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
+import { valueOnFrame } from "../../../model/anim/moving";
 import type { AttributeClip, AttributePaste, Marked, SeenValue } from "../../../model/attributes";
 import { newId } from "../../../model/refs";
 
@@ -77,9 +78,11 @@ export class PasteJob implements AttributePaste {
     const shift = layer.start - clip.srcStart;
     // Those from before the beginning meet there: the last one counts.
     const byTime = new Map<number, Keyframe>();
-    for (const key of copied.toSorted((a, b) => a.t - b.t)) {
+    const keys = copied.toSorted((a, b) => a.t - b.t);
+    for (const [i, key] of keys.entries()) {
       const t = util.snapTime(Math.max(0, key.t + shift));
-      byTime.set(t, freeKey(key, t));
+      const v = key.t + shift > 0 ? valueOnFrame(keys, i, t - shift) : key.v;
+      byTime.set(t, { ...freeKey(key, t), v: Anim._copy(v) });
     }
     layer.keys[to] = [...byTime.values()];
     return true;

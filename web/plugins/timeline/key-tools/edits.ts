@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer, PropValue } from "../../../core/records";
-import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
+import { placeOf } from "../../../model/anim/moving";
 import type { Interpolation } from "../../../model/layer";
 import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
 import { UI } from "../../../ui/api";
@@ -21,7 +21,7 @@ function reverseGroup({ layer, prop, keys }: KeyGroup): void {
   const ends = before[0]!.t + before[last]!.t;
   for (const [i, key] of keys.entries()) {
     const source = before[last - i]!;
-    key.t = util.snapTime(ends - source.t);
+    key.t = placeOf(key, ends - source.t);
     key.v = source.v;
     // A mode belongs to the way to the next key, which is the way from the one before now.
     if (i < last) Anim.setInterp(key, mirror(before[last - i - 1]!.mode));

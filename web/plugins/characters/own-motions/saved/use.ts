@@ -1,9 +1,12 @@
 import { App } from "../../../../core/app";
-import type { Layer } from "../../../../core/records";
+import type { Keyframe, Layer } from "../../../../core/records";
+import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
+import { valueOnFrame } from "../../../../model/anim/moving";
 import { History } from "../../../../model/history/api";
 import { Project } from "../../../../model/project/api";
+import { lengthen } from "../../../../model/project/lengthen";
 import { hostedComp } from "../../../../model/project/nesting";
 import { compIn, timeInside } from "../../../../model/project/within";
 import { UI } from "../../../../ui/api";
@@ -62,31 +65,21 @@ function writeTrack(
 ) {
   const [loops, speed] = [loopsOf(o), speedOf(o)];
   const base = Anim.valueRaw(s, prop, t0);
+  const list = keys.toSorted((a, b) => a.t - b.t) as unknown as Keyframe[];
   const end = t0 + span * loops;
   s.keys[prop] = (s.keys[prop] ?? []).filter(({ t }) => t < t0 - NEAR || t > end + NEAR);
   for (let loop = 0; loop < loops; loop++) {
-    for (const key of keys) {
-      const written = Anim.setKey(s, prop, t0 + loop * span + key.t / speed, valueFrom(prop, key, base));
+    const begin = t0 + loop * span;
+    for (const [i, key] of list.entries()) {
+      const t = util.snapTime(begin + key.t / speed);
+      const v = valueOnFrame(list, i, (t - begin) * speed) as CharMotionKey["v"];
+      const written = Anim.setKey(s, prop, t, valueFrom(prop, { ...key, v }, base));
       if (key.interp) Anim.setInterp(written, key.interp);
       else written.smooth = key.smooth;
       App.MotionStrength?.collect(s, prop, written);
     }
   }
   return keys.length * loops;
-}
-
-/** Layers that lasted as long as the composition go on doing so. */
-export function extendComp(compId: string | null | undefined, cl: Layer | undefined, needed: number): void {
-  const data = Project.getCompData(compId);
-  if (!data || needed <= data.comp.duration + NEAR) return;
-  const { duration: before, fps } = data.comp;
-  const end = Math.ceil(needed * fps - NEAR) / fps;
-  data.comp.duration = end;
-  for (const layer of data.layers) {
-    if (layer.start <= NEAR && layer.start + layer.dur >= before - 1e-3) layer.dur = end - layer.start;
-  }
-  const host = cl && App.getLayer(cl.id);
-  if (host) host.dur = Math.max(host.dur, end - (host.srcOffset ?? 0));
 }
 
 /** The first skeleton that a freshly inserted character has. */
@@ -107,7 +100,8 @@ function applyAt(
     App.edit(label, () => {
       const inside = compId ?? App.project.comp.id;
       const result = Project.withComp(inside, () => applying.applyMotionTo(s, motion, t0, options));
-      if (cl) extendComp(compId, cl, t0 + ((Number(motion.dur) || 0) / speedOf(options)) * loopsOf(options));
+      const end = t0 + ((Number(motion.dur) || 0) / speedOf(options)) * loopsOf(options);
+      if (cl) lengthen(compId, end, { host: App.getLayer(cl.id) });
       return result;
     });
   const { MotionStrength } = App;

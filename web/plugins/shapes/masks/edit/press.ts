@@ -103,6 +103,7 @@ export function pressPath(event: ToolEvent): PressOwner | null {
     return {};
   }
   const count = pathNow(layer, path).length / 6;
+  Masks.state.picked = true;
   Masks.state.sel = selected(hit, count, event.shift);
   return drag(event, layer, path, hit);
 }
