@@ -1,7 +1,9 @@
 import { App } from "../../../core/app";
 import { reasonOf } from "../../../core/reasons";
-import type { Layer } from "../../../core/records";
+import type { Composition, Layer } from "../../../core/records";
 import { util } from "../../../core/util";
+import { Project } from "../../../model/project/api";
+import { walkWithin } from "../../../model/project/within";
 import { UI } from "../../../ui/api";
 import { LipSync, type LipSyncOptions, type MouthShapeMap } from "../lip-sync-api";
 import { isMouth, picturesOf } from "./mouths";
@@ -94,16 +96,43 @@ function formFor(choice: Choice, sources: readonly Layer[], mouths: readonly Lay
   );
 }
 
+const BRING =
+  "Đặt đầu phát vào đầu lời nói, chọn lớp âm thanh rồi Ctrl+C; mở bố cục có miệng (nhấp đúp lớp nhân vật), Ctrl+V rồi " +
+  "khớp ở đó. Khớp xong có thể xóa lớp âm thanh vừa dán.";
+
+/** The layer of the open composition inside of which there is a mouth. */
+function mouthInside(): Layer | null {
+  let found: Layer | null = null;
+  walkWithin<Layer | null>({ layers: App.project.layers, t: 0 }, null, (layer, _, host) => {
+    if (host && isMouth(layer)) found ??= host;
+    return host ?? layer;
+  });
+  return found;
+}
+
+/** A composition with speech in which the open one is seen. */
+const speechOutside = (): Composition | undefined => {
+  const { id } = App.project.comp;
+  const around = Project.allComps().filter((data) => data.id !== id && Project.compUses(data.id, id));
+  return around.find(({ layers }) => layers.some(isSource))?.comp;
+};
+
+/** What is missing here may be one composition further in or out. */
+function tellMissing(sources: readonly Layer[], mouths: readonly Layer[]): void {
+  const inside = sources.length ? mouthInside() : null;
+  const outside = mouths.length ? speechOutside() : undefined;
+  if (inside) UI.toast(`Miệng nằm bên trong “${inside.name}”. ${BRING}`, "warn");
+  else if (outside) UI.toast(`Lời nói nằm ở “${outside.name}”. ${BRING}`, "warn");
+  else if (sources.length) UI.toast("Chưa có lớp đổi hình (Lớp > Tạo lớp đổi hình...)", "warn");
+  else UI.toast("Bố cục chưa có lớp âm thanh / video có tiếng", "warn");
+}
+
 export function dialog(preset?: Layer | null): void {
   const { layers } = App.project;
   const sources = layers.filter(isSource);
   const mouths = layers.filter(isMouth);
-  if (!sources.length) {
-    UI.toast("Bố cục chưa có lớp âm thanh / video có tiếng", "warn");
-    return;
-  }
-  if (!mouths.length) {
-    UI.toast("Chưa có lớp đổi hình (Lớp > Tạo lớp đổi hình...)", "warn");
+  if (!sources.length || !mouths.length) {
+    tellMissing(sources, mouths);
     return;
   }
   const selected = App.getSelectedLayers();
