@@ -1,8 +1,8 @@
 import { App } from "../core/app";
 import { layerTypes } from "../core/registry";
 import { Media } from "../engine/media/api";
-import { Renderer } from "../engine/renderer/api";
 import { decoded } from "./decoded";
+import { pictureAt } from "./images";
 import { fillPicture, importedItem, mediaSize } from "./source";
 
 declare module "../core/records" {
@@ -23,11 +23,7 @@ layerTypes.add({
 
   init(layer) {
     const item = Media.get(layer.data.mediaId);
-    if (!item?.url) return;
-    const img = new Image();
-    img.onload = () => Renderer.request();
-    img.src = item.url;
-    layer.rt.img = img;
+    if (item?.url) layer.rt.img = pictureAt(item.url);
   },
 
   whenReady: (layer) => App.imgReady?.(layer.rt.img) ?? null,

@@ -3,14 +3,10 @@ import type { Composition } from "../core/records";
 import { util } from "../core/util";
 import { Project } from "../model/project/api";
 import { UI } from "../ui/api";
-import { enterAnswers } from "../ui/dialog";
 import "./api";
 import { SIZE_PRESETS, type SizePreset } from "./size-presets";
 
-type Settings = Pick<
-  Composition,
-  "name" | "width" | "height" | "fps" | "duration" | "bg" | "autoFit" | "ownSize"
->;
+type Settings = Pick<Composition, "name" | "width" | "height" | "fps" | "duration" | "bg" | "autoFit">;
 
 const FPS = [24, 25, 30, 60];
 const NO_PRESET = ["", "— Chọn kích thước nhanh —"] as const;
@@ -22,7 +18,7 @@ function form(copy: Settings): HTMLElement {
   const presets = SIZE_PRESETS.map((preset) => [sizeOf(preset), preset.label] as const);
   const choose = (value: string) => {
     const preset = SIZE_PRESETS.find((one) => sizeOf(one) === value);
-    if (preset) Object.assign(copy, { width: preset.width, height: preset.height, ownSize: true });
+    if (preset) Object.assign(copy, { width: preset.width, height: preset.height });
     for (const field of fields) field.refresh();
     // A list that has the focus keeps its choice on a refresh; this one only offers sizes.
     (fields[1].input as HTMLSelectElement).value = "";
@@ -66,8 +62,7 @@ function form(copy: Settings): HTMLElement {
     ],
     {
       get: (key) => copy[key as keyof Settings],
-      set: (key, value) =>
-        Object.assign(copy, { [key]: value, ...(/^(width|height)$/.test(key) && { ownSize: true }) }),
+      set: (key, value) => Object.assign(copy, { [key]: value }),
     },
   );
   return element;
@@ -83,7 +78,7 @@ UI.compDialog = () => {
       // In the same step, so that the duration follows the content at once.
       if (copy.autoFit) App.AutoFit?.apply({ inTx: true });
     });
-  const dialog = UI.dialog({
+  UI.dialog({
     title: "Cài đặt bố cục",
     width: 420,
     content: form(copy),
@@ -99,5 +94,4 @@ UI.compDialog = () => {
       },
     ],
   });
-  enterAnswers(dialog, dialog.body.querySelector("input")!);
 };

@@ -81,6 +81,8 @@ export interface PictureStepApi {
   guard<T>(work: Promise<T>, limit?: number, what?: string, signal?: AbortSignal | null): Promise<T>;
   /** True once the element shows the picture of that file time. */
   seekEl(element: HTMLMediaElement | null | undefined, fileTime: number, limit?: number): Promise<boolean>;
+  /** Waits for the pictures of these layers, also of those that were never shown. Never fails. */
+  whenReady(layers: readonly Layer[]): Promise<void>;
   /** Waits once for pictures, drawings and fonts. Never fails. */
   prepareAll(): Promise<void>;
   /** Completes with the number of clips whose picture is not certain. */

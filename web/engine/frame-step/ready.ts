@@ -23,6 +23,8 @@ async function allReady(layers: readonly Layer[]): Promise<void> {
 }
 
 export const ready = {
+  whenReady: allReady,
+
   async prepareAll() {
     const layers = Project.allLayers();
     await allReady(layers);

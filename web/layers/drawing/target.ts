@@ -22,7 +22,8 @@ export function isHere({ name, rt }: Layer): boolean {
   return !rt.loading;
 }
 
-const create = (): Layer => App.edit("Tạo lớp vẽ", () => Project.addLayer("drawing", { within: true }));
+const create = (): Layer =>
+  App.edit("Tạo lớp vẽ", () => Project.addLayer("drawing", { start: App.state.time }));
 
 export const target = {
   activeLayer() {

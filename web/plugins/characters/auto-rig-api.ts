@@ -211,7 +211,7 @@ export interface CharRigApi {
   /** The character that the selection means. */
   findChar(): CharHandle | null;
   reportText(report: RigReport & { ok: true }): string;
-  rigDialog(): void;
+  rigDialog(): Promise<void>;
 
   /** Runs synchronous work with the composition open, as `Project.withComp`. */
   withComp<T>(compId: string | null | undefined, work: () => T): T;
@@ -236,6 +236,8 @@ export interface CharRigApi {
   resolveFacing?(character: CharHandle, options?: MotionOptions): Facing;
   guessFacing?(character: CharHandle): Facing;
   isCharFlipped?(character: CharHandle, t?: number): boolean;
+  /** −1 for a part that turns the other way round than it is seen, since what carries it is mirrored. */
+  turnOf?(character: CharHandle, part: CharPart, t: number): number;
   faceSign?(part: string, facing: Facing): number;
   outSign?(part: string, facing: Facing): number;
   nearArm?(character: CharHandle, facing: Facing): ArmSide;

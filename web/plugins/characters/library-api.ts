@@ -178,7 +178,7 @@ export interface CharLibApi {
   source(): SaveSource | null;
   capture(source: SaveSource, options?: { anim?: boolean }): Captured;
   save(options?: SaveOptions): Promise<LibraryItem | null>;
-  saveDialog(): void;
+  saveDialog(): Promise<void>;
   /** Skeletons with all that hangs on them. */
   skelExpand(layers: readonly Layer[], all?: readonly Layer[]): Layer[];
 

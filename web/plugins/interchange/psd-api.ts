@@ -24,7 +24,7 @@ export interface PsdImportApi {
   /** Asks how and imports; the dialog decides, whoever hands the file over. */
   handle(file: File, options?: Pick<ImportOptions, "signal" | "step">): Promise<void>;
   /** The layers of a media group as a new composition on the timeline. */
-  addGroup(group: string): void;
+  addGroup(group: string): Promise<void>;
 }
 
 export interface PsdExportOptions {

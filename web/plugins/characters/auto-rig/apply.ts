@@ -7,24 +7,17 @@ import { piecesOf } from "../../../model/pieces";
 import type { CharRigApi, PartName, PlannedPart, RigPlan, RigReport, SkeletonKind } from "../auto-rig-api";
 import { finding } from "./find";
 import { free, hang } from "./hang";
-import { vocabulary } from "./parts";
+import { naming } from "./names";
+import { carrierOf, vocabulary } from "./parts";
 import { planning } from "./plan";
 import { localScale } from "./scale";
 
 /** An unnamed crowd of layers is no character yet: a figure made without asking needs more parts. */
 const LEAST_UNASKED = 4;
 
-const { PARTS, PARENT } = vocabulary;
+const { PARTS } = vocabulary;
 
 const round = (value: number, digits: number) => Math.round(value * 10 ** digits) / 10 ** digits;
-
-/** The nearest part above that is there; whatever has none hangs on the root. */
-function parentPartFor(part: PartName, { parts, root }: RigPlan): PartName | null {
-  if (part === root) return null;
-  let at = PARENT[part];
-  while (at && !parts[at]) at = PARENT[at];
-  return at ?? root;
-}
 
 /** Freeing whole rows looks at the playhead, which may stand in another composition. */
 function atTime<T>(t: number, work: () => T): T {
@@ -55,9 +48,12 @@ function link(plan: RigPlan, t: number): void {
   for (const [, { layer }] of clips) free(layer, t);
   for (const [, { layer, anchor }] of clips) moveAnchor(layer, anchor, t);
   for (const [part, { layer }] of clips) {
-    const parent = parentPartFor(part, plan);
+    const parent = part === plan.root ? null : (carrierOf(part, plan.parts) ?? plan.root);
     if (parent) hang(layer, plan.parts[parent]!.layer, t);
   }
+  // But for their accents eyes («Mắt») are called like the face («Mặt»), and they belong to it.
+  const eyes = plan.others.filter(({ name, parent }) => !parent && naming.partKey(name) === "mat");
+  for (const layer of eyes) hang(layer, plan.parts.mat!.layer, t);
 }
 
 /** Runs inside an edit, with the character's composition open. */

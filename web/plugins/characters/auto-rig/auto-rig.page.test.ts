@@ -105,6 +105,45 @@ test("parts drawn on sheets as large as the picture join where they are painted"
   ]);
 });
 
+test("limbs that are held away from the body turn where they join it", () => {
+  const limb = (name: string, from: [number, number], to: [number, number]) => {
+    const layer = Object.assign(Project.addLayer("drawing", { select: false }), { name });
+    const pen = penOf(layer.rt.canvas!);
+    Object.assign(pen, { lineWidth: 40, lineCap: "round" });
+    pen.beginPath();
+    pen.moveTo(...from);
+    pen.lineTo(...to);
+    pen.stroke();
+    return layer;
+  };
+  limb("Thân", [900, 400], [900, 600]);
+  const joints: [string, [number, number], [number, number]][] = [
+    ["Cánh tay trái", [960, 400], [1060, 500]],
+    ["Cẳng tay trái", [1060, 500], [1000, 620]],
+    ["Cánh tay phải", [840, 400], [700, 400]],
+    ["Cẳng tay phải", [700, 400], [680, 260]],
+    ["Đùi trái", [930, 620], [930, 760]],
+  ];
+  const limbs = joints.map(([name, from, to]) => ({ layer: limb(name, from, to), from }));
+  CharRig.rig();
+  const away = limbs.map(({ layer, from: [x, y] }) => {
+    const joint = Renderer.anchorWorld(layer, 0);
+    return Math.hypot(joint.x - x, joint.y - y);
+  });
+  expect(Math.max(...away)).toBeLessThan(1.5);
+});
+
+test("eyes are no face, but go along with it; alone they stand for it", () => {
+  figure();
+  const eyes = part("Mắt", [500, 260, 60, 10]);
+  CharRig.rig();
+  expect(eyes.rig).toEqual({ part: "mat" });
+  App.History.undo();
+  const face = part("Mặt", [500, 270, 70, 70]);
+  const { plan } = CharRig.rig();
+  expect([plan.parts.mat!.layer.id, App.getLayer(eyes.id)!.parent]).toEqual([face.id, face.id]);
+});
+
 test("a character inside a composition is rigged through its layer, and found from there", () => {
   const compId = Project.createComp({ name: "Bé", width: 1000, height: 1000 });
   const { torso, arm } = Project.withComp(compId, figure);

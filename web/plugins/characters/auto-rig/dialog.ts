@@ -1,6 +1,8 @@
 import { util } from "../../../core/util";
+import { FrameStep } from "../../../engine/frame-step/api";
 import { UI } from "../../../ui/api";
 import { checkLine } from "../../../ui/check-line";
+import { OWN_SIDES } from "../../../ui/own-sides";
 import { CharRig, type PartName, type RigPlan, type RigTarget, type SkeletonKind } from "../auto-rig-api";
 import { finding } from "./find";
 import { vocabulary } from "./parts";
@@ -19,7 +21,11 @@ function explain(): void {
   UI.dialog({
     title: TITLE,
     width: 520,
-    content: [h("p", null, NOT_FOUND), h("p", { class: "hint" }, NAMES)],
+    content: [
+      h("p", null, NOT_FOUND),
+      h("p", { class: "hint" }, NAMES),
+      h("p", { class: "hint" }, OWN_SIDES),
+    ],
     buttons: [{ label: "Đóng", primary: true }],
   });
 }
@@ -64,11 +70,19 @@ function form(target: RigTarget, plan: RigPlan, choice: Choice): HTMLElement {
   };
   if (rigged) fields.append(checkLine("Giữ điểm xoay đã chỉnh (rig lại)", true, keep));
   const parts = PARTS.map((part) => partRow(part, plan));
-  return h("div", null, h("p", null, summary(target, plan)), fields, h("ul", { class: "rig-parts" }, parts));
+  return h(
+    "div",
+    null,
+    h("p", null, summary(target, plan)),
+    fields,
+    h("p", { class: "hint" }, OWN_SIDES),
+    h("ul", { class: "rig-parts" }, parts),
+  );
 }
 
-export function rigDialog(): void {
+export async function rigDialog(): Promise<void> {
   const target = finding.rigTarget();
+  await FrameStep.whenReady(target.layers);
   const t = finding.localTime(target.cl);
   const plan = finding.withComp(target.compId, () => CharRig.plan(target.layers, t));
   if (!plan.usable) {

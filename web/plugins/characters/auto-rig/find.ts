@@ -6,21 +6,13 @@ import { Project } from "../../../model/project/api";
 import { openableComp } from "../../../model/project/nesting";
 import { timeInside } from "../../../model/project/within";
 import type { CharHandle, CharRigApi, PartName } from "../auto-rig-api";
+import { chainOf } from "./chain";
 import { naming } from "./names";
-
-const MAX_CHAIN = 50;
 
 const rootsIn = (layers: readonly Layer[]): Layer[] => layers.filter(({ rig }) => rig?.root);
 
-function rootOfLayer(layer: Layer, layers: readonly Layer[]): Layer | null {
-  let at: Layer | undefined = layer;
-  for (let step = 0; at && step < MAX_CHAIN; step++) {
-    if (at.rig?.root) return at;
-    const { parent }: Layer = at;
-    at = parent ? layers.find(({ id }) => id === parent) : undefined;
-  }
-  return null;
-}
+const rootOfLayer = (layer: Layer, layers: readonly Layer[]): Layer | null =>
+  chainOf(layer, layers).find(({ rig }) => rig?.root) ?? null;
 
 /** The parts that the root lists, and others that hang on it. */
 function partsOf(root: Layer, layers: readonly Layer[]): Record<string, Layer> {

@@ -10,6 +10,11 @@ test.each([
   ["ĐÙI.phải (12)", "dui_R"],
   ["Bàn  chân - left", "ban_chan_L"],
   ["Front Hair", "toc_truoc"],
+  ["Cánh tay trái", "tay_tren_L"],
+  ["Cẳng tay phải", "tay_duoi_R"],
+  ["Nhóm/Đầu.png", "dau"],
+  ["tay_duoi_L (2).JPG", "tay_duoi_L"],
+  ["handR.webp (3)", "ban_tay_R"],
   ["constructor", null],
   ["ear_r", null],
   ["L", null],
@@ -24,10 +29,12 @@ test("hidden layers named after a part mark where it turns, and are no parts the
   expect(naming.parseName("PSD/pivot:tay_tren_L (2)")).toEqual({ part: "tay_tren_L", guide: true });
   expect(naming.parseName("pivot_tai")).toEqual({ part: null, guide: true });
   expect(naming.partKey("pivot:dau")).toBe(null);
+  expect(naming.parseName("pivot:dau.png")).toEqual({ part: "dau", guide: true });
 });
 
-test("every part is found by its own name and comes after its parent", () => {
-  const { PARTS, PARENT } = vocabulary;
+test("every part is found by its own name and its label, and comes after its parent", () => {
+  const { PARTS, PARENT, LABEL } = vocabulary;
   expect(PARTS.map(naming.partKey)).toEqual(PARTS);
+  expect(PARTS.map((part) => naming.partKey(LABEL[part]))).toEqual(PARTS);
   expect(PARTS.every((part, i) => PARTS.indexOf(PARENT[part]!) < i)).toBe(true);
 });

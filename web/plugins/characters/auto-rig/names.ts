@@ -1,3 +1,4 @@
+import { pictureName } from "../../../core/formats";
 import { withoutAccents } from "../../../core/text";
 import type { CharRigApi, PartName } from "../auto-rig-api";
 import { vocabulary } from "./parts";
@@ -44,6 +45,8 @@ const GUIDE = /^pivot\s*[:_-]\s*(.*)$/i;
 const SIDED = /^(.+)(l|r|left|right|trai|phai)$/;
 const LEFT = ["l", "left", "trai"];
 
+const COPY = /\s*\(\d+\)$/;
+
 const find = (table: Aliases, name: string): string | undefined =>
   Object.hasOwn(table, name) ? table[name] : undefined;
 
@@ -57,21 +60,44 @@ function fold(name: string): string {
     .toLowerCase();
 }
 
+/** As this program itself calls the limbs. */
+const LABELLED: Aliases = Object.fromEntries(
+  vocabulary.PARTS.filter((part) => part.endsWith("_L")).map((part) => [
+    fold(vocabulary.LABEL[part]).replace(/_trai$/, ""),
+    part.slice(0, -2),
+  ]),
+);
+
+/** All words that names of parts are spelled with. */
+const SPELLED = new Set(
+  [...Object.values(vocabulary.LABEL), "trên dưới"].flatMap((name) => name.toLowerCase().split(" ")),
+);
+
+/** How well the accents of a name fit a part: «Mặt» is the face, «mat» may be, and «Mắt» are the eyes. */
+export function accents(name: string): "right" | "none" | "wrong" {
+  const words = ownName(name)
+    .normalize("NFC")
+    .toLowerCase()
+    .split(/[\s\-._:]+/);
+  const accented = words.filter((word) => word !== fold(word));
+  if (!accented.length) return "none";
+  return accented.every((word) => SPELLED.has(word)) ? "right" : "wrong";
+}
+
 function partOf(name: string): PartName | null {
   const text = fold(name);
   const whole = standard(text) ?? standard(find(WHOLE, text) ?? "");
   if (whole) return whole;
   const [, head = "", side = ""] = SIDED.exec(text) ?? [];
   const limb = head.replace(/_+$/, "");
-  return standard(`${find(LIMBS, limb) ?? limb}_${LEFT.includes(side) ? "L" : "R"}`);
+  return standard(`${find(LIMBS, limb) ?? find(LABELLED, limb) ?? limb}_${LEFT.includes(side) ? "L" : "R"}`);
 }
 
+/** Groups stand in front of the name; copies get a number behind it, also behind the ending of a picture's file. */
+const ownName = (name: string): string => pictureName(name.trim().replace(COPY, "")).trim().replace(COPY, "");
+
 function parseName(name: string): { part: PartName | null; guide: boolean } {
-  // Groups stand in front of the name, and copies get a number behind it.
-  const own = name
-    .slice(name.lastIndexOf("/") + 1)
-    .trim()
-    .replace(/\s*\(\d+\)$/, "");
+  const own = ownName(name);
   const guide = GUIDE.exec(own);
   return { part: partOf(guide ? guide[1]! : own), guide: Boolean(guide) };
 }

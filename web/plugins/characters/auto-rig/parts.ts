@@ -42,3 +42,10 @@ export const vocabulary = {
     ["giay", "Giày / bàn chân", ["ban_chan_L", "ban_chan_R"]],
   ],
 } satisfies Partial<CharRigApi>;
+
+/** The nearest part above that is there. */
+export function carrierOf(part: PartName, there: Partial<Record<PartName, unknown>>): PartName | null {
+  let at = vocabulary.PARENT[part];
+  while (at && !there[at]) at = vocabulary.PARENT[at];
+  return at;
+}

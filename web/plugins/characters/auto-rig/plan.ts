@@ -1,20 +1,21 @@
+import { type Pair, type Point, pairOf } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import type { CharRigApi, PartBox, PartName, PlannedPart, RigPlan } from "../auto-rig-api";
-import { boxOf } from "./box";
-import { naming } from "./names";
-import { vocabulary } from "./parts";
-
-type Point = PlannedPart["world"];
+import { seen } from "./box";
+import { type Limb, limbOf } from "./limb";
+import { accents, naming } from "./names";
+import { carrierOf, vocabulary } from "./parts";
 
 const HEAD: readonly PartName[] = ["dau", "toc_sau", "toc_truoc", "mat"];
 /** What can carry a whole character, the best first. */
 const TRUNK: readonly PartName[] = ["hong", "than", "dau"];
 const LEAST_PARTS = 3;
+const isLimb = (part: PartName): boolean => /_[LR]$/.test(part);
 /** Above this share of the height, the head is a cartoon's. */
 const LARGE_HEAD = 0.3;
 
-/** Where a part joins the body, as far as its box tells. */
+/** Where a part that hangs or stands joins the body, as far as its box tells. */
 function guess(part: PartName, { y0, y1, w, h, cx: x, cy }: PartBox): Point {
   if (part === "mat") return { x, y: cy };
   if (part === "dau") return { x, y: y1 - Math.min(0.08 * h, w / 2) };
@@ -22,6 +23,17 @@ function guess(part: PartName, { y0, y1, w, h, cx: x, cy }: PartBox): Point {
   if (part === "hong") return { x, y: y0 + 0.12 * h };
   if (part === "toc_sau" || part === "toc_truoc") return { x, y: y0 + 0.15 * h };
   return { x, y: y0 + Math.min(w / 2, 0.2 * h) };
+}
+
+/** The place on the body that a limb hangs on: the end of the limb above, the shoulders or the lower end of the trunk. */
+function bodyAt(part: PartName, parts: RigPlan["parts"], limbs: ReadonlyMap<PartName, Limb>): Pair | null {
+  const carrier = carrierOf(part, parts);
+  if (!carrier) return null;
+  const limb = limbs.get(carrier);
+  if (limb) return pairOf(limb.tip);
+  const { cx, cy, y0, y1 } = parts[carrier]!.bbox;
+  if (carrier === "dau") return [cx, y1];
+  return [cx, /tay/.test(part) ? y0 : carrier === "hong" ? cy : y1];
 }
 
 /** How high all boxes are together. */
@@ -32,15 +44,24 @@ function heightOf(boxes: readonly PartBox[]): number {
 
 type Sorted = Pick<RigPlan, "guides" | "dup" | "others"> & { found: Map<PartName, Layer> };
 
+/** Whose accents fit best comes first. */
+const FITTING = ["right", "none", "wrong"];
+
 function sortByName(layers: readonly Layer[]): Sorted {
   const sorted: Sorted = { found: new Map(), guides: {}, dup: [], others: [] };
-  for (const layer of layers) {
-    const { part, guide } = naming.parseName(layer.name);
+  const named = layers.map((layer) => ({
+    layer,
+    spelled: accents(layer.name),
+    ...naming.parseName(layer.name),
+  }));
+  named.sort((a, b) => FITTING.indexOf(a.spelled) - FITTING.indexOf(b.spelled));
+  for (const { layer, spelled, part, guide } of named) {
     if (guide) {
       if (part) sorted.guides[part] = layer;
     } else if (!part) sorted.others.push(layer);
-    else if (sorted.found.has(part)) sorted.dup.push(layer);
-    else sorted.found.set(part, layer);
+    else if (!sorted.found.has(part)) sorted.found.set(part, layer);
+    else if (spelled === "wrong") sorted.others.push(layer);
+    else sorted.dup.push(layer);
   }
   return sorted;
 }
@@ -48,27 +69,41 @@ function sortByName(layers: readonly Layer[]): Sorted {
 function pivotOf(
   part: PartName,
   layer: Layer,
-  bbox: PartBox,
+  guessed: Point,
   { guide, keep, t }: { guide?: Layer; keep?: boolean; t: number },
 ): Pick<PlannedPart, "world" | "src"> {
   if (guide) {
-    const { cx: x, cy: y } = boxOf(guide, t);
+    const { cx: x, cy: y } = seen(guide, t).box;
     return { world: { x, y }, src: "guide" };
   }
   if (keep && layer.rig?.part === part) return { world: Renderer.anchorWorld(layer, t), src: "keep" };
-  return { world: guess(part, bbox), src: "guess" };
+  return { world: guessed, src: "guess" };
+}
+
+/** What is planned for the parts, and what each depends on comes before it. */
+function partsOf({ found, guides }: Sorted, t: number, keep: boolean): RigPlan["parts"] {
+  const parts: RigPlan["parts"] = {};
+  const limbs = new Map<PartName, Limb>();
+  for (const part of vocabulary.PARTS) {
+    const layer = found.get(part);
+    if (!layer) continue;
+    const { box: bbox, paint } = seen(layer, t);
+    const body = isLimb(part) ? bodyAt(part, parts, limbs) : null;
+    const painted = body && paint();
+    const limb = painted && limbOf(painted, body);
+    if (limb) limbs.set(part, limb);
+    const guessed = limb?.joint ?? guess(part, bbox);
+    const pivot = pivotOf(part, layer, guessed, { guide: guides[part], keep, t });
+    const { x, y } = Renderer.toLocal(layer, t, pivot.world.x, pivot.world.y);
+    parts[part] = { layer, bbox, ...pivot, anchor: [x, y] };
+  }
+  return parts;
 }
 
 export const planning = {
   plan(layers, t, { keepAnchors: keep = false } = {}) {
     const { found, ...sorted } = sortByName(layers);
-    const parts: RigPlan["parts"] = {};
-    for (const [part, layer] of found) {
-      const bbox = boxOf(layer, t);
-      const pivot = pivotOf(part, layer, bbox, { guide: sorted.guides[part], keep, t });
-      const { x, y } = Renderer.toLocal(layer, t, pivot.world.x, pivot.world.y);
-      parts[part] = { layer, bbox, ...pivot, anchor: [x, y] };
-    }
+    const parts = partsOf({ found, ...sorted }, t, keep);
     const boxes = (names: readonly PartName[]) => names.flatMap((part) => parts[part]?.bbox ?? []);
     const height = heightOf(boxes(vocabulary.PARTS));
     const headRatio = height && heightOf(boxes(HEAD)) / height;

@@ -1,8 +1,7 @@
 import type { Pair } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import type { RigData } from "../auto-rig-api";
-
-const MAX_CHAIN = 50;
+import { chainOf } from "./chain";
 
 export type Scaled = Pick<Layer, "id" | "parent" | "scale" | "flipH" | "flipV">;
 
@@ -17,16 +16,8 @@ export const localScale = ({ scale = [100, 100], flipH, flipV }: Partial<Scaled>
 ];
 
 /** The layer's scale with that of all it hangs on. */
-export function chainScale(layer: Scaled, layers: readonly Scaled[]): Pair {
-  let scale: Pair = [1, 1];
-  let at: Scaled | undefined = layer;
-  for (let step = 0; at && step < MAX_CHAIN; step++) {
-    scale = times(scale, localScale(at));
-    const { parent }: Scaled = at;
-    at = parent ? layers.find(({ id }) => id === parent) : undefined;
-  }
-  return scale;
-}
+export const chainScale = (layer: Scaled, layers: readonly Scaled[]): Pair =>
+  chainOf(layer, layers).map(localScale).reduce(times);
 
 /** How high the character stands now, along both axes: its root may have been scaled or mirrored since it was rigged. */
 export function heightNow(

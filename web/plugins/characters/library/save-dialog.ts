@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
+import { FrameStep } from "../../../engine/frame-step/api";
 import { UI } from "../../../ui/api";
 import { checkLine } from "../../../ui/check-line";
 import { typeFirst } from "../../../ui/dialog";
@@ -67,12 +68,13 @@ function form(choice: Choice, parts: number): HTMLElement {
   return el;
 }
 
-export function saveDialog(): void {
+export async function saveDialog(): Promise<void> {
   const src = CharLib.source();
   if (!src) {
     UI.toast(NOTHING, "warn");
     return;
   }
+  await FrameStep.whenReady(layersOf(src));
   const plan = rigPlan(src)?.plan;
   const choice: Choice = {
     name: src.name,

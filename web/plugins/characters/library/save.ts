@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { FrameStep } from "../../../engine/frame-step/api";
 import { UI } from "../../../ui/api";
 import type { CompRig, RigPlan, RigTarget, SkeletonKind } from "../auto-rig-api";
 import { type Captured, CharLib, type CharLibApi, type LibraryItem, type SaveSource } from "../library-api";
@@ -58,6 +59,7 @@ export const saving = {
       UI.toast(NOTHING, "warn");
       return null;
     }
+    await FrameStep.whenReady(layersOf(asked));
     const person = (category ?? "nguoi") === "nguoi";
     const source = autoRig && person ? rigged(asked, options.skeleton) : asked;
     const skel = skeletonsIn(source).length > 0;

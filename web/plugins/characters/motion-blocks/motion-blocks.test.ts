@@ -213,3 +213,59 @@ test("a motion goes along with its clips, also into another composition, and sta
   MotionBlocks.setAmp(id, 0);
   expect(shown(head).map(([, v]) => v)).toEqual([40, 40, 40, 40]);
 });
+
+test("at any speed an even movement stays even, also in the saved project; its own speed gives back what there was", () => {
+  const who = figure();
+  const even = Array.from({ length: 31 }, (_, i) => [i / 30, 8 * i] as const);
+  const def = { label: "Quay", period: 1, tracks: [["dau", "rotation", even]], closed: true };
+  apply(who, { def: def as unknown as MotionOptions["def"], duration: 1, t0: 1 });
+  const { id } = MotionBlocks.all()[0]!.blk;
+  const head = () => App.getLayer(partOf(who, "dau").id)!;
+  const before = shown(head());
+  const steps = (first: number, last: number) => {
+    const frames = Array.from({ length: last - first }, (_, i) => first + i);
+    const value = (frame: number) => Number(Anim.valueRaw(head(), "rotation", frame / 30));
+    return new Set(frames.map((frame) => Math.round(10 * (value(frame + 1) - value(frame))) / 10));
+  };
+  MotionBlocks.setSpeed(id, 1.5);
+  expect(steps(31, 48)).toEqual(new Set([12]));
+  Project.loadJSON(JSON.parse(JSON.stringify(Project.toJSON())));
+  expect(steps(31, 48)).toEqual(new Set([12]));
+  Anim.shiftKeys(head(), 1);
+  expect(steps(61, 78)).toEqual(new Set([12]));
+  Anim.shiftKeys(head(), -1);
+  MotionBlocks.setSpeed(id, 4);
+  MotionBlocks.setSpeed(id, 1);
+  expect(shown(head())).toEqual(before);
+});
+
+test("a motion that is slowed down comes to rest: its clips, its composition and the film last longer", () => {
+  const compId = Project.createComp({ duration: 10 });
+  const who = Project.withComp(compId, () => figure());
+  const cl = clip({ type: "comp", start: 1, dur: 10, data: { compId } });
+  apply({ ...who, cl }, { motion: "nod", duration: 2, t0: 7 });
+  const { id } = MotionBlocks.all()[0]!.blk;
+  MotionBlocks.setSpeed(id, 0.5);
+  const { comp, layers } = Project.getCompData(compId)!;
+  expect([comp.duration, partOf(who, "dau").dur, layers[0]!.dur]).toEqual([11, 11, 11]);
+  expect([cl.dur, App.project.comp.duration]).toEqual([11, 12]);
+});
+
+test("a limb that was drawn once and mirrored bends as its twin does, whatever else is mirrored", () => {
+  const bend = (fields: Partial<Layer>, rootFields: Partial<Layer> = {}) => {
+    const who = figure();
+    const [root, arm, forearm] = (["hong", "tay_tren_L", "tay_duoi_L"] as const).map((name) =>
+      partOf(who, name),
+    );
+    Object.assign(root!, rootFields);
+    Object.assign(arm!, { parent: root!.id, ...fields });
+    Object.assign(forearm!, { parent: arm!.id });
+    apply(who, { motion: "run", loops: 1, t0: 0, facing: "right" });
+    return [arm!, forearm!].map((one) => Number(one.keys["rotation"]![1]!.v) - 10);
+  };
+  const [arm, forearm] = bend({});
+  expect(bend({ flipH: true })).toEqual([arm, -forearm!]);
+  expect(bend({ scale: [100, -100] })).toEqual([arm, -forearm!]);
+  // The whole figure looks the other way, and so does all that it does.
+  expect(bend({ flipH: true }, { flipH: true })).toEqual([-arm!, forearm]);
+});

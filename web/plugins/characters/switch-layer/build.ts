@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import { union } from "../../../core/box";
+import { pictureName } from "../../../core/formats";
 import type { MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { Project } from "../../../model/project/api";
@@ -12,7 +13,7 @@ import {
   type SwitchOptions,
 } from "../switch-layer-api";
 import { STEP } from "./from-selection";
-import { baseName, natural } from "./names";
+import { natural } from "./names";
 
 const SHORTEST = 0.5;
 /** New pictures take at most so much of the composition. */
@@ -37,7 +38,7 @@ function framesOfPsd(items: readonly MediaItem[]): SwitchFrame[] {
     .map((media) => {
       const { left = 0, top = 0, layerName = "" } = media.psd ?? {};
       const place = { x: ox + left, y: oy + top, w: media.width, h: media.height };
-      return { media, name: baseName(layerName), ...place };
+      return { media, name: pictureName(layerName), ...place };
     });
 }
 
@@ -70,7 +71,7 @@ export const building = {
       index: 0,
       items: frames.map(({ media, name, x, y, w, h }) => ({
         mediaId: media.id,
-        name: name || baseName(media.name),
+        name: name || pictureName(media.name),
         dx: x + w / 2 - cx,
         dy: y + h / 2 - cy,
         k: media.width ? w / media.width : 1,

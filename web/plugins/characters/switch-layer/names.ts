@@ -2,7 +2,3 @@ const ORDER = new Intl.Collator("vi", { numeric: true, sensitivity: "base" });
 
 /** As people order files: 2 before 10, whatever the letter case and the accents. */
 export const natural = (a: string, b: string): number => ORDER.compare(a, b);
-
-/** Without folders and the extension of a picture. */
-export const baseName = (name: string): string =>
-  name.slice(name.lastIndexOf("/") + 1).replace(/\.(png|jpe?g|webp|gif|bmp)$/i, "");

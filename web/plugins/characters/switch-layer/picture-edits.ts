@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { pictureName } from "../../../core/formats";
 import type { Layer, MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { Anim } from "../../../model/anim/api";
@@ -7,7 +8,7 @@ import { Project } from "../../../model/project/api";
 import { timeInside } from "../../../model/project/within";
 import { UI } from "../../../ui/api";
 import { Switch, switchData } from "../switch-layer-api";
-import { baseName, natural } from "./names";
+import { natural } from "./names";
 
 const ADD = "Thêm hình";
 
@@ -27,7 +28,9 @@ function addItems(layer: Layer, media: readonly MediaItem[]): void {
   const k = fitting(data.w, data.h, media[0]!);
   const sorted = media.toSorted((a, b) => natural(a.name, b.name));
   const isFirst = !data.w || !data.items.length;
-  data.items.push(...sorted.map(({ id, name }) => ({ mediaId: id, name: baseName(name), dx: 0, dy: 0, k })));
+  data.items.push(
+    ...sorted.map(({ id, name }) => ({ mediaId: id, name: pictureName(name), dx: 0, dy: 0, k })),
+  );
   if (!isFirst) return;
   data.w = sorted[0]!.width;
   data.h = sorted[0]!.height;
@@ -39,7 +42,7 @@ function addKids(layer: Layer, media: readonly MediaItem[]): void {
   inside(layer, () => {
     for (const item of media.toSorted((a, b) => natural(a.name, b.name))) {
       const place = { start: 0, dur: comp.duration, index: 0, select: false };
-      const kid = Project.addLayer("image", { mediaId: item.id, name: baseName(item.name), ...place });
+      const kid = Project.addLayer("image", { mediaId: item.id, name: pictureName(item.name), ...place });
       const scale = 100 * fitting(comp.width, comp.height, item);
       Object.assign(kid, { pos: [comp.width / 2, comp.height / 2], scale: [scale, scale] });
     }

@@ -54,7 +54,7 @@ Media.groupActions.push(
     label: "+ Timeline",
     title: "Thêm tất cả lớp của nhóm này vào timeline",
     show: showsLayers,
-    run: (group) => PSD.addGroup(group),
+    run: (group) => void PSD.addGroup(group),
   },
   {
     id: "project",

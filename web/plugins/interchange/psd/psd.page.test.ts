@@ -274,7 +274,7 @@ describe("importing", () => {
     const buttons = (group: string) =>
       Media.groupActions.filter(({ label, show }) => label === "+ Timeline" && show!(group)).length;
     expect(["nv.psd", "khác"].map(buttons)).toEqual([1, 1]);
-    PSD.addGroup("nv.psd");
+    await PSD.addGroup("nv.psd");
     expect(inside(App.project.layers[0]).layers).toHaveLength(3);
   });
 

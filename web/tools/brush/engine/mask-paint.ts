@@ -1,3 +1,4 @@
+import type { Pen } from "../../../core/bitmap";
 import { type Box, union, wholePixels } from "../../../core/box";
 import { util } from "../../../core/util";
 import type { Dab } from "./dab";
@@ -96,24 +97,22 @@ export class MaskPaint implements Paint {
     return box;
   }
 
-  ink({ x0, y0, x1, y1 }: Box): ImageData | null {
+  drawTo(pen: Pen, { x0, y0, x1, y1 }: Box): void {
     const { image, all } = tilePixels();
     const colour = this.#colour;
     const shades = this.#shades;
     const whites = this.#whites({ x0, y0, x1, y1 });
     let start = 0;
-    let any = 0;
     for (const row of this.#rows({ x0, y0, x1, y1 })) {
       const white: Uint8Array | undefined = whites.next().value;
       for (let i = 0; i < row.length; i++) {
         const cover = row[i]!;
-        any |= cover;
         const shade = white ? shades[white[i]!]! : colour;
         all[start + i] = cover && (((cover + 128) / 257) << 24) | shade;
       }
       start += TILE;
     }
-    return any ? image : null;
+    pen.putImageData(image, 0, 0, 0, 0, x1 - x0, y1 - y0);
   }
 
   release(): void {

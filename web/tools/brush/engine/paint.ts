@@ -1,3 +1,4 @@
+import type { Pen } from "../../../core/bitmap";
 import { type Box, union } from "../../../core/box";
 import type { Dab } from "./dab";
 
@@ -16,8 +17,8 @@ export interface Paint {
   dropTail(): Box | null;
   /** Takes all paint away, the tail too; the box that it was in. */
   clear(): Box | null;
-  /** The paint inside a tile, until the next call; its rows may be longer. Null where there is none. */
-  ink(tile: Box): ImageData | null;
+  /** Puts the paint of a tile into an empty bitmap, the tile's corner at (0, 0). */
+  drawTo(pen: Pen, tile: Box): void;
   release(): void;
 }
 

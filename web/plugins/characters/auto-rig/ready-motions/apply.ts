@@ -1,18 +1,14 @@
 import { App } from "../../../../core/app";
-import type { Composition, Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { piecesOf } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
-import { timeAround } from "../../../../model/project/within";
+import { lengthen } from "../../../../model/project/lengthen";
 import type { MotionDef, MotionOptions, MotionResult } from "../../auto-rig-api";
 import { type CharHandle, type CharPart, CharRig } from "../../auto-rig-api";
 import { type Course, courseOf } from "./course";
 import { ARM_GESTURE, MOTIONS } from "./presets";
 import { showsSide, sides, skeletonOf } from "./sides";
 import { isTrack, MotionWriter, type Stance } from "./writer";
-
-/** Rounded up, unless the value is there already but for rounding. */
-const up = (value: number, step: number) => Math.ceil(value / step - 1e-6) * step;
 
 /** What shows the part while the motion lasts, the earliest first: it may have been cut. */
 function clipsDuring(part: CharPart, { t0, t1 }: Course): CharPart[] {
@@ -44,23 +40,9 @@ function figuresOf(character: CharHandle, course: Course): CharHandle[] {
   });
 }
 
-/** The layer that shows the character lasts as long as the motion, and the film as long as the layer. */
-export function lengthenHost(cl: Layer, t1: number): void {
-  const host = App.getLayer(cl.id);
-  if (!host) return;
-  const end = timeAround([host], t1, App.project.comp.fps);
-  if (host.start + host.dur < end) host.dur = end - host.start;
-  const reached = host.start + host.dur;
-  if (reached > App.project.comp.duration) Project.setComp({ duration: up(reached, 1) });
-}
-
-export function lengthenComp(comp: Composition, t1: number): void {
-  if (t1 > comp.duration) comp.duration = Number(up(t1, 0.1).toFixed(1));
-}
-
-function stanceOf(character: CharHandle, def: MotionDef, options: MotionOptions): Stance {
+function stanceOf(character: CharHandle, def: MotionDef, options: MotionOptions, t0: number): Stance {
   const { motion = "", arm, armAware, nearArm, armSrc, savedFacing } = options;
-  const facing = sides.resolveFacing(character, options);
+  const facing = sides.resolveFacing(character, { ...options, t0 });
   const gesture = nearArm !== false && ARM_GESTURE.includes(motion);
   const oneArm = armAware || def.armAware || def.armGesture || gesture;
   const chosen = arm === "L" || arm === "R" ? arm : sides.nearArm(character, facing);
@@ -84,11 +66,11 @@ export function writeMotion(character: CharHandle, options: MotionOptions): Moti
   const tracks = def.tracks.filter(isTrack);
   const comp = Project.getCompData(character.compId)?.comp ?? App.project.comp;
   const course = courseOf(character, def, options, comp.fps || 30);
-  const stance = stanceOf(character, def, options);
+  const stance = stanceOf(character, def, options, course.t0);
   character.skel ??= skeletonOf(character);
   const [written] = App.edit(`Chuyển động: ${def.label}`, () => {
-    const results = CharRig.withComp(character.compId, () => {
-      lengthenComp(comp, course.t1);
+    lengthen(comp.id, course.t1, { host: App.getLayer(character.cl?.id), step: 0.1 });
+    return CharRig.withComp(character.compId, () => {
       for (const part of Object.values(character.parts)) cover(clipsDuring(part, course), course);
       return figuresOf(character, course).map((figure) => {
         const writer = new MotionWriter(figure, course, stance);
@@ -96,8 +78,6 @@ export function writeMotion(character: CharHandle, options: MotionOptions): Moti
         return { layers: writer.properties, keys: writer.count };
       });
     });
-    if (character.cl) lengthenHost(character.cl, course.t1);
-    return results;
   });
   Renderer.request();
   return written!;

@@ -1,6 +1,19 @@
+import { App } from "../../../../core/app";
+import type { Pair } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
 import { Anim } from "../../../../model/anim/api";
-import type { ArmSide, CharHandle, CharRigApi, Facing, MotionOptions, PartName } from "../../auto-rig-api";
+import { timeAround } from "../../../../model/project/within";
+import type {
+  ArmSide,
+  CharHandle,
+  CharPart,
+  CharRigApi,
+  Facing,
+  MotionOptions,
+  PartName,
+} from "../../auto-rig-api";
+import { chainOf } from "../chain";
+import { times } from "../scale";
 
 /** Near arms are written as the right one; who plays the motion chooses the arm. */
 const PART_ALIAS: Record<string, PartName> = {
@@ -31,14 +44,22 @@ interface SkeletonLook {
 export const skeletonOf = ({ skel, layers }: CharHandle): Layer | undefined =>
   skel ?? layers.find(({ type }) => type === "skeleton");
 
-const isFlipX = (layer: Layer | null | undefined, t?: number): boolean => {
-  if (!layer) return false;
+/** Along each axis −1 where the layer is mirrored. */
+function flipOf(layer: Layer, t?: number): Pair {
   const scale = t === undefined ? layer.scale : Anim.valueRaw(layer, "scale", t);
-  const x = Array.isArray(scale) ? (scale[0] ?? 100) : 100;
-  return x < 0 !== Boolean(layer.flipH);
-};
+  const [x = 100, y = 100] = Array.isArray(scale) ? scale : [];
+  return [x < 0 !== Boolean(layer.flipH) ? -1 : 1, y < 0 !== Boolean(layer.flipV) ? -1 : 1];
+}
 
-const asLayer = (root: CharHandle["root"]): Layer | null => ("type" in root ? (root as Layer) : null);
+/** The same as the layer is seen, through all that it hangs on. */
+const flipSeen = (layer: Layer | null | undefined, layers: readonly Layer[], t?: number): Pair =>
+  layer
+    ? chainOf(layer, layers)
+        .map((one) => flipOf(one, t))
+        .reduce(times)
+    : [1, 1];
+
+const asLayer = (one: object): Layer | null => ("type" in one ? (one as Layer) : null);
 
 const swapArmSide = (part: string): string =>
   part.replace(/_([LR])$/, (_, side: string) => (side === "L" ? "_R" : "_L"));
@@ -56,8 +77,28 @@ export const showsSide = (character: CharHandle): boolean => isAside(skeletonOf(
 
 const guessFacing = ({ skel }: CharHandle): Facing => (isAside(skel) ? "left" : "right");
 
-const isCharFlipped = ({ cl, skel, root }: CharHandle, t?: number): boolean =>
-  [cl, skel, asLayer(root)].some((layer) => isFlipX(layer, t));
+/** At a time of the character's composition. A mirrored figure in a mirrored one looks where it was drawn to look. */
+function isCharFlipped({ cl, skel, root, layers = [] }: CharHandle, t?: number): boolean {
+  const inside = [skel, asLayer(root)].some((layer) => flipSeen(layer, layers, t)[0] < 0);
+  const outside = cl && t !== undefined ? timeAround([cl], t, App.project.comp.fps) : t;
+  return inside !== flipSeen(cl, App.project.layers, outside)[0] < 0;
+}
+
+/** −1 for a part that turns the other way round than it is seen, and −1 for one that goes to the other side. */
+export interface Flip {
+  turn: number;
+  x: number;
+}
+
+/** What a part has from the mirrored ones that carry it. The figure's own mirroring counts by where it looks. */
+export function flipWithin({ root, layers }: CharHandle, part: CharPart, t: number): Flip {
+  const [layer, figure] = [asLayer(part), asLayer(root)];
+  if (!layer || !figure) return { turn: 1, x: 1 };
+  const own = flipOf(layer, t);
+  // What carries the part, without the part itself.
+  const [x, y] = times(times(flipSeen(layer, layers, t), own), flipSeen(figure, layers, t));
+  return { turn: x * y, x };
+}
 
 /** Where the figure looks, which limbs swing to which side, and which arm is nearer. */
 export const sides = {
@@ -72,6 +113,7 @@ export const sides = {
 
   guessFacing,
   isCharFlipped,
+  turnOf: (character: CharHandle, part: CharPart, t: number) => flipWithin(character, part, t).turn,
 
   /** "right" stays the right of the screen, also for a mirrored character. */
   resolveFacing(character: CharHandle, { facing, t0 }: MotionOptions = {}): Facing {

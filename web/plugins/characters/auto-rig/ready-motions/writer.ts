@@ -1,9 +1,14 @@
 import { App } from "../../../../core/app";
 import type { Keyframe, Layer, PropValue } from "../../../../core/records";
+import { util } from "../../../../core/util";
 import { Anim } from "../../../../model/anim/api";
+import { valueOnFrame } from "../../../../model/anim/moving";
 import type { ArmSide, CharHandle, CharPart, Facing, MotionKey, MotionTrack } from "../../auto-rig-api";
 import type { Course } from "./course";
-import { sides } from "./sides";
+import { type Flip, flipWithin, sides } from "./sides";
+
+/** Keyframes closer than so many halves of a frame follow a movement; others are poses, which stay as they are. */
+const DENSE = 3;
 
 const PROPS: Record<string, string> = { posX: "pos", posY: "pos", scaleY: "scale" };
 
@@ -59,8 +64,9 @@ export class MotionWriter {
     const prop = (Object.hasOwn(PROPS, kind) && PROPS[kind]) || "rotation";
     const base = this.#baseOf(target, part, prop);
     const set = (t: number, value: PropValue) => this.#set(target, prop, kind, t, value);
-    if (typeof keys === "number") this.#hold(set, Number(base), keys * this.#outward(part));
-    else this.#cycle(set, base, keys, (d) => this.#valueAt(d, base, kind, part));
+    const flip = flipWithin(this.character, target, this.course.t0);
+    if (typeof keys === "number") this.#hold(set, Number(base), keys * this.#outward(part) * flip.turn);
+    else this.#cycle(set, base, keys, (d) => this.#valueAt(d, base, kind, part, flip));
     this.#easeOut(target, prop);
   }
 
@@ -113,11 +119,16 @@ export class MotionWriter {
   ): void {
     const { t0, t1, intro, cycle, cycles, near } = this.course;
     const atRest = (t: number) => Math.abs(t - t1) <= near || (!intro && Math.abs(t - t0) <= near);
+    const isDense = cycle < keys.length * DENSE * near;
+    const list = keys.map(([t, v]) => ({ t, v }) as Keyframe);
     set(t0, base);
     for (let c = 0; c < cycles; c++) {
-      for (const [u, d] of keys) {
-        const t = t0 + intro + (c + u) * cycle;
-        if (!atRest(t)) set(t, valueAt(d));
+      const begin = t0 + intro + c * cycle;
+      for (const [i, [u, d]] of keys.entries()) {
+        const t = begin + u * cycle;
+        if (atRest(t)) continue;
+        const frame = util.snapTime(t);
+        set(t, valueAt(isDense ? Number(valueOnFrame(list, i, (frame - begin) / cycle)) : d));
       }
     }
     set(t1, base);
@@ -150,17 +161,18 @@ export class MotionWriter {
     return sides.faceSign(part, facing) * sides.faceSign(part, saved);
   }
 
-  #valueAt(deviation: number, base: PropValue, kind: string, part: string): PropValue {
+  #valueAt(deviation: number, base: PropValue, kind: string, part: string, flip: Flip): PropValue {
     const { amplitude, height, bob } = this.course;
     const { facing, saved } = this.stance;
     const d = deviation * this.#mirror(kind, part) * amplitude;
     const [x, y] = pair(base);
     if (kind === "posY") return [x, y + d * height * bob];
-    if (kind === "posX") return [x + d * height * (saved || facing === "right" ? 1 : -1), y];
+    if (kind === "posX") return [x + d * height * (saved || facing === "right" ? 1 : -1) * flip.x, y];
     if (kind === "scaleY") return [x, y * (1 + d)];
     const rest = Number(base);
-    if (kind === "out") return rest + d * this.#outward(part);
+    const turn = d * flip.turn;
+    if (kind === "out") return rest + turn * this.#outward(part);
     const forward = kind === "fw" || (kind === "rotation" && !saved && sides.UP_PARTS.includes(part));
-    return rest + d * (forward ? sides.faceSign(part, facing) : 1);
+    return rest + turn * (forward ? sides.faceSign(part, facing) : 1);
   }
 }

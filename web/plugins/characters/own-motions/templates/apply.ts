@@ -31,7 +31,7 @@ function flagsOf({ style, armAware, closed, facing, tracks }: CustomMotion, arm:
 function tellBackwards(character: CharHandle, facing: string): void {
   const { CharRig } = App;
   if (CharRig?.guessFacing?.(character) !== "left") return;
-  const looks = CharRig.isCharFlipped?.(character, App.state.time) ? "right" : "left";
+  const looks = CharRig.isCharFlipped?.(character, CharRig.localTime(character.cl)) ? "right" : "left";
   if (facing === looks) return;
   const [side, choice] = looks === "left" ? ["trái", "Trái"] : ["phải", "Phải"];
   UI.toast(`Nhân vật nhìn sang ${side} nên sẽ cử động ngược: chọn Hướng mặt “${choice}” rồi áp lại`, "warn");

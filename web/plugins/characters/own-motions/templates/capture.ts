@@ -59,8 +59,9 @@ type Reading = [
 const at = (value: Keyframe["v"], axis: number, missing = 0): number =>
   Array.isArray(value) ? (value[axis] ?? missing) : missing;
 
-function readings(prop: string, height: number): Reading[] {
-  if (prop === "rotation") return [["rotation", 3, (v, rest) => Number(v) - (Number(rest) || 0)]];
+/** `turn` is −1 for a part that is seen in a mirror: the motion may go to figures without. */
+function readings(prop: string, height: number, turn: number): Reading[] {
+  if (prop === "rotation") return [["rotation", 3, (v, rest) => turn * (Number(v) - (Number(rest) || 0))]];
   if (prop === "scale") return [["scaleY", 4, (v, rest) => at(v, 1, 100) / (at(rest, 1, 100) || 100) - 1]];
   return [
     ["posX", 4, (v, rest) => (at(v, 0) - at(rest, 0)) / height],
@@ -68,13 +69,19 @@ function readings(prop: string, height: number): Reading[] {
   ];
 }
 
-function tracksOf(name: string, part: CharPart, { t0, t1 }: Span, height: number): MotionTrack[] {
+function tracksOf(
+  name: string,
+  part: CharPart,
+  { t0, t1 }: Span,
+  height: number,
+  turn: number,
+): MotionTrack[] {
   return ["rotation", "pos", "scale"].flatMap((prop) => {
     const layer = part as unknown as Layer;
     const keys = Anim.sorted(layer, prop).filter(({ t }) => t >= t0 - NEAR && t <= t1 + NEAR);
     if (!keys.length) return [];
     const rest = Anim.valueRaw(layer, prop, t0) ?? 0;
-    return readings(prop, height).flatMap(([kind, digits, deviation]): MotionTrack[] => {
+    return readings(prop, height, turn).flatMap(([kind, digits, deviation]): MotionTrack[] => {
       const points = keys.map(
         ({ t, v }): MotionKey => [round((t - t0) / (t1 - t0), 5), round(deviation(v, rest), digits)],
       );
@@ -93,7 +100,13 @@ export function captureMotion(facing: Facing): MotionCapture | { error: string }
   if (!span) return { error: NO_KEYS };
   const { height = 0 } = character.root.rig ?? {};
   const tracks = Object.entries(character.parts).flatMap(([name, part]) =>
-    tracksOf(name, part, span, height >= 1 ? height : 400),
+    tracksOf(
+      name,
+      part,
+      span,
+      height >= 1 ? height : 400,
+      App.CharRig!.turnOf?.(character, part, span.t0) ?? 1,
+    ),
   );
   if (!tracks.length) return { error: NO_MOTION };
   const n = tracks.reduce((sum, [, , keys]) => sum + (keys as readonly MotionKey[]).length, 0);

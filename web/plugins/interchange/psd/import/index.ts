@@ -13,7 +13,7 @@ const NO_COMPOSITE = 'PSD không có ảnh gộp (lưu PSD với "Tương thích
 const LEAST_ROOM = 0.5;
 const USUAL = 5;
 
-function place(items: MediaItem[], file: File, options: PsdImportOptions): void {
+async function place(items: MediaItem[], file: File, options: PsdImportOptions): Promise<void> {
   const { psdW, psdH } = items[0]!.psd!;
   const how = { ...options, psdW, psdH };
   if (!options.asComp) {
@@ -21,7 +21,8 @@ function place(items: MediaItem[], file: File, options: PsdImportOptions): void 
     UI.toast(`Đã nhập PSD: ${items.length} lớp ảnh`, "ok");
     return;
   }
-  const rigged = placeComp(items, file.name, how);
+  const rigged = await placeComp(items, file.name, how);
+  if (rigged === null) return;
   const done = `Đã nhập PSD thành 1 bố cục (${items.length} lớp) - nhấp đúp lớp comp để mở`;
   UI.toast(rigged ? `${rigged} — Nhân vật > Chuyển động mẫu / Lưu vào thư viện` : done, "ok");
 }
@@ -54,11 +55,11 @@ export const importing = {
     if (signal?.aborted) return;
     if (relinked.length) UI.toast(`Đã liên kết lại ${relinked.length} lớp PSD.`);
     else if (!items.length) UI.toast("PSD này không có lớp ảnh nào để nhập", "warn");
-    else if (options.add) place(items, file, options);
+    else if (options.add) await place(items, file, options);
     else UI.toast(`Đã đưa ${items.length} lớp PSD vào bảng Dự án (nhóm "${group}")`, "ok");
   },
 
-  addGroup(group) {
+  async addGroup(group) {
     const items = Media.list().filter((item) => item.group === group && item.psd && !item.missing);
     const layers = items.filter(({ psd }) => !psd!.flat);
     if (!layers.length) {
@@ -68,6 +69,6 @@ export const importing = {
     const { psdW, psdH } = layers[0]!.psd!;
     const room = App.project.comp.duration - App.state.time;
     const duration = room > LEAST_ROOM ? room : USUAL;
-    placeComp(layers, group, { mode: "layers", resize: false, autoRig: true, duration, psdW, psdH });
+    await placeComp(layers, group, { mode: "layers", resize: false, autoRig: true, duration, psdW, psdH });
   },
 } satisfies PsdImportApi;

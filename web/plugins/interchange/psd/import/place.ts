@@ -1,6 +1,7 @@
 import { App } from "../../../../core/app";
 import type { Layer, MediaItem } from "../../../../core/records";
 import { util } from "../../../../core/util";
+import { withPictures } from "../../../../layers/images";
 import { Project } from "../../../../model/project/api";
 import type { PsdImportOptions } from "../../psd-api";
 
@@ -68,12 +69,22 @@ function rig(compId: string): string {
   }
 }
 
-/** A new composition of the document's size with a layer that shows it; answers what rigging has to tell. */
-export function placeComp(
+/**
+ * A new composition of the document's size with a layer that shows it; answers what rigging has to tell, or null when
+ * another project was opened in the meantime.
+ */
+export async function placeComp(
   items: readonly MediaItem[],
   fileName: string,
   by: Placing & { autoRig: boolean },
-): string {
+): Promise<string | null> {
+  const { mark } = App.project;
+  const place = () => (App.project.mark === mark ? addComp(items, fileName, by) : null);
+  // Where parts turn is told by their paint, and the sheets may all be of one size.
+  return by.autoRig ? withPictures(items, place) : place();
+}
+
+function addComp(items: readonly MediaItem[], fileName: string, by: Placing & { autoRig: boolean }): string {
   return App.edit("Nhập PSD", () => {
     makeRoom(by);
     const { psdW, psdH, duration } = by;

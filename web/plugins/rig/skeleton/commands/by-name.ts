@@ -1,6 +1,7 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { UI } from "../../../../ui/api";
+import { OWN_SIDES } from "../../../../ui/own-sides";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { restackSides } from "../binding/order";
@@ -11,8 +12,6 @@ const NO_SKELETON = 'Chưa có bộ xương. Dùng "Tạo bộ xương ảo..." 
 const NO_NAMES =
   'Không có lớp / hình nào có tên bộ phận (vd "tay trái", "đầu", "đùi phải", "cẳng chân trái").';
 const MOST_NOTES = 4;
-const SIDES =
-  "Trái / phải là của nhân vật, không phải của người xem: ở chính diện, tay trái nằm bên phải màn hình.";
 
 /** Hangs the layer, or else its groups, on the bones that they are named after; answers what went where. */
 function attach(layer: Layer, s: Layer): string[] {
@@ -51,7 +50,7 @@ export const byName = {
     });
     if (!done.length) UI.toast(NO_NAMES, "warn");
     else {
-      if (hangsOnSide(s)) UI.toast(SIDES, undefined, { label: SWAP, run: swapSides });
+      if (hangsOnSide(s)) UI.toast(OWN_SIDES, undefined, { label: SWAP, run: swapSides });
       const list = done.slice(0, MOST_NOTES).join(", ") + (done.length > MOST_NOTES ? "…" : "");
       UI.toast(`Đã gắn ${done.length} mục theo tên: ${list}`, "ok");
     }
