@@ -1,3 +1,5 @@
+import { Media } from "./media/api";
+
 /**
  * A browser needs its time to open each film, and hundreds opened at once keep the first picture waiting for seconds.
  * Elements therefore get their file one after another, and at once when they are drawn, played soon or sought. Until
@@ -11,7 +13,11 @@ const waiting = new Set<HTMLMediaElement>();
 const open = new Map<HTMLMediaElement, number>();
 /** Elements that gave their file back because nobody sees them: only use wakes them. */
 const resting = new Set<HTMLMediaElement>();
+/** Those that need no turn. */
+const sounds = new Set<WeakRef<HTMLMediaElement>>();
 let running = false;
+/** Nobody may open a file now. */
+let closed = false;
 
 const MOST_OPEN = 48;
 /** What was used so short ago is on show or will be again. */
@@ -31,15 +37,18 @@ function opened(element: HTMLMediaElement): Promise<void> {
   });
 }
 
+const pause = () => new Promise((resolve) => setTimeout(resolve, PAUSE));
+
 async function openAll(): Promise<void> {
   for (const element of waiting) {
+    while (closed) await pause();
     // Given back before its turn.
     if (!element.dataset["src"]) waiting.delete(element);
     else if (open.size < MOST_OPEN) {
       const done = opened(element);
       loadNow(element);
       await done;
-      await new Promise((resolve) => setTimeout(resolve, PAUSE));
+      await pause();
     }
   }
   running = false;
@@ -52,6 +61,13 @@ export function loadInTurn(element: HTMLMediaElement, url: string): void {
   running = true;
   // The next frame first asks for what it shows.
   setTimeout(openAll, PAUSE);
+}
+
+/** For sounds, which open quickly. */
+export function loadAtOnce(element: HTMLMediaElement, url: string): void {
+  for (const known of sounds) if (!known.deref()?.hasAttribute("src")) sounds.delete(known);
+  sounds.add(new WeakRef(element));
+  element.src = url;
 }
 
 /** Releases the decoder; the address waits for the next use. False when there is no file. */
@@ -83,6 +99,7 @@ export const isResting = (element: HTMLMediaElement): boolean => resting.has(ele
 
 /** Gives an element its file when it still waits for it. Whoever uses an element says so by this. */
 export function loadNow(element: HTMLMediaElement): void {
+  if (closed) return;
   if (waiting.delete(element) || resting.delete(element)) {
     const url = element.dataset["src"];
     delete element.dataset["src"];
@@ -93,4 +110,25 @@ export function loadNow(element: HTMLMediaElement): void {
   } else if (!open.delete(element)) return;
   open.set(element, performance.now());
   if (open.size > MOST_OPEN) closeUnused();
+}
+
+/**
+ * Takes their files from all elements, also from those of layers that only undo steps still know. The answer gives them
+ * back to those whose medium still has the same address.
+ */
+export function closeFiles(): () => void {
+  const films = [...open.keys()].filter(close);
+  const heard = [...sounds].flatMap((known) => known.deref() ?? []).filter(close);
+  closed = true;
+  return () => {
+    closed = false;
+    const addresses = new Set(Media.list().map(({ url }) => url));
+    const giveBack = (element: HTMLMediaElement, load: typeof loadInTurn) => {
+      const url = element.dataset["src"];
+      delete element.dataset["src"];
+      if (url && addresses.has(url)) load(element, url);
+    };
+    for (const element of films) giveBack(element, loadInTurn);
+    for (const element of heard) giveBack(element, loadAtOnce);
+  };
 }

@@ -1,4 +1,5 @@
 import { layerTypes } from "../core/registry";
+import { loadAtOnce } from "../engine/loading";
 import { Media } from "../engine/media/api";
 import { importedItem } from "./source";
 
@@ -23,7 +24,7 @@ layerTypes.add({
     if (!item?.url) return;
     const audio = new Audio();
     audio.preload = "auto";
-    audio.src = item.url;
+    loadAtOnce(audio, item.url);
     layer.rt.audio = audio;
   },
 

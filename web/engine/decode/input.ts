@@ -1,5 +1,7 @@
 import type { Input } from "mediabunny";
+import { mayRead } from "../exchange";
 import { Media } from "../media/api";
+import { whereNow } from "../media/moved";
 
 /** The file behind an address. Those of the media library are at hand: fetching would copy them whole. */
 export async function fileAt(url: string): Promise<Blob> {
@@ -7,8 +9,19 @@ export async function fileAt(url: string): Promise<Blob> {
   return known ?? (await fetch(url)).blob();
 }
 
-/** Reads the tracks of a film or a sound of any container, a few megabytes at a time. Whoever opens it disposes it. */
+/**
+ * Reads the tracks of a film or a sound of any container, a few megabytes at a time. Whoever opens it disposes it.
+ * In between the file is not held, so that it can be replaced; reading goes on where the medium lies then.
+ */
 export async function openInput(file: Blob): Promise<Input> {
-  const { ALL_FORMATS, BlobSource, Input } = await import("mediabunny");
-  return new Input({ source: new BlobSource(file), formats: ALL_FORMATS });
+  const { ALL_FORMATS, CustomSource, Input } = await import("mediabunny");
+  const source = new CustomSource({
+    getSize: () => file.size,
+    read: async (start, end) => {
+      await mayRead();
+      return new Uint8Array(await whereNow(file).slice(start, end).arrayBuffer());
+    },
+    prefetchProfile: "fileSystem",
+  });
+  return new Input({ source, formats: ALL_FORMATS });
 }

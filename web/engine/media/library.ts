@@ -7,6 +7,7 @@ import { usersOf } from "../../model/ref-users";
 import { UI } from "../../ui/api";
 import { releaseAddress } from "./address";
 import { Media, type MediaApi } from "./api";
+import { moved } from "./moved";
 
 const COMP = "comp:";
 
@@ -131,9 +132,11 @@ export const library = {
   rebind(id, blob, type) {
     const item = Media.get(id);
     if (!item) return;
-    const name = (item.file as File | undefined)?.name || item.name;
+    const { file } = item;
+    const name = (file as File | undefined)?.name || item.name;
     releaseAddress(item);
     item.file = new File([blob], name, { type: type || Media.mimeOf(name, item.kind) });
+    if (file) moved.set(file, item.file);
     item.url = URL.createObjectURL(item.file);
   },
 

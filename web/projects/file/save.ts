@@ -57,12 +57,21 @@ async function causeOf(error: unknown): Promise<unknown> {
   return lost.length ? mediaError(lost) : error;
 }
 
-async function write(target: ProjectTarget, built: BuiltPackage, box: ProgressBox): Promise<File> {
+/** From now on the media are read from the written file; `read` holds the files as they went into it. */
+async function write(
+  target: ProjectTarget,
+  built: BuiltPackage,
+  read: ReadonlyMap<string, Blob | undefined>,
+  box: ProgressBox,
+): Promise<void> {
   const { size } = built.blob;
   const show = (fraction: number) => box.set(BUILDING + (1 - BUILDING) * fraction, "Ghi tệp...");
-  const file = await writeTo(target, built.blob, show);
-  if (file.size !== size) throw new Error(`tệp chỉ có ${file.size} trong ${size} byte`);
-  return file;
+  await writeTo(target, built.blob, show, (file) => {
+    if (file.size !== size) throw new Error(`tệp chỉ có ${file.size} trong ${size} byte`);
+    ProjectFile.handle = target;
+    remember(target, file);
+    readFrom(file, built, read);
+  });
 }
 
 /** Building and writing. Answers false when the user turned the download down. */
@@ -72,10 +81,7 @@ async function put(target: ProjectTarget | null, suggested: string, box: Progres
   const read = new Map(Media.list().map(({ id, file }) => [id, file]));
   const built = await build(box);
   if (target) {
-    const file = await write(target, built, box).catch(blameTarget);
-    ProjectFile.handle = target;
-    remember(target, file);
-    readFrom(file, built, read);
+    await write(target, built, read, box).catch(blameTarget);
     succeed(built, target, target.name || suggested);
     return true;
   }

@@ -20,6 +20,9 @@ export interface HandleFileTarget {
 
 export type SaveTargetChoice = NativeFileTarget | HandleFileTarget;
 
+type OnProgress = (fraction: number) => void;
+type Finish = (last: () => Promise<void>) => Promise<void>;
+
 /** Choosing where a file goes, and writing it there. */
 export interface SaveTargetApi {
   /** Where the wish to be asked is stored. */
@@ -37,9 +40,12 @@ export interface SaveTargetApi {
    * null: there is no dialog, go on and download.
    */
   pick(fileName: string, ext?: string): Promise<SaveTargetChoice | "cancel" | null>;
-  /** Writes chunk by chunk; until the last one is on the disk, and after any failure, the old file is whole. */
-  nativeWrite(path: string, blob: Blob, onProgress?: (fraction: number) => void): Promise<void>;
-  write(target: SaveTargetChoice, blob: Blob, onProgress?: (fraction: number) => void): Promise<void>;
+  /**
+   * Writes chunk by chunk; until the last one is on the disk, and after any failure, the old file is whole. `finish` runs
+   * the last step, in which the new file takes its place.
+   */
+  nativeWrite(path: string, blob: Blob, onProgress?: OnProgress, finish?: Finish): Promise<void>;
+  write(target: SaveTargetChoice, blob: Blob, onProgress?: OnProgress, finish?: Finish): Promise<void>;
   /** Takes away the empty file that the browser's picker leaves where nothing was written. Never fails. */
   discard(target: SaveTargetChoice): Promise<void>;
 }

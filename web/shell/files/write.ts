@@ -13,20 +13,22 @@ async function send(path: string, chunk: Blob, options: { append: boolean; last:
   }
 }
 
+const atOnce = (last: () => Promise<void>) => last();
+
 export const writing = {
-  async nativeWrite(path, blob, onProgress) {
+  async nativeWrite(path, blob, onProgress, finish = atOnce) {
     let written = 0;
-    do {
-      const end = Math.min(written + CHUNK, blob.size);
-      await send(path, blob.slice(written, end), { append: written > 0, last: end === blob.size });
-      written = end;
-      onProgress?.(blob.size ? written / blob.size : 1);
-    } while (written < blob.size);
+    for (; written + CHUNK < blob.size; written += CHUNK) {
+      await send(path, blob.slice(written, written + CHUNK), { append: written > 0, last: false });
+      onProgress?.((written + CHUNK) / blob.size);
+    }
+    await finish(() => send(path, blob.slice(written, blob.size), { append: written > 0, last: true }));
+    onProgress?.(1);
   },
 
   /** The browser gathers what is written beside the file; only closing puts it in the old one's place. */
-  async write(target, blob, onProgress) {
-    if (target.native) return SaveTarget.nativeWrite(target.path, blob, onProgress);
+  async write(target, blob, onProgress, finish = atOnce) {
+    if (target.native) return SaveTarget.nativeWrite(target.path, blob, onProgress, finish);
     const stream = await target.handle.createWritable();
     try {
       for (let at = 0; at < blob.size; at += CHUNK) {
@@ -34,7 +36,7 @@ export const writing = {
         await stream.write(blob.slice(at, end));
         onProgress?.(end / blob.size);
       }
-      await stream.close();
+      await finish(() => stream.close());
     } catch (error) {
       await stream.abort().catch(() => {});
       throw error;
