@@ -37,17 +37,18 @@ it("starts the Save dialog in the last folder, an absolute path where it says", 
 });
 
 it("remembers chosen paths between runs; a folder stands for the files directly in it", () => {
-  new KnownPaths(folder).add("/ghi/hình");
+  const chosen = join(folder, "ghi", "hình");
+  new KnownPaths(folder).add(chosen);
   const paths = new KnownPaths(folder);
-  expect(paths.check("/ghi/hình/a.webm")).toBe("/ghi/hình/a.webm");
+  expect(paths.check(join(chosen, "a.webm"))).toBe(join(chosen, "a.webm"));
   for (const path of [
-    "/ghi/hình/sâu/a.webm",
-    "/ghi/b",
-    "/ghi/hình/../b",
+    join(chosen, "sâu", "a.webm"),
+    join(folder, "ghi", "b"),
+    `${chosen}/../b`,
     "hình/a.webm",
     "",
     null,
-    "/ghi/hình/\0",
+    `${chosen}/\0`,
   ])
     expect(() => paths.check(path), String(path)).toThrow("chưa được chọn");
 });

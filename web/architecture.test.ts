@@ -5,9 +5,9 @@ import { expect, test } from "vitest";
 const WEB = import.meta.dirname;
 const DECLARED = /(?:^export const |^ +)(\w+)(?:: [^=\n]+)?(?: =|:) new OrderedList\b/gm;
 
-const files = readdirSync(WEB, { recursive: true, encoding: "utf8" }).filter(
-  (name) => name.endsWith(".ts") && !/test/.test(name),
-);
+const files = readdirSync(WEB, { recursive: true, encoding: "utf8" })
+  .map((name) => name.replaceAll("\\", "/"))
+  .filter((name) => name.endsWith(".ts") && !/test/.test(name));
 /** Where each list that features join is made. */
 const lists = files.flatMap((file) =>
   [...readFileSync(join(WEB, file), "utf8").matchAll(DECLARED)].map(([, name]) => ({ file, name })),

@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync } from "node:fs";
-import { dirname, join, relative } from "node:path";
+import { join, posix } from "node:path";
 import { expect, test } from "vitest";
 import { FOLDERS } from "./folders";
 
@@ -16,12 +16,16 @@ function importsOf(file: string): Import[] {
   const text = readFileSync(join(WEB, file), "utf8");
   return [...text.matchAll(IMPORT)].map(([, , type, path]) => ({
     file,
-    target: relative(WEB, join(WEB, dirname(file), path)),
+    target: posix.join(posix.dirname(file), path),
     type: Boolean(type),
   }));
 }
 
-const files = readdirSync(WEB, { recursive: true, encoding: "utf8" }).filter((name) => /\.ts$/.test(name));
+const filesIn = (folder: string) =>
+  readdirSync(folder, { recursive: true, encoding: "utf8" })
+    .map((name) => name.replaceAll("\\", "/"))
+    .filter((name) => name.endsWith(".ts"));
+const files = filesIn(WEB);
 /** Tests may bring a feature along to see it work with others. */
 const imports = files.filter((name) => name.includes("/") && !/test/.test(name)).flatMap(importsOf);
 const place = (path: string) => FOLDERS.indexOf(path.split("/")[0]);
@@ -37,8 +41,7 @@ test("folders import only from earlier ones", () => {
 });
 
 test("no files import each other in a ring, types included", () => {
-  const host = readdirSync(join(WEB, "../main"), { recursive: true, encoding: "utf8" });
-  const all = [...files, ...host.filter((name) => name.endsWith(".ts")).map((name) => join("../main", name))];
+  const all = [...files, ...filesIn(join(WEB, "../main")).map((name) => `../main/${name}`)];
   const fileOf = (path: string) => [path, `${path}.ts`, `${path}/index.ts`].find((one) => all.includes(one));
   let links = all.flatMap((file) => importsOf(file).map(({ target }) => [file, fileOf(target)] as const));
   // Whoever imports nothing that is left, or is imported by nobody, is in no ring.

@@ -46,7 +46,7 @@ it("takes only lists of files, and no lock from the future for a start under way
   const taken: string[][] = [];
   const owner = await becomeOnly(folder, [], (files) => taken.push(files) > 0);
   for (const text of ["{ half\n", "null\n", "[1]\n", '{"length":1}\n']) {
-    const socket = connect(join(folder, "instance.sock"));
+    const socket = connect(owner!.address() as string);
     socket.write(text);
     await once(socket.resume(), "close");
   }

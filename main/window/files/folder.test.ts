@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, parse } from "node:path";
 import { afterAll, expect, it } from "vitest";
 import { lookNear, serve } from "./folder";
 import type { DialogKind, Reply } from "./types";
@@ -8,7 +8,7 @@ import type { DialogKind, Reply } from "./types";
 const folder = mkdtempSync(join(tmpdir(), "kivrel-folder-"));
 mkdirSync(join(folder, "Ảnh"));
 for (const name of ["phim 10.kivrel", "Phim 2.kivrel", ".ẩn"]) writeFileSync(join(folder, name), "x");
-symlinkSync(join(folder, "đã mất"), join(folder, "liên kết"));
+symlinkSync(join(folder, "đã mất"), join(folder, "liên kết"), "junction");
 afterAll(() => rmSync(folder, { recursive: true }));
 
 const filters = [{ name: "Dự án", extensions: ["kivrel", "svl"] }];
@@ -16,7 +16,11 @@ const filters = [{ name: "Dự án", extensions: ["kivrel", "svl"] }];
 it("shows folders first, then files as people count, and the nearest folder that is there", async () => {
   const view = await lookNear(join(folder, "không có", "sâu"));
   expect(view.entries.map(({ name }) => name)).toEqual(["Ảnh", "Phim 2.kivrel", "phim 10.kivrel"]);
-  expect([view.path, view.trail.at(-1)?.path, view.trail[0].path]).toEqual([folder, folder, "/"]);
+  expect([view.path, view.trail.at(-1)?.path, view.trail[0].path]).toEqual([
+    folder,
+    folder,
+    parse(folder).root,
+  ]);
 });
 
 const chosen = (name: string): Reply => ({ chosen: [join(folder, name)] });

@@ -8,6 +8,8 @@ import { nearestFolder } from "../folders";
 import type { DialogKind, Entry, FolderView, Reply, Step } from "./types";
 
 const AT_ONCE = 256;
+/** The longest name of a file that any system takes. */
+const LONGEST = 255;
 const order = new Intl.Collator("vi", { numeric: true });
 
 const compare = (a: Entry, b: Entry): number =>
@@ -60,6 +62,8 @@ const pathOf = (folder: string, name: string): string =>
 async function takeNew(path: string, sure: boolean): Promise<Reply> {
   const folder = dirname(path);
   if (!(await isFolder(folder))) return { problem: `Không có thư mục "${folder}".` };
+  // Windows says so only when the file is written.
+  if (basename(path).length > LONGEST) throw Object.assign(new Error(), { code: "ENAMETOOLONG" });
   if (await isFolder(path)) return { problem: `"${basename(path)}" là một thư mục.` };
   const there = await access(path).then(
     () => true,

@@ -1,5 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
+import { openInput } from "../../engine/decode/input";
+import { loadNow } from "../../engine/loading";
 import { addMedium, choose, clipFile, files, folder, fresh, onDisk, picker, said, textOf } from "./test-kit";
 
 const { Project, Media, ProjectFile } = App;
@@ -244,4 +246,36 @@ test("the desktop host writes to the path, and the media are then read from the 
   }
   expect(ProjectFile.handle).toMatchObject({ native: true, path: "/nhà/phim.kivrel" });
   vi.unstubAllGlobals();
+});
+
+test("nobody reads from the file while it is replaced; what is read for long goes on in the new one", async () => {
+  const { file } = await addMedium(await onDisk("clip.mp4", await clipFile()));
+  const [kept, removed] = [0, 1].map(() => Project.addLayer("video", { mediaId: "m1" }));
+  const players = [kept!, removed!].map(({ rt }) => rt.video!);
+  players.forEach(loadNow);
+  App.edit("Xóa", () => Project.removeLayers([removed!.id]));
+  const input = await openInput(file!);
+  const open: boolean[] = [];
+  const { close } = FileSystemWritableFileStream.prototype;
+  const closing = vi.spyOn(FileSystemWritableFileStream.prototype, "close");
+  closing.mockImplementation(function (this: FileSystemWritableFileStream) {
+    open.push(...players.map((player) => player.hasAttribute("src")));
+    return close.call(this);
+  });
+  choose("phim.kivrel");
+  expect([await ProjectFile.save(), open]).toEqual([true, [false, false]]);
+  closing.mockRestore();
+  await folder.removeEntry("clip.mp4");
+  expect((await input.getPrimaryVideoTrack())?.codec).toBe("avc");
+  input.dispose();
+  await expect.poll(() => kept!.rt.video?.src).toBe(Media.get("m1")?.url);
+
+  const held = new DOMException("", "NoModificationAllowedError");
+  vi.spyOn(FileSystemWritableFileStream.prototype, "close").mockRejectedValueOnce(held);
+  picker.mockRejectedValue(new DOMException("", "AbortError"));
+  expect(await ProjectFile.save()).toBe(false);
+  expect(said()).toContain(
+    "Không ghi được vào tệp cũ (một chương trình khác đang giữ tệp này) — hãy chọn nơi lưu mới.",
+  );
+  await expect.poll(() => kept!.rt.video?.src).toBe(Media.get("m1")?.url);
 });
