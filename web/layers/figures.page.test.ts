@@ -176,6 +176,7 @@ test.each(Object.entries(CASES))("%s: drawn as if every sheet were drawn whole",
 
 test.each<[string, Partial<Layer>, number]>([
   ["turned and smaller", { rotation: 25, scale: [60, 60] }, 1],
+  ["far away", { rotation: 25, scale: [30, 30] }, 1],
   ["larger and between pixels", { scale: [160, 160], pos: [110.4, 70.7] }, 1],
   ["in the light preview", {}, 0.5],
   ["fading", { opacity: 99.9, scale: [80, 80] }, 1],

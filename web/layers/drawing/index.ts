@@ -120,7 +120,7 @@ layerTypes.add({
   draw(ctx, layer, _t, { w, h }) {
     const { canvas, stroke } = layer.rt;
     const part = shownPart(layer);
-    if (part) ctx.drawImage(part.picture, part.box.x0 - w / 2, part.box.y0 - h / 2);
+    if (part) part.draw(ctx, canvas!, -w / 2, -h / 2);
     else if (stroke && !stroke.done) stroke.preview(ctx, -w / 2, -h / 2);
     else if (part === undefined) ctx.drawImage(canvas!, -w / 2, -h / 2);
   },

@@ -1,11 +1,12 @@
 import { App } from "../../core/app";
-import { type Bitmap, cropOf, paintedBox, penOf } from "../../core/bitmap";
+import { type Bitmap, paintedBox, penOf } from "../../core/bitmap";
 import { type Box, boxAt, union, wholePixels } from "../../core/box";
 import type { Layer } from "../../core/records";
 import { Engine } from "../../engine/playback/api";
 import { History } from "../../model/history/api";
 import { Project } from "../../model/project/api";
 import { Draw, type DrawApi } from "./api";
+import { Part } from "./part";
 
 /** What is known of the paint on a bitmap. */
 interface Paint {
@@ -13,26 +14,11 @@ interface Paint {
   box: Box | null;
   /** The box lies close around it. Strokes only widen it: to look for its edges takes longer than they do. */
   close: boolean;
-  /** The only part that has to be drawn, with some room around; null where that is all or nothing. */
-  part?: PaintedPart | null;
+  part?: Part;
 }
-
-export interface PaintedPart {
-  picture: Bitmap;
-  /** Where it lies in the layer's bitmap. */
-  box: Box;
-}
-
-/** Smooth edges need clear pixels beside them, and a reduced picture the same ones as that of the whole bitmap. */
-const RIM = 2;
-const STEP = 16;
-/** A part that takes more of the bitmap is not worth a bitmap of its own. */
-const WORTH = 0.7;
 
 /** By the bitmap: a layer may get another one for the time of an edit. */
 const known = new WeakMap<Bitmap, Paint>();
-
-const areaOf = ({ x0, y0, x1, y1 }: Box): number => (x1 - x0) * (y1 - y0);
 
 function search(bitmap: Bitmap, within: Box | null): Box | null {
   const region = wholePixels(within, bitmap.width, bitmap.height, 0);
@@ -48,43 +34,31 @@ function paintOn(bitmap: Bitmap, close: boolean): Paint {
   if (paint && (paint.close || !close)) return paint;
   const { width, height } = bitmap;
   const box = search(bitmap, paint ? paint.box : { x0: 0, y0: 0, x1: width, y1: height });
+  paint?.part?.free();
   const found = { box, close: true };
   known.set(bitmap, found);
   return found;
 }
 
-function partOf(bitmap: Bitmap, box: Box | null): PaintedPart | null {
-  const room = wholePixels(box, bitmap.width, bitmap.height, RIM);
-  if (!room) return null;
-  const part = {
-    x0: Math.floor(room.x0 / STEP) * STEP,
-    y0: Math.floor(room.y0 / STEP) * STEP,
-    x1: Math.min(bitmap.width, Math.ceil(room.x1 / STEP) * STEP),
-    y1: Math.min(bitmap.height, Math.ceil(room.y1 / STEP) * STEP),
-  };
-  if (areaOf(part) > WORTH * bitmap.width * bitmap.height) return null;
-  const { x0, y0, x1, y1 } = part;
-  return { picture: cropOf(bitmap, x0, y0, x1 - x0, y1 - y0), box: part };
-}
-
 const isChanging = (layer: Layer): boolean =>
   Draw.isOpen(layer) || Boolean(layer.rt.stroke && !layer.rt.stroke.done);
 
-/** What to draw of a layer's bitmap; null: nothing, undefined: all of it. */
-export function shownPart(layer: Layer): PaintedPart | null | undefined {
+/** What has to be drawn of a layer's bitmap; null: nothing, undefined: all of it, as it is being changed. */
+export function shownPart(layer: Layer): Part | null | undefined {
   const { canvas } = layer.rt;
   if (!canvas?.width || !canvas.height || isChanging(layer)) return undefined;
   // Sheets that were emptied and painted on anew would stay slow for ever.
   const paint = paintOn(canvas, Engine.playing || Engine.exporting);
   if (!paint.box) return null;
-  if (paint.part === undefined) paint.part = partOf(canvas, paint.box);
-  return paint.part ?? undefined;
+  paint.part ??= new Part(canvas, paint.box);
+  return paint.part;
 }
 
 /** The pixels of a bitmap have changed, in the box or anywhere. */
 export function paintChanged(bitmap: Bitmap | undefined, box?: Box): void {
   const paint = bitmap && known.get(bitmap);
   if (!paint) return;
+  paint.part?.free();
   if (box) known.set(bitmap, { box: union(paint.box, box), close: false });
   else known.delete(bitmap);
 }
@@ -111,7 +85,11 @@ App.on("history:changed", () => {
 });
 
 export const painted = {
-  painted({ rt: { canvas } }) {
-    return canvas?.width && canvas.height ? paintOn(canvas, true).box : null;
+  painted(layer) {
+    const { canvas } = layer.rt;
+    if (!canvas?.width || !canvas.height) return null;
+    // What is seen now may be gone when the edit ends.
+    if (isChanging(layer)) return search(canvas, { x0: 0, y0: 0, x1: canvas.width, y1: canvas.height });
+    return paintOn(canvas, true).box;
   },
 } satisfies Partial<DrawApi>;
