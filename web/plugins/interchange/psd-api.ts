@@ -47,8 +47,10 @@ export interface PsdExportReport {
 export interface PsdExportApi {
   /** The open composition at the playhead. Missing options take their defaults. */
   build(options?: Partial<PsdExportOptions>): { psd: Psd; report: PsdExportReport };
+  /** Draws one layer after another and lets the page breathe between them. */
   toBlob(
     options?: Partial<PsdExportOptions>,
+    progress?: { signal?: AbortSignal; step?(fraction: number): void },
   ): Promise<{ blob: Blob; filename: string; report: PsdExportReport }>;
   dialog(): void;
 }

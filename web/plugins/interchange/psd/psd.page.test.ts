@@ -81,42 +81,45 @@ async function loaded(): Promise<void> {
 }
 const inside = (layer: Layer | undefined) => App.Project.getCompData(layer?.data.compId as string)!;
 
-/** A document written by hand: the format puts the lowest layer first. */
-function byHand(...names: string[]): File {
+/** The profile of screens with wider colours, as the browser writes it into pictures. */
+async function wideProfile(): Promise<Uint8Array> {
+  const canvas = new OffscreenCanvas(1, 1);
+  canvas.getContext("2d", { colorSpace: "display-p3" })!.fillRect(0, 0, 1, 1);
+  const bytes = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
+  const at = String.fromCharCode(...bytes).indexOf("iCCP");
+  const length = new DataView(bytes.buffer).getUint32(at - 4);
+  const packed = bytes.subarray(bytes.indexOf(0, at + 4) + 2, at + 4 + length);
+  const plain = new Blob([packed]).stream().pipeThrough(new DecompressionStream("deflate"));
+  return new Uint8Array(await new Response(plain).arrayBuffer());
+}
+
+/** A document of one pixel a layer, written by hand: the format puts the lowest layer first. */
+function byHand(names: string[], palette: number[] = []): File {
   const u16 = (n: number) => [n >> 8, n & 255];
+  const mode = palette.length ? { id: 2, channels: [0] } : { id: 3, channels: [0, 1, 2] };
+  const count = mode.channels.length;
   const record = (name: string): Part => {
     const text = [name.length, ...ascii(name)];
     while (text.length % 4) text.push(0);
-    const channels = [0, 1, 2].flatMap((id) => [...u16(id), ...u32(3)]);
+    const channels = mode.channels.flatMap((id) => [...u16(id), ...u32(3)]);
     const extra = [...u32(0), ...u32(0), ...text];
     const looks = [...ascii("8BIMnorm"), 255, 0, 0, 0, ...u32(extra.length)];
-    return [...u32(0), ...u32(0), ...u32(1), ...u32(1), ...u16(3), ...channels, ...looks, ...extra];
+    return [...u32(0), ...u32(0), ...u32(1), ...u32(1), ...u16(count), ...channels, ...looks, ...extra];
   };
-  const pixels = names.flatMap(() => [0, 0, 9, 0, 0, 9, 0, 0, 9]);
+  const pixels = names.flatMap(() => mode.channels.flatMap(() => [0, 0, 9]));
   const info = [...u16(names.length), ...names.flatMap((name) => [...record(name)]), ...pixels];
   if (info.length % 2) info.push(0);
   const layers = [...u32(info.length), ...info, ...u32(0)];
-  const head = [
-    ...ascii("8BPS"),
-    ...u16(1),
-    0,
-    0,
-    0,
-    0,
-    0,
-    0,
-    ...u16(3),
-    ...u32(1),
-    ...u32(1),
-    ...u16(8),
-    ...u16(3),
-  ];
-  return new File([join(head, u32(0), u32(0), u32(layers.length), layers, [0, 0, 1, 2, 3])], "tay.psd");
+  const sizes = [...u16(count), ...u32(1), ...u32(1), ...u16(8), ...u16(mode.id)];
+  const head = [...ascii("8BPS"), ...u16(1), 0, 0, 0, 0, 0, 0, ...sizes];
+  const colours = [...u32(palette.length), ...palette];
+  const parts = [head, colours, u32(0), u32(layers.length), layers, [0, 0, ...mode.channels]];
+  return new File([join(...parts)], "tay.psd");
 }
 
 describe("reading", () => {
   test("the lowest layer comes first", async () => {
-    const { children } = await readDocument(byHand("duoi", "giua", "tren"));
+    const { children } = await readDocument(byHand(["duoi", "giua", "tren"]));
     expect(picturesIn(children).map(({ name }) => name)).toEqual(["duoi", "giua", "tren"]);
   });
 
@@ -227,6 +230,63 @@ describe("importing", () => {
     expect(layers[0]!.scale[0]).toBeCloseTo(scale, 6);
   });
 
+  test("what is clipped, masked with its group, hidden all over or thinned by its fill looks as it did", async () => {
+    const grey = (left: number, top: number, width: number, height: number, value: number) => ({
+      ...{ left, top, right: left + width, bottom: top + height, defaultColor: 0 },
+      imageData: box("", [left, top, width, height], [value, value, value, 255]).imageData,
+    });
+    const nothing = { left: 0, top: 0, right: 0, bottom: 0, defaultColor: 0 };
+    const whole = [0, 0, 40, 20];
+    const body = box("Thân", [4, 4, 8, 8], GREEN!);
+    const shade = box("Bóng", whole, RED!, { clipping: true });
+    const more = box("Hoa văn", [8, 0, 20, 20], BLUE!, { clipping: true, opacity: 0.5 });
+    const masked: Node = { name: "Tóc", mask: grey(20, 0, 6, 20, 255), children: [box("Mái", whole, RED!)] };
+    const unseen = box("Ẩn", whole, BLUE!, { mask: nothing });
+    const thin = box("Mờ", [30, 0, 4, 4], RED!, { fillOpacity: 0.5 });
+    await bring(fileOf([body, shade, more, masked, unseen, thin]));
+    await loaded();
+    expect(colourAt(5, 5)).toEqual(RED);
+    expect(colourAt(9, 5)[2]).toBeCloseTo(128, -0.5);
+    expect(colourAt(2, 5)).toEqual([0, 0, 0, 255]);
+    expect(colourAt(13, 5)).toEqual([0, 0, 0, 255]);
+    expect(colourAt(22, 5)).toEqual(RED);
+    expect(colourAt(27, 5)).toEqual([0, 0, 0, 255]);
+    expect(colourAt(31, 1)[0]).toBeCloseTo(128, -0.5);
+    expect(toast.mock.calls.flat().join()).not.toContain("Không mang theo được");
+  });
+
+  test("names what can't come along, and how to get it all the same", async () => {
+    const shape = { name: "Ngôi sao", vectorFill: { type: "color", color: { r: 1, g: 2, b: 3 } } } as Node;
+    const glow = box("Đèn", [0, 0, 4, 4], RED!, { blendMode: "screen" });
+    await bring(fileOf([glow, shape]));
+    const [[text, kind]] = toast.mock.calls.slice(-1) as [[string, string]];
+    expect(kind).toBe("warn");
+    for (const part of ["Ngôi sao", "kiểu hòa trộn", "Đèn", "Chỉ ảnh gộp"]) expect(text).toContain(part);
+  });
+
+  test("a layer of numbered colours has those of its palette", async () => {
+    const palette = Array.from({ length: 768 }, (_, i) => (i % 256 === 9 ? 50 + (i >> 8) * 50 : 0));
+    await bring(byHand(["so"], palette), { comp: false });
+    await loaded();
+    const { comp, layers } = App.project;
+    expect(layers).toHaveLength(1);
+    expect(colourAt(comp.width / 2, comp.height / 2)).toEqual([50, 100, 150, 255]);
+  });
+
+  test("colours are those of the document's profile", async () => {
+    const wide = await wideProfile();
+    await bring(
+      fileOf([box("a", [0, 0, 40, 20], [200, 100, 50, 255])], "p3.psd", {
+        imageResources: { iccProfile: wide },
+      }),
+    );
+    await loaded();
+    const [r, g, b] = colourAt(5, 5) as [number, number, number];
+    expect([r, g, b]).not.toEqual([200, 100, 50]);
+    expect(r).toBeGreaterThan(208);
+    expect(g).toBeLessThan(100);
+  });
+
   test("links missing media again and places nothing; a cancelled dialog changes nothing", async () => {
     await bring(document(), {}, "Hủy");
     expect(Media.list()).toEqual([]);
@@ -313,6 +373,18 @@ describe("exporting", () => {
     expect(getLayerImageData(seen!)!.data[3]).toBe(255);
     expect([away!.right, away!.bottom, away!.rawData]).toEqual([0, 0, undefined]);
     expect([report.layers, report.skipped]).toEqual([2, ["ẩn (ẩn)"]]);
+  });
+
+  test("a document is made layer by layer, and can be given up between two of them", async () => {
+    for (const name of ["a", "b", "c"]) solid(name);
+    const stop = new AbortController();
+    const seen: number[] = [];
+    const step = (fraction: number) => void (seen.push(fraction) === 2 && stop.abort());
+    await expect(PsdExport.toBlob({}, { signal: stop.signal, step })).rejects.toThrow();
+    expect(seen).toEqual([0.25, 0.5]);
+    const { blob, report } = await PsdExport.toBlob();
+    const { children } = readPsd(await blob.arrayBuffer());
+    expect([report.layers, namesOf(children)]).toEqual([3, ["a", "b", "c"]]);
   });
 
   test("a nested composition is a group, but one picture when something acts on it", () => {

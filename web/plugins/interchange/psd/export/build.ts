@@ -22,8 +22,18 @@ const UNSEEN = ["audio", "null"];
 
 const ADJUSTMENT = "lớp chỉnh màu — hiệu ứng đã nằm trong ảnh tổng hợp";
 
+/** Draws one picture of the document. */
+export type Step = () => void;
+
+/** Keeps the place in nested compositions at which a step was planned. */
+function here(step: Step): Step {
+  const { cur, compStack, _depth } = Renderer;
+  return () => Renderer.within({ cur, compStack, _depth }, step);
+}
+
 class Writer {
   readonly report: PsdExportReport = { layers: 0, groups: 0, pivots: 0, skipped: [] };
+  readonly steps: Step[] = [];
 
   constructor(
     private readonly sheet: Sheet,
@@ -61,7 +71,9 @@ class Writer {
       return { ...common, opened: true, children };
     }
     this.report.layers++;
-    return { ...common, ...this.sheet.layer(layer, place) };
+    const node: Node = common;
+    this.steps.push(here(() => void Object.assign(node, this.sheet.layer(layer, place))));
+    return node;
   }
 
   /** The layers of a nested composition on which nothing acts as a whole; else null. */
@@ -117,18 +129,30 @@ const flattened = (name: string, imageData: PixelData): Node => {
   return { name: name || "Gộp", left: 0, top: 0, right, bottom, imageData };
 };
 
-export function build(given: Partial<PsdExportOptions> = {}): { psd: Psd; report: PsdExportReport } {
+/** The document without its pictures, which the steps draw one after another. */
+export function plan(given: Partial<PsdExportOptions> = {}): {
+  psd: Psd;
+  report: PsdExportReport;
+  steps: Step[];
+} {
   const options = { ...DEFAULTS, ...given };
   const { comp, layers } = App.project;
   const { width, height, name } = comp;
   const place: Place = { comp, layers, t: App.state.time, matrix: [1, 0, 0, 1, 0, 0] };
   const sheet = new Sheet(width, height);
   const writer = new Writer(sheet, options);
-  const imageData = sheet.composite(place);
-  if (options.mode === "flat") {
-    const report = { ...writer.report, layers: 1 };
-    return { psd: { width, height, imageData, children: [flattened(name, imageData)] }, report };
-  }
-  const children = Renderer.within({ cur: null }, () => writer.nodes(place, 0));
-  return { psd: { width, height, imageData, children }, report: writer.report };
+  const psd: Psd = { width, height };
+  const whole = () => {
+    psd.imageData = sheet.composite(place);
+    if (options.mode === "flat") psd.children = [flattened(name, psd.imageData)];
+  };
+  if (options.mode === "flat") return { psd, report: { ...writer.report, layers: 1 }, steps: [whole] };
+  psd.children = Renderer.within({ cur: null }, () => writer.nodes(place, 0));
+  return { psd, report: writer.report, steps: [whole, ...writer.steps] };
+}
+
+export function build(options?: Partial<PsdExportOptions>): { psd: Psd; report: PsdExportReport } {
+  const { psd, report, steps } = plan(options);
+  for (const step of steps) step();
+  return { psd, report };
 }

@@ -2,6 +2,7 @@ import { App } from "../../../../core/app";
 import { reasonOf } from "../../../../core/reasons";
 import { util } from "../../../../core/util";
 import { Engine } from "../../../../engine/playback/api";
+import { ProjectFile } from "../../../../projects/file/api";
 import { UI } from "../../../../ui/api";
 import { checkLine } from "../../../../ui/check-line";
 import { PsdExport, type PsdExportOptions, type PsdExportReport } from "../../psd-api";
@@ -37,14 +38,19 @@ function done(filename: string, size: number, report: PsdExportReport): string {
 
 async function run(options: PsdExportOptions): Promise<void> {
   Engine.pause();
-  UI.toast("Đang tạo PSD...");
+  const box = ProjectFile.progress("Đang tạo PSD...", true);
+  const { signal } = box;
   try {
-    const { blob, filename, report } = await PsdExport.toBlob(options);
+    const { blob, filename, report } = await PsdExport.toBlob(options, { signal, step: box.set });
+    box.close();
     const delivered = await util.download(blob, filename);
     if (delivered) UI.toast(done(delivered.name, blob.size, report), "ok");
   } catch (error) {
+    if (signal.aborted) return;
     console.error("[Xuất PSD]", error);
     UI.toast(`Không xuất được PSD: ${reasonOf(error)}`, "error");
+  } finally {
+    box.close();
   }
 }
 

@@ -3,22 +3,28 @@ import { util } from "../../../../core/util";
 import { FrameStep } from "../../../../engine/frame-step/api";
 import type { PsdExportApi } from "../../psd-api";
 import { psdLibrary } from "../library";
-import { build } from "./build";
+import { build, plan } from "./build";
 import { dialog } from "./dialog";
 
 const TYPE = "image/vnd.adobe.photoshop";
-/** Time for the page to show that something is going on. */
-const MOMENT = 20;
+/** Time for the page to show how far it is, and to hear who wants to stop. */
+const moment = () => new Promise((resolve) => setTimeout(resolve, 20));
 
 export const exporting = {
   build,
   dialog,
 
-  async toBlob(options) {
+  async toBlob(options, { signal, step } = {}) {
     const { writePsd } = await psdLibrary();
-    await new Promise((resolve) => setTimeout(resolve, MOMENT));
-    await FrameStep.settle();
-    const { psd, report } = build(options);
+    await moment();
+    await FrameStep.settle(signal);
+    const { psd, report, steps } = plan(options);
+    for (const [i, draw] of steps.entries()) {
+      signal?.throwIfAborted();
+      draw();
+      step?.((i + 1) / steps.length);
+      await moment();
+    }
     const bytes = writePsd(psd, { generateThumbnail: false, noBackground: true });
     const suffix = options?.mode === "flat" ? "-gop" : "";
     const filename = `${util.safeName(App.project.comp.name)}${suffix}.psd`;

@@ -19,5 +19,6 @@ export function insert(node: Node, list: Node[]): void {
     fromNames.add(group);
     list.push(group);
   }
-  insert({ ...node, name: inner }, group.children!);
+  node.name = inner;
+  insert(node, group.children!);
 }

@@ -1,8 +1,10 @@
-import { initializeCanvas, type Layer as Node, type Psd } from "ag-psd";
+import { initializeCanvas, type Psd, type RGB } from "ag-psd";
 import { compositeOf, pixelsOf } from "./pixels";
+import { withProfile } from "./profile";
+import type { Shape } from "./read";
 
-/** A layer, or the whole document. */
-export type DecodeOrder = { layer: Node } | { document: Psd };
+/** A layer, or the whole document; with the colours that its numbers mean. */
+export type DecodeOrder = ({ layer: Shape; palette?: RGB[] } | { document: Psd }) & { profile?: Uint8Array };
 
 export interface Decoded {
   file: Blob;
@@ -26,16 +28,17 @@ initializeCanvas((width, height) => {
 });
 
 async function decode(order: DecodeOrder): Promise<Decoded | null> {
-  const picture = "layer" in order ? pixelsOf(order.layer) : compositeOf(order.document);
+  const picture = "layer" in order ? pixelsOf(order.layer, order.palette) : compositeOf(order.document);
   if (!picture) return null;
   const { width, height } = picture;
   const scale = Math.min(1, PREVIEW / Math.max(width, height));
-  const preview = await createImageBitmap(picture, {
+  const png = await (picture as unknown as OffscreenCanvas).convertToBlob({ type: "image/png" });
+  const file = order.profile ? await withProfile(png, order.profile) : png;
+  const preview = await createImageBitmap(order.profile ? file : picture, {
     resizeWidth: Math.max(1, Math.round(width * scale)),
     resizeHeight: Math.max(1, Math.round(height * scale)),
     resizeQuality: "medium",
   });
-  const file = await (picture as unknown as OffscreenCanvas).convertToBlob({ type: "image/png" });
   return { file, width, height, preview };
 }
 

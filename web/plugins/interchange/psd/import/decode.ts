@@ -1,37 +1,52 @@
+import type { Layer as Node } from "ag-psd";
 import { util } from "../../../../core/util";
 import type { DecodeAnswer, Decoded, DecodeOrder } from "./decode-worker";
 import DecodeWorker from "./decode-worker?worker&inline";
+import type { Cut, Shape } from "./read";
 
 /** Each holds several copies of the picture that it works on. */
 const MOST_WORKERS = 4;
 
-/** Only what a worker needs. The bytes of each picture are a part of the whole file's, which would go along with them. */
-function slim(order: DecodeOrder): DecodeOrder {
-  if ("document" in order) {
-    const { children: _, rawCompositeData, ...document } = order.document;
-    return { document: { ...document, rawCompositeData: rawCompositeData?.slice() } };
-  }
-  const { left, top, right, bottom, mask, rawData } = order.layer;
-  const channels = rawData?.channels.map((channel) => ({ ...channel, data: channel.data?.slice() }));
-  return {
-    layer: {
-      left,
-      top,
-      right,
-      bottom,
-      mask,
-      ...(rawData && { rawData: { ...rawData, channels: channels! } }),
-    },
-  };
-}
+const ALPHA = -1;
+const MASK = -2;
 
-/** Handed over, not copied once more. */
-function bytesOf(order: DecodeOrder): Transferable[] {
-  const all =
-    "document" in order
-      ? [order.document.rawCompositeData]
-      : (order.layer.rawData?.channels.map(({ data }) => data) ?? []);
-  return all.flatMap((data) => (data ? [data.buffer as ArrayBuffer] : []));
+/**
+ * Only what a worker needs. The bytes of each picture are a part of the whole file's, which would go along with them:
+ * these copies are handed over.
+ */
+class Parcel {
+  readonly bytes: Transferable[] = [];
+
+  pack(order: DecodeOrder): DecodeOrder {
+    if ("layer" in order) return { ...order, layer: this.#shape(order.layer) };
+    const { children: _, rawCompositeData, ...document } = order.document;
+    return { ...order, document: { ...document, rawCompositeData: this.#copy(rawCompositeData) } };
+  }
+
+  #copy(data: Uint8Array | undefined): Uint8Array | undefined {
+    const own = data?.slice();
+    if (own) this.bytes.push(own.buffer);
+    return own;
+  }
+
+  #node({ left, top, right, bottom, mask, rawData }: Node, channel?: number): Node {
+    const frame = { left, top, right, bottom, mask };
+    if (!rawData) return frame;
+    const wanted = rawData.channels.filter(({ id }) =>
+      channel === undefined ? id !== MASK : id === channel,
+    );
+    const channels = wanted.map((one) => ({ ...one, data: this.#copy(one.data) }));
+    return { ...frame, rawData: { ...rawData, channels } };
+  }
+
+  #cut = (cut: Cut): Cut =>
+    "mask" in cut
+      ? { mask: this.#node(cut.mask, MASK) }
+      : { shapes: cut.shapes.map((shape) => this.#shape(shape, ALPHA)) };
+
+  #shape({ node, cuts, strength }: Shape, channel?: number): Shape {
+    return { node: this.#node(node, channel), cuts: cuts.map(this.#cut), strength };
+  }
 }
 
 function ask(worker: Worker, order: DecodeOrder): Promise<Decoded | null> {
@@ -42,8 +57,8 @@ function ask(worker: Worker, order: DecodeOrder): Promise<Decoded | null> {
   });
   // Heard when its turn comes.
   answer.catch(() => {});
-  const own = slim(order);
-  worker.postMessage(own, bytesOf(own));
+  const parcel = new Parcel();
+  worker.postMessage(parcel.pack(order), parcel.bytes);
   return answer;
 }
 

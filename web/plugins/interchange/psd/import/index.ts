@@ -5,6 +5,7 @@ import { UI } from "../../../../ui/api";
 import type { PsdImportApi, PsdImportOptions } from "../../psd-api";
 import { askHow } from "./dialog";
 import { groupFor, jobsFor, makeItems } from "./items";
+import { lossesOf } from "./lost";
 import { placeComp, placeLayers } from "./place";
 import { groupsIn, hasComposite, picturesIn, readDocument, uniqueNames } from "./read";
 
@@ -57,6 +58,8 @@ export const importing = {
     else if (!items.length) UI.toast("PSD này không có lớp ảnh nào để nhập", "warn");
     else if (options.add) await place(items, file, options);
     else UI.toast(`Đã đưa ${items.length} lớp PSD vào bảng Dự án (nhóm "${group}")`, "ok");
+    const lost = options.mode === "flat" || relinked.length ? null : lossesOf(psd.children);
+    if (lost) UI.toast(lost, "warn", { label: "Nhập lại...", run: () => void Media.importFiles([file]) });
   },
 
   async addGroup(group) {

@@ -7,7 +7,10 @@ import type { PsdLayerMeta } from "../../../../model/media-item";
 import { Project } from "../../../../model/project/api";
 import type { PsdImportOptions } from "../../psd-api";
 import type { Decoded, DecodeOrder } from "./decode-worker";
+import { neededProfile } from "./profile";
 import type { Picture } from "./read";
+
+const INDEXED = 2;
 
 interface Job {
   name: string;
@@ -34,12 +37,14 @@ export function jobsFor(
   const size = { psdW: psd.width, psdH: psd.height };
   const whole = { flat: true, layerName: "PSD gộp", left: 0, top: 0, opacity: 1, hidden: false };
   const used = mode === "flat" ? [] : pictures.filter(({ hidden }) => keepHidden || !hidden);
-  const layers = used.map(({ name, left, top, opacity, hidden, node }) => ({
+  const profile = neededProfile(psd.imageResources?.iccProfile);
+  const palette = psd.colorMode === INDEXED ? psd.palette : undefined;
+  const layers = used.map(({ name, left, top, opacity, hidden, ...layer }) => ({
     name,
     psd: { layerName: name, left, top, opacity, hidden },
-    source: { layer: node },
+    source: { layer, palette, profile },
   }));
-  const first = { name: "(Ảnh gộp)", psd: whole, source: { document: psd } };
+  const first = { name: "(Ảnh gộp)", psd: whole, source: { document: psd, profile } };
   const all = mode !== "layers" && composite ? [first, ...layers] : layers;
   return all.map((job, order) => ({ ...job, psd: { ...job.psd, order, ...size } }));
 }

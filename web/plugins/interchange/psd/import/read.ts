@@ -2,14 +2,24 @@ import type { Layer as Node, Psd } from "ag-psd";
 import { reasonOf } from "../../../../core/reasons";
 import { psdLibrary } from "../library";
 
+/** Pixels are seen only as far as a mask lets them through, or as there is something in the pictures below. */
+export type Cut = { mask: Node } | { shapes: readonly Shape[] };
+
+/** Pixels, and how much is left of them. */
+export interface Shape {
+  node: Node;
+  cuts: readonly Cut[];
+  /** 0 to 1. */
+  strength: number;
+}
+
 /** A layer with pixels; its name tells the groups around it. They are decoded when their turn comes. */
-export interface Picture {
+export interface Picture extends Shape {
   name: string;
   left: number;
   top: number;
   hidden: boolean;
   opacity: number;
-  node: Node;
 }
 
 /** The reader's own messages are English; each with what the user can do. */
@@ -34,23 +44,47 @@ interface Above {
   prefix: string;
   hidden: boolean;
   opacity: number;
+  cuts: readonly Cut[];
 }
+
+const TOP: Above = { prefix: "", hidden: false, opacity: 1, cuts: [] };
 
 const length = (from = 0, to = 0): number => to - from;
 
+const masksOf = (node: Node): Cut[] => (node.mask && !node.mask.disabled ? [{ mask: node }] : []);
+
+function picturesOf(node: Node, above: Above): Picture[] {
+  const name = above.prefix + (node.name || "Lớp");
+  const hidden = above.hidden || Boolean(node.hidden);
+  const opacity = above.opacity * (node.opacity ?? 1);
+  const cuts = [...above.cuts, ...masksOf(node)];
+  if (node.children) return picturesIn(node.children, { prefix: `${name}/`, hidden, opacity, cuts });
+  const { left = 0, top = 0, right, bottom } = node;
+  if (length(left, right) <= 0 || length(top, bottom) <= 0) return [];
+  return [{ name, left, top, hidden, opacity, node, cuts, strength: node.fillOpacity ?? 1 }];
+}
+
+/** What is clipped to the layer below is seen only inside of that one's pictures, and hidden with them. */
+function clipTo(below: readonly Picture[], above: Above): Above {
+  if (!below.length) return above;
+  const seen = below.filter(({ hidden }) => !hidden);
+  const shapes = (seen.length ? seen : below).map(({ node, cuts, opacity }) => ({
+    node,
+    // What cuts the group cuts both of them already.
+    cuts: cuts.slice(above.cuts.length),
+    strength: above.opacity && opacity / above.opacity,
+  }));
+  return { ...above, hidden: !seen.length, cuts: [...above.cuts, { shapes }] };
+}
+
 /** The layers with pixels in the order of the document, the lowest first. What hides or fades a group does so to all in it. */
-export function picturesIn(
-  nodes: readonly Node[] = [],
-  above: Above = { prefix: "", hidden: false, opacity: 1 },
-): Picture[] {
+export function picturesIn(nodes: readonly Node[] = [], above = TOP): Picture[] {
+  let clipped = above;
   return nodes.flatMap((node) => {
-    const name = above.prefix + (node.name || "Lớp");
-    const hidden = above.hidden || Boolean(node.hidden);
-    const opacity = above.opacity * (node.opacity ?? 1);
-    if (node.children) return picturesIn(node.children, { prefix: `${name}/`, hidden, opacity });
-    const { left = 0, top = 0, right, bottom } = node;
-    if (length(left, right) <= 0 || length(top, bottom) <= 0) return [];
-    return [{ name, left, top, hidden, opacity, node }];
+    if (node.clipping) return picturesOf(node, clipped);
+    const pictures = picturesOf(node, above);
+    clipped = clipTo(pictures, above);
+    return pictures;
   });
 }
 

@@ -1,0 +1,44 @@
+import { crcUpdate } from "../../../../engine/zip/crc";
+
+/** Colours of a document belong to its profile: a picture that carries it is converted by the browser. */
+
+/** Other names of what a picture's colours mean. */
+const REPLACED = ["iCCP", "sRGB", "gAMA", "cHRM", "cICP"];
+const HEADER_END = 33;
+const SPACE_AT = 16;
+
+const text = (bytes: Uint8Array, from: number, to: number) =>
+  String.fromCharCode(...bytes.subarray(from, to));
+
+/** The profile that pictures of the document need; undefined where they are as the browser takes them anyway. */
+export function neededProfile(profile: Uint8Array | undefined): Uint8Array | undefined {
+  if (!profile || text(profile, SPACE_AT, SPACE_AT + 4) !== "RGB ") return undefined;
+  return new TextDecoder("latin1").decode(profile).includes("sRGB IEC61966") ? undefined : profile.slice();
+}
+
+async function chunkOf(profile: Uint8Array): Promise<Uint8Array> {
+  const packed = new Blob([profile as BlobPart]).stream().pipeThrough(new CompressionStream("deflate"));
+  const data = new Uint8Array(await new Response(packed).arrayBuffer());
+  const head = new TextEncoder().encode("iCCPICC\0\0");
+  const chunk = new Uint8Array(8 + head.length + data.length);
+  const view = new DataView(chunk.buffer);
+  view.setUint32(0, chunk.length - 12);
+  chunk.set(head, 4);
+  chunk.set(data, 4 + head.length);
+  view.setUint32(chunk.length - 4, crcUpdate(0, chunk.subarray(4, chunk.length - 4)));
+  return chunk;
+}
+
+/** The same PNG with the profile in it. */
+export async function withProfile(png: Blob, profile: Uint8Array): Promise<Blob> {
+  const bytes = new Uint8Array(await png.arrayBuffer());
+  const view = new DataView(bytes.buffer);
+  const rest: Uint8Array[] = [];
+  for (let at = HEADER_END; at < bytes.length; ) {
+    const end = at + 12 + view.getUint32(at);
+    if (!REPLACED.includes(text(bytes, at + 4, at + 8))) rest.push(bytes.subarray(at, end));
+    at = end;
+  }
+  const parts = [bytes.subarray(0, HEADER_END), await chunkOf(profile), ...rest];
+  return new Blob(parts as BlobPart[], { type: png.type });
+}
