@@ -250,3 +250,34 @@ test("the grid stays as it was set when the program opens again", async () => {
   await app.load();
   expect(await shown()).toBe(0);
 });
+
+test("far below their size pictures keep their thin lines, and the picture lies on whole pixels of the screen", async () => {
+  await app.eval(() => {
+    const { App } = window;
+    App.edit("Vạch", () => {
+      const back = App.Project.addLayer("solid");
+      App.project.layers.splice(0, App.project.layers.length, back);
+      Object.assign(back.data, { color: "#ffffff" });
+      for (let x = 20; x < 1920; x += 40) {
+        const line = App.Project.addLayer("solid");
+        Object.assign(line.data, { color: "#000000", w: 3 });
+        line.pos = [x, 540];
+      }
+    });
+    App.setSelection([]);
+    App.Viewer.setZoom(0.15);
+    App.Viewer.panBy(0.3, 0.4);
+  });
+  const [a, b] = [await at(0, 500), await at(1920, 520)];
+  const shot = await app.page.screenshot({ clip: { ...a, width: b.x - a.x, height: b.y - a.y } });
+  const seen = await app.eval(async (png) => {
+    const picture = await createImageBitmap(await (await fetch(`data:image/png;base64,${png}`)).blob());
+    const ctx = new OffscreenCanvas(picture.width, 1).getContext("2d")!;
+    ctx.drawImage(picture, 0, -1);
+    const row = ctx.getImageData(0, 0, picture.width, 1).data.filter((_, i) => i % 4 === 0);
+    const isLine = (x: number) => row[x]! < 235 && row[x]! <= row[x - 1]! && row[x]! < row[x + 1]!;
+    const { transform } = window.App.Viewer.wrap!.style;
+    return [row.filter((_, x) => x > 0 && isLine(x)).length, /translate\(-?\d+px, -?\d+px\)/.test(transform)];
+  }, shot.toString("base64"));
+  expect(seen).toEqual([48, true]);
+});

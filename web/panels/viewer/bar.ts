@@ -78,17 +78,19 @@ function recordButtons(): (HTMLElement | null)[] {
   return [record, options];
 }
 
-function transport(): HTMLElement[] {
+function transport(): HTMLElement {
   const run = (id: string) => () => void App.runCommand(id);
   const play = iconButton("play", "Phát / Tạm dừng (Space)", run("play.toggle"));
   App.on("play:state", ({ playing }) => play.replaceChildren(iconEl(playing ? "pause" : "play", 16)));
-  return [
+  return h(
+    "span",
+    { class: "transport" },
     iconButton("start", "Về đầu (Home)", run("time.start")),
     iconButton("prev", "Lùi 1 khung (←)", run("time.prev")),
     play,
     iconButton("next", "Tiến 1 khung (→)", run("time.next")),
     iconButton("end", "Tới cuối (End)", run("time.end")),
-  ];
+  );
 }
 
 function timeDisplay(): HTMLElement {

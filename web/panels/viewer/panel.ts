@@ -3,12 +3,14 @@ import { panels } from "../../core/registry";
 import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
 import { Renderer } from "../../engine/renderer/api";
+import { notifyResize } from "../../shell/docks/render";
 import { UI } from "../../ui/api";
 import { dropKindOf } from "../api";
 import { toolCursor, Viewer } from "./api";
 import { buildBar } from "./bar";
 import { listen } from "./input";
 import { sizeOverlay } from "./overlay";
+import { reducedPicture, refreshReduced } from "./reduced";
 
 const { h } = util;
 
@@ -28,6 +30,8 @@ function watchResolution(): void {
   const query = matchMedia(`(resolution: ${devicePixelRatio}dppx)`);
   const changed = () => {
     resize();
+    // Ruler, sound waves and whatever else is drawn for the screen's own pixels.
+    notifyResize();
     watchResolution();
   };
   query.addEventListener("change", changed, { once: true });
@@ -77,7 +81,10 @@ function follow(): void {
   App.on("project:changed", (change) => {
     if (change?.comp) UI.refreshTabs();
   });
-  App.on("frame:rendered", () => Viewer.drawOverlay());
+  App.on("frame:rendered", () => {
+    refreshReduced();
+    Viewer.drawOverlay();
+  });
   App.on("selection:changed", () => Viewer.drawOverlay());
   App.on("tool:changed", () => {
     Viewer.setCursor(toolCursor());
@@ -86,7 +93,7 @@ function follow(): void {
 }
 
 function create(body: HTMLElement) {
-  Viewer.wrap = h("div", { class: "comp-wrap" }, Engine.canvas);
+  Viewer.wrap = h("div", { class: "comp-wrap" }, Engine.canvas, reducedPicture);
   Viewer.overlay = h("canvas", { class: "viewer-overlay" });
   Viewer.octx = Viewer.overlay.getContext("2d")!;
   Viewer.stage = h("div", { class: "viewer-stage" }, Viewer.wrap, Viewer.overlay);

@@ -5,6 +5,7 @@ import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { Viewer } from "./api";
 import { showZoom } from "./bar";
+import { fitReduced } from "./reduced";
 
 const MIN_ZOOM = 0.02;
 const MAX_ZOOM = 16;
@@ -59,6 +60,9 @@ function readView(raw: unknown): SavedView | null {
   if (![zoom, cx, cy].every(Number.isFinite)) return null;
   return { zoom: clampZoom(zoom), cx, cy, fit: !!view.fit };
 }
+
+/** To whole pixels of the screen, as the stage itself lies on them: between two of them a picture is blurred. */
+const onPixel = (at: number) => Math.round(at * devicePixelRatio) / devicePixelRatio;
 
 export const view = {
   dispComp: (): Composition => Inplace.dispComp(),
@@ -180,7 +184,9 @@ export const view = {
   applyView() {
     if (!Viewer.wrap) return;
     const rotation = Viewer.rot ? ` rotate(${Viewer.rot}deg)` : "";
-    Viewer.wrap.style.transform = `translate(${Viewer.panX}px, ${Viewer.panY}px)${rotation} scale(${Viewer.zoom})`;
+    const place = `translate(${onPixel(Viewer.panX)}px, ${onPixel(Viewer.panY)}px)`;
+    Viewer.wrap.style.transform = `${place}${rotation} scale(${Viewer.zoom})`;
+    fitReduced();
     Viewer.curComp ??= Viewer.dispComp()?.id ?? null;
     Viewer.saveView();
     showZoom();
