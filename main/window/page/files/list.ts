@@ -104,6 +104,14 @@ export class List {
     return true;
   }
 
+  /** Takes back the last letter; programs for typing Vietnamese do so when it gets a mark. False when there is none. */
+  untype(): boolean {
+    const { text, time } = this.typed;
+    if (!text || Date.now() - time >= TYPING) return false;
+    this.typed = { text: text.slice(0, -1), time };
+    return true;
+  }
+
   private type(letter: string): void {
     const now = Date.now();
     const text = now - this.typed.time < TYPING ? this.typed.text + letter : letter;

@@ -109,7 +109,9 @@ export class Panel {
 
   private move(event: KeyboardEvent, focus: Element | null): boolean {
     const typing = focus === this.name;
-    const up = event.altKey ? event.key === "ArrowUp" : event.key === "Backspace" && !typing;
+    const back = event.key === "Backspace" && !typing;
+    if (back && this.list.untype()) return true;
+    const up = event.altKey ? event.key === "ArrowUp" : back;
     if (up) this.goUp();
     if (up) return true;
     if (typing && !/^Arrow(Up|Down)$/.test(event.key)) return false;
