@@ -281,3 +281,30 @@ test("far below their size pictures keep their thin lines, and the picture lies 
   }, shot.toString("base64"));
   expect(seen).toEqual([48, true]);
 });
+
+test("on a laptop the picture is large; an arrangement that nobody changed follows the window, also after a start", async () => {
+  const picture = () =>
+    app.eval(() => {
+      const { Viewer } = window.App;
+      Viewer.fit();
+      const { width, height } = Viewer.dispComp();
+      return [width, height].map((side) => Math.round(side * Viewer.zoom));
+    });
+  const timeline = () => app.eval(() => document.getElementById("dock-bottom")!.offsetHeight);
+  await app.page.setViewportSize({ width: 1366, height: 650 });
+  await app.load();
+  const [width, height] = await picture();
+  expect([width! >= 360, height! >= 200]).toEqual([true, true]);
+  const low = await timeline();
+  await app.page.setViewportSize({ width: 1920, height: 970 });
+  await expect.poll(timeline).toBeGreaterThan(low + 60);
+  const high = await timeline();
+  await app.load();
+  expect(await timeline()).toBe(high);
+  const border = (await app.page.locator("#dock-bottom").boundingBox())!;
+  await app.drag({ x: border.x + 400, y: border.y - 2 }, { dx: 0, dy: -100 });
+  const own = (await timeline()) / 970;
+  await app.page.setViewportSize({ width: 1366, height: 650 });
+  await app.load();
+  expect((await timeline()) / 650).toBeCloseTo(own, 1);
+});
