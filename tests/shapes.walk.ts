@@ -91,8 +91,7 @@ test("a box cuts a layer, a second mask is drawn by points, and its curve is ani
   await app.keys("m");
   expect(await app.page.locator(".tl-row.prop").count()).toBe(2);
   await app.page.waitForTimeout(500);
-  await app.keys("m");
-  await app.keys("m");
+  await app.keys("m", "m");
   expect(await app.page.locator(".tl-row.prop").count()).toBe(8);
 });
 
