@@ -305,6 +305,5 @@ test("on a laptop the picture is large; an arrangement that nobody changed follo
   await app.drag({ x: border.x + 400, y: border.y - 2 }, { dx: 0, dy: -100 });
   const own = (await timeline()) / 970;
   await app.page.setViewportSize({ width: 1366, height: 650 });
-  await app.load();
-  expect((await timeline()) / 650).toBeCloseTo(own, 1);
+  await expect.poll(async () => (await timeline()) / 650).toBeCloseTo(own, 1);
 });
