@@ -3,10 +3,12 @@ import "../web/model";
 import "../web/engine";
 import "../web/layers";
 import "../web/tools/brush";
+import "../web/plugins/paint/smudge";
 import "../web/plugins/paint/growth";
 import { App } from "../web/core/app";
 import { newBitmap, penOf } from "../web/core/bitmap";
 import type { Box } from "../web/core/box";
+import type { ToolEvent } from "../web/core/defs";
 import type { Layer } from "../web/core/records";
 import { defaultComp } from "../web/model/comp";
 import { newLayer } from "../web/model/layer";
@@ -105,6 +107,16 @@ function growAside(): void {
   finish(aside.rt.canvas!);
 }
 
+const finger = App.reg.tools.get("smudge")!;
+const touch = (x: number) => ({ button: 0, x, y: 600 + 50 * Math.sin(x / 40) }) as ToolEvent;
+
+function smudge(): void {
+  finger.onPointerDown!(touch(500));
+  for (let x = 520; x < 900; x += 20) finger.onPointerMove!(touch(x));
+  frame();
+  finger.onPointerUp!(touch(900));
+}
+
 export default [
   {
     name: "A press of the brush on a bitmap of 4096 pixels, and what it shows",
@@ -124,6 +136,16 @@ export default [
   },
   { name: "Its release after 60 samples", goal: 30, prepare: () => draw(60), run: release },
   { name: "A small stroke that makes a full HD drawing grow", goal: 40, prepare: moveAside, run: growAside },
+  {
+    name: "20 samples of a finger of 100 pixels",
+    goal: 100,
+    prepare() {
+      finishLast();
+      App.state.toolOpts.smudgeSize = 100;
+      App.setSelection([layer.id]);
+    },
+    run: smudge,
+  },
   {
     name: "A fill of a full HD picture",
     goal: 150,

@@ -36,13 +36,14 @@ export class Region {
     return this;
   }
 
-  /** Boxes that don't overlap, none wider than 512 pixels or higher than 128. */
+  /** Boxes that don't overlap, none over more than 512 pixels in width or 128 in height. */
   *parts(): Generator<Box> {
     for (const cells of this.#rows.values()) {
       let run: Box | null = null;
       let next = 0;
       for (const [i, cell] of [...cells].sort(([a], [b]) => a - b)) {
-        const goesOn: boolean = run !== null && i === next && cell.x1 - run.x0 <= WIDEST;
+        const goesOn: boolean =
+          run !== null && i === next && Math.ceil(cell.x1) - Math.floor(run.x0) <= WIDEST;
         if (run && !goesOn) yield run;
         run = goesOn ? union(run, cell) : cell;
         next = i + 1;

@@ -1,3 +1,16 @@
 /** The letters without their marks, as people type them in a hurry: "Đầu" is "Dau". */
 export const withoutAccents = (text: string): string =>
   text.normalize("NFD").replace(/\p{M}/gu, "").replaceAll("đ", "d").replaceAll("Đ", "D");
+
+/**
+ * Names from macOS hold the marks of their letters as letters of their own: they look like others and are others.
+ * Whoever looks for a name compares it in this form.
+ */
+export const nameKey = (name: string): string => name.normalize("NFC");
+
+export const isSameName = (a: string | undefined, b: string | undefined): boolean =>
+  a === b || (a !== undefined && b !== undefined && nameKey(a) === nameKey(b));
+
+/** The one of that name; exactly written names are found fast, as expressions ask in every frame. */
+export const findNamed = <T extends { name: string }>(list: readonly T[], name: string): T | undefined =>
+  list.find((one) => one.name === name) ?? list.find((one) => isSameName(one.name, name));

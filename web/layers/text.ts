@@ -56,8 +56,18 @@ let measure: CanvasRenderingContext2D | null = null;
 const linesOf = (data: TextData) => String(data.text ?? "").split("\n");
 const padOf = (data: TextData) => data.strokeWidth + 8;
 
+const GENERIC = ["sans-serif", "serif", "monospace"];
+
+/** Where the font lacks a letter, as many lack Vietnamese ones, it comes from one of the same kind. */
+function kindOf(font: string): string {
+  if (/^(?:Times New Roman|Georgia)$/.test(font)) return "serif";
+  return font === "Courier New" ? "monospace" : "sans-serif";
+}
+
 function fontOf({ italic, bold, size, font }: TextData): string {
-  return `${italic ? "italic " : ""}${bold ? "bold " : ""}${size}px "${font}", sans-serif`;
+  // In quotes these would be the names of fonts, which few computers have.
+  const family = GENERIC.includes(font) ? font : `"${font}", ${kindOf(font)}`;
+  return `${italic ? "italic " : ""}${bold ? "bold " : ""}${size}px ${family}`;
 }
 
 function widest(data: TextData): number {

@@ -37,6 +37,8 @@ declare module "../core/records" {
     bg: string;
     /** The duration follows the content. */
     autoFit: boolean;
+    /** The user has chosen the size, so that the first clip does not. */
+    ownSize?: boolean;
     rows?: Record<string, RowMeta>;
     nextRow?: number;
     /** The timeline hides rows whose clips are all shy. */

@@ -51,7 +51,16 @@ test("applying is one step with the fitted duration, and keeps a rate that the l
   choose(1, "1080x1920");
   press("Áp dụng");
   expect(document.querySelector(".dlg")).toBeNull();
-  expect(App.project.comp).toMatchObject({ width: 1080, height: 1920, duration: 6, fps: 12 });
+  expect(App.project.comp).toMatchObject({ width: 1080, height: 1920, duration: 6, fps: 12, ownSize: true });
   App.History.undo();
   expect(App.project.comp).toMatchObject({ width: 1920, height: 1080, duration: 10, fps: 12 });
+});
+
+test("Enter in the name applies it", () => {
+  App.UI.compDialog();
+  const [name] = controls();
+  name.value = "Cảnh 1";
+  name.dispatchEvent(new Event("input"));
+  name.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+  expect([document.querySelector(".dlg"), App.project.comp.name]).toEqual([null, "Cảnh 1"]);
 });

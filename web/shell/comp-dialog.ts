@@ -3,10 +3,14 @@ import type { Composition } from "../core/records";
 import { util } from "../core/util";
 import { Project } from "../model/project/api";
 import { UI } from "../ui/api";
+import { enterAnswers } from "../ui/dialog";
 import "./api";
 import { SIZE_PRESETS, type SizePreset } from "./size-presets";
 
-type Settings = Pick<Composition, "name" | "width" | "height" | "fps" | "duration" | "bg" | "autoFit">;
+type Settings = Pick<
+  Composition,
+  "name" | "width" | "height" | "fps" | "duration" | "bg" | "autoFit" | "ownSize"
+>;
 
 const FPS = [24, 25, 30, 60];
 const NO_PRESET = ["", "— Chọn kích thước nhanh —"] as const;
@@ -18,7 +22,7 @@ function form(copy: Settings): HTMLElement {
   const presets = SIZE_PRESETS.map((preset) => [sizeOf(preset), preset.label] as const);
   const choose = (value: string) => {
     const preset = SIZE_PRESETS.find((one) => sizeOf(one) === value);
-    if (preset) Object.assign(copy, { width: preset.width, height: preset.height });
+    if (preset) Object.assign(copy, { width: preset.width, height: preset.height, ownSize: true });
     for (const field of fields) field.refresh();
     // A list that has the focus keeps its choice on a refresh; this one only offers sizes.
     (fields[1].input as HTMLSelectElement).value = "";
@@ -62,7 +66,8 @@ function form(copy: Settings): HTMLElement {
     ],
     {
       get: (key) => copy[key as keyof Settings],
-      set: (key, value) => Object.assign(copy, { [key]: value }),
+      set: (key, value) =>
+        Object.assign(copy, { [key]: value, ...(/^(width|height)$/.test(key) && { ownSize: true }) }),
     },
   );
   return element;
@@ -78,7 +83,7 @@ UI.compDialog = () => {
       // In the same step, so that the duration follows the content at once.
       if (copy.autoFit) App.AutoFit?.apply({ inTx: true });
     });
-  UI.dialog({
+  const dialog = UI.dialog({
     title: "Cài đặt bố cục",
     width: 420,
     content: form(copy),
@@ -94,4 +99,5 @@ UI.compDialog = () => {
       },
     ],
   });
+  enterAnswers(dialog, dialog.body.querySelector("input")!);
 };

@@ -16,7 +16,7 @@ tools.add({
     const { width, height } = App.project.comp;
     const size = Math.round(Math.min(width, height) / 10);
     App.edit("Thêm văn bản", () =>
-      Project.addLayer("text", { pos: [event.x, event.y], size, color: App.state.fg }),
+      Project.addLayer("text", { pos: [event.x, event.y], size, color: App.state.fg, within: true }),
     );
     App.setTool("select");
     App.emit("ui:focus-text", {});

@@ -41,15 +41,21 @@ function onBackdropPress(overlay: HTMLElement, close: () => void): void {
   });
 }
 
-/** For a dialog that asks for one text: it can be typed at once, and Enter presses the main button. */
-export function typeFirst({ el }: DialogHandle, input: HTMLInputElement): void {
-  input.addEventListener("keydown", (event) => {
+/** Enter in the name presses the main button of the dialog. */
+export function enterAnswers({ el }: DialogHandle, name: HTMLElement): void {
+  name.addEventListener("keydown", (event) => {
     // The Enter that ends a word being composed belongs to the keyboard.
     if (event.key !== "Enter" || event.isComposing) return;
     event.preventDefault();
     event.stopPropagation();
     el.querySelector<HTMLElement>(".btn.primary")?.click();
   });
+}
+
+/** For a dialog that asks for one text: it can be typed at once, and Enter presses the main button. */
+export function typeFirst(dialog: DialogHandle, input: HTMLInputElement): void {
+  const { el } = dialog;
+  enterAnswers(dialog, input);
   const take = () => {
     if (document.activeElement === input) return;
     input.focus();

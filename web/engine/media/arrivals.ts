@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
+import { isSameName } from "../../core/text";
 import { takingTurns } from "../../core/turns";
 import type { MediaKind, MediaMeta } from "../../model/media-item";
 import { type IncomingMedium, Media, type MediaApi, type MediaArrivals } from "./api";
@@ -50,7 +51,8 @@ async function findAmong(
 const isNamed =
   ({ name, fileName }: MediaMeta) =>
   (item: MediaItem) =>
-    item.name === name || (item.file as Partial<File> | undefined)?.name === (fileName || name);
+    isSameName(item.name, name) ||
+    isSameName((item.file as Partial<File> | undefined)?.name, fileName || name);
 
 function addItem(meta: MediaMeta, fields: Partial<MediaItem>): MediaItem {
   // The composition that this names is one of the source's own.
@@ -80,7 +82,7 @@ function addFile({ meta, file }: IncomingMedium, content: BlobPart, group?: stri
 
 /** A medium without its file is known by its name; else it keeps its place until the user finds the file. */
 function standIn(meta: MediaMeta): MediaItem {
-  const known = Media.list().find((item) => item.name === meta.name && item.kind === meta.kind);
+  const known = Media.list().find((item) => isSameName(item.name, meta.name) && item.kind === meta.kind);
   return known ?? addItem(meta, { missing: true });
 }
 

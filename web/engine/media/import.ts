@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { FileHandlerDef } from "../../core/defs";
 import { reasonOf } from "../../core/reasons";
 import type { MediaItem } from "../../core/records";
+import { isSameName } from "../../core/text";
 import type { CompItem, MediaKind } from "../../model/media-item";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
@@ -64,7 +65,7 @@ async function importMedium(
   items: typeof Media.items,
   signal?: AbortSignal,
 ): Promise<MediaItem | undefined> {
-  const lost = Media.list().find((item) => item.missing && item.name === file.name);
+  const lost = Media.list().find((item) => item.missing && isSameName(item.name, file.name));
   const blank = { name: file.name, kind, size: file.size, width: 0, height: 0, duration: 0 };
   const target = lost ?? { ...blank, id: `m${++Media._n}` };
   const tried = await tryFile({ ...target, kind }, withType(file, kind));

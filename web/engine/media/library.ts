@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
+import { isSameName } from "../../core/text";
 import { type CompItem, type MediaMeta, notSaved } from "../../model/media-item";
 import { Project } from "../../model/project/api";
 
@@ -47,7 +48,7 @@ function matchByName(list: readonly MediaMeta[], earlier: readonly MediaItem[]):
   const match = (fits: (meta: MediaMeta, item: MediaItem) => boolean) => {
     for (const meta of list) {
       const same = (item: MediaItem) =>
-        item.name === meta.name && item.kind === meta.kind && fits(meta, item);
+        isSameName(item.name, meta.name) && item.kind === meta.kind && fits(meta, item);
       const item = found.has(meta) ? undefined : [...left].find(same);
       if (item) found.set(meta, item);
       if (item) left.delete(item);
@@ -151,7 +152,7 @@ export const library = {
     if (!App.Formats.isProjectName(group)) return undefined;
     const name = group.replace(/\.[^.]+$/, "");
     const { rootId } = App.project;
-    return Project.allComps().find(({ id, comp }) => id !== rootId && comp.name === name)?.id;
+    return Project.allComps().find(({ id, comp }) => id !== rootId && isSameName(comp.name, name))?.id;
   },
 
   reset() {

@@ -206,17 +206,19 @@ describe("importing", () => {
 
 describe("linking again", () => {
   test("a file with a missing item's name takes over its id", async () => {
-    Media.fromJSON([saved("m7", "picture.png")], new Map());
+    const name = "Thân người.png";
+    Media.fromJSON([saved("m7", name)], new Map());
     const layer = { ...newLayer("L1", "image", "a", [0, 0]), data: { mediaId: "m7" } };
     App.project.layers.push(layer);
     const rebuilt = vi.spyOn(App.Project, "reinitMedia");
-    await Media.importFiles([broken("picture.png")]);
+    await Media.importFiles([broken(name)]);
     expect(Media.get("m7")).toMatchObject({ missing: true, width: 9, url: undefined });
-    const [item] = await Media.importFiles([await file(pictureUrl, "picture.png")]);
+    // macOS gives the marks as letters of their own.
+    const [item] = await Media.importFiles([await file(pictureUrl, name.normalize("NFD"))]);
     expect(item).toBe(Media.get("m7"));
     expect(await readable(Media.get("m7"))).toBe(true);
     expect(rebuilt).toHaveBeenCalledExactlyOnceWith("m7");
-    expect(toast).toHaveBeenLastCalledWith("Đã liên kết lại: picture.png");
+    expect(toast).toHaveBeenLastCalledWith(`Đã liên kết lại: ${name}`);
   });
 
   test("by hand: another file, other facts; a file that fails changes nothing", async () => {

@@ -22,8 +22,7 @@ export function isHere({ name, rt }: Layer): boolean {
   return !rt.loading;
 }
 
-const create = (): Layer =>
-  App.edit("Tạo lớp vẽ", () => Project.addLayer("drawing", { start: App.state.time }));
+const create = (): Layer => App.edit("Tạo lớp vẽ", () => Project.addLayer("drawing", { within: true }));
 
 export const target = {
   activeLayer() {

@@ -14,14 +14,20 @@ const DEFAULT_DURATION = 10;
 
 const length = (seconds: number): number => util.clamp(seconds || DEFAULT_DURATION, 1, MAX_DURATION);
 
-/** The first item of an empty composition decides its size and length. */
+type Adapted = Partial<Pick<Composition, "width" | "height" | "fps" | "duration">>;
+
+/** The first item of an empty composition decides its length, and its size unless the user has chosen one. */
+function adapt({ width, height, ...rest }: Adapted): void {
+  Project.setComp(App.project.comp.ownSize || !width ? rest : { width, height, ...rest });
+}
+
 function adaptTo(item: MediaItem): void {
   if (item.kind === "audio") {
-    Project.setComp({ duration: Math.max(1, Math.ceil(item.duration || DEFAULT_DURATION)) });
+    adapt({ duration: Math.max(1, Math.ceil(item.duration || DEFAULT_DURATION)) });
   } else if (item.width && item.height) {
     const duration = item.kind === "image" ? DEFAULT_DURATION : length(shownLength(item));
     const [width, height] = filmSize(item.width & ~1, item.height & ~1, MAX_SIDE);
-    Project.setComp({ width, height, duration });
+    adapt({ width, height, duration });
   }
 }
 
@@ -65,7 +71,7 @@ export const addMedia = {
     const first = !App.project.layers.length;
     return App.edit(`Thêm bố cục "${nested.name}"`, () => {
       const { width, height, fps, duration, name } = nested;
-      if (first) Project.setComp({ width, height, fps, duration: length(duration) });
+      if (first) adapt({ width, height, fps, duration: length(duration) });
       const start = first ? 0 : time;
       const aboveRow = options.aboveRow ?? options.row;
       const layer = Project.addLayer("comp", { compId: nested.id, start, dur: duration, name, aboveRow });

@@ -124,6 +124,8 @@ export interface AddLayerOptions {
   index?: number;
   /** A row id, or "__bottom". */
   aboveRow?: string | null;
+  /** It lies within the composition however near the end is: who draws there doesn't ask for a longer film. */
+  within?: boolean;
   /** Below all others, from the composition's beginning to its end. */
   background?: boolean;
   select?: boolean;

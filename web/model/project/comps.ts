@@ -39,8 +39,11 @@ export const comps = {
 
   createComp(options: Partial<Composition> = {}): string {
     const { comps, comp: open } = App.project;
-    const { width, height, fps, duration, bg } = open;
-    const inherited = { width, height, fps, duration, bg, autoFit: open.autoFit === true };
+    const { width, height, fps, duration, bg, ownSize } = open;
+    const inherited = {
+      ...{ width, height, fps, duration, bg, autoFit: open.autoFit === true },
+      ...(ownSize && { ownSize }),
+    };
     const id = Project.allocCompId();
     const name = options.name || `Bố cục ${comps.size + 1}`;
     comps.set(id, { comp: { ...Project.defaultComp(), ...inherited, ...options, name, id }, layers: [] });

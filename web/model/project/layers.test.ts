@@ -16,6 +16,8 @@ test.each([
   ["solid", { start: 9.6 }, 9.6, 10_000],
   ["solid", { start: 2, dur: 20 }, 2, 20],
   ["image", { start: 8 }, 8, 5],
+  ["solid", { start: 9.6, within: true }, 9.6, 0.4],
+  ["solid", { start: 10, within: true }, 10 - 1 / 30, 1 / 30],
 ])("a new %s with %o starts at %s and lasts %s s", (type, options, start, dur) => {
   const layer = Project.addLayer(type, options);
   expect(layer.start).toBeCloseTo(start);
@@ -65,6 +67,14 @@ test.each([
   const { width, height, duration } = App.project.comp;
   expect([width, height, duration]).toEqual(expected);
   expect([layer?.start, layer?.data.mediaId]).toEqual([0, "m1"]);
+});
+
+test("a size that the user has chosen outlives the first item, also in new compositions", () => {
+  Project.setComp({ width: 1080, height: 1920, ownSize: true });
+  const id = Project.createComp();
+  Project.addMedia(item("video", { width: 1920, height: 1080, duration: 7 }));
+  expect(App.project.comp).toMatchObject({ width: 1080, height: 1920, duration: 7 });
+  expect(Project.getCompData(id)?.comp).toMatchObject({ width: 1080, height: 1920, ownSize: true });
 });
 
 test("a dropped item joins the row only when kind, lock and room allow", () => {

@@ -31,9 +31,11 @@ function usualDuration(
 }
 
 /** Media keep their length; everything else ends with the composition. */
-function clipToComp(layer: Layer, type: LayerTypeDef): void {
-  const room = App.project.comp.duration - layer.start;
-  if (!type.mediaKind && room >= MIN_ROOM) layer.dur = Math.min(layer.dur, room);
+function clipToComp(layer: Layer, type: LayerTypeDef, within = false): void {
+  const { duration } = App.project.comp;
+  if (within) layer.start = Math.min(layer.start, util.snapTime(duration - util.timeOfFrame(1)));
+  const room = duration - layer.start;
+  if (within || (!type.mediaKind && room >= MIN_ROOM)) layer.dur = Math.min(layer.dur, room);
 }
 
 function build(type: LayerTypeDef, options: AddLayerOptions): Layer {
@@ -41,7 +43,7 @@ function build(type: LayerTypeDef, options: AddLayerOptions): Layer {
   layer.start = util.snapTime(options.start ?? App.state.time);
   layer.dur = usualDuration(type, layer.start);
   type.create?.(layer, options);
-  clipToComp(layer, type);
+  clipToComp(layer, type, options.within);
   if (options.dur) layer.dur = options.dur;
   if (options.name) layer.name = options.name;
   Project.ensureRt(layer);

@@ -1,8 +1,10 @@
 import { beforeEach, expect, test } from "vitest";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { clip } from "../test-kit";
 import { Project } from "./api";
+import { timeInside } from "./within";
 
 beforeEach(() => Project.newProject());
 
@@ -46,6 +48,42 @@ test("each part of a nested clip has a composition of its own with its side of t
   App.History.undo();
   expect(Project.snapshot().equals(before)).toBe(true);
 });
+
+test.each([
+  [30, 24],
+  [30, 25],
+  [25, 30],
+  [24, 60],
+  [60, 24],
+])(
+  "a film of %i frames a second that is cut shows each frame of a scene of %i, also when it is opened again",
+  (fps, inner) => {
+    Project.setComp({ fps });
+    const host = nest("Cảnh", () => {
+      Project.setComp({ fps: inner });
+      clip({ name: "qua", type: "video", start: 0, dur: 9, srcOffset: 1 });
+    });
+    host.dur = 9;
+    App.Tracks.normalizeAll();
+    const cut = util.timeOfFrame(Math.round(3.5 * fps) + 2);
+    const second = Project.split(host, cut)!;
+    Project.loadJSON(JSON.parse(JSON.stringify(Project.toJSON())));
+    const [first, last] = [host, second].map(({ id }) => App.getLayer(id)!) as [Layer, Layer];
+    const shown = (layer: Layer, t: number) => {
+      const [video] = compOf(layer).layers;
+      const time = timeInside([layer], t);
+      return time >= video!.start - 1e-6 && time < Project.layerEnd(video!) - 1e-6;
+    };
+    const frame = 1 / fps;
+    expect([shown(first, cut - frame), shown(last, cut), shown(last, cut + frame)]).toEqual([
+      true,
+      true,
+      true,
+    ]);
+    const [head, tail] = [first, last].map((layer) => compOf(layer).layers[0]!) as [Layer, Layer];
+    expect(tail.srcOffset - tail.start).toBeCloseTo(head.srcOffset - head.start, 9);
+  },
+);
 
 test("what others show stays whole, inside too", () => {
   const host = nest("Cảnh", () => {

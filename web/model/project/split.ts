@@ -8,7 +8,7 @@ import { Project, type ProjectApi, type SplitOptions } from "./api";
 import { insertAt } from "./copies";
 import { changedStructure } from "./layers";
 import { hostedComp } from "./nesting";
-import { offsetAt } from "./timing";
+import { frameFrom, frameUpTo, offsetAt } from "./timing";
 import { timeInside } from "./within";
 
 /** Closer to the cut than this, a layer lies wholly on one side of it. */
@@ -96,15 +96,19 @@ function keepOnly(data: CompData, kept: readonly Layer[]): void {
   data.layers = data.layers.filter((layer) => needed.has(layer));
 }
 
-/** Leaves what lies before the cut. Layers that run across it end there, and what they show as well. */
+/**
+ * Leaves what lies before the cut. Layers that run across it end there, and what they show as well. At another frame
+ * rate the cut lies between two frames; the one that it goes through is still seen.
+ */
 function keepHead(data: CompData | null, cut: number): void {
   if (!data) return;
+  const end = frameFrom(cut, data.comp.fps);
   const kept = data.layers.filter(({ start }) => start < cut - EPS);
   keepOnly(data, kept);
   for (const layer of kept) {
-    if (Project.layerEnd(layer) <= cut + EPS) continue;
+    if (Project.layerEnd(layer) <= end + EPS) continue;
     keepHead(ownCompLeading(layer), timeInside([layer], cut));
-    layer.dur = cut - layer.start;
+    layer.dur = util.exactTime(end - layer.start, data.comp.fps);
     layer.fadeOut = 0;
   }
 }
@@ -112,14 +116,16 @@ function keepHead(data: CompData | null, cut: number): void {
 /** Leaves what lies after the cut, at its time. */
 function keepTail(data: CompData | null, cut: number): void {
   if (!data) return;
+  const { fps } = data.comp;
+  const start = frameUpTo(cut, fps);
   const kept = data.layers.filter((layer) => Project.layerEnd(layer) > cut + EPS);
   keepOnly(data, kept);
   for (const layer of kept) {
-    if (layer.start >= cut - EPS) continue;
+    if (layer.start >= start - EPS) continue;
     keepTail(ownComp(layer), timeInside([layer], cut));
-    layer.dur = Project.layerEnd(layer) - cut;
-    layer.srcOffset = offsetAt(layer, cut, data.comp.fps);
-    layer.start = cut;
+    layer.dur = util.exactTime(Project.layerEnd(layer) - start, fps);
+    layer.srcOffset = offsetAt(layer, start, fps);
+    layer.start = start;
     layer.fadeIn = 0;
   }
 }

@@ -7,6 +7,17 @@ import { settleInParent } from "./parenting";
 
 const number = (value: unknown): number => Number(value) || 0;
 
+/** So far beside a frame a time is still on it. */
+const BESIDE = 1e-6;
+
+/** The last frame that has begun at a time. */
+export const frameUpTo = (t: number, fps?: number): number =>
+  util.timeOfFrame(Math.floor(t * util.fpsOf(fps) + BESIDE), fps);
+
+/** The first frame that begins no earlier. */
+export const frameFrom = (t: number, fps?: number): number =>
+  util.timeOfFrame(Math.ceil(t * util.fpsOf(fps) - BESIDE), fps);
+
 /**
  * The source time under a new start of the clip. A source that runs frame by frame with the composition stays on
  * its frames; any other keeps the exact time, or its picture would jump.

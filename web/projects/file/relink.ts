@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { isSameName } from "../../core/text";
 import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
 import { UI } from "../../ui/api";
@@ -51,7 +52,7 @@ export function offerRelink(): void {
 /** Whether the file took the place of a missing medium; null when none has its name. */
 async function relinkOne(file: File): Promise<boolean | null> {
   const name = file.name.toLowerCase();
-  const item = missing().find((one) => one.name.toLowerCase() === name);
+  const item = missing().find((one) => isSameName(one.name.toLowerCase(), name));
   return item ? Media.relinkWith(item.id, file) : null;
 }
 

@@ -24,7 +24,7 @@ const exportKinds = (): PopupMenuItem[] =>
 const sizes = (): PopupMenuItem[] =>
   SIZE_PRESETS.map(({ label, width, height }) => ({
     label,
-    run: () => App.edit("Kích thước bố cục", () => Project.setComp({ width, height })),
+    run: () => App.edit("Kích thước bố cục", () => Project.setComp({ width, height, ownSize: true })),
   }));
 
 const newLayers = (): PopupMenuItem[] =>

@@ -98,6 +98,20 @@ describe("what is seen while the pointer is down is what the bitmap gets", () =>
   });
 });
 
+test.each<[string, Partial<BrushParams>]>([
+  ["soft", { size: 60, hardness: 0, flow: 30 }],
+  ["faint", { size: 60, hardness: 20, opacity: 7 }],
+  ["rough", { size: 60, hardness: 0, grain: 70 }],
+])("%s strokes in the colour that is there change nothing, however often", (_, params) => {
+  const bitmap = newBitmap(W, H);
+  const pen = penOf(bitmap);
+  pen.fillStyle = "#1d2b53";
+  pen.fillRect(0, 0, W, H);
+  const before = pixels(bitmap);
+  for (let i = 0; i < 10; i++) end(begin(bitmap, params, { color: "#1d2b53", seed: i }));
+  expect(mostApart(pixels(bitmap), before)).toBe(0);
+});
+
 test("a stroke gets no darker where it crosses itself, and ends where the pointer was let go", () => {
   const bitmap = newBitmap(W, H);
   const stroke = begin(bitmap, { size: 24, opacity: 50, smooth: 100 });

@@ -149,6 +149,8 @@ test("other layers: by place, by name, their final values, their parents and the
   expect(at("thisComp.layer(1).rotation.toFixed(1).length")).toBe(4);
   expect(at("[...Array(30).keys()][thisComp.layer(1).rotation]")).toBe(21);
   expect(at("thisComp.layer('Đầu').rotation.valueAtTime(3) + thisComp.layer(thisLayer).index")).toBe(23);
+  // As macOS writes it, with the marks as letters of their own.
+  expect(at(`thisComp.layer('${"Đầu".normalize("NFD")}').rotation`)).toBe(21);
   expect(
     at("parent = thisLayer.parent; parent.name === 'Đầu' && thisLayer.hasParent ? parent.position[0] : 0"),
   ).toBe(700);

@@ -71,18 +71,19 @@ tools.add({
     if (!layer) return;
     const edit = Draw.begin(layer, { grow: true });
     const last = Draw.toLocal(layer, x, y);
-    drag = { layer, edit, finger: new Finger(Draw.sizeFor(layer, size()) / 2), strength: strength(), last };
-    drag.finger.smear(edit.canvas, last, last, drag.strength * TOUCH);
+    const finger = new Finger(edit.canvas, Draw.sizeFor(layer, size()) / 2);
+    drag = { layer, edit, finger, strength: strength(), last };
+    finger.touch(last, drag.strength * TOUCH);
     touched(last);
     Renderer.request();
   },
 
   onPointerMove({ x, y }) {
     if (!drag) return;
-    const { layer, edit, finger, last } = drag;
+    const { layer, finger, last } = drag;
     const to = Draw.toLocal(layer, x, y);
     if (Math.hypot(to.x - last.x, to.y - last.y) < STILL) return;
-    for (const point of finger.drag(edit.canvas, last, to, drag.strength)) touched(point);
+    for (const point of finger.drag(last, to, drag.strength)) touched(point);
     drag.last = to;
     Renderer.request();
   },

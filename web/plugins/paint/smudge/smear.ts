@@ -1,52 +1,93 @@
-import { type Bitmap, newBitmap, type Pen, penOf } from "../../../core/bitmap";
+import type { Bitmap } from "../../../core/bitmap";
+import { around, type Box, union, wholePixels } from "../../../core/box";
 import type { Point } from "../../../core/geometry";
+import { type Cells, WetPaint } from "./wet";
 
-/** A finger on wet paint: it takes what lies under it a little further, with a soft edge. */
+/** How firmly the finger presses at a part of its radius: it has a soft edge. */
+const BEND = 0.55;
+const AT_BEND = 0.65;
+const pressAt = (part: number): number =>
+  part < BEND ? 1 - ((1 - AT_BEND) * part) / BEND : Math.max(0, (AT_BEND * (1 - part)) / (1 - BEND));
+
+/** Between four pixels: how much each of them counts. */
+function sample(cells: Cells, at: number, row: number, right: number, below: number): number {
+  const above = cells[at]! + (cells[at + 4]! - cells[at]!) * right;
+  const under = cells[at + row]! + (cells[at + row + 4]! - cells[at + row]!) * right;
+  return above + (under - above) * below;
+}
+
+/** A finger on wet paint: it takes what lies under it a little further. */
 export class Finger {
-  readonly #stamp: Bitmap;
-  readonly #pen: Pen;
-  readonly #edge: CanvasGradient;
+  readonly #paint: WetPaint;
+  #moved: Box | null = null;
 
-  constructor(readonly radius: number) {
-    const side = Math.max(2, Math.ceil(2 * radius + 2));
-    this.#stamp = newBitmap(side, side);
-    this.#pen = penOf(this.#stamp);
-    this.#edge = this.#pen.createRadialGradient(side / 2, side / 2, 0, side / 2, side / 2, radius);
-    for (const [stop, alpha] of [
-      [0, 1],
-      [0.55, 0.65],
-      [1, 0],
-    ] as const) {
-      this.#edge.addColorStop(stop, `rgba(0, 0, 0, ${alpha})`);
-    }
+  constructor(
+    readonly on: Bitmap,
+    readonly radius: number,
+  ) {
+    this.#paint = new WetPaint(on);
   }
 
-  /** Takes its paint from the bitmap as it is smeared already. */
-  smear(on: Bitmap, from: Point, to: Point, alpha: number): void {
-    const half = this.#stamp.width / 2;
-    const stamp = this.#pen;
-    stamp.globalCompositeOperation = "copy";
-    stamp.drawImage(on, half - from.x, half - from.y);
-    stamp.globalCompositeOperation = "destination-in";
-    stamp.fillStyle = this.#edge;
-    stamp.fillRect(0, 0, 2 * half, 2 * half);
-    const pen = penOf(on);
-    pen.save();
-    pen.globalAlpha = alpha;
-    pen.drawImage(this.#stamp, to.x - half, to.y - half);
-    pen.restore();
+  #box({ x, y }: Point): Box | null {
+    return wholePixels(around(x, y, this.radius), this.on.width, this.on.height);
+  }
+
+  /**
+   * Paint comes to what is there, and emptiness takes nothing away. No place gets more paint than lies where it comes
+   * from: an even wash stays as it is.
+   */
+  #step(from: Point, to: Point, strength: number): void {
+    const box = this.#box(to);
+    if (!box) return;
+    const [dx, dy] = [from.x - to.x, from.y - to.y];
+    const [left, top] = [Math.floor(dx), Math.floor(dy)];
+    const { x0, y0, x1, y1 } = box;
+    const source = this.#paint.read({ x0: x0 + left, y0: y0 + top, x1: x1 + left + 1, y1: y1 + top + 1 });
+    const target = this.#paint.read(box);
+    const row = 4 * (x1 - x0 + 1);
+    let at = 0;
+    for (let y = y0; y < y1; y++) {
+      let i = (y - y0) * row;
+      const down = (y + 0.5 - to.y) ** 2;
+      for (let x = x0; x < x1; x++, at += 4, i += 4) {
+        const press = strength * pressAt(Math.sqrt((x + 0.5 - to.x) ** 2 + down) / this.radius);
+        const cover = press && sample(source, i + 3, row, dx - left, dy - top);
+        if (!cover) continue;
+        const was = target[at + 3]!;
+        const fresh = (press * cover) / 255;
+        const now = was + Math.max(0, cover - was) * press;
+        const scale = now / (was + fresh * (255 - was));
+        for (let k = 0; k < 3; k++) {
+          const colour = sample(source, i + k, row, dx - left, dy - top);
+          target[at + k] = (target[at + k]! * (1 - fresh) + colour * press) * scale;
+        }
+        target[at + 3] = now;
+      }
+    }
+    this.#paint.write(box, target);
+    this.#moved = union(this.#moved, box);
+  }
+
+  #show(): void {
+    if (this.#moved) this.#paint.show(this.#moved);
+    this.#moved = null;
+  }
+
+  touch(at: Point, strength: number): void {
+    this.#step(at, at, strength);
+    this.#show();
   }
 
   /** From one sample of the pointer to the next, in short steps; answers where it has been. */
-  *drag(on: Bitmap, from: Point, to: Point, alpha: number): Generator<Point> {
+  drag(from: Point, to: Point, strength: number): Point[] {
     const [dx, dy] = [to.x - from.x, to.y - from.y];
-    const steps = Math.max(1, Math.ceil(Math.hypot(dx, dy) / Math.max(1.2, this.radius * 0.28)));
-    let last = from;
-    for (let i = 1; i <= steps; i++) {
-      const next = { x: from.x + (dx * i) / steps, y: from.y + (dy * i) / steps };
-      this.smear(on, last, next, alpha);
-      last = next;
-      yield next;
-    }
+    const count = Math.max(1, Math.ceil(Math.hypot(dx, dy) / Math.max(1.2, this.radius * 0.28)));
+    const places = Array.from({ length: count + 1 }, (_, i) => ({
+      x: from.x + (dx * i) / count,
+      y: from.y + (dy * i) / count,
+    }));
+    for (let i = 1; i <= count; i++) this.#step(places[i - 1]!, places[i]!, strength);
+    this.#show();
+    return places.slice(1);
   }
 }

@@ -32,8 +32,10 @@ function addAround(): void {
   const layers = App.getSelectedLayers().filter(hasSize);
   App.edit("Thêm mặt nạ", () => {
     for (const layer of layers) {
-      const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer);
-      const mask = Masks.addRect(layer, cx - w / 2, cy - h / 2, cx + w / 2, cy + h / 2);
+      // The marks of capitals reach beyond a text's frame.
+      const { w, h, cx = 0, cy = 0, bleed = 0 } = Renderer.layerSize(layer);
+      const [x, y] = [w / 2 + bleed, h / 2 + bleed];
+      const mask = Masks.addRect(layer, cx - x, cy - y, cx + x, cy + y);
       Masks.setActive(layer.id, mask.id, []);
     }
   });

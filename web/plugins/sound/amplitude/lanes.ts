@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer, MediaItem } from "../../../core/records";
+import { isSameName } from "../../../core/text";
 import { Media } from "../../../engine/media/api";
 import { Project } from "../../../model/project/api";
 import { Amplitude, type AmplitudeLink } from "../amplitude-api";
@@ -18,7 +19,7 @@ function sourceMedia(layer: Layer | null): MediaItem | undefined {
   const found =
     source && sounds(source)
       ? source
-      : Project.allLayers().find((one) => one.name === srcName && sounds(one));
+      : Project.allLayers().find((one) => isSameName(one.name, srcName) && sounds(one));
   return Media.get(found?.data.mediaId ?? mediaId);
 }
 

@@ -1,4 +1,3 @@
-import type { Pen } from "../../../core/bitmap";
 import { type Box, union, wholePixels } from "../../../core/box";
 import { util } from "../../../core/util";
 import type { Dab } from "./dab";
@@ -97,22 +96,24 @@ export class MaskPaint implements Paint {
     return box;
   }
 
-  drawTo(pen: Pen, { x0, y0, x1, y1 }: Box): void {
+  ink({ x0, y0, x1, y1 }: Box): ImageData | null {
     const { image, all } = tilePixels();
     const colour = this.#colour;
     const shades = this.#shades;
     const whites = this.#whites({ x0, y0, x1, y1 });
     let start = 0;
+    let any = 0;
     for (const row of this.#rows({ x0, y0, x1, y1 })) {
       const white: Uint8Array | undefined = whites.next().value;
       for (let i = 0; i < row.length; i++) {
         const cover = row[i]!;
+        any |= cover;
         const shade = white ? shades[white[i]!]! : colour;
         all[start + i] = cover && (((cover + 128) / 257) << 24) | shade;
       }
       start += TILE;
     }
-    pen.putImageData(image, 0, 0, 0, 0, x1 - x0, y1 - y0);
+    return any ? image : null;
   }
 
   release(): void {

@@ -1,4 +1,3 @@
-import type { Pen } from "../../../core/bitmap";
 import { type Box, union } from "../../../core/box";
 import type { Dab } from "./dab";
 
@@ -17,8 +16,8 @@ export interface Paint {
   dropTail(): Box | null;
   /** Takes all paint away, the tail too; the box that it was in. */
   clear(): Box | null;
-  /** Puts the paint of a tile into an empty bitmap, the tile's corner at (0, 0). */
-  drawTo(pen: Pen, tile: Box): void;
+  /** The paint inside a tile, until the next call; its rows may be longer. Null where there is none. */
+  ink(tile: Box): ImageData | null;
   release(): void;
 }
 

@@ -69,9 +69,20 @@ export class Sheet {
     };
   }
 
-  /** Draws what lies in the box, its corner at (0, 0). */
-  drawTo(pen: Pen, box: Box): void {
-    for (const { canvas, x, y } of this.#tilesIn(box)) pen.drawImage(canvas, x - box.x0, y - box.y0);
+  /** The pixels in a box, whose sides are whole; null when nothing was drawn near it. */
+  read(box: Box): ImageData | null {
+    const tiles = this.#tilesIn(box);
+    if (!tiles.length) return null;
+    const image = new ImageData(box.x1 - box.x0, box.y1 - box.y0);
+    const all = new Uint32Array(image.data.buffer);
+    for (const tile of tiles) {
+      const { left, top, width, height } = within(tile, box);
+      const piece = new Uint32Array(penOf(tile.canvas).getImageData(left, top, width, height).data.buffer);
+      const at = (tile.y + top - box.y0) * image.width + tile.x + left - box.x0;
+      for (let y = 0; y < height; y++)
+        all.set(piece.subarray(y * width, (y + 1) * width), at + y * image.width);
+    }
+    return image;
   }
 
   /** Empties the sheet; answers what was in it. */

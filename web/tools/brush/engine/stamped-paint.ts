@@ -1,5 +1,6 @@
-import type { Bitmap, Pen } from "../../../core/bitmap";
+import type { Bitmap } from "../../../core/bitmap";
 import type { Box } from "../../../core/box";
+import { util } from "../../../core/util";
 import type { Dab } from "./dab";
 import { type Paint, reachOf, reachOfAll } from "./paint";
 import { type BrushParams, clamp } from "./params";
@@ -11,6 +12,7 @@ export class StampedPaint implements Paint {
   readonly #sheet = new Sheet();
   #tail: { at: Box; drop(): void } | null = null;
   readonly #res: number;
+  readonly #colour: number;
   #tip: Bitmap | null = null;
 
   constructor(
@@ -19,6 +21,8 @@ export class StampedPaint implements Paint {
     readonly color: string,
   ) {
     this.#res = clamp(Math.ceil(sizePx), 8, 512);
+    const [r, g, b] = util.toRGBA(color);
+    this.#colour = (b << 16) | (g << 8) | r;
   }
 
   get box(): Box | null {
@@ -60,8 +64,13 @@ export class StampedPaint implements Paint {
     return this.#sheet.clear();
   }
 
-  drawTo(pen: Pen, tile: Box): void {
-    this.#sheet.drawTo(pen, tile);
+  ink(tile: Box): ImageData | null {
+    const image = this.#sheet.read(tile);
+    if (!image) return null;
+    // Many faint dabs have left little of the colour.
+    const pixels = new Uint32Array(image.data.buffer);
+    for (let i = 0; i < pixels.length; i++) pixels[i] = (pixels[i]! & 0xff000000) | this.#colour;
+    return image;
   }
 
   release(): void {

@@ -1,15 +1,16 @@
-import { type Bitmap, type Pen, penOf, settle } from "../../../core/bitmap";
+import { type Bitmap, penOf } from "../../../core/bitmap";
 import { type Box, union, wholePixels } from "../../../core/box";
 import { Region } from "../../../core/region";
-import { roomFor, Spares, spares } from "../../../core/spares";
+import { roomFor, Spares } from "../../../core/spares";
 import { keepAlpha } from "../../../layers/drawing/keep-alpha";
 import type { Dab } from "./dab";
 import { MaskPaint } from "./mask-paint";
-import { type Paint, reachOf, TILE } from "./paint";
-import { type BrushParams, compOp } from "./params";
+import { mix } from "./mix";
+import { type Paint, reachOf } from "./paint";
+import type { BrushParams } from "./params";
 import { coreOf, profileOf } from "./profile";
 import { StampedPaint } from "./stamped-paint";
-import { grainPattern } from "./tips";
+import { roughen } from "./tips";
 
 /** The browser may draw these where it is quickest: they are only looked at, and can be made anew. */
 const views = new Spares((width, height) => new OffscreenCanvas(width, height));
@@ -58,27 +59,13 @@ function drawSeen(ctx: CanvasRenderingContext2D, picture: Bitmap, x: number, y: 
   views.giveBack(piece);
 }
 
+const pixelsOf = (bitmap: Bitmap, { x0, y0, x1, y1 }: Box): ImageData =>
+  penOf(bitmap).getImageData(x0, y0, x1 - x0, y1 - y0);
+
 export interface PictureOptions {
   color: string;
   alphaLock: boolean;
   before?(box: Box): void;
-}
-
-function* tilesOf({ x0, y0, x1, y1 }: Box): Generator<Box> {
-  for (let y = y0; y < y1; y += TILE) {
-    for (let x = x0; x < x1; x += TILE) {
-      yield { x0: x, y0: y, x1: Math.min(x1, x + TILE), y1: Math.min(y1, y + TILE) };
-    }
-  }
-}
-
-/** Draws on an empty bitmap from the spares, and only where the tile needs it. */
-function penFor({ x0, y0, x1, y1 }: Box): Pen {
-  const pen = penOf(spares.lend(TILE, TILE));
-  pen.beginPath();
-  pen.rect(0, 0, x1 - x0, y1 - y0);
-  pen.clip();
-  return pen;
 }
 
 function paintFor(target: Bitmap, p: BrushParams, sizePx: number, color: string): Paint {
@@ -154,62 +141,16 @@ export class StrokePicture {
     this.#dirty.addAll(this.#painted.take());
   }
 
-  /** The paint inside a tile, with the paper's grain, in a bitmap that goes back to the spares. */
-  #ink(tile: Box): Bitmap {
-    const pen = penFor(tile);
-    this.#paint.drawTo(pen, tile);
-    if (this.p.grain > 0) {
-      // The grain belongs to the paper: it lies still under all strokes.
-      pen.globalCompositeOperation = "destination-in";
-      pen.fillStyle = grainPattern(pen, this.p);
-      pen.translate(-tile.x0, -tile.y0);
-      pen.fillRect(tile.x0, tile.y0, TILE, TILE);
-    }
-    return pen.canvas;
-  }
-
-  /** Puts the paint of a tile on what is there, the tile's corner at (x, y). */
-  #lay(pen: Pen, tile: Box, x: number, y: number): void {
-    const ink = this.#ink(tile);
-    const [w, h] = [tile.x1 - tile.x0, tile.y1 - tile.y0];
-    pen.globalAlpha = this.p.opacity / 100;
-    pen.globalCompositeOperation = compOp(this.p.blend);
-    pen.drawImage(ink, 0, 0, w, h, x, y, w, h);
-    settle(pen.canvas);
-    spares.giveBack(ink);
-  }
-
-  /** The bitmap's pixels inside a tile as they will be, in a bitmap that goes back to the spares. */
-  #result(tile: Box): Bitmap {
+  /** What the bitmap will hold in a part of it; null where the stroke changes nothing. */
+  #result(part: Box): ImageData | null {
     const { p, target, options } = this;
-    const { x0, y0 } = tile;
-    const pen = penFor(tile);
-    pen.drawImage(target, -x0, -y0);
-    this.#lay(pen, tile, 0, 0);
-    if (options.alphaLock && p.blend !== "erase") {
-      const [w, h] = [tile.x1 - x0, tile.y1 - y0];
-      const image = pen.getImageData(0, 0, w, h);
-      keepAlpha(image.data, penOf(target).getImageData(x0, y0, w, h).data);
-      pen.putImageData(image, 0, 0);
-    }
-    return pen.canvas;
-  }
-
-  #put(on: Bitmap, box: Box): void {
-    const pen = on.getContext("2d")!;
-    pen.save();
-    pen.resetTransform();
-    pen.globalAlpha = 1;
-    pen.globalCompositeOperation = "source-over";
-    for (const tile of tilesOf(box)) {
-      const result = this.#result(tile);
-      const { x0, y0 } = tile;
-      const [w, h] = [tile.x1 - x0, tile.y1 - y0];
-      pen.clearRect(x0, y0, w, h);
-      pen.drawImage(result, 0, 0, w, h, x0, y0, w, h);
-      spares.giveBack(result);
-    }
-    pen.restore();
+    const ink = this.#paint.ink(part);
+    if (!ink) return null;
+    if (p.grain > 0) roughen(ink, part, p);
+    const image = pixelsOf(target, part);
+    mix(image, ink, p.opacity / 100, p.blend);
+    if (options.alphaLock && p.blend !== "erase") keepAlpha(image.data, pixelsOf(target, part).data);
+    return image;
   }
 
   #newView(): Bitmap {
@@ -244,7 +185,8 @@ export class StrokePicture {
     const dirty = this.#dirty.take();
     for (const part of this.#wholeParts(dirty)) {
       this.#view ??= this.#newView();
-      this.#put(this.#view, part);
+      const pixels = this.#result(part) ?? pixelsOf(this.target, part);
+      this.#view.getContext("2d")!.putImageData(pixels, part.x0, part.y0);
       this.#shown.add(part);
       this.#fresh = union(this.#fresh, part);
     }
@@ -261,19 +203,15 @@ export class StrokePicture {
     drawSeen(ctx, this.#view ?? this.target, x, y);
   }
 
-  /** Puts the paint into the bitmap, which is not read for it; the box that has changed. */
+  /** Puts the paint into the bitmap; the box that has changed. */
   commit(): Box | null {
     const box = wholePixels(this.box, this.target.width, this.target.height);
     if (box) {
       this.options.before?.(box);
-      const pen = penOf(this.target);
-      pen.save();
-      pen.resetTransform();
-      pen.beginPath();
-      pen.rect(box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0);
-      pen.clip();
-      for (const part of this.#wholeParts(this.#painted)) this.#lay(pen, part, part.x0, part.y0);
-      pen.restore();
+      for (const part of this.#wholeParts(this.#painted)) {
+        const result = this.#result(part);
+        if (result) penOf(this.target).putImageData(result, part.x0, part.y0);
+      }
     }
     this.release();
     return box;

@@ -1,4 +1,5 @@
 import { type Bitmap, newBitmap, type Pen, penOf } from "../../../core/bitmap";
+import type { Box } from "../../../core/box";
 import { util } from "../../../core/util";
 import type { BrushParams } from "./params";
 import { Random } from "./random";
@@ -12,7 +13,7 @@ const MOST_GRAINS = 12;
 const GRAIN_SEED = 20260101;
 
 const tips = new Map<string, Bitmap>();
-const grains = new Map<string, Bitmap>();
+const grains = new Map<string, Grain>();
 
 /** Ink where the picture covers, or where it is dark. */
 function ink(data: Uint8ClampedArray, hasAlpha: boolean, [r, g, b]: Color): void {
@@ -69,21 +70,37 @@ function paper(strength: number): Bitmap {
   return grain;
 }
 
+/** How much the paper takes, pixel by pixel; it repeats itself after each side. */
+interface Grain {
+  side: number;
+  alpha: Uint8Array;
+}
+
 /** Magnified once: done anew for each piece of a stroke, the pieces would not quite fit. */
-function grainFor(strength: number, scale: number): Bitmap {
+function grainFor(strength: number, scale: number): Grain {
   const side = Math.round(GRAIN * scale);
   const key = `${strength}|${side}`;
   const known = grains.get(key);
   if (known) return known;
-  const grain = newBitmap(side, side);
-  const pen = penOf(grain);
+  const pen = penOf(newBitmap(side, side));
   pen.fillStyle = pen.createPattern(paper(strength), "repeat")!;
   pen.scale(side / GRAIN, side / GRAIN);
   pen.fillRect(0, 0, GRAIN, GRAIN);
+  const { data } = pen.getImageData(0, 0, side, side);
+  const grain = { side, alpha: Uint8Array.from({ length: side * side }, (_, i) => data[4 * i + 3]!) };
   if (grains.size > MOST_GRAINS) grains.clear();
   grains.set(key, grain);
   return grain;
 }
 
-export const grainPattern = (pen: Pen, { grain, grainScale }: BrushParams): CanvasPattern =>
-  pen.createPattern(grainFor(Math.round(grain), grainScale), "repeat")!;
+/** Leaves of the paint in a tile what reaches the paper, which lies still under all strokes. */
+export function roughen({ data, width }: ImageData, { x0, y0, x1, y1 }: Box, p: BrushParams): void {
+  const { side, alpha } = grainFor(Math.round(p.grain), p.grainScale);
+  for (let y = y0; y < y1; y++) {
+    const row = (y % side) * side;
+    let at = 4 * (y - y0) * width + 3;
+    for (let x = x0; x < x1; x++, at += 4) {
+      if (data[at]) data[at] = (data[at]! * alpha[row + (x % side)]!) / 255;
+    }
+  }
+}

@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
+import { isSameName } from "../../../../core/text";
 import { Project } from "../../../../model/project/api";
 import { pay } from "../script/budget";
 import { numberOf, textOf, wholeOf } from "../script/convert";
@@ -45,7 +46,7 @@ function amplitudeLayer({ home }: Place, sought: Value): Layer | undefined {
     return findLayer(home.layers, sought);
   } catch (error) {
     if (typeof sought !== "string" || !(error instanceof Thrown)) throw error;
-    return App.Amplitude?.list(true).find(({ name }) => name === sought)?.layer;
+    return App.Amplitude?.list(true).find(({ name }) => isSameName(name, sought))?.layer;
   }
 }
 
@@ -57,7 +58,7 @@ function amplitude(place: Place, [sought]: Value[]): Value {
 
 function comp({ home, t }: Place, [sought]: Value[]): Value {
   const name = textOf(sought);
-  const found = Project.allComps().find((one) => one.comp.name === name);
+  const found = Project.allComps().find((one) => isSameName(one.comp.name, name));
   if (!found) return fail(`Không tìm thấy bố cục "${name}"`);
   return compObject(found, App.Amplitude?.mapTime(home.comp.id, found.id, t) ?? t);
 }

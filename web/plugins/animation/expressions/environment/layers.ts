@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import type { Layer, PropValue } from "../../../../core/records";
+import { findNamed } from "../../../../core/text";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
 import { isRunning } from "../running";
@@ -141,7 +142,7 @@ export function findLayer(layers: readonly Layer[], sought: Value): Layer {
     return layers[Math.round(place) - 1] ?? fail(`Không có lớp số ${textOf(sought)}`);
   }
   const name = textOf(place);
-  return layers.find((layer) => layer.name === name) ?? fail(`Không tìm thấy lớp "${name}"`);
+  return findNamed(layers, name) ?? fail(`Không tìm thấy lớp "${name}"`);
 }
 
 interface CompAt {

@@ -1,6 +1,7 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { stored } from "../../../../core/stored";
+import { isSameName } from "../../../../core/text";
 import { Media } from "../../../../engine/media/api";
 import { Renderer } from "../../../../engine/renderer/api";
 import { UI } from "../../../../ui/api";
@@ -82,7 +83,7 @@ export const handLibrary = {
 
   async useLib(entry) {
     const { id, name, file, tip, png } = entry;
-    const present = Media.list().find((item) => item.name === file && !item.missing);
+    const present = Media.list().find((item) => isSameName(item.name, file) && !item.missing);
     if (present) return { media: present.id, tip, lib: id, name };
     return imported(entry, await pngOf(scaled(await loadPicture(png), SMALL)));
   },

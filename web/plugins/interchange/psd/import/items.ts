@@ -1,6 +1,7 @@
 import type { Psd } from "ag-psd";
 import { App } from "../../../../core/app";
 import type { MediaItem } from "../../../../core/records";
+import { isSameName } from "../../../../core/text";
 import { releaseAddress } from "../../../../engine/media/address";
 import { type ImportOptions, Media } from "../../../../engine/media/api";
 import type { PsdLayerMeta } from "../../../../model/media-item";
@@ -59,7 +60,9 @@ interface Made {
 function store(group: string, job: Job, { file: png, width, height, preview }: Decoded, made: Made): void {
   const name = `${group}/${job.name}`;
   const file = new File([png], fileNameOf(name), { type: "image/png" });
-  const lost = Media.list().find((item) => item.missing && item.name === name && item.group === group);
+  const lost = Media.list().find(
+    (item) => item.missing && isSameName(item.name, name) && isSameName(item.group, group),
+  );
   if (lost) releaseAddress(lost);
   const item: MediaItem = Object.assign(lost ?? { id: `m${++Media._n}` }, {
     name,

@@ -1,0 +1,72 @@
+import { type Bitmap, penOf } from "../../../core/bitmap";
+import type { Box } from "../../../core/box";
+
+const SIDE = 128;
+
+/** Pixels of a box, row by row: red, green, blue, each as far as it covers, and the cover itself, up to 255. */
+export type Cells = Float32Array;
+
+const widthOf = ({ x0, x1 }: Box): number => x1 - x0;
+
+/**
+ * A bitmap while its paint is being moved. What passes over a place dozens of times must not be rounded each time, or
+ * the colours drift: only here they are as fine as they need to be. Made piece by piece where it is touched.
+ */
+export class WetPaint {
+  readonly #tiles = new Map<string, Cells>();
+
+  constructor(readonly bitmap: Bitmap) {}
+
+  #tile(column: number, row: number): Cells {
+    const key = `${column} ${row}`;
+    let cells = this.#tiles.get(key);
+    if (!cells) {
+      const { data } = penOf(this.bitmap).getImageData(column * SIDE, row * SIDE, SIDE, SIDE);
+      cells = new Float32Array(data);
+      for (let i = 0; i < cells.length; i++) if (i % 4 < 3) cells[i]! *= data[i | 3]! / 255;
+      this.#tiles.set(key, cells);
+    }
+    return cells;
+  }
+
+  /** Goes along the rows of a box, from tile to tile. */
+  #each(box: Box, work: (cells: Cells, from: number, to: number, at: number) => void): void {
+    const { x0, y0, x1, y1 } = box;
+    for (let y = y0; y < y1; y++) {
+      const row = Math.floor(y / SIDE);
+      for (let x = x0; x < x1; ) {
+        const column = Math.floor(x / SIDE);
+        const end = Math.min(x1, (column + 1) * SIDE);
+        const from = (y - row * SIDE) * SIDE + x - column * SIDE;
+        work(this.#tile(column, row), 4 * from, 4 * (from + end - x), 4 * ((y - y0) * widthOf(box) + x - x0));
+        x = end;
+      }
+    }
+  }
+
+  /** Places outside of the bitmap are empty. */
+  read(box: Box): Cells {
+    const all = new Float32Array(4 * widthOf(box) * (box.y1 - box.y0));
+    this.#each(box, (cells, from, to, at) => all.set(cells.subarray(from, to), at));
+    return all;
+  }
+
+  write(box: Box, all: Cells): void {
+    this.#each(box, (cells, from, to, at) => cells.set(all.subarray(at, at + to - from), from));
+  }
+
+  /** Brings a box into the bitmap. */
+  show(box: Box): void {
+    const image = new ImageData(widthOf(box), box.y1 - box.y0);
+    const { data } = image;
+    const cells = this.read(box);
+    // The image rounds to the nearest value.
+    for (let i = 0; i < cells.length; i += 4) {
+      const cover = cells[i + 3]!;
+      if (!cover) continue;
+      for (let k = i; k < i + 3; k++) data[k] = (255 * cells[k]!) / cover;
+      data[i + 3] = cover;
+    }
+    penOf(this.bitmap).putImageData(image, box.x0, box.y0);
+  }
+}
