@@ -10,7 +10,7 @@ import { frameOn } from "./frame-box";
 import { Draw } from "./stages";
 
 const MAX_PARENTS = 40;
-const MASKS = 40;
+export const MASKS = 40;
 
 function overlap(a: Box, b: Box): Box | null {
   const [left, top] = [Math.max(a.left, b.left), Math.max(a.top, b.top)];

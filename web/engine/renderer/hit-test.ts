@@ -1,7 +1,9 @@
 import { App } from "../../core/app";
+import type { Point } from "../../core/geometry";
 import type { CompData, Layer } from "../../core/records";
 import { compIn, timeInside } from "../../model/project/within";
 import { hitSources, Renderer, type RendererApi } from "./api";
+import { MASKS } from "./geometry";
 import { Plan } from "./plan";
 import { guarded, reportOnce } from "./report";
 
@@ -64,13 +66,27 @@ function bareChild(layer: Layer, t: number): CompData | null {
   return isBare ? compIn(layer) : null;
 }
 
-function paintsInside(ctx: Ctx, host: Layer, { comp, layers }: CompData, t: number): boolean {
+/** The place under the pointer in the units of the context. */
+function pointed(ctx: Ctx): Point {
+  const { width, height } = ctx.canvas;
+  const { x, y } = ctx
+    .getTransform()
+    .inverse()
+    .transformPoint({ x: width / 2, y: height / 2 });
+  return { x, y };
+}
+
+function paintsInside(ctx: Ctx, host: Layer, child: CompData, t: number): boolean {
+  const { comp, layers } = child;
   const time = timeInside([host], t);
   const search = () => {
     ctx.save();
     ctx.transform(...Renderer.worldMatrix(host, t));
     ctx.translate(-comp.width / 2, -comp.height / 2);
     try {
+      const { x, y } = pointed(ctx);
+      const isCut = x < 0 || y < 0 || x > comp.width || y > comp.height;
+      if (isCut && !Renderer.isOpenFrame(child)) return false;
       return Renderer.within({ cur: comp === App.project.comp ? null : { comp, layers } }, () => {
         const plan = new Plan(comp, layers, time);
         return layers.some((layer) => isShown(layer, time) && paints(ctx, plan, layer));
@@ -82,6 +98,9 @@ function paintsInside(ctx: Ctx, host: Layer, { comp, layers }: CompData, t: numb
   return Renderer.nest(host, comp.id, search) ?? false;
 }
 
+/** What the layer paints is seen elsewhere: its type can't tell what is hit. */
+const isMoved = (layer: Layer, t: number) => Renderer.isHooked(layer) || !Renderer.isPlain(layer, t, MASKS);
+
 /** Whether the layer alone leaves paint under the pointer. */
 function paints(ctx: Ctx, plan: Plan, layer: Layer): boolean {
   const { t } = plan;
@@ -90,12 +109,12 @@ function paints(ctx: Ctx, plan: Plan, layer: Layer): boolean {
     return false;
   if (Renderer.boxOn(ctx, layer, t) === null) return false;
   if (type.solid) {
-    const { width, height } = ctx.canvas;
-    const { x, y } = ctx
-      .getTransform()
-      .inverse()
-      .transformPoint({ x: width / 2, y: height / 2 });
+    const { x, y } = pointed(ctx);
     return isInFrame(layer, t, x, y);
+  }
+  if (type.hit && !isMoved(layer, t)) {
+    const { x, y } = pointed(ctx);
+    if (!isInFrame(layer, t, x, y)) return false;
   }
   const child = bareChild(layer, t);
   if (child) return paintsInside(ctx, layer, child, t);

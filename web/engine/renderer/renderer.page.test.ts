@@ -129,7 +129,12 @@ describe("picking", () => {
   const hit = (x: number, t = 0) => Renderer.hitTest(x, 10, t)?.id;
 
   test("finds the top layer that is shown, free and painted under the pointer", () => {
-    App.registerLayerType({ id: "never", getSize: () => ({ w: 40, h: 20 }), hit: () => false });
+    App.registerLayerType({
+      id: "never",
+      getSize: () => ({ w: 40, h: 20 }),
+      hit: () => false,
+      draw: (ctx) => ctx.fillRect(-20, -10, 40, 20),
+    });
     scene(
       layerOf("never", "never"),
       box("locked", {}, { locked: true }),
@@ -182,6 +187,11 @@ describe("picking", () => {
     scene(layerOf("nest", "host", { data: { compId: "C2" }, pos: [25, 10], start: 1 }), box("back", {}));
     App.project.comps.set("C2", { comp, layers: [box("child", { w: 10 }, { start: 1 })] });
     expect([hit(25, 1.5), hit(25, 2.5), hit(10, 2.5)]).toEqual(["back", "host", "back"]);
+    // What reaches beyond the frame is cut off there, however the frame lies.
+    Object.assign(comp, { width: 10, height: 10 });
+    Object.assign(App.project.layers[0]!, { rotation: 45, pos: [20, 10] });
+    App.project.comps.get("C2")!.layers[0]!.data.w = 100;
+    expect([hit(20, 2.5), hit(35, 2.5)]).toEqual(["host", "back"]);
   });
 });
 

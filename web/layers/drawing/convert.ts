@@ -5,7 +5,7 @@ import { Renderer } from "../../engine/renderer/api";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { Draw, type DrawApi, type DrawingData } from "./api";
-import { frameMove } from "./frame";
+import { frameMove, roomBeside } from "./frame";
 
 /** A layer squeezed to almost nothing would need a picture of any size to cover the composition. */
 const ABSURD = 1e6;
@@ -13,15 +13,8 @@ const ABSURD = 1e6;
 /** How the new frame reaches beyond the picture on one axis. */
 function spread(size: number, corners: readonly number[]): { before: number; length: number } {
   const seen = corners.filter((v) => Math.abs(v) < ABSURD);
-  let before = -Math.min(0, ...seen);
-  let after = Math.max(size, ...seen) - size;
-  if (size + before + after > Draw.MAX_SIDE) {
-    const room = Math.max(0, Draw.MAX_SIDE - size);
-    before = (room * before) / (before + after);
-    after = room - before;
-  }
-  before = Math.floor(before);
-  let length = before + size + Math.floor(after);
+  const [before, after] = roomBeside(size, Math.min(0, ...seen), Math.max(size, ...seen), Draw.MAX_SIDE);
+  let length = before + size + after;
   // The middle moves by whole pixels: by half a one, the picture would get soft.
   if ((length - size) % 2) length += length < Draw.MAX_SIDE ? 1 : -1;
   return { before, length };

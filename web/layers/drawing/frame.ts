@@ -61,6 +61,21 @@ export const frames = {
   wantsClose: (layer) => frameFollowers.sorted().some((follower) => follower.closes?.(layer)),
 } satisfies Partial<DrawApi>;
 
+/** What has to be added before and after a side to reach these places, as far as the largest one allows. */
+export function roomBeside(
+  size: number,
+  least: number,
+  most: number,
+  largest: number,
+): [before: number, after: number] {
+  const before = Math.max(0, Math.ceil(-least));
+  const after = Math.max(0, Math.ceil(most - size));
+  const free = Math.max(0, largest - size);
+  if (before + after <= free) return [before, after];
+  const share = before / (before + after);
+  return [Math.floor(free * share), Math.floor(free - free * share)];
+}
+
 /** From the old frame to the new one, in which the old pixels begin at (x, y). */
 export function frameMove(
   from: { w: number; h: number },

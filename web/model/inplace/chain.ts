@@ -1,10 +1,13 @@
 import { App } from "../../core/app";
 import { invMat, mulMat, pointAt } from "../../core/geometry";
 import type { CompData, Layer, Matrix } from "../../core/records";
+import { util } from "../../core/util";
 import { Project } from "../project/api";
 import { hostedComp } from "../project/nesting";
 import { timeAround, timeInside } from "../project/within";
 import { Inplace, type InplaceApi, type InplaceLink, type InplaceMatrix } from "./api";
+
+const EPS = 1e-6;
 
 /** Rises with every change of document and time. */
 let changes = 0;
@@ -48,10 +51,16 @@ export const chains = {
     return chain ? Inplace.offOf(chain.links) : 0;
   },
 
-  hostTime(t = App.state.time) {
+  hostTime(asked) {
     const { st } = Inplace;
+    const t = asked ?? App.state.time;
     const chain = st && Inplace.resolve(st.hostId, st.chain);
-    return chain ? timeAround(layersOf(chain.links), t, Inplace.dispComp().fps) : t;
+    if (!chain) return t;
+    const around = timeAround(layersOf(chain.links), t, Inplace.dispComp().fps);
+    const { start } = chain.links[0]!.layer;
+    // A frame through which the clip was cut is on show from the cut on.
+    const isCut = around < start && around + util.timeOfFrame(1) > start + EPS;
+    return asked === undefined && isCut ? start : around;
   },
 
   matrix() {

@@ -1,17 +1,25 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { Project } from "../project/api";
+import { frameFrom, frameUpTo } from "../project/timing";
 import { timeInside } from "../project/within";
 import { Inplace, type InplaceApi } from "./api";
 import { layersOf } from "./chain";
 
-/** Opens a composition at the nearest time that it has. What was selected in another one is not any more. */
+/** The playhead's time outside and inside when editing began. */
+let entered = { host: 0, child: 0 };
+
+/** The playhead stays where it was put: a frame of the child may begin before the frame of the host that shows it. */
+const timeOutside = (): number =>
+  Inplace.active() && App.state.time === entered.child ? entered.host : Inplace.hostTime();
+
+/** Opens a composition at the frame that shows at a time. What was selected in another one is not any more. */
 function open(compId: string, time: number, selection: readonly string[]): void {
   Project._activate(compId);
   const { state, project } = App;
   const { duration, fps } = project.comp;
   // Between two frames of this composition, keyframes would be set that show only later.
-  state.time = util.snapTime(util.clamp(time, 0, Math.max(0, duration - 1 / (fps || 30))), fps);
+  state.time = frameUpTo(util.clamp(time, 0, Math.max(0, duration - 1 / (fps || 30))), fps);
   state.selection = selection.filter((id) => App.getLayer(id));
   state.selectedKeys = [];
   state.selectedProp = null;
@@ -34,9 +42,10 @@ export const entering = {
     if (App.Engine.playing) App.Engine.pause();
     App.emit("drag:interrupt");
     const { selection } = App.state;
-    const time = Inplace.hostTime();
+    const time = timeOutside();
     Inplace.exit(true);
     edit(hostId, chain, time, selection);
+    entered = { host: time, child: App.state.time };
     Inplace._emit();
     return true;
   },
@@ -45,7 +54,8 @@ export const entering = {
     const { st } = Inplace;
     if (!st || st.temp) return false;
     App.emit("drag:interrupt");
-    const time = Inplace.hostTime();
+    // The first frame of the host that shows what was edited.
+    const time = frameFrom(timeOutside(), Inplace.dispComp().fps);
     Inplace.st = null;
     open(st.hostId, time, App.state.selection);
     if (silent) Inplace.bump();

@@ -48,6 +48,30 @@ test("the edited composition has its own time, held within its ends", () => {
   expect(state.time).toBeCloseTo(4 - 1 / 30);
 });
 
+test("at another frame rate the picture on show is edited, and the playhead stays where it stood", () => {
+  Project.withComp(a, () => Object.assign(project.comp, { fps: 12 }));
+  const host = project.layers.find(({ id }) => id === chain[0])!;
+  // Cut in the middle of the child's frame 8.
+  Object.assign(host, { start: 2, srcOffset: 8.4 / 12 });
+  for (const [frame, child] of [
+    [60, 8],
+    [61, 8],
+    [62, 9],
+    [64, 10],
+  ] as const) {
+    state.time = frame / 30;
+    Inplace.enter("C1", [host.id]);
+    expect(Math.round(state.time * 12 * 1000) / 1000).toBe(child);
+    expect(Inplace.hostTime()).toBeGreaterThanOrEqual(2);
+    Inplace.exit();
+    expect(state.time).toBe(frame / 30);
+  }
+  Inplace.enter("C1", [host.id]);
+  state.time = 11 / 12;
+  Inplace.exit();
+  expect(state.time).toBeCloseTo(67 / 30, 9);
+});
+
 test("a way that does not lead to a composition is refused, and the same one again changes nothing", () => {
   const loop = Project.withComp(b, () => nest("C1", 0)).id;
   const refused = [["L99"], [layerIn(a).id], [...chain, loop], []];

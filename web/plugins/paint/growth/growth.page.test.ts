@@ -173,6 +173,26 @@ test("a bent photo that is painted on bends as before, and only grows as far as 
   expect(differences).toBeLessThan(60);
 });
 
+test("a photo larger than any new drawing can be painted on, whole and where it lies", () => {
+  const photo = Project.makeBase("image");
+  App.project.layers.push(photo);
+  const picture = new OffscreenCanvas(5001, 40);
+  picture.getContext("2d")!.fillRect(0, 0, 5001, 40);
+  Object.assign(photo, { pos: [200, 100], scale: [10, 600] });
+  const type = App.layerType(photo)!;
+  vi.spyOn(type, "picture").mockReturnValue(picture);
+  vi.spyOn(type, "getSize").mockReturnValue({ w: 5001, h: 40 });
+  Draw.convertImage(photo, true);
+  vi.restoreAllMocks();
+  const edit = Draw.begin(photo, { grow: true });
+  const at = Draw.toLocal(photo, 300, 100);
+  edit.ctx.fillStyle = "lime";
+  edit.ctx.fillRect(at.x - 40, at.y - 4, 80, 8);
+  Draw.grow(edit, at.x, at.y, 40);
+  Draw.end(edit, "Nét cọ");
+  expect([size(photo)[0], colourAt(300, 100), colourAt(100, 100)]).toEqual([5001, "0101", "0001"]);
+});
+
 test("an edit that was broken off leaves no trace of the larger bitmap", () => {
   const layer = drawing();
   const before = JSON.stringify({ ...layer, rt: undefined });
