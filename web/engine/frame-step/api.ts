@@ -50,6 +50,8 @@ export interface PrepareOptions {
 
 export interface FrameOptions extends RenderOptions {
   signal?: AbortSignal | null;
+  /** All that is seen of it in other compositions, also beyond its frame. */
+  whole?: boolean;
 }
 
 export type StepTimeouts = Record<

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
-import type { Layer } from "../../core/records";
+import type { Box } from "../../core/box";
+import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Project } from "../../model/project/api";
 import { Engine } from "../playback/api";
@@ -22,6 +23,15 @@ async function allReady(layers: readonly Layer[]): Promise<void> {
   await limited(Promise.allSettled(waits), READY_LIMIT, "").catch(() => {});
 }
 
+/** What a finished picture shows of a composition, in whole pixels. */
+function partOf(data: CompData, t: number, whole = false): Box {
+  const { width: x1, height: y1 } = data.comp;
+  const seen = whole && Renderer.isOpenFrame(data) ? Renderer.seenOf(data, t).box : null;
+  if (!seen) return { x0: 0, y0: 0, x1, y1 };
+  const { floor, ceil } = Math;
+  return { x0: floor(seen.x0), y0: floor(seen.y0), x1: ceil(seen.x1), y1: ceil(seen.y1) };
+}
+
 export const ready = {
   whenReady: allReady,
 
@@ -38,7 +48,7 @@ export const ready = {
     return FrameStep.prepareFrame({ signal, place });
   },
 
-  async frameOf(compId, t, { signal, ...options } = {}) {
+  async frameOf(compId, t, { signal, whole, ...options } = {}) {
     const data = Project.getCompData(compId);
     if (!data) return null;
     Engine.pause();
@@ -46,14 +56,12 @@ export const ready = {
     // Undo may have replaced the layers in the meantime.
     const now = Project.getCompData(compId);
     if (!now) return null;
-    const { width, height } = now.comp;
     const scale = options.scale ?? 1;
-    const size = {
-      width: Math.max(1, Math.round(width * scale)),
-      height: Math.max(1, Math.round(height * scale)),
-    };
-    const canvas = util.h("canvas", size);
-    Renderer.renderComp(canvas.getContext("2d")!, now.comp, now.layers, t, options);
+    const { x0, y0, x1, y1 } = partOf(now, t, whole);
+    const side = (length: number) => Math.max(1, Math.round(length * scale));
+    const canvas = util.h("canvas", { width: side(x1 - x0), height: side(y1 - y0) });
+    const at = { x: x0 * scale, y: y0 * scale };
+    Renderer.renderComp(canvas.getContext("2d")!, now.comp, now.layers, t, { ...options, at });
     // Clips that the composition on show has as well go back to their place there.
     Engine.syncMedia(false);
     Renderer.request();

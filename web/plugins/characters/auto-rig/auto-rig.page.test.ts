@@ -144,6 +144,36 @@ test("eyes are no face, but go along with it; alone they stand for it", () => {
   expect([plan.parts.mat!.layer.id, App.getLayer(eyes.id)!.parent]).toEqual([face.id, face.id]);
 });
 
+test("a figure is not cut at the frame of its composition; a street with one in it is", () => {
+  const isOpen = (id: string) => Renderer.isOpenFrame(Project.getCompData(id)!);
+  const compId = Project.createComp({ width: 600, height: 500 });
+  const { head } = Project.withComp(compId, figure);
+  const host = Project.addLayer("comp", { compId });
+  const above = () => {
+    const ctx = new OffscreenCanvas(1, 1).getContext("2d") as unknown as CanvasRenderingContext2D;
+    ctx.translate(-host.pos[0], 300 - host.pos[1]);
+    Renderer.drawLayer(ctx, host, 0);
+    return ctx.getImageData(0, 0, 1, 1).data[3];
+  };
+  head.pos = [300, -50];
+  expect([isOpen(compId), above()]).toEqual([false, 0]);
+  App.setSelection([host.id]);
+  CharRig.rig();
+  expect([isOpen(compId), above()]).toEqual([true, 255]);
+  expect(Renderer.hitTest(host.pos[0], host.pos[1] - 300, 0)).toBe(host);
+
+  figure();
+  App.setSelection([]);
+  CharRig.rig({
+    target: { ...CharRig.rigTarget(), layers: App.project.layers.filter((one) => one !== host) },
+  });
+  const together = App.project.layers.filter((one) => one !== host);
+  expect(isOpen(Project.precompose(together)!.data.compId!)).toBe(true);
+  expect(isOpen(Project.precompose([...App.project.layers, part("Tường", [0, 0, 9, 9])])!.data.compId!)).toBe(
+    false,
+  );
+});
+
 test("a character inside a composition is rigged through its layer, and found from there", () => {
   const compId = Project.createComp({ name: "Bé", width: 1000, height: 1000 });
   const { torso, arm } = Project.withComp(compId, figure);

@@ -1,4 +1,5 @@
 /** Characters that rig themselves from the names of their layers. */
+import "./open-frame";
 import "./refs";
 import { App } from "../../../core/app";
 import { commands, menus, plugins } from "../../../core/registry";

@@ -84,7 +84,7 @@ export async function thumbnail(source: SaveSource): Promise<string> {
     const { kind, compId, layers = [] } = source;
     const picture =
       kind === "comp"
-        ? await FrameStep.frameOf(compId!, stillTime(source), { transparent: true })
+        ? await FrameStep.frameOf(compId!, stillTime(source), { transparent: true, whole: true })
         : await pictureOfLayers(new Set(layers.map(({ id }) => id)));
     return picture ? shrink(picture, contentOf(picture)) : "";
   } catch (error) {

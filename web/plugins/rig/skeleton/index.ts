@@ -7,6 +7,7 @@ import "./binding/cut";
 import "./binding/drawn";
 import { carryGroup, groupBindings } from "./binding/groups";
 import { layerBindings } from "./binding/layers";
+import "./binding/open-frame";
 import { stacking } from "./binding/order";
 import { rebasing } from "./binding/rebase";
 import { byName } from "./commands/by-name";

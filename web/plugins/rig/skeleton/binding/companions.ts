@@ -4,7 +4,7 @@ import { isSkel } from "../figure/find";
 import { groupsOf } from "./groups";
 
 /** The skeletons that the layer, or a group of it, hangs on. */
-function skelRefs(layer: Layer): string[] {
+export function skelRefs(layer: Layer): string[] {
   const bound = [layer, ...groupsOf(layer).map(({ store }) => store)];
   return bound.flatMap(({ bone }) => bone?.s ?? []);
 }
