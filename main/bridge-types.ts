@@ -138,6 +138,8 @@ export interface SvlNative extends CaptureBridge, Partial<RegionBridge> {
   library?: HostLibrary;
   /** In the same way the characters, objects and media that all projects share. */
   characters?: HostLibrary;
+  /** And single values that the page must not lose when it ends without a warning. */
+  values?: HostLibrary;
   /** Copies that earlier versions made of projects in the browser's storage, by the ids of the page's library. */
   kept?: {
     /** The newest one first. */
@@ -150,9 +152,10 @@ export interface SvlNative extends CaptureBridge, Partial<RegionBridge> {
   onOpenFile(callback: (path: string) => void): void;
   /**
    * Asked when the page held back its leaving, before the user is. The page stores what it can; answering true
-   * lets it go without a question. The user is asked when the answer takes longer than a few seconds.
+   * lets it go without a question. The user is asked when the answer takes longer than a few seconds; `rest` adds a
+   * sentence on what would be lost then, or nothing.
    */
-  onLeave?(ready: () => Promise<boolean>): void;
+  onLeave?(ready: () => Promise<boolean>, rest?: () => string): void;
   getSettings(): Promise<HostSettings>;
   setSetting(key: string, value: unknown): Promise<HostSettings>;
   info(): Promise<HostInfo>;

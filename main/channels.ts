@@ -34,7 +34,7 @@ function libraryChannels(name: string, library: Library, desktop: Desktop): Reco
 }
 
 function editorChannels(parts: HostParts): Record<string, Channel> {
-  const { desktop, settings, paths, pending, library, characters, kept, writer, about } = parts;
+  const { desktop, settings, paths, pending, library, characters, values, kept, writer, about } = parts;
   return {
     "svl:save-dialog": (window, options: SaveDialogOptions) => saveDialog(parts, window, options),
     "svl:open-dialog": (window, options: OpenDialogOptions) => openDialog(parts, window, options),
@@ -65,6 +65,7 @@ function editorChannels(parts: HostParts): Record<string, Channel> {
     },
     ...libraryChannels("svl:library", library, desktop),
     ...libraryChannels("svl:characters", characters, desktop),
+    ...libraryChannels("svl:values", values, desktop),
     "svl:kept": () => kept.list(),
     "svl:read-kept": (_window, id: string) => new DiskFile(kept.path(id)),
     "svl:forget-kept": (_window, id: string) => {

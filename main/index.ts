@@ -39,8 +39,20 @@ async function run(userData: string, pending: PendingFiles, paths: KnownPaths, l
   const settings = new Settings(userData);
   const library = new Library(join(userData, "library"));
   const characters = new Library(join(userData, "characters"));
+  const values = new Library(join(userData, "values"));
   const kept = new KeptProjects(userData);
-  const tables = channels({ desktop, settings, paths, pending, library, characters, kept, writer, about });
+  const tables = channels({
+    desktop,
+    settings,
+    paths,
+    pending,
+    library,
+    characters,
+    values,
+    kept,
+    writer,
+    about,
+  });
   // Logging out and shutting down leave a moment for the last changes.
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP", "SIGBREAK"] as const)
     process.on(signal, () => void desktop.leave());
@@ -61,6 +73,7 @@ async function run(userData: string, pending: PendingFiles, paths: KnownPaths, l
       void writer.dropAll();
       void library.sweep();
       void characters.sweep();
+      void values.sweep();
     },
   });
   await desktop.closing;

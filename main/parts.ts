@@ -16,6 +16,8 @@ export interface HostParts {
   /** Projects, and what they share. */
   library: Library;
   characters: Library;
+  /** Single values of the page's. */
+  values: Library;
   kept: KeptProjects;
   writer: Writer;
   about: Pick<HostInfo, "name" | "version" | "userData">;

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { media } from "./driver";
 import { HostDriver, startScreen, until } from "./host-driver";
@@ -52,11 +53,15 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
   it("keeps the last change when all processes end at once", async () => {
     await edit("không ai kịp lưu");
     await until(() => app.run("return !App.state.dirty"));
+    // The browser itself would write it to the disk only half a minute later.
+    await app.run(`App.UI.Workspace.save("Của tôi"); void 0`);
+    await pause(300);
     for (const pid of app.processes()) process.kill(pid, "SIGKILL");
     await until(() => app.browserGone());
     await app.ended();
     app.start();
     expect(await reopened()).toBe("không ai kịp lưu");
+    await until(() => app.run(`return App.UI.Workspace.list().includes("Của tôi")`));
   });
 
   it("keeps the library of characters and media in files of its own", async () => {

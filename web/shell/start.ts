@@ -1,4 +1,5 @@
 import { App } from "../core/app";
+import { giveBack } from "../core/kept";
 import { OrderedList } from "../core/ordered";
 
 /**
@@ -12,6 +13,17 @@ export interface StartStep {
 }
 
 export const startSteps = new OrderedList<StartStep>("Khởi động");
+
+startSteps.add({
+  id: "given-back",
+  order: 0,
+  async run() {
+    // Every part of the program has read its values by now.
+    if (navigator.webdriver || !(await giveBack())) return;
+    location.reload();
+    await new Promise(() => {});
+  },
+});
 
 async function start(): Promise<void> {
   for (const step of startSteps.sorted()) {

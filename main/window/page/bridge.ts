@@ -51,6 +51,7 @@ export function makeBridge(absent: readonly (keyof SvlNative)[]): SvlNative {
     fileAt,
     library: libraryAt("svl:library"),
     characters: libraryAt("svl:characters"),
+    values: libraryAt("svl:values"),
     kept: {
       list: () => call("svl:kept"),
       read: (id) => call<File>("svl:read-kept", id),

@@ -30,7 +30,7 @@ function show(saved: LayoutSnapshot | null): true {
 }
 
 function useDefault(store: WorkspaceStore): true {
-  stored.write(LS_WS, { ...store, current: DEFAULT });
+  stored.keep(LS_WS, { ...store, current: DEFAULT });
   layout.closedByUser.clear();
   return show(null);
 }
@@ -47,7 +47,7 @@ const Workspace: WorkspaceApi = {
     if (!current || current === DEFAULT || !layout.tree.hasPanels) return false;
     const { names } = read();
     names[current] = snapshot();
-    if (!stored.write(LS_WS, { current, names })) return false;
+    if (!stored.keep(LS_WS, { current, names })) return false;
     App.emit("layout:changed");
     return true;
   },
@@ -57,7 +57,7 @@ const Workspace: WorkspaceApi = {
     if (name === DEFAULT) return useDefault(store);
     const saved = store.names[name];
     if (!saved) return false;
-    stored.write(LS_WS, { ...store, current: name });
+    stored.keep(LS_WS, { ...store, current: name });
     return show(saved);
   },
 
@@ -73,7 +73,7 @@ const Workspace: WorkspaceApi = {
     const { current, names } = read();
     if (!names[name]) return false;
     delete names[name];
-    if (!stored.write(LS_WS, { current: current === name ? DEFAULT : current, names })) return false;
+    if (!stored.keep(LS_WS, { current: current === name ? DEFAULT : current, names })) return false;
     App.emit("layout:changed");
     return true;
   },

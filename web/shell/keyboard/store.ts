@@ -43,7 +43,7 @@ export const store = {
     const others = now?.version === VERSION ? readOverrides(now.overrides) : null;
     Keyboard.overrides = shared.merge(Keyboard.overrides, others ?? undefined);
     const value = { version: VERSION, overrides: Object.fromEntries(Keyboard.overrides) };
-    if (stored.write(STORAGE_KEY, value)) shared.see(Keyboard.overrides);
+    if (stored.keep(STORAGE_KEY, value)) shared.see(Keyboard.overrides);
   },
 
   load() {

@@ -75,7 +75,7 @@ function write(): void {
     favs: BrushLib.favs,
     active: { brush: active("brush"), eraser: active("eraser") },
   };
-  if (stored.write(KEY, value)) {
+  if (stored.keep(KEY, value)) {
     sharedPresets.see(presets);
     sharedFavs.see(favs);
   } else if (!told) {

@@ -16,7 +16,7 @@ export const findStoredMotion = (id: string): CustomMotion | null =>
 
 /** The page's small store is soon full of large packs: whoever writes says so instead of a success. */
 export function persist(list: readonly CustomMotion[]): boolean {
-  const written = stored.write(CUSTOM_STORE, list);
+  const written = stored.keep(CUSTOM_STORE, list);
   if (!written) UI.toast("Không lưu được động tác: bộ nhớ của trình duyệt đã đầy hoặc bị chặn", "error");
   return written;
 }

@@ -45,7 +45,7 @@ function isEntry(value: Partial<CustomHandEntry> | null): value is CustomHandEnt
 
 function store(entries: readonly CustomHandEntry[]): void {
   const { LIB_KEY, LIB_MAX } = Whiteboard.customHand;
-  if (stored.write(LIB_KEY, entries.slice(0, LIB_MAX))) return;
+  if (stored.keep(LIB_KEY, entries.slice(0, LIB_MAX))) return;
   UI.toast("Không lưu được vào danh sách bàn tay (bộ nhớ đầy)", "warn");
 }
 
