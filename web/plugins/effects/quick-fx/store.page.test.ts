@@ -61,6 +61,9 @@ test("what the database refuses comes back from the mirror; when nothing holds i
   said();
   vi.restoreAllMocks();
   expect(names(await restart())).toEqual(["b:1"]);
+  // From now on the database holds them as well.
+  localStorage.clear();
+  expect(names(await restart())).toEqual(["b:1"]);
 
   const full = await restart();
   vi.spyOn(IDBObjectStore.prototype, "put").mockImplementation(() => {

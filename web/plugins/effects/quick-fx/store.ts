@@ -80,10 +80,12 @@ function readable(list: readonly unknown[]): Packs {
 async function load(): Promise<void> {
   const isNewer = stored.read(NEWER) === true;
   const kept = await database.run<unknown[]>(STORE, "readonly", (store) => store.getAll()).catch(() => []);
-  const list = readable(isNewer || !kept.length ? mirror() : kept);
+  const inDatabase = readable(kept);
+  const list = isNewer || !kept.length ? readable(mirror()) : inDatabase;
   // What was imported meanwhile stays.
   packs = [...list.filter((one) => !packs.some((own) => own.packId === one.packId)), ...packs];
-  shared.see(byId(list));
+  // The mirror's news are own changes: what it alone has is to be written, what it lacks was deleted.
+  shared.see(byId(inDatabase));
   if (isNewer) await write();
   else if (packs.length) stored.write(MIRROR, packs);
 }
