@@ -40,9 +40,9 @@ async function cardMenu(name: string, entry: string): Promise<void> {
 }
 
 test("a new user finds one thing to do; Escape does not lead into nothing", async () => {
-  expect(await app.text(".pm-count")).toBe(
-    "Chưa có dự án nào — bấm Tạo dự án mới hoặc kéo tệp video / ảnh vào.",
-  );
+  await expect
+    .poll(() => app.text(".pm-count"))
+    .toBe("Chưa có dự án nào — bấm Tạo dự án mới hoặc kéo tệp video / ảnh vào.");
   expect(await app.page.locator(".pm-close").isVisible()).toBe(false);
   await app.keys("Escape");
   expect(await app.page.locator("#pm-home").isVisible()).toBe(true);
@@ -162,10 +162,11 @@ test("killed in the middle of a save, the project is whole", async () => {
         });
         App.markDirty();
         await App.Projects.save();
+        Object.assign(window, { saves: i });
       }
     })
     .catch(() => {});
-  await app.page.waitForTimeout(700);
+  await app.page.waitForFunction(() => (window as { saves?: number }).saves! > 2);
   await app.kill();
 
   app = await start();

@@ -1,4 +1,5 @@
 import { util } from "../core/util";
+import type { ToastAction } from "./api";
 import { iconButton } from "./icons";
 import { noticeList } from "./toast";
 import "./notice.css";
@@ -8,12 +9,14 @@ export interface Notice {
 }
 
 /** A message about something that lasts: it stays among the others until that is over or the user closes it. */
-export function showNotice(text: string, onClosed?: () => void): Notice {
+export function showNotice(text: string, onClosed?: () => void, action?: ToastAction): Notice {
   const close = iconButton("close", "Đóng", () => {
     el.remove();
     onClosed?.();
   });
-  const el = util.h("div", { class: "notice", role: "alert" }, util.h("span", { text }), close);
+  const act =
+    action && util.h("button", { class: "btn small", type: "button", onclick: action.run }, action.label);
+  const el = util.h("div", { class: "notice", role: "alert" }, util.h("span", { text }), act, close);
   noticeList().prepend(el);
   return { close: () => el.remove() };
 }

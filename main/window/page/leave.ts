@@ -5,10 +5,12 @@ import { ask } from "./question";
 const PATIENCE = 5000;
 
 let ready: (() => Promise<boolean>) | undefined;
+let rest: (() => string) | undefined;
 let asking: Promise<boolean> | undefined;
 
-export function onLeave(callback: () => Promise<boolean>): void {
+export function onLeave(callback: () => Promise<boolean>, more?: () => string): void {
   ready = callback;
+  rest = more;
 }
 
 /** Stores what can be stored; true when nothing is left that could be lost. */
@@ -22,7 +24,7 @@ function settledSoon(): Promise<boolean> {
 /** Whether the page may go after it held back its leaving: everything is stored by now, or the user says so. */
 export function mayLeave(question: Question): Promise<boolean> {
   asking ??= settledSoon()
-    .then((leave) => leave || ask(question))
+    .then((leave) => leave || ask({ ...question, detail: `${question.detail} ${rest?.() ?? ""}`.trim() }))
     .finally(() => {
       asking = undefined;
     });

@@ -9,6 +9,7 @@ import { startSteps } from "../../shell/start";
 import { UI } from "../../ui/api";
 import { changedSince } from "../file/on-disk";
 import { nativeTarget } from "../file/target";
+import { comingText } from "../store/copying-notice";
 
 type Bridge = NonNullable<typeof svlNative>;
 
@@ -70,7 +71,7 @@ function follow(bridge: Bridge): void {
   bridge.onLeave?.(async () => {
     await App.Projects.save();
     return !holdsBack();
-  });
+  }, comingText);
 }
 
 function addCommands(bridge: Bridge): void {
@@ -87,7 +88,7 @@ function addCommands(bridge: Bridge): void {
   const { fullscreen, reload, devtools } = bridge;
   if (fullscreen) add("native.fullscreen", "Toàn màn hình (F11)", "Cửa sổ", "window", 90, () => fullscreen());
   const storeAndReload = async () => {
-    await App.Projects.save().catch(() => false);
+    await App.Projects.saveDocument().catch(() => false);
     await reload();
   };
   add("native.reload", "Tải lại ứng dụng", "Trợ giúp", "help", 90, storeAndReload);

@@ -88,8 +88,9 @@ declare module "../../core/ports" {
     /**
      * Opens a package or an old plain document; `handle` becomes the target of the next save. For a package in
      * memory pass `new File([blob], name)`. It reports failures itself; the open project is then as it was.
+     * `beside`: what belongs into the package but lies elsewhere, by entry names, as the project library has it.
      */
-    openFile(file: File, handle?: ProjectTarget | null): Promise<boolean>;
+    openFile(file: File, handle?: ProjectTarget | null, beside?: ReadonlyMap<string, Blob>): Promise<boolean>;
     relink(): Promise<void>;
     /** The media whose files cannot be read any more. */
     checkMedia(): Promise<MediaItem[]>;

@@ -45,9 +45,11 @@ function releaseLater(addresses: string[]): void {
   }, KEEP_ADDRESSES);
 }
 
+type Beside = ReadonlyMap<string, Blob>;
+
 /** False when a part of it is missing. */
-async function openPackage(file: File, box: ProgressBox): Promise<boolean> {
-  const zip = await openZip(file);
+async function openPackage(file: File, box: ProgressBox, beside?: Beside): Promise<boolean> {
+  const zip = await openZip(file, beside);
   box.signal.throwIfAborted();
   box.set(0.3, "Đọc project.json");
   const json = await readDocument(zip);
@@ -64,7 +66,8 @@ async function openPackage(file: File, box: ProgressBox): Promise<boolean> {
   box.set(1, "Xong");
   UI.toast(`Đã mở ${file.name} (${count} media)`);
   void inspect(file, zip, contents);
-  return tellMissing(file, zip, contents);
+  // Media that the library lacks can be linked again: it offers that.
+  return tellMissing(file, zip, beside ? contents.filter(({ mediaId }) => !mediaId) : contents);
 }
 
 /** How the file was opened; null when it could not be. */
@@ -72,6 +75,7 @@ async function read(
   file: File,
   handle: typeof ProjectFile.handle,
   box: ProgressBox,
+  beside?: Beside,
 ): Promise<"package" | "plain" | null> {
   box.set(0.05, `Đọc ${file.name}`);
   try {
@@ -79,7 +83,7 @@ async function read(
       await openPlain(file, box);
       return "plain";
     }
-    const whole = await openPackage(file, box);
+    const whole = await openPackage(file, box, beside);
     // A damaged file may still be of use to somebody who can mend it.
     ProjectFile.handle = whole ? handle : null;
     remember(handle, file);
@@ -95,7 +99,7 @@ async function read(
 
 /** The user has agreed to the exchange; all the same the library gets the last state of the open project. */
 async function openPicked(file: File, handle: typeof ProjectFile.handle = null): Promise<void> {
-  await App.Projects?.save();
+  await App.Projects?.saveDocument();
   await ProjectFile.openFile(file, handle);
 }
 
@@ -144,7 +148,7 @@ export const opening = {
     }
   },
 
-  async openFile(file, handle = null) {
+  async openFile(file, handle = null, beside?) {
     if (ProjectFile.busy()) return false;
     if (!file.size) {
       const advice =
@@ -153,7 +157,7 @@ export const opening = {
       UI.toast(`Tệp "${file.name}" rỗng (0 byte): ${advice}`, "error");
       return false;
     }
-    const opened = await during("open", "Đang mở dự án...", (box) => read(file, handle, box));
+    const opened = await during("open", "Đang mở dự án...", (box) => read(file, handle, box, beside));
     if (opened === "plain") offerRelink();
     return opened !== null;
   },

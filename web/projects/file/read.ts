@@ -53,7 +53,30 @@ export async function readDocument(zip: ZipReader): Promise<ProjectJSON> {
   return parseDocument(await zip.text(DOCUMENT));
 }
 
-export const openZip = (file: Blob): Promise<ZipReader> => Zip.read(file);
+/** The archive as if it held the files that lie beside it as well. */
+function joined(zip: ZipReader, beside: ReadonlyMap<string, Blob>): ZipReader {
+  const entries = new Map(zip.entries);
+  for (const [name, { size }] of beside)
+    entries.set(name, { name, size, method: 0, crc: 0, headerOffset: 0, offset: 0 });
+  const blob = (name: string, type = "") => {
+    const file = beside.get(name);
+    return file ? file.slice(0, file.size, type) : zip.blob(name, type);
+  };
+  return {
+    entries,
+    names: [...entries.keys()],
+    has: (name) => entries.has(name),
+    blob,
+    bytes: async (name) => new Uint8Array(await blob(name).arrayBuffer()),
+    text: (name) => blob(name).text(),
+    intact: async (name) => beside.has(name) || zip.intact(name),
+  };
+}
+
+export async function openZip(file: Blob, beside?: ReadonlyMap<string, Blob>): Promise<ZipReader> {
+  const zip = await Zip.read(file);
+  return beside?.size ? joined(zip, beside) : zip;
+}
 
 /**
  * Lets the drawings load their pictures from the package; answers the addresses made for it. Layers that nobody

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import type { MediaItem } from "../../core/records";
 import { isSameName } from "../../core/text";
 import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
@@ -14,17 +15,27 @@ const missing = () => Media.list().filter((item) => item.missing);
 
 export const anyMissing = (): boolean => missing().length > 0;
 
+const AGAIN = "Hãy chọn lại các tệp gốc (khớp theo TÊN TỆP) để liên kết lại";
+
 /** After an old document, which names its media but does not hold them. */
 export function offerRelink(): void {
   const lost = missing();
+  const text = `Tệp .json cũ không chứa nội dung media. ${AGAIN} ${lost.length} media:`;
+  offer("Dự án cũ (.json): thiếu media", text, HINT, lost);
+}
+
+/** After a project of the library whose films have vanished there, or had not arrived when the program ended. */
+export function offerLost(lost: readonly MediaItem[]): void {
+  const text = `Thư viện không giữ đủ tệp của dự án này. ${AGAIN} ${lost.length} media:`;
+  offer("Dự án thiếu media", text, "Mọi thứ khác của dự án vẫn còn nguyên.", lost);
+}
+
+function offer(title: string, text: string, hint: string, lost: readonly MediaItem[]): void {
   if (!lost.length) return;
   const names = lost.slice(0, SHOWN).map(({ name }) => name);
   if (lost.length > SHOWN) names.push(`... và ${lost.length - SHOWN} tệp khác`);
-  const text =
-    "Tệp .json cũ không chứa nội dung media. Hãy chọn lại các tệp gốc (khớp theo TÊN TỆP) để liên kết lại " +
-    `${lost.length} media:`;
   UI.dialog({
-    title: "Dự án cũ (.json): thiếu media",
+    title,
     width: 480,
     content: [
       util.h("p", { text }),
@@ -33,7 +44,7 @@ export function offerRelink(): void {
         { class: "relink-list" },
         names.map((name) => util.h("li", { text: name })),
       ),
-      util.h("p", { class: "hint", text: HINT }),
+      util.h("p", { class: "hint", text: hint }),
     ],
     buttons: [
       { label: "Để sau" },

@@ -6,7 +6,7 @@ import { Zip } from "../../engine/zip/api";
 import { UI } from "../../ui/api";
 import { type BuiltPackage, type ProgressBox, ProjectFile, type ProjectTarget } from "./api";
 import { askWhoseStays, changedSince, remember } from "./on-disk";
-import { isMediaError, mediaError, readFrom } from "./sources";
+import { isMediaError, mediaError, namesOf, readFrom } from "./sources";
 import { allowWriting, askTarget, stillThere, suggestedName } from "./target";
 import { during, storeFirst } from "./work";
 import { removeEmpty, writeTo } from "./write";
@@ -90,6 +90,8 @@ async function put(target: ProjectTarget | null, suggested: string, box: Progres
   return Boolean(given);
 }
 
+const LINK = "Hãy chọn Tệp → Liên kết lại media thiếu, rồi lưu lại.";
+
 function succeed(built: BuiltPackage, target: ProjectTarget | null, name: string, downloaded = false): void {
   const { revision } = built;
   // What was edited while the file was being written is not in it.
@@ -97,6 +99,8 @@ function succeed(built: BuiltPackage, target: ProjectTarget | null, name: string
   const content = `${util.fmtBytes(built.blob.size)}, ${built.mediaEntries.length} media`;
   const place = downloaded ? " — tệp nằm trong thư mục Tải xuống" : "";
   UI.toast(`Đã lưu ${name} (${content})${place}`);
+  const absent = Media.list().filter(({ missing }) => missing);
+  if (absent.length) UI.toast(`Trong tệp chưa có ${namesOf(absent)}. ${LINK}`, "warn");
   App.emit("project:saved", { target, name, revision });
 }
 

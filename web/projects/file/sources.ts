@@ -92,8 +92,11 @@ export function someOf(names: readonly string[]): string {
   return names.slice(0, NAMED).join(", ") + others;
 }
 
+export const namesOf = (media: readonly { name: string }[]): string =>
+  someOf(media.map(({ name }) => `"${name}"`));
+
 export function mediaError(lost: readonly MediaItem[]): MediaError {
-  const names = someOf(lost.map(({ name }) => `"${name}"`));
+  const names = namesOf(lost);
   const message =
     `Tệp gốc của ${lost.length} media (${names}) đã bị xoá hoặc di chuyển nên không đọc ` +
     "được. Hãy chép tệp đó về lại chỗ cũ, hoặc xoá media đó khỏi dự án rồi Lưu lại.";

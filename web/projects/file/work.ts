@@ -30,7 +30,7 @@ export async function during<T>(
 export async function storeFirst(): Promise<void> {
   storing = true;
   try {
-    await App.Projects?.save?.();
+    await App.Projects?.saveDocument?.();
   } finally {
     storing = false;
   }

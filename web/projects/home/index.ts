@@ -30,7 +30,7 @@ function show({ el, close }: Screen): void {
 /** A project whose last picture was not ready yet is stored once more for its card. */
 async function putAside(): Promise<void> {
   await pictured();
-  await Projects.save(session.pictureLate);
+  await Projects.saveDocument(session.pictureLate);
 }
 
 const home = {

@@ -20,7 +20,7 @@ Object.assign(AutoSave, members);
 /** The library stores a change in little time; a copy holds all media and is made only of what it did not take. */
 async function protect(): Promise<void> {
   if (!App.state.dirty || isCopied()) return;
-  if (!(await App.Projects?.save())) await AutoSave.write(true);
+  if (!(await App.Projects?.saveDocument())) await AutoSave.write(true);
 }
 
 /** After the first change the wait for the next period would be long. */

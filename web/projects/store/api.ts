@@ -53,8 +53,13 @@ declare module "../../core/ports" {
     /** Newest first; empty when the library cannot be read. */
     list(): Promise<LibraryProjectMeta[]>;
     get(id: string): Promise<LibraryProjectMeta | undefined>;
-    /** Stores the open project. True: the library holds every change. `force`: also an unchanged one. */
+    /**
+     * Stores the open project. True: the library holds every change, and every file; a film may take minutes.
+     * `force`: also an unchanged one.
+     */
     save(force?: boolean): Promise<boolean>;
+    /** The same without waiting for films, which follow by themselves. */
+    saveDocument(force?: boolean): Promise<boolean>;
     /**
      * Call it before anything takes the open project's place. Stores it; when that fails and changes would be
      * lost, the user decides. True: go on.

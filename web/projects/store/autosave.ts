@@ -3,9 +3,10 @@ import { util } from "../../core/util";
 import { exportSteps } from "../../shell/export/api";
 import { leaveSteps } from "../../shell/leave";
 import { Projects } from "./api";
+import { comingFiles } from "./copying";
 import { resume } from "./keys";
 import { canSave } from "./save";
-import { isEmpty, isStored, session } from "./session";
+import { isEmpty, isWritten, session } from "./session";
 import { pictured } from "./thumb";
 
 /**
@@ -51,7 +52,7 @@ async function run(): Promise<void> {
 async function saveNow(): Promise<void> {
   clearTimeout(timer);
   waitingSince = null;
-  await Projects.save();
+  await Projects.saveDocument();
   if (waitingSince !== null) return;
   if (session.failing) schedule(AGAIN);
   else if (session.pictureLate) timer = setTimeout(addPicture, QUIET);
@@ -59,7 +60,7 @@ async function saveNow(): Promise<void> {
 
 async function addPicture(): Promise<void> {
   await pictured();
-  if (waitingSince === null && App.ProjectFile.turn() === "yes") await Projects.save(true);
+  if (waitingSince === null && App.ProjectFile.turn() === "yes") await Projects.saveDocument(true);
 }
 
 App.on("dirty:changed", ({ dirty }) => {
@@ -70,7 +71,7 @@ App.on("project:loaded", () => schedule(QUIET));
 App.on("project:saved", () => schedule(SOON));
 
 // An export may take hours, in which nothing is stored.
-exportSteps.add({ id: "project-library", order: 50, run: () => void Projects.save() });
+exportSteps.add({ id: "project-library", order: 50, run: () => void Projects.saveDocument() });
 
 document.addEventListener("visibilitychange", () => {
   // Otherwise the timer stays, for when the export or the file is finished.
@@ -92,11 +93,12 @@ leaveSteps.add({
   order: 10,
   run(event) {
     if (!Projects.enabled()) return false;
-    if (isStored()) return true;
+    const copies = comingFiles().length > 0;
+    if (isWritten() && !copies) return true;
     const trusted = canSave() && !session.failing && (Projects.current !== null || !isEmpty());
     void Projects.save();
     // A browser would ask the user, who has all of it in a file; the desktop window just waits.
-    const waits = App.state.dirty || App.env.kind === "desktop";
+    const waits = App.state.dirty || copies || App.env.kind === "desktop";
     if (!trusted || !waits) return false;
     // It is being stored: the page has to live on until that is done, and needs no other copy.
     event.preventDefault();

@@ -1,12 +1,16 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { reasonOf } from "../../core/reasons";
+import type { MediaItem } from "../../core/records";
 import { util } from "../../core/util";
+import { Media } from "../../engine/media/api";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
+import { offerLost } from "../file/relink";
 import { Projects } from "./api";
+import { isStored } from "./copying";
 import { keys, resume } from "./keys";
-import { giveMedia, packageFor } from "./package";
+import { storedProject } from "./package";
 import { attach, exchange, inTurn, isEmpty } from "./session";
 
 const UNSAVED = "Dự án hiện tại có thay đổi chưa lưu.";
@@ -18,26 +22,34 @@ export async function startEmpty(): Promise<void> {
   resume.keep(null);
 }
 
-type Stored = Awaited<ReturnType<typeof packageFor>>;
+type Stored = Awaited<ReturnType<typeof storedProject>>;
 
-async function load({ meta, blob, apart }: Stored): Promise<boolean> {
+/** Media that the document has but the library doesn't; those known to be missing have been told of before. */
+function tellLost({ meta, files }: Stored): void {
+  const isLost = ({ id, missing }: MediaItem) => missing && meta.assets?.[id];
+  if (files) offerLost(Media.list().filter(isLost));
+}
+
+async function load(stored: Stored): Promise<boolean> {
+  const { meta, blob, files } = stored;
   const file = new File([blob], `${util.safeName(meta.name)}.svl`, { type: "application/x-svl" });
   return exchange(async () => {
-    if (!(await App.ProjectFile.openFile(file))) return false;
-    giveMedia(apart);
+    if (!(await App.ProjectFile.openFile(file, null, files))) return false;
     attach(meta, true);
+    tellLost(stored);
     return true;
   });
 }
 
 async function open(id: string): Promise<boolean> {
   if (id !== Projects.current || isEmpty()) {
-    await Projects.save();
-    const stored = await packageFor(id, true);
+    await Projects.saveDocument();
+    const stored = await storedProject(id);
     // Right before it is replaced, the open project is stored once more: reading the other one took its time.
     if (!(await Projects.putAway(`${UNSAVED} Vẫn mở dự án khác?`, "Mở"))) return false;
     if (!(await load(stored))) return false;
-    App.markDirty(false);
+    // A film of it may still be on its way since it was open before.
+    App.markDirty(!isStored());
     if (stored.meta.kind === "pkg") await Projects.save(true);
   }
   Projects.hideHome();

@@ -10,7 +10,9 @@ import { reading } from "./package";
 import { saving } from "./save";
 import { thumb } from "./thumb";
 import "./autosave";
+import "./copying-notice";
 import "./room";
+import "./vanished";
 
 type Home = "showHome" | "hideHome" | "homeOpen" | "refresh" | "back";
 

@@ -1,5 +1,5 @@
 /** Small notes of the library beside the database. Where they cannot be kept, the defaults count. */
-type Name = "off" | "persist" | "last" | "migrated" | "told";
+type Name = "off" | "persist" | "last" | "migrated" | "told" | "known";
 
 const PREFIX = "svl-pm-";
 const RESUME = `${PREFIX}resume`;

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { Project } from "../../model/project/api";
 import { type LibraryProjectMeta, Projects } from "./api";
+import { filesOf, follow, forget } from "./copying";
 import { startEmpty } from "./exchange";
 import { saved } from "./save";
 import { exchange, inTurn } from "./session";
@@ -51,14 +52,20 @@ async function copy(id: string, to: string): Promise<string | null> {
   const own = { id: to, name, created: now, modified: now, media, msize, msig, stamp: newStamp() };
   const text = withName(await shelf.text(id), name);
   const pack = meta.kind === "pkg" ? await shelf.pack(id) : undefined;
-  const stored = await shelf.files(id, meta.media);
+  const stored = await filesOf(id, meta.media);
   const files = new Map([...stored].map(([key, record]) => [keys.get(key)!, record]));
   await shelf.change(to, () => ({ meta: { ...meta, ...own }, text, pack, files }));
   return to;
 }
 
 async function remove(id: string): Promise<boolean> {
-  return shelf.change(id, (meta) => (meta ? { meta: null } : null));
+  const coming = forget(id);
+  try {
+    return await shelf.change(id, (meta) => (meta ? { meta: null } : null));
+  } catch (error) {
+    follow(coming);
+    throw error;
+  }
 }
 
 const quietly = <T>(work: Promise<T>, otherwise: T): Promise<T> =>
@@ -95,7 +102,7 @@ export const managing = {
 
   duplicate: (id) =>
     inTurn(async () => {
-      await Projects.save();
+      await Projects.saveDocument();
       return quietly(copy(id, newProjectId()), null);
     }),
 

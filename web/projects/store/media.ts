@@ -3,14 +3,15 @@ import { Media } from "../../engine/media/api";
 import { readable } from "../../engine/media/damage";
 import { UI } from "../../ui/api";
 import { Projects } from "./api";
+import { comingFiles } from "./copying";
 import { session } from "./session";
 import { shelf } from "./shelf";
 import { mediaKey } from "./store";
 
 async function giveBack(projectId: string, mediaId: string): Promise<boolean> {
   // The stored copy of a medium that was linked to another file since is not that file's.
-  if (session.replaced.has(mediaId)) return false;
   const key = mediaKey(projectId, mediaId);
+  if (session.replaced.has(mediaId) || comingFiles(projectId).some((one) => one.key === key)) return false;
   const record = (await shelf.files(projectId, [key]).catch(() => undefined))?.get(key);
   const item = Media.get(mediaId);
   if (!record?.blob?.size || !(await readable(record.blob))) return false;

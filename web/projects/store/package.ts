@@ -1,81 +1,61 @@
-import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { reasonOf } from "../../core/reasons";
-import { Media } from "../../engine/media/api";
 import { readable } from "../../engine/media/damage";
 import { Zip } from "../../engine/zip/api";
-import { Project } from "../../model/project/api";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
+import { filesOf } from "./copying";
 import { session } from "./session";
 import { shelf } from "./shelf";
 
 const INCOMPLETE = "Thiếu dữ liệu dự án";
 
-interface StoredMedium extends LibraryMediaRecord {
-  id: string;
-}
-
-interface StoredPackage {
-  blob: Blob;
-  meta: LibraryProjectMeta;
-  /** Media that the package has no room for. */
-  apart: StoredMedium[];
-}
-
-/** A medium whose copy is damaged is left out, and then missing: the project opens all the same. */
-async function readMedia({ id: project, media }: LibraryProjectMeta): Promise<StoredMedium[]> {
-  const records = await shelf.files(project, media);
-  const one = async ([key, record]: [string, LibraryMediaRecord]) => {
-    const id = key.slice(key.indexOf("|") + 1);
-    return (await readable(record.blob)) ? [{ ...record, id }] : [];
-  };
-  return (await Promise.all([...records].map(one))).flat();
-}
-
-/** Packages end at 4 GB, the library does not. */
-function fits(media: readonly StoredMedium[]): boolean {
-  try {
-    Zip.check(media.map(({ asset, size }) => ({ name: asset, size })));
-    return true;
-  } catch {
-    return false;
-  }
+async function metaOf(id: string): Promise<LibraryProjectMeta> {
+  const meta = await Projects.get(id);
+  if (!meta) throw new Error("Không thấy dự án");
+  return meta;
 }
 
 /**
- * `readNow`: it is read back at once, so that nobody will ask for checksums, which take long for films, and media
- * can come beside it.
+ * The files of a project, each under the name by which its document knows it. One that is damaged or was cut short is
+ * left out, and then missing: the project opens all the same.
  */
-export async function packageFor(id: string, readNow = false): Promise<StoredPackage> {
-  const meta = await Projects.get(id);
-  if (!meta) throw new Error("Không thấy dự án");
-  if (meta.kind === "pkg") {
-    const blob = await shelf.pack(id);
-    if (!blob) throw new Error(INCOMPLETE);
-    return { blob, meta, apart: [] };
-  }
-  const text = await shelf.text(id);
-  if (!text) throw new Error(INCOMPLETE);
-  const crc = readNow ? 0 : undefined;
-  const media = await readMedia(meta);
-  const apart = readNow && !fits(media) ? media.filter(({ asset }) => asset.startsWith("media/")) : [];
-  const inside = media.filter((medium) => !apart.includes(medium));
-  const files = inside.map(({ asset, blob }) => ({ name: asset, blob, crc }));
-  const { blob } = await Zip.build([{ name: "project.json", text }, ...files]);
-  return { blob, meta, apart };
+async function contentsOf({ id, media, assets, msize }: LibraryProjectMeta): Promise<Map<string, Blob>> {
+  const records = await filesOf(id, media);
+  const one = async ([key, { blob, asset }]: [string, LibraryMediaRecord]) => {
+    const size = msize?.[key] || blob.size;
+    const isWhole = size > 0 && blob.size === size && (await readable(blob));
+    return isWhole ? [[assets?.[key.slice(key.indexOf("|") + 1)] ?? asset, blob] as const] : [];
+  };
+  return new Map((await Promise.all([...records].map(one))).flat());
 }
 
-/** Hands the open project the media that came beside its package. */
-export function giveMedia(media: readonly StoredMedium[]): void {
-  for (const { id, blob, mime, size } of media) {
-    const item = Media.get(id);
-    if (!item) continue;
-    Object.assign(item, { missing: false, size });
-    Media.rebind(id, blob, mime);
-  }
-  if (!media.length) return;
-  Project.reinitAllMedia();
-  App.emit("media:changed");
+async function documentOf({ id }: LibraryProjectMeta): Promise<string> {
+  const text = await shelf.text(id);
+  if (!text) throw new Error(INCOMPLETE);
+  return text;
+}
+
+async function oldPackage({ id }: LibraryProjectMeta): Promise<Blob> {
+  const blob = await shelf.pack(id);
+  if (!blob) throw new Error(INCOMPLETE);
+  return blob;
+}
+
+/** A stored project as it is opened: its files stay where they are, for a package ends at 4 GB. */
+export async function storedProject(id: string) {
+  const meta = await metaOf(id);
+  if (meta.kind === "pkg") return { meta, blob: await oldPackage(meta), files: undefined };
+  const { blob } = await Zip.build([{ name: "project.json", text: await documentOf(meta) }]);
+  return { meta, blob, files: await contentsOf(meta) };
+}
+
+async function packageOf(id: string): Promise<{ blob: Blob; meta: LibraryProjectMeta }> {
+  const meta = await metaOf(id);
+  if (meta.kind === "pkg") return { meta, blob: await oldPackage(meta) };
+  const text = await documentOf(meta);
+  const files = [...(await contentsOf(meta))].map(([name, blob]) => ({ name, blob }));
+  const { blob } = await Zip.build([{ name: "project.json", text }, ...files]);
+  return { meta, blob };
 }
 
 export const reading = {
@@ -93,5 +73,5 @@ export const reading = {
   },
 
   get: (id) => shelf.get(id),
-  packageOf: (id) => packageFor(id),
+  packageOf,
 } satisfies Partial<ProjectsApi>;

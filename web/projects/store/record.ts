@@ -7,10 +7,10 @@ import { Project, type ProjectJSON } from "../../model/project/api";
 import type { PackageInfo } from "../file/api";
 import { type TakenPicture, takePictures } from "../file/build";
 import { mediaEntry } from "../file/media-entry";
-import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
+import type { LibraryMediaRecord, LibraryProjectMeta } from "./api";
+import { type Coming, comes, hasRoom, noRoom } from "./copying";
 import { session } from "./session";
 import { shelf } from "./shelf";
-import { roomLeft } from "./shortage";
 import { mediaKey, newStamp } from "./store";
 
 /** The open project at one moment; it changes while the files are looked at and written. */
@@ -46,11 +46,13 @@ export class RecordChanged extends Error {
 
 interface Files {
   list: MediaMeta[];
-  /** Key and size of each medium that the library holds from now on. */
+  /** Key and size of each medium that the library holds from now on, or will hold. */
   sizes: Map<string, number>;
   assets: Record<string, string>;
   signatures: Record<string, string>;
   writes: Map<string, LibraryMediaRecord>;
+  /** New media that come after the document. */
+  later: Coming[];
 }
 
 /** Whether the stored copy is that of another file, or there is none. */
@@ -58,17 +60,16 @@ function outdated(known: LibraryProjectMeta | undefined, key: string, size: numb
   return !known?.media.includes(key) || (known.msize !== undefined && known.msize[key] !== size);
 }
 
-/**
- * Unchanged files stay as they are stored. One that can't be read must not keep the rest from being stored: its
- * earlier copy stands for it, or it is missing until it can be read again. Without `room` that goes for all.
- */
-async function arrangeFiles(
-  id: string,
-  known: LibraryProjectMeta | undefined,
-  shot: Snapshot,
-  room: boolean,
-): Promise<Files> {
-  const files: Files = { list: [], sizes: new Map(), assets: {}, signatures: {}, writes: new Map() };
+/** Unchanged files stay as they are stored; of one that is missing, the stored copy stands for it. */
+function arrangeFiles(id: string, known: LibraryProjectMeta | undefined, shot: Snapshot): Files {
+  const files: Files = {
+    list: [],
+    sizes: new Map(),
+    assets: {},
+    signatures: {},
+    writes: new Map(),
+    later: [],
+  };
   const keep = (meta: MediaMeta, asset: string, key: string, size: number) => {
     files.list.push({ ...meta, asset });
     files.sizes.set(key, size);
@@ -79,21 +80,33 @@ async function arrangeFiles(
     const stored = known?.media.includes(key) ? known.assets?.[meta.id] : undefined;
     if (file && entry) {
       const changed = shot.replaced.has(meta.id) || outdated(known, key, file.size);
-      if (!changed) {
-        keep({ ...meta, ...entry }, stored ?? entry.asset, key, file.size);
-        continue;
-      }
-      if (room && (await readable(file))) {
-        keep({ ...meta, ...entry }, entry.asset, key, file.size);
-        files.writes.set(key, { blob: file, asset: entry.asset, mime: entry.mime, size: file.size });
-        continue;
-      }
-      session.replaced.add(meta.id);
-    }
-    if (stored) keep(meta, stored, key, known?.msize?.[key] ?? 0);
+      const asset = changed ? entry.asset : (stored ?? entry.asset);
+      keep({ ...meta, ...entry }, asset, key, file.size);
+      const record = { blob: file, asset, mime: entry.mime, size: file.size };
+      if (changed) files.later.push(comes(id, key, meta.name, record));
+    } else if (stored) keep(meta, stored, key, known?.msize?.[key] ?? 0);
     else files.list.push({ ...meta, missing: true } as MediaMeta);
   }
   return files;
+}
+
+/** So many bytes hold up the document only for a moment. */
+const SMALL = 8 * 1_048_576;
+
+/** Media are stored with the document up to so many bytes, as far as they can be read and there is room. */
+async function takeAlong(files: Files, limit: number): Promise<void> {
+  const small: Coming[] = [];
+  let sum = 0;
+  for (const one of files.later) {
+    if (sum + one.record.size > limit) continue;
+    sum += one.record.size;
+    small.push(one);
+  }
+  if (!small.length || !(await hasRoom(sum))) return;
+  const read = await Promise.all(small.map(({ record }) => readable(record.blob)));
+  const along = new Set(small.filter((_, i) => read[i]));
+  for (const { key, record } of along) files.writes.set(key, record);
+  files.later = files.later.filter((one) => !along.has(one));
 }
 
 const signatures = new WeakMap<Blob, string>();
@@ -166,31 +179,21 @@ function describe(
   return meta;
 }
 
-const RESERVE = 64 * 1_048_576;
-
-/** Asked before: copying a film until nothing more fits takes long, and would begin anew with each change. */
-async function requireRoom({ writes }: Files): Promise<void> {
-  if (!writes.size) return;
-  const figures = await Projects.storage();
-  const need = [...writes.values()].reduce((sum, { size }) => sum + size, 0);
-  // On a disk that a film has filled to the last byte, nothing of the work done with it could be stored.
-  const onDisk = figures.free !== undefined;
-  if (need <= roomLeft(figures) - (onDisk ? RESERVE : 0)) return;
-  throw new DOMException(onDisk ? "ổ đĩa đã đầy" : "hết bộ nhớ trình duyệt", "QuotaExceededError");
-}
-
 /**
- * Writes everything that belongs to the project at once. `known`: the record as this page last saw it; `room`:
- * there is storage for new files.
+ * Writes the document with all that is small; answers what has to follow. `known`: the record as this page last saw it;
+ * `along`: new media come with it.
  */
 export async function writeRecord(
   id: string,
   known: LibraryProjectMeta | undefined,
   shot: Snapshot,
-  room: boolean,
-): Promise<LibraryProjectMeta> {
-  const files = await arrangeFiles(id, known, shot, room);
-  await requireRoom(files);
+  along: boolean,
+): Promise<{ meta: LibraryProjectMeta; later: Coming[] }> {
+  const files = arrangeFiles(id, known, shot);
+  // An old package goes with this change: what is in there must not be left behind.
+  const all = known?.kind === "pkg";
+  if (along || all) await takeAlong(files, all ? Number.POSITIVE_INFINITY : SMALL);
+  if (all && files.later.length) noRoom();
   await arrangePictures(id, known, shot, files);
   const info: PackageInfo = { format: "svl", version: 1, app: App.version, library: true };
   const begun = performance.now();
@@ -201,5 +204,5 @@ export async function writeRecord(
     if (Boolean(found) !== Boolean(known) || found?.stamp !== known?.stamp) throw new RecordChanged(found);
     return { meta, text, files: files.writes };
   });
-  return meta;
+  return { meta, later: files.later };
 }

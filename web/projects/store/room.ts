@@ -1,5 +1,7 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
+import { Media } from "../../engine/media/api";
+import { Zip } from "../../engine/zip/api";
 import { startSteps } from "../../shell/start";
 import { type Notice, showNotice } from "../../ui/notice";
 import { Projects, type StorageFigures } from "./api";
@@ -7,12 +9,28 @@ import { keys } from "./keys";
 import { roomLeft, shortage } from "./shortage";
 
 const SELDOM = 30_000;
-const WEEK = 7 * 86_400_000;
+
+/** A file ends at 4 GB, which a project in the library need not do. */
+function fitsFile(): boolean {
+  try {
+    Zip.check(Media.list().map(({ name, file }) => ({ name, size: file?.size ?? 0 })));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+const KEEP_SOURCES = "Dự án này quá lớn cho một tệp: hãy giữ lại các tệp phim, ảnh và âm thanh gốc.";
+
+/** What to do when the library can't keep the project. */
+export const adviceToSave = (): string =>
+  fitsFile() ? " — hãy Lưu (Ctrl+S) ra tệp .svl." : `. ${KEEP_SOURCES}`;
 
 function shortageText(figures: StorageFigures): string {
   const left = util.fmtBytes(roomLeft(figures));
+  const advice = fitsFile() ? "Hãy lưu dự án ra tệp (Ctrl+S), rồi xóa" : `${KEEP_SOURCES} Có thể xóa`;
   return figures.free === undefined
-    ? `Bộ nhớ trình duyệt chỉ còn ${left}. Hãy lưu dự án ra tệp (Ctrl+S), rồi xóa dự án cũ trong thư viện.`
+    ? `Bộ nhớ trình duyệt chỉ còn ${left}. ${advice} dự án cũ trong thư viện.`
     : `Ổ đĩa chỉ còn ${left} trống. Khi đầy, Kivrel không lưu được nữa: hãy xóa bớt tệp hoặc dự án không dùng.`;
 }
 
@@ -26,17 +44,18 @@ function tellShortage(figures: StorageFigures): void {
   told = level;
 }
 
-const LOSES =
-  "Trình duyệt này chưa hứa giữ dự án lâu dài: khi ổ đĩa gần đầy, nó có thể xóa cả thư viện. " +
-  "Hãy lưu dự án ra tệp (Ctrl+S).";
+const LOSES = "Trình duyệt này chưa hứa giữ dự án lâu dài: khi ổ đĩa gần đầy, nó có thể xóa cả thư viện. ";
 
 let reminder: Notice | undefined;
 
-/** Whoever has the project in a file loses nothing with the browser's storage. */
+/** Told once, early: whoever has the project in a file loses nothing with the browser's storage. */
 function remindOfFile({ persisted }: StorageFigures): void {
-  const toldAt = Number(keys.get("told") ?? 0);
-  if (persisted || reminder || App.ProjectFile.handle || Date.now() - toldAt < WEEK) return;
-  reminder = showNotice(LOSES, () => keys.set("told", String(Date.now())));
+  if (persisted || reminder || App.ProjectFile.handle || keys.get("told")) return;
+  keys.set("told", String(Date.now()));
+  const fits = fitsFile();
+  const save = { label: "Lưu ra tệp…", run: () => void App.ProjectFile.save() };
+  const advice = fits ? "Hãy giữ thêm một bản trong tệp." : KEEP_SOURCES;
+  reminder = showNotice(LOSES + advice, undefined, fits ? save : undefined);
 }
 
 let checked = 0;
@@ -47,12 +66,19 @@ async function check(now = false): Promise<void> {
   checked = Date.now();
   const figures = await Projects.storage();
   tellShortage(figures);
-  if (Projects.current) remindOfFile(figures);
+  if (!Projects.current || figures.persisted) return;
+  await Projects.askPersist();
+  remindOfFile(await Projects.storage());
 }
 
 export const checkRoom = (now = false) =>
   void check(now).catch((error) => console.warn("[Thư viện dự án]", error));
 
-App.on("projects:saved", () => checkRoom());
+let first = true;
+App.on("projects:saved", () => {
+  // From now on there is something to lose.
+  checkRoom(first);
+  first = false;
+});
 App.on("project:saved", () => reminder?.close());
 startSteps.add({ id: "storage-room", order: 40, run: () => checkRoom() });

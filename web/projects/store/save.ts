@@ -4,9 +4,10 @@ import { reasonOf } from "../../core/reasons";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { type LibraryProjectMeta, Projects } from "./api";
+import { allCame, comingFiles, follow, isStored, keepOnly } from "./copying";
 import { RecordChanged, type Snapshot, takeSnapshot, writeRecord } from "./record";
-import { checkRoom } from "./room";
-import { isEmpty, isStored, remember, session } from "./session";
+import { adviceToSave, checkRoom } from "./room";
+import { isEmpty, isWritten, remember, session } from "./session";
 import { newProjectId } from "./store";
 
 const COPY = " (bản sao)";
@@ -45,10 +46,13 @@ interface Target {
 }
 
 /** When two windows have changed the project, the target becomes a record of its own. */
-async function write(shot: Snapshot, target: Target, room = true): Promise<LibraryProjectMeta> {
+async function write(shot: Snapshot, target: Target, along = true): Promise<LibraryProjectMeta> {
   for (;;) {
     try {
-      return await writeRecord(target.id, target.known, shot, room);
+      const { meta, later } = await writeRecord(target.id, target.known, shot, along);
+      keepOnly(meta);
+      follow(later);
+      return meta;
     } catch (error) {
       if (!(error instanceof RecordChanged)) throw error;
       if (error.found) target.id = becomeCopy(target.id, shot);
@@ -58,15 +62,23 @@ async function write(shot: Snapshot, target: Target, room = true): Promise<Libra
   }
 }
 
+/** The open project is kept: its document, and every file that it names. */
+function settle(): void {
+  if (!isStored()) return;
+  App.markDirty(false);
+  recover();
+}
+
 function finish(shot: Snapshot, meta: LibraryProjectMeta): void {
   if (!session.known) void Projects.askPersist();
+  session.failing = false;
   // Meanwhile another project may have been opened.
   if (Projects.current === meta.id) {
     session.known = meta;
     session.savedRevision = shot.revision;
     session.pictureLate = !shot.thumb;
     remember(meta.id);
-    if (isStored()) App.markDirty(false);
+    settle();
   }
   App.emit("projects:saved", meta);
   if (!App.Touch?.on) return;
@@ -75,20 +87,8 @@ function finish(shot: Snapshot, meta: LibraryProjectMeta): void {
   App.Touch.status?.(`Đã tự lưu ${time}`);
 }
 
-/** A film that no longer fits must not cost the work done with it: the document alone nearly always does. */
-async function saveDocument(shot: Snapshot, target: Target): Promise<void> {
-  if (!shot.media.length) return;
-  try {
-    const meta = await write(shot, target, false);
-    if (Projects.current === meta.id) session.known = meta;
-  } catch {
-    // The first failure is the one to tell about.
-  }
-}
-
 /** Whoever was told that storing fails may go on without worry. */
 function recover(): void {
-  session.failing = false;
   if (!Projects._warned) return;
   Projects._warned = false;
   UI.toast("Dự án đã lại được tự lưu", "ok");
@@ -99,9 +99,16 @@ function tell(error: unknown): void {
   checkRoom(true);
   if (Projects._warned) return;
   Projects._warned = true;
-  const text = `Không tự lưu được dự án: ${reasonOf(error)} — hãy Lưu (Ctrl+S) ra tệp .svl.`;
-  UI.toast(text, "error");
+  UI.toast(`Không tự lưu được dự án: ${reasonOf(error)}${adviceToSave()}`, "error");
 }
+
+App.on("projects:copying", () => {
+  const failed = comingFiles().find(({ fault }) => fault === "other");
+  if (failed && !Projects._warned) tell(failed.error);
+  if (!session.known || !isStored()) return;
+  settle();
+  App.emit("projects:saved", session.known);
+});
 
 async function store(force: boolean): Promise<boolean> {
   await App.ProjectFile.settled();
@@ -115,12 +122,15 @@ async function store(force: boolean): Promise<boolean> {
   Projects.current ??= newProjectId();
   const target: Target = { id: Projects.current, known: session.known };
   try {
-    finish(shot, await write(shot, target));
-    recover();
+    // New media for which there is no room must not cost the work done with them.
+    const meta = await write(shot, target).catch((error) => {
+      if (!shot.media.length) throw error;
+      return write(shot, target, false).catch(() => Promise.reject(error));
+    });
+    finish(shot, meta);
     return true;
   } catch (error) {
     session.failing = true;
-    await saveDocument(shot, target);
     for (const id of shot.replaced) session.replaced.add(id);
     if (!session.known) Projects.current = null;
     tell(error);
@@ -129,19 +139,25 @@ async function store(force: boolean): Promise<boolean> {
 }
 
 export const saving = {
-  async save(force = false) {
+  async saveDocument(force = false) {
     if (!Projects.enabled()) return false;
-    if (running) return ((await running) && isStored()) || Projects.save(force);
+    if (running) return ((await running) && isWritten()) || Projects.saveDocument(force);
     if (!canSave() || (!Projects.current && isEmpty())) return false;
-    if (!force && Projects.current && isStored()) return true;
+    if (!force && Projects.current && isWritten()) return true;
     running = store(force).finally(() => {
       running = null;
     });
     return running;
   },
 
+  async save(force = false) {
+    return (await Projects.saveDocument(force)) && allCame(Projects.current);
+  },
+
   async putAway(question, yes) {
-    if (await Projects.save()) return true;
+    const stored = await Projects.saveDocument();
+    // What is still being copied goes on by itself; what can't be copied only this window may still have.
+    if (stored && comingFiles(Projects.current).every(({ fault }) => !fault)) return true;
     if (!App.state.dirty || (!Projects.current && isEmpty())) return true;
     return UI.confirm(question, yes);
   },

@@ -28,8 +28,8 @@ export const session = {
   replaced: new Set<string>(),
 };
 
-/** The library holds every change of the open project. */
-export const isStored = (): boolean => session.savedRevision === App.state.revision;
+/** The library holds every change of the open project's document. */
+export const isWritten = (): boolean => session.savedRevision === App.state.revision;
 
 export const isEmpty = (): boolean =>
   !Project.allLayers().length && !layersAside().length && !Media.list().length;

@@ -6,8 +6,10 @@ import { Projects } from "./api";
 import ".";
 import { Database } from "../../core/database";
 import { leaveSteps } from "../../shell/leave";
+import { startSteps } from "../../shell/start";
 import type { LibraryMediaRecord } from "./api";
 import { attach } from "./session";
+import { shelf } from "./shelf";
 import { database, STORES } from "./shelf/database";
 
 const { Project, Media } = App;
@@ -41,6 +43,17 @@ const storedText = async (id: string) => {
   const zip = await App.Zip.read((await Projects.packageOf(id)).blob);
   return { document: JSON.parse(await zip.text("project.json")), names: zip.names };
 };
+
+/** Which files of all projects lie in the store. */
+const storedMedia = async () => {
+  const keys = await Promise.all(
+    ["media", "pkg"].map((name) => database.run(name, "readonly", (store) => store.getAllKeys())),
+  );
+  return keys.flat().map((key) => String(key).replace(/^.*\|/, ""));
+};
+/** What is said of single files. */
+const notices = () =>
+  [...document.querySelectorAll(".notice")].map((el) => el.textContent).filter((one) => one.includes("“"));
 
 test("a save writes the document, and a medium only when it is new or another file", async () => {
   await addMedium(new File([await clipFile()], "a.mp4", { type: "video/mp4" }));
@@ -127,12 +140,76 @@ test("a source that is gone keeps nothing else from being stored; a stored copy 
   for (const name of await files()) await folder.removeEntry(name);
   text();
   App.markDirty();
-  expect(await Projects.save()).toBe(true);
-  const { document, names } = await storedText(Projects.current!);
-  expect(names).toEqual(["project.json", "media/m1.mp4"]);
-  expect(document.media.map(({ missing }: { missing?: true }) => Boolean(missing))).toEqual([false, true]);
+  // The project is not kept as long as a film of it is nowhere but on a card that was pulled out.
+  expect([await Projects.saveDocument(), await Projects.save(), App.state.dirty]).toEqual([
+    true,
+    false,
+    true,
+  ]);
+  expect(notices()).toEqual([expect.stringContaining("“hai.mp4”")]);
+  const { document } = await storedText(Projects.current!);
+  expect([document.layers.length, await storedMedia()]).toEqual([1, ["m1"]]);
   expect(await Projects.recoverMedia(["m1", "m2"])).toEqual(["m1"]);
   expect((await App.ProjectFile.checkMedia()).map(({ id }) => id)).toEqual(["m2"]);
+
+  // The card is back.
+  Media.get("m2")!.file = await onDisk("hai.mp4", await clipFile());
+  expect([await Projects.save(), App.state.dirty, notices()]).toEqual([true, false, []]);
+  expect(await storedMedia()).toEqual(["m1", "m2"]);
+});
+
+test("while a film is copied, what is done meanwhile is stored, and the project doesn't count as kept", async () => {
+  const film = new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" });
+  await addMedium(film);
+  text();
+  App.markDirty();
+  let arrive = () => {};
+  const { add } = shelf;
+  const adding = vi.spyOn(shelf, "add").mockImplementation(async (...args) => {
+    await new Promise<void>((done) => {
+      arrive = done;
+    });
+    await add(...args);
+  });
+  expect([await Projects.saveDocument(), App.state.dirty]).toEqual([true, true]);
+  const id = Projects.current!;
+  edit("Trong lúc chép");
+  paint(Project.addLayer("drawing"), 1);
+  App.markDirty();
+  expect([await Projects.saveDocument(), App.state.dirty, await storedMedia()]).toEqual([
+    true,
+    true,
+    [expect.stringMatching(/^drawings/)],
+  ]);
+  expect((await shelf.text(id))!).toContain("Trong lúc chép");
+
+  // Another project is opened and this one again: it goes on with the film as before.
+  expect([await Projects.create(), await Projects.open(id)]).toEqual([true, true]);
+  expect([Media.get("m1")!.file!.size, App.state.dirty]).toEqual([film.size, true]);
+  arrive();
+  expect([await Projects.save(), App.state.dirty, adding.mock.calls.length]).toEqual([true, false, 1]);
+  expect((await shelf.files(id, [`${id}|m1`])).get(`${id}|m1`)!.blob.size).toBe(film.size);
+  adding.mockRestore();
+});
+
+test("a stored film that is gone or was cut short is missing, and can be linked again", async () => {
+  for (const name of ["một.mp4", "hai.mp4", "ba.mp4"])
+    await addMedium(new File([await clipFile()], name, { type: "video/mp4" }));
+  App.markDirty();
+  await Projects.save();
+  const id = Projects.current!;
+  await Projects.create();
+  const short = { blob: new Blob(["?"]), asset: "media/m2.mp4", mime: "", size: 1 };
+  await database.transact(["media"], "readwrite", (all) => {
+    all.objectStore("media").delete(`${id}|m1`);
+    all.objectStore("media").put(short, `${id}|m2`);
+  });
+  const dialog = vi.spyOn(App.UI, "dialog").mockReturnValue({} as never);
+  expect(await Projects.open(id)).toBe(true);
+  expect(Media.list().map(({ missing }) => Boolean(missing))).toEqual([true, true, false]);
+  const names = (dialog.mock.calls[0]![0].content as HTMLElement[])[1]!.textContent;
+  expect([dialog.mock.calls.length, names]).toEqual([1, "một.mp4hai.mp4"]);
+  dialog.mockRestore();
 });
 
 test("what could not be stored is neither replaced nor left without a question", async () => {
@@ -171,14 +248,41 @@ test("what could not be stored is neither replaced nor left without a question",
   ]);
 });
 
+test("projects that the browser has thrown away are named once, with the files that the user has of them", async () => {
+  const look = () => startSteps.get("vanished-projects")!.run();
+  const dialog = vi.spyOn(App.UI, "dialog").mockReturnValue({} as never);
+  for (const name of ["Một", "Hai"]) {
+    text();
+    App.project.comp.name = name;
+    App.markDirty();
+    await Projects.save();
+    if (name === "Một") App.emit("project:saved", { target: null, name: "một.kivrel", revision: 0 });
+    await Projects.create();
+  }
+  await look();
+  expect(dialog).not.toHaveBeenCalled();
+  await database.transact(STORES, "readwrite", (all) => {
+    for (const name of STORES) all.objectStore(name).clear();
+  });
+  await look();
+  await look();
+  const [, names] = dialog.mock.calls[0]![0].content as HTMLElement[];
+  expect(dialog.mock.calls.length).toBe(1);
+  expect([...names!.children].map((el) => el.textContent)).toEqual([
+    "Hai: chưa từng lưu ra tệp",
+    "Một: đã lưu ra tệp một.kivrel",
+  ]);
+  dialog.mockRestore();
+});
+
 test("a film for which there is no room costs nothing else", async () => {
   await addMedium(new File([await clipFile()], "a.mp4", { type: "video/mp4" }));
   text();
   edit("Còn đây");
   const room = vi.spyOn(Projects, "storage").mockResolvedValue({ usage: 9, quota: 10, persisted: true });
   expect([await Projects.save(), App.state.dirty]).toEqual([false, true]);
-  const { document, names } = await storedText(Projects.current!);
-  expect([document.layers[0].name, names]).toEqual(["Còn đây", ["project.json"]]);
+  const { document } = await storedText(Projects.current!);
+  expect([document.layers[0].name, await storedMedia()]).toEqual(["Còn đây", []]);
   room.mockRestore();
   expect([await Projects.save(), App.state.dirty]).toEqual([true, false]);
   expect((await storedText(Projects.current!)).names).toEqual(["project.json", "media/m1.mp4"]);

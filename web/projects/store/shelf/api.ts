@@ -27,5 +27,10 @@ export interface Shelf {
    * changed; null leaves it alone. Answers whether anything was changed.
    */
   change(id: string, decide: (found: LibraryProjectMeta | undefined) => ShelfChange | null): Promise<boolean>;
+  /**
+   * Stores files that the project's entry names already, while other changes are stored: a film takes its time. They
+   * take the place of those with the same keys once they are whole.
+   */
+  add(id: string, files: ReadonlyMap<string, LibraryMediaRecord>): Promise<void>;
   storage(): Promise<StorageFigures>;
 }

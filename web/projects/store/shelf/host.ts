@@ -58,6 +58,10 @@ export function hostShelf(library: NonNullable<SvlNative["library"]>): Shelf {
       return library.write(id, { note: { meta, types: Object.fromEntries(known) }, keep }, writes);
     },
 
+    async add(id, files) {
+      await library.write(id, {}, new Map([...files.values()].map(({ asset, blob }) => [asset, blob])));
+    },
+
     async storage() {
       const { free } = await library.room();
       const usage = (await this.list()).reduce((sum, { size }) => sum + size, 0);

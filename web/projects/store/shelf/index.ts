@@ -1,6 +1,6 @@
 import { startSteps } from "../../../shell/start";
 import type { Shelf } from "./api";
-import { databaseShelf } from "./database";
+import { databaseShelf, deleteStrays } from "./database";
 import { hostShelf } from "./host";
 import { withOld } from "./moving";
 
@@ -20,4 +20,9 @@ if (files) {
     files.moveAll().catch((error) => console.warn("[Thư viện dự án]", error));
   };
   startSteps.add({ id: "move-projects", order: 30, run });
+} else {
+  const run = () => {
+    deleteStrays().catch((error) => console.warn("[Thư viện dự án]", error));
+  };
+  startSteps.add({ id: "stray-files", order: 90, run });
 }

@@ -65,6 +65,7 @@ export function withOld(shelf: Shelf, old: Shelf): Shelf & { moveAll(): Promise<
       return shelf.change(id, decide);
     },
 
+    add: (id, files) => shelf.add(id, files),
     storage: () => shelf.storage(),
 
     async moveAll() {
