@@ -7,7 +7,6 @@ import "../web/plugins/paint/smudge";
 import "../web/plugins/paint/growth";
 import { App } from "../web/core/app";
 import { newBitmap, penOf } from "../web/core/bitmap";
-import type { Box } from "../web/core/box";
 import type { ToolEvent } from "../web/core/defs";
 import type { Layer } from "../web/core/records";
 import { defaultComp } from "../web/model/comp";
@@ -43,8 +42,14 @@ let x = 0;
 
 function press(): void {
   edit = App.Draw.begin(layer, { late: true });
-  const before = (box: Box) => App.Draw.keep(edit, box);
-  stroke = App.Brush.stroke(canvas!, { size: 100, opacity: 80 }, { color: "#ff5522", before });
+  stroke = App.Brush.stroke(
+    canvas!,
+    { size: 100, opacity: 80 },
+    {
+      color: "#ff5522",
+      paint: (box, pieces) => App.Draw.paint(edit, box, pieces),
+    },
+  );
   layer.rt.stroke = stroke;
   x = 1000;
   stroke.down(x, 1000, 0);
@@ -59,7 +64,7 @@ function frame(): void {
 }
 
 function release(): void {
-  edit.box = stroke.up(x, 1000, x);
+  stroke.up(x, 1000, x);
   App.Draw.end(edit, "Nét cọ");
   finish(canvas!);
 }
@@ -100,9 +105,10 @@ function moveAside(): void {
 function growAside(): void {
   const growing = App.Draw.begin(aside, { grow: true, late: true });
   const at = App.Draw.toLocal(aside, 100, 500);
-  growing.box = { x0: at.x, y0: at.y, x1: at.x + 50, y1: at.y + 50 };
-  App.Draw.keep(growing, growing.box);
-  growing.ctx.fillRect(at.x, at.y, 50, 50);
+  const [px, py] = [Math.round(at.x), Math.round(at.y)];
+  const pixels = new ImageData(50, 50);
+  pixels.data.fill(255);
+  App.Draw.paint(growing, { x0: px, y0: py, x1: px + 50, y1: py + 50 }, [{ x: px, y: py, pixels }]);
   App.Draw.end(growing, "Nét cọ");
   finish(aside.rt.canvas!);
 }

@@ -41,12 +41,16 @@ export const around = (x: number, y: number, r: number): Box => ({
   y1: y + r,
 });
 
-/** The whole pixels of a picture that the box touches, with a margin around; null when there are none. */
-export function wholePixels(box: Box | null, width: number, height: number, margin = 1): Box | null {
+/** The whole pixels that the box touches, with a margin around, inside of others; null when there are none. */
+export function wholeWithin(box: Box | null, limits: Box, margin = 1): Box | null {
   if (!box) return null;
-  const x0 = Math.max(0, Math.floor(box.x0) - margin);
-  const y0 = Math.max(0, Math.floor(box.y0) - margin);
-  const x1 = Math.min(width, Math.ceil(box.x1) + margin);
-  const y1 = Math.min(height, Math.ceil(box.y1) + margin);
+  const x0 = Math.max(limits.x0, Math.floor(box.x0) - margin);
+  const y0 = Math.max(limits.y0, Math.floor(box.y0) - margin);
+  const x1 = Math.min(limits.x1, Math.ceil(box.x1) + margin);
+  const y1 = Math.min(limits.y1, Math.ceil(box.y1) + margin);
   return x1 > x0 && y1 > y0 ? { x0, y0, x1, y1 } : null;
 }
+
+/** The same inside of a picture. */
+export const wholePixels = (box: Box | null, width: number, height: number, margin = 1): Box | null =>
+  wholeWithin(box, { x0: 0, y0: 0, x1: width, y1: height }, margin);

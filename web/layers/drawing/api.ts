@@ -5,13 +5,15 @@ import type { Point } from "../../core/geometry";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type { ViewerApi } from "../../core/ports";
 import type { Layer, LayerData } from "../../core/records";
-import type { HistoryEntry } from "../../model/history/api";
+import type { HistoryEntry, PixelChange } from "../../model/history/api";
 import type { ToolHandlers } from "./tool-kinds";
 
 /** A brush stroke that is not in the bitmap yet. */
 export interface LiveStroke {
   /** Committed into the bitmap, or cancelled. */
   done: boolean;
+  /** So many pixels it reaches beyond the bitmap. */
+  readonly bleed?: number;
   /** Draws the bitmap with its top left corner at (ox, oy), the stroke in it. */
   preview(ctx: CanvasRenderingContext2D, ox: number, oy: number): void;
 }
@@ -40,15 +42,25 @@ export interface StrokeRecord {
   p: number[];
 }
 
+/** Finished pixels of a bitmap and their place in it. */
+export interface PaintPiece {
+  x: number;
+  y: number;
+  pixels: ImageData;
+}
+
 /** One drag of a painting tool, from `begin` to `end`: one undo step. */
 export interface PaintEdit {
   layer: Layer;
   /** The bitmap and what tools draw on it with. */
   canvas: Bitmap;
   ctx: Pen;
-  /** The bitmap as it was, from `snapAt` on: brushes copy only what they are about to change. */
-  snap: Bitmap;
-  snapAt: Point;
+  /** The bitmap as it was; null for a late tool. */
+  snap: Bitmap | null;
+  /** What a late tool has painted. */
+  changes: PixelChange[];
+  /** Where a late tool can paint; where that lies beside the bitmap, the drawing becomes larger at the end. */
+  room: Box;
   /** What has changed; tools widen it with `grow`. */
   box: Box | null;
   /** Paint is taken away: alpha lock does not count. */
@@ -64,7 +76,7 @@ export interface PaintEdit {
 export interface PaintOptions {
   /** The tool may paint beyond the bitmap. */
   grow?: boolean;
-  /** The tool paints only at the end, after `keep`: copying a large bitmap at the press would be felt. */
+  /** The tool paints only at the end, with `Draw.paint`: copying a large bitmap at the press would be felt. */
   late?: boolean;
 }
 
@@ -72,6 +84,10 @@ export interface PaintOptions {
 export interface PaintPart extends Ordered {
   /** Before the copy is taken; the layer may get another bitmap for the time of the edit. */
   begin?(layer: Layer, options: PaintOptions): void;
+  /** The part of the plane on which a late tool may paint, in pixels of the bitmap. */
+  room?(layer: Layer, options: PaintOptions): Box | null;
+  /** A late tool paints in the box now: the edit may get another bitmap, and then its `shift`. */
+  widen?(edit: PaintEdit, box: Box): void;
   /**
    * The pixels are final and the step is not pushed yet: adds to it (`History.chain`), moves its `rect`, or answers
    * the step that takes its place.
@@ -125,8 +141,8 @@ export interface DrawApi {
   begin(layer: Layer, options?: PaintOptions): PaintEdit;
   /** Between begin and end pixels change without notice. */
   isOpen(layer: Layer): boolean;
-  /** Copies what lies in the box, before a late tool paints there. */
-  keep(edit: PaintEdit, box: Box): void;
+  /** Puts pieces, which don't overlap, into the bitmap of a late edit. The box lies around them. */
+  paint(edit: PaintEdit, box: Box, pieces: Iterable<PaintPiece>): void;
   /** Adds the square of half-side `r` around a pixel to the edit's box. */
   grow(edit: PaintEdit, x: number, y: number, r: number): void;
   /** Puts the bitmap back to how it was. */

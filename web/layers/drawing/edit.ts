@@ -11,7 +11,7 @@ import { pixelsChanged } from "./picture";
 
 /** Undo takes a little more than the tools say they have touched: the soft edge of what they drew. */
 const MARGIN = 2;
-const TOP_LEFT: Point = { x: 0, y: 0 };
+const NOWHERE: Point = { x: 0, y: 0 };
 
 /** The drawing on which an edit has begun and not ended. */
 let open: Layer | null = null;
@@ -25,8 +25,7 @@ function copyOf(canvas: Bitmap): Bitmap {
   return settle(copy);
 }
 
-const crop = (source: Bitmap, { x0, y0, x1, y1 }: Box, at: Point = TOP_LEFT): Bitmap =>
-  cropOf(source, x0 - at.x, y0 - at.y, x1 - x0, y1 - y0);
+const crop = (source: Bitmap, { x0, y0, x1, y1 }: Box): Bitmap => cropOf(source, x0, y0, x1 - x0, y1 - y0);
 
 const undone = (box: Box | null, { width, height }: Bitmap) => wholePixels(box, width, height, MARGIN);
 
@@ -38,34 +37,47 @@ export const edits = {
     strokeParts.each((part) => part.begin?.(layer, options));
     open = layer;
     const canvas = layer.rt.canvas!;
-    const snap = options.late ? canvas : copyOf(canvas);
-    return { layer, canvas, ctx: penOf(canvas), snap, snapAt: TOP_LEFT, box: null, erase: false };
+    const room = options.late ? strokeParts.first((part) => part.room?.(layer, options)) : null;
+    const { width, height } = canvas;
+    return {
+      layer,
+      canvas,
+      ctx: penOf(canvas),
+      snap: options.late ? null : copyOf(canvas),
+      changes: [],
+      room: room ?? { x0: 0, y0: 0, x1: width, y1: height },
+      box: null,
+      erase: false,
+    };
   },
 
-  keep(edit, box) {
-    const whole = undone(box, edit.canvas);
-    if (!whole) return;
-    edit.snap = crop(edit.canvas, whole);
-    edit.snapAt = { x: whole.x0, y: whole.y0 };
+  paint(edit, box, pieces) {
+    strokeParts.each((part) => part.widen?.(edit, box));
+    const { ctx, shift: { x: left, y: top } = NOWHERE } = edit;
+    for (const { x, y, pixels } of pieces) {
+      const before = ctx.getImageData(x - left, y - top, pixels.width, pixels.height);
+      ctx.putImageData(pixels, x - left, y - top);
+      edit.changes.push({ x: x - left, y: y - top, before, after: pixels });
+    }
+    edit.box = { x0: box.x0 - left, y0: box.y0 - top, x1: box.x1 - left, y1: box.y1 - top };
   },
 
   grow(edit, x, y, r) {
     edit.box = union(edit.box, around(x, y, r));
   },
 
-  reset({ ctx, canvas, snap, snapAt: { x, y } }) {
-    if (snap === canvas) return;
+  reset({ ctx, snap }) {
+    if (!snap) return;
     ctx.save();
     ctx.resetTransform();
     ctx.globalAlpha = 1;
-    ctx.globalCompositeOperation = "source-over";
-    ctx.clearRect(x, y, snap.width, snap.height);
-    ctx.drawImage(snap, x, y);
+    ctx.globalCompositeOperation = "copy";
+    ctx.drawImage(snap, 0, 0);
     ctx.restore();
   },
 
   end(edit, label) {
-    const { layer, canvas, snap, snapAt } = edit;
+    const { layer, canvas, snap } = edit;
     open = null;
     const box = undone(edit.box, canvas);
     if (!box) {
@@ -73,13 +85,16 @@ export const edits = {
       return null;
     }
     const rect = { x: box.x0, y: box.y0, w: box.x1 - box.x0, h: box.y1 - box.y0 };
-    if (layer.alphaLock && !edit.erase) Draw.keepAlpha(edit, rect.x, rect.y, rect.w, rect.h);
-    const before = snap.width === rect.w && snap.height === rect.h ? snap : crop(snap, box, snapAt);
-    let step = History.pixelStep(layer.id, rect, before, crop(canvas, box), label);
+    if (snap && layer.alphaLock && !edit.erase) Draw.keepAlpha(edit, rect.x, rect.y, rect.w, rect.h);
+    const isAll = snap?.width === rect.w && snap.height === rect.h;
+    const changes = snap
+      ? [{ x: 0, y: 0, before: isAll ? snap : crop(snap, box), after: crop(canvas, box) }]
+      : edit.changes.map((change) => ({ ...change, x: change.x - rect.x, y: change.y - rect.y }));
+    let step = History.pixelStep(layer.id, rect, changes, label);
     strokeParts.each((part) => {
       step = part.end?.(edit, step) ?? step;
     });
-    if (before !== snap) spares.giveBack(snap);
+    if (snap && !isAll) spares.giveBack(snap);
     History.push(step);
     pixelsChanged(layer, step.rect && boxAt(step.rect));
     return step;
@@ -90,9 +105,10 @@ export const edits = {
     strokeParts.each((part) => part.cancel?.(layer));
   },
 
-  keepAlpha({ ctx, snap, snapAt }, x, y, w, h) {
+  keepAlpha({ ctx, snap }, x, y, w, h) {
+    if (!snap) return;
     const image = ctx.getImageData(x, y, w, h);
-    keepAlpha(image.data, penOf(snap).getImageData(x - snapAt.x, y - snapAt.y, w, h).data);
+    keepAlpha(image.data, penOf(snap).getImageData(x, y, w, h).data);
     ctx.putImageData(image, x, y);
   },
 

@@ -105,7 +105,11 @@ layerTypes.add({
   },
 
   whenReady: (layer) => layer.rt.loading ?? null,
-  getSize: sizeOf,
+  getSize(layer) {
+    const { stroke } = layer.rt;
+    const bleed = stroke && !stroke.done && stroke.bleed;
+    return bleed ? { ...sizeOf(layer), bleed } : sizeOf(layer);
+  },
   picture: (layer) => layer.rt.canvas ?? null,
   isStill: (layer) => !Draw.isOpen(layer),
 

@@ -5,6 +5,16 @@ import { type Ordered, OrderedList } from "../../core/ordered";
 import type { ProjectSnapshot } from "../project/api";
 
 /** One undo step. Features add fields of their own by declaration merging. */
+export type Picture = Bitmap | ImageData;
+
+/** A piece of a bitmap before and after an edit, and where it lies in the step's rectangle. */
+export interface PixelChange {
+  x: number;
+  y: number;
+  before: Picture;
+  after: Picture;
+}
+
 export interface HistoryEntry {
   label: string;
   /** Merges quick successive snapshot steps. */
@@ -90,8 +100,8 @@ export interface HistoryApi {
    * all, after its step has been recorded.
    */
   announce(change: ProjectChange): void;
-  /** A step that puts back a rectangle of a drawing's bitmap, not pushed yet. */
-  pixelStep(layerId: string, rect: Rect, before: Bitmap, after: Bitmap, label?: string): HistoryEntry;
+  /** A step that takes back changes inside a rectangle of a drawing's bitmap, not pushed yet. */
+  pixelStep(layerId: string, rect: Rect, changes: readonly PixelChange[], label?: string): HistoryEntry;
   pushPixel(layerId: string, rect: Rect, before: Bitmap, after: Bitmap, label?: string): HistoryEntry;
   _applyPixels(layerId: string, rect: Rect, picture: Bitmap): void;
   undo(): void;

@@ -1,4 +1,5 @@
-import { type Bitmap, penOf } from "../../core/bitmap";
+import { type Bitmap, type Pen, penOf } from "../../core/bitmap";
+import type { Picture, PixelChange } from "./api";
 
 /** The side of a tile. */
 const SIDE = 64;
@@ -18,10 +19,31 @@ interface Tile {
   held: Pixels | null;
 }
 
-type Place = Readonly<Record<"x" | "y" | "w" | "h", number>>;
+function read(source: Picture, x: number, y: number, w: number, h: number): Uint32Array {
+  if (!(source instanceof ImageData))
+    return new Uint32Array(penOf(source).getImageData(x, y, w, h).data.buffer);
+  const all = new Uint32Array(source.data.buffer);
+  const words = new Uint32Array(w * h);
+  for (let row = 0; row < h; row++) {
+    const from = (y + row) * source.width + x;
+    words.set(all.subarray(from, from + w), row * w);
+  }
+  return words;
+}
 
-const read = (source: Bitmap, x: number, y: number, w: number, h: number): Uint32Array =>
-  new Uint32Array(penOf(source).getImageData(x, y, w, h).data.buffer);
+function put(pen: Pen, picture: Picture, x: number, y: number): void {
+  if (picture instanceof ImageData) {
+    pen.putImageData(picture, x, y);
+    return;
+  }
+  pen.save();
+  pen.setTransform(1, 0, 0, 1, 0, 0);
+  pen.globalAlpha = 1;
+  pen.globalCompositeOperation = "source-over";
+  pen.clearRect(x, y, picture.width, picture.height);
+  pen.drawImage(picture, x, y);
+  pen.restore();
+}
 
 /** Painted areas are mostly flat: that makes them many times smaller. */
 function packed(words: Uint32Array): Pixels | null {
@@ -59,19 +81,16 @@ function changedIn(before: Uint32Array, after: Uint32Array, width: number): Set<
   return columns;
 }
 
-/**
- * What a stroke has changed in a bitmap, to be taken back and done again. A long stroke touches a small part of the
- * rectangle around it: once there is time, only those tiles are kept, and of each only what isn't in the bitmap now.
- */
-export class PixelPatch {
+/** One change. Once there is time, only its touched tiles are kept, and of each only what isn't in the bitmap now. */
+class Change {
   /** Both whole pictures, until they have been looked through. */
-  #whole: { before: Bitmap; after: Bitmap } | null;
+  #whole: PixelChange | null;
   #row = 0;
   #tiles: Tile[] = [];
   #isDone = true;
 
-  constructor(before: Bitmap, after: Bitmap) {
-    this.#whole = { before, after };
+  constructor(change: PixelChange) {
+    this.#whole = change;
   }
 
   get bytes(): number {
@@ -82,7 +101,7 @@ export class PixelPatch {
   /** Looks through a part of the pictures; true when there is more to do. */
   pack(): boolean {
     if (!this.#whole) return false;
-    const { before, after } = this.#whole;
+    const { before, after, x: left, y: top } = this.#whole;
     const { width, height } = before;
     const y = this.#row;
     const h = Math.min(SIDE, height - y);
@@ -90,7 +109,8 @@ export class PixelPatch {
     for (const column of changed) {
       const x = column * SIDE;
       const w = Math.min(SIDE, width - x);
-      this.#tiles.push({ x, y, w, h, held: packed(read(this.#isDone ? before : after, x, y, w, h)) });
+      const held = packed(read(this.#isDone ? before : after, x, y, w, h));
+      this.#tiles.push({ x: left + x, y: top + y, w, h, held });
     }
     this.#row += SIDE;
     if (this.#row < height) return true;
@@ -98,30 +118,52 @@ export class PixelPatch {
     return false;
   }
 
-  /** Brings the other side into the bitmap, in which the patch lies at that place. */
-  play(canvas: Bitmap, done: boolean, { x, y, w, h }: Place): void {
-    if (done === this.#isDone) return;
+  play(pen: Pen, done: boolean, left: number, top: number): void {
     this.#isDone = done;
-    const pen = penOf(canvas);
     if (this.#whole) {
       // What was looked through already has kept the wrong side.
       this.#tiles = [];
       this.#row = 0;
-      pen.save();
-      pen.setTransform(1, 0, 0, 1, 0, 0);
-      pen.globalAlpha = 1;
-      pen.globalCompositeOperation = "source-over";
-      pen.clearRect(x, y, w, h);
-      pen.drawImage(done ? this.#whole.after : this.#whole.before, x, y);
-      pen.restore();
+      const { before, after, x, y } = this.#whole;
+      put(pen, done ? after : before, left + x, top + y);
       return;
     }
     for (const tile of this.#tiles) {
-      const now = packed(read(canvas, x + tile.x, y + tile.y, tile.w, tile.h));
+      const [x, y] = [left + tile.x, top + tile.y];
+      const now = packed(read(pen.canvas, x, y, tile.w, tile.h));
       const image = new ImageData(tile.w, tile.h);
       if (tile.held) unpacked(tile.held, new Uint32Array(image.data.buffer));
-      pen.putImageData(image, x + tile.x, y + tile.y);
+      pen.putImageData(image, x, y);
       tile.held = now;
     }
+  }
+}
+
+/** What a stroke has changed in a bitmap, to be taken back and done again. */
+export class PixelPatch {
+  readonly #changes: Change[];
+  #packed = 0;
+  #isDone = true;
+
+  constructor(changes: readonly PixelChange[]) {
+    this.#changes = changes.map((change) => new Change(change));
+  }
+
+  get bytes(): number {
+    return this.#changes.reduce((sum, change) => sum + change.bytes, 0);
+  }
+
+  /** Makes it smaller, a bit at each call; true when there is more to do. */
+  pack(): boolean {
+    const next = this.#changes[this.#packed];
+    if (next && !next.pack()) this.#packed++;
+    return this.#packed < this.#changes.length;
+  }
+
+  /** Brings the other side into the bitmap, in which the patch lies at that place. */
+  play(canvas: Bitmap, done: boolean, { x, y }: { x: number; y: number }): void {
+    if (done === this.#isDone) return;
+    this.#isDone = done;
+    for (const change of this.#changes) change.play(penOf(canvas), done, x, y);
   }
 }

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { Bitmap } from "../../core/bitmap";
 import { penOf } from "../../core/bitmap";
 import { boxAt } from "../../core/box";
-import { History, type HistoryApi, type HistoryEntry, type Rect } from "./api";
+import { History, type HistoryApi, type HistoryEntry, type PixelChange, type Rect } from "./api";
 import { PixelPatch } from "./patch";
 
 /** Shorter than this, a pause is left to the hand that paints. */
@@ -34,8 +34,8 @@ function change(layerId: string, rect: Rect, work: (canvas: Bitmap) => void): vo
 
 /** Steps that hold what has changed in a drawing layer's bitmap. */
 export const pixels = {
-  pixelStep(layerId: string, rect: Rect, before: Bitmap, after: Bitmap, label = "Nét vẽ"): HistoryEntry {
-    const patch = new PixelPatch(before, after);
+  pixelStep(layerId: string, rect: Rect, changes: readonly PixelChange[], label = "Nét vẽ"): HistoryEntry {
+    const patch = new PixelPatch(changes);
     unpacked.push(patch);
     packSoon();
     return {
@@ -52,7 +52,7 @@ export const pixels = {
   },
 
   pushPixel(layerId: string, rect: Rect, before: Bitmap, after: Bitmap, label?: string): HistoryEntry {
-    return History.push(History.pixelStep(layerId, rect, before, after, label));
+    return History.push(History.pixelStep(layerId, rect, [{ x: 0, y: 0, before, after }], label));
   },
 
   _applyPixels(layerId: string, rect: Rect, picture: Bitmap): void {

@@ -5,7 +5,7 @@ import type { PressOwner, SchemaItem, ToolDef, ToolEvent } from "../../core/defs
 import type { Point } from "../../core/geometry";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type { ViewerApi } from "../../core/ports";
-import type { LiveStroke } from "../../layers/drawing/api";
+import type { LiveStroke, PaintPiece } from "../../layers/drawing/api";
 import type { BrushParams, NumericParam, PressureCurve } from "./engine/params";
 import type { PathPoint } from "./engine/path";
 import type { TipImage } from "./engine/tip-image";
@@ -38,8 +38,10 @@ export interface StrokeOptions {
   /** Where the stroke before on the same layer ended: a click with Ctrl joins it. */
   lineFrom?: Point | null;
   alphaLock?: boolean;
-  /** Called with what is about to change in the bitmap. */
-  before?(box: Box): void;
+  /** Where can be painted, in whole pixels; by default on the bitmap. */
+  room?: Box;
+  /** Takes the finished stroke, in pieces that don't overlap; by default it is put into the bitmap. */
+  paint?(box: Box, pieces: Iterable<PaintPiece>): void;
 }
 
 /** What was held and measured with a sample of the pointer. */
@@ -81,8 +83,6 @@ export interface Stroke extends LiveStroke {
   settle(k?: number): boolean;
   /** How strongly the path is smoothed with these keys. */
   _effSmooth(mods: StrokeMods): number;
-  /** Brings the preview up to date; `preview` does it by itself. */
-  refresh(): void;
   /** Where the preview has changed since it was last asked. */
   take(): Box | null;
 }

@@ -86,10 +86,10 @@ describe("what is seen while the pointer is down is what the bitmap gets", () =>
     const stroke = begin(
       edit.canvas,
       { size: 40 },
-      { alphaLock: true, before: (box) => Draw.keep(edit, box) },
+      { alphaLock: true, paint: (box, pieces) => Draw.paint(edit, box, pieces) },
     );
     const before = pixels(seen(stroke));
-    edit.box = end(stroke);
+    end(stroke);
     Draw.end(edit, "Nét cọ");
     const after = pixels(layer.rt.canvas);
     expect(mostApart(before, after)).toBeLessThanOrEqual(1);
@@ -178,11 +178,11 @@ describe("one undo step", () => {
     const { canvas } = layer.rt;
     const before = pixels(canvas!);
     const edit = Draw.begin(layer, { late: true });
-    const stroke = begin(edit.canvas, params, { before: (box) => Draw.keep(edit, box) });
-    edit.box = end(stroke);
+    const stroke = begin(edit.canvas, params, { paint: (box, pieces) => Draw.paint(edit, box, pieces) });
+    end(stroke);
     const step = Draw.end(edit, "Nét cọ")!;
     const after = pixels(canvas!);
-    expect(step._bytes).toBe(step.rect!.w * step.rect!.h * 8);
+    expect(step._bytes).toBeLessThanOrEqual(step.rect!.w * step.rect!.h * 8);
     expect(step.rect!.w).toBeLessThan(260);
     History.undo();
     expect(mostApart(pixels(canvas!), before)).toBe(0);
@@ -201,7 +201,7 @@ test("what a stroke has borrowed for its work comes back clean", () => {
   seen(stroke);
   end(stroke);
   const { canvas, snap } = Draw.begin(layer);
-  expect(mostApart(pixels(snap), pixels(canvas))).toBe(0);
+  expect(mostApart(pixels(snap!), pixels(canvas))).toBe(0);
 });
 
 describe("a pen", () => {

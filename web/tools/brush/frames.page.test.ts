@@ -12,12 +12,12 @@ import "../../plugins/shapes/masks";
 import ".";
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
-import { penOf } from "../../core/bitmap";
+import { cropOf, penOf } from "../../core/bitmap";
 import type { ToolEvent } from "../../core/defs";
 import type { Layer } from "../../core/records";
 import { UI } from "../../ui/api";
 
-const { Brush, Engine, Project, Renderer } = App;
+const { Brush, Engine, History, Project, Renderer } = App;
 const [W, H] = [900, 600];
 UI.toast = vi.fn();
 
@@ -31,6 +31,12 @@ function detailed(name: string, fields: Partial<Layer> = {}): Layer {
     pen.fillRect((i * 331) % W, (i * 197) % H, 21, 13);
   }
   return layer;
+}
+
+/** The stroke then leaves the bitmap on all sides. */
+function closeCut(layer: Layer): void {
+  layer.rt.canvas = cropOf(layer.rt.canvas!, 300, 200, 300, 200);
+  Object.assign(layer.data, { w: 300, h: 200 });
 }
 
 const at = (i: number): ToolEvent =>
@@ -90,6 +96,15 @@ test.each<[string, Partial<Layer>, ((layer: Layer) => void)?]>([
       layer.visible = true;
     },
   ],
+  ["cut close around its picture and graded", { rotation: 10, contrast: 30 } as never, closeCut],
+  [
+    "cut close and masked",
+    {},
+    (layer) => {
+      closeCut(layer);
+      App.Masks!.addEllipse(layer, 0, 0, 700, 500).feather = 40;
+    },
+  ],
   ["distorted", { distort: [0.1, 0, 0, 0.1, 0, 0, 0, 0] } as never],
 ])("each frame of a stroke on a layer that is %s shows what a whole one would", (_, fields, change) => {
   detailed("Dưới", { scale: [40, 40], rotation: 10 });
@@ -118,4 +133,14 @@ test.each<[string, Partial<Layer>, ((layer: Layer) => void)?]>([
   tool.onPointerUp!(at(29));
   Engine.render();
   expect(apart(0)).toBe(0);
+  const after = pixels(Engine.ctx);
+  for (const [move, picture] of [
+    ["undo", before],
+    ["redo", after],
+    ["undo", before],
+  ] as const) {
+    History[move]();
+    Engine.render();
+    expect(pixels(Engine.ctx).every((value, i) => value === picture[i])).toBe(true);
+  }
 });

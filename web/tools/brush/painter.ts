@@ -36,7 +36,8 @@ export class Painter {
       color: App.state.fg,
       lineFrom: Brush.lastEnd?.layerId === layer.id ? Brush.lastEnd : null,
       alphaLock: layer.alphaLock,
-      before: (box) => Draw.keep(this.#edit, box),
+      room: this.#edit.room,
+      paint: (box, pieces) => Draw.paint(this.#edit, box, pieces),
     });
     this.#edit.erase = kind === "eraser" || this.stroke.erase;
     this.#last = press;
@@ -93,18 +94,18 @@ export class Painter {
     const mods = release ? this.#pen.read(release, "release") : stroke.lastMods;
     const box = stroke.up(x, y, timeOf(event), mods);
     this.#leave();
-    if (box) this.#record(box);
+    if (box) this.#record();
     else Draw.cancelGrow(layer);
     App.emit("brush:stroke", { kind, box, layerId: layer.id, stroke });
   }
 
-  #record(box: NonNullable<PaintEdit["box"]>): void {
+  #record(): void {
     const edit = this.#edit;
     const { color, sizePx, p, pts, endPt } = this.stroke;
-    edit.box = box;
     edit.stroke = { erase: edit.erase, color, sizePx, opacity: p.opacity, points: pts };
+    const { x, y } = edit.shift ?? { x: 0, y: 0 };
     // Before the end, so that it moves when the bitmap gets another frame.
-    if (endPt) Brush.lastEnd = { layerId: this.layer.id, x: endPt.x, y: endPt.y };
+    if (endPt) Brush.lastEnd = { layerId: this.layer.id, x: endPt.x - x, y: endPt.y - y };
     Draw.end(edit, edit.erase ? "Tẩy" : "Nét cọ");
   }
 

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import { type Bitmap, cropOf, penOf } from "../../../core/bitmap";
-import type { Box } from "../../../core/box";
+import { type Box, boxAt } from "../../../core/box";
 import type { Layer, LayerRuntime } from "../../../core/records";
 import { spares } from "../../../core/spares";
 import { util } from "../../../core/util";
@@ -10,7 +10,7 @@ import { frameMove } from "../../../layers/drawing/frame";
 import type { HistoryEntry } from "../../../model/history/api";
 import { History } from "../../../model/history/api";
 import { documentStep } from "../../../model/history/steps";
-import { Project } from "../../../model/project/api";
+import { Project, type ProjectSnapshot } from "../../../model/project/api";
 import { frameAround, MARGIN, type WideFrame } from "./frame";
 
 /** Kept free around a stroke that makes the drawing grow. */
@@ -36,6 +36,63 @@ function corners(layer: Layer, { width, height }: Bitmap) {
     const point = Renderer.toLocal(layer, App.state.time, x!, y!);
     return { x: point.x + width / 2, y: point.y + height / 2 };
   });
+}
+
+/** The frame with room for strokes all over the composition; null where the layer keeps its own or covers it already. */
+function wideFrame(layer: Layer): WideFrame | null {
+  const { canvas } = layer.rt;
+  if (!canvas || layer.locked || layer.alphaLock || Draw.keepsFrame(layer)) return null;
+  return frameAround(canvas, corners(layer, canvas), Draw.MAX_SIDE);
+}
+
+/** The room around the bitmap, in its pixels. */
+export function roomAround(layer: Layer): Box | null {
+  const frame = wideFrame(layer);
+  return frame && { x0: -frame.x, y0: -frame.y, x1: frame.w - frame.x, y1: frame.h - frame.y };
+}
+
+/** A runtime part of its own: the steps before keep the one with the old bitmap. */
+function ownRuntime(rt: LayerRuntime): LayerRuntime {
+  const copy = { ...rt, encoded: undefined };
+  if (copy.strokeLog) copy.strokeLog = [...copy.strokeLog];
+  return copy;
+}
+
+/** The step of an edit that gave the layer another bitmap. */
+function grownStep(label: string, { id }: Layer, old: Bitmap, before: ProjectSnapshot): HistoryEntry {
+  const own = documentStep(`${label} (nới khung lớp vẽ)`, null, before, Project.snapshot());
+  return Object.assign(own, { pixLayer: id, _bytes: 4 * old.width * old.height });
+}
+
+/** The old frame, and the stroke with some room around, as far as there is room. */
+function grownFrame(old: Box, { x0, y0, x1, y1 }: Box, room: Box): Box {
+  return {
+    x0: Math.max(room.x0, Math.min(old.x0, Math.floor(x0 - PAD))),
+    y0: Math.max(room.y0, Math.min(old.y0, Math.floor(y0 - PAD))),
+    x1: Math.min(room.x1, Math.max(old.x1, Math.ceil(x1 + PAD))),
+    y1: Math.min(room.y1, Math.max(old.y1, Math.ceil(y1 + PAD))),
+  };
+}
+
+const isInside = (box: Box, { x0, y0, x1, y1 }: Box): boolean =>
+  box.x0 >= x0 && box.y0 >= y0 && box.x1 <= x1 && box.y1 <= y1;
+
+/** Makes the bitmap of a late edit larger where the paint lies beside it; answers how to make its step. */
+export function widen(edit: PaintEdit, box: Box): ((step: HistoryEntry) => HistoryEntry) | null {
+  const { layer, canvas, room } = edit;
+  const old = { x0: 0, y0: 0, x1: canvas.width, y1: canvas.height };
+  if (isInside(box, old)) return null;
+  const before = Project.snapshot();
+  const { x0, y0, x1, y1 } = grownFrame(old, box, room);
+  const grown = cropOf(canvas, x0, y0, x1 - x0, y1 - y0);
+  layer.rt.stroke = null;
+  layer.rt = ownRuntime(layer.rt);
+  setFrame(layer, canvas, grown, -x0, -y0);
+  Object.assign(edit, { canvas: grown, ctx: penOf(grown), shift: { x: x0, y: y0 } });
+  return ({ label }) => {
+    History.announce({ source: "draw-grow" });
+    return grownStep(label, layer, canvas, before);
+  };
 }
 
 /** One edit on a bitmap that is larger for its time. */
@@ -64,9 +121,7 @@ export class Growth {
 
   /** Null where the layer keeps its frame or covers the composition already. */
   static begin(layer: Layer): Growth | null {
-    const { canvas } = layer.rt;
-    if (!canvas || layer.locked || layer.alphaLock || Draw.keepsFrame(layer)) return null;
-    const frame = frameAround(canvas, corners(layer, canvas), Draw.MAX_SIDE);
+    const frame = wideFrame(layer);
     return frame && new Growth(layer, spares.lend(frame.w, frame.h), frame);
   }
 
@@ -99,50 +154,25 @@ export class Growth {
     History.announce({ source: "draw-grow" });
   }
 
-  #isInside({ box }: PaintEdit): boolean {
-    const { x, y } = this.frame;
-    const { width, height } = this.#old;
-    return !box || (box.x0 >= x && box.y0 >= y && box.x1 <= x + width && box.y1 <= y + height);
-  }
-
-  /** The old frame, and the stroke with some room around, as far as the wide bitmap goes. */
-  #grown({ x0, y0, x1, y1 }: Box): Box {
-    const { x, y, w, h } = this.frame;
-    return {
-      x0: Math.max(0, Math.min(x, Math.floor(x0 - PAD))),
-      y0: Math.max(0, Math.min(y, Math.floor(y0 - PAD))),
-      x1: Math.min(w, Math.max(x + this.#old.width, Math.ceil(x1 + PAD))),
-      y1: Math.min(h, Math.max(y + this.#old.height, Math.ceil(y1 + PAD))),
-    };
-  }
-
   end(edit: PaintEdit, step: HistoryEntry): HistoryEntry | void {
-    const { layer } = edit;
-    const { x, y } = this.frame;
-    if (this.#isInside(edit)) {
+    const { layer, box } = edit;
+    const { x, y, w, h } = this.frame;
+    const { width, height } = this.#old;
+    const old = { x0: x, y0: y, x1: x + width, y1: y + height };
+    if (!box || isInside(box, old)) {
       const { rect } = step;
-      this.putBack(layer, rect && { x0: rect.x, y0: rect.y, x1: rect.x + rect.w, y1: rect.y + rect.h });
+      this.putBack(layer, rect && boxAt(rect));
       edit.shift = { x, y };
       if (rect) Object.assign(rect, { x: rect.x - x, y: rect.y - y });
       return undefined;
     }
-    const { x0, y0, x1, y1 } = this.#grown(edit.box!);
+    const { x0, y0, x1, y1 } = grownFrame(old, box, { x0: 0, y0: 0, x1: w, y1: h });
     const grown = cropOf(this.wide, x0, y0, x1 - x0, y1 - y0);
     this.putBack(layer, null);
     const before = Project.snapshot();
-    // A runtime part of its own: the steps before keep the one with the old bitmap.
-    layer.rt = this.#runtime(layer.rt);
+    layer.rt = ownRuntime(layer.rt);
     setFrame(layer, this.#old, grown, x - x0, y - y0);
     edit.shift = { x: x0, y: y0 };
-    const label = `${step.label} (nới khung lớp vẽ)`;
-    const own = documentStep(label, null, before, Project.snapshot());
-    const _bytes = 4 * this.#old.width * this.#old.height;
-    return Object.assign(own, { pixLayer: layer.id, _bytes });
-  }
-
-  #runtime(rt: LayerRuntime): LayerRuntime {
-    const copy = { ...rt, encoded: undefined };
-    if (copy.strokeLog) copy.strokeLog = [...copy.strokeLog];
-    return copy;
+    return grownStep(step.label, layer, this.#old, before);
   }
 }

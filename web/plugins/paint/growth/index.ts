@@ -1,10 +1,15 @@
 /** Drawings that grow when somebody paints beyond their edge. */
 
+import type { Layer } from "../../../core/records";
 import { plugins } from "../../../core/registry";
-import { Draw, strokeParts } from "../../../layers/drawing/api";
-import { Growth } from "./growth";
+import { Renderer } from "../../../engine/renderer/api";
+import { Draw, type PaintOptions, strokeParts } from "../../../layers/drawing/api";
+import type { HistoryEntry } from "../../../model/history/api";
+import { Growth, roomAround, widen } from "./growth";
 
 const running = new WeakMap<object, Growth>();
+/** The step of the late edit that has just widened its drawing. */
+let widened: ((step: HistoryEntry) => HistoryEntry) | null = null;
 
 function take(layer: { rt: object }): Growth | undefined {
   const growth = running.get(layer.rt);
@@ -12,16 +17,30 @@ function take(layer: { rt: object }): Growth | undefined {
   return growth;
 }
 
+/** A bent drawing can show a stroke beside its bitmap only on a larger one. */
+const canWait = (layer: Layer, { late }: PaintOptions) => late && !Renderer.isHooked(layer);
+
 strokeParts.add({
   id: "growth",
   order: 10,
 
-  begin(layer, { grow }) {
-    const growth = grow ? Growth.begin(layer) : null;
+  begin(layer, options) {
+    widened = null;
+    const growth = options.grow && !canWait(layer, options) ? Growth.begin(layer) : null;
     if (growth) running.set(layer.rt, growth);
   },
 
-  end: (edit, step) => take(edit.layer)?.end(edit, step),
+  room: (layer, options) => (options.grow && canWait(layer, options) ? roomAround(layer) : null),
+
+  widen(edit, box) {
+    if (!running.has(edit.layer.rt)) widened = widen(edit, box);
+  },
+
+  end(edit, step) {
+    const grown = widened?.(step);
+    widened = null;
+    return grown ?? take(edit.layer)?.end(edit, step);
+  },
 
   cancel(layer) {
     const growth = take(layer);

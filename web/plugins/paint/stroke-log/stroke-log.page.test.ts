@@ -17,16 +17,15 @@ let layer: Layer;
 /** A stroke between two points of the composition, as the tool paints it. */
 function paint(from: [number, number], to: [number, number], erase = false): void {
   const edit = Draw.begin(layer, { grow: true, late: true });
-  const before = (box: NonNullable<typeof edit.box>) => Draw.keep(edit, box);
   const stroke = Brush.stroke(
     edit.canvas,
     { size: 6, opacity: 50, blend: erase ? "erase" : "normal" },
-    { before },
+    { room: edit.room, paint: (box, pieces) => Draw.paint(edit, box, pieces) },
   );
   const [a, b] = [from, to].map(([x, y]) => Draw.toLocal(layer, x, y)) as [{ x: number; y: number }, never];
   stroke.down(a.x, a.y, 0, { ctrl: true });
   const { x, y } = b as typeof a;
-  edit.box = stroke.up(x, y, 20, { ctrl: true });
+  stroke.up(x, y, 20, { ctrl: true });
   edit.erase = erase;
   edit.stroke = { erase, color: "#ff0000", sizePx: 6, opacity: 50, points: stroke.pts };
   Draw.end(edit, "Nét cọ");

@@ -1,4 +1,4 @@
-import { type Box, union, wholePixels } from "../../../core/box";
+import { type Box, union, wholeWithin } from "../../../core/box";
 import { util } from "../../../core/util";
 import type { Dab } from "./dab";
 import { Mask, type MaskTip } from "./mask";
@@ -42,7 +42,13 @@ export class MaskPaint implements Paint {
   /** The colour by how white it is. */
   readonly #shades: number[] = [];
 
-  constructor({ width, height }: { width: number; height: number }, tip: MaskTip, color: string) {
+  constructor(
+    /** Where can be painted, in whole pixels: the mask begins there. */
+    readonly room: Box,
+    tip: MaskTip,
+    color: string,
+  ) {
+    const [width, height] = [room.x1 - room.x0, room.y1 - room.y0];
     this.#mask = new Mask(width, height, tip, emptyCover(width * height));
     const [r, g, b] = util.toRGBA(color);
     this.#colour = (b << 16) | (g << 8) | r;
@@ -50,23 +56,30 @@ export class MaskPaint implements Paint {
   }
 
   #whole(box: Box | null): Box | null {
-    return wholePixels(box, this.#mask.width, this.#mask.height);
+    return box && wholeWithin(box, this.room);
   }
 
-  /** The part of each of the mask's rows that lies in the box. */
-  *#rows({ x0, y0, x1, y1 }: Box): Generator<Uint16Array> {
-    const { width, cover } = this.#mask;
-    for (let y = y0; y < y1; y++) yield cover.subarray(y * width + x0, y * width + x1);
+  /** Where each of the mask's rows lies in the box. */
+  *#spans({ x0, y0, x1, y1 }: Box): Generator<[from: number, to: number]> {
+    const { room } = this;
+    for (let y = y0 - room.y0; y < y1 - room.y0; y++) {
+      const row = y * this.#mask.width - room.x0;
+      yield [row + x0, row + x1];
+    }
   }
 
-  *#whites({ x0, y0, x1, y1 }: Box): Generator<Uint8Array> {
-    const { width, white } = this.#mask;
-    if (white) for (let y = y0; y < y1; y++) yield white.subarray(y * width + x0, y * width + x1);
+  *#rows(box: Box): Generator<Uint16Array> {
+    for (const [from, to] of this.#spans(box)) yield this.#mask.cover.subarray(from, to);
+  }
+
+  *#whites(box: Box): Generator<Uint8Array> {
+    const { white } = this.#mask;
+    if (white) for (const [from, to] of this.#spans(box)) yield white.subarray(from, to);
   }
 
   stamp(dab: Dab): void {
     this.box = union(this.box, reachOf(dab));
-    this.#mask.stamp(dab);
+    this.#mask.stamp({ ...dab, x: dab.x - this.room.x0, y: dab.y - this.room.y0 });
   }
 
   addTail(dabs: readonly Dab[]): void {
@@ -96,14 +109,14 @@ export class MaskPaint implements Paint {
     return box;
   }
 
-  ink({ x0, y0, x1, y1 }: Box): ImageData | null {
+  ink(box: Box): ImageData | null {
     const { image, all } = tilePixels();
     const colour = this.#colour;
     const shades = this.#shades;
-    const whites = this.#whites({ x0, y0, x1, y1 });
+    const whites = this.#whites(box);
     let start = 0;
     let any = 0;
-    for (const row of this.#rows({ x0, y0, x1, y1 })) {
+    for (const row of this.#rows(box)) {
       const white: Uint8Array | undefined = whites.next().value;
       for (let i = 0; i < row.length; i++) {
         const cover = row[i]!;

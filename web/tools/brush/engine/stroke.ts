@@ -52,7 +52,7 @@ export class BrushStroke implements Stroke {
   #lineStale = false;
 
   constructor(target: Bitmap, params: unknown, options: StrokeOptions = {}) {
-    const { unit = 1, color = "#000000", seed, lineFrom = null, alphaLock = false, before } = options;
+    const { unit = 1, color = "#000000", seed, lineFrom = null, alphaLock = false, room, paint } = options;
     this.p = norm(params);
     this.color = color;
     this.sizePx = this.p.size * unit;
@@ -61,7 +61,7 @@ export class BrushStroke implements Stroke {
     this.#seed = seed ?? Math.floor(Math.random() * 2147483647);
     this.#spacing = Math.max(0.8, (this.p.spacing / 100) * this.sizePx);
     this.#lineFrom = lineFrom;
-    this.#picture = new StrokePicture(target, this.p, this.sizePx, { color, alphaLock, before });
+    this.#picture = new StrokePicture(target, this.p, this.sizePx, { color, alphaLock, room, paint });
     this.#restart();
   }
 
@@ -266,19 +266,22 @@ export class BrushStroke implements Stroke {
     this.#picture.addTail(tail);
   }
 
-  refresh(): void {
+  #refresh(): void {
     this.#drawLine();
     if (this.#tailStale) this.#drawTail();
-    this.#picture.refresh();
+  }
+
+  get bleed(): number {
+    return this.#picture.bleed;
   }
 
   take(): Box | null {
-    this.refresh();
+    this.#refresh();
     return this.#picture.take();
   }
 
   preview(ctx: CanvasRenderingContext2D, ox: number, oy: number): void {
-    this.refresh();
+    this.#refresh();
     this.#picture.preview(ctx, ox, oy);
   }
 }

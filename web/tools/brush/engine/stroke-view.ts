@@ -1,0 +1,135 @@
+import { type Bitmap, penOf, settle } from "../../../core/bitmap";
+import { type Box, union, wholeWithin } from "../../../core/box";
+import { Region } from "../../../core/region";
+import { roomFor, Spares, spares } from "../../../core/spares";
+
+type Ctx = CanvasRenderingContext2D;
+
+/** A bitmap and the paint of a stroke that isn't in it yet. */
+export interface Painting {
+  readonly target: Bitmap;
+  /** Where can be painted. */
+  readonly room: Box;
+  /** All that the stroke has touched. */
+  readonly touched: Region;
+  /** What the bitmap will hold in a part of it; null where the stroke changes nothing. */
+  result(part: Box): ImageData | null;
+}
+
+/** The browser may draw these where it is quickest: they are only looked at, and can be made anew. */
+const views = new Spares((width, height) => new OffscreenCanvas(width, height));
+
+/** Pictures are made smaller by steps of two: a piece that begins at such a place gives the same pixels. */
+const GRID = 64;
+
+const areaOf = ({ x0, y0, x1, y1 }: Box): number => (x1 - x0) * (y1 - y0);
+const boundsOf = ({ width, height }: Bitmap): Box => ({ x0: 0, y0: 0, x1: width, y1: height });
+
+/** Which of a picture's pixels the canvas shows when their origin is drawn at (x, y); null: none. */
+function seenOf(ctx: Ctx, extent: Box, x: number, y: number): Box | null {
+  const { width, height } = ctx.canvas;
+  const back = ctx.getTransform().translate(x, y).inverse();
+  const corners = [
+    [0, 0],
+    [width, 0],
+    [0, height],
+    [width, height],
+  ].map(([cx, cy]) => back.transformPoint({ x: cx!, y: cy! }));
+  const xs = corners.map((point) => point.x / GRID);
+  const ys = corners.map((point) => point.y / GRID);
+  const seen = {
+    x0: GRID * Math.floor(Math.min(...xs) - 0.5),
+    y0: GRID * Math.floor(Math.min(...ys) - 0.5),
+    x1: GRID * Math.ceil(Math.max(...xs) + 0.5),
+    y1: GRID * Math.ceil(Math.max(...ys) + 0.5),
+  };
+  return wholeWithin(seen, extent, 0);
+}
+
+/** Shows a bitmap with a stroke in it. */
+export class StrokeView {
+  /** The whole picture, once a frame has shown much of it, and where it begins. */
+  #whole: { canvas: Bitmap; at: Box } | null = null;
+  /** Where that is no longer true. */
+  readonly #stale = new Region();
+
+  constructor(readonly painting: Painting) {}
+
+  changed(box: Box): void {
+    if (this.#whole) this.#stale.add(box);
+  }
+
+  get #extent(): Box {
+    const { target, room, touched } = this.painting;
+    return union(wholeWithin(touched.box, room), boundsOf(target));
+  }
+
+  draw(ctx: Ctx, x: number, y: number): void {
+    const extent = this.#extent;
+    const seen = seenOf(ctx, extent, x, y);
+    if (!seen) return;
+    if (2 * areaOf(seen) > areaOf(extent)) this.#drawWhole(ctx, extent, x, y);
+    else this.#drawPiece(ctx, seen, x, y);
+  }
+
+  /** The piece alone: what is seen of a large picture while somebody paints is small. */
+  #drawPiece(ctx: Ctx, seen: Box, x: number, y: number): void {
+    const { target, touched, room } = this.painting;
+    const { x0, y0, x1, y1 } = seen;
+    const [w, h] = [x1 - x0, y1 - y0];
+    const pen = penOf(spares.lend(roomFor(w), roomFor(h)));
+    pen.drawImage(target, -x0, -y0);
+    for (const part of touched.parts()) {
+      const whole = wholeWithin(wholeWithin(part, room, 0), seen, 0);
+      const pixels = whole && this.painting.result(whole);
+      if (pixels) pen.putImageData(pixels, whole.x0 - x0, whole.y0 - y0);
+    }
+    settle(pen.canvas);
+    ctx.drawImage(pen.canvas, 0, 0, w, h, x + x0, y + y0, w, h);
+    spares.giveBack(pen.canvas);
+  }
+
+  #drawWhole(ctx: Ctx, extent: Box, x: number, y: number): void {
+    const { painting } = this;
+    const { canvas, at } = this.#wholeFor(extent);
+    const pen = canvas.getContext("2d")!;
+    for (const part of this.#stale.take().parts()) {
+      const whole = wholeWithin(part, at, 0);
+      if (!whole) continue;
+      const { x0, y0, x1, y1 } = whole;
+      const pixels = painting.result(whole) ?? penOf(painting.target).getImageData(x0, y0, x1 - x0, y1 - y0);
+      pen.putImageData(pixels, x0 - at.x0, y0 - at.y0);
+    }
+    ctx.drawImage(canvas, x + at.x0, y + at.y0);
+  }
+
+  #wholeFor(extent: Box) {
+    const { target, room, touched } = this.painting;
+    const known = this.#whole;
+    if (known && areaOf(union(known.at, extent)) === areaOf(known.at)) return known;
+    this.release();
+    const bounds = boundsOf(target);
+    // Where the stroke leaves the bitmap, nobody knows how far it will go.
+    const at = areaOf(extent) > areaOf(bounds) ? room : bounds;
+    const canvas = views.lend(at.x1 - at.x0, at.y1 - at.y0);
+    canvas.getContext("2d")!.drawImage(target, -at.x0, -at.y0);
+    // A restart of the graphics process has emptied it.
+    canvas.addEventListener("contextrestored", this.#forget);
+    this.#whole = { canvas, at };
+    this.#stale.take();
+    this.#stale.addAll(touched);
+    return this.#whole;
+  }
+
+  readonly #forget = (): void => {
+    this.#whole = null;
+  };
+
+  release(): void {
+    if (!this.#whole) return;
+    const { canvas } = this.#whole;
+    canvas.removeEventListener("contextrestored", this.#forget);
+    views.giveBack(canvas);
+    this.#whole = null;
+  }
+}
