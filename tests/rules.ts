@@ -39,6 +39,9 @@ export async function documentFaults(): Promise<string[]> {
       for (const n of [layer.start, layer.dur, layer.srcOffset, ...layer.pos, ...layer.scale]) {
         if (!Number.isFinite(n)) faults.push(`${where} holds a number that is none`);
       }
+      const ends = [layer.start, layer.start + layer.dur].map((t) => t * App.util.fpsOf(comp.fps));
+      if (ends.some((frame) => Math.abs(frame - Math.round(frame)) > 0.00001))
+        faults.push(`${where} begins or ends between frames: ${ends.join(" to ")}`);
       if (!(layer.dur > 0)) faults.push(`${where} has no length`);
       if (layer.parent && !ids.has(layer.parent)) faults.push(`${where} follows a parent that is gone`);
       const before = lastOfRow.get(layer.row ?? "");

@@ -18,6 +18,20 @@ export const frameUpTo = (t: number, fps?: number): number =>
 export const frameFrom = (t: number, fps?: number): number =>
   util.timeOfFrame(Math.ceil(t * util.fpsOf(fps) - BESIDE), fps);
 
+/** The shortest clip that drags and fields leave: one that can still be seen and gripped. */
+const SHORTEST = 0.05;
+/** A cut at the playhead is meant to the frame: it may leave less. */
+const SHORTEST_CUT = 0.03;
+
+export const shortestClip = (fps?: number): number => frameFrom(SHORTEST, fps);
+
+/** Whether taking away what lies before ("in") or after a time shortens the clip and leaves enough of it. */
+export function canTrimAt(layer: Layer, t: number, side: "in" | "out"): boolean {
+  const [before, after] = [t - layer.start, Project.layerEnd(layer) - t];
+  const [gone, left] = side === "in" ? [before, after] : [after, before];
+  return gone > BESIDE && left > frameFrom(SHORTEST_CUT) - BESIDE;
+}
+
 /**
  * The source time under a new start of the clip. A source that runs frame by frame with the composition stays on
  * its frames; any other keeps the exact time, or its picture would jump.

@@ -3,17 +3,14 @@ import type { SectionPort } from "../../core/defs";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Anim } from "../../model/anim/api";
+import { shortestClip } from "../../model/project/timing";
 import { UI } from "../../ui/api";
-
-/** The shortest clip, in seconds. */
-const SHORTEST = 0.05;
 
 /** The wanted length on whole frames, as far as the medium reaches. */
 function clipLength(layer: Layer, wanted: number): number {
   const media = App.layerType(layer)?.mediaDuration?.(layer);
   const most = media ? (media - layer.srcOffset) / App.clipSpeed(layer) : Number.POSITIVE_INFINITY;
-  const whole = Math.max(util.timeOfFrame(1), util.snapTime(Math.max(SHORTEST, wanted)));
-  return Math.max(SHORTEST, Math.min(whole, most));
+  return Math.max(shortestClip(), util.snapTime(Math.min(wanted, most)));
 }
 
 function moveTo(layer: Layer, wanted: number): void {

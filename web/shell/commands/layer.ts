@@ -7,14 +7,11 @@ import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
 import { Anim } from "../../model/anim/api";
 import { Project } from "../../model/project/api";
-import { offsetAt } from "../../model/project/timing";
+import { canTrimAt, offsetAt } from "../../model/project/timing";
 import { Tracks } from "../../model/tracks/api";
 import { UI } from "../../ui/api";
 import "../../model/tracks/ripple";
 import { needSelection } from "./targets";
-
-/** A trim leaves at least this much of a clip. */
-const MARGIN = 0.03;
 
 function split(label: string, newRow: boolean): void {
   const layers = needSelection();
@@ -26,16 +23,14 @@ function split(label: string, newRow: boolean): void {
 
 /** Cuts the head or the tail off; keyframes keep their times. */
 function trimLayer(layer: Layer, t: number, side: "in" | "out"): void {
-  const end = Project.layerEnd(layer);
+  if (!canTrimAt(layer, t, side)) return;
   if (side === "in") {
-    if (!(layer.start < t && t < end - MARGIN)) return;
     const cut = t - layer.start;
     layer.srcOffset = offsetAt(layer, t);
     layer.dur = util.snapTime(layer.dur - cut);
     layer.start = t;
     layer.fadeIn = 0;
   } else {
-    if (!(layer.start + MARGIN < t && t < end)) return;
     layer.dur = util.snapTime(t - layer.start);
     layer.fadeOut = 0;
   }

@@ -89,10 +89,10 @@ describe("trimming", () => {
     const a = clip({ row: "R1", start: 0, dur: 1 });
     const b = clip({ row: "R2", start: 2, dur: 4 });
     expect(drag(trimClips(tl, press, b, [a, b], "in"), 1).clips).toEqual([
-      [0.95, 1],
+      [0.933333, 1],
       [3, 6],
     ]);
-    expect(drag(trimClips(tl, press, b, [a, b], "out"), -5).clips[1]).toEqual([3, 3.05]);
+    expect(drag(trimClips(tl, press, b, [a, b], "out"), -5).clips[1]).toEqual([3, 3.066667]);
   });
 });
 

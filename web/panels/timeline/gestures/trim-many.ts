@@ -6,7 +6,7 @@ import type { DragPlan } from "./drag-edit";
 import { hold, putBack } from "./held";
 import { gapsAround } from "./limits";
 import { edgeNote, pointerTime, snapsNow } from "./pointer";
-import { earliestStart, latestEnd, SHORTEST, setEnd, setStart } from "./trim";
+import { earliestEnd, earliestStart, latestEnd, latestStart, setEnd, setStart } from "./trim";
 
 /** Trims all clips of a group by the same amount, each as far as its own limits let it go. */
 export function trimClips(
@@ -34,8 +34,8 @@ export function trimClips(
       for (const [i, clip] of clips.entries()) {
         const gap = gaps[i]!;
         if (side === "in") {
-          setStart(clip, clamp(clip.start + delta, earliestStart(clip, gap), clip.end - SHORTEST));
-        } else setEnd(clip, clamp(clip.end + delta, clip.start + SHORTEST, latestEnd(clip, gap)));
+          setStart(clip, clamp(clip.start + delta, earliestStart(clip, gap), latestStart(clip)));
+        } else setEnd(clip, clamp(clip.end + delta, earliestEnd(clip), latestEnd(clip, gap)));
       }
       return { guide: hit?.t ?? null };
     },

@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { moveKeys } from "../../../model/anim/moving";
+import { shortestClip } from "../../../model/project/timing";
 import type { RippleContext } from "../../../model/tracks/ripple";
 import type { TimelineView } from "../api";
 import { snapper } from "../snap";
@@ -9,9 +10,6 @@ import type { DragPlan, StepGuides } from "./drag-edit";
 import { type HeldClip, hold, putBack } from "./held";
 import { type Gap, gapsAround } from "./limits";
 import { edgeNote, pointerTime, snapsNow } from "./pointer";
-
-/** The shortest clip that a trim leaves, in seconds. */
-export const SHORTEST = 0.05;
 
 const { clamp } = util;
 
@@ -26,6 +24,10 @@ export function earliestStart({ start, srcOffset, speed, length }: HeldClip, { l
 export function latestEnd({ start, srcOffset, speed, length }: HeldClip, { hi }: Gap): number {
   return length ? Math.min(hi, util.snapTime(start + (length - srcOffset) / speed)) : hi;
 }
+
+/** The latest start and the earliest end that leave enough of the clip; a shorter one stays as it is. */
+export const latestStart = ({ start, end }: HeldClip): number => Math.max(start, end - shortestClip());
+export const earliestEnd = ({ start, end }: HeldClip): number => Math.min(end, start + shortestClip());
 
 /** Where the source stands at the start once `cut` seconds of the head are gone. */
 function offsetAfter({ srcOffset, speed }: HeldClip, cut: number): number {
@@ -57,7 +59,7 @@ function slideHead(clip: HeldClip, cut: number, ripple: RippleContext): void {
 function headRange(clip: HeldClip, { hi }: Gap, ripple: RippleContext): [number, number] {
   const content = clip.length ? clip.srcOffset / clip.speed : clip.start;
   const room = ripple.ownRow ? Number.POSITIVE_INFINITY : hi - clip.end;
-  return [-Math.min(content, room), Math.min(clip.dur - SHORTEST, -ripple.minDelta)];
+  return [-Math.min(content, room), Math.min(latestStart(clip) - clip.start, -ripple.minDelta)];
 }
 
 export function trimClip(tl: TimelineView, press: PointerEvent, layer: Layer, side: "in" | "out"): DragPlan {
@@ -86,7 +88,7 @@ export function trimClip(tl: TimelineView, press: PointerEvent, layer: Layer, si
     }
     ripple?.apply(0);
     moveKeys(clip.keys, 0);
-    const { to, guide } = place(event, clip.start, earliestStart(clip, gap), clip.end - SHORTEST);
+    const { to, guide } = place(event, clip.start, earliestStart(clip, gap), latestStart(clip));
     setStart(clip, to);
     return { guide };
   };
@@ -94,7 +96,7 @@ export function trimClip(tl: TimelineView, press: PointerEvent, layer: Layer, si
   const trimOut = (event: PointerEvent): StepGuides => {
     const pushes = ripple?.ownRow && !ripple.closeOnly;
     const most = latestEnd(clip, pushes ? { ...gap, hi: Number.POSITIVE_INFINITY } : gap);
-    const least = Math.max(clip.start + SHORTEST, ripple ? clip.end + ripple.minDelta : 0);
+    const least = Math.max(earliestEnd(clip), ripple ? clip.end + ripple.minDelta : 0);
     const { to, guide } = place(event, clip.end, least, most);
     setEnd(clip, to);
     const moved = util.exactTime(to - clip.end);

@@ -6,13 +6,11 @@ import { Renderer } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
 import { copied } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
+import { shortestClip } from "../../../model/project/timing";
 import { UI } from "../../../ui/api";
 import { DrawingMerge, type DrawingMergeApi } from "../merge-drawings-api";
 import { type Frame, frameAround } from "./frame";
 import { strokesIn } from "./strokes";
-
-/** The shortest clip. */
-const SHORTEST = 0.05;
 
 const selectedDrawings = () => App.getSelectedLayers().filter(({ type }) => type === "drawing");
 
@@ -39,7 +37,7 @@ function addMerged(layers: readonly Layer[], { x, y, w, h }: Frame, content: Lay
   const start = Math.min(...layers.map((layer) => layer.start));
   const merged = Project.addLayer("drawing", {
     start,
-    dur: Math.max(SHORTEST, Math.max(...layers.map(Project.layerEnd)) - start),
+    dur: Math.max(shortestClip(), Math.max(...layers.map(Project.layerEnd)) - start),
     index: App.project.layers.indexOf(top),
     row: top.row,
     name: top.name,

@@ -4,14 +4,13 @@ import { util } from "../../../core/util";
 import { Engine } from "../../../engine/playback/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { Project } from "../../../model/project/api";
+import { shortestClip } from "../../../model/project/timing";
 import { shiftFrom } from "../../../model/tracks/shift";
 import { UI } from "../../../ui/api";
 import { VideoSpeed, type VideoSpeedApi } from "../clip-speed-api";
 
 export const SLOWEST = 0.25;
 export const FASTEST = 4;
-/** A clip at the end of its file keeps at least this many seconds. */
-const SHORTEST = 0.05;
 
 export const sameSpeed = (a: number, b: number): boolean => Math.abs(a - b) <= 0.000001;
 
@@ -21,7 +20,7 @@ const mediaLength = (layer: Layer): number => App.layerType(layer)?.mediaDuratio
 function lengthAt(layer: Layer, speed: number): number {
   const wanted = (layer.dur * App.clipSpeed(layer)) / speed;
   const media = mediaLength(layer);
-  const most = media ? Math.max(SHORTEST, (media - layer.srcOffset) / speed) : Number.POSITIVE_INFINITY;
+  const most = media ? Math.max(shortestClip(), (media - layer.srcOffset) / speed) : Number.POSITIVE_INFINITY;
   return util.timeOfFrame(Math.max(1, util.frameOf(Math.min(wanted, most))));
 }
 

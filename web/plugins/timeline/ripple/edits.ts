@@ -3,13 +3,11 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
+import { canTrimAt } from "../../../model/project/timing";
 import { Tracks } from "../../../model/tracks/api";
 import type { RippleApi } from "../../../model/tracks/ripple";
 import { shiftFrom } from "../../../model/tracks/shift";
 import { Ripple } from "../ripple-api";
-
-/** The shortest clip that a trim leaves, in seconds. */
-const SHORTEST = 0.03;
 
 /** A layer that is to lose some seconds at one end. */
 interface Cut {
@@ -19,10 +17,10 @@ interface Cut {
 }
 
 function cutOf(layer: Layer, t: number, side: "in" | "out"): Cut | null {
-  const { start } = layer;
   const end = Project.layerEnd(layer);
-  if (side === "in") return start < t && t < end - SHORTEST ? { layer, end, seconds: t - start } : null;
-  return start + SHORTEST < t && t < end ? { layer, end, seconds: end - t } : null;
+  return canTrimAt(layer, t, side)
+    ? { layer, end, seconds: side === "in" ? t - layer.start : end - t }
+    : null;
 }
 
 /** The clip stays where it begins. Without its head, the rest and its keyframes slide towards the start. */
