@@ -17,8 +17,8 @@ export const reducedPicture = canvas;
 /** The copy holds the last frame. */
 let isFresh = false;
 
-/** Without a graphics card reducing takes a part of each frame's time, which playing and painting need. */
-const isHurried = () => (Engine.playing || Viewer.toolActive()) && !hasCard();
+/** Reducing takes a part of each frame's time. Exports need it, and without a graphics card playing and painting too. */
+const isHurried = () => Engine.exporting || ((Engine.playing || Viewer.toolActive()) && !hasCard());
 
 const later = util.debounce(() => fitReduced(), REST);
 
