@@ -240,7 +240,8 @@ test("shortcuts work again after a choice with the mouse; a choice by keyboard k
 
 /** What a program for typing Vietnamese sends in place of a key: no place on the keyboard, sometimes no letter. */
 const send = (...letters: string[]) => {
-  for (const key of letters) fire("keydown", key, { code: key === "Backspace" ? key : "" });
+  for (const key of letters)
+    fire("keydown", key, { code: /^[BA]/.test(key) ? key : "", shiftKey: key === "ArrowLeft" });
 };
 
 const later = () => new Promise((done) => setTimeout(done, 60));
@@ -250,8 +251,10 @@ test.each([
   ["a mark that the browser does not name", ["Backspace", "Unidentified"]],
   ["a mark in the middle of a word", ["Backspace", "Backspace", "ẽ", "k"]],
   ["a word that is none after all", ["Backspace", "k", "k"]],
+  ["a mark over a letter that it has selected", ["ArrowLeft", "á"]],
 ])("a typing program deletes nothing and runs nothing by %s; the key it took away acts", async (_, sent) => {
   add("erase", ["Delete", "Backspace"]);
+  add("back", "Shift+Left");
   add("turn", "W");
   send(...sent);
   await later();

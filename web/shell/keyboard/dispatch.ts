@@ -8,7 +8,7 @@ import { suppressBrowserKeys } from "./browser-keys";
 import { dialogOpen, isField, isTyping, leaveButton, leaveChosen, leaveFieldOnPress, unfocus } from "./focus";
 import { releasesHold, startHold, trackAlt, trackPointer } from "./hold";
 import { isModifier } from "./names";
-import { finishWaiting, isReplacement, unlessReplaced, wasTakenAway } from "./typing-program";
+import { ERASING, finishWaiting, isReplacement, unlessReplaced, wasTakenAway } from "./typing-program";
 
 /** What acts although a field has the focus: saving, opening, exporting, importing, composition settings. */
 const ALLOW_IN_INPUT = new Set(["Ctrl+S", "Ctrl+O", "Ctrl+M", "Ctrl+I", "Ctrl+K"]);
@@ -158,8 +158,8 @@ export const dispatch = {
       return;
     }
     if (isReplacement(event)) return event.preventDefault();
-    const isBackspace = /^(Shift\+)?Backspace$/.test(combo);
-    if (!isBackspace) finishWaiting();
+    const mayErase = ERASING.includes(combo);
+    if (!mayErase) finishWaiting();
     if (combo === "Esc" && Keyboard.runEscape()) {
       event.preventDefault();
       return;
@@ -176,7 +176,7 @@ export const dispatch = {
     // Holding a tool's key chooses it once; holding an arrow repeats its command.
     if (event.repeat && id.startsWith("tool.")) return;
     leaveButton();
-    if (isBackspace) unlessReplaced(() => App.runCommand(id));
+    if (mayErase) unlessReplaced(() => App.runCommand(id));
     else App.runCommand(id);
   },
 

@@ -4,6 +4,8 @@
  * Backspace, "á". Whose a Backspace was shows only by what follows it.
  */
 const AT_ONCE = 30;
+/** Some select the letter in browsers instead, and write over it. */
+export const ERASING: readonly string[] = ["Backspace", "Shift+Backspace", "Shift+Left"];
 /** The key that was taken away is still let go of as itself, when the finger leaves it. */
 const LET_GO = 1000;
 
