@@ -1,10 +1,11 @@
 import { beforeEach, expect, test } from "vitest";
 import { App } from "../../core/app";
-import type { Layer, PropValue } from "../../core/records";
+import type { Keyframe, Layer, PropValue } from "../../core/records";
 import type { Interpolation } from "../layer";
 import { Project } from "../project/api";
 import { clip } from "../test-kit";
 import { Anim } from "./api";
+import { putOnFrames } from "./moving";
 
 beforeEach(() => Project.newProject());
 
@@ -151,4 +152,30 @@ test("key here removes where the clicked layer has one, but never the last key",
   expect(a.keys.rotation?.length).toBe(1);
   Anim.toggleKeyHere(b.id, "rotation");
   expect([a.keys.rotation?.length, b.keys.rotation?.length]).toEqual([1, 1]);
+});
+
+test("at another frame rate an even movement stays even; poses and jumps keep their values", () => {
+  const keysOf = (values: [t: number, v: number, interp?: Interpolation][]): Keyframe[] =>
+    values.map(([t, v, interp = "linear"], i) => ({ id: `k${i}`, t, v, interp }));
+  const put = (keys: Keyframe[], fps: number) => {
+    putOnFrames(keys, fps);
+    return keys.map(({ t, v }) => [Math.round(t * fps), Math.round(Number(v) * 100) / 100]);
+  };
+  const moving = keysOf(Array.from({ length: 9 }, (_, i) => [i / 24, 10 * i]));
+  expect(put(moving, 30)).toEqual([0, 1, 3, 4, 5, 6, 8, 9, 10].map((frame) => [frame, 8 * frame]));
+  const nod = keysOf([
+    [0, 0],
+    [1 / 24, 30],
+    [2 / 24, 0],
+    [1, 5],
+    [1.01, 7],
+    [2, 9],
+  ]);
+  expect(put(nod, 30).map(([, v]) => v)).toEqual([0, 30, 0, 5, 7, 9]);
+  const mouth = keysOf([
+    [0, 1, "hold"],
+    [1 / 24, 2, "hold"],
+    [2 / 24, 3, "hold"],
+  ]);
+  expect(put(mouth, 30).map(([, v]) => v)).toEqual([1, 2, 3]);
 });

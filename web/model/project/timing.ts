@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
-import { placeOf } from "../anim/moving";
+import { putOnFrames } from "../anim/moving";
 import { Project, type ProjectApi } from "./api";
 import { settleInParent } from "./parenting";
 
@@ -78,9 +78,7 @@ export const timing = {
     layer.dur = timeOfFrame(to - from, rate);
     if (layer.fadeIn) layer.fadeIn = Math.max(0, snapTime(layer.fadeIn, rate));
     if (layer.fadeOut) layer.fadeOut = Math.max(0, snapTime(layer.fadeOut, rate));
-    for (const key of Object.values(layer.keys ?? {}).flat()) {
-      if (Number.isFinite(key.t)) key.t = placeOf(key, key.t, rate);
-    }
+    for (const keys of Object.values(layer.keys ?? {})) putOnFrames(keys, rate);
     return layer;
   },
 

@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Keyframe, Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
+import { valueOnFrame } from "../../../model/anim/moving";
 import type { TimelineView } from "../api";
 import { type DragPlan, dragEdit } from "../gestures/drag-edit";
 import { pointerTime } from "../gestures/pointer";
@@ -25,6 +26,34 @@ function selectedKeys(): Held[] {
   );
 }
 
+/** The dragged keyframes of one property as they were, and their places among all. */
+interface Track extends Pick<Held, "layer" | "prop"> {
+  places: number[];
+  before: Keyframe[];
+}
+
+function tracksOf(held: readonly Held[]): Track[] {
+  const tracks = new Map<Keyframe[], Track>();
+  for (const [i, { key, list, layer, prop }] of held.entries()) {
+    const track = tracks.get(list) ?? { layer, prop, places: [], before: [] };
+    tracks.set(list, track);
+    track.places.push(i);
+    track.before.push({ ...key });
+  }
+  return [...tracks.values()];
+}
+
+/** Leads from the times after a drag to those before it. */
+function wayBack(
+  times: readonly number[],
+  to: readonly number[],
+): { back(t: number): number; frame: number } {
+  const [first, begins] = [Math.min(...times), Math.min(...to)];
+  const length = Math.max(...to) - begins;
+  const factor = length && (Math.max(...times) - first) / length;
+  return { back: (t) => first + (t - begins) * factor, frame: util.timeOfFrame(1) * factor };
+}
+
 function planFor(
   tl: TimelineView,
   press: PointerEvent,
@@ -36,11 +65,17 @@ function planFor(
   const pivot = scale ? pivotFor(times, grabbed.t) : null;
   const targets = keySnapTimes(new Set(held.map(({ key }) => key.id)));
   const since = pointerTime(tl, press);
-  const lists = [...new Map(held.map((one) => [one.list, one])).values()];
+  const tracks = tracksOf(held);
 
   const put = (to: readonly number[]) => {
-    for (const [i, { key }] of held.entries()) key.t = to[i]!;
-    for (const { layer, prop } of lists) Anim.sorted(layer, prop);
+    const { back, frame } = wayBack(times, to);
+    for (const { layer, prop, places, before } of tracks) {
+      for (const [n, i] of places.entries()) {
+        const v = to === times ? before[n]!.v : valueOnFrame(before, n, back(to[i]!), frame);
+        Object.assign(held[i]!.key, { t: to[i]!, v: Anim._copy(v) });
+      }
+      Anim.sorted(layer, prop);
+    }
   };
   return {
     label: pivot === null ? "Dời keyframe" : "Co giãn thời gian keyframe",

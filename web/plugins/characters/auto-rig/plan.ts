@@ -1,5 +1,6 @@
 import { type Pair, type Point, pairOf } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import type { CharRigApi, PartBox, PartName, PlannedPart, RigPlan } from "../auto-rig-api";
 import { seen } from "./box";
@@ -25,15 +26,21 @@ function guess(part: PartName, { y0, y1, w, h, cx: x, cy }: PartBox): Point {
   return { x, y: y0 + Math.min(w / 2, 0.2 * h) };
 }
 
-/** The place on the body that a limb hangs on: the end of the limb above, the shoulders or the lower end of the trunk. */
-function bodyAt(part: PartName, parts: RigPlan["parts"], limbs: ReadonlyMap<PartName, Limb>): Pair | null {
+/** The place on the body that a limb hangs on: the end of the limb above, a shoulder, or the lower end of the trunk. */
+function bodyAt(
+  part: PartName,
+  { cx: own }: PartBox,
+  parts: RigPlan["parts"],
+  limbs: ReadonlyMap<PartName, Limb>,
+): Pair | null {
   const carrier = carrierOf(part, parts);
   if (!carrier) return null;
   const limb = limbs.get(carrier);
   if (limb) return pairOf(limb.tip);
-  const { cx, cy, y0, y1 } = parts[carrier]!.bbox;
-  if (carrier === "dau") return [cx, y1];
-  return [cx, /tay/.test(part) ? y0 : carrier === "hong" ? cy : y1];
+  const { x0, x1, cy, y0, y1 } = parts[carrier]!.bbox;
+  const x = util.clamp(own, x0, x1);
+  if (carrier === "dau") return [x, y1];
+  return [x, /tay/.test(part) ? y0 : carrier === "hong" ? cy : y1];
 }
 
 /** How high all boxes are together. */
@@ -88,7 +95,7 @@ function partsOf({ found, guides }: Sorted, t: number, keep: boolean): RigPlan["
     const layer = found.get(part);
     if (!layer) continue;
     const { box: bbox, paint } = seen(layer, t);
-    const body = isLimb(part) ? bodyAt(part, parts, limbs) : null;
+    const body = isLimb(part) ? bodyAt(part, bbox, parts, limbs) : null;
     const painted = body && paint();
     const limb = painted && limbOf(painted, body);
     if (limb) limbs.set(part, limb);

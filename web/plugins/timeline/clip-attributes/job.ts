@@ -81,7 +81,7 @@ export class PasteJob implements AttributePaste {
     const keys = copied.toSorted((a, b) => a.t - b.t);
     for (const [i, key] of keys.entries()) {
       const t = util.snapTime(Math.max(0, key.t + shift));
-      const v = key.t + shift > 0 ? valueOnFrame(keys, i, t - shift) : key.v;
+      const v = key.t + shift > 0 ? valueOnFrame(keys, i, t - shift, util.timeOfFrame(1)) : key.v;
       byTime.set(t, { ...freeKey(key, t), v: Anim._copy(v) });
     }
     layer.keys[to] = [...byTime.values()];

@@ -7,9 +7,6 @@ import type { ArmSide, CharHandle, CharPart, Facing, MotionKey, MotionTrack } fr
 import type { Course } from "./course";
 import { type Flip, flipWithin, sides } from "./sides";
 
-/** Keyframes closer than so many halves of a frame follow a movement; others are poses, which stay as they are. */
-const DENSE = 3;
-
 const PROPS: Record<string, string> = { posX: "pos", posY: "pos", scaleY: "scale" };
 
 /** How the figure stands, and which arm makes the gesture. */
@@ -119,16 +116,15 @@ export class MotionWriter {
   ): void {
     const { t0, t1, intro, cycle, cycles, near } = this.course;
     const atRest = (t: number) => Math.abs(t - t1) <= near || (!intro && Math.abs(t - t0) <= near);
-    const isDense = cycle < keys.length * DENSE * near;
     const list = keys.map(([t, v]) => ({ t, v }) as Keyframe);
     set(t0, base);
     for (let c = 0; c < cycles; c++) {
       const begin = t0 + intro + c * cycle;
-      for (const [i, [u, d]] of keys.entries()) {
+      for (const [i, [u]] of keys.entries()) {
         const t = begin + u * cycle;
         if (atRest(t)) continue;
-        const frame = util.snapTime(t);
-        set(t, valueAt(isDense ? Number(valueOnFrame(list, i, (frame - begin) / cycle)) : d));
+        const place = (util.snapTime(t) - begin) / cycle;
+        set(t, valueAt(Number(valueOnFrame(list, i, place, (2 * near) / cycle))));
       }
     }
     set(t1, base);

@@ -72,7 +72,7 @@ function writeTrack(
     const begin = t0 + loop * span;
     for (const [i, key] of list.entries()) {
       const t = util.snapTime(begin + key.t / speed);
-      const v = valueOnFrame(list, i, (t - begin) * speed) as CharMotionKey["v"];
+      const v = valueOnFrame(list, i, (t - begin) * speed, speed * util.timeOfFrame(1)) as CharMotionKey["v"];
       const written = Anim.setKey(s, prop, t, valueFrom(prop, { ...key, v }, base));
       if (key.interp) Anim.setInterp(written, key.interp);
       else written.smooth = key.smooth;
