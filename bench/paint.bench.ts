@@ -106,9 +106,9 @@ function growAside(): void {
   const growing = App.Draw.begin(aside, { grow: true, late: true });
   const at = App.Draw.toLocal(aside, 100, 500);
   const [px, py] = [Math.round(at.x), Math.round(at.y)];
-  const pixels = new ImageData(50, 50);
-  pixels.data.fill(255);
-  App.Draw.paint(growing, { x0: px, y0: py, x1: px + 50, y1: py + 50 }, [{ x: px, y: py, pixels }]);
+  const [before, after] = [new ImageData(50, 50), new ImageData(50, 50)];
+  after.data.fill(255);
+  App.Draw.paint(growing, { x0: px, y0: py, x1: px + 50, y1: py + 50 }, [{ x: px, y: py, before, after }]);
   App.Draw.end(growing, "Nét cọ");
   finish(aside.rt.canvas!);
 }

@@ -77,6 +77,15 @@ let leases = 0;
 /** The time of the last picture. */
 let shownAt = Number.NaN;
 
+/** Drawing the whole picture between two strokes that follow each other quickly would hold up the second one. */
+const REST_MS = 300;
+let wholeLater: ReturnType<typeof setTimeout> | undefined;
+
+/** Pieces that were drawn one by one differ from the whole by how their pixels were rounded. */
+function drawWhole(): void {
+  if (!Engine._dirty) Engine._dirty = true;
+}
+
 memoryHolders.add({ id: "engine", kind: "buffers", bytes: () => canvasBytes(Engine.canvas) });
 
 export const transport = {
@@ -126,7 +135,11 @@ export const transport = {
     const isSame = shownAt === t && !Engine.exporting;
     shownAt = t;
     Renderer.within({ purpose: purpose() }, () => {
-      if (isSame && typeof change === "object" && drawPart(Engine.ctx, change, t, scale)) return;
+      clearTimeout(wholeLater);
+      if (isSame && typeof change === "object" && drawPart(Engine.ctx, change, t, scale)) {
+        if (!change.goesOn) wholeLater = setTimeout(drawWhole, REST_MS);
+        return;
+      }
       if (scale === 1) Renderer.render(Engine.ctx, t);
       else Renderer.render(Engine.ctx, t, { scale });
     });

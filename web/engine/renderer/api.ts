@@ -17,6 +17,8 @@ export interface RenderOptions {
 /** A layer's picture changes in one place, and nothing else does: only what shows that place is drawn anew. */
 export interface PictureChange {
   readonly layer: Layer;
+  /** More will follow soon: the whole picture is drawn anew only after that. */
+  goesOn: boolean;
   /** What has changed since it was last asked, in pixels of the layer's picture. */
   take(): PixelBox | null;
 }

@@ -42,11 +42,12 @@ export interface StrokeRecord {
   p: number[];
 }
 
-/** Finished pixels of a bitmap and their place in it. */
+/** Finished pixels of a bitmap, their place in it, and what was there. */
 export interface PaintPiece {
   x: number;
   y: number;
-  pixels: ImageData;
+  before: ImageData;
+  after: ImageData;
 }
 
 /** One drag of a painting tool, from `begin` to `end`: one undo step. */
@@ -76,7 +77,10 @@ export interface PaintEdit {
 export interface PaintOptions {
   /** The tool may paint beyond the bitmap. */
   grow?: boolean;
-  /** The tool paints only at the end, with `Draw.paint`: copying a large bitmap at the press would be felt. */
+  /**
+   * The tool paints only at the end, with `Draw.paint`, and shows by itself what it does: copying a large bitmap at the
+   * press would be felt.
+   */
   late?: boolean;
 }
 

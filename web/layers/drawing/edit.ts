@@ -4,8 +4,8 @@ import { around, type Box, boxAt, union, wholePixels } from "../../core/box";
 import type { Point } from "../../core/geometry";
 import type { Layer } from "../../core/records";
 import { spares } from "../../core/spares";
-import { commitWorks, History } from "../../model/history/api";
-import { Draw, type DrawApi, strokeParts } from "./api";
+import { commitWorks, History, type PixelChange } from "../../model/history/api";
+import { Draw, type DrawApi, type PaintEdit, strokeParts } from "./api";
 import { keepAlpha } from "./keep-alpha";
 import { pixelsChanged } from "./picture";
 
@@ -28,6 +28,15 @@ function copyOf(canvas: Bitmap): Bitmap {
 const crop = (source: Bitmap, { x0, y0, x1, y1 }: Box): Bitmap => cropOf(source, x0, y0, x1 - x0, y1 - y0);
 
 const undone = (box: Box | null, { width, height }: Bitmap) => wholePixels(box, width, height, MARGIN);
+
+function changesOf({ canvas, snap, changes }: PaintEdit, box: Box): PixelChange[] {
+  if (!snap) return changes.map((change) => ({ ...change, x: change.x - box.x0, y: change.y - box.y0 }));
+  const after = crop(canvas, box);
+  const isAll = snap.width === after.width && snap.height === after.height;
+  const before = isAll ? snap : crop(snap, box);
+  if (!isAll) spares.giveBack(snap);
+  return [{ x: 0, y: 0, before, after }];
+}
 
 export const edits = {
   isOpen: ({ id }) => id === open?.id,
@@ -54,10 +63,9 @@ export const edits = {
   paint(edit, box, pieces) {
     strokeParts.each((part) => part.widen?.(edit, box));
     const { ctx, shift: { x: left, y: top } = NOWHERE } = edit;
-    for (const { x, y, pixels } of pieces) {
-      const before = ctx.getImageData(x - left, y - top, pixels.width, pixels.height);
-      ctx.putImageData(pixels, x - left, y - top);
-      edit.changes.push({ x: x - left, y: y - top, before, after: pixels });
+    for (const { x, y, ...sides } of pieces) {
+      ctx.putImageData(sides.after, x - left, y - top);
+      edit.changes.push({ x: x - left, y: y - top, ...sides });
     }
     edit.box = { x0: box.x0 - left, y0: box.y0 - top, x1: box.x1 - left, y1: box.y1 - top };
   },
@@ -85,18 +93,17 @@ export const edits = {
       return null;
     }
     const rect = { x: box.x0, y: box.y0, w: box.x1 - box.x0, h: box.y1 - box.y0 };
-    if (snap && layer.alphaLock && !edit.erase) Draw.keepAlpha(edit, rect.x, rect.y, rect.w, rect.h);
-    const isAll = snap?.width === rect.w && snap.height === rect.h;
-    const changes = snap
-      ? [{ x: 0, y: 0, before: isAll ? snap : crop(snap, box), after: crop(canvas, box) }]
-      : edit.changes.map((change) => ({ ...change, x: change.x - rect.x, y: change.y - rect.y }));
-    let step = History.pixelStep(layer.id, rect, changes, label);
+    if (layer.alphaLock && !edit.erase) Draw.keepAlpha(edit, rect.x, rect.y, rect.w, rect.h);
+    let step = History.pixelStep(layer.id, rect, changesOf(edit, box), label);
     strokeParts.each((part) => {
       step = part.end?.(edit, step) ?? step;
     });
-    if (snap && !isAll) spares.giveBack(snap);
     History.push(step);
-    pixelsChanged(layer, step.rect && boxAt(step.rect));
+    // Paint that made the drawing larger lies in the bitmap that stays.
+    const where = step.rect ? boxAt(step.rect) : (!snap && edit.box) || undefined;
+    // A late tool has shown its paint by itself.
+    if (!snap && step.rect) App.emit("layer:pixels", { id: layer.id, box: where });
+    else pixelsChanged(layer, where);
     return step;
   },
 

@@ -63,10 +63,12 @@ export function paintChanged(bitmap: Bitmap | undefined, box?: Box): void {
   else known.delete(bitmap);
 }
 
-/** A copy is painted where its original is. */
-export function paintCopied(from: Bitmap, to: Bitmap): void {
+/** A copy is painted where its original is, which begins at (x, y) in it. */
+export function paintCopied(from: Bitmap, to: Bitmap, x = 0, y = 0): void {
   const paint = known.get(from);
-  if (paint) known.set(to, { box: paint.box, close: paint.close });
+  if (!paint) return;
+  const { box, close } = paint;
+  known.set(to, { box: box && { x0: box.x0 + x, y0: box.y0 + y, x1: box.x1 + x, y1: box.y1 + y }, close });
 }
 
 /** Looks at a picture that has just arrived, before anybody waits for a frame. */

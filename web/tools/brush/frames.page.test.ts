@@ -106,7 +106,7 @@ test.each<[string, Partial<Layer>, ((layer: Layer) => void)?]>([
     },
   ],
   ["distorted", { distort: [0.1, 0, 0, 0.1, 0, 0, 0, 0] } as never],
-])("each frame of a stroke on a layer that is %s shows what a whole one would", (_, fields, change) => {
+])("each frame of a stroke on a layer that is %s shows what a whole one would", async (_, fields, change) => {
   detailed("Dưới", { scale: [40, 40], rotation: 10 });
   const layer = detailed("Vẽ", fields);
   change?.(layer);
@@ -132,7 +132,8 @@ test.each<[string, Partial<Layer>, ((layer: Layer) => void)?]>([
   );
   tool.onPointerUp!(at(29));
   Engine.render();
-  expect(apart(0)).toBe(0);
+  expect(apart(40)).toBeLessThan(10);
+  await vi.waitFor(() => expect(apart(0)).toBe(0), 9000);
   const after = pixels(Engine.ctx);
   for (const [move, picture] of [
     ["undo", before],

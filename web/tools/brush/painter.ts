@@ -42,7 +42,7 @@ export class Painter {
     this.#edit.erase = kind === "eraser" || this.stroke.erase;
     this.#last = press;
     layer.rt.stroke = this.stroke;
-    this.#change = { layer, take: () => this.stroke.take() };
+    this.#change = { layer, goesOn: true, take: () => this.stroke.take() };
     const { x, y } = Draw.toLocal(layer, press.x, press.y);
     this.stroke.down(x, y, timeOf(press), this.#pen.read(press, "press"));
     for (const type of ["keydown", "keyup"] as const) window.addEventListener(type, this.#key, true);
@@ -83,7 +83,8 @@ export class Painter {
     clearInterval(this.#timer);
     for (const type of ["keydown", "keyup"] as const) window.removeEventListener(type, this.#key, true);
     this.layer.rt.stroke = null;
-    Renderer.request();
+    this.#change.goesOn = false;
+    this.#show();
   }
 
   /** Without an event, at the last place that the pointer was seen. */

@@ -1,4 +1,5 @@
 import { type Box, union, wholeWithin } from "../../../core/box";
+import type { Region } from "../../../core/region";
 import { util } from "../../../core/util";
 import type { Dab } from "./dab";
 import { Mask, type MaskTip } from "./mask";
@@ -101,12 +102,12 @@ export class MaskPaint implements Paint {
     return under.at;
   }
 
-  clear(): Box | null {
-    const { box } = this;
-    const all = this.#whole(box);
-    if (all) for (const row of [...this.#rows(all), ...this.#whites(all)]) row.fill(0);
+  clear(touched: Region): void {
+    for (const part of touched.parts()) {
+      const all = this.#whole(part);
+      if (all) for (const row of [...this.#rows(all), ...this.#whites(all)]) row.fill(0);
+    }
     this.box = this.#under = null;
-    return box;
   }
 
   ink(box: Box): ImageData | null {
@@ -129,8 +130,8 @@ export class MaskPaint implements Paint {
     return any ? image : null;
   }
 
-  release(): void {
-    this.clear();
+  release(touched: Region): void {
+    this.clear(touched);
     spare = new WeakRef(this.#mask.cover as Uint16Array<ArrayBuffer>);
   }
 }

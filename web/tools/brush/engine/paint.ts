@@ -1,4 +1,5 @@
 import { type Box, union } from "../../../core/box";
+import type { Region } from "../../../core/region";
 import type { Dab } from "./dab";
 
 /** Large boxes are put together piece by piece, each side at most this long. */
@@ -14,11 +15,11 @@ export interface Paint {
   addTail(dabs: readonly Dab[]): void;
   /** Takes the tail away; the box that it was in. */
   dropTail(): Box | null;
-  /** Takes all paint away, the tail too; the box that it was in. */
-  clear(): Box | null;
+  /** Takes all paint away, the tail too. It lies nowhere but in the places that were touched. */
+  clear(touched: Region): void;
   /** The paint inside a tile, until the next call; its rows may be longer. Null where there is none. */
   ink(tile: Box): ImageData | null;
-  release(): void;
+  release(touched: Region): void;
 }
 
 /** The pixels that a dab may touch. */

@@ -85,13 +85,6 @@ export class Sheet {
     return image;
   }
 
-  /** Empties the sheet; answers what was in it. */
-  clear(): Box | null {
-    const { box } = this;
-    this.release();
-    return box;
-  }
-
   release(): void {
     for (const { canvas } of this.#tiles.values()) spares.giveBack(canvas);
     this.#tiles.clear();

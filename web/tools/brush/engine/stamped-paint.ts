@@ -59,9 +59,9 @@ export class StampedPaint implements Paint {
     return tail?.at ?? null;
   }
 
-  clear(): Box | null {
+  clear(): void {
     this.#tail = null;
-    return this.#sheet.clear();
+    this.#sheet.release();
   }
 
   ink(tile: Box): ImageData | null {

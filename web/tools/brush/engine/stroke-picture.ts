@@ -94,26 +94,36 @@ export class StrokePicture implements Painting {
   /** Takes all paint away, for drawing the stroke anew. */
   clear(): void {
     this.dropTail();
-    this.#paint.clear();
-    for (const part of this.touched.take().parts()) this.#changed(part);
+    const touched = this.touched.take();
+    this.#paint.clear(touched);
+    for (const part of touched.parts()) this.#changed(part);
   }
 
-  result(part: Box): ImageData | null {
-    const { p, target, options } = this;
+  /** Mixes the stroke into the bitmap's pixels of a part; false where it changes nothing. */
+  #mixInto(image: ImageData, part: Box): boolean {
+    const { p, options } = this;
     const ink = this.#paint.ink(part);
-    if (!ink) return null;
+    if (!ink) return false;
     if (p.grain > 0) roughen(ink, part, p);
-    const image = pixelsOf(target, part);
+    const before = options.alphaLock && p.blend !== "erase" ? image.data.slice() : null;
     mix(image, ink, p.opacity / 100, p.blend);
-    if (options.alphaLock && p.blend !== "erase") keepAlpha(image.data, pixelsOf(target, part).data);
+    if (before) keepAlpha(image.data, before);
+    return true;
+  }
+
+  result(part: Box): ImageData {
+    const image = pixelsOf(this.target, part);
+    this.#mixInto(image, part);
     return image;
   }
 
   *#pieces(): Generator<PaintPiece> {
     for (const part of this.touched.parts()) {
       const whole = wholeWithin(part, this.room, 0);
-      const pixels = whole && this.result(whole);
-      if (pixels) yield { x: whole.x0, y: whole.y0, pixels };
+      if (!whole) continue;
+      const after = pixelsOf(this.target, whole);
+      const before = new ImageData(after.data.slice(), after.width);
+      if (this.#mixInto(after, whole)) yield { x: whole.x0, y: whole.y0, before, after };
     }
   }
 
@@ -140,14 +150,13 @@ export class StrokePicture implements Painting {
     const box = wholeWithin(this.#paint.box, this.room);
     const { paint } = this.options;
     if (box && paint) paint(box, this.#pieces());
-    else if (box)
-      for (const { x, y, pixels } of this.#pieces()) penOf(this.target).putImageData(pixels, x, y);
+    else if (box) for (const { x, y, after } of this.#pieces()) penOf(this.target).putImageData(after, x, y);
     this.release();
     return box;
   }
 
   release(): void {
-    this.#paint.release();
+    this.#paint.release(this.touched);
     this.#view.release();
   }
 }

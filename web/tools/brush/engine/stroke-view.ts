@@ -12,8 +12,8 @@ export interface Painting {
   readonly room: Box;
   /** All that the stroke has touched. */
   readonly touched: Region;
-  /** What the bitmap will hold in a part of it; null where the stroke changes nothing. */
-  result(part: Box): ImageData | null;
+  /** What the bitmap will hold in a part of it. */
+  result(part: Box): ImageData;
 }
 
 /** The browser may draw these where it is quickest: they are only looked at, and can be made anew. */
@@ -81,8 +81,7 @@ export class StrokeView {
     pen.drawImage(target, -x0, -y0);
     for (const part of touched.parts()) {
       const whole = wholeWithin(wholeWithin(part, room, 0), seen, 0);
-      const pixels = whole && this.painting.result(whole);
-      if (pixels) pen.putImageData(pixels, whole.x0 - x0, whole.y0 - y0);
+      if (whole) pen.putImageData(this.painting.result(whole), whole.x0 - x0, whole.y0 - y0);
     }
     settle(pen.canvas);
     ctx.drawImage(pen.canvas, 0, 0, w, h, x + x0, y + y0, w, h);
@@ -95,10 +94,7 @@ export class StrokeView {
     const pen = canvas.getContext("2d")!;
     for (const part of this.#stale.take().parts()) {
       const whole = wholeWithin(part, at, 0);
-      if (!whole) continue;
-      const { x0, y0, x1, y1 } = whole;
-      const pixels = painting.result(whole) ?? penOf(painting.target).getImageData(x0, y0, x1 - x0, y1 - y0);
-      pen.putImageData(pixels, x0 - at.x0, y0 - at.y0);
+      if (whole) pen.putImageData(painting.result(whole), whole.x0 - at.x0, whole.y0 - at.y0);
     }
     ctx.drawImage(canvas, x + at.x0, y + at.y0);
   }
