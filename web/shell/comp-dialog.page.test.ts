@@ -1,8 +1,9 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../core/app";
 import "../ui";
 import "../model";
 import "../engine";
+import "../layers";
 import "./comp-dialog";
 
 const controls = () => [...document.querySelectorAll<HTMLSelectElement | HTMLInputElement>(".dlg .f-input")];
@@ -63,4 +64,27 @@ test("Enter in the name applies it", () => {
   name.dispatchEvent(new Event("input"));
   name.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
   expect([document.querySelector(".dlg"), App.project.comp.name]).toEqual([null, "Cảnh 1"]);
+});
+
+test("clips that no longer fit on one row at a lower rate are told of, and one press brings them back", () => {
+  const { Project, UI } = App;
+  Project.setComp({ fps: 24 });
+  for (let i = 0; i < 6; i++) {
+    const layer = Project.addLayer("solid", { start: i / 24, dur: 1 / 24 });
+    layer.row = "R1";
+  }
+  App.Tracks.normalize();
+  const rows = () => App.Tracks.rows().length;
+  expect(rows()).toBe(1);
+  const toast = vi.spyOn(UI, "toast");
+  UI.compDialog();
+  const list = controls()[2];
+  list.append(new Option("12", "12"));
+  choose(2, "12");
+  press("Áp dụng");
+  expect(rows()).toBeGreaterThan(1);
+  const [message, , action] = toast.mock.lastCall!;
+  expect(message).toContain("12 fps");
+  action!.run();
+  expect(rows()).toBe(1);
 });

@@ -1,7 +1,9 @@
 import { App } from "../core/app";
 import type { Composition } from "../core/records";
 import { util } from "../core/util";
+import { History } from "../model/history/api";
 import { Project } from "../model/project/api";
+import { Tracks } from "../model/tracks/api";
 import { UI } from "../ui/api";
 import { enterAnswers } from "../ui/dialog";
 import "./api";
@@ -73,16 +75,33 @@ function form(copy: Settings): HTMLElement {
   return element;
 }
 
+/** At a lower rate clips of a frame or two get longer, and no longer stand on one row. */
+function tellOfRows(added: number, fps: number): void {
+  if (added <= 0) return;
+  const step = History.undoStack.at(-1);
+  const message = `Ở ${fps} fps, các clip quá ngắn không còn đứng vừa một hàng: đã thêm ${added} hàng`;
+  UI.toast(message, "warn", {
+    label: "Hoàn tác",
+    run() {
+      if (History.undoStack.at(-1) === step) History.undo();
+      else UI.toast("Đã có thao tác mới sau đó — bấm Ctrl+Z để lùi lại từng bước", "warn");
+    },
+  });
+}
+
 /** Edits a copy of the open composition's settings; "Áp dụng" makes them one step. */
 UI.compDialog = () => {
   const { name, width, height, fps, duration, bg, autoFit } = App.project.comp;
   const copy: Settings = { name, width, height, fps, duration, bg, autoFit: autoFit === true };
-  const apply = () =>
+  const apply = () => {
+    const rows = Tracks.rows().length;
     App.edit("Cài đặt bố cục", () => {
       Project.setComp(copy);
       // In the same step, so that the duration follows the content at once.
       if (copy.autoFit) App.AutoFit?.apply({ inTx: true });
     });
+    tellOfRows(Tracks.rows().length - rows, App.project.comp.fps);
+  };
   const dialog = UI.dialog({
     title: "Cài đặt bố cục",
     width: 420,

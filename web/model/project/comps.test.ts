@@ -94,6 +94,28 @@ test("at another frame rate clips and keyframes stand on its frames, without gap
   expect(frames()).toEqual(before);
 });
 
+test("of keyframes that come onto one frame, the one stays whose value was on show there", () => {
+  const layer = clip({ start: 0, dur: 4 });
+  for (const [frame, value] of [
+    [0, 0],
+    [10, 10],
+    [11, 11],
+    [12, 12],
+    [14, 14],
+    [16, 16],
+  ] as const)
+    Anim.setKey(layer, "opacity", frame / 30, value);
+  for (const key of layer.keys.opacity!) key.interp = "hold";
+  Project.setComp({ fps: 10 });
+  // Frames 11 and 14 come onto those of 12 and 15: at the first the key of 12 has begun, at the other only that of 14.
+  expect(layer.keys.opacity!.map(({ t, v }) => [Math.round(t * 10), v])).toEqual([
+    [0, 0],
+    [3, 10],
+    [4, 12],
+    [5, 14],
+  ]);
+});
+
 test("opening and going back keep playheads, path and the selected host", () => {
   const child = Project.createComp();
   const host = clip({ type: "comp", start: 4, srcOffset: 1, data: { compId: child } });

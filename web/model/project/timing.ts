@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import type { CompData, Layer } from "../../core/records";
+import type { CompData, Keyframe, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { putOnFrames } from "../anim/moving";
 import { Project, type ProjectApi } from "./api";
@@ -50,6 +50,18 @@ function moveStart(layer: Layer, start: number, fps: number): void {
   layer.start = start;
 }
 
+/** Of keyframes that come onto one frame, the one stays whose value was on show there: no other could be reached. */
+function onFrames(keys: Keyframe[], fps: number): Keyframe[] {
+  const before = keys.map(({ t }) => t);
+  putOnFrames(keys, fps);
+  const kept: Keyframe[] = [];
+  for (const [i, key] of keys.entries()) {
+    if (kept.at(-1)?.t !== key.t) kept.push(key);
+    else if (before[i]! <= key.t + BESIDE) kept.splice(-1, 1, key);
+  }
+  return kept;
+}
+
 function byRow(layers: readonly Layer[]): Layer[][] {
   const rows = new Map<string, Layer[]>();
   for (const layer of layers) {
@@ -78,7 +90,7 @@ export const timing = {
     layer.dur = timeOfFrame(to - from, rate);
     if (layer.fadeIn) layer.fadeIn = Math.max(0, snapTime(layer.fadeIn, rate));
     if (layer.fadeOut) layer.fadeOut = Math.max(0, snapTime(layer.fadeOut, rate));
-    for (const keys of Object.values(layer.keys ?? {})) putOnFrames(keys, rate);
+    for (const [prop, keys] of Object.entries(layer.keys ?? {})) layer.keys[prop] = onFrames(keys, rate);
     return layer;
   },
 
