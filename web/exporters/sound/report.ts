@@ -5,6 +5,13 @@ import type { AudioEncodeStats } from "./packets";
 /** Below this the mix is as good as silent. */
 const SILENT = 0.0005;
 
+/** From here on people hear what is cut off; below it, loud music from files is a little over by itself. */
+const TOO_LOUD = 1.06;
+
+const decibels = (peak: number): number => Math.round(20 * Math.log10(peak));
+
+const isTooLoud = (mix: MixResult | null): boolean => (mix?.peak ?? 0) > TOO_LOUD;
+
 export interface FinishedSound {
   config: EncoderConfig;
   hasAudio: boolean;
@@ -40,14 +47,15 @@ function fieldsOf({ config, mix, stats, finished }: FinishedSound): SoundFields 
 
 function infoOf({ hasAudio, mix, stats, finished: { mode, verify } }: FinishedSound): string {
   if (mode === "none") return hasAudio ? "KHÔNG CÓ" : "không có lớp tiếng";
-  const level = mix?.peak ? `${Math.round(20 * Math.log10(mix.peak))} dB` : "im lặng";
+  const level = mix?.peak ? `${decibels(mix.peak)} dB` : "im lặng";
   const repaired = mode === "aac" && stats?.descFixed && !stats.desc?.startsWith(stats.descFixed);
   const parts = [
     mode === "pcm" ? "PCM 16-bit (.mov)" : mode.toUpperCase(),
     mix && `${mix.sources} nguồn, đỉnh ${level}`,
     repaired && "đã sửa cấu hình AAC",
     mode === "aac" && stats?.adts && "bỏ đầu ADTS",
-    verify && verify !== "skip" && `kiểm tra: ${verify}`,
+    isTooLoud(mix) && "QUÁ TO, bị cắt đỉnh",
+    verify && verify !== "skip" && !isTooLoud(mix) && `kiểm tra: ${verify}`,
   ];
   return parts.filter(Boolean).join(", ");
 }
@@ -73,6 +81,8 @@ function soundWarnings({ hasAudio, mix, finished: { mode, reason } }: FinishedSo
       !fails.length &&
       mix.peak < SILENT &&
       "Tiếng trộn ra gần như IM LẶNG (âm lượng = 0, lớp bị tắt tiếng hoặc tệp tiếng trống?).",
+    isTooLoud(mix) &&
+      `Tiếng QUÁ TO: đỉnh +${decibels(mix!.peak)} dB, phần vượt 0 dB bị cắt nên nghe rè. Hãy giảm âm lượng các lớp tiếng rồi xuất lại.`,
     hasAudio &&
       mix?.sources === 0 &&
       "Có lớp tiếng nhưng không lớp nào nằm trong thời lượng xuất / đang bật tiếng — video sẽ không có tiếng.",

@@ -165,8 +165,10 @@ describe("uncompressed sound", () => {
 it.each<[string, Partial<MixResult>, string[]]>([
   ["unreadable files", { fails: ["a.mp3", "b.mp3"], peak: 0 }, ["Không đọc được tiếng của: a.mp3, b.mp3"]],
   ["near silence", { peak: 0.0001 }, ["Tiếng trộn ra gần như IM LẶNG"]],
+  ["what was cut off", { peak: 2 }, ["Tiếng QUÁ TO: đỉnh +6 dB"]],
   ["nothing in range", { sources: 0, peak: 0 }, ["Có lớp tiếng nhưng không lớp nào"]],
 ])("warns of %s", async (_, mix, texts) => {
   const { report } = await run({ mix });
   expect(report.soundWarnings).toEqual(texts.map((text) => expect.stringContaining(text)));
+  expect(report.info).not.toContain("kiểm tra: ok");
 });

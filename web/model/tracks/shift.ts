@@ -11,6 +11,8 @@ export interface Shift {
   spanners: { layer: Layer; props: { prop: string; stays: Keyframe[]; moves: HeldKey[] }[] }[];
   /** The most negative shift that lets no clips overlap. */
   minDelta: number;
+  /** The row that allows no more. */
+  heldBy: string | null;
   /** The edited row takes part: no clip on it is locked. */
   ownRow: boolean;
   /** Shifts everything by so many seconds from where it stood when the edit began. */
@@ -82,18 +84,24 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
   const free = Tracks.rows().filter(({ clips }) => withLocked || !clips.some(({ locked }) => locked));
   const rows = free
     .filter(({ id }) => allRows || id === rowId)
-    .map(({ clips }) => clips.filter(({ id }) => !edited.has(id)));
-  const clips = rows.flat();
+    .map(({ id, clips }) => ({ id, clips: clips.filter((clip) => !edited.has(clip.id)) }));
+  const clips = rows.flatMap((row) => row.clips);
   const moving = new Set(clips.filter(({ start }) => start >= at - Tracks.EPS));
   const runsAcross = (clip: Layer) => !moving.has(clip) && clip.start + clip.dur > at + Tracks.EPS;
 
   const movers = Array.from(moving, moverOf);
   const across = allRows ? clips.filter(runsAcross).map((clip) => spannerOf(clip, at)) : [];
   const spanners = across.filter((one) => one !== null);
+  const limits = rows.map((row) => ({ id: row.id, least: limitOf(row.clips, moving) }));
+  const limit = limits.reduce((most, one) => (one.least > most.least ? one : most), {
+    id: null as string | null,
+    least: FAR_BACK,
+  });
   return {
     movers,
     spanners,
-    minDelta: rows.reduce((most, row) => Math.max(most, limitOf(row, moving)), FAR_BACK),
+    minDelta: limit.least,
+    heldBy: limit.id,
     ownRow: free.some(({ id }) => id === rowId),
     apply(delta) {
       for (const { layer, start, keys } of movers) {

@@ -7,6 +7,7 @@ import { canTrimAt } from "../../../model/project/timing";
 import { Tracks } from "../../../model/tracks/api";
 import type { RippleApi } from "../../../model/tracks/ripple";
 import { shiftFrom } from "../../../model/tracks/shift";
+import { UI } from "../../../ui/api";
 import { Ripple } from "../ripple-api";
 
 /** A layer that is to lose some seconds at one end. */
@@ -37,11 +38,12 @@ function shorten(layer: Layer, seconds: number, side: "in" | "out"): void {
 
 /**
  * Cuts layers and closes up behind them, from the first that ends to the last: what follows several of them moves
- * back once, by what is gone before it.
+ * back once, by what is gone before it. Answers the row that has kept time from going.
  */
-function trimTogether(cuts: Cut[], side: "in" | "out"): void {
+function trimTogether(cuts: Cut[], side: "in" | "out"): string | null {
   const exclude = cuts.map(({ layer }) => layer.id);
   let closed = 0;
+  let heldBy: string | null = null;
   for (const [i, { layer, end, seconds }] of cuts.sort((a, b) => a.end - b.end).entries()) {
     // Later clips must not run into one that loses less.
     const wanted = Math.min(...cuts.slice(i).map((cut) => cut.seconds));
@@ -49,8 +51,19 @@ function trimTogether(cuts: Cut[], side: "in" | "out"): void {
     const shift = Math.max(closed - wanted, context.minDelta);
     context.apply(shift);
     closed -= shift;
+    if (wanted - closed > Tracks.EPS) heldBy = context.heldBy;
     shorten(layer, seconds - (wanted - closed), side);
   }
+  return heldBy;
+}
+
+function tellHeld(rowId: string): void {
+  const row = Tracks.rowById(rowId);
+  if (!row) return;
+  UI.toast(
+    `Hàng "${Tracks.rowName(row)}" giữ lại: các clip ở đó nối liền nhau qua chỗ cắt nên không dồn lại được. Hãy khóa hàng đó hoặc đổi chế độ Ripple.`,
+    "warn",
+  );
 }
 
 interface Stretch {
@@ -89,7 +102,9 @@ export const edits = {
     if (!mode) return [...layers];
     const free = layers.filter(({ locked }) => !locked);
     const cuts = free.map((layer) => cutOf(layer, t, side)).filter((cut) => cut !== null);
-    for (const group of mode === 2 ? [cuts] : cuts.map((cut) => [cut])) trimTogether(group, side);
+    const groups = mode === 2 ? [cuts] : cuts.map((cut) => [cut]);
+    const held = groups.map((group) => trimTogether(group, side)).find(Boolean);
+    if (held) tellHeld(held);
     return layers.filter(({ locked }) => locked);
   },
 

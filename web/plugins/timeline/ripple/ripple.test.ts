@@ -1,14 +1,16 @@
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import { clip } from "../../../model/test-kit";
 import { Snap } from "../../../panels/timeline/snap-state";
+import { UI } from "../../../ui/api";
 import { Ripple } from "../ripple-api";
 import { edits } from "./edits";
 import { modes } from "./mode";
 
 Object.assign(Ripple, modes, edits);
+UI.toast = vi.fn();
 let magnetic = false;
 Object.assign(Snap, { magnetic: () => magnetic });
 
@@ -127,12 +129,16 @@ describe("trimming by key", () => {
     Ripple.setMode(2);
     const [a, , b] = rows("0-10, 10-12", "0-10, 10-12");
     a!.fadeOut = 1;
+    const toast = vi.fn();
+    UI.toast = toast;
+    App.project.comp.rows = { [b!.row!]: { name: "Phụ đề" } };
     expect([Ripple.trimAt(a!, 5, "out"), a!.fadeOut, ...shown()]).toEqual([
       true,
       1,
       "0-10, 10-12",
       "0-10, 10-12",
     ]);
+    expect(toast.mock.lastCall![0]).toContain('Hàng "Phụ đề" giữ lại');
     b!.dur = 8;
     Ripple.trimAt(a!, 5, "out");
     expect([a!.fadeOut, ...shown()]).toEqual([0, "0-8, 8-10", "0-8, 8-10"]);
