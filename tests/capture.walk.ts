@@ -127,13 +127,18 @@ describe.runIf(process.platform === "linux")("capturing the screen in the deskto
   const bar = () => until(() => widths().find(([, width]) => width < 500)?.[0]);
   const recording = () => app.run<boolean>("return App.Record.busy");
 
-  /** Starts a recording with a real press, for browsers share nothing otherwise, and drags the region. */
-  async function record(): Promise<void> {
+  /** With a real press, for browsers share nothing otherwise. */
+  async function press(mode: string): Promise<void> {
     const [x, y] = await app.run<number[]>(`
-      App.Record.open("record");
+      App.Record.open("${mode}");
       const { x, y, width, height } = document.querySelector(".dlg-foot .btn.primary").getBoundingClientRect();
       return [screenX + x + width / 2, screenY + outerHeight - innerHeight + y + height / 2]`);
     app.x("mousemove", `${Math.round(x!)}`, `${Math.round(y!)}`, "click", "1");
+  }
+
+  /** Starts a recording and drags the region. */
+  async function record(): Promise<void> {
+    await press("record");
     await app.window("Chọn vùng");
     await until(() => !editorSeen());
     await pause(700);
@@ -162,6 +167,30 @@ describe.runIf(process.platform === "linux")("capturing the screen in the deskto
     expect(film).toMatchObject({ width: 300, height: 400 });
     expect(readdirSync(join(app.home, "Quay"))).toHaveLength(1);
     await until(async () => `${await app.run(size)}` === `${before}`);
+  });
+
+  it("keeps the bar out of a recording of the whole screen; the editor's window pauses and ends it", async () => {
+    await app.run(`localStorage.setItem("svl.recordOpts", JSON.stringify({ sys: false, region: false }))`);
+    const count = await app.run<number>("return App.Media.list().length");
+    await press("record");
+    await until(recording);
+    await until(() => !editorSeen());
+    await until(() => app.run(`return /● 00:0[1-9]/.test(document.title)`));
+    expect(widths()).toEqual([]);
+    // As by a click in the taskbar.
+    const [id] = app.x("search", "--name", "^Kivrel — ").split("\n");
+    app.x("windowactivate", id!);
+    await until(() => app.run("return App.Record.current?.paused"));
+    await until(editorSeen);
+    await app.run(`document.querySelectorAll("#svl-rec-bar button")[1].click()`);
+    await until(() => !editorSeen());
+    await until(() => app.run("return App.Record.current?.paused === false"));
+    app.x("windowactivate", id!);
+    await until(() => app.run("return App.Record.current?.paused"));
+    await app.run("App.Record.stop()");
+    await until(() => app.run(`return App.Media.list().length === ${count + 1}`));
+    expect(await app.run("return document.title")).not.toContain("●");
+    await app.run(`localStorage.removeItem("svl.recordOpts")`);
   });
 
   it("brings the editor back with its own bar when the small window is closed", async () => {

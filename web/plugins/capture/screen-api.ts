@@ -70,6 +70,8 @@ export interface ActiveRecording {
   chunks: Blob[];
   /** Forgets the pieces, which are also kept where no crash reaches them until there is a file. */
   drop(): Promise<void>;
+  /** Ends the watch over the room on the disk. */
+  unwatch(): void;
   mime: string;
   audio: AudioMix;
   region: CaptureRegion | null;
@@ -154,10 +156,10 @@ export interface RecordApi {
 
   getRegion(): CaptureRegion | null;
   setRegion(region: CaptureRegion | null): CaptureRegion | null;
-  pickRegion(video: HTMLVideoElement, context: PickContext): Promise<RegionChoice>;
-  pickRegionNative(video: HTMLVideoElement, context: PickContext): Promise<RegionChoice>;
-  pickRegionFrozen(video: HTMLVideoElement, context?: PickContext): Promise<RegionChoice>;
-  grabFrozenDataUrl(video: HTMLVideoElement, type?: string, quality?: number): string;
+  pickRegion(video: FrameSource, context: PickContext): Promise<RegionChoice>;
+  pickRegionNative(video: FrameSource, context: PickContext): Promise<RegionChoice>;
+  pickRegionFrozen(video: FrameSource, context?: PickContext): Promise<RegionChoice>;
+  grabFrozenDataUrl(video: FrameSource, type?: string, quality?: number): string;
   sizeLabel(width: number, height: number, scale?: number): string;
 
   startRecording(

@@ -32,6 +32,7 @@ export class BarView {
   show({ time, paused, label }: RecBarState): void {
     this.#time.textContent = time;
     this.#label.textContent = label;
+    this.#label.title = label;
     this.#dot.classList.toggle("off", paused);
     this.#pause.hidden = paused;
     this.#resume.hidden = !paused;

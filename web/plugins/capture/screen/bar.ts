@@ -1,10 +1,11 @@
 import type { RecBarAction, RecBarState } from "../../../../main/bridge-types";
 import { App } from "../../../core/app";
 import { reasonOf } from "../../../core/reasons";
+import { setTitlePrefix } from "../../../shell/title";
 import { UI } from "../../../ui/api";
 import { type RecordApi, Recorder } from "../screen-api";
 import { BarView, followDrag } from "./bar-view";
-import { barPlace } from "./display";
+import { barPlace, fillsScreen } from "./display";
 
 const REFRESH = 200;
 const FLASH = 1800;
@@ -14,14 +15,20 @@ interface PictureInPicture {
   requestWindow(options: { width: number; height: number }): Promise<Window>;
 }
 
-/** The bar's own window, the browser's small one on top of all others, or the page. */
-type Place = "host" | "pip" | "page";
+/**
+ * The bar's own window, the browser's small one on top of all others, or the page. "title": on a screen that is
+ * captured as a whole every bar would be recorded; the editor's title tells the time, and whoever opens the editor
+ * finds the bar there.
+ */
+type Place = "host" | "pip" | "page" | "title";
 
 let place: Place | null = null;
 let tick: ReturnType<typeof setInterval> | undefined;
 let pip: Window | null = null;
 let view: BarView | null = null;
 let flash = "";
+/** Something went wrong while nobody looked at the editor. It stays until it was seen. */
+let trouble = "";
 
 const pipMaker = () =>
   (globalThis as { documentPictureInPicture?: PictureInPicture }).documentPictureInPicture;
@@ -31,6 +38,13 @@ export function refreshBar(): void {
   const state = Recorder._barState();
   if (place === "host") void updateHost(state);
   else view?.show(state);
+  if (place === "title")
+    setTitlePrefix(`${state.paused ? "❚❚" : "●"} ${state.time} ${trouble && `⚠ ${trouble} `}`);
+}
+
+export function tellInBar(text: string): void {
+  trouble = text;
+  refreshBar();
 }
 
 /** Somebody may have closed the host's bar: without one the recording could not be ended. */
@@ -111,18 +125,42 @@ async function showInPage(): Promise<void> {
   await Recorder.restoreMain();
 }
 
+/** The editor was opened from the taskbar: it must not be recorded, and is the place to go on or to stop. */
+async function pauseWhenOpened(): Promise<void> {
+  if (place !== "title" || document.hidden) return;
+  Recorder.pause();
+  await Recorder.restoreMain();
+}
+
+function showInTitle(): void {
+  place = "title";
+  Recorder._mountBar(document.body);
+  refreshBar();
+  if (App.env.kind === "desktop") document.addEventListener("visibilitychange", pauseWhenOpened);
+}
+
+async function showBest(): Promise<void> {
+  const { current } = Recorder;
+  if (App.env.kind === "desktop" && globalThis.svlNative?.openRecBar) await showInHost();
+  else if (current && (await fillsScreen(current))) showInTitle();
+  else await showInPip().catch(showInPage);
+}
+
 export function showBar(): void {
   if (!Recorder.busy) return;
   flash = "";
   tick ??= setInterval(refreshBar, REFRESH);
-  if (App.env.kind === "desktop" && globalThis.svlNative?.openRecBar) void showInHost();
-  else showInPip().catch(showInPage);
+  void showBest();
 }
 
 export function hideBar(): void {
   clearInterval(tick);
   tick = undefined;
+  if (place === "title") setTitlePrefix("");
+  document.removeEventListener("visibilitychange", pauseWhenOpened);
   place = null;
+  if (trouble) UI.toast(trouble, "warn");
+  trouble = "";
   globalThis.svlNative?.closeRecBar?.().catch(() => {});
   pip?.close();
   pip = null;
@@ -140,10 +178,21 @@ function flashBar(text: string): void {
   }, FLASH);
 }
 
+/** Long enough for the system to take the editor's window off the screen. */
+const GONE = 400;
+
+async function resume(): Promise<void> {
+  if (place === "title") {
+    await Recorder.hideMain();
+    await new Promise((done) => setTimeout(done, GONE));
+  }
+  Recorder.resume();
+}
+
 const ACTIONS: Record<RecBarAction["action"], () => unknown> = {
   stop: () => Recorder.stop(),
   pause: () => Recorder.pause(),
-  resume: () => Recorder.resume(),
+  resume,
   shot: () => Recorder.snapshotDuring(),
 };
 
@@ -166,12 +215,14 @@ export const bar = {
     const { current } = Recorder;
     if (!current) return { time: "00:00", paused: false, label: "Đang quay" };
     const { paused, region } = current;
-    const label = flash || (paused ? "Tạm dừng" : "Đang quay");
+    const label = flash || trouble || (paused ? "Tạm dừng" : "Đang quay");
     return { time: Recorder.formatTime(Recorder.elapsed()), paused, label, flash, region };
   },
 
   _onBarAction(given) {
     const action = typeof given === "string" ? given : given?.action;
+    // Who stops the recording is told in the editor once more.
+    if (action !== "stop") trouble = "";
     if (Object.hasOwn(ACTIONS, action)) ACTIONS[action]();
   },
 

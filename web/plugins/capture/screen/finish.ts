@@ -14,8 +14,10 @@ import {
   Recorder,
   type RecordFolder,
   type SaveResult,
+  type TranscodeResult,
 } from "../screen-api";
 import { takeRecording } from "./recording";
+import { askForRoom, isFull } from "./room";
 import { endTurn } from "./turn";
 
 function release({ pump, display, mic, out, video, audio }: ActiveRecording): void {
@@ -88,6 +90,25 @@ interface Recorded {
 const isSafe = (saved: SaveResult | null, folder: RecordFolder | null): boolean =>
   saved?.via !== "download" || !folder || App.env.kind === "desktop";
 
+/** Null when the user has left it for later: then it stays where its pieces are. */
+async function written(
+  { blob, name }: TranscodeResult,
+  folder: RecordFolder | null,
+  drop: () => Promise<void>,
+): Promise<SaveResult | null> {
+  for (let place = folder; ; ) {
+    try {
+      const saved = await Recorder.saveToDisk(blob, name, Promise.resolve(place));
+      if (isSafe(saved, place)) await drop();
+      return saved;
+    } catch (error) {
+      if (!isFull(error)) throw error;
+      place = await askForRoom(place);
+      if (!place) return null;
+    }
+  }
+}
+
 /** Makes a file of a recording and, unless `place` is null, brings it into the project. */
 async function keep(
   { film, mime, date, drop }: Recorded,
@@ -100,10 +121,7 @@ async function keep(
   const made = await Recorder.transcodeIfNeeded(whole, mime, name);
   const type = made.mime || made.blob.type;
   const [saved, item] = await Promise.all([
-    Recorder.saveToDisk(made.blob, made.name, folder).then(async (result) => {
-      if (isSafe(result, await folder)) await drop();
-      return result;
-    }),
+    written(made, await folder, drop),
     place && Recorder.importClip(made.blob, made.name, { ...place, type }),
   ]);
   if (!saved) return;
@@ -116,7 +134,8 @@ let saving = 0;
 
 leaveSteps.add({
   id: "recording",
-  order: 10,
+  // Before those that end the matter because the project is stored.
+  order: -10,
   run(event) {
     if (Recorder.busy || saving) event.preventDefault();
   },
@@ -153,6 +172,8 @@ export const finishing = {
       try {
         return await writeInto(folder, blob, name);
       } catch (error) {
+        // A download would go to a full disk as well, and say nothing.
+        if (isFull(error)) throw error;
         console.warn("[Quay màn hình] không ghi được vào thư mục:", error);
       }
     }

@@ -1,8 +1,12 @@
 import type { CaptureMode, CaptureRegion } from "../../../../main/bridge-types";
+import { App } from "../../../core/app";
 import { stored } from "../../../core/stored";
 import { UI } from "../../../ui/api";
-import { type RecordApi, Recorder, type RecordOptions } from "../screen-api";
+import { type FrameSource, type RecordApi, Recorder, type RecordOptions } from "../screen-api";
+import { tellInBar } from "./bar";
+import { frozen } from "./region";
 import { microphoneFault } from "./support";
+import { changesSize, noteSurface, showsEditor, usualSurface } from "./surface";
 import { endTurn, takeTurn } from "./turn";
 
 const OPTIONS = "svl.recordOpts";
@@ -31,8 +35,13 @@ interface DisplayOptions extends DisplayMediaStreamOptions {
   systemAudio?: "include" | "exclude";
 }
 
-async function askForScreen(sound: boolean): Promise<MediaStream> {
-  const request: DisplayOptions = { video: { frameRate: RATE }, audio: sound };
+async function askForScreen(mode: CaptureMode, sound: boolean): Promise<MediaStream> {
+  const video = { frameRate: RATE, displaySurface: usualSurface() };
+  // In a screenshot the pointer would stand where the chooser's button was.
+  const request: DisplayOptions = {
+    video: mode === "shot" ? ({ ...video, cursor: "never" } as MediaTrackConstraints) : video,
+    audio: sound,
+  };
   if (sound) request.systemAudio = "include";
   try {
     return await navigator.mediaDevices.getDisplayMedia(request);
@@ -47,13 +56,16 @@ async function askForMicrophone(): Promise<MediaStream | null> {
   try {
     return await navigator.mediaDevices.getUserMedia({ audio: true });
   } catch (error) {
-    UI.toast(`Không bật được micro: ${microphoneFault(error)}`, "warn");
+    const text = `Không bật được micro: ${microphoneFault(error)}`;
+    UI.toast(text, "warn");
+    tellInBar(text);
     return null;
   }
 }
 
 /** What the browser tells of the source that the user chose in its own dialog. */
 function notePick(stream: MediaStream): void {
+  noteSurface(stream);
   const [track] = stream.getVideoTracks();
   const { displaySurface, deviceId = "" } = track?.getSettings() ?? {};
   if (!displaySurface || globalThis.svlNative?.onDisplayPick) return;
@@ -71,10 +83,7 @@ async function play(stream: MediaStream): Promise<HTMLVideoElement> {
 }
 
 /** The region to capture; null for the whole source, undefined when the user gives up. */
-async function regionOf(
-  video: HTMLVideoElement,
-  mode: CaptureMode,
-): Promise<CaptureRegion | null | undefined> {
+async function regionOf(video: FrameSource, mode: CaptureMode): Promise<CaptureRegion | null | undefined> {
   const { kind, region } = await Recorder.pickRegion(video, { mode, pick: Recorder._lastPick });
   if (kind === "cancel") return undefined;
   if (region) Recorder.setRegion(region);
@@ -98,9 +107,10 @@ export const flow = {
       return null;
     }
     const recording = mode === "record";
+    tellInBar("");
     try {
       Recorder._pendingMode = mode;
-      const display = await askForScreen(recording && options.sys);
+      const display = await askForScreen(mode, recording && options.sys);
       Recorder._pendingMode = null;
       notePick(display);
       const mic = recording && options.mic ? await askForMicrophone() : null;
@@ -126,9 +136,13 @@ export const flow = {
     };
     try {
       video = await play(display);
-      await Recorder.hideMain();
+      const own = App.env.kind === "desktop" && changesSize(display) && (await showsEditor(video));
+      // Out of sight it would be recorded as an empty window.
+      if (!own) await Recorder.hideMain();
       await pause(SETTLED);
-      const region = options.region ? await regionOf(video, mode) : null;
+      // The picture on which the user drags is the one that is kept.
+      const still = mode === "shot" ? frozen(video) : null;
+      const region = options.region ? await regionOf(still ?? video, mode) : null;
       if (region === undefined) {
         await release();
         return null;
@@ -138,7 +152,7 @@ export const flow = {
       if (display.getVideoTracks().every(({ readyState }) => readyState === "ended"))
         throw new DOMException("", "AbortError");
       if (mode === "record") return Recorder.startRecording(display, mic, video, region, options);
-      const item = await Recorder.grabFrame(video, region, options);
+      const item = await Recorder.grabFrame(still!, region, options);
       await release();
       return item;
     } catch (error) {

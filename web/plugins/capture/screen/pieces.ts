@@ -1,5 +1,6 @@
 import { answerOf } from "../../../core/database";
 import { database, STORE } from "./database";
+import { isFull } from "./room";
 
 /** The key of a piece: when its recording began, and its number. */
 type Key = [start: number, number: number];
@@ -22,6 +23,8 @@ export class PieceKeeper {
     private readonly start: number,
     /** Pieces that are stored take the place of those in memory. */
     private readonly pieces: Blob[],
+    /** There is no room for more. */
+    private readonly full: () => void = () => {},
   ) {
     const done = new Promise<void>((resolve) => {
       this.#letGo = resolve;
@@ -35,7 +38,10 @@ export class PieceKeeper {
     this.pieces.push(piece);
     this.#writing ??= this.#write()
       // They stay in memory; with the next piece they are tried again.
-      .catch((error) => console.warn("[Quay màn hình] không cất được phần đã quay:", error))
+      .catch((error) => {
+        console.warn("[Quay màn hình] không cất được phần đã quay:", error);
+        if (isFull(error)) this.full();
+      })
       .finally(() => {
         this.#writing = null;
       });

@@ -173,6 +173,47 @@ describe("a recording", () => {
   );
 });
 
+test("a window that gets another size is fitted into the film, which stays whole", async () => {
+  shared.mockImplementation(async () => {
+    const stream = share();
+    const [track] = stream.getVideoTracks();
+    track.getSettings = () => ({ displaySurface: "window" });
+    return stream;
+  });
+  await record();
+  await pause(500);
+  Object.assign(screen, { width: 100, height: 400 });
+  await pause(500);
+  Recorder.stop();
+  const film = await finished();
+  expect(film).toMatchObject({ width: 320, height: 200 });
+  expect(film.duration).toBeGreaterThan(0.7);
+});
+
+test("on a full disk a recording ends, is kept, and is saved when there is room again", async () => {
+  vi.spyOn(Recorder, "ensureFolder").mockResolvedValue("/quay");
+  const write = vi.spyOn(FolderTarget, "write");
+  write.mockRejectedValueOnce(new DOMException("Ổ đĩa đã đầy", "QuotaExceededError")).mockResolvedValue();
+  const storage = vi.fn(async () => ({ usage: 0, quota: 0, persisted: true, free: 1000 }));
+  App.Projects = { storage } as never;
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  await record();
+  await pause(1200);
+  vi.advanceTimersByTime(5000);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(Recorder.busy).toBe(false));
+  expect(said()).toContainEqual(expect.stringContaining("Ổ đĩa sắp đầy"));
+  await vi.waitFor(
+    () => expect(document.querySelector(".dlg-title")?.textContent).toContain("Chưa lưu"),
+    10_000,
+  );
+  document.querySelector<HTMLButtonElement>(".dlg-foot .btn.primary")!.click();
+  await finished();
+  expect(write).toHaveBeenCalledTimes(2);
+  expect(download).not.toHaveBeenCalled();
+  delete (App as { Projects?: unknown }).Projects;
+});
+
 test("a screenshot has the exact region, is no file on the disk and makes no film longer", async () => {
   vi.spyOn(Recorder, "pickRegion").mockResolvedValue({
     kind: "region",

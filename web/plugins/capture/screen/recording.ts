@@ -2,10 +2,12 @@ import type { CaptureRegion } from "../../../../main/bridge-types";
 import { reasonOf } from "../../../core/reasons";
 import { UI } from "../../../ui/api";
 import { type ActiveRecording, type AudioMix, type RecordApi, Recorder } from "../screen-api";
-import { hideBar, refreshBar, showBar } from "./bar";
+import { hideBar, refreshBar, showBar, tellInBar } from "./bar";
 import { cropTrack } from "./cropped-track";
 import { PieceKeeper } from "./pieces";
 import { isWhole } from "./pump";
+import { watchRoom } from "./room";
+import { changesSize, WHOLE } from "./surface";
 
 const RATE = 30;
 const SLICE = 1000;
@@ -13,7 +15,12 @@ const SLICE = 1000;
 const KEY_FRAMES = 2000;
 /** Enough for small letters that move; what stands still takes hardly any of it. */
 const BITS_PER_PIXEL = 0.11;
+/** Small regions are watched closely: running digits stay sharp. */
+const LEAST_BITS = 3_000_000;
 const SOUND_BITS = 160_000;
+
+const NO_ROOM = "Ổ đĩa sắp đầy: đã dừng quay, phần đã quay được giữ lại";
+const NO_MICROPHONE = "Micro đã ngắt: phim từ đây không có tiếng nói";
 
 let current: ActiveRecording | null = null;
 
@@ -21,6 +28,7 @@ let current: ActiveRecording | null = null;
 export function takeRecording(): ActiveRecording | null {
   const taken = current;
   if (taken) hideBar();
+  taken?.unwatch();
   current = null;
   return taken;
 }
@@ -46,7 +54,8 @@ function mixAudio(display: MediaStream, mic: MediaStream | null): AudioMix {
 }
 
 function recorderFor(out: MediaStream, mimeType: string, region: { w: number; h: number }): MediaRecorder {
-  const videoBitsPerSecond = Math.round(region.w * region.h * RATE * BITS_PER_PIXEL) || undefined;
+  const wanted = Math.round(region.w * region.h * RATE * BITS_PER_PIXEL);
+  const videoBitsPerSecond = wanted ? Math.max(LEAST_BITS, wanted) : undefined;
   const bits = {
     videoBitsPerSecond,
     audioBitsPerSecond: SOUND_BITS,
@@ -65,8 +74,9 @@ const playSilently = (video: HTMLVideoElement) => {
   video.play().catch(() => {});
 };
 
-/** The screen's own pictures, or those of a region, which a pump draws one by one. */
-function takePictures(display: MediaStream, video: HTMLVideoElement, crop: CaptureRegion | null) {
+/** The screen's own pictures, or those of a region or a window, which a pump draws one by one. */
+function takePictures(display: MediaStream, video: HTMLVideoElement, region: CaptureRegion | null) {
+  const crop = region ?? (changesSize(display) ? WHOLE : null);
   const cropped = crop && cropTrack(video, crop);
   if (!cropped) return { tracks: display.getVideoTracks(), canvas: null, pump: null };
   const { track, canvas } = cropped;
@@ -81,8 +91,13 @@ function followRecorder(made: ActiveRecording, keeper: PieceKeeper): void {
   };
   rec.onerror = (event) => {
     const { error } = event as ErrorEvent;
-    UI.toast(`Lỗi ghi: ${error ? reasonOf(error) : event.type}`, "error");
+    const text = `Lỗi ghi: ${error ? reasonOf(error) : event.type}`;
+    UI.toast(text, "error");
+    tellInBar(text);
   };
+  for (const track of made.mic?.getAudioTracks() ?? []) {
+    track.addEventListener("ended", () => current === made && tellInBar(NO_MICROPHONE));
+  }
   rec.onstop = () => void Recorder._finish();
   // Shared no more: by the browser's own button, or because the window was closed.
   for (const track of display.getVideoTracks()) track.addEventListener("ended", () => stopOnly(made));
@@ -121,10 +136,16 @@ export const recording = {
     }
     const start = Date.now();
     const chunks: Blob[] = [];
-    const keeper = new PieceKeeper(start, chunks);
+    const full = () => {
+      if (current !== made) return;
+      tellInBar(NO_ROOM);
+      stopOnly(made);
+    };
+    const keeper = new PieceKeeper(start, chunks, full);
     const made: ActiveRecording = {
       ...{ rec, display, mic, video, out, pump, canvas, audio, opts, start, chunks },
       drop: () => keeper.drop(),
+      unwatch: watchRoom(() => chunks.reduce((sum, { size }) => sum + size, 0), full),
       mime: rec.mimeType || mime,
       region: crop,
       paused: false,
@@ -136,6 +157,7 @@ export const recording = {
     try {
       rec.start(SLICE);
     } catch (error) {
+      made.unwatch();
       void keeper.drop();
       return giveUp(error);
     }

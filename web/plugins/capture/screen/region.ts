@@ -4,7 +4,7 @@ import { reasonOf } from "../../../core/reasons";
 import { stored } from "../../../core/stored";
 import { UI } from "../../../ui/api";
 import { pushModal } from "../../../ui/modal";
-import type { RegionChoice } from "../screen-api";
+import type { FrameSource, RegionChoice } from "../screen-api";
 import { type RecordApi, Recorder } from "../screen-api";
 import { displayOf } from "./display";
 import { clamp, sizeLabel } from "./geometry";
@@ -28,10 +28,11 @@ function choiceOf(answer: RegionOverlayResult | null | undefined): RegionChoice 
 }
 
 /** The frame as it is now; left blank where the browser does not give its pixels. */
-function frozen(video: HTMLVideoElement): HTMLCanvasElement {
+export function frozen(video: FrameSource): HTMLCanvasElement {
   const canvas = document.createElement("canvas");
-  canvas.width = video.videoWidth || 1;
-  canvas.height = video.videoHeight || 1;
+  const { w, h } = Recorder.sourceSize(video);
+  canvas.width = w || 1;
+  canvas.height = h || 1;
   try {
     canvas.getContext("2d")?.drawImage(video, 0, 0);
   } catch (error) {
@@ -94,12 +95,13 @@ export const regions = {
   },
 
   async pickRegionNative(video, { mode, pick }) {
+    const { w, h } = Recorder.sourceSize(video);
     return choiceOf(
       await globalThis.svlNative!.openRegionOverlay!({
         displayId: pick?.display_id || (await displayOf(video))?.id || "",
         remembered: Recorder.getRegion(),
         mode: mode ?? Recorder._pendingMode ?? "record",
-        videoSize: { width: video.videoWidth, height: video.videoHeight },
+        videoSize: { width: w, height: h },
         // Not even a screen can be seen through the window on which the user drags.
         frameDataUrl: Recorder.grabFrozenDataUrl(video),
       }),
