@@ -70,6 +70,7 @@ export function followJoining(app: () => Kernel): void {
   };
   reg.panels.joined = (panel) => changed("panel", panel);
   reg.commands.joined = (command) => changed("command", command);
+  reg.menus.joined = (menu) => changed("menu", menu);
   reg.exporters.joined = (exporter) => changed("exporter", exporter);
   reg.toolbarWidgets.joined = ({ id }) => changed("command", { id: `widget:${id}` });
   reg.plugins.joined = (plugin) => {

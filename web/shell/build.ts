@@ -25,8 +25,10 @@ function followWheel(root: HTMLElement): void {
   root.addEventListener("wheel", onWheel, { passive: true });
 }
 
-function followEvents(): void {
+function followEvents(menubar: HTMLElement): void {
   App.on("registry:changed", (change) => {
+    // Plugins join while they are initialised, when the bar stands already.
+    if (change.kind === "menu") renderMenubar(menubar);
     if (!App.ready) return;
     followRegistry(change);
     const late = change.kind === "panel" && !openPanels.has(change.id) && panels.get(change.id);
@@ -58,7 +60,7 @@ const shell = {
 
     renderMenubar(menubar);
     renderToolbar(toolbar);
-    followEvents();
+    followEvents(menubar);
     syncMultiPanels();
     window.addEventListener("resize", followWindow);
     followWheel(root);

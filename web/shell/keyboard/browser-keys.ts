@@ -14,6 +14,8 @@ const SUPPRESSED = new Set([
   "Ctrl+J", // lists downloads
   "Ctrl+R", // reloads
   "Ctrl+Shift+I", // opens the developer tools
+  "Ctrl+Shift+C", // opens them as well
+  "Ctrl+Shift+J", // opens their console
 ]);
 
 /** Alt picks colours and pans; released alone it would put the focus into the window's menu. */

@@ -1,12 +1,12 @@
 import type { Chapter } from "./live";
 
 /** Sections 21 to 40. */
-export const animating: Chapter = ({ key, freeze }) => [
+export const animating: Chapter = ({ key, freeze, menu }) => [
   [
     "21. Chuyển động theo đường dẫn",
-    "Vẽ một đường bằng Bút. Chọn lớp cần chạy cùng với lớp có đường đó, rồi chọn Hoạt ảnh → Gắn vào đường đi.",
+    `Vẽ một đường bằng Bút. Chọn lớp cần chạy cùng với lớp có đường đó, rồi chọn ${menu("motion.attach")}.`,
     "Mục “Theo đường (Motion Path)” có thuộc tính Tiến độ: đặt keyframe từ 0 tới 100 để lớp chạy hết đường. Tại đó còn có tự xoay theo đường, lặp vòng, lệch xoay và lệch vị trí.",
-    "Sửa đường dẫn thì chuyển động đổi theo. Hoạt ảnh → Gỡ khỏi đường đi bỏ liên kết.",
+    `Sửa đường dẫn thì chuyển động đổi theo. ${menu("motion.detach")} bỏ liên kết.`,
     `Cách khác: chọn đường dẫn và nhấn ${key("path.copy")}, bấm tên thuộc tính Vị trí của lớp khác trên timeline rồi nhấn ${key("path.paste")}. Đường trở thành keyframe vị trí thường.`,
     "Khi xuất sang After Effects, chuyển động theo đường được ghi thành keyframe từng khung.",
   ],
@@ -41,7 +41,7 @@ export const animating: Chapter = ({ key, freeze }) => [
     "26. Ghi chuyển động bằng tay",
     `Nhấn ${key("motion.record")} hoặc nút ghi dưới khung xem để bật.`,
     "Lấy công cụ Chọn, nhấn giữ và kéo clip đang chọn. Bố cục chạy thật trong lúc giữ; thả chuột là dừng. Với công cụ Puppet, bạn ghi chuyển động của ghim.",
-    "Hoạt ảnh → Tùy chọn ghi chuyển động...: tốc độ phát khi ghi (chậm thì dễ vẽ chính xác), rút gọn keyframe, làm mượt, ghi đè keyframe cũ, nghe âm thanh và hiện vết ghi.",
+    `${menu("motion.recordOptions")}: tốc độ phát khi ghi (chậm thì dễ vẽ chính xác), rút gọn keyframe, làm mượt, ghi đè keyframe cũ, nghe âm thanh và hiện vết ghi.`,
     "Kết quả là keyframe thường, đã bớt và làm mượt. Nếu lớp có cha, chuyển động được tính theo lớp cha nên vẫn đúng khi cha di chuyển.",
     "Esc khi đang kéo để hủy. Một lần Ctrl+Z bỏ cả lượt ghi.",
   ],
@@ -60,7 +60,7 @@ export const animating: Chapter = ({ key, freeze }) => [
     `Chọn lớp và nhấn ${key("layer.copy")}, mở bố cục khác rồi nhấn ${key("layer.paste")}: lớp nằm tại đầu phát. ${key("layer.pasteOriginal")} đặt lớp đúng thời điểm ban đầu.`,
     `${key("edit.duplicate")} nhân đôi lớp ngay tại chỗ.`,
     "Liên kết biên độ vẫn chạy khi lớp Biên độ nằm ở bố cục khác.",
-    "Lớp → Biên độ -> keyframe Slider biến âm thanh thành keyframe từ 0 tới 100. Sao chép chúng, bấm tên thuộc tính đích rồi dán.",
+    `${menu("amp.makeKeys")} biến âm thanh thành keyframe từ 0 tới 100. Sao chép chúng, bấm tên thuộc tính đích rồi dán.`,
   ],
   [
     "29. Nhập tệp nhanh",
@@ -103,7 +103,7 @@ export const animating: Chapter = ({ key, freeze }) => [
     "35. Dừng hình (v1.10)",
     `Chọn một clip video, đặt đầu phát vào khung cần giữ rồi nhấn ${key("layer.freeze")}. Clip được cắt tại đó và một ảnh tĩnh dài ${freeze} giây được chèn vào; phần còn lại dời về sau.`,
     "Kéo mép clip dừng hình để đổi độ dài. Clip này không có tiếng.",
-    "Lớp → Thời lượng dừng hình mặc định... đổi độ dài cho những lần sau.",
+    `${menu("layer.freezeOptions")} đổi độ dài cho những lần sau.`,
   ],
   [
     "36. Ripple: các clip phía sau tự dời (v1.10)",
@@ -124,15 +124,15 @@ export const animating: Chapter = ({ key, freeze }) => [
     "38. Thư viện nhân vật và tự động rig",
     "Đặt tên lớp theo tên chuẩn: hong, than, dau, toc_sau, toc_truoc, mat; tay_tren_L, tay_duoi_L, ban_tay_L; dui_L, ong_chan_L, ban_chan_L; và cùng tên với _R cho bên phải.",
     "Muốn đặt điểm xoay chính xác, thêm lớp ẩn tên pivot:<tên bộ phận>, ví dụ pivot:tay_duoi_L, với một chấm tại khớp. Không có lớp này thì chương trình tự đoán.",
-    "Nhân vật → Tự động rig nhân vật... nối các bộ phận thành cha-con. Chọn kiểu khung xương Người thật hoặc Chibi. Chỉnh lại điểm xoay bằng công cụ Điểm neo.",
-    "Nhân vật → Lưu vào thư viện... giữ nhân vật trong bảng Thư viện cho mọi dự án. Nhấp đúp hoặc kéo vào khung xem để dùng.",
+    `${menu("char.rig")} nối các bộ phận thành cha-con. Chọn kiểu khung xương Người thật hoặc Chibi. Chỉnh lại điểm xoay bằng công cụ Điểm neo.`,
+    `${menu("char.save")} giữ nhân vật trong bảng Thư viện cho mọi dự án. Nhấp đúp hoặc kéo vào khung xem để dùng.`,
     "“Xuất .kivlib” lưu cả thư viện ra một tệp. Tệp .vqlib cũ vẫn nhập được.",
-    `Nhân vật → Chuyển động mẫu cho nhân vật... tạo keyframe đi, chạy, vẫy tay... từ đầu phát. ${key("edit.undo")} bỏ nếu không ưng.`,
-    "Nhân vật → Đổi bộ phận từ thư viện... thay đầu, tóc, áo, tay, chân bằng của nhân vật khác cùng kiểu khung xương. Chuyển động giữ nguyên.",
+    `${menu("char.motion")} tạo keyframe đi, chạy, vẫy tay... từ đầu phát. ${key("edit.undo")} bỏ nếu không ưng.`,
+    `${menu("char.swap")} thay đầu, tóc, áo, tay, chân bằng của nhân vật khác cùng kiểu khung xương. Chuyển động giữ nguyên.`,
   ],
   [
     "39. Chế độ iPad: cảm ứng và bút (v1.11)",
-    "Trên máy tính bảng, chế độ này tự bật. Bật, tắt bằng tay trong menu Xem → Chế độ iPad (cảm ứng, Apple Pencil).",
+    `Trên máy tính bảng, chế độ này tự bật. Bật, tắt bằng tay trong menu ${menu("view.ipadMode")} (cảm ứng, Apple Pencil).`,
     "Trên khung xem: bút để vẽ; chụm hai ngón để phóng, kéo hai ngón để dời, xoay hai ngón để xoay khung xem; chạm hai ngón để hoàn tác, ba ngón để làm lại; nhấn giữ để mở menu.",
     "Thanh cảm ứng nổi có hoàn tác, phát, chọn vùng, dừng hình, hút dính, ripple... Kéo tay nắm để dời thanh. Nhấn giữ một nút để đọc chú thích.",
     "Phím ảo Shift, Ctrl, Alt: chạm một lần để dùng cho thao tác kế tiếp, chạm đúp để khóa, chạm lần nữa để tắt.",
@@ -140,13 +140,13 @@ export const animating: Chapter = ({ key, freeze }) => [
     "Trên timeline: kéo một ngón để dời clip hoặc cuộn, chụm hai ngón để phóng thời gian.",
     "Một ngón tay dùng công cụ cho tới khi bạn chạm bút lần đầu; từ đó một ngón dời khung xem. Đổi bằng nút ngón tay trên thanh cảm ứng.",
     "“Xem nhẹ” dưới khung xem giảm độ nét khi phát để đỡ giật. Cài đặt chế độ iPad cho biết bộ nhớ đang dùng và có nút giải phóng.",
-    "Dự án được tự lưu. Nếu trang bị đóng, lần mở sau chương trình hỏi có khôi phục không; cũng có thể chọn Tệp → Mở bản tự lưu (iPad).",
+    `Dự án được tự lưu. Nếu trang bị đóng, lần mở sau chương trình hỏi có khôi phục không; cũng có thể chọn ${menu("project.restoreAuto")}.`,
     "Khi lưu, đặt tên rồi chọn “Lưu vào Tệp / Chia sẻ…” hoặc “Tải xuống”.",
-    "Cài như ứng dụng: trong Safari chọn Chia sẻ → Thêm vào MH chính. Sau lần mở đầu, chương trình chạy không cần mạng. Trợ giúp → Bản cài đặt & sao lưu kiểm tra bản mới và quay về bản trước.",
+    `Cài như ứng dụng: trong Safari chọn Chia sẻ → Thêm vào MH chính. Sau lần mở đầu, chương trình chạy không cần mạng. ${menu("app.pwa")} kiểm tra bản mới và quay về bản trước.`,
   ],
   [
     "40. Xuất PSD (v1.11)",
-    "Đặt đầu phát vào khung cần xuất rồi chọn Tệp → Xuất PSD...",
+    `Đặt đầu phát vào khung cần xuất rồi chọn ${menu("export.psd")}.`,
     "“Từng lớp” giữ tên, vị trí, độ mờ và trạng thái ẩn; “Gộp phẳng” cho một lớp duy nhất.",
     "Bố cục lồng thành nhóm PSD. Lớp tên dạng Nhóm/Lớp cũng vào đúng nhóm.",
     "Nhân vật đã rig được xuất kèm các lớp pivot ẩn, nên khi nhập lại tệp PSD, nhân vật tự rig đúng các khớp.",

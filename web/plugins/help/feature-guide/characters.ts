@@ -1,10 +1,10 @@
 import type { Chapter } from "./live";
 
 /** Sections 42 to 73, up to where the effects begin, in the order in which they are shown. */
-export const characters: Chapter = () => [
+export const characters: Chapter = ({ menu }) => [
   [
     "42. Chế độ iPad: bút và chọn nhiều",
-    "Xem → Cài đặt chế độ iPad...: chọn lực nhấn đổi cỡ nét, đổi độ đậm, nghiêng bút cho nét dẹt; chỉnh độ nhạy, nét mảnh nhất và làm mượt. Có ô vẽ thử ngay trong hộp.",
+    `${menu("view.ipadSettings")}: chọn lực nhấn đổi cỡ nét, đổi độ đậm, nghiêng bút cho nét dẹt; chỉnh độ nhạy, nét mảnh nhất và làm mượt. Có ô vẽ thử ngay trong hộp.`,
     "Trên thanh cảm ứng: “Xóa” làm như phím Delete; “Chọn nhiều” để mỗi lần chạm thêm hoặc bớt một mục; “Chọn tất cả” chọn mọi keyframe đang hiện, hoặc mọi lớp khi không có keyframe.",
     "Chọn keyframe bằng ngón tay: nhấn giữ trên dòng keyframe tới khi hiện vòng tròn, rồi kéo để quét. Kéo ngay, không giữ, là cuộn timeline.",
     "Khi có keyframe được chọn, một thanh nổi hiện ra với Sao chép, Cắt, Dán, Nhân đôi và Xóa.",
@@ -29,7 +29,7 @@ export const characters: Chapter = () => [
     "77. Mẫu cử động trong Thư viện",
     "Chọn nhân vật đã rig hoặc lớp Bộ xương, mở “Mẫu cử động dựng sẵn” trong bảng Thư viện rồi bấm một mẫu. Keyframe bắt đầu tại đầu phát.",
     "“Lặp” là số lần lặp; “Tốc độ ×” bằng 2 là nhanh gấp đôi, 0,5 là chậm một nửa.",
-    "Cũng các mẫu đó có trong Nhân vật → Chuyển động mẫu cho nhân vật...",
+    `Cũng các mẫu đó có trong ${menu("char.motion")}.`,
     "Hộp chuyển âm thanh thành biên độ và liên kết biên độ mới nhớ thiết lập lần trước.",
   ],
   [
@@ -41,7 +41,7 @@ export const characters: Chapter = () => [
   [
     "79. Chỉnh khớp, hòa màu và động tác của riêng bạn",
     "Trong bảng bộ xương, bật “Chỉnh khớp” rồi kéo chấm khớp: khớp đổi chỗ mà hình đã gắn vẫn đứng yên.",
-    "Lớp → Gộp layer vẽ cho ra một lớp vẽ cỡ bằng khung hình.",
+    `${menu("layer.mergeDrawing")} cho ra một lớp vẽ cỡ bằng khung hình.`,
     "Công cụ Hòa màu phết màu như ngón tay. Chỉnh Cỡ ngón và Độ trộn.",
     "Mọi mẫu cử động kết thúc ở tư thế ban đầu, nên có thể nối mẫu này sau mẫu kia.",
     "Ở góc 3/4, cử chỉ một tay dùng cánh tay gần người xem.",
@@ -93,10 +93,10 @@ export const characters: Chapter = () => [
   ],
   [
     "73. Vẽ tay bảng trắng, gộp lớp vẽ, sóng âm lớn (v1.17.17)",
-    "Chọn lớp ảnh, lớp vẽ, lớp hình hoặc video, rồi chọn Lớp → Hiệu ứng vẽ tay bảng trắng. Một bàn tay cầm bút vẽ hình ra dần; với video, bàn tay quét cho hình hiện ra.",
+    `Chọn lớp ảnh, lớp vẽ, lớp hình hoặc video, rồi chọn ${menu("wb.toggle")}. Một bàn tay cầm bút vẽ hình ra dần; với video, bàn tay quét cho hình hiện ra.`,
     "Trong mục “Vẽ tay (bảng trắng)”, bấm một kiểu: nét rồi tô màu, quét trái sang phải, từng vùng... Kéo hai keyframe Tiến độ để đổi lúc bắt đầu và kết thúc.",
     "“Bàn tay của bạn…” nhận một ảnh PNG trong suốt hoặc một lớp; bấm vào đầu bút trên hình để chỉ chỗ vẽ.",
-    "Chọn từ hai lớp vẽ trở lên, rồi Lớp → Gộp layer vẽ để nhập chúng thành một.",
+    `Chọn từ hai lớp vẽ trở lên, rồi ${menu("layer.mergeDrawing")} để nhập chúng thành một.`,
     "Nút ▸ ở hàng có tiếng mở một dòng sóng âm cao, dễ cắt theo nhịp.",
     "Sau khi chia tách, hai mảnh giữ tên của lớp gốc.",
   ],

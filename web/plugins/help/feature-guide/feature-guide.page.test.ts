@@ -59,7 +59,7 @@ afterEach(() => {
 
 test("every feature has its section in the order of the manual, and names the keys it should", () => {
   const key = (id: string) => `‹${id}›`;
-  const sections = CHAPTERS.flatMap((chapter) => chapter({ key, freeze: 5 }));
+  const sections = CHAPTERS.flatMap((chapter) => chapter({ key, menu: (id) => id, freeze: 5 }));
   expect(sections.map(([title]) => numberOf(title))).toEqual(numbers);
   const named = sections.flatMap((texts) => {
     const ids = [...texts.join("\n").matchAll(/‹(.*?)›/g)].map(([, id]) => id);

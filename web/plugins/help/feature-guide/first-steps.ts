@@ -1,10 +1,10 @@
 import type { Chapter } from "./live";
 
 /** Sections 1 to 20. */
-export const firstSteps: Chapter = ({ key }) => [
+export const firstSteps: Chapter = ({ key, menu }) => [
   [
     "1. Nhập tệp PSD",
-    "Chọn Tệp → Nhập PSD (Photoshop)..., bấm nút cùng tên trên thanh công cụ, hoặc kéo thả tệp .psd / .psb vào cửa sổ.",
+    `Chọn ${menu("project.importPsd")}, bấm nút cùng tên trên thanh công cụ, hoặc kéo thả tệp .psd / .psb vào cửa sổ.`,
     "Trong hộp Nhập PSD, chọn cách nhập: từng lớp riêng, chỉ ảnh gộp, hoặc cả hai. Cũng tại đây bạn chọn có lấy lớp đang ẩn không và mỗi lớp dài bao nhiêu giây.",
     "Mỗi lớp PSD thành một lớp ảnh, giữ nguyên tên, vị trí, độ mờ, trạng thái ẩn / hiện và thứ tự. Mặt nạ của lớp được áp sẵn vào ảnh.",
     "Mặc định, cả tệp nằm trong MỘT bố cục mới cỡ bằng PSD và hiện trên timeline thành một lớp. Nhấp đúp lớp đó để mở và sửa bên trong. Muốn rải từng lớp ảnh ra timeline, bỏ chọn ô “Tạo 1 BỐ CỤC”.",
@@ -20,7 +20,7 @@ export const firstSteps: Chapter = ({ key }) => [
   ],
   [
     "3. Biên độ âm thanh và đổi miệng",
-    "Chọn một lớp âm thanh hoặc video có tiếng, rồi chọn Lớp → Amplitude / Chuyển âm thanh thành keyframe... Chương trình đo độ to của tiếng và tạo một lớp Biên độ.",
+    `Chọn một lớp âm thanh hoặc video có tiếng, rồi chọn ${menu("amp.convert")}. Chương trình đo độ to của tiếng và tạo một lớp Biên độ.`,
     "Để một lớp khác nhún theo tiếng: chọn lớp đó, mở mục “Liên kết biên độ (Amplitude)” trong bảng Thuộc tính và bấm “+ Thêm liên kết biên độ”.",
     "Chọn thuộc tính cần điều khiển, giá trị nhỏ nhất khi im lặng và lớn nhất khi tiếng to. “Ngưỡng” bỏ qua tiếng nhỏ hơn mức đó.",
     "Làm miệng nói: chọn hai lớp ảnh (miệng đóng và miệng mở), bấm chuột phải và tìm “Tạo lớp đổi miệng từ 2 lớp ảnh đã chọn...”. Miệng mở khi tiếng vượt ngưỡng.",
@@ -68,7 +68,7 @@ export const firstSteps: Chapter = ({ key }) => [
     "Ctrl+S lưu tất cả vào MỘT tệp .kivrel: bố cục, nét vẽ, video, ảnh và âm thanh. Chép tệp đó sang máy khác là mở được ngay.",
     "Ctrl+Shift+S lưu thành tệp khác và làm tiếp trên tệp mới. Ctrl+O mở một dự án.",
     "Dự án rất cũ dạng .json không chứa media. Khi mở, hãy bấm “Liên kết lại...” và chọn các tệp gốc; tệp được khớp theo tên. Sau đó lưu lại thành .kivrel.",
-    "Nếu đã bỏ qua bước đó, dùng Tệp → Liên kết lại media thiếu...",
+    `Nếu đã bỏ qua bước đó, dùng ${menu("project.relink")}.`,
   ],
   [
     "10. Công cụ Xoay",
@@ -87,7 +87,7 @@ export const firstSteps: Chapter = ({ key }) => [
   ],
   [
     "12. Xuất sang After Effects",
-    "Chọn Tệp → Xuất sang After Effects... Bạn nhận một tệp .zip có thư mục <Tên>_AE, gồm tệp import_<Tên>.jsx và thư mục media. Trong Chrome hoặc Edge có thể ghi thẳng thư mục ra ổ đĩa.",
+    `Chọn ${menu("export.ae")}. Bạn nhận một tệp .zip có thư mục <Tên>_AE, gồm tệp import_<Tên>.jsx và thư mục media. Trong Chrome hoặc Edge có thể ghi thẳng thư mục ra ổ đĩa.`,
     "Giải nén TOÀN BỘ tệp .zip. Mở After Effects CC 2018 trở lên, chọn File > Scripts > Run Script File... rồi chọn tệp .jsx.",
     "Mang sang nguyên vẹn: bố cục, lớp, thời gian, keyframe, mặt nạ, quan hệ cha-con, khuôn, chữ và hình vector.",
     "Biểu thức, xương và liên kết biên độ được đổi thành keyframe từng khung. Lớp có ghim Puppet thành chuỗi ảnh PNG. Biến dạng, uốn lưới và vẽ tay bảng trắng không mang sang được.",
@@ -110,7 +110,7 @@ export const firstSteps: Chapter = ({ key }) => [
   ],
   [
     "15. Đổi phím tắt",
-    `Mở Chỉnh sửa → Phím tắt... (${key("help.keymap")}). Gõ vào ô tìm để lọc theo tên lệnh hoặc theo phím.`,
+    `Mở ${menu("help.keymap")} (${key("help.keymap")}). Gõ vào ô tìm để lọc theo tên lệnh hoặc theo phím.`,
     "Bấm vào một phím rồi nhấn tổ hợp mới. Bấm dấu cộng để thêm phím phụ; bấm dấu nhân để gỡ.",
     "Nếu phím đã thuộc về lệnh khác, chọn Hoán đổi, Chiếm phím hoặc Hủy.",
     "Có thể đặt lại từng lệnh hoặc tất cả. Phím được lưu trên máy này; dùng Xuất JSON và Nhập JSON để mang sang máy khác.",

@@ -1,13 +1,13 @@
 import type { Chapter } from "./live";
 
 /** Back from section 52 to 45, then what came with the releases from 1.0.0 on. */
-export const releases: Chapter = () => [
+export const releases: Chapter = ({ menu }) => [
   [
     "52. IK, ghim khớp, đổi hình và tự khớp khẩu hình",
-    "IK 2 khúc: nối cha-con bắp tay → cẳng tay → bàn tay, chọn bàn tay rồi chọn Lớp → Tạo IK 2 khúc. Kéo Null đích, khuỷu tay tự gập. “Đảo hướng gập” nếu gập sai phía.",
+    `IK 2 khúc: nối cha-con bắp tay → cẳng tay → bàn tay, chọn bàn tay rồi chọn ${menu("ik.create")}. Kéo Null đích, khuỷu tay tự gập. “Đảo hướng gập” nếu gập sai phía.`,
     "Ghim KHỚP của Puppet giữ hai đoạn thẳng như xương và chỉ uốn quanh khớp. Bật “Ghim mới là KHỚP” trong tùy chọn công cụ.",
-    "Lớp đổi hình: chọn từ hai lớp ảnh, lớp vẽ hoặc lớp hình trở lên, rồi Lớp → Tạo lớp đổi hình từ các lớp ảnh / lớp vẽ / lớp hình đã chọn. Bấm một hình trong bảng Thuộc tính để đổi sang hình đó từ đầu phát.",
-    "Lớp → Tự khớp khẩu hình (lip-sync)... nghe một lớp âm thanh và đặt keyframe cho các hình miệng. Sau đó bạn sửa tay từng chỗ.",
+    `Lớp đổi hình: chọn từ hai lớp ảnh, lớp vẽ hoặc lớp hình trở lên, rồi ${menu("switch.fromSelection")}. Bấm một hình trong bảng Thuộc tính để đổi sang hình đó từ đầu phát.`,
+    `${menu("lipsync.auto")} nghe một lớp âm thanh và đặt keyframe cho các hình miệng. Sau đó bạn sửa tay từng chỗ.`,
   ],
   [
     "51. Nhập dự án, về màn hình dự án, gán cha cho nhiều lớp",
@@ -40,7 +40,7 @@ export const releases: Chapter = () => [
     "Khi đang cầm cọ: giữ Alt và bấm để lấy màu; giữ Alt+Ctrl rồi kéo ngang để đổi cỡ, kéo dọc để đổi độ cứng.",
     "Phím / khóa alpha: nét mới chỉ tô lên phần đã có, không tràn ra ngoài.",
     "Vẽ hoặc tẩy lên lớp ảnh thì ảnh tự thành lớp vẽ. Ctrl+Z trả lại ảnh gốc.",
-    "Ctrl+R đổi tốc độ clip từ 0,25 đến 4 lần. Lớp → Phát ngược clip video chạy từ cuối về đầu; khi đó clip không có tiếng.",
+    `Ctrl+R đổi tốc độ clip từ 0,25 đến 4 lần. ${menu("layer.reverse")} chạy từ cuối về đầu; khi đó clip không có tiếng.`,
     "Alt+Shift+H lật ngang, Alt+Shift+V lật dọc.",
     "Shift hoặc Ctrl+bấm trên khung xem để chọn thêm lớp. Khi chưa chọn lớp nào, kéo từ chỗ trống để quét chọn.",
     "Gõ nhanh Space để phát; giữ Space và kéo để dời khung xem.",
@@ -78,8 +78,8 @@ export const releases: Chapter = () => [
   ],
   [
     "91. Kivrel 1.0.5",
-    "Trợ giúp → Nhắn Zalo hỗ trợ mở cuộc trò chuyện với người hỗ trợ.",
-    "Trợ giúp → Hướng dẫn cài đặt & sao lưu có các bước cài, sao lưu và cập nhật, kèm nút để in ra giấy.",
+    `${menu("help.support")} mở cuộc trò chuyện với người hỗ trợ.`,
+    `${menu("help.install")} có các bước cài, sao lưu và cập nhật, kèm nút để in ra giấy.`,
     "Bản máy tính giữ dự án và thiết lập trong thư mục dữ liệu riêng của Kivrel, tách khỏi trình duyệt của bạn.",
   ],
 ];

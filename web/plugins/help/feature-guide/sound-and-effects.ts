@@ -1,7 +1,7 @@
 import type { Chapter } from "./live";
 
 /** Sections 61 to 72, then back from 60 to 55. */
-export const soundAndEffects: Chapter = ({ key }) => [
+export const soundAndEffects: Chapter = ({ key, menu }) => [
   [
     "61. Chỉnh màu và lớp điều chỉnh",
     "Chọn lớp, mở mục “Chỉnh màu” trong bảng Thuộc tính: độ sáng, tương phản, phơi sáng, bão hòa, đổi tông, nhiệt độ màu, tint. Mỗi thông số đặt keyframe được.",
@@ -11,9 +11,9 @@ export const soundAndEffects: Chapter = ({ key }) => [
   ],
   [
     "62. Quay và chụp màn hình",
-    "Chọn Tệp → Quay màn hình... hoặc Tệp → Chụp màn hình, rồi chọn màn hình hay cửa sổ. Đánh dấu “Chọn vùng” nếu chỉ cần một phần; vùng đó được nhớ cho lần sau.",
+    `Chọn ${menu("record.screen")} hoặc ${menu("record.shot")}, rồi chọn màn hình hay cửa sổ. Đánh dấu “Chọn vùng” nếu chỉ cần một phần; vùng đó được nhớ cho lần sau.`,
     "Có thể ghi thêm âm thanh hệ thống (nếu máy cho phép) và micro.",
-    "Khi đang quay, thanh điều khiển có Tạm dừng, Chụp và Dừng.",
+    "Khi đang quay, thanh điều khiển có Tạm dừng, Chụp và Dừng. Quay cả màn hình thì thanh này không hiện, để khỏi lọt vào phim: bấm Kivrel trên thanh tác vụ để tạm dừng hoặc dừng.",
     "Bản quay được lưu vào thư mục bạn chọn với tên QuayManHinh- và ngày giờ, là MP4 hoặc WebM tùy máy.",
     "Bản quay và ảnh chụp tự vào bảng Dự án. Đánh dấu “Thêm clip vào timeline tại đầu phát” nếu muốn dùng ngay.",
   ],
@@ -32,9 +32,10 @@ export const soundAndEffects: Chapter = ({ key }) => [
   ],
   [
     "65. Quay màn hình trong bản máy tính",
-    "Bản máy tính có hộp chọn nguồn riêng, với hình thu nhỏ của từng màn hình và cửa sổ. Có thể ẩn cửa sổ Kivrel khi quay.",
-    "Vùng quay được kéo ngay trên màn hình thật; thả chuột hoặc Enter để xác nhận, Esc để hủy. Trong trình duyệt, bạn kéo vùng trên ảnh của màn hình.",
-    "Thanh điều khiển nổi trên các cửa sổ khác. Kéo nó đi nếu che mất nội dung.",
+    "Màn hình hay cửa sổ cần quay được chọn trong hộp của trình duyệt; lần sau hộp mở đúng loại đã chọn. Cửa sổ Kivrel tự thu nhỏ khi quay, trừ khi chính nó được quay.",
+    "Vùng quay được kéo trên ảnh của màn hình; thả chuột hoặc Enter để xác nhận, Esc để hủy.",
+    "Thanh điều khiển nổi trên các cửa sổ khác và tránh vùng đang quay. Kéo nó đi nếu che mất nội dung.",
+    "Có trục trặc trong lúc quay (micro bị ngắt, ổ đĩa đầy), thanh này ghi rõ cho đến khi bạn bấm vào nó.",
     "Nếu không quay được, thông báo ghi rõ lý do, ví dụ chưa cho phép chia sẻ màn hình.",
   ],
   [
@@ -61,11 +62,11 @@ export const soundAndEffects: Chapter = ({ key }) => [
     "Khi bật, bố cục luôn kết thúc cùng lớp cuối, dài ra và ngắn lại theo nội dung. Lớp nền trải hết bố cục tự co giãn theo.",
     "Bật, tắt bằng nút trên timeline hoặc trong Cài đặt bố cục (Ctrl+K).",
     "Dự án mới bật sẵn. Dự án từ bản cũ giữ nguyên thời lượng cho tới khi bạn bật.",
-    "Khi đang tắt, Bố cục → Đặt thời lượng bố cục = lớp cuối cùng khớp một lần.",
+    `Khi đang tắt, ${menu("comp.fitDuration")} khớp một lần.`,
   ],
   [
     "71. Bộ xương ảo (v1.17.23)",
-    "Chọn Nhân vật → Tạo bộ xương ảo... và chọn hướng nhìn: chính diện, 3/4 hoặc nghiêng. Bộ xương chỉ hiện khi dựng, không có trong video.",
+    `Chọn ${menu("skel.create")} và chọn hướng nhìn: chính diện, 3/4 hoặc nghiêng. Bộ xương chỉ hiện khi dựng, không có trong video.`,
     "Bấm một xương để chọn, kéo để xoay. Kéo nút tròn ở hông để dời cả bộ.",
     "Bật “Chỉnh khớp” để đổi độ dài từng xương, hoặc kéo ô vuông quanh khung để phóng cả bộ cùng các hình đã gắn.",
     "Gắn hình: chọn một xương rồi vẽ, hoặc Ctrl+bấm một lớp hay một hình. Chọn hai xương liền nhau rồi Ctrl+bấm một ảnh để ảnh UỐN theo khớp.",
@@ -117,6 +118,6 @@ export const soundAndEffects: Chapter = ({ key }) => [
     "55. Nhập cả một dự án vào dự án đang mở",
     "Nhập hoặc kéo thả một tệp .kivrel hay .svl vào bảng Dự án. Cả dự án đó thành một bố cục, kèm media.",
     "Nút “+ Timeline” ở đầu nhóm ảnh của nó đưa bố cục vào timeline lần nữa.",
-    "Muốn mở tệp như một dự án riêng, dùng Tệp → Mở dự án (Ctrl+O).",
+    `Muốn mở tệp như một dự án riêng, dùng ${menu("project.open")} (Ctrl+O).`,
   ],
 ];
