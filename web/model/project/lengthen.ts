@@ -7,9 +7,11 @@ import { timeAround } from "./within";
 const AT_START = 1e-6;
 const AT_END = 1e-3;
 
-/** Rounded up, unless the value is there already but for rounding. */
-const up = (value: number, step: number): number =>
-  Number((Math.ceil(value / step - 1e-6) * step).toFixed(9));
+/** Rounded up to a part of a second, unless the value is there already but for rounding. */
+const up = (value: number, parts: number): number => Math.ceil(value * parts - 1e-6) / parts;
+
+/** The first frame at which nothing of a time is left: what lasts until then ends there. */
+export const frameAfter = (t: number, fps?: number): number => up(t, util.fpsOf(fps));
 
 function setDuration(comp: Composition, duration: number): void {
   if (comp === App.project.comp) Project.setComp({ duration });
@@ -19,20 +21,20 @@ function setDuration(comp: Composition, duration: number): void {
 interface LengthenOptions {
   /** The layer through which the composition is seen. */
   host?: Layer | null;
-  /** The composition's new length is a multiple of so many seconds; a frame when absent. */
-  step?: number;
+  /** Into so many parts each second is divided, on one of which the composition ends; frames when absent. */
+  parts?: number;
 }
 
 /**
  * Makes room for what lasts until `end` in a composition. Where that is seen through a layer, all that lasted as long as
  * the composition goes on doing so, the layer lasts until then, and the film as long as the layer.
  */
-export function lengthen(compId: string | null, end: number, { host, step }: LengthenOptions = {}): void {
+export function lengthen(compId: string | null, end: number, { host, parts }: LengthenOptions = {}): void {
   const data = Project.getCompData(compId);
   if (!data) return;
   const { comp, layers } = data;
   const before = comp.duration;
-  if (end > before + AT_START) setDuration(comp, up(end, step ?? 1 / util.fpsOf(comp.fps)));
+  if (end > before + AT_START) setDuration(comp, parts ? up(end, parts) : frameAfter(end, comp.fps));
   if (!host) return;
   for (const layer of layers) {
     const wasFull = layer.start <= AT_START && layer.start + layer.dur >= before - AT_END;
@@ -40,7 +42,7 @@ export function lengthen(compId: string | null, end: number, { host, step }: Len
   }
   const outer = Project.getCompData(Project.compIdOf(host));
   if (!outer) return;
-  const seen = timeAround([host], end, outer.comp.fps);
+  const seen = frameAfter(timeAround([host], end, outer.comp.fps), outer.comp.fps);
   if (host.start + host.dur < seen) host.dur = seen - host.start;
-  lengthen(outer.comp.id, host.start + host.dur, { step: 1 });
+  lengthen(outer.comp.id, host.start + host.dur, { parts: 1 });
 }

@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { pictureName } from "../../../core/formats";
 import type { Layer } from "../../../core/records";
 import { isPiece } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
@@ -66,7 +67,7 @@ export const choosing = {
     const [only] = selected;
     const compId = selected.length === 1 ? openableComp(only) : null;
     if (compId && Project.getCompData(compId)) return { kind: "comp", compId, cl: only!, name: only!.name };
-    const name = selected.length === 1 ? only!.name : App.project.comp.name;
+    const name = selected.length === 1 ? pictureName(only!.name) : App.project.comp.name;
     return { kind: "layers", layers: withCarriers(selected), name };
   },
 } satisfies Partial<CharLibApi>;

@@ -129,3 +129,14 @@ test.each([
   await expect(run()).rejects.toThrow(text);
   expect(keys()).toEqual([]);
 });
+
+test("who has the speech outside and the mouth inside of a character is told how to bring them together", () => {
+  const told = () => vi.mocked(UI.toast).mock.lastCall![0];
+  const host = Project.precompose([mouth], "Bé")!;
+  LipSync.dialog();
+  expect(told()).toMatch(/^Miệng nằm bên trong “Bé”.*Ctrl\+C.*Ctrl\+V/);
+  Project.openComp(host.data.compId!);
+  LipSync.dialog();
+  expect(told()).toMatch(/^Lời nói nằm ở “.+”.*Ctrl\+C.*Ctrl\+V/);
+  expect(document.querySelector(".dlg")).toBeNull();
+});

@@ -1,13 +1,13 @@
 import type { Keyframe, Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
-import { lengthen } from "../../../model/project/lengthen";
+import { frameAfter, lengthen } from "../../../model/project/lengthen";
 import { hostedComp } from "../../../model/project/nesting";
 import { dragNumber } from "../../../ui/drag";
 
 const NEAR = 1e-6;
 
-/** How long everything was when the drag under way began. */
-let before: { drag: number; putBack(): void } | null = null;
+/** How long everything was when the drag under way began, and the clips in which the motion came to rest then. */
+let before: { drag: number; putBack(): void; rested: readonly Layer[] } | null = null;
 
 function lengths(): () => void {
   const comps = Project.allComps().map(({ comp }) => ({ comp, duration: comp.duration }));
@@ -25,22 +25,26 @@ function endsOf(keys: readonly { l: Layer; k: Keyframe }[]): Map<Layer, number> 
   return ends;
 }
 
+const restedIn = (keys: readonly { l: Layer; k: Keyframe }[]): Layer[] =>
+  [...endsOf(keys)].flatMap(([clip, end]) => (end <= clip.start + clip.dur + NEAR ? clip : []));
+
 /**
  * Changes when the keyframes of a motion take their turn. Clips in which it came to rest last until it does so again, and
  * with them their compositions. A slider that was pushed too far and back leaves no longer film behind.
  */
 export function inRoom(owner: Layer, keys: readonly { l: Layer; k: Keyframe }[], change: () => void): void {
   const drag = dragNumber();
-  if (drag && before?.drag === drag) before.putBack();
-  else before = drag ? { drag, putBack: lengths() } : null;
-  const rested = [...endsOf(keys)].filter(([clip, end]) => end <= clip.start + clip.dur + NEAR);
+  if (!drag || before?.drag !== drag)
+    before = drag ? { drag, putBack: lengths(), rested: restedIn(keys) } : null;
+  before?.putBack();
+  const rested = before?.rested ?? restedIn(keys);
   change();
   const ends = endsOf(keys);
-  for (const [clip] of rested) {
-    const end = ends.get(clip)!;
+  for (const clip of rested) {
+    const compId = Project.compIdOf(clip);
+    const end = frameAfter(ends.get(clip)!, Project.getCompData(compId)?.comp.fps);
     if (end <= clip.start + clip.dur) continue;
     clip.dur = end - clip.start;
-    const compId = Project.compIdOf(clip);
     lengthen(compId, end, { host: hostedComp(owner) === compId ? owner : null });
   }
 }

@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import { Renderer } from "../../../../engine/renderer/api";
 import { piecesOf } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
-import { lengthen } from "../../../../model/project/lengthen";
+import { frameAfter, lengthen } from "../../../../model/project/lengthen";
 import type { MotionDef, MotionOptions, MotionResult } from "../../auto-rig-api";
 import { type CharHandle, type CharPart, CharRig } from "../../auto-rig-api";
 import { type Course, courseOf } from "./course";
@@ -18,6 +18,7 @@ function clipsDuring(part: CharPart, { t0, t1 }: Course): CharPart[] {
   return during.length ? during : [part];
 }
 
+/** In the composition of the parts. */
 function cover(clips: readonly CharPart[], { t0, t1 }: Course): void {
   const [first, last] = [clips[0]!, clips.at(-1)!];
   const end = first.start + first.dur;
@@ -25,7 +26,8 @@ function cover(clips: readonly CharPart[], { t0, t1 }: Course): void {
     first.dur = end - t0;
     first.start = t0;
   }
-  if (last.start + last.dur < t1) last.dur = t1 - last.start;
+  const after = frameAfter(t1);
+  if (last.start + last.dur < after) last.dur = after - last.start;
 }
 
 /** Characters of which each has one clip of every part, and all of them together have all clips. */
@@ -69,7 +71,7 @@ export function writeMotion(character: CharHandle, options: MotionOptions): Moti
   const stance = stanceOf(character, def, options, course.t0);
   character.skel ??= skeletonOf(character);
   const [written] = App.edit(`Chuyển động: ${def.label}`, () => {
-    lengthen(comp.id, course.t1, { host: App.getLayer(character.cl?.id), step: 0.1 });
+    lengthen(comp.id, course.t1, { host: App.getLayer(character.cl?.id), parts: 10 });
     return CharRig.withComp(character.compId, () => {
       for (const part of Object.values(character.parts)) cover(clipsDuring(part, course), course);
       return figuresOf(character, course).map((figure) => {
