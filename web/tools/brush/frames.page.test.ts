@@ -120,6 +120,12 @@ test.each<[string, Partial<Layer>, ((layer: Layer) => void)?]>([
   App.state.fg = "#ff2200";
   const before = pixels(Engine.ctx);
   tool.onPointerDown!(at(0));
+  tool.onPointerMove!(at(9));
+  Engine.render();
+  tool.onCancel!("cancel");
+  Engine.render();
+  expect(pixels(Engine.ctx).filter((value, i) => Math.abs(value - before[i]!) > 40).length).toBeLessThan(10);
+  tool.onPointerDown!(at(0));
   for (let i = 1; i <= 28; i++) {
     tool.onPointerMove!(at(i));
     if (i % 4 === 0) Engine.render();

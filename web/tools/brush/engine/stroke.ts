@@ -166,6 +166,8 @@ export class BrushStroke implements Stroke {
   cancel(): void {
     if (this.done) return;
     this.done = true;
+    // What it has shown is to be drawn over.
+    this.#picture.clear();
     this.#picture.release();
   }
 
