@@ -1,4 +1,4 @@
-import { open, rename, rm } from "node:fs/promises";
+import { access, constants, open, rename, rm } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
 
 const TRIES = 10;
@@ -22,7 +22,22 @@ export async function patiently<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
-export const replace = (part: string, target: string): Promise<void> => patiently(() => rename(part, target));
+/** Windows reports a file that is in use as one that the user may not write. */
+async function inUse(error: unknown, target: string): Promise<boolean> {
+  if (process.platform !== "win32" || (error as NodeJS.ErrnoException).code !== "EPERM") return false;
+  return access(target, constants.W_OK).then(
+    () => true,
+    () => false,
+  );
+}
+
+export async function replace(part: string, target: string): Promise<void> {
+  try {
+    await patiently(() => rename(part, target));
+  } catch (error) {
+    throw (await inUse(error, target)) ? Object.assign(new Error("In use"), { code: "EBUSY" }) : error;
+  }
+}
 
 export const removeFolder = (folder: string): Promise<void> =>
   patiently(() => rm(folder, { recursive: true, force: true }));

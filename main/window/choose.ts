@@ -1,7 +1,8 @@
-import { existsSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { findBrowsers } from "../../scripts/lib/browser.mjs";
+import { removeFolder } from "../disk";
 import { type Browser, type Route, startBrowser } from "./browser";
 import { Graphics } from "./graphics";
 import type { EditorServer } from "./server";
@@ -98,7 +99,8 @@ export async function chooseBrowser(dataFolder: string, server: EditorServer): P
     }
     best ??= program;
     await started.browser.stop();
-    rmSync(profile, { recursive: true, force: true });
+    // The next browser finds its way with what is left of it.
+    await removeFolder(profile).catch(() => {});
   }
   const last = best && (await start(best, profile, server, graphics));
   if (!last) throw new Error(FAILED);
