@@ -16,7 +16,7 @@ const KINDS: Record<string, [name: string, message: string]> = {
   EINVAL: ["TypeError", "Ổ đĩa này không nhận tên tệp như vậy"],
   EEXIST: ["InvalidModificationError", "Tên này đã có ở đây"],
   EISDIR: ["TypeMismatchError", "Đây là một thư mục"],
-  EBUSY: ["NoModificationAllowedError", "Một chương trình khác đang giữ tệp này"],
+  EBUSY: ["NoModificationAllowedError", "Tệp này đang được dùng, ở một chương trình khác hoặc trong dự án"],
   EFBIG: ["QuotaExceededError", "Ổ đĩa này không chứa được tệp lớn như vậy"],
   EIO: ["NotReadableError", "Ổ đĩa báo lỗi khi đọc hoặc ghi"],
 };

@@ -7,7 +7,7 @@ const REASONS: [names: string[], part: string | null, reason: string][] = [
   [["NotAllowedError", "SecurityError"], null, "trình duyệt không cho ghi vào tệp / thư mục này"],
   [["InvalidStateError"], null, "tệp đã bị thay đổi bên ngoài ứng dụng"],
   [["QuotaExceededError"], "full disk", "ổ đĩa đã đầy"],
-  [["NoModificationAllowedError"], null, "một chương trình khác đang giữ tệp này"],
+  [["NoModificationAllowedError"], null, "tệp đang được dùng, ở một chương trình khác hoặc trong dự án"],
   [[], "name is not allowed", "tên tệp không dùng được (quá dài hoặc có ký tự lạ)"],
   [["UnknownError", "AbortError", "TransactionInactiveError"], null, "bộ nhớ của trình duyệt báo lỗi"],
   [["RangeError"], "allocation failed", "không đủ bộ nhớ"],

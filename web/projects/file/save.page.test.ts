@@ -275,7 +275,7 @@ test("nobody reads from the file while it is replaced; what is read for long goe
   picker.mockRejectedValue(new DOMException("", "AbortError"));
   expect(await ProjectFile.save()).toBe(false);
   expect(said()).toContain(
-    "Không ghi được vào tệp cũ (một chương trình khác đang giữ tệp này) — hãy chọn nơi lưu mới.",
+    "Không ghi được vào tệp cũ (tệp đang được dùng, ở một chương trình khác hoặc trong dự án) — hãy chọn nơi lưu mới.",
   );
   await expect.poll(() => kept!.rt.video?.src).toBe(Media.get("m1")?.url);
 });
