@@ -11,7 +11,6 @@ const TRAIL_MS = 80;
 const SLACK = 24;
 
 let trail: (Point & { time: number })[] = [];
-let waiting: ReturnType<typeof setTimeout> | undefined;
 
 const cross = (a: Point, b: Point, c: Point) => (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
 
@@ -27,18 +26,37 @@ export function headsFor(from: Point, to: Point, box: Pick<DOMRect, "left" | "ri
   return isBetween(to, from, { x, y: box.top - SLACK }, { x, y: box.bottom + SLACK });
 }
 
-export function followAim({ clientX: x, clientY: y, timeStamp: time }: PointerEvent): void {
-  trail = [...trail.filter((one) => time - one.time < TRAIL_MS), { x, y, time }];
+/** What waits while the pointer is on its way to a submenu. */
+let meant: { submenu: HTMLElement; run(): void; timer: ReturnType<typeof setTimeout> } | undefined;
+
+export function forgetAim(): void {
+  clearTimeout(meant?.timer);
+  meant = undefined;
 }
 
-export const forgetAim = (): void => clearTimeout(waiting);
+function wait(submenu: HTMLElement, run: () => void): void {
+  forgetAim();
+  const timer = setTimeout(() => {
+    meant = undefined;
+    run();
+  }, PATIENCE_MS);
+  meant = { submenu, run, timer };
+}
+
+const isNearing = (to: Point, submenu: HTMLElement): boolean =>
+  trail[0] !== undefined && headsFor(trail[0], to, submenu.getBoundingClientRect());
+
+/** A slow hand gets the time that it needs: it counts anew as long as the pointer comes nearer. */
+export function followAim({ clientX: x, clientY: y, timeStamp: time }: PointerEvent): void {
+  if (meant && isNearing({ x, y }, meant.submenu)) wait(meant.submenu, meant.run);
+  const recent = trail.filter((one) => time - one.time < TRAIL_MS);
+  // Of a hand slower than that, the last place tells the direction.
+  trail = [...(recent.length ? recent : trail.slice(-1)), { x, y, time }];
+}
 
 /** Runs what a row does when the pointer comes upon it; later, or never, while the pointer is on its way to `submenu`. */
 export function whenMeant(event: PointerEvent, submenu: HTMLElement | undefined, run: () => void): void {
-  clearTimeout(waiting);
-  const to = { x: event.clientX, y: event.clientY };
-  const [from] = trail;
-  if (from && submenu && headsFor(from, to, submenu.getBoundingClientRect()))
-    waiting = setTimeout(run, PATIENCE_MS);
+  forgetAim();
+  if (submenu && isNearing({ x: event.clientX, y: event.clientY }, submenu)) wait(submenu, run);
   else run();
 }

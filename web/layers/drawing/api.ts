@@ -158,6 +158,8 @@ export interface DrawApi {
   keepAlpha(edit: PaintEdit, x: number, y: number, w: number, h: number): void;
   /** From a point of the composition to a pixel of the bitmap, or of another layer's picture. */
   toLocal(layer: Layer, x: number, y: number): Point;
+  /** Tells once in an edit that paint at a point, of the composition and of the bitmap, will not be seen, and why. */
+  tellBeyond(edit: PaintEdit, seen: Point, at: Point): void;
   /** Where the layer shows these pixels of its frame, x and y in turn; null where nothing is bent. */
   bentPoints(layer: Layer, points: Float64Array): Float64Array | null;
   /** A length of the composition in bitmap pixels. */

@@ -4,6 +4,7 @@ import type { Layer, LayerSize } from "../../core/records";
 import { layerTypes } from "../../core/registry";
 import { util } from "../../core/util";
 import { Draw, type DrawApi, type DrawingData, type StrokeRecord } from "./api";
+import { limits } from "./beyond";
 import { conversion } from "./convert";
 import { edits } from "./edit";
 import { filling } from "./fill";
@@ -17,6 +18,7 @@ import "./clear";
 const members: DrawApi = {
   MAX_SIDE: 4096,
   ...edits,
+  ...limits,
   ...frames,
   ...painted,
   ...points,

@@ -45,6 +45,7 @@ function shape(config: ShapeConfig): Handlers {
     const { layer, edit } = drag;
     let { x: x0, y: y0 } = drag.from;
     let { x: x1, y: y1 } = Draw.toLocal(layer, event.x, event.y);
+    Draw.tellBeyond(edit, event, { x: x1, y: y1 });
     if (event.shift && config.constrain) [x1, y1] = config.constrain(x0, y0, x1, y1);
     if (event.alt && config.centered) [x0, y0] = [2 * x0 - x1, 2 * y0 - y1];
     Draw.reset(edit);
@@ -184,6 +185,7 @@ function freehand({ sizeKey, alphaKey, erase = false }: FreehandConfig): Handler
     onPointerMove(event) {
       if (!line) return;
       const at = Draw.toLocal(line.layer, event.x, event.y);
+      Draw.tellBeyond(line.edit, event, at);
       const before = line.points.at(-1)!;
       line.points.push(at);
       Draw.grow(line.edit, at.x, at.y, line.size);

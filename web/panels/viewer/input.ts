@@ -5,6 +5,7 @@ import { presses } from "../../core/registry";
 import { Renderer } from "../../engine/renderer/api";
 import { UI } from "../../ui/api";
 import { holdDrag } from "../../ui/drag";
+import { inOrder, isBusy } from "../../ui/input-order";
 import { type InputKind, Viewer } from "./api";
 
 /** Displaced samples further away than this are moved under the pointer. */
@@ -72,6 +73,14 @@ function letGo(use: (owner: PressOwner) => void): void {
   Viewer.drawOverlay();
 }
 
+function hold(pointerId: number): void {
+  try {
+    Viewer.overlay?.setPointerCapture(pointerId);
+  } catch {
+    // A pointer that is already gone cannot be captured; its release still comes.
+  }
+}
+
 export const input = {
   toolActive: () => !!held && !held.owner.viewOnly,
 
@@ -105,11 +114,7 @@ export const input = {
   },
 
   _down(event) {
-    try {
-      Viewer.overlay?.setPointerCapture(event.pointerId);
-    } catch {
-      // A pointer that is already gone cannot be captured; its release still comes.
-    }
+    hold(event.pointerId);
     const release = holdDrag(event, (why) => letGo((owner) => owner.end?.(why)));
     if (!release) return;
     // Who is asked may already play, open another composition or change the tool.
@@ -154,14 +159,35 @@ function wheel(event: WheelEvent): void {
   else Viewer.panBy(-event.deltaX, -event.deltaY);
 }
 
+/** How many presses of a pointer wait in line, with all that follows them, until something else is finished. */
+const late = new Map<number, number>();
+
+function inLine(event: PointerEvent, kind: InputKind, run: () => void): void {
+  const { pointerId } = event;
+  if (kind === "down" && isBusy()) {
+    late.set(pointerId, (late.get(pointerId) ?? 0) + 1);
+    hold(pointerId);
+  }
+  if (!late.get(pointerId)) {
+    run();
+    return;
+  }
+  inOrder(() => {
+    if (kind === "up" || kind === "cancel") late.set(pointerId, late.get(pointerId)! - 1);
+    run();
+  });
+}
+
 /** Listens on the overlay; the input hook is offered every event first. */
 export function listen(overlay: HTMLCanvasElement): void {
   const follow = (name: string, kind: InputKind, route: "_down" | "_move" | "_up" | "_cancel") => {
     overlay.addEventListener(name, (given) => {
       const event = given as PointerEvent;
       if (Viewer.inputHook?.(kind, event)) return;
-      // The hand that lies down beside the pen moves nothing.
-      if (!held || held.pointerId === event.pointerId || kind === "down") Viewer[route](event);
+      inLine(event, kind, () => {
+        // The hand that lies down beside the pen moves nothing.
+        if (!held || held.pointerId === event.pointerId || kind === "down") Viewer[route](event);
+      });
     });
   };
   follow("pointerdown", "down", "_down");

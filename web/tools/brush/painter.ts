@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { ToolEvent } from "../../core/defs";
+import type { Point } from "../../core/geometry";
 import type { Layer } from "../../core/records";
 import { type PictureChange, Renderer } from "../../engine/renderer/api";
 import { Draw, type PaintEdit } from "../../layers/drawing/api";
@@ -43,11 +44,17 @@ export class Painter {
     this.#last = press;
     layer.rt.stroke = this.stroke;
     this.#change = { layer, goesOn: true, take: () => this.stroke.take() };
-    const { x, y } = Draw.toLocal(layer, press.x, press.y);
+    const { x, y } = this.#placeOf(press);
     this.stroke.down(x, y, timeOf(press), this.#pen.read(press, "press"));
     for (const type of ["keydown", "keyup"] as const) window.addEventListener(type, this.#key, true);
     this.#timer = setInterval(this.#settle, TICK);
     this.#show();
+  }
+
+  #placeOf(event: ToolEvent): Point {
+    const at = Draw.toLocal(this.layer, event.x, event.y);
+    Draw.tellBeyond(this.#edit, event, at);
+    return at;
   }
 
   #show(): void {
@@ -74,7 +81,7 @@ export class Painter {
     const moved = Math.hypot(event.x - this.#last.x, event.y - this.#last.y);
     if (moved > MOVED) this.#movedAt = performance.now();
     this.#last = event;
-    const { x, y } = Draw.toLocal(this.layer, event.x, event.y);
+    const { x, y } = this.#placeOf(event);
     this.stroke.move(x, y, timeOf(event), this.#pen.read(event, "move"));
     this.#show();
   }

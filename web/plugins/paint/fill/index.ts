@@ -23,6 +23,7 @@ function fill({ button, x, y }: ToolEvent): void {
   if (!layer) return;
   const edit = Draw.begin(layer, { grow: true });
   const at = Draw.toLocal(layer, x, y);
+  Draw.tellBeyond(edit, { x, y }, at);
   const { fillTol, fillGrow } = App.state.toolOpts;
   edit.box = Draw.floodFill(
     edit.canvas,

@@ -102,6 +102,21 @@ test.each<[string, Partial<Layer>]>([
   expect(size(layer)).toEqual([60, 40]);
 });
 
+test.each<[string, Partial<Layer>, string | undefined]>([
+  ["one that grows", {}, undefined],
+  ["a distorted one", { distort: [0.1, 0, 0, 0, 0, 0, 0, 0] } as never, "đang bị kéo méo"],
+  ["one so small that it would need too many pixels", { scale: [3, 3] }, "giới hạn 4096 px"],
+  ["one with a locked alpha", { alphaLock: true }, undefined],
+])("who paints beside %s is told once when it won't be seen", (_, fields, reason) => {
+  const layer = drawing(fields);
+  const toast = vi.mocked(UI.toast);
+  toast.mockClear();
+  const edit = Draw.begin(layer, { grow: true, late: true });
+  for (const x of [200, 380, 390, 900]) Draw.tellBeyond(edit, { x, y: 100 }, Draw.toLocal(layer, x, 100));
+  Draw.cancelGrow(layer);
+  expect(toast.mock.calls.map(([text]) => text)).toEqual(reason ? [expect.stringContaining(reason)] : []);
+});
+
 test("a bent drawing keeps its shape while it has room for a stroke", () => {
   const layer = drawing({ rotation: 0, flipH: false });
   const pen = penOf(layer.rt.canvas!);

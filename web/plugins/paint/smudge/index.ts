@@ -82,6 +82,7 @@ tools.add({
     if (!drag) return;
     const { layer, finger, last } = drag;
     const to = Draw.toLocal(layer, x, y);
+    Draw.tellBeyond(drag.edit, { x, y }, to);
     if (Math.hypot(to.x - last.x, to.y - last.y) < STILL) return;
     for (const point of finger.drag(last, to, drag.strength)) touched(point);
     drag.last = to;
