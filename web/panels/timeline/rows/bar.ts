@@ -112,7 +112,7 @@ export class Bar {
   }
 
   draw(): void {
-    const { fps, pps, tl } = this.#shared;
+    const { fps, pps, ratio, tl } = this.#shared;
     const layer = this.#layer;
     if (!tl.near(layer.start * pps + this.#shared.shift, layer.dur * pps)) return;
     const spots = marks(layer, this.#shared);
@@ -120,7 +120,7 @@ export class Bar {
     const title = `${layer.name}  (${time(layer.start)} → ${time(layer.start + layer.dur)})`;
     const part = partOf(layer, this.#shared);
     const extras = barDecorators.sorted().map((one) => one.shows?.(layer, part) ?? tl.renders);
-    const content = [title, pps, layer.dur, layer.fadeIn, layer.fadeOut, spots, extras].join("|");
+    const content = [title, pps, ratio, layer.dur, layer.fadeIn, layer.fadeOut, spots, extras].join("|");
     if (content === this.#content || this.el.querySelector(".tl-rename-bar")) return;
     this.#content = content;
     this.#fill(title, spots, part);
