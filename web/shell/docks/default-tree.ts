@@ -35,6 +35,8 @@ export function defaultTree(
   ]);
 }
 
+const isNear = (a: number, b = Number.NaN) => Math.abs(a - b) < 1e-6;
+
 /** Each node beside the one in the same place of the other tree; null when the trees differ in shape. */
 function pairs(a: DockNode, b: DockNode): [DockNode, DockNode][] | null {
   if (a.t === "g" || b.t === "g") return a.t === "g" && b.t === "g" && a.slot === b.slot ? [[a, b]] : null;
@@ -55,9 +57,11 @@ function pairs(a: DockNode, b: DockNode): [DockNode, DockNode][] | null {
 export function fitDefault(root: DockNode | null, innerWidth: number, innerHeight: number): boolean {
   if (root?.t !== "s") return false;
   const [main, side] = root.kids;
-  if (!main || side?.t !== "s") return false;
+  if (main?.t !== "s" || side?.t !== "s") return false;
   const madeFor = defaultTree([], main.w + SIDE, (side.kids[0]?.w ?? 0) + LOW + ABOVE);
-  const isStandard = pairs(root, madeFor)?.every(([a, b]) => a === root || Math.abs(a.w - b.w) < 1e-6);
+  // Older versions divided both columns alike in every window.
+  const isOlder = (node: DockNode) => isNear(node.w, side.kids[main.kids.indexOf(node)]?.w);
+  const isStandard = pairs(root, madeFor)?.every(([a, b]) => a === root || isNear(a.w, b.w) || isOlder(a));
   const nodes = isStandard ? pairs(root, defaultTree([], innerWidth, innerHeight))! : [];
   const changes = nodes.filter(([a, b]) => a.w !== b.w);
   for (const [node, { w }] of changes) node.w = w;

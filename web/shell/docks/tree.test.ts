@@ -104,6 +104,10 @@ test("the standard arrangement follows the window until somebody changes it", ()
   expect(fitDefault(made, 1920, 970)).toBe(true);
   expect(show(made)).toBe(show(defaultTree([], 1920, 970)));
   expect(fitDefault(made, 1920, 970)).toBe(false);
+  const older = defaultTree([], 1366, 650) as DockSplit;
+  for (const [i, kid] of (older.kids[0] as DockSplit).kids.entries()) kid.w = [330, 330][i]!;
+  expect(fitDefault(older, 1366, 650)).toBe(true);
+  expect(show(older)).toBe(show(defaultTree([], 1366, 650)));
   const [left] = made.kids as [DockSplit];
   left.kids[0]!.w += 20;
   left.kids[1]!.w -= 20;
