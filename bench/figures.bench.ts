@@ -10,9 +10,11 @@ import type { CompData, Layer } from "../web/core/records";
 import { defaultComp } from "../web/model/comp";
 import { newLayer } from "../web/model/layer";
 import type { Bench } from "./bench";
-import { HEIGHT, next, nextLight, pictures, WIDTH } from "./frame";
+import { HEIGHT, next, nextLight, pictures, playing, WIDTH } from "./frame";
 
 const FRAMES = 30;
+/** They move all the time, also in a film that plays longer. */
+const MOVING = 5;
 const MIDDLE: [number, number] = [WIDTH / 2, HEIGHT / 2];
 const sized = { width: WIDTH, height: HEIGHT, fps: 30, duration: FRAMES / 30 };
 
@@ -57,7 +59,7 @@ function part(id: string, i: number): Layer {
   pen.stroke();
   App.Draw.pixelsChanged(layer);
   App.Anim.setKey(layer, "rotation", 0, -12 - i);
-  App.Anim.setKey(layer, "rotation", sized.duration, 12 + i);
+  App.Anim.setKey(layer, "rotation", MOVING, 12 + i);
   return layer;
 }
 
@@ -71,7 +73,7 @@ function walking(i: number): Layer {
   layer.data = { compId: figures[i % 2]!.comp.id };
   layer.scale = [80 - 10 * i, 80 - 10 * i];
   App.Anim.setKey(layer, "pos", 0, [500 + 250 * i, 560]);
-  App.Anim.setKey(layer, "pos", sized.duration, [900 + 250 * i, 560]);
+  App.Anim.setKey(layer, "pos", MOVING, [900 + 250 * i, 560]);
   return layer;
 }
 
@@ -106,19 +108,21 @@ async function timeOf(people: number): Promise<number> {
   return performance.now() - start;
 }
 
-const two = () => street(2, [sky!]);
+const alone = playing(() => street(0, [sky!]));
+const two = playing(() => street(2, [sky!]));
+const four = playing(() => street(4, [...sheets, sky!]));
 
 export default [
-  { name: "The next frame of a street", goal: 1000 / 30, prepare: () => street(0, [sky!]), run: next },
+  { name: "The next frame of a street", goal: 1000 / 30, prepare: alone, run: next },
   { name: "… with two drawn characters of 16 parts", goal: 1000 / 30, prepare: two, run: next },
   { name: "… the same in the light preview", goal: 1000 / 60, prepare: two, run: nextLight },
   {
     name: "… with four characters before five sheets",
     goal: 1000 / 24,
-    prepare: () => street(4, [...sheets, sky!]),
+    prepare: four,
     run: next,
   },
-  { name: `A film of ${FRAMES} frames of the street`, prepare: () => street(0, [sky!]), run: exportFilm },
+  { name: `A film of ${FRAMES} frames of the street`, prepare: alone, run: exportFilm },
   {
     name: `… with two characters`,
     goal: 1.5 * (await timeOf(0)),

@@ -19,13 +19,21 @@ const small = newCanvas(HALF);
 
 /** Draws one frame to the end: reading a pixel waits for the drawing, which the browser puts off. */
 export function frame(t: number): void {
-  App.Renderer.render(ctx, t);
+  App.Renderer.within({ purpose: "show" }, () => App.Renderer.render(ctx, t));
   ctx.getImageData(0, 0, 1, 1);
 }
 
 export function open(layers: Layer[]): void {
   App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers }], "C1");
 }
+
+let shown: (() => void) | undefined;
+
+/** Opens a film for all runs of a row: from its second frame on, a film that plays has what it keeps. */
+export const playing = (film: () => void) => (): void => {
+  if (shown !== film) film();
+  shown = film;
+};
 
 /** Layers with pictures that fill the frame and have detail everywhere, like those of films. */
 export function pictures(count: number, change: (layer: Layer, i: number) => void): Layer[] {

@@ -5,7 +5,7 @@ import "../web/layers";
 import { App } from "../web/core/app";
 import { newLayer } from "../web/model/layer";
 import type { Bench } from "./bench";
-import { HEIGHT, next, nextLight, open, WIDTH } from "./frame";
+import { HEIGHT, next, nextLight, open, playing, WIDTH } from "./frame";
 
 async function picture(hue: number): Promise<HTMLImageElement> {
   const source = document.createElement("canvas");
@@ -61,11 +61,16 @@ function titles(opacity: number): void {
 }
 
 export default [
-  { name: "A frame of 30 pictures, 5 of them through mattes", goal: 1000 / 60, prepare: pictures, run: next },
+  {
+    name: "A frame of 30 pictures, 5 of them through mattes",
+    goal: 1000 / 60,
+    prepare: playing(pictures),
+    run: next,
+  },
   {
     name: "… in the light preview: 30 pictures, 5 of them through mattes",
     goal: 1000 / 30,
-    prepare: pictures,
+    prepare: playing(pictures),
     run: nextLight,
   },
   { name: "10 captions with outlines", goal: 1000 / 60, prepare: () => titles(100), run: next },

@@ -218,8 +218,10 @@ export interface LayerTypeDef {
   paintsOnce?(layer: Layer, time: number): boolean;
   /** Nothing outside of this box is drawn, in layer coordinates; null: nothing at all, undefined: nobody knows. */
   painted?(layer: Layer, time: number): Box | null | undefined;
-  /** All that is drawn is the picture, and it stays as it is until another takes its place or "layer:pixels" comes. */
+  /** All that is drawn is the picture, or made from `data`, and it stays as it is until another takes its place or "layer:pixels" comes. */
   isStill?(layer: Layer): boolean;
+  /** The layer is still to be seen in a frame for which it was not drawn anew. */
+  onShow?(layer: Layer): void;
 }
 
 export interface HoldInfo {

@@ -125,9 +125,18 @@ export function decoded(picture: HTMLImageElement, file: Blob | null | undefined
     known && (known.bitmap !== undefined || known.used >= frame - ON_SHOW) ? known : admit(file, picture);
   entry.used = frame;
   const { bitmap, reduced } = entry;
-  if (Renderer.purpose === "show" || Renderer.purpose === "light")
+  if (Renderer.purpose === "show" || Renderer.purpose === "light") {
+    if (bitmap === null) Renderer.isLacking = true;
     return bitmap === undefined ? picture : bitmap;
+  }
   return bitmap && reduced === 1 ? bitmap : picture;
+}
+
+/** A picture that is on show without being drawn must not have to be decoded anew when it is. */
+export function staysDecoded(file: Blob | null | undefined): void {
+  const entry = file && entries.get(file);
+  countFrame();
+  if (entry) entry.used = frame;
 }
 
 /** The viewer still lacks some of its pictures. */

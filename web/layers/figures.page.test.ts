@@ -70,11 +70,11 @@ function street(change: (host: Layer, parts: Record<string, Layer>) => void): vo
   change(host, parts);
 }
 
-function frame(scale = 1): ImageData {
+function frame(scale = 1, t = 0): ImageData {
   const ctx = new OffscreenCanvas(WIDTH * scale, HEIGHT * scale).getContext("2d", {
     willReadFrequently: true,
   })!;
-  Renderer.render(ctx as never, 0, { scale });
+  Renderer.render(ctx as never, t, { scale });
   return ctx.getImageData(0, 0, WIDTH * scale, HEIGHT * scale);
 }
 
@@ -166,7 +166,7 @@ const CASES: Record<string, (host: Layer, parts: Record<string, Layer>) => void>
 
 test.each(Object.entries(CASES))("%s: drawn as if every sheet were drawn whole", (_, change) => {
   street(change);
-  const expected = plainly(frame);
+  const expected = plainly(() => frame());
   expect(difference(frame(), expected).most).toBeLessThanOrEqual(3);
   // Frames that follow use what the first one has kept.
   expect(difference(frame(), expected).most).toBeLessThanOrEqual(3);
@@ -222,6 +222,56 @@ test("a figure may reach beyond its open frame, whatever is done to it", () => {
   }
 });
 
+test("what lies still at the bottom is kept as one picture, and looks as if it were drawn in each frame", () => {
+  street((host, { body }) => {
+    const { layers } = App.project;
+    const sheet = (id: string, fields: Partial<Layer>) =>
+      layers.push(
+        Object.assign(part(id, [20, 20, 180, 90], 100 * layers.length), { pos: [120, 80] }, fields),
+      );
+    sheet("scaled", { scale: [70, 70], rotation: 10 });
+    sheet("graded", { hue: 90, opacity: 60 });
+    sheet("matted", { matte: { src: "body", mode: "alpha" } });
+    sheet("hole", { visible: false, pos: [60, 60] });
+    layers.find(({ id }) => id === "matted")!.matte!.src = "hole";
+    App.Anim.setKey(host, "pos", 0, [100, 80]);
+    App.Anim.setKey(host, "pos", 1, [140, 80]);
+    App.Anim.setKey(body!, "rotation", 0, 0);
+    App.Anim.setKey(body!, "rotation", 1, 40);
+  });
+  const drawing = vi.spyOn(App.reg.layerTypes.get("drawing")!, "draw");
+  const { layers } = App.project;
+  const named = (name: string) => layers.find(({ id }) => id === name)!;
+  const changes: (() => void)[] = [
+    () => {},
+    () => App.edit("Dời", () => Object.assign(named("scaled"), { pos: [100, 70] })),
+    () => App.edit("Mờ", () => Object.assign(named("graded"), { opacity: 30 })),
+    () => App.edit("Cắt", () => Object.assign(named("hole"), { pos: [120, 90] })),
+    () => App.Anim.setKey(named("matted"), "rotation", 0.9, 30),
+    () => {
+      penOf(named("matted").rt.canvas!).clearRect(0, 0, 100, 160);
+      Draw.pixelsChanged(named("matted"));
+    },
+  ];
+  let t = 0;
+  for (const change of changes) {
+    change();
+    for (let i = 0; i < 4; i++) {
+      t += 1 / 30;
+      const whole = frame(1, t);
+      drawing.mockClear();
+      expect(
+        difference(
+          Renderer.within({ purpose: "film" }, () => frame(1, t)),
+          whole,
+        ).most,
+      ).toBeLessThanOrEqual(3);
+    }
+    // The four moving parts alone.
+    expect(drawing.mock.calls.length).toBe(4);
+  }
+});
+
 test("what is painted beside the old paint, rubbed out, undone and copied is seen at once", () => {
   street(() => {});
   App.project.openId = "figure";
@@ -255,7 +305,12 @@ test("what is painted beside the old paint, rubbed out, undone and copied is see
     frame();
     step();
     const now = frame();
-    expect(difference(now, plainly(frame)).most).toBeLessThanOrEqual(3);
+    expect(
+      difference(
+        now,
+        plainly(() => frame()),
+      ).most,
+    ).toBeLessThanOrEqual(3);
     seen.push(now.data.join());
   }
   expect(seen.map((picture) => seen.indexOf(picture))).toEqual([0, 1, 2, 1, 0, 1, 6, 1, 8]);

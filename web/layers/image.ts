@@ -1,7 +1,7 @@
 import { App } from "../core/app";
 import { layerTypes } from "../core/registry";
 import { Media } from "../engine/media/api";
-import { decoded } from "./decoded";
+import { decoded, staysDecoded } from "./decoded";
 import { pictureAt } from "./images";
 import { fillPicture, importedItem, mediaSize } from "./source";
 
@@ -35,6 +35,7 @@ layerTypes.add({
   },
 
   isStill: () => true,
+  onShow: ({ data }) => staysDecoded(Media.get(data.mediaId)?.file),
 
   draw(ctx, layer, t, { w, h }) {
     const picture = App.layerType(layer)?.picture?.(layer, t);

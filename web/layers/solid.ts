@@ -33,6 +33,7 @@ layerTypes.add({
   },
 
   paintsOnce: () => true,
+  isStill: () => true,
 
   draw(ctx, layer, _t, { w, h }) {
     ctx.fillStyle = (layer.data as SolidData).color;

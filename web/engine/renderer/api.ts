@@ -147,7 +147,9 @@ export interface RendererApi extends DrawScope {
   /** No stage between these and the content has to do with the layer: by default neither masks nor distortion. */
   isPlain(layer: Layer, t: number, after?: number): boolean;
   /** What the stages between these and the content tell of their looks; null when one of them tells nothing. */
-  looksOf(layer: Layer, t: number): unknown[] | null;
+  looksOf(layer: Layer, t: number, after?: number): unknown[] | null;
+  /** Set by whoever leaves out a picture that is still on its way. */
+  isLacking: boolean;
   /** Something else may be drawn in the place of what the layer's type draws. */
   isHooked(layer: Layer): boolean;
   /** The layer's picture alone, in layer coordinates: no transform, opacity, masks or deformation. */

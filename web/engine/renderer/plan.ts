@@ -1,10 +1,11 @@
 import type { Composition, Layer } from "../../core/records";
-import { type CompPlan, type LayerPass, planners, Renderer } from "./api";
+import { type LayerPass, planners, Renderer } from "./api";
 import { guarded } from "./report";
+import { drawGround, type LayerSource } from "./still";
 
 type Ctx = CanvasRenderingContext2D;
 
-export class Plan implements CompPlan {
+export class Plan implements LayerSource {
   readonly hidden = new Set<Layer>();
   isApart = false;
   readonly #passes = new Map<Layer, LayerPass>();
@@ -22,12 +23,12 @@ export class Plan implements CompPlan {
     this.#passes.set(layer, inner ? (ctx, draw) => pass(ctx, (to) => inner(to, draw)) : pass);
   }
 
+  hasPass = (layer: Layer): boolean => this.#passes.has(layer);
+
   draw(ctx: Ctx): void {
     const { layers, t } = this;
-    for (let i = layers.length - 1; i >= 0; i--) {
-      const layer = layers[i]!;
-      if (layer.visible && Renderer.isActive(layer, t)) this.drawOne(ctx, layer);
-    }
+    const shown = layers.filter((layer) => layer.visible && Renderer.isActive(layer, t)).reverse();
+    for (const layer of shown.slice(drawGround(ctx, this, shown))) this.drawOne(ctx, layer);
   }
 
   drawOne(ctx: Ctx, layer: Layer): void {

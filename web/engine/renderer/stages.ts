@@ -67,6 +67,7 @@ drawStages.add({
     next(ctx);
     ctx.restore();
   },
+  look: ({ state, world }) => [state.opacity, world],
 });
 
 function paintsOnce(layer: Layer, t: number): boolean {
@@ -125,9 +126,11 @@ export const layerDrawing = {
   isPlain: (layer: Layer, t: number, after = PLACE): boolean =>
     !neededAfter(after, new Draw(layer, t)).length,
 
-  looksOf(layer: Layer, t: number): unknown[] | null {
+  isLacking: false,
+
+  looksOf(layer: Layer, t: number, after = PLACE): unknown[] | null {
     const draw = new Draw(layer, t);
-    const needed = neededAfter(PLACE, draw);
+    const needed = neededAfter(after, draw);
     return needed.every(({ look }) => look) ? needed.map((stage) => stage.look!(draw)) : null;
   },
 

@@ -35,6 +35,7 @@ drawStages.add({
     }
     Renderer.paste(ctx, graded);
   },
+  look: ({ layer, t }) => Color.gradeAt(layer, t),
 });
 
 /** Grades only what the layer covers, each pixel as far as it does. */

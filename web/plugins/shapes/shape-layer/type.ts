@@ -19,6 +19,8 @@ layerTypes.add({
   getSize: (layer, t) => Shape.bounds(layer, t),
   draw,
   paintsOnce,
+  isStill: ({ keys, expr }) =>
+    !expr && !Object.entries(keys).some(([prop, list]) => prop.startsWith("shape") && list.length),
   hit: (layer, t, x, y) => Shape.hitGroup(layer, t, x, y) !== null,
 });
 
