@@ -63,8 +63,13 @@ function times(): Record<string, number> {
   }
 }
 
-const setTime = (key: string, at: number) =>
-  localStorage.setItem(TIMES, JSON.stringify({ ...times(), [key]: at }));
+function setTime(key: string, at: number): void {
+  try {
+    localStorage.setItem(TIMES, JSON.stringify({ ...times(), [key]: at }));
+  } catch {
+    // The value has taken the last room. Its copy is compared with it at the next start.
+  }
+}
 
 const waiting = new Map<string, Copy>();
 let writing = false;
@@ -89,12 +94,17 @@ export function keepCopy(key: string, text: string): void {
 /** Puts back what the browser has lost; true when there was something. */
 export async function giveBack(): Promise<boolean> {
   const known = times();
-  const lost = await keeper.newer((key) => known[key] ?? 0);
   let given = false;
-  for (const { key, at, text } of lost) {
-    given ||= localStorage.getItem(key) !== text;
-    localStorage.setItem(key, text);
-    setTime(key, at);
+  try {
+    for (const { key, at, text } of await keeper.newer((key) => known[key] ?? 0)) {
+      const same = localStorage.getItem(key) === text;
+      if (!same) localStorage.setItem(key, text);
+      given ||= !same;
+      setTime(key, at);
+    }
+  } catch (error) {
+    // Locked-down browsers have no store for the copies, and full ones no room to give them back.
+    console.warn("[Bản giữ]", error);
   }
   return given;
 }
