@@ -150,7 +150,7 @@ test("work that can't be put away is never thrown away by a reload that nobody a
     const { App } = window;
     App.PWA!.AUTO_UPDATE_S = 1;
     App.ProjectFile.buildPackage = () => Promise.reject(new Error("đầy"));
-    App.Projects.save = async () => false;
+    App.Projects.save = App.Projects.saveDocument = async () => false;
     App.edit("Thêm", () => App.Project.addLayer("text", { name: "Chưa lưu" }));
   });
   await deploy("4");
