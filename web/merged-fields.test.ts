@@ -1,4 +1,4 @@
-import { spawnSync } from "node:child_process";
+import { execFile } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -8,7 +8,7 @@ const ROOT = join(import.meta.dirname, "..");
 const CACHE = join(ROOT, ".cache/types");
 
 /** The compiler's complaints when the folders up to this one are all there is. */
-function complaints(last: string): string[] {
+function complaints(last: string): Promise<string[]> {
   const folders = FOLDERS.slice(0, FOLDERS.indexOf(last) + 1);
   const config = {
     extends: "../../tsconfig.json",
@@ -18,16 +18,17 @@ function complaints(last: string): string[] {
   mkdirSync(CACHE, { recursive: true });
   writeFileSync(join(CACHE, `${last}.json`), JSON.stringify(config));
   const compiler = join(ROOT, "node_modules/typescript/bin/tsc");
-  const run = spawnSync(process.execPath, [compiler, "-p", join(CACHE, `${last}.json`)], {
-    encoding: "utf8",
+  return new Promise((resolve) => {
+    // It always ends with a failure: much of what it misses belongs to later folders.
+    const done = (_: unknown, output: string, errors: string) => resolve(`${output}${errors}`.split("\n"));
+    execFile(process.execPath, [compiler, "-p", join(CACHE, `${last}.json`)], { maxBuffer: 2 ** 26 }, done);
   });
-  return `${run.stdout}${run.stderr}`.split("\n");
 }
 
 /** Whatever is reached through `App` may belong to a later folder. */
 const ofRecord = (line: string) => /does not exist on type '(?!\w*Api'|AppObject')/.test(line);
 
-test("fields that modules add to records are declared where they are first used, or before", () => {
-  const wrong = FOLDERS.slice(0, -2).flatMap((last) => complaints(last).filter(ofRecord));
-  expect([...new Set(wrong)]).toEqual([]);
-});
+test("fields that modules add to records are declared where they are first used, or before", async () => {
+  const all = await Promise.all(FOLDERS.slice(0, -2).map(complaints));
+  expect([...new Set(all.flat().filter(ofRecord))]).toEqual([]);
+}, 300_000);
