@@ -63,7 +63,9 @@ export const edits = {
   paint(edit, box, pieces) {
     strokeParts.each((part) => part.widen?.(edit, box));
     const { ctx, shift: { x: left, y: top } = NOWHERE } = edit;
+    const isLocked = edit.layer.alphaLock && !edit.erase;
     for (const { x, y, ...sides } of pieces) {
+      if (isLocked) keepAlpha(sides.after.data, sides.before.data);
       ctx.putImageData(sides.after, x - left, y - top);
       edit.changes.push({ x: x - left, y: y - top, ...sides });
     }

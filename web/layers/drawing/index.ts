@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { newBitmap, penOf } from "../../core/bitmap";
+import { newBitmap } from "../../core/bitmap";
 import type { Layer, LayerSize } from "../../core/records";
 import { layerTypes } from "../../core/registry";
 import { util } from "../../core/util";
@@ -9,7 +9,7 @@ import { conversion } from "./convert";
 import { edits } from "./edit";
 import { filling } from "./fill";
 import { frames, points } from "./frame";
-import { paintCopied, painted, shownPart } from "./paint";
+import { copyPaint, painted, shownPart } from "./paint";
 import { pictureToSave, restorePicture } from "./picture";
 import { target } from "./target";
 import { tools } from "./tools";
@@ -98,10 +98,10 @@ layerTypes.add({
   onDuplicate(source, copy) {
     const { canvas, strokeLog, savedPicture } = source.rt;
     const target = copy.rt.canvas!;
-    target.width = canvas!.width;
-    target.height = canvas!.height;
-    penOf(target).drawImage(canvas!, 0, 0);
-    paintCopied(canvas!, target);
+    // Also the same size anew empties a bitmap, which takes a while.
+    if (target.width !== canvas!.width) target.width = canvas!.width;
+    if (target.height !== canvas!.height) target.height = canvas!.height;
+    copyPaint(canvas!, target);
     if (strokeLog) copy.rt.strokeLog = util.clone(strokeLog);
     if (savedPicture) restorePicture(copy, savedPicture, false);
   },

@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { type Bitmap, paintedBox, penOf } from "../../core/bitmap";
+import { type Bitmap, paintedBox, penOf, settle } from "../../core/bitmap";
 import { type Box, boxAt, union, wholePixels } from "../../core/box";
 import type { Layer } from "../../core/records";
 import { Engine } from "../../engine/playback/api";
@@ -69,6 +69,28 @@ export function paintCopied(from: Bitmap, to: Bitmap, x = 0, y = 0): void {
   if (!paint) return;
   const { box, close } = paint;
   known.set(to, { box: box && { x0: box.x0 + x, y0: box.y0 + y, x1: box.x1 + x, y1: box.y1 + y }, close });
+}
+
+/** Whoever fills an empty bitmap knows where. */
+export const paintedOnlyIn = (bitmap: Bitmap, box: Box | null): void =>
+  void known.set(bitmap, { box, close: false });
+
+/** A box around all paint, which need not lie close: that would take longer to find. */
+export const paintWithin = (bitmap: Bitmap): Box | null => paintOn(bitmap, false).box;
+
+/** Copies the paint to an empty bitmap of the same size. */
+export function copyPaint(from: Bitmap, to: Bitmap): void {
+  const box = known.get(from)?.box;
+  const { x0, y0, x1, y1 } = box ?? { x0: 0, y0: 0, x1: from.width, y1: from.height };
+  const pen = penOf(to);
+  pen.save();
+  pen.beginPath();
+  pen.rect(x0, y0, x1 - x0, y1 - y0);
+  pen.clip();
+  if (box !== null) pen.drawImage(from, 0, 0);
+  pen.restore();
+  settle(to);
+  paintCopied(from, to);
 }
 
 /** Looks at a picture that has just arrived, before anybody waits for a frame. */

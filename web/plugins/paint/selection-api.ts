@@ -33,8 +33,8 @@ export interface SelectionSnapshot {
 export interface PixelExtraction {
   layer: Layer;
   canvas: Bitmap;
-  /** The soft mask that cut them out, of the same size. */
-  mask: Bitmap;
+  /** How much of each pixel was cut out, 0 to 255. */
+  mask: Uint8Array;
   bx: number;
   by: number;
   bw: number;

@@ -5,6 +5,7 @@ import type { Layer } from "../../../core/records";
 import { tools } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
+import { fillLate } from "../../../layers/drawing/fill";
 
 /** What the composition shows of the layer's bitmap; null where a turned layer makes that no upright box. */
 function frameOn(layer: Layer): Box | null {
@@ -21,19 +22,11 @@ function frameOn(layer: Layer): Box | null {
 function fill({ button, x, y }: ToolEvent): void {
   const layer = button === 0 ? Draw.activeLayer() : null;
   if (!layer) return;
-  const edit = Draw.begin(layer, { grow: true });
+  const edit = Draw.begin(layer, { grow: true, late: true });
   const at = Draw.toLocal(layer, x, y);
   Draw.tellBeyond(edit, { x, y }, at);
   const { fillTol, fillGrow } = App.state.toolOpts;
-  edit.box = Draw.floodFill(
-    edit.canvas,
-    at.x,
-    at.y,
-    App.state.fg,
-    Number(fillTol) || 0,
-    Number(fillGrow) || 0,
-    frameOn(layer),
-  );
+  fillLate(edit, at, App.state.fg, Number(fillTol) || 0, Number(fillGrow) || 0, frameOn(layer));
   Draw.end(edit, "Đổ màu");
   Renderer.request();
 }

@@ -1,48 +1,83 @@
 import { App } from "../../../../core/app";
 import { type Bitmap, cropOf, newBitmap, penOf } from "../../../../core/bitmap";
-import { type Box, wholePixels } from "../../../../core/box";
+import { type Box, wholePixels, wholeWithin } from "../../../../core/box";
 import { util } from "../../../../core/util";
+import type { PaintPiece } from "../../../../layers/drawing/api";
+import { paintedOnlyIn, paintWithin } from "../../../../layers/drawing/paint";
 import { UI } from "../../../../ui/api";
 import { type PixelExtraction, PixelSel, type PixelSelection } from "../../selection-api";
 import { pixelsOf } from "../source";
 
-/** The selected part of each pixel in the box, as the alpha of a white picture. */
-function maskPicture({ mask, w }: PixelSelection, { x0, y0, x1, y1 }: Box): Bitmap {
-  const picture = newBitmap(x1 - x0, y1 - y0);
-  const image = new ImageData(picture.width, picture.height);
-  const pixels = new Uint32Array(image.data.buffer);
-  for (let y = y0, to = 0; y < y1; y++) {
-    for (let i = y * w + x0; i < y * w + x1; i++) pixels[to++] = ((mask[i]! << 24) | 0xffffff) >>> 0;
-  }
-  penOf(picture).putImageData(image, 0, 0);
-  return picture;
+/** So many rows at once: large pictures are worked on piece by piece. */
+const BAND = 256;
+
+/** How much of each pixel in the box is selected, row by row. */
+function coverOf({ mask, w }: PixelSelection, { x0, y0, x1, y1 }: Box): Uint8Array {
+  const cover = new Uint8Array((x1 - x0) * (y1 - y0));
+  for (let y = y0; y < y1; y++) cover.set(mask.subarray(y * w + x0, y * w + x1), (y - y0) * (x1 - x0));
+  return cover;
 }
 
-function softened(mask: Bitmap, feather: number): Bitmap {
+function softened(cover: Uint8Array, width: number, feather: number): Uint8Array {
   const sigma = feather / 2;
-  const { width, height } = mask;
-  if (!util.canvasFilterOK) return cropOf(util.blurCanvas(mask, sigma));
-  const soft = newBitmap(width, height);
-  const pen = penOf(soft);
-  pen.filter = `blur(${sigma}px)`;
-  pen.drawImage(mask, 0, 0);
-  pen.filter = "none";
-  return soft;
+  const image = new ImageData(width, cover.length / width);
+  const pixels = new Uint32Array(image.data.buffer);
+  for (let i = 0; i < cover.length; i++) pixels[i] = cover[i]! << 24;
+  const hard = newBitmap(width, image.height);
+  penOf(hard).putImageData(image, 0, 0);
+  let soft = newBitmap(width, image.height);
+  if (util.canvasFilterOK) {
+    const pen = penOf(soft);
+    pen.filter = `blur(${sigma}px)`;
+    pen.drawImage(hard, 0, 0);
+  } else soft = cropOf(util.blurCanvas(hard, sigma));
+  const { data } = penOf(soft).getImageData(0, 0, width, image.height);
+  return cover.map((_, i) => data[4 * i + 3]!);
 }
 
-/** Leaves of a picture what the mask covers ("destination-in"), or takes that away ("destination-out"). */
-export function applyMask(
-  picture: Bitmap,
-  { mask, bx, by }: Pick<PixelExtraction, "mask" | "bx" | "by">,
-  how: "destination-in" | "destination-out",
+/** Leaves the selected part of each pixel, or the other one. The image begins at (left, top) of the layer's pixels. */
+function divide(
+  { data, width, height }: ImageData,
+  left: number,
+  top: number,
+  { mask, bx, by, bw }: Pick<PixelExtraction, "mask" | "bx" | "by" | "bw">,
+  selected: boolean,
 ): void {
-  const pen = penOf(picture);
-  pen.save();
-  pen.resetTransform();
-  pen.globalAlpha = 1;
-  pen.globalCompositeOperation = how;
-  pen.drawImage(mask, bx, by);
-  pen.restore();
+  const pixels = new Uint32Array(data.buffer);
+  for (let y = 0, at = 0; y < height; y++) {
+    let from = (top + y - by) * bw + left - bx;
+    for (let x = 0; x < width; x++, at++, from++) {
+      const part = selected ? mask[from]! : 255 - mask[from]!;
+      if (part === 255 || !pixels[at]) continue;
+      const alpha = Math.round(((pixels[at]! >>> 24) * part) / 255);
+      pixels[at] = alpha && (alpha << 24) | (pixels[at]! & 0xffffff);
+    }
+  }
+}
+
+/** What of the layer's picture the extraction can change. */
+const touched = (pixels: Bitmap, { layer, bx, by, bw, bh }: Omit<PixelExtraction, "canvas" | "mask">) =>
+  wholeWithin(
+    layer.type === "drawing" ? paintWithin(pixels) : { x0: bx, y0: by, x1: bx + bw, y1: by + bh },
+    { x0: bx, y0: by, x1: bx + bw, y1: by + bh },
+    0,
+  );
+
+/** The layer's pixels before and after one of both parts was left, piece by piece. */
+export function* dividedPieces(
+  pixels: Bitmap,
+  extraction: Omit<PixelExtraction, "canvas">,
+  selected: boolean,
+): Generator<PaintPiece> {
+  const box = touched(pixels, extraction);
+  if (!box) return;
+  const width = box.x1 - box.x0;
+  for (let y = box.y0; y < box.y1; y += BAND) {
+    const before = penOf(pixels).getImageData(box.x0, y, width, Math.min(BAND, box.y1 - y));
+    const after = new ImageData(before.data.slice(), width);
+    divide(after, box.x0, y, extraction, selected);
+    yield { x: box.x0, y, before, after };
+  }
 }
 
 /** The selected pixels as they are now, with the soft edge that the options ask for; the user learns why there are none. */
@@ -59,10 +94,18 @@ export function extract(): PixelExtraction | null {
   const feather = Math.max(0, Number(App.state.toolOpts.selFeather) || 0);
   const box = wholePixels(bbox, w, h, feather ? Math.ceil(feather * 1.5) + 1 : 0);
   if (!box) return null;
-  const hard = maskPicture(selection, box);
-  const mask = feather ? softened(hard, feather) : hard;
   const [bx, by, bw, bh] = [box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0];
-  const canvas = cropOf(pixels, bx, by, bw, bh);
-  applyMask(canvas, { mask, bx: 0, by: 0 }, "destination-in");
-  return { layer, canvas, mask, bx, by, bw, bh };
+  const hard = coverOf(selection, box);
+  const mask = feather ? softened(hard, bw, feather) : hard;
+  const cut = { layer, mask, bx, by, bw, bh };
+  const canvas = newBitmap(bw, bh);
+  for (const { x, y, after } of dividedPieces(pixels, cut, true)) {
+    penOf(canvas).putImageData(after, x - bx, y - by);
+  }
+  const inside = touched(pixels, cut);
+  paintedOnlyIn(
+    canvas,
+    inside && { x0: inside.x0 - bx, y0: inside.y0 - by, x1: inside.x1 - bx, y1: inside.y1 - by },
+  );
+  return { ...cut, canvas };
 }

@@ -1,6 +1,7 @@
 import { App } from "../../../../core/app";
-import { cropOf } from "../../../../core/bitmap";
+import { cropOf, penOf } from "../../../../core/bitmap";
 import type { Layer } from "../../../../core/records";
+import { Renderer } from "../../../../engine/renderer/api";
 import { Draw } from "../../../../layers/drawing/api";
 import { toDrawing } from "../../../../layers/drawing/convert";
 import { History } from "../../../../model/history/api";
@@ -9,7 +10,7 @@ import { type PixelClipboard, type PixelExtraction, PixelSel, type PixelSelApi }
 import { pixelsOf } from "../source";
 import { select } from "../state";
 import { step } from "../steps";
-import { applyMask, extract } from "./extract";
+import { dividedPieces, extract } from "./extract";
 import { atHome, carry, place } from "./piece";
 
 let clipboard: PixelClipboard | null = null;
@@ -35,16 +36,19 @@ function takeOut(extraction: PixelExtraction, label: string): void {
   if (layer.type === "image") {
     const size = PixelSel.get()!;
     const canvas = cropOf(pixelsOf(layer, size)!);
-    applyMask(canvas, extraction, "destination-out");
+    for (const { x, y, after } of dividedPieces(canvas, extraction, false)) {
+      penOf(canvas).putImageData(after, x, y);
+    }
     App.edit(label, () => toDrawing(layer, canvas, [0, 0, size.w, size.h]));
     Draw.pixelsChanged(layer);
     return;
   }
-  const edit = Draw.begin(layer);
-  applyMask(edit.canvas, extraction, "destination-out");
+  const edit = Draw.begin(layer, { late: true });
+  const box = { x0: bx, y0: by, x1: bx + bw, y1: by + bh };
   edit.erase = true;
-  edit.box = { x0: bx, y0: by, x1: bx + bw, y1: by + bh };
+  Draw.paint(edit, box, dividedPieces(edit.canvas, extraction, false));
   Draw.end(edit, label);
+  Renderer.request();
 }
 
 /** One step, also where the pixels go to a layer of their own. */
