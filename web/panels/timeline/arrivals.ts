@@ -68,8 +68,10 @@ timelineParts.add({
     tl.on("project:changed", ({ structure, restored, reset }) => {
       if (restored || reset) known = look(tl);
       // What fitted the film before means nothing to an empty one.
-      if (reset && !known.clips.size) tl.api.setPps(START_PPS);
-      else if (structure && !dragNumber()) schedule();
+      if (reset && !known.clips.size) {
+        tl.api.setPps(START_PPS);
+        tl.scroll.scrollLeft = 0;
+      } else if (structure && !dragNumber()) schedule();
     });
   },
 });

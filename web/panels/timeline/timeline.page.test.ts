@@ -133,6 +133,15 @@ test("a long row of keyframes has marks where it is in view, also after scrollin
   expect([times()[0]! <= from, times().at(-1)! >= to]).toEqual([true, true]);
 });
 
+test("a new project after a long one is seen from its beginning", async () => {
+  App.project.replace([{ comp: { ...defaultComp(), id: "C0", duration: 600 }, layers: [] }], "C0");
+  open("C0");
+  tl.api.fit();
+  App.Project.newProject();
+  await nextFrame();
+  expect([tl.scroll.scrollLeft, tl.api.getPps()]).toEqual([0, 80]);
+});
+
 test("a playhead sent out of sight is shown again, but the view stands still under a pointer that holds it", async () => {
   App.project.replace([{ comp: { ...defaultComp(), id: "C0", duration: 600 }, layers: [] }], "C0");
   open("C0");

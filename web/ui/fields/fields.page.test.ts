@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
 import type { FieldInfo, SchemaItem } from "../../core/defs";
 import "..";
 import { UI } from "../api";
@@ -165,4 +166,12 @@ test("a form takes its own accessors first, leaves out what does not apply, and 
   name.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
   fields[3].refresh();
   expect(name.value).toBe("khác");
+});
+
+test("who goes from field to field by Tab types at once, without Enter", async () => {
+  const [first, second] = [number({}, 7), number({ step: 0.01 }, 8)];
+  first.display.focus();
+  await userEvent.keyboard("42{Tab}-1,5{Tab}");
+  expect([first.value(), second.value()]).toEqual([42, -1.5]);
+  expect(second.display.textContent).toBe("-1.50");
 });

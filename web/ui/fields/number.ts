@@ -7,6 +7,8 @@ import { followPointer } from "../drag";
 import { OWN_ESCAPE } from "../modal";
 
 const HINT = "Kéo trái/phải để đổi, bấm để gõ số (Shift: nhanh, Ctrl: chậm)";
+/** What a number may begin with: who comes by Tab types at once. */
+const BEGINS = /^[\d.,-]$/;
 /** Pixels before a press becomes a drag. */
 const SLACK = 3;
 
@@ -43,8 +45,11 @@ export function number(def: SchemaItem): Field {
   };
 
   display.addEventListener("keydown", (event) => {
-    if (event.key !== "Enter") return;
-    event.preventDefault();
+    const { key, ctrlKey, metaKey, altKey } = event;
+    const begins = BEGINS.test(key) && !(ctrlKey || metaKey || altKey);
+    if (key !== "Enter" && !begins) return;
+    // A digit goes on into the box, in place of the number that is selected there.
+    if (!begins) event.preventDefault();
     event.stopPropagation();
     type(true);
   });
