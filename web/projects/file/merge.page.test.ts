@@ -162,3 +162,13 @@ test("every reference follows its layer, and one whose target did not come along
     keys: { opacity: [{ mb: block }] },
   });
 });
+
+test("compositions of older files get their duration from what they hold, others keep what they say", () => {
+  const json = Project.toJSON();
+  const merged = (autoFit?: boolean) => {
+    const comp = { ...json.comp, autoFit } as typeof json.comp;
+    if (autoFit === undefined) delete (comp as { autoFit?: boolean }).autoFit;
+    return ProjectFile.mergeComps({ ...json, comp }, new Map(), { name: "x" }).comp.autoFit;
+  };
+  expect([merged(), merged(false), merged(true)]).toEqual([true, false, true]);
+});

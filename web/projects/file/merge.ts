@@ -22,10 +22,14 @@ function mergeMedia(list: readonly MediaMeta[], zip: ZipReader, group: string): 
   return Media.bringIn(media, { group, named: true });
 }
 
-/** The file's compositions under their old ids, the main one first. */
+/**
+ * The file's compositions under their old ids, the main one first. They are new ones here: where the file doesn't say
+ * otherwise, their duration follows what they hold.
+ */
 function sources(json: ProjectJSON): SavedComp[] {
   const main = { ...json.comp, id: json.comp?.id || json.rootId || "C1" };
-  return [{ comp: main, layers: json.layers }, ...(json.comps ?? [])];
+  const all: SavedComp[] = [{ comp: main, layers: json.layers }, ...(json.comps ?? [])];
+  return all.map((one) => ({ ...one, comp: { ...one.comp, autoFit: one.comp.autoFit ?? true } }));
 }
 
 function report(file: File, { comp, count }: MergeResult, { added, reused }: MediaArrivals): void {

@@ -14,7 +14,7 @@ Object.assign(LipSync, { features, classify, dialog }, shapes, running);
 commands.add({
   id: "lipsync.auto",
   menu: ["layer", 67.8],
-  layerMenu: ["rig", 10],
+  layerMenu: ["rig", 52],
   label: "Tự khớp khẩu hình (lip-sync)...",
   category: "Lớp",
   contexts: ["layer"],

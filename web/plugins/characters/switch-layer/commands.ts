@@ -39,7 +39,7 @@ commands.add({
   id: "switch.fromSelection",
   label: "Tạo lớp đổi hình từ các lớp ảnh / lớp vẽ / lớp hình đã chọn",
   menu: ["layer", 67.5, "line"],
-  layerMenu: ["rig", 20],
+  layerMenu: ["rig", 54],
   run: () => Switch.fromSelection(),
 });
 commands.add({
@@ -47,7 +47,7 @@ commands.add({
   id: "switch.fromFiles",
   label: "Tạo lớp đổi hình từ nhiều ảnh PNG...",
   menu: ["layer", 67.6],
-  layerMenu: ["rig", 21],
+  layerMenu: ["rig", 55],
   run: () => make(() => App.pickFiles("file-switch-imgs", "image/png,image/*,.png", true)),
 });
 commands.add({
@@ -55,6 +55,6 @@ commands.add({
   id: "switch.fromFolder",
   label: "Tạo lớp đổi hình từ thư mục PNG...",
   menu: ["layer", 67.7],
-  layerMenu: ["rig", 22],
+  layerMenu: ["rig", 56],
   run: () => make(pickFolder),
 });

@@ -70,7 +70,7 @@ function head(s: Layer): HTMLElement {
       iconEl("skel", 16),
       h("span", { class: "skel-name", title: s.name }, s.name),
     ),
-    !isFolded.panel(s) && view,
+    view,
   );
 }
 
