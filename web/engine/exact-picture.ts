@@ -1,6 +1,7 @@
 import { util } from "../core/util";
 import { firstBegin, pictureBegin } from "./decode/times";
 import { loadNow } from "./loading";
+import { forgetNextSeek } from "./seeking";
 
 /**
  * Times on the edge between two pictures are aimed this far into the later one. Many files round the times of
@@ -118,6 +119,7 @@ async function awaitDrawing(video: HTMLVideoElement): Promise<void> {
 
 async function seekTo(video: HTMLVideoElement, t: number, limit: number): Promise<boolean> {
   loadNow(video);
+  forgetNextSeek(video);
   if (video.error || (video.readyState < 1 && !(await event(video, "loadedmetadata", limit)))) return false;
   const end = Number.isFinite(video.duration) ? video.duration : Number.POSITIVE_INFINITY;
   const target = Math.min(t, Math.max(0, end - BEFORE_END));

@@ -55,7 +55,7 @@ export interface FrameOptions extends RenderOptions {
 }
 
 export type StepTimeouts = Record<
-  "decode" | "render" | "probe" | "frame" | "frameAt" | "decodeOpen" | "img",
+  "decode" | "render" | "probe" | "frame" | "frameAt" | "decodeOpen" | "img" | "encode",
   number
 >;
 

@@ -17,6 +17,8 @@ export const limits = {
     frameAt: 10_000,
     decodeOpen: 20_000,
     img: IMAGE_LIMIT,
+    /** How long the encoder may be silent while it is waited for. */
+    encode: 20_000,
   },
 
   guard(work, limit = 0, what = "", signal = null) {

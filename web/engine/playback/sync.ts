@@ -4,6 +4,7 @@ import { util } from "../../core/util";
 import { INTO_PICTURE } from "../exact-picture";
 import { isResting, loadNow } from "../loading";
 import { VideoReverse } from "../reverse/api";
+import { attempt, forgetNextSeek, seekInTurn } from "../seeking";
 import { Engine, type EngineApi } from "./api";
 import { heardGain } from "./layer-gain";
 import { type MediaVisit, mediaVisits } from "./walk";
@@ -23,16 +24,6 @@ const AHEAD = 1;
 /** The same for an element without any picture yet: among many, the browser loads one only when it is asked to. */
 const AHEAD_UNLOADED = 5;
 
-/** Media elements refuse many things for a moment; the next frame asks again. */
-function attempt(act: () => unknown): void {
-  try {
-    const result = act();
-    if (result instanceof Promise) result.catch(() => {});
-  } catch {
-    // Refused: tried again with the next frame.
-  }
-}
-
 /** Stopped while they played: what they show then may already be the picture after their time. */
 const stopped = new WeakSet<HTMLMediaElement>();
 
@@ -43,10 +34,8 @@ export function stop(element: HTMLMediaElement): void {
 }
 
 function sendTo(element: HTMLMediaElement, target: number, tolerance: number): void {
-  if (Math.abs(element.currentTime - target) <= tolerance) return;
-  attempt(() => {
-    element.currentTime = target;
-  });
+  if (Math.abs(element.currentTime - target) > tolerance) seekInTurn(element, target);
+  else forgetNextSeek(element);
 }
 
 /** Shows exactly the picture of that time, beyond the file's end its last one. */

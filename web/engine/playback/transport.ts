@@ -5,6 +5,7 @@ import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
 import { type Purpose, Renderer } from "../renderer/api";
 import { drawPart } from "../renderer/part";
+import { hand } from "../seeking";
 import { Engine, type EngineApi, playSteps } from "./api";
 import { stop } from "./sync";
 
@@ -71,6 +72,29 @@ function watchHiding(): void {
 function purpose(): Purpose {
   if (!Engine.exporting) return "show";
   return Engine.playing ? "whole" : "film";
+}
+
+/** Milliseconds without a move after which the hand rests, and the seconds that it passes at once when it hurries. */
+const REST = 150;
+const HASTE = 0.1;
+let movedAt = Number.NEGATIVE_INFINITY;
+let resting: ReturnType<typeof setTimeout> | undefined;
+
+/** The hand rests: every clip goes to its exact picture. */
+function restHand(): void {
+  clearTimeout(resting);
+  if (!hand.hurries) return;
+  hand.hurries = false;
+  Engine.syncMedia(Engine.playing);
+}
+
+/** Tells dragging from single jumps and steps. */
+function followHand(from: number, to: number): void {
+  const now = performance.now();
+  hand.hurries = !Engine.playing && now - movedAt < REST && (hand.hurries || Math.abs(to - from) > HASTE);
+  movedAt = now;
+  clearTimeout(resting);
+  if (hand.hurries) resting = setTimeout(restHand, REST);
 }
 
 let leases = 0;
@@ -148,6 +172,7 @@ export const transport = {
 
   seek(asked) {
     const held = util.clamp(asked, 0, Engine.maxTime());
+    followHand(App.state.time, held);
     if (Engine.playing) runFrom(held);
     else App.state.time = util.snapTime(held);
     Engine.syncMedia(Engine.playing);
@@ -159,6 +184,7 @@ export const transport = {
 
   play() {
     if (Engine.playing) return;
+    restHand();
     playSteps.each((step) => step.run());
     Engine.getAudioCtx();
     Engine.resumeAudio(true);
@@ -171,6 +197,7 @@ export const transport = {
   },
 
   pause() {
+    restHand();
     const wasPlaying = Engine.playing;
     setPlaying(false);
     for (const layer of Project.allLayers()) {

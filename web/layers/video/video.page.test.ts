@@ -162,3 +162,23 @@ test.each([
   const { dataset } = bar.firstElementChild as HTMLElement;
   expect([dataset.speed, bar.title]).toEqual([speed, title]);
 });
+
+test("under a dragged playhead a clip shows pictures on the way, and at rest that of its time", async () => {
+  const file = new File([await (await fetch(counterUrl)).blob()], "dài.mp4");
+  const [{ id }] = await App.Media.importFiles([file]);
+  const layer = App.Project.addLayer("video", { mediaId: id, start: 0 });
+  App.Project.setComp({ duration: layer.dur });
+  const shown = () => numberIn(frame(App.state.time));
+  App.Engine.seek(0);
+  await expect.poll(() => layer.rt.video?.readyState).toBeGreaterThan(1);
+  const seen = new Set<number>();
+  // The hand is faster than any browser seeks.
+  for (let i = 0; seen.size < 4; i = (i + 7) % 100) {
+    App.Engine.seek((layer.dur * i) / 100);
+    await new Promise((resolve) => setTimeout(resolve, 1));
+    seen.add(shown());
+  }
+  const last = Math.floor(layer.dur * 30) - 3;
+  App.Engine.seek(last / 30);
+  await expect.poll(shown).toBe(last);
+});
