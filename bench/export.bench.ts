@@ -35,10 +35,9 @@ const config = (await App.VideoExportWC.config(comp.width, comp.height, comp.fps
 /** The same number of pictures into the encoder, and nothing else. */
 async function encodeAlone(): Promise<void> {
   const encoder = new PictureEncoder(config, comp.fps, () => {}, console.error);
-  const [moving, pen] = newCanvas();
   for (let i = 0; i < FRAMES; i++) {
-    pen.drawImage(canvas, i * 4, i);
-    encoder.encode(i, moving);
+    encoder.plate(i).drawImage(canvas, i * 4, i);
+    encoder.encode(i);
     await encoder.room();
   }
   await encoder.flush();

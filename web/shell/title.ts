@@ -14,6 +14,9 @@ export function updateTitle(): void {
   const name = (App.Viewer?.dispComp?.() ?? App.project?.comp)?.name ?? "";
   const { dirty } = App.state;
   const title = document.querySelector(".menubar .mb-title");
-  if (title) title.textContent = `${App.title} — ${name}${dirty ? " *" : ""}`;
-  document.title = `${prefix}${dirty ? "* " : ""}${name} - ${App.title}`;
+  const text = `${App.title} — ${name}${dirty ? " *" : ""}`;
+  // Also the same text would have the page laid out anew.
+  if (title && title.textContent !== text) title.textContent = text;
+  const whole = `${prefix}${dirty ? "* " : ""}${name} - ${App.title}`;
+  if (document.title !== whole) document.title = whole;
 }

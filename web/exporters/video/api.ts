@@ -25,6 +25,8 @@ export interface VideoExportWCApi {
   noVerify: boolean;
   forceVerifyFail: boolean;
   verifyWindow: number | null;
+  /** The graphics card's encoder has failed: until the program is closed the processor encodes. */
+  cardFails: boolean;
   /** Films can be encoded frame by frame here. */
   basic(): boolean;
   /** Null when the browser accepts no fitting settings. */

@@ -40,11 +40,15 @@ const accepted = async (query: () => Promise<{ supported?: boolean }>): Promise<
   }
 };
 
+const processors = (): HardwareAcceleration[] => {
+  if (VideoExportWC.cardFails) return ["prefer-software"];
+  return VideoExportWC.noHw ? ["no-preference"] : ["prefer-hardware", "no-preference"];
+};
+
 async function videoConfig(settings: Omit<VideoEncoderConfig, "codec">): Promise<VideoEncoderConfig | null> {
   const codecs = settings.width * settings.height > FULL_HD ? LARGE_CODECS : CODECS;
   for (const codec of codecs) {
-    for (const hardwareAcceleration of ["prefer-hardware", "no-preference"] as const) {
-      if (VideoExportWC.noHw && hardwareAcceleration === "prefer-hardware") continue;
+    for (const hardwareAcceleration of processors()) {
       const config = { ...settings, codec, hardwareAcceleration };
       if (await accepted(() => VideoEncoder.isConfigSupported(config))) return config;
     }
@@ -95,6 +99,7 @@ const members: VideoExportWCApi = {
   noVerify: false,
   forceVerifyFail: false,
   verifyWindow: null,
+  cardFails: false,
 
   basic: () =>
     "VideoEncoder" in globalThis && "VideoFrame" in globalThis && globalThis.isSecureContext !== false,

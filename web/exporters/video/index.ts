@@ -1,16 +1,23 @@
 import { exporters } from "../../core/registry";
-import "./config";
 import "./keep-alive";
 import "./recorder-types";
 import { App } from "../../core/app";
-import type { ExportContext } from "../../core/defs";
+import type { ExportContext, ExportResult } from "../../core/defs";
 import { FrameStep } from "../../engine/frame-step/api";
 import { Engine } from "../../engine/playback/api";
 import { VideoReverse } from "../../engine/reverse/api";
 import { filmSize } from "../../model/film-size";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
-import { VideoExporter, type VideoExporterDef, VideoExportMime, VideoExportWC } from "./api";
+import {
+  type EncoderConfig,
+  VideoExporter,
+  type VideoExporterDef,
+  VideoExportMime,
+  VideoExportWC,
+} from "./api";
+import "./config";
+import { EncoderFailure } from "./pictures";
 import { exportFrames } from "./run";
 
 const NO_ENCODER = "Trình duyệt không hỗ trợ mã hóa H.264 + AAC (WebCodecs).";
@@ -46,6 +53,35 @@ async function prepareReversed({ onProgress, signal }: ExportContext): Promise<v
  * for drawings they don't, but would make films of camera pictures several times as large.
  */
 const filmed = (): boolean => Project.allLayers().some(({ type }) => type === "video");
+
+async function encoderFor({ options }: ExportContext, hasAudio: boolean): Promise<EncoderConfig | null> {
+  const { comp } = App.project;
+  const bitrate = App.VideoExportBitrate(options, comp);
+  const [width, height] = filmSize(comp.width, comp.height);
+  const config = await VideoExportWC.config(width, height, comp.fps || 30, bitrate, hasAudio, 48_000);
+  if (config && !filmed()) config.video.contentHint = "detail";
+  return config;
+}
+
+/** Graphics cards have encoders that fail, or stop to answer: then the film is made anew without them. */
+async function encoded(
+  context: ExportContext,
+  config: EncoderConfig,
+  hasAudio: boolean,
+): Promise<ExportResult> {
+  try {
+    return await exportFrames(context, config, hasAudio);
+  } catch (error) {
+    if (!(error instanceof EncoderFailure) || config.video.hardwareAcceleration === "prefer-software")
+      throw error;
+    console.warn("[Xuất] bộ mã hóa video lỗi, làm lại bằng CPU:", error);
+    VideoExportWC.cardFails = true;
+    const other = await encoderFor(context, hasAudio);
+    if (!other) throw error;
+    context.onProgress(0, "Bộ mã hóa của card đồ họa bị lỗi — làm lại phim bằng CPU...");
+    return exportFrames(context, other, hasAudio);
+  }
+}
 
 const members: Omit<VideoExporterDef, "_runMR"> = {
   id: "video",
@@ -102,12 +138,8 @@ const members: Omit<VideoExporterDef, "_runMR"> = {
 
   async _run2(context, format, hasAudio) {
     if (format === "webm" || VideoExportWC.disabled) return VideoExporter._runMR(context);
-    const { comp } = App.project;
-    const bitrate = App.VideoExportBitrate(context.options, comp);
-    const [width, height] = filmSize(comp.width, comp.height);
-    const config = await VideoExportWC.config(width, height, comp.fps || 30, bitrate, hasAudio, 48_000);
-    if (config && !filmed()) config.video.contentHint = "detail";
-    if (config) return exportFrames(context, config, hasAudio);
+    const config = await encoderFor(context, hasAudio);
+    if (config) return encoded(context, config, hasAudio);
     if (format === "mp4aac") throw new Error(NO_ENCODER);
     return VideoExporter._runMR(context);
   },

@@ -1,11 +1,20 @@
+import { FrameStep } from "../../engine/frame-step/api";
 import type { EncoderConfig } from "./api";
 
 /** The encoder may run this far behind before the run waits for it, and goes on at the second number. */
 const FULL = 6;
 const READY = 3;
+/** Encoders look ahead, but not so far. */
+const MOST_HELD = 100;
 const LONGEST_WAIT = 1000;
 /** Every picture that the encoder may still hold, and the one being made. */
 const PLATES = FULL + 2;
+
+/** The browser's encoder has failed or stopped to answer. Another one may manage the same film. */
+export class EncoderFailure extends Error {}
+
+const failureOf = (error: unknown): EncoderFailure =>
+  error instanceof EncoderFailure ? error : new EncoderFailure((error as Error).message, { cause: error });
 
 function newPlate(width: number, height: number): CanvasRenderingContext2D {
   const canvas = document.createElement("canvas");
@@ -20,49 +29,83 @@ export class PictureEncoder {
   #last: VideoFrame | null = null;
   readonly #plates: CanvasRenderingContext2D[] = [];
   #wake: (() => void) | null = null;
+  #given = 0;
+  /** Pictures that came back. */
+  #encoded = 0;
+  /** Signs of life, and milliseconds of waiting since the last one. */
+  #signs = 0;
+  #silence = 0;
 
   constructor(
     private readonly config: EncoderConfig,
     private readonly fps: number,
     output: EncodedVideoChunkOutputCallback,
-    error: (error: unknown) => void,
+    fail: (error: EncoderFailure) => void,
   ) {
     this.#keyInterval = Math.max(1, Math.round(2 * fps));
-    this.#encoder = new VideoEncoder({ output, error });
+    this.#encoder = new VideoEncoder({
+      output: (chunk, meta) => {
+        this.#encoded++;
+        this.#signs++;
+        output(chunk, meta);
+      },
+      error: (error) => {
+        fail(failureOf(error));
+        this.#wake?.();
+      },
+    });
     this.#encoder.addEventListener("dequeue", () => {
+      this.#signs++;
       if (this.#encoder.encodeQueueSize <= READY) this.#wake?.();
     });
     this.#encoder.configure(config.video);
   }
 
-  /** Encodes the canvas as picture `i`, or the previous picture once more. */
-  encode(i: number, canvas: HTMLCanvasElement, repeat = false): void {
+  /**
+   * Where the next picture is drawn. A canvas whose picture is still held elsewhere moves into new memory when it is
+   * drawn on, which costs more than all the rest. So the pictures go round through canvases that are free again.
+   */
+  plate(i: number): CanvasRenderingContext2D {
+    const { W, H } = this.config;
+    return (this.#plates[i % PLATES] ??= newPlate(W, H));
+  }
+
+  /** Encodes what has been drawn for picture `i`, or the previous picture once more. */
+  encode(i: number, repeat = false): void {
+    // Its failure has been told.
+    if (this.#encoder.state === "closed") return;
     const times = {
       timestamp: Math.round((i * 1e6) / this.fps),
       duration: Math.round(1e6 / this.fps),
     };
-    const frame = new VideoFrame((repeat && this.#last) || this.#copy(canvas, i), times);
+    const frame = new VideoFrame((repeat && this.#last) || this.plate(i).canvas, times);
     this.#last?.close();
     this.#last = frame;
+    this.#given++;
     this.#encoder.encode(frame, { keyFrame: i % this.#keyInterval === 0 });
   }
 
   /** True after a wait for the encoder. */
   async room(): Promise<boolean> {
-    if (this.#encoder.encodeQueueSize <= FULL) return false;
-    await new Promise<void>((resolve) => {
-      const timer = setTimeout(resolve, LONGEST_WAIT);
-      this.#wake = () => {
-        clearTimeout(timer);
-        resolve();
-      };
-    });
+    if (this.#encoder.encodeQueueSize <= FULL && this.#given - this.#encoded < MOST_HELD) return false;
+    await this.#wait(new Promise<void>((resolve) => (this.#wake = resolve)));
     this.#wake = null;
     return true;
   }
 
-  flush(): Promise<void> {
-    return this.#encoder.flush();
+  /** Completes when every picture has been encoded. */
+  async flush(): Promise<void> {
+    let outcome: EncoderFailure | "done" | undefined;
+    const flushed = this.#encoder.flush().then(
+      () => {
+        outcome = "done";
+      },
+      (error) => {
+        outcome = failureOf(error);
+      },
+    );
+    while (!outcome) await this.#wait(flushed);
+    if (outcome !== "done") throw outcome;
   }
 
   close(): void {
@@ -71,15 +114,19 @@ export class PictureEncoder {
     if (this.#encoder.state !== "closed") this.#encoder.close();
   }
 
-  /**
-   * A canvas whose picture is still held elsewhere moves into new memory when it is drawn on, which costs more
-   * than all the rest. So the pictures go round through canvases that are free again. Odd sizes are stretched by
-   * a pixel, as encoders take only even ones.
-   */
-  #copy(canvas: HTMLCanvasElement, i: number): HTMLCanvasElement {
-    const { W, H } = this.config;
-    const plate = (this.#plates[i % PLATES] ??= newPlate(W, H));
-    plate.drawImage(canvas, 0, 0, W, H);
-    return plate.canvas;
+  /** Waits a moment at most, and gives an encoder up that has been silent for too long. */
+  async #wait(end: Promise<unknown>): Promise<void> {
+    const before = this.#signs;
+    const limit = FrameStep.TIMEOUT.encode;
+    const moment = Math.min(LONGEST_WAIT, limit);
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const late = new Promise<boolean>((resolve) => {
+      timer = setTimeout(resolve, moment, true);
+    });
+    const isLate = await Promise.race([end.then(() => false), late]);
+    clearTimeout(timer);
+    // Counted in waits and not by the clock: a computer that slept is no silent encoder.
+    this.#silence = isLate && this.#signs === before ? this.#silence + moment : 0;
+    if (this.#silence >= limit) throw new EncoderFailure("Bộ mã hóa video không trả lời");
   }
 }

@@ -11,7 +11,9 @@ import type { ExportResult } from "../../core/defs";
 import type { Layer } from "../../core/records";
 import { type FrameSource, VideoDecodeSource } from "../../engine/decode/api";
 import { FrameStep } from "../../engine/frame-step/api";
+import { Renderer } from "../../engine/renderer/api";
 import { defaultComp } from "../../model/comp";
+import { VideoExportWC } from "./api";
 
 const { Engine, Project } = App;
 const TIMEOUT = { ...FrameStep.TIMEOUT };
@@ -212,12 +214,71 @@ describe("trouble with a frame", () => {
 
   it("while drawing stops the export and names it", async () => {
     open(6);
-    const render = Engine.render;
-    vi.spyOn(Engine, "render").mockImplementation(() => {
-      if (Engine.exporting && App.state.time > 0.05) throw new Error("hỏng");
-      render();
+    const { render } = Renderer;
+    vi.spyOn(Renderer, "render").mockImplementation((ctx, t) => {
+      if (Engine.exporting && t > 0.05) throw new Error("hỏng");
+      render(ctx, t);
     });
     await expect(run()).rejects.toThrow("Lỗi vẽ Khung 3/6 (0:00.1) — vẽ lớp...: hỏng");
+  });
+});
+
+describe("an encoder of the graphics card", () => {
+  /** The browser's encoder, which on the card takes only so many pictures. */
+  function failingCard(taken: number, silent: boolean) {
+    return class extends VideoEncoder {
+      readonly #fail: WebCodecsErrorCallback;
+      #left = Number.POSITIVE_INFINITY;
+
+      constructor(init: VideoEncoderInit) {
+        super(init);
+        this.#fail = init.error;
+      }
+
+      static override isConfigSupported = async ({ hardwareAcceleration }: VideoEncoderConfig) => ({
+        supported: hardwareAcceleration !== "no-preference",
+      });
+
+      override configure(config: VideoEncoderConfig) {
+        if (config.hardwareAcceleration === "prefer-hardware") this.#left = taken;
+        super.configure({ ...config, hardwareAcceleration: "prefer-software" });
+      }
+
+      override encode(frame: VideoFrame, options?: VideoEncoderEncodeOptions) {
+        if (this.#left-- > 0) return super.encode(frame, options);
+        if (silent) return;
+        this.close();
+        this.#fail(new DOMException("Encoding error.", "EncodingError"));
+      }
+
+      override flush() {
+        return this.#left < 0 ? new Promise<void>(() => {}) : super.flush();
+      }
+    };
+  }
+
+  afterEach(() => {
+    VideoExportWC.cardFails = false;
+    vi.unstubAllGlobals();
+  });
+
+  it.each([
+    ["fails at once", 0, false],
+    ["fails after some pictures", 20, false],
+    ["never answers", 0, true],
+    ["stops to answer", 20, true],
+  ])("that %s leaves the film to the processor, and all later ones", async (_, taken, silent) => {
+    open(30);
+    clip({ srcOffset: 1 });
+    FrameStep.TIMEOUT.encode = 1000;
+    vi.stubGlobal("VideoEncoder", failingCard(taken, silent));
+    const result = await run();
+    expect(await numbers(result)).toEqual(Array.from({ length: 30 }, (_, i) => 30 + i));
+    expect(result).toMatchObject({ encHw: false, info: expect.stringContaining("mã hóa: CPU") });
+    const told: string[] = [];
+    await run(null, (_, text = "") => told.push(text));
+    expect(told.filter((text) => text.startsWith("Khung 1/30")).length).toBeGreaterThan(0);
+    expect(told.some((text) => text.includes("bị lỗi"))).toBe(false);
   });
 });
 

@@ -5,6 +5,7 @@ import { type DecodeStats, FrameStep } from "../../engine/frame-step/api";
 import { lateNote } from "../../engine/frame-step/limits";
 import { renewPool } from "../../engine/frame-step/pool";
 import { Engine } from "../../engine/playback/api";
+import { Renderer } from "../../engine/renderer/api";
 import type { LimitError } from "../../engine/time-limit";
 import { UI } from "../../ui/api";
 import {
@@ -16,13 +17,14 @@ import {
 } from "./api";
 import { FilmFile } from "./film-file";
 import { yieldUI } from "./keep-alive";
-import { PictureEncoder } from "./pictures";
+import { EncoderFailure, PictureEncoder } from "./pictures";
 import { ExportProgress } from "./progress";
 import { resultOf } from "./result";
 
 const YIELD_EVERY = 4;
 /** Frames that take long leave the page less often. */
 const LONGEST_TASK = 50;
+const SHOW_EVERY = 250;
 
 const isAbort = (error: unknown): boolean => (error as LimitError | null)?.aborted === true;
 
@@ -39,6 +41,7 @@ class FilmExport {
   #missed = 0;
   #decoded: DecodeStats = { dec: 0, seek: 0, hw: null };
   #yielded = performance.now();
+  #shown = Number.NEGATIVE_INFINITY;
 
   constructor(
     private readonly context: ExportContext,
@@ -96,12 +99,12 @@ class FilmExport {
       if (this.#error ?? this.#film.error) throw this.#error ?? this.#film.error;
       if (this.#signal?.aborted) return null;
       this.context.onProgress(0.995, "Hoàn tất tệp MP4...");
-      await this.#pictures?.flush();
+      if (this.#pictures) await FrameStep.guard(this.#pictures.flush(), 0, "", this.#signal);
       await this.#sound.flush();
       if (this.#error) throw this.#error;
       const { pictures } = this.#film;
       if (pictures !== this.#total) {
-        throw new Error(`Bộ mã hóa video chỉ trả ${pictures}/${this.#total} khung hình`);
+        throw new EncoderFailure(`Bộ mã hóa video chỉ trả ${pictures}/${this.#total} khung hình`);
       }
       return await this.#film.finish();
     } finally {
@@ -202,12 +205,29 @@ class FilmExport {
   #encode(i: number, ready: boolean): void {
     this.#progress.step("vẽ lớp...");
     try {
-      if (ready) Engine.render();
+      if (ready) this.#draw(this.#pictures!.plate(i));
     } catch (error) {
       throw new Error(`Lỗi vẽ ${this.#progress.label()} — ${FrameStep.stepText}: ${reasonOf(error)}`);
     }
     this.#progress.step("mã hóa...");
-    this.#pictures?.encode(i, Engine.canvas, !ready);
+    this.#pictures!.encode(i, !ready);
+  }
+
+  /**
+   * The viewer shows a picture now and then: with each of them the page is laid out and painted anew. Odd sizes are
+   * stretched by a pixel, as encoders take only even ones.
+   */
+  #draw(plate: CanvasRenderingContext2D): void {
+    const { width, height } = plate.canvas;
+    const same = Engine.canvas.width === width && Engine.canvas.height === height;
+    if (same && performance.now() - this.#shown < SHOW_EVERY) {
+      Renderer.render(plate, App.state.time);
+      Engine._dirty = false;
+      return;
+    }
+    Engine.render();
+    plate.drawImage(Engine.canvas, 0, 0, width, height);
+    this.#shown = performance.now();
   }
 
   async #giveWay(done: number): Promise<void> {

@@ -13,6 +13,9 @@ import "./dialog.css";
 const STARTED =
   "Đang xuất... Có thể chuyển cửa sổ khác, xuất vẫn chạy; xong sẽ báo. Bấm «Hủy xuất» nếu muốn dừng.";
 
+/** With each change of its texts the page is laid out anew, and exporters tell of every step of each picture. */
+const TELL_EVERY = 250;
+
 /** Asked after the first export: before it, the question looks as if the download had been blocked. */
 function askForNotices(): void {
   if (globalThis.Notification?.permission !== "default") return;
@@ -32,6 +35,8 @@ class ExportDialog {
   #running = false;
   #closed = false;
   #abort: AbortController | null = null;
+  #news: { fraction: number; message: string | undefined } | undefined;
+  #telling: ReturnType<typeof setTimeout> | undefined;
 
   constructor(exporterId?: string) {
     this.#form = new ExportForm(exporterId);
@@ -87,10 +92,11 @@ class ExportDialog {
         signal,
         fileName: this.#form.fileName.trim(),
         onProgress: (fraction, message) => {
-          this.#progress(fraction);
-          if (message) this.#say(message);
+          this.#news = { fraction, message: message ?? this.#news?.message };
+          this.#telling ??= setTimeout(this.#tell, TELL_EVERY);
         },
       });
+      this.#forgetNews();
       this.#say(outcome(result));
       if (result.cancelled) return;
       this.#progress(1);
@@ -99,11 +105,24 @@ class ExportDialog {
       // Whoever stops an export expects it to end, however the exporter reports it.
       if (!signal.aborted) throw error;
     } finally {
+      this.#forgetNews();
       App.off("ui:toast", this.#note);
       this.#abort = null;
       App.state.exportingUI = false;
       this.#closeButton.textContent = "Đóng";
     }
+  }
+
+  readonly #tell = (): void => {
+    const { fraction, message } = this.#news!;
+    this.#forgetNews();
+    this.#progress(fraction);
+    if (message) this.#say(message);
+  };
+
+  #forgetNews(): void {
+    clearTimeout(this.#telling);
+    this.#telling = this.#news = undefined;
   }
 
   readonly #note = ({ message, kind }: Events["ui:toast"]): void => {
