@@ -97,15 +97,12 @@ describe("a film", () => {
     clip();
     const film = document.createElement("video");
     film.src = URL.createObjectURL((await run()).blob!);
-    const found: number[] = [];
     for (const at of [29.7, 59.7, 60.7]) {
-      const sought = new Promise((resolve) => film.addEventListener("seeked", resolve, { once: true }));
       film.currentTime = at / 30;
-      await sought;
-      found.push(numberIn(film));
+      // Browsers report a seek before the picture is there.
+      await expect.poll(() => !film.seeking && numberIn(film)).toBe(Math.floor(at));
     }
     URL.revokeObjectURL(film.src);
-    expect(found).toEqual([29, 59, 60]);
   });
 
   it("of an odd size and shorter than a frame has one frame of even size", async () => {
