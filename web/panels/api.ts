@@ -7,7 +7,7 @@ import type { CompItem } from "../model/media-item";
 export type DropItem = MediaItem | CompItem;
 
 /** What a timeline has to know of a thing to mark its place before it is let go. */
-export type DropShape = Pick<DropItem, "kind" | "duration">;
+export type DropShape = Pick<DropItem, "kind" | "duration"> & { begin?: number };
 
 /** Where something was let go. */
 export interface DropPlace {

@@ -1,6 +1,7 @@
 import { layerTypes } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Inplace } from "../../../model/inplace/api";
+import { shownLength } from "../../../model/media-item";
 import { Tracks } from "../../../model/tracks/api";
 import type { DropShape } from "../../api";
 import type { MediaDropTarget, TimelineView } from "../api";
@@ -14,7 +15,7 @@ const BOTTOM_MARGIN = 4;
 const DEFAULT_DURATION = 5;
 
 /** How long the item itself is; pictures have no length of their own. */
-const lengthOf = (item: DropShape | null): number => (item && item.kind !== "image" && item.duration) || 0;
+const lengthOf = (item: DropShape | null): number => (item && item.kind !== "image" ? shownLength(item) : 0);
 
 /** An end that lands on a clip must not reach into it when the start goes onto a frame. */
 function frameBefore(t: number): number {
