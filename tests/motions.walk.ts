@@ -41,7 +41,7 @@ test("a template at half strength waves the chosen arm; its bar moves, and a cop
     App.UI.activatePanel("charlib");
   });
   await d.page.getByTitle("Tay dùng cho cử chỉ một tay", { exact: false }).selectOption("L");
-  const strength = d.page.locator('[data-role="preset-amp"] input[type=number]');
+  const strength = d.page.locator('[data-role="preset-amp"] input.cm-number');
   await strength.fill("50");
   await strength.press("Tab");
   await template("Vẫy tay").click();

@@ -3,6 +3,7 @@ import { userEvent } from "vitest/browser";
 import type { FieldInfo, SchemaItem } from "../../core/defs";
 import "..";
 import { UI } from "../api";
+import { numberBox, numberIn } from "./number-box";
 
 function number(def: SchemaItem, start: number) {
   let value = start;
@@ -111,6 +112,17 @@ test("a field for whole numbers takes a point between thousands; half of a numbe
     n.press("Enter");
     expect(n.value()).toBe(value);
   }
+});
+
+test("a box for numbers reads a comma in every browser, and steps with the arrow keys", () => {
+  const box = numberBox(1, { min: 0.1, max: 2, step: 0.1 });
+  box.value = "1,5";
+  expect(numberIn(box)).toBe(1.5);
+  const shown = ["ArrowUp", "ArrowDown", "ArrowDown"].map((key) => {
+    box.dispatchEvent(new KeyboardEvent("keydown", { key }));
+    return box.value;
+  });
+  expect(shown).toEqual(["1.6", "1.5", "1.4"]);
 });
 
 test("Escape leaves a text, unless it only ends a composed letter", () => {

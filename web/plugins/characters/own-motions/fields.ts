@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
+import { numberBox, numberIn } from "../../../ui/fields/number-box";
 
 const { h } = util;
 
@@ -23,9 +24,10 @@ interface NumberOptions {
 
 /** A small field for a number between two words. */
 function numberField({ get, set, ...limits }: NumberOptions): HTMLInputElement {
-  const input = h("input", { type: "number", class: "f-input cm-number", value: get(), ...limits });
+  const input = numberBox(get(), { class: "f-input cm-number", ...limits });
   input.addEventListener("change", () => {
-    input.value = String(set(Number(input.value)));
+    const value = numberIn(input);
+    input.value = String(Number.isNaN(value) ? get() : set(value));
   });
   return keepInside(input);
 }

@@ -4,6 +4,7 @@ import type { Layer } from "../../../core/records";
 import { commands } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
+import { numberBox, numberIn } from "../../../ui/fields/number-box";
 import { Amplitude, type AmplitudeOptions, type Channel } from "../amplitude-api";
 import { sounds } from "./convert";
 
@@ -28,9 +29,8 @@ async function analyse(source: Layer, options: AmplitudeOptions): Promise<void> 
   }
 }
 
-/** The limits are hints: what was typed counts. */
 function numberInput(value: number, limits: { min: number; max: number; step: number }): HTMLInputElement {
-  const input = h("input", { type: "number", class: "f-input amp-number", value, ...limits });
+  const input = numberBox(value, { class: "f-input amp-number", ...limits });
   input.addEventListener("keydown", (event) => event.stopPropagation());
   return input;
 }
@@ -53,8 +53,8 @@ function openDialog(): void {
   const start = (close: () => void) => {
     const options = {
       channel,
-      smooth: Math.max(0, smooth.valueAsNumber || 0),
-      gain: gain.valueAsNumber || 1,
+      smooth: Math.max(0, numberIn(smooth) || 0),
+      gain: numberIn(gain) || 1,
     };
     close();
     Amplitude.keysPrefs.save(options);

@@ -3,6 +3,7 @@ import type { Layer } from "../../../core/records";
 import { commands } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
+import { numberBox, numberIn } from "../../../ui/fields/number-box";
 import { createMouth, guess } from "./create";
 
 const { h } = util;
@@ -39,7 +40,7 @@ function openDialog(): void {
   const mid = list([["", "(không dùng)"], ...pictures], "");
   const amp = list([["", "(chọn sau)"], ...amplitudes], amplitudes[0]?.[0] ?? "");
   const limits = { min: 0.01, max: 0.95, step: 0.05 };
-  const threshold = h("input", { type: "number", class: "f-input", value: THRESHOLD, ...limits });
+  const threshold = numberBox(THRESHOLD, { class: "f-input", ...limits });
   threshold.addEventListener("keydown", (event) => event.stopPropagation());
   const hide = h("input", { type: "checkbox", checked: true });
 
@@ -51,7 +52,7 @@ function openDialog(): void {
       UI.toast("Cần chọn 2 lớp khác nhau", "warn");
       return;
     }
-    const typed = threshold.valueAsNumber;
+    const typed = numberIn(threshold);
     const thr = Number.isNaN(typed) ? THRESHOLD : typed;
     const options = { amp: amp.value(), thr, hide: hide.checked };
     const mouths = { closed: shut, open: wide, ...(half && { mid: half }) };

@@ -1,7 +1,9 @@
 import { App } from "../../../../core/app";
+import { typedNumber } from "../../../../core/typed-number";
 import { util } from "../../../../core/util";
 import { UI } from "../../../../ui/api";
 import { checkLine } from "../../../../ui/check-line";
+import { numberBox } from "../../../../ui/fields/number-box";
 import type { PsdImportMode, PsdImportOptions } from "../../psd-api";
 
 const { h } = util;
@@ -31,8 +33,7 @@ const DEFAULT_DURATION = 10;
 const SHORTEST = 0.5;
 
 /** What was typed as a duration, in seconds. */
-export const durationOf = (text: string): number =>
-  Math.max(SHORTEST, Number.parseFloat(text.replace(",", ".")) || DEFAULT_DURATION);
+export const durationOf = (text: string): number => Math.max(SHORTEST, typedNumber(text) || DEFAULT_DURATION);
 
 function summaryLine({ name, width, height, layers, hidden, groups }: Summary): string {
   const parts = [
@@ -67,14 +68,13 @@ export function askHow(summary: Summary): Promise<PsdImportOptions | null> {
     { id: "psd-mode", class: "f-input wide" },
     MODES.map(([value, text]) => h("option", { value, text, selected: value === chosen.mode })),
   );
-  const duration = h("input", {
+  const duration = numberBox(chosen.duration, {
     id: "psd-dur",
     class: "f-input",
-    type: "number",
     min: SHORTEST,
+    max: Number.POSITIVE_INFINITY,
     step: 0.5,
     style: { width: "70px" },
-    value: String(chosen.duration),
   });
   const check = (id: string, key: Switch, text: string) => {
     const line = checkLine(text, chosen[key], (on) => {
