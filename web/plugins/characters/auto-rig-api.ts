@@ -201,6 +201,11 @@ export interface CharRigApi {
   parseName(name: string): { part: PartName | null; guide: boolean };
   /** The standard name of the part that a layer's name stands for. */
   partKey(name: string): PartName | null;
+  /**
+   * Looks at the pictures of parts beside the page, before they are planned: to decode all sheets of a figure within an
+   * edit would hold up the page for seconds. Never fails.
+   */
+  study(layers: readonly Pick<Layer, "name" | "data">[]): Promise<void>;
   plan(layers: readonly Layer[], time: number, options?: { keepAnchors?: boolean }): RigPlan;
   /** As one undo step. */
   rig(options?: { target?: RigTarget; skeleton?: SkeletonKind; keepAnchors?: boolean }): RigReport;

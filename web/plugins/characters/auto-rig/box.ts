@@ -1,48 +1,16 @@
 import { App } from "../../../core/app";
-import { newBitmap, paintedBox, penOf } from "../../../core/bitmap";
-import { type Box, wholePixels } from "../../../core/box";
 import { mulMat, pointAt } from "../../../core/geometry";
 import type { Layer, LayerSize, Matrix } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
 import type { PartBox } from "../auto-rig-api";
 import type { Paint } from "./limb";
+import { type Drawing, paintedRegion, type Region, seenOf } from "./paint";
 
-/** Pixels along the longer side of a quick look at the whole picture, and of an exact one. */
-const COARSE = 480;
-const FINE = 2048;
 /** So many points along its longer side tell the shape of a part. */
 const POINTS = 600;
 /** Fainter pixels are the soft edge. */
 const HALF = 128;
-
-/** A region of a layer's picture; its pixels are `scale` to one of the picture's. */
-interface Region extends Box {
-  scale: number;
-  image: ImageData;
-}
-
-type Drawing = (pen: OffscreenCanvasRenderingContext2D) => void;
-
-function look(draw: Drawing, { x0, y0, x1, y1 }: Box, most: number): Region {
-  const scale = Math.min(1, most / Math.max(x1 - x0, y1 - y0));
-  const pen = penOf(newBitmap(Math.ceil((x1 - x0) * scale), Math.ceil((y1 - y0) * scale)));
-  pen.setTransform(scale, 0, 0, scale, -x0 * scale, -y0 * scale);
-  draw(pen);
-  return { x0, y0, x1, y1, scale, image: pen.getImageData(0, 0, pen.canvas.width, pen.canvas.height) };
-}
-
-/** What is painted there, in the picture's own pixels. */
-function paintedIn({ x0, y0, x1, y1, scale, image }: Region): Box | null {
-  const box = paintedBox(image);
-  if (!box) return null;
-  return {
-    x0: x0 + box.x0 / scale,
-    y0: y0 + box.y0 / scale,
-    x1: Math.min(x1, x0 + box.x1 / scale),
-    y1: Math.min(y1, y0 + box.y1 / scale),
-  };
-}
 
 /** What the layer draws into its frame; null while its picture is missing. */
 function drawingOf(layer: Layer, t: number, size: LayerSize): Drawing | null {
@@ -58,17 +26,13 @@ function drawingOf(layer: Layer, t: number, size: LayerSize): Drawing | null {
 }
 
 /** The region of the layer's frame in which something is painted. */
-function paintOf(layer: Layer, t: number, size: LayerSize): (Region & { painted: Box }) | null {
+function paintOf(layer: Layer, t: number, size: LayerSize): Region | null {
   const { w, h } = size;
-  const draw = w >= 1 && h >= 1 && drawingOf(layer, t, size);
-  if (!draw) return null;
-  const all = { x0: 0, y0: 0, x1: w, y1: h };
-  // Reading every sheet of a figure pixel by pixel would take a second.
-  const roughly = layer.type === "drawing" ? Draw.painted(layer) : paintedIn(look(draw, all, COARSE));
-  const about = wholePixels(roughly, w, h, Math.ceil(Math.max(w, h) / COARSE));
-  const region = look(draw, about ?? all, FINE);
-  const painted = paintedIn(region);
-  return painted && { ...region, painted };
+  if (w < 1 || h < 1) return null;
+  const known = layer.type === "image" ? seenOf(layer.data.mediaId) : undefined;
+  if (known !== undefined) return known;
+  const draw = drawingOf(layer, t, size);
+  return draw && paintedRegion(draw, w, h, layer.type === "drawing" ? Draw.painted(layer) : undefined);
 }
 
 const boxAround = (corners: readonly { x: number; y: number }[]): PartBox => {

@@ -83,6 +83,7 @@ function form(target: RigTarget, plan: RigPlan, choice: Choice): HTMLElement {
 export async function rigDialog(): Promise<void> {
   const target = finding.rigTarget();
   await FrameStep.whenReady(target.layers);
+  await CharRig.study(target.layers);
   const t = finding.localTime(target.cl);
   const plan = finding.withComp(target.compId, () => CharRig.plan(target.layers, t));
   if (!plan.usable) {

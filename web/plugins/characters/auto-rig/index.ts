@@ -8,6 +8,7 @@ import { rigging } from "./apply";
 import { rigDialog } from "./dialog";
 import { finding } from "./find";
 import { naming } from "./names";
+import { studying } from "./paint";
 import { vocabulary } from "./parts";
 import { planning } from "./plan";
 import { motions } from "./ready-motions";
@@ -16,6 +17,7 @@ import { swapping } from "./swap";
 const members: CharRigApi = {
   ...vocabulary,
   ...naming,
+  ...studying,
   ...planning,
   ...finding,
   ...rigging,

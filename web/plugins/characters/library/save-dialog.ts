@@ -1,13 +1,12 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
-import { FrameStep } from "../../../engine/frame-step/api";
 import { UI } from "../../../ui/api";
 import { checkLine } from "../../../ui/check-line";
 import { typeFirst } from "../../../ui/dialog";
 import type { SkeletonKind } from "../auto-rig-api";
 import { type CharCategory, CharLib, type SaveSource } from "../library-api";
 import { kinds } from "./kinds";
-import { isComplete, NOTHING, rigPlan, skeletonsIn } from "./save";
+import { isComplete, NOTHING, pictured, rigPlan, skeletonsIn } from "./save";
 import { layersOf } from "./source";
 import { orSay } from "./store";
 
@@ -74,7 +73,7 @@ export async function saveDialog(): Promise<void> {
     UI.toast(NOTHING, "warn");
     return;
   }
-  await FrameStep.whenReady(layersOf(src));
+  await pictured(src);
   const plan = rigPlan(src)?.plan;
   const choice: Choice = {
     name: src.name,

@@ -17,6 +17,12 @@ export const NOTHING = "Chọn nhân vật / lớp / nhóm lớp cần lưu vào
 
 export const skeletonsIn = (source: SaveSource): Layer[] => layersOf(source).filter(isSkeleton);
 
+/** Waits for the pictures by which a person is rigged. */
+export async function pictured(source: SaveSource): Promise<void> {
+  await FrameStep.whenReady(layersOf(source));
+  if (!source.ch) await App.CharRig?.study(layersOf(source));
+}
+
 /** How the source would be rigged; null when it is rigged, hangs on a skeleton or is no character. */
 export function rigPlan(source: SaveSource): { plan: RigPlan; target: RigTarget } | null {
   const { CharRig } = App;
@@ -59,7 +65,7 @@ export const saving = {
       UI.toast(NOTHING, "warn");
       return null;
     }
-    await FrameStep.whenReady(layersOf(asked));
+    await pictured(asked);
     const person = (category ?? "nguoi") === "nguoi";
     const source = autoRig && person ? rigged(asked, options.skeleton) : asked;
     const skel = skeletonsIn(source).length > 0;

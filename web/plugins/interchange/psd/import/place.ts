@@ -1,7 +1,6 @@
 import { App } from "../../../../core/app";
 import type { Layer, MediaItem } from "../../../../core/records";
 import { util } from "../../../../core/util";
-import { withPictures } from "../../../../layers/images";
 import { Project } from "../../../../model/project/api";
 import type { PsdImportOptions } from "../../psd-api";
 
@@ -79,9 +78,10 @@ export async function placeComp(
   by: Placing & { autoRig: boolean },
 ): Promise<string | null> {
   const { mark } = App.project;
-  const place = () => (App.project.mark === mark ? addComp(items, fileName, by) : null);
-  // Where parts turn is told by their paint, and the sheets may all be of one size.
-  return by.autoRig ? withPictures(items, place) : place();
+  // Where parts turn is told by their paint, as the sheets may all be of one size.
+  if (by.autoRig)
+    await App.CharRig?.study(items.map(({ id, psd }) => ({ name: psd!.layerName, data: { mediaId: id } })));
+  return App.project.mark === mark ? addComp(items, fileName, by) : null;
 }
 
 function addComp(items: readonly MediaItem[], fileName: string, by: Placing & { autoRig: boolean }): string {
