@@ -112,7 +112,12 @@ test("a new version waits until the work is safe; the one before stays and can b
   await deploy("2");
   const part = "brushes/light/vet-sang.vqbrush";
   await rm(join(site, part));
-  await app.eval(() => window.App.PWA!.checkUpdate());
+  // Whoever asks is answered when the new version has come, not while it is on its way.
+  await app.eval(() => void window.App.runCommand("app.pwa"));
+  await app.page.locator(".pwa-row .btn", { hasText: "Kiểm tra bản mới" }).click();
+  const answer = app.page.locator(".toast", { hasText: /^(Có bản mới|Đang dùng bản mới nhất)$/ });
+  expect(await answer.first().textContent()).toBe("Có bản mới");
+  await app.page.click(".dlg-foot .btn.primary");
   await app.page.waitForSelector("#svl-update");
   expect([await served(), (await versions()).current]).toEqual(["1", "1"]);
   await reloaded(() => app.page.click("#svl-update .primary"));
