@@ -26,7 +26,7 @@ function isIndex(value: unknown): value is Index {
 /** Null when there is no index of that name, or none that makes sense. */
 async function parse(path: string): Promise<Index | null> {
   try {
-    const value: unknown = JSON.parse(await readFile(path, "utf8"));
+    const value: unknown = JSON.parse(await patiently(() => readFile(path, "utf8")));
     return isIndex(value) ? value : null;
   } catch (error) {
     if (error instanceof SyntaxError || codeOf(error) === "ENOENT") return null;
@@ -101,11 +101,12 @@ export class StoredFolder {
   /** Deletes what the index doesn't name, except for the paths in `stays`. */
   async tidy(index: Index, stays: ReadonlySet<string>): Promise<void> {
     const names = await namesIn(this.path);
-    if (names.includes(ASIDE)) return;
-    const used = new Set([INDEX, SPARE, ...Object.values(index.files)]);
-    for (const name of names) if (!used.has(name) && !stays.has(this.at(name))) await rm(this.at(name));
+    // The spare index may be older than the files.
+    if (names.includes(ASIDE) || !(await parse(this.at(INDEX)))) return;
     const text = JSON.stringify(index);
     if ((await readFile(this.at(SPARE), "utf8").catch(() => "")) !== text) await this.spare(text);
+    const used = new Set([INDEX, SPARE, ...Object.values(index.files)]);
+    for (const name of names) if (!used.has(name) && !stays.has(this.at(name))) await rm(this.at(name));
   }
 
   /** It need not be bound for the disk: after a power cut the index itself is whole. */
