@@ -309,3 +309,19 @@ test("an arm that reaches for a target stays bent when its parts are hung on bon
   const places = arm.map((layer) => round(worldOf(layer)));
   expect([Skeleton.autoAttachByName(), arm.map((layer) => round(worldOf(layer)))]).toEqual([4, places]);
 });
+
+test("a figure on bones is not cut at its composition's frame; a street with one in it is", () => {
+  const isOpen = (layers: Layer[]) => {
+    const host = App.edit("Gộp", () => Project.precompose(layers))!;
+    const open = Renderer.isOpenFrame(Project.getCompData(host.data.compId)!);
+    History.undo();
+    return open;
+  };
+  const s = figure();
+  const arm = picture();
+  Skeleton.attachRigid(arm, s, "upperArmL");
+  const hat = picture({ parent: arm.id });
+  expect(isOpen([s, arm, hat])).toBe(true);
+  const now = ({ id }: Layer) => App.getLayer(id)!;
+  expect(isOpen([now(s), now(arm), now(hat), picture()])).toBe(false);
+});

@@ -26,6 +26,8 @@ test.each([
   ["tay_tren_L", "upperArmL"],
   ["tay trái phải", "upperArmL"],
   ["TÓC", "head"],
+  ["Đầu.png", "head"],
+  ["hand_L (2).webp", "handL"],
   ["đầu gối phải", "shinR"],
   ["cổ chân trái", "footL"],
   ["tay", null],
