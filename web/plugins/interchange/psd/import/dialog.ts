@@ -50,7 +50,7 @@ function defaults(summary: Summary): PsdImportOptions {
   return {
     mode: summary.layers ? "layers" : "flat",
     keepHidden: true,
-    resize: !layers.length,
+    resize: !layers.length && !comp.ownSize,
     add: true,
     asComp: true,
     autoRig: true,
