@@ -56,7 +56,7 @@ function currentOutline(): Outline {
 }
 
 /** The loop with points all along its straight pieces. */
-function finer(loop: readonly number[]): Float64Array {
+function finer(loop: readonly number[]): number[] {
   const points: number[] = [];
   for (let i = 0; i < loop.length; i += 2) {
     const [x, y] = [loop[i]!, loop[i + 1]!];
@@ -65,17 +65,35 @@ function finer(loop: readonly number[]): Float64Array {
     for (let k = 0; k < count; k++)
       points.push(x + (dx * k) / count + moved.x, y + (dy * k) / count + moved.y);
   }
-  return Float64Array.from(points);
+  return points;
+}
+
+/** The edge as it was bent last; only its dashes move while nothing else does. */
+let bent: { of: Outline; path: Path2D } | null = null;
+for (const event of ["project:changed", "comp:changed", "time:changed"] as const) {
+  App.on(event, () => {
+    bent = null;
+  });
+}
+
+/** All loops at once: a photo may have thousands. */
+function bentPath(layer: Layer, { loops }: Outline): Path2D {
+  const fine = loops.map(finer);
+  const shown = Draw.bentPoints(layer, Float64Array.from(fine.flat()))!;
+  let from = 0;
+  return pathOf(fine.map(({ length }) => shown.subarray(from, (from += length))));
 }
 
 /** The edge in the pixels of the layer's frame, as the layer shows them. */
 function shownPath(layer: Layer): Path2D {
-  const { loops, path } = currentOutline();
+  const outline = currentOutline();
+  if (bent?.of === outline) return bent.path;
   if (Draw.bentPoints(layer, new Float64Array(2))) {
-    return pathOf(loops.map((loop) => Draw.bentPoints(layer, finer(loop))!));
+    bent = { of: outline, path: bentPath(layer, outline) };
+    return bent.path;
   }
   const still = new Path2D();
-  still.addPath(path, new DOMMatrix([1, 0, 0, 1, moved.x, moved.y]));
+  still.addPath(outline.path, new DOMMatrix([1, 0, 0, 1, moved.x, moved.y]));
   return still;
 }
 
@@ -98,7 +116,9 @@ frameFollowers.add({
   id: "pixel-selection",
   order: 60,
   move(layer, { pixels }) {
-    if (layer.id === held.selection?.layerId) moved = { x: moved.x + pixels.x, y: moved.y + pixels.y };
+    if (layer.id !== held.selection?.layerId) return;
+    moved = { x: moved.x + pixels.x, y: moved.y + pixels.y };
+    bent = null;
   },
 });
 
