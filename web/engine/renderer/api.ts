@@ -49,6 +49,8 @@ export interface DrawScope {
   /** Matted draws in progress. */
   _mdepth: number;
   purpose: Purpose;
+  /** Only a piece of the picture is drawn, the next time another one: what is kept from frame to frame stays as it is. */
+  isPiece: boolean;
   /** How the composition being drawn is put together; null outside of one. */
   plan: CompPlan | null;
 }

@@ -54,7 +54,9 @@ export function drawPart(ctx: Ctx, change: PictureChange, t: number, scale: numb
   const [w, h] = [box.x1 - x0, box.y1 - y0];
   if (w * h > MOST * width * height) return false;
   const own = partCanvas(roomFor(w), roomFor(h));
-  Renderer.borrowing(() => Renderer.render(own, t, { scale, at: { x: x0, y: y0 } }), own);
+  Renderer.within({ isPiece: true }, () =>
+    Renderer.borrowing(() => Renderer.render(own, t, { scale, at: { x: x0, y: y0 } }), own),
+  );
   ctx.drawImage(own.canvas, 0, 0, w, h, x0, y0, w, h);
   return true;
 }

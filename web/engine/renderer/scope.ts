@@ -11,15 +11,16 @@ export const scope = {
   compStack: [],
   _mdepth: 0,
   purpose: "whole",
+  isPiece: false,
   plan: null,
 
   within<T>(change: Partial<DrawScope>, work: () => T): T {
-    const { cur, _depth, compStack, _mdepth, purpose, plan } = Renderer;
+    const { cur, _depth, compStack, _mdepth, purpose, isPiece, plan } = Renderer;
     Object.assign(Renderer, change);
     try {
       return work();
     } finally {
-      Object.assign(Renderer, { cur, _depth, compStack, _mdepth, purpose, plan });
+      Object.assign(Renderer, { cur, _depth, compStack, _mdepth, purpose, isPiece, plan });
     }
   },
 

@@ -154,9 +154,9 @@ function stillsOf(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): Still[]
 
 /** Where the lowest layers look as in the frame before, they are drawn as one picture. Answers how many they are. */
 export function drawGround(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): number {
-  const { purpose, compStack } = Renderer;
+  const { purpose, isPiece, compStack } = Renderer;
   // A graphics card draws pictures faster than it is given new ones.
-  if (purpose === "whole" || hasCard()) return 0;
+  if (purpose === "whole" || isPiece || hasCard()) return 0;
   const stills = stillsOf(ctx, plan, shown);
   const { a, b, c, d, e, f } = ctx.getTransform();
   const { width, height } = ctx.canvas;

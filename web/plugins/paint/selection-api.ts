@@ -29,16 +29,20 @@ export interface SelectionSnapshot {
   r: Int32Array;
 }
 
-/** Pixels cut out of a layer, in the box of the selection. */
-export interface PixelExtraction {
+/** What is selected of a layer, in a box of its pixels. */
+export interface SelectedPart {
   layer: Layer;
-  canvas: Bitmap;
-  /** How much of each pixel was cut out, 0 to 255. */
+  /** How much of each pixel is selected, 0 to 255. */
   mask: Uint8Array;
   bx: number;
   by: number;
   bw: number;
   bh: number;
+}
+
+/** Its pixels, cut out. */
+export interface PixelExtraction extends SelectedPart {
+  canvas: Bitmap;
 }
 
 /** Copied pixels on their way to another time or place. */

@@ -50,6 +50,9 @@ const at = (i: number): ToolEvent =>
     raw: { timeStamp: i * 5 },
   }) as never;
 
+/** What lies still below all else may be kept as one picture, and is then rounded once more. */
+const ROUNDED = 3;
+
 const pixels = (ctx: CanvasRenderingContext2D) => ctx.getImageData(0, 0, W, H).data;
 
 /** How many values of the picture on show are visibly off those of one drawn anew. */
@@ -139,7 +142,7 @@ test.each<[string, Partial<Layer>, ((layer: Layer) => void)?]>([
   tool.onPointerUp!(at(29));
   Engine.render();
   expect(apart(40)).toBeLessThan(10);
-  await vi.waitFor(() => expect(apart(0)).toBe(0), 9000);
+  await vi.waitFor(() => expect(apart(ROUNDED)).toBe(0), 9000);
   const after = pixels(Engine.ctx);
   for (const [move, picture] of [
     ["undo", before],
@@ -148,6 +151,6 @@ test.each<[string, Partial<Layer>, ((layer: Layer) => void)?]>([
   ] as const) {
     History[move]();
     Engine.render();
-    expect(pixels(Engine.ctx).every((value, i) => value === picture[i])).toBe(true);
+    expect(pixels(Engine.ctx).every((value, i) => Math.abs(value - picture[i]!) <= ROUNDED)).toBe(true);
   }
 });

@@ -25,7 +25,7 @@ drawStages.add({
     const box = Renderer.boxOn(ctx, layer, t);
     if (box === null) return;
     const grade = Color.gradeAt(layer, t);
-    const look = Color.backend() === "pixel" ? lookOf(ctx, draw, grade) : null;
+    const look = Color.backend() === "pixel" && !Renderer.isPiece ? lookOf(ctx, draw, grade) : null;
     let graded = look && keptPicture(layer, look);
     if (!graded) {
       graded = gradedCanvas(ctx);

@@ -33,13 +33,30 @@ const mixed = (colour: number, white: number): number => {
   return out;
 };
 
+type Numbers = Uint16Array | Uint8Array;
+
+function keepRows(rows: Iterable<Numbers>, into: Numbers): void {
+  let at = 0;
+  for (const row of rows) {
+    into.set(row, at);
+    at += row.length;
+  }
+}
+
+function putRows(rows: Iterable<Numbers>, kept: Numbers): void {
+  let at = 0;
+  for (const row of rows) row.set(kept.subarray(at, (at += row.length)));
+}
+
 /** Round and square tips of one colour, and soft ones with a bright core. */
 export class MaskPaint implements Paint {
   box: Box | null = null;
   readonly #mask: Mask;
   readonly #colour: number;
-  /** What the tail has covered, row by row, and the box without it. */
-  #under: { at: Box; rows: Uint16Array[]; whites: Uint8Array[]; box: Box | null } | null = null;
+  /** Where the tail lies, and the box without it. What it has covered is copied in each frame, to the same memory. */
+  #under: { at: Box; box: Box | null } | null = null;
+  #covers = new Uint16Array(0);
+  #shines = new Uint8Array(0);
   /** The colour by how white it is. */
   readonly #shades: number[] = [];
 
@@ -86,17 +103,20 @@ export class MaskPaint implements Paint {
   addTail(dabs: readonly Dab[]): void {
     const at = this.#whole(reachOfAll(dabs));
     if (!at) return;
-    const rows = Array.from(this.#rows(at), (row) => row.slice());
-    const whites = Array.from(this.#whites(at), (row) => row.slice());
-    this.#under = { at, rows, whites, box: this.box };
+    const size = (at.x1 - at.x0) * (at.y1 - at.y0);
+    if (this.#covers.length < size) this.#covers = new Uint16Array(2 * size);
+    if (this.#mask.white && this.#shines.length < size) this.#shines = new Uint8Array(2 * size);
+    keepRows(this.#rows(at), this.#covers);
+    keepRows(this.#whites(at), this.#shines);
+    this.#under = { at, box: this.box };
     for (const dab of dabs) this.stamp(dab);
   }
 
   dropTail(): Box | null {
     const under = this.#under;
     if (!under) return null;
-    for (const [i, row] of [...this.#rows(under.at)].entries()) row.set(under.rows[i]!);
-    for (const [i, row] of [...this.#whites(under.at)].entries()) row.set(under.whites[i]!);
+    putRows(this.#rows(under.at), this.#covers);
+    putRows(this.#whites(under.at), this.#shines);
     this.box = under.box;
     this.#under = null;
     return under.at;

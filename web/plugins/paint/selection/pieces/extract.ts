@@ -5,7 +5,7 @@ import { util } from "../../../../core/util";
 import type { PaintPiece } from "../../../../layers/drawing/api";
 import { paintedOnlyIn, paintWithin } from "../../../../layers/drawing/paint";
 import { UI } from "../../../../ui/api";
-import { type PixelExtraction, PixelSel, type PixelSelection } from "../../selection-api";
+import { type PixelExtraction, PixelSel, type PixelSelection, type SelectedPart } from "../../selection-api";
 import { pixelsOf } from "../source";
 
 /** So many rows at once: large pictures are worked on piece by piece. */
@@ -40,7 +40,7 @@ function divide(
   { data, width, height }: ImageData,
   left: number,
   top: number,
-  { mask, bx, by, bw }: Pick<PixelExtraction, "mask" | "bx" | "by" | "bw">,
+  { mask, bx, by, bw }: SelectedPart,
   selected: boolean,
 ): void {
   const pixels = new Uint32Array(data.buffer);
@@ -56,7 +56,7 @@ function divide(
 }
 
 /** What of the layer's picture the extraction can change. */
-const touched = (pixels: Bitmap, { layer, bx, by, bw, bh }: Omit<PixelExtraction, "canvas" | "mask">) =>
+const touched = (pixels: Bitmap, { layer, bx, by, bw, bh }: SelectedPart) =>
   wholeWithin(
     layer.type === "drawing" ? paintWithin(pixels) : { x0: bx, y0: by, x1: bx + bw, y1: by + bh },
     { x0: bx, y0: by, x1: bx + bw, y1: by + bh },
@@ -66,7 +66,7 @@ const touched = (pixels: Bitmap, { layer, bx, by, bw, bh }: Omit<PixelExtraction
 /** The layer's pixels before and after one of both parts was left, piece by piece. */
 export function* dividedPieces(
   pixels: Bitmap,
-  extraction: Omit<PixelExtraction, "canvas">,
+  extraction: SelectedPart,
   selected: boolean,
 ): Generator<PaintPiece> {
   const box = touched(pixels, extraction);
@@ -80,14 +80,13 @@ export function* dividedPieces(
   }
 }
 
-/** The selected pixels as they are now, with the soft edge that the options ask for; the user learns why there are none. */
-export function extract(): PixelExtraction | null {
+/** What is selected, with the soft edge that the options ask for; the user learns why there is nothing. */
+export function selectedPart(): SelectedPart | null {
   const selection = PixelSel.get();
   const layer = PixelSel.layer();
   if (!selection || !layer) return null;
   const { w, h, bbox } = selection;
-  const pixels = pixelsOf(layer, selection);
-  if (!pixels) {
+  if (!pixelsOf(layer, selection)) {
     UI.toast("Ảnh của lớp chưa sẵn sàng", "warn");
     return null;
   }
@@ -96,16 +95,23 @@ export function extract(): PixelExtraction | null {
   if (!box) return null;
   const [bx, by, bw, bh] = [box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0];
   const hard = coverOf(selection, box);
-  const mask = feather ? softened(hard, bw, feather) : hard;
-  const cut = { layer, mask, bx, by, bw, bh };
+  return { layer, mask: feather ? softened(hard, bw, feather) : hard, bx, by, bw, bh };
+}
+
+/** The selected pixels as they are now. */
+export function extract(): PixelExtraction | null {
+  const part = selectedPart();
+  const pixels = part && pixelsOf(part.layer, PixelSel.get()!);
+  if (!pixels) return null;
+  const { bx, by, bw, bh } = part;
   const canvas = newBitmap(bw, bh);
-  for (const { x, y, after } of dividedPieces(pixels, cut, true)) {
+  for (const { x, y, after } of dividedPieces(pixels, part, true)) {
     penOf(canvas).putImageData(after, x - bx, y - by);
   }
-  const inside = touched(pixels, cut);
+  const inside = touched(pixels, part);
   paintedOnlyIn(
     canvas,
     inside && { x0: inside.x0 - bx, y0: inside.y0 - by, x1: inside.x1 - bx, y1: inside.y1 - by },
   );
-  return { ...cut, canvas };
+  return { ...part, canvas };
 }

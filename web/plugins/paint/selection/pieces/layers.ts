@@ -6,11 +6,17 @@ import { Draw } from "../../../../layers/drawing/api";
 import { toDrawing } from "../../../../layers/drawing/convert";
 import { History } from "../../../../model/history/api";
 import { UI } from "../../../../ui/api";
-import { type PixelClipboard, type PixelExtraction, PixelSel, type PixelSelApi } from "../../selection-api";
+import {
+  type PixelClipboard,
+  type PixelExtraction,
+  PixelSel,
+  type PixelSelApi,
+  type SelectedPart,
+} from "../../selection-api";
 import { pixelsOf } from "../source";
 import { select } from "../state";
 import { step } from "../steps";
-import { dividedPieces, extract } from "./extract";
+import { dividedPieces, extract, selectedPart } from "./extract";
 import { atHome, carry, place } from "./piece";
 
 let clipboard: PixelClipboard | null = null;
@@ -31,12 +37,12 @@ function refused(layer: Layer, hidden: string): boolean {
 }
 
 /** Takes the pixels away. A photo becomes a drawing for that, in its place and as large as it was. */
-function takeOut(extraction: PixelExtraction, label: string): void {
-  const { layer, bx, by, bw, bh } = extraction;
+function takeOut(part: SelectedPart, label: string): void {
+  const { layer, bx, by, bw, bh } = part;
   if (layer.type === "image") {
     const size = PixelSel.get()!;
     const canvas = cropOf(pixelsOf(layer, size)!);
-    for (const { x, y, after } of dividedPieces(canvas, extraction, false)) {
+    for (const { x, y, after } of dividedPieces(canvas, part, false)) {
       penOf(canvas).putImageData(after, x, y);
     }
     App.edit(label, () => toDrawing(layer, canvas, [0, 0, size.w, size.h]));
@@ -46,17 +52,17 @@ function takeOut(extraction: PixelExtraction, label: string): void {
   const edit = Draw.begin(layer, { late: true });
   const box = { x0: bx, y0: by, x1: bx + bw, y1: by + bh };
   edit.erase = true;
-  Draw.paint(edit, box, dividedPieces(edit.canvas, extraction, false));
+  Draw.paint(edit, box, dividedPieces(edit.canvas, part, false));
   Draw.end(edit, label);
   Renderer.request();
 }
 
 /** One step, also where the pixels go to a layer of their own. */
-function cutOut(extraction: PixelExtraction, held: PixelClipboard | null): Layer | null {
+function cutOut(part: SelectedPart, held: PixelClipboard | null): Layer | null {
   const label = held ? "Cắt vùng chọn sang lớp mới" : "Xóa điểm ảnh trong vùng chọn";
-  const { name, type } = extraction.layer;
+  const { name, type } = part.layer;
   const since = History.undoStack.at(-1);
-  takeOut(extraction, label);
+  takeOut(part, label);
   const made = held && App.edit(label, () => place(held));
   History.mergeTop(since, label);
   if (type === "image") {
@@ -94,12 +100,12 @@ export const pieces = {
   },
 
   clearPixels() {
-    const extraction = extract();
-    if (!extraction) return false;
-    const { layer } = extraction;
+    const part = selectedPart();
+    if (!part) return false;
+    const { layer } = part;
     if (layer.type === "video") warn("Không xóa điểm ảnh trên lớp video được");
     else if (!refused(layer, "xóa điểm ảnh")) {
-      cutOut(extraction, null);
+      cutOut(part, null);
       return true;
     }
     return false;
