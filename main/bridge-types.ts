@@ -83,7 +83,12 @@ export interface HostLibrary {
   note(id: string): Promise<unknown>;
   /** Without those that it doesn't have. They stay readable while the page lives. */
   files(id: string, names: readonly string[]): Promise<Record<string, File>>;
-  write(id: string, change: Omit<LibraryChange, "files">, files: ReadonlyMap<string, Blob>): Promise<true>;
+  write(
+    id: string,
+    change: Omit<LibraryChange, "files">,
+    files: ReadonlyMap<string, Blob>,
+    signal?: AbortSignal,
+  ): Promise<true>;
   remove(id: string): Promise<true>;
   room(): Promise<LibraryRoom>;
 }

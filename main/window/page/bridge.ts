@@ -4,9 +4,9 @@ import { onLeave } from "./leave";
 import { call, listen } from "./link";
 
 /** Sends bytes to an address that the host has made for them. */
-async function send(address: string, bytes: Blob | BufferSource): Promise<true> {
+async function send(address: string, bytes: Blob | BufferSource, signal?: AbortSignal): Promise<true> {
   const body = bytes instanceof Blob ? bytes : new Blob([bytes as Uint8Array<ArrayBuffer>]);
-  const response = await fetch(address, { method: "POST", body });
+  const response = await fetch(address, { method: "POST", body, signal });
   if (response.ok) return true;
   const error = await response.json().catch(() => ({ name: "Error", message: response.statusText }));
   throw new DOMException(error.message, error.name);
@@ -28,10 +28,10 @@ const libraryAt = (channel: string): HostLibrary => ({
   damaged: () => call(`${channel}-damaged`),
   note: (id) => call(`${channel}-note`, id),
   files: (id, names) => call(`${channel}-files`, id, names),
-  write: async (id, change, files) => {
+  write: async (id, change, files, signal) => {
     const sizes = [...files].map(([name, { size }]) => ({ name, size }));
     const address = await call<string>(`${channel}-write`, id, { ...change, files: sizes });
-    return send(address, new Blob([...files.values()]));
+    return send(address, new Blob([...files.values()]), signal);
   },
   remove: (id) => call(`${channel}-remove`, id),
   room: () => call(`${channel}-room`),

@@ -4,8 +4,10 @@
  */
 
 import { App } from "../../core/app";
+import { mayRead, untilExchange } from "../../engine/exchange";
 import { Media } from "../../engine/media/api";
 import { readable } from "../../engine/media/damage";
+import { whereNow } from "../../engine/media/moved";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { isWritten, session } from "./session";
 import { shelf } from "./shelf";
@@ -95,6 +97,19 @@ async function fail(one: Coming, error: unknown): Promise<void> {
   if (!(await isNamed(one))) coming.delete(one.key);
 }
 
+/** Saving needs the project's file for itself, from which films may be copied just now: they begin anew in the new one. */
+async function add(project: string, files: ReadonlyMap<string, LibraryMediaRecord>): Promise<void> {
+  await mayRead();
+  const signal = untilExchange();
+  const here = [...files].map(([key, record]) => [key, { ...record, blob: whereNow(record.blob) }] as const);
+  try {
+    await shelf.add(project, new Map(here), signal);
+  } catch (error) {
+    if (!signal.aborted) throw error;
+    await add(project, files);
+  }
+}
+
 async function copy(group: readonly Coming[]): Promise<void> {
   const [{ project }] = group as [Coming];
   const files = new Map<string, LibraryMediaRecord>();
@@ -113,7 +128,7 @@ async function copy(group: readonly Coming[]): Promise<void> {
     for (const one of sent) one.fault = undefined;
     App.emit("projects:copying");
     for (const one of sent) one.nextAt = Date.now() + AGAIN * (++one.attempts) ** 2;
-    await shelf.add(project, files);
+    await add(project, files);
     for (const one of sent) if (coming.get(one.key) === one) coming.delete(one.key);
   } catch (error) {
     for (const one of sent) await fail(one, error);

@@ -5,6 +5,7 @@ import "../../shell/leave";
 import { Projects } from "./api";
 import ".";
 import { Database } from "../../core/database";
+import { exchangeFile } from "../../engine/exchange";
 import { leaveSteps } from "../../shell/leave";
 import { startSteps } from "../../shell/start";
 import type { LibraryMediaRecord } from "./api";
@@ -189,6 +190,21 @@ test("while a film is copied, what is done meanwhile is stored, and the project 
   arrive();
   expect([await Projects.save(), App.state.dirty, adding.mock.calls.length]).toEqual([true, false, 1]);
   expect((await shelf.files(id, [`${id}|m1`])).get(`${id}|m1`)!.blob.size).toBe(film.size);
+  adding.mockRestore();
+});
+
+test("a film on its way makes room for saving, and comes out of the new file", async () => {
+  const film = new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" });
+  await addMedium(film);
+  App.markDirty();
+  const adding = vi.spyOn(shelf, "add").mockImplementationOnce((_id, _files, signal) => {
+    return new Promise((_, fail) => signal!.addEventListener("abort", () => fail(signal!.reason)));
+  });
+  await Projects.saveDocument();
+  await vi.waitFor(() => expect(adding).toHaveBeenCalledTimes(1));
+  await exchangeFile(async () => Media.rebind("m1", film.slice()));
+  expect([await Projects.save(), await storedMedia()]).toEqual([true, ["m1"]]);
+  expect(adding.mock.calls[1]![1].get(`${Projects.current}|m1`)!.blob).toBe(Media.get("m1")!.file);
   adding.mockRestore();
 });
 

@@ -31,6 +31,6 @@ export interface Shelf {
    * Stores files that the project's entry names already, while other changes are stored: a film takes its time. They
    * take the place of those with the same keys once they are whole.
    */
-  add(id: string, files: ReadonlyMap<string, LibraryMediaRecord>): Promise<void>;
+  add(id: string, files: ReadonlyMap<string, LibraryMediaRecord>, signal?: AbortSignal): Promise<void>;
   storage(): Promise<StorageFigures>;
 }

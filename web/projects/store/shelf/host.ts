@@ -58,8 +58,9 @@ export function hostShelf(library: NonNullable<SvlNative["library"]>): Shelf {
       return library.write(id, { note: { meta, types: Object.fromEntries(known) }, keep }, writes);
     },
 
-    async add(id, files) {
-      await library.write(id, {}, new Map([...files.values()].map(({ asset, blob }) => [asset, blob])));
+    async add(id, files, signal) {
+      const blobs = new Map([...files.values()].map(({ asset, blob }) => [asset, blob]));
+      await library.write(id, {}, blobs, signal);
     },
 
     async storage() {

@@ -65,7 +65,7 @@ export function withOld(shelf: Shelf, old: Shelf): Shelf & { moveAll(): Promise<
       return shelf.change(id, decide);
     },
 
-    add: (id, files) => shelf.add(id, files),
+    add: (id, files, signal) => shelf.add(id, files, signal),
     storage: () => shelf.storage(),
 
     async moveAll() {
