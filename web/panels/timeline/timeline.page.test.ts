@@ -133,6 +133,16 @@ test("a long row of keyframes has marks where it is in view, also after scrollin
   expect([times()[0]! <= from, times().at(-1)! >= to]).toEqual([true, true]);
 });
 
+test.each([25, 600])("a film of %s minutes fits into the timeline", (minutes) => {
+  const duration = minutes * 60;
+  App.project.replace([{ comp: { ...defaultComp(), id: "C0", duration }, layers: [] }], "C0");
+  open("C0");
+  tl.api.fit();
+  expect(tl.api.xToTime(innerWidth)).toBeGreaterThan(duration);
+  tl.api.setPps(tl.api.getPps());
+  expect(tl.api.getPps()).toBe(4);
+});
+
 test("a new project after a long one is seen from its beginning", async () => {
   App.project.replace([{ comp: { ...defaultComp(), id: "C0", duration: 600 }, layers: [] }], "C0");
   open("C0");

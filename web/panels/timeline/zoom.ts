@@ -11,18 +11,20 @@ const WHEEL = 1.15;
 /** Where the time stays in place that the slider zooms around, from the left end of the visible tracks. */
 const ANCHOR = 60;
 const FIT_MARGIN = 40;
+/** Long films have to fit too, though nobody works on clips so small. */
+const FIT_MIN = 0.001;
 
 /** The slider runs from 0 to 100 over the whole range, each step by the same factor. */
 export const toSlider = (pps: number): number =>
   Math.round((Math.log(pps / MIN) / Math.log(MAX / MIN)) * 100);
 export const fromSlider = (value: number): number => MIN * (MAX / MIN) ** (value / 100);
 
-export function setPps(tl: Timeline, value: number, anchorX?: number | null): void {
+export function setPps(tl: Timeline, value: number, anchorX?: number | null, least = MIN): void {
   const { scroll, ruler } = tl;
   const { left } = scroll.getBoundingClientRect();
   const anchor = anchorX ?? left + headW(tl) + ANCHOR;
   const t = (anchor - ruler.getBoundingClientRect().left) / tl.pps;
-  tl.pps = util.clamp(value, MIN, MAX) || tl.pps;
+  tl.pps = util.clamp(value, least, MAX) || tl.pps;
   tl.slider.value = String(toSlider(tl.pps));
   tl.goTo = left + headW(tl) + t * tl.pps - anchor;
   tl.api.render();
@@ -32,7 +34,7 @@ export function setPps(tl: Timeline, value: number, anchorX?: number | null): vo
 export function fitAll(tl: Timeline): void {
   tl.inComp(() => {
     const seconds = Math.max(0.5, App.project.comp.duration);
-    setPps(tl, (seenWidth(tl) - FIT_MARGIN) / seconds);
+    setPps(tl, (seenWidth(tl) - FIT_MARGIN) / seconds, null, FIT_MIN);
     tl.scroll.scrollLeft = 0;
   });
 }
