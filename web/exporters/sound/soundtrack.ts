@@ -19,6 +19,10 @@ class FilmSound implements Soundtrack {
   #mix: MixResult | null = null;
   #encoder: SoundEncoder | null = null;
   #feeding: Promise<void> = Promise.resolve();
+  /** Seconds of sound that the encoder has got, and the piece that it gets now. */
+  #fed = Number.POSITIVE_INFINITY;
+  #piece: Promise<void> = Promise.resolve();
+  #tell: ((fraction: number) => void) | undefined;
   #closed = false;
 
   constructor(private readonly options: SoundtrackOptions) {
@@ -41,11 +45,25 @@ class FilmSound implements Soundtrack {
     if (!audio || !this.#packets) return;
     const { fail } = this.options;
     this.#encoder = await encoderFor(audio, { output: this.#packets.add, fail });
-    if (this.#closed) this.#encoder.close();
-    else this.#feeding = this.#feed(this.#encoder).catch(fail);
+    if (this.#closed) {
+      this.#encoder.close();
+      return;
+    }
+    this.#fed = 0;
+    this.#feeding = this.#feed(this.#encoder)
+      .catch(fail)
+      .finally(() => {
+        this.#fed = Number.POSITIVE_INFINITY;
+      });
   }
 
-  async flush(): Promise<void> {
+  async reach(time: number): Promise<void> {
+    // A piece that fails ends the feeding, which counts as arrived.
+    while (this.#fed < time) await this.#piece.catch(() => this.#feeding);
+  }
+
+  async flush(onProgress?: (fraction: number) => void): Promise<void> {
+    this.#tell = onProgress;
     await this.#feeding;
     await this.#encoder?.flush();
   }
@@ -102,7 +120,10 @@ class FilmSound implements Soundtrack {
         if (buffer && first < buffer.length) buffer.copyFromChannel(plane, Math.min(channel, last), first);
         return plane;
       });
-      await encoder.add(planes, first);
+      this.#piece = encoder.add(planes, first);
+      await this.#piece;
+      this.#fed = (first + PIECE) / this.#rate;
+      this.#tell?.(first / total);
     }
   }
 }

@@ -88,8 +88,10 @@ export interface Soundtrack {
   mix(onProgress: (fraction: number, text?: string) => void): Promise<boolean>;
   /** Hands the whole mix to the encoder, which works while the pictures are made. */
   encode(): void | Promise<void>;
-  /** Every chunk has reached the track after this. */
-  flush(): Promise<void>;
+  /** Completes when the encoder has got the sound up to that time of the film, so that it comes along with the pictures. */
+  reach(time: number): Promise<void>;
+  /** Every chunk has reached the track after this. Tells which share of the sound the encoder has got. */
+  flush(onProgress?: (fraction: number) => void): Promise<void>;
   /** Checks the finished MP4 and puts another file in its place where its sound failed. */
   finish(film: Blob): Promise<AudioFinish>;
   report(finished: AudioFinish): SoundReport;

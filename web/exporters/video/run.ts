@@ -100,7 +100,9 @@ class FilmExport {
       if (this.#signal?.aborted) return null;
       this.context.onProgress(0.995, "Hoàn tất tệp MP4...");
       if (this.#pictures) await FrameStep.guard(this.#pictures.flush(), 0, "", this.#signal);
-      await this.#sound.flush();
+      await this.#sound.flush((part) =>
+        this.context.onProgress(0.995, `Hoàn tất tệp MP4... tiếng ${Math.round(part * 100)}%`),
+      );
       if (this.#error) throw this.#error;
       const { pictures } = this.#film;
       if (pictures !== this.#total) {
@@ -231,6 +233,7 @@ class FilmExport {
   }
 
   async #giveWay(done: number): Promise<void> {
+    await FrameStep.guard(this.#sound.reach(done / this.#fps), 0, "", this.#signal);
     const waited = await this.#pictures?.room();
     const long = performance.now() - this.#yielded > LONGEST_TASK;
     if (!waited && !long && done % YIELD_EVERY !== 0) return;
