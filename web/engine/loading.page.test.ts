@@ -1,5 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
+import "../model";
 import "./index";
+import { App } from "../core/app";
 import { loadInTurn, loadNow } from "./loading";
 
 afterEach(() => void vi.restoreAllMocks());
@@ -35,4 +37,16 @@ test("of many open films those used longest ago give their file back, until they
   expect([closed[0], closed.length >= 12, films[0]!.src !== ""]).toEqual([1, true, true]);
   loadNow(films[5]!);
   expect(films[5]!.src).toContain("base64,5");
+});
+
+test("a closed project gives all its films back, also those of deleted clips", async () => {
+  const [playing, turn] = [film(), film()];
+  for (const [i, one] of [playing, turn].entries()) loadInTurn(one, `data:video/mp4;base64,${i}`);
+  loadNow(playing);
+  App.Project.newProject();
+  expect([playing.hasAttribute("src"), turn.dataset["src"]]).toEqual([false, undefined]);
+  const next = film();
+  loadInTurn(next, "data:video/mp4;base64,2");
+  await expect.poll(() => next.src).toContain("base64,2");
+  expect([playing, turn].map(({ src }) => src)).toEqual(["", ""]);
 });

@@ -1,3 +1,4 @@
+import { App } from "../core/app";
 import { Media } from "./media/api";
 
 /**
@@ -5,8 +6,8 @@ import { Media } from "./media/api";
  * Elements therefore get their file one after another, and at once when they are drawn, played soon or sought. Until
  * then the address stands in `data-src`, where releasing the element takes it away.
  *
- * An open film takes some ten megabytes. Beyond a number of them, those used longest ago give their file back and wait
- * for it again.
+ * An open film keeps some of its pictures at hand. When all together take too much memory, those used longest ago give
+ * their file back and wait for it again.
  */
 const waiting = new Set<HTMLMediaElement>();
 /** When each element with a file was used, the one used longest ago first. */
@@ -19,7 +20,12 @@ let running = false;
 /** Nobody may open a file now. */
 let closed = false;
 
-const MOST_OPEN = 48;
+const MIB = 1 << 20;
+/** What a film takes beside its pictures, and how many of these it keeps. */
+const BASE = 10 * MIB;
+const PICTURES = 12;
+/** The films' share of the computer's memory, in bytes. Browsers tell it in gigabytes, if they do. */
+const most = (): number => (((navigator as { deviceMemory?: number }).deviceMemory ?? 4) * 1024 * MIB) / 8;
 /** What was used so short ago is on show or will be again. */
 const IN_USE = 5000;
 
@@ -27,6 +33,15 @@ const IN_USE = 5000;
 const PAUSE = 30;
 /** A file that reports neither a picture nor a failure does not hold up the others. */
 const PATIENCE = 3000;
+
+/** Of those that are still opening no size is known: most films are in full HD. */
+function sizeOf(element: HTMLMediaElement): number {
+  const { videoWidth = 0, videoHeight = 0 } = element as Partial<HTMLVideoElement>;
+  return BASE + PICTURES * 1.5 * (videoWidth * videoHeight || 1920 * 1080);
+}
+
+/** Bytes beyond the films' share. */
+const excess = (): number => [...open.keys()].reduce((sum, element) => sum + sizeOf(element), -most());
 
 function opened(element: HTMLMediaElement): Promise<void> {
   return new Promise((resolve) => {
@@ -44,7 +59,7 @@ async function openAll(): Promise<void> {
     while (closed) await pause();
     // Given back before its turn.
     if (!element.dataset["src"]) waiting.delete(element);
-    else if (open.size < MOST_OPEN) {
+    else if (excess() < 0) {
       const done = opened(element);
       loadNow(element);
       await done;
@@ -84,10 +99,17 @@ function close(element: HTMLMediaElement): boolean {
 }
 
 function closeUnused(): void {
+  let over = excess();
   for (const [element, used] of open) {
-    if (open.size <= MOST_OPEN || performance.now() - used < IN_USE) return;
+    if (over <= 0 || performance.now() - used < IN_USE) return;
+    over -= sizeOf(element);
     if (close(element)) waiting.add(element);
   }
+}
+
+/** An open film near the playhead, which is likely to be shown next. */
+export function keepOpen(element: HTMLMediaElement): void {
+  if (open.delete(element)) open.set(element, performance.now());
 }
 
 /** Gives an element's file back until somebody uses the element again. */
@@ -109,7 +131,7 @@ export function loadNow(element: HTMLMediaElement): void {
     element.addEventListener("emptied", forget, { once: true });
   } else if (!open.delete(element)) return;
   open.set(element, performance.now());
-  if (open.size > MOST_OPEN) closeUnused();
+  closeUnused();
 }
 
 /**
@@ -132,3 +154,12 @@ export function closeFiles(): () => void {
     for (const element of heard) giveBack(element, loadAtOnce);
   };
 }
+
+App.on("media:released", () => {
+  const heard = [...sounds].flatMap((known) => known.deref() ?? []);
+  for (const element of [...open.keys(), ...waiting, ...resting, ...heard]) {
+    if (element.hasAttribute("src")) close(element);
+    delete element.dataset["src"];
+  }
+  for (const known of [open, waiting, resting, sounds]) known.clear();
+});

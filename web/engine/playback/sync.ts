@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { INTO_PICTURE } from "../exact-picture";
-import { isResting, loadNow } from "../loading";
+import { isResting, keepOpen, loadNow } from "../loading";
 import { VideoReverse } from "../reverse/api";
 import { attempt, forgetNextSeek, seekInTurn } from "../seeking";
 import { Engine, type EngineApi } from "./api";
@@ -23,6 +23,8 @@ const CATCH_UP_SPEED = 0.05;
 const AHEAD = 1;
 /** The same for an element without any picture yet: among many, the browser loads one only when it is asked to. */
 const AHEAD_UNLOADED = 5;
+/** Seconds before and behind a clip in which it counts as the playhead's neighbour. */
+const NEAR = 5;
 
 /** Stopped while they played: what they show then may already be the picture after their time. */
 const stopped = new WeakSet<HTMLMediaElement>();
@@ -51,6 +53,8 @@ function parkReversed(layer: Layer, element: HTMLMediaElement, target: number, p
   if (layer.rt.revReady?.() || (playing && element.seeking)) return;
   park(element, target, playing ? 0.5 / (App.project.comp.fps || 30) : PARKED);
 }
+
+const isNear = ({ start, dur }: Layer, t: number): boolean => t > start - NEAR && t < start + dur + NEAR;
 
 /** A clip that plays soon waits on its first picture. */
 function standBy(layer: Layer, { element, context, above }: MediaVisit): void {
@@ -114,6 +118,7 @@ function steer(layer: Layer, visit: MediaVisit, playing: boolean): void {
   if (context.active) loadNow(element);
   if (!context.active) {
     stop(element);
+    if (isNear(layer, context.t)) keepOpen(element);
     if (playing) standBy(layer, visit);
   } else if (layer.reverse) parkReversed(layer, element, target, playing);
   else if (playing) run(layer, element, target);

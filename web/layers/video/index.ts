@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { Layer, LayerSize } from "../../core/records";
 import { layerTypes } from "../../core/registry";
 import { hasPicture } from "../../engine/exact-picture";
+import { hasCard } from "../../engine/gpu";
 import { loadNow } from "../../engine/loading";
 import { Media } from "../../engine/media/api";
 import { Engine } from "../../engine/playback/api";
@@ -93,8 +94,11 @@ layerTypes.add({
   draw(ctx, layer, t, size) {
     const { w, h } = size;
     const picture = App.layerType(layer)?.picture?.(layer, t);
-    if (picture) ctx.drawImage(picture, -w / 2, -h / 2, w, h);
-    else {
+    if (picture) {
+      // The processor takes longer to shrink a film smoothly than to draw all of it, and nobody sees it in moving pictures.
+      if (Renderer.purpose === "light" && !hasCard()) ctx.imageSmoothingEnabled = false;
+      ctx.drawImage(picture, -w / 2, -h / 2, w, h);
+    } else {
       if (layer.rt.video) loadNow(layer.rt.video);
       drawNotice(ctx, layer, size);
     }

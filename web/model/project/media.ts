@@ -4,6 +4,13 @@ import { History } from "../history/api";
 import { type RefVisitor, refs } from "../refs";
 import { Project, type ProjectApi } from "./api";
 
+declare module "../../core/events" {
+  interface Events {
+    /** A project is closed: no medium of it is needed any more, also not those of layers in undo steps. */
+    "media:released": undefined;
+  }
+}
+
 const element = (layer: Layer) => layer.rt?.video ?? layer.rt?.audio;
 
 /** Letting go of a medium must never stop what comes after it. */
@@ -83,6 +90,7 @@ export const media = {
 
   _releaseAll(): void {
     for (const layer of Project.allLayers()) release(layer);
+    App.emit("media:released");
   },
 
   reinitMedia(mediaId: string): void {

@@ -217,7 +217,7 @@ test("the new document is announced once it is complete, missing media last", ()
   remove();
   documentSections.remove("late");
   expect(seen.join(" ")).toBe(
-    "drag:interrupt upgrade history:changed dirty:changed comp:changed media:changed nav:changed comps:changed " +
+    "drag:interrupt media:released upgrade history:changed dirty:changed comp:changed media:changed nav:changed comps:changed " +
       "selection:changed project:changed late project:loaded",
   );
   expect(App.emit).toHaveBeenLastCalledWith("project:loaded", { missing: 2 });
