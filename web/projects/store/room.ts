@@ -50,7 +50,7 @@ let reminder: Notice | undefined;
 
 /** Told once, early: whoever has the project in a file loses nothing with the browser's storage. */
 function remindOfFile({ persisted }: StorageFigures): void {
-  if (persisted || reminder || App.ProjectFile.handle || keys.get("told")) return;
+  if (persisted || reminder || App.ProjectFile.handle) return;
   keys.set("told", String(Date.now()));
   const fits = fitsFile();
   const save = { label: "Lưu ra tệp…", run: () => void App.ProjectFile.save() };
@@ -66,7 +66,7 @@ async function check(now = false): Promise<void> {
   checked = Date.now();
   const figures = await Projects.storage();
   tellShortage(figures);
-  if (!Projects.current || figures.persisted) return;
+  if (!Projects.current || figures.persisted || keys.get("told")) return;
   await Projects.askPersist();
   remindOfFile(await Projects.storage());
 }
