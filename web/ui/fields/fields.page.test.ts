@@ -186,4 +186,10 @@ test("who goes from field to field by Tab types at once, without Enter", async (
   await userEvent.keyboard("42{Tab}-1,5{Tab}");
   expect([first.value(), second.value()]).toEqual([42, -1.5]);
   expect(second.display.textContent).toBe("-1.50");
+  first.display.focus();
+  first.point("pointerdown", 0);
+  first.point("pointermove", 9);
+  first.point("pointerup", 9);
+  await userEvent.keyboard("5");
+  expect([first.typing(), first.value()]).toEqual([null, 51]);
 });

@@ -44,9 +44,14 @@ export function number(def: SchemaItem): Field {
     });
   };
 
+  // After a drag the keys still mean the program's shortcuts.
+  let dragged = false;
+  display.addEventListener("blur", () => {
+    dragged = false;
+  });
   display.addEventListener("keydown", (event) => {
     const { key, ctrlKey, metaKey, altKey } = event;
-    const begins = BEGINS.test(key) && !(ctrlKey || metaKey || altKey);
+    const begins = !dragged && BEGINS.test(key) && !(ctrlKey || metaKey || altKey);
     if (key !== "Enter" && !begins) return;
     // A digit goes on into the box, in place of the number that is selected there.
     if (!begins) event.preventDefault();
@@ -55,6 +60,7 @@ export function number(def: SchemaItem): Field {
   });
   display.addEventListener("pointerdown", (event) => {
     if (event.button !== 0) return;
+    dragged = true;
     const v0 = read();
     const since = App.History?.undoStack.at(-1);
     let changed = false;
