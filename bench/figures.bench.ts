@@ -3,6 +3,8 @@ import "../web/model";
 import "../web/engine";
 import "../web/layers";
 import "../web/exporters";
+import "../web/panels";
+import "../web/plugins/effects/grade";
 import { App } from "../web/core/app";
 import { penOf } from "../web/core/bitmap";
 import type { ExportContext } from "../web/core/defs";
@@ -110,6 +112,10 @@ async function timeOf(people: number): Promise<number> {
 
 const alone = playing(() => street(0, [sky!]));
 const two = playing(() => street(2, [sky!]));
+const graded = playing(() => {
+  street(2, [sky!]);
+  for (const part of figures.flatMap(({ layers }) => layers)) part.saturation = -40;
+});
 const four = playing(() => street(4, [...sheets, sky!]));
 
 export default [
@@ -129,4 +135,5 @@ export default [
     prepare: two,
     run: exportFilm,
   },
+  { name: "The next frame of two characters whose parts are graded", prepare: graded, run: next },
 ] satisfies Bench[];

@@ -156,6 +156,12 @@ const CASES: Record<string, (host: Layer, parts: Record<string, Layer>) => void>
     layers.splice(2, 0, Object.assign(newLayer("adj", "adjustment", "adj", [120, 80]), { hue: 120 }));
     layers[2]!.data = { w: WIDTH, h: HEIGHT };
   },
+  "a scene that is moved as one": (host) => {
+    const { layers } = App.project.comps.get("figure")!;
+    for (const hue of [120, 250]) layers.push(part(`wall${hue}`, [10, 10, 220, 140], hue));
+    for (const wall of layers.slice(-2)) Object.assign(wall, { pos: [120, 10], saturation: -30 });
+    Object.assign(host, { scale: [130, 130], rotation: 7, opacity: 80 });
+  },
   "nested twice": (host) => {
     const around = { comp: { ...defaultComp(), ...SIZE, id: "around" }, layers: [{ ...host, rt: {} }] };
     Object.assign(around.layers[0]!, { opacity: 70, pos: [100, 80] });

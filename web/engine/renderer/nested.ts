@@ -4,7 +4,8 @@ import { pointAt } from "../../core/geometry";
 import type { CompData, Layer, LayerSize } from "../../core/records";
 import { openFrames, Renderer, type RendererApi, type SeenPart } from "./api";
 import { Plan } from "./plan";
-import { Draw } from "./stages";
+import { Draw, isWorkedOn } from "./stages";
+import { WORKED_ON } from "./still";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -64,6 +65,27 @@ const sizeOf = ({ x0, y0, x1, y1 }: Box): LayerSize => ({
 const inScope = <T>(child: CompData, work: () => T): T =>
   Renderer.within({ cur: child.comp === App.project.comp ? null : child }, work);
 
+/** Still pictures that fill a frame so many times are put together in its own size first, and move as one. */
+const SCENE = 1.5;
+
+function isScene({ comp, layers }: CompData, t: number): boolean {
+  let area = 0;
+  for (const layer of layers) {
+    if (!layer.visible || !Renderer.isActive(layer, t) || !App.layerType(layer)?.isStill?.(layer)) continue;
+    const draw = new Draw(layer, t);
+    const { w, h } = draw.filled;
+    const scale = Math.abs(layer.scale[0] * layer.scale[1]) / 1e4;
+    area += w * h * scale * (isWorkedOn(draw) ? WORKED_ON : 1);
+  }
+  return area >= SCENE * comp.width * comp.height;
+}
+
+/** Pixels fall on pixels: it makes no difference in which of two pictures something is drawn. */
+function isOnPixels(ctx: Ctx): boolean {
+  const { a, b, c, d, e, f } = ctx.getTransform();
+  return a === 1 && !b && !c && d === 1 && Number.isInteger(e) && Number.isInteger(f);
+}
+
 /** Compositions as parts of another one's picture. */
 export const nesting = {
   isOpenFrame: (child: CompData): boolean => Boolean(openFrames.first(({ isOpen }) => isOpen(child))),
@@ -83,6 +105,14 @@ export const nesting = {
     if (!box) return;
     inScope(child, () => {
       const plan = new Plan(comp, layers, t);
+      const isMoved = Renderer.purpose !== "light" && !isOnPixels(ctx);
+      if (isMoved && !Renderer.isOpenFrame(child) && isScene(child, t)) {
+        const own = Renderer.canvas(comp.width, comp.height);
+        own.imageSmoothingQuality = "medium";
+        Renderer.within({ plan }, () => plan.draw(own));
+        ctx.drawImage(own.canvas, 0, 0);
+        return;
+      }
       const draw = (whole: Ctx) => {
         whole.save();
         // Pictures drawn at less than half their size would flicker with the default.

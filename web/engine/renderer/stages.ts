@@ -112,6 +112,10 @@ const neededAfter = (after: number, draw: Draw): LayerStage[] =>
     .sorted()
     .filter((one) => one.order > after && one.order < CONTENT && one.needed?.(draw) !== false);
 
+/** Masks, colours, bends and the like act on the layer's picture. */
+export const isWorkedOn = (draw: LayerDraw): boolean =>
+  drawStages.sorted().some(({ needed }) => needed?.(draw));
+
 /** The drawing of one layer. */
 export const layerDrawing = {
   drawLayer(ctx: Ctx, layer: Layer, t: number): void {

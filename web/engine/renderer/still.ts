@@ -6,7 +6,7 @@ import { hasCard } from "../gpu";
 import type { Box } from "../mesh/mesh";
 import { type CompPlan, Renderer } from "./api";
 import { frameOn } from "./frame-box";
-import { Draw } from "./stages";
+import { Draw, isWorkedOn } from "./stages";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -40,7 +40,7 @@ interface Ground {
 const MASKS = 40;
 const COPIED = 1;
 const TURNED = 2;
-const WORKED_ON = 4;
+export const WORKED_ON = 4;
 /** To draw the layers takes so many times longer than their picture, or it is not worth its memory. */
 const WORTH = 1.5;
 /** What rests only now and then is drawn: its picture would have to be made again and again. */
@@ -82,18 +82,19 @@ function stillOf(ctx: Ctx, plan: LayerSource, layer: Layer): Still | null {
   if (!look) return null;
   const { t } = plan;
   const { canvas } = ctx;
-  const { filled, world } = new Draw(layer, t);
+  const draw = new Draw(layer, t);
+  const { filled, world } = draw;
   const { a, b, c, d, e, f } = ctx.getTransform();
   const matrix = mulMat([a, b, c, d, e, f], world);
   const isTurned = matrix[0] !== 1 || matrix[1] !== 0 || matrix[3] !== 1;
-  const isWorkedOn = Boolean(layer.matte?.src) || !Renderer.isPlain(layer, t);
+  const isCostly = Boolean(layer.matte?.src) || isWorkedOn(draw);
   const isBent = !Renderer.isPlain(layer, t, MASKS);
   return {
     look: JSON.stringify(look),
     box: isBent
       ? { left: 0, top: 0, width: canvas.width, height: canvas.height }
       : frameOn(canvas, matrix, filled),
-    effort: isWorkedOn ? WORKED_ON : isTurned ? TURNED : COPIED,
+    effort: isCostly ? WORKED_ON : isTurned ? TURNED : COPIED,
   };
 }
 

@@ -2,8 +2,8 @@ import type { Layer as Node, PixelData, Psd } from "ag-psd";
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
-import { drawStages, Renderer } from "../../../../engine/renderer/api";
-import { Draw } from "../../../../engine/renderer/stages";
+import { Renderer } from "../../../../engine/renderer/api";
+import { Draw, isWorkedOn } from "../../../../engine/renderer/stages";
 import { Project } from "../../../../model/project/api";
 import { openableComp } from "../../../../model/project/nesting";
 import { timeInside } from "../../../../model/project/within";
@@ -80,7 +80,7 @@ class Writer {
   #within(layer: Layer, { comp, layers, t, matrix }: Place, depth: number): Node[] | null {
     const child = Project.getCompData(openableComp(layer));
     const matte = Renderer.matteSource(comp, layers, layer, t);
-    if (!child || matte || isWorkedOn(layer, t)) return null;
+    if (!child || matte || Renderer.isHooked(layer) || isWorkedOn(new Draw(layer, t))) return null;
     const { w, h } = Renderer.layerSize(layer, t);
     const world = Renderer.mulMat(matrix, Renderer.worldMatrix(layer, t));
     const inside: Place = {
@@ -102,12 +102,6 @@ class Writer {
       return marker(layer.rig!.part!, Math.round(a * x + c * y + e), Math.round(b * x + d * y + f));
     });
   }
-}
-
-/** Masks, colours, bends and the like belong to the picture as a whole. */
-function isWorkedOn(layer: Layer, t: number): boolean {
-  const draw = new Draw(layer, t);
-  return Renderer.isHooked(layer) || drawStages.sorted().some(({ needed }) => needed?.(draw));
 }
 
 function marker(part: string, x: number, y: number): Node {
