@@ -54,11 +54,15 @@ const ROUNDING = 1e-9;
 
 /** Puts the keyframes of a property on the frames of a composition with that rate. */
 export function putOnFrames(keys: readonly Keyframe[], fps: number): void {
-  const before = keys.map((key) => ({ ...key }));
+  // Nearly all stand there already, and projects have many.
+  let before: readonly Keyframe[] | undefined;
   for (const [i, key] of keys.entries()) {
     if (!Number.isFinite(key.t)) continue;
     const t = placeOf(key, key.t, fps);
-    if (Math.abs(t - key.t) > ROUNDING) key.v = Anim._copy(valueOnFrame(before, i, t, 1 / fps));
+    if (Math.abs(t - key.t) > ROUNDING) {
+      before ??= keys.map((one) => ({ ...one }));
+      key.v = Anim._copy(valueOnFrame(before, i, t, 1 / fps));
+    }
     key.t = t;
   }
 }
