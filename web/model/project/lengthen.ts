@@ -1,17 +1,11 @@
 import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
-import { util } from "../../core/util";
 import { Project } from "./api";
+import { frameFrom } from "./timing";
 import { timeAround } from "./within";
 
 const AT_START = 1e-6;
 const AT_END = 1e-3;
-
-/** Rounded up to a part of a second, unless the value is there already but for rounding. */
-const up = (value: number, parts: number): number => Math.ceil(value * parts - 1e-6) / parts;
-
-/** The first frame at which nothing of a time is left: what lasts until then ends there. */
-export const frameAfter = (t: number, fps?: number): number => up(t, util.fpsOf(fps));
 
 function setDuration(comp: Composition, duration: number): void {
   if (comp === App.project.comp) Project.setComp({ duration });
@@ -34,7 +28,7 @@ export function lengthen(compId: string | null, end: number, { host, parts }: Le
   if (!data) return;
   const { comp, layers } = data;
   const before = comp.duration;
-  if (end > before + AT_START) setDuration(comp, parts ? up(end, parts) : frameAfter(end, comp.fps));
+  if (end > before + AT_START) setDuration(comp, frameFrom(end, parts ?? comp.fps));
   if (!host) return;
   for (const layer of layers) {
     const wasFull = layer.start <= AT_START && layer.start + layer.dur >= before - AT_END;
@@ -42,7 +36,7 @@ export function lengthen(compId: string | null, end: number, { host, parts }: Le
   }
   const outer = Project.getCompData(Project.compIdOf(host));
   if (!outer) return;
-  const seen = frameAfter(timeAround([host], end, outer.comp.fps), outer.comp.fps);
+  const seen = frameFrom(timeAround([host], end, outer.comp.fps), outer.comp.fps);
   if (host.start + host.dur < seen) host.dur = seen - host.start;
   lengthen(outer.comp.id, host.start + host.dur, { parts: 1 });
 }

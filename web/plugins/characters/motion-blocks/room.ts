@@ -1,7 +1,8 @@
 import type { Keyframe, Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
-import { frameAfter, lengthen } from "../../../model/project/lengthen";
+import { lengthen } from "../../../model/project/lengthen";
 import { hostedComp } from "../../../model/project/nesting";
+import { frameFrom } from "../../../model/project/timing";
 import { dragNumber } from "../../../ui/drag";
 
 const NEAR = 1e-6;
@@ -42,7 +43,7 @@ export function inRoom(owner: Layer, keys: readonly { l: Layer; k: Keyframe }[],
   const ends = endsOf(keys);
   for (const clip of rested) {
     const compId = Project.compIdOf(clip);
-    const end = frameAfter(ends.get(clip)!, Project.getCompData(compId)?.comp.fps);
+    const end = frameFrom(ends.get(clip)!, Project.getCompData(compId)?.comp.fps);
     if (end <= clip.start + clip.dur) continue;
     clip.dur = end - clip.start;
     lengthen(compId, end, { host: hostedComp(owner) === compId ? owner : null });

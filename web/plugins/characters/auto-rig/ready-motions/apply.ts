@@ -2,7 +2,8 @@ import { App } from "../../../../core/app";
 import { Renderer } from "../../../../engine/renderer/api";
 import { piecesOf } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
-import { frameAfter, lengthen } from "../../../../model/project/lengthen";
+import { lengthen } from "../../../../model/project/lengthen";
+import { frameFrom } from "../../../../model/project/timing";
 import type { MotionDef, MotionOptions, MotionResult } from "../../auto-rig-api";
 import { type CharHandle, type CharPart, CharRig } from "../../auto-rig-api";
 import { type Course, courseOf } from "./course";
@@ -26,7 +27,7 @@ function cover(clips: readonly CharPart[], { t0, t1 }: Course): void {
     first.dur = end - t0;
     first.start = t0;
   }
-  const after = frameAfter(t1);
+  const after = frameFrom(t1);
   if (last.start + last.dur < after) last.dur = after - last.start;
 }
 
