@@ -80,7 +80,15 @@ layerTypes.add({
     const child = compIn(layer);
     if (!child) return { w: 640, h: 360 };
     const { width: w, height: h } = child.comp;
-    return Renderer.isOpenFrame(child) ? { w, h, bleed: overhang(layer, child, t) } : { w, h };
+    if (!Renderer.isOpenFrame(child)) return { w, h };
+    return {
+      w,
+      h,
+      // Looks at every part of the figure, while most only ask for its frame.
+      get bleed() {
+        return overhang(layer, child, t);
+      },
+    };
   },
 
   painted(layer, t) {

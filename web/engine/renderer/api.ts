@@ -73,6 +73,8 @@ export interface CompPlan {
   around(layer: Layer, pass: LayerPass): void;
   /** Something changes all that lies beneath it: that must be nothing but this composition. */
   isApart: boolean;
+  /** What is seen of the compositions in it, which many ask for; by composition and time. */
+  readonly seen: Map<string, SeenPart>;
 }
 
 /** What of a composition is seen where it stands in another one. */

@@ -86,17 +86,25 @@ function isOnPixels(ctx: Ctx): boolean {
   return a === 1 && !b && !c && d === 1 && Number.isInteger(e) && Number.isInteger(f);
 }
 
+function partOf(child: CompData, t: number): SeenPart {
+  const frame = frameOf(child);
+  const reach = inScope(child, () => reachOfAll(child, t));
+  if (Renderer.isOpenFrame(child))
+    return { box: reach === undefined ? frameOf(child, FAR) : reach, isCut: false };
+  if (reach === null || (reach && isWithin(reach, frame))) return { box: reach, isCut: false };
+  return { box: reach ? overlap(reach, frame) : frame, isCut: true };
+}
+
 /** Compositions as parts of another one's picture. */
 export const nesting = {
   isOpenFrame: (child: CompData): boolean => Boolean(openFrames.first(({ isOpen }) => isOpen(child))),
 
   seenOf(child: CompData, t: number): SeenPart {
-    const frame = frameOf(child);
-    const reach = inScope(child, () => reachOfAll(child, t));
-    if (Renderer.isOpenFrame(child))
-      return { box: reach === undefined ? frameOf(child, FAR) : reach, isCut: false };
-    if (reach === null || (reach && isWithin(reach, frame))) return { box: reach, isCut: false };
-    return { box: reach ? overlap(reach, frame) : frame, isCut: true };
+    const seen = Renderer.plan?.seen;
+    const key = `${child.comp.id} ${t}`;
+    const part = seen?.get(key) ?? partOf(child, t);
+    seen?.set(key, part);
+    return part;
   },
 
   drawNested(ctx: Ctx, child: CompData, t: number): void {

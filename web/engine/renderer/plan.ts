@@ -1,5 +1,5 @@
 import type { Composition, Layer } from "../../core/records";
-import { type LayerPass, planners, Renderer } from "./api";
+import { type LayerPass, planners, Renderer, type SeenPart } from "./api";
 import { guarded } from "./report";
 import { drawGround, type LayerSource } from "./still";
 
@@ -7,6 +7,7 @@ type Ctx = CanvasRenderingContext2D;
 
 export class Plan implements LayerSource {
   readonly hidden = new Set<Layer>();
+  readonly seen = new Map<string, SeenPart>();
   isApart = false;
   readonly #passes = new Map<Layer, LayerPass>();
 

@@ -49,8 +49,8 @@ export function shownPart(layer: Layer): Part | null | undefined {
   if (!canvas?.width || !canvas.height || isChanging(layer)) return undefined;
   // Sheets that were emptied and painted on anew would stay slow for ever.
   const paint = paintOn(canvas, Engine.playing || Engine.exporting);
-  if (!paint.box) return null;
-  paint.part ??= new Part(canvas, paint.box);
+  if (!wholePixels(paint.box, canvas.width, canvas.height)) return null;
+  paint.part ??= new Part(canvas, paint.box!);
   return paint.part;
 }
 
