@@ -99,13 +99,22 @@ export class StrokePicture implements Painting {
     for (const part of touched.parts()) this.#changed(part);
   }
 
+  get isLocked(): boolean {
+    return this.options.alphaLock && this.p.blend !== "erase";
+  }
+
+  ink(part: Box): ImageData | null {
+    const ink = this.#paint.ink(part);
+    if (ink && this.p.grain > 0) roughen(ink, part, this.p);
+    return ink;
+  }
+
   /** Mixes the stroke into the bitmap's pixels of a part; false where it changes nothing. */
   #mixInto(image: ImageData, part: Box): boolean {
-    const { p, options } = this;
-    const ink = this.#paint.ink(part);
+    const { p } = this;
+    const ink = this.ink(part);
     if (!ink) return false;
-    if (p.grain > 0) roughen(ink, part, p);
-    const before = options.alphaLock && p.blend !== "erase" ? image.data.slice() : null;
+    const before = this.isLocked ? image.data.slice() : null;
     mix(image, ink, p.opacity / 100, p.blend);
     if (before) keepAlpha(image.data, before);
     return true;

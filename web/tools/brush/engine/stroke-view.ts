@@ -1,7 +1,8 @@
-import { type Bitmap, penOf, settle } from "../../../core/bitmap";
+import { type Bitmap, type Pen, penOf, settle } from "../../../core/bitmap";
 import { type Box, union, wholeWithin } from "../../../core/box";
 import { Region } from "../../../core/region";
 import { roomFor, Spares, spares } from "../../../core/spares";
+import { type BrushParams, compOp } from "./params";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -12,6 +13,11 @@ export interface Painting {
   readonly room: Box;
   /** All that the stroke has touched. */
   readonly touched: Region;
+  readonly p: BrushParams;
+  /** Only what is covered already is painted on. */
+  readonly isLocked: boolean;
+  /** The paint alone in a part, until the next call; its rows may be longer. Null where there is none. */
+  ink(part: Box): ImageData | null;
   /** What the bitmap will hold in a part of it. */
   result(part: Box): ImageData;
 }
@@ -81,11 +87,33 @@ export class StrokeView {
     pen.drawImage(target, -x0, -y0);
     for (const part of touched.parts()) {
       const whole = wholeWithin(wholeWithin(part, room, 0), seen, 0);
-      if (whole) pen.putImageData(this.painting.result(whole), whole.x0 - x0, whole.y0 - y0);
+      if (whole) this.#lay(pen, whole, whole.x0 - x0, whole.y0 - y0);
     }
     settle(pen.canvas);
     ctx.drawImage(pen.canvas, 0, 0, w, h, x + x0, y + y0, w, h);
     spares.giveBack(pen.canvas);
+  }
+
+  /**
+   * The canvas mixes as the bitmap's own paint is mixed, but for the last digit of faint colours: to read pixels back
+   * in each frame takes many times longer.
+   */
+  #lay(pen: Pen, part: Box, x: number, y: number): void {
+    const { painting } = this;
+    if (painting.isLocked) {
+      pen.putImageData(painting.result(part), x, y);
+      return;
+    }
+    const ink = painting.ink(part);
+    if (!ink) return;
+    const [w, h] = [part.x1 - part.x0, part.y1 - part.y0];
+    const own = penOf(spares.lend(roomFor(w), roomFor(h)));
+    own.putImageData(ink, 0, 0, 0, 0, w, h);
+    pen.globalAlpha = painting.p.opacity / 100;
+    pen.globalCompositeOperation = compOp(painting.p.blend);
+    pen.drawImage(own.canvas, 0, 0, w, h, x, y, w, h);
+    settle(pen.canvas);
+    spares.giveBack(own.canvas);
   }
 
   #drawWhole(ctx: Ctx, extent: Box, x: number, y: number): void {
