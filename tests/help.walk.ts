@@ -59,7 +59,10 @@ test("the installation guide scrolls in its frame and sends its support links th
 });
 
 test("the guide names menus and entries as the program does", async () => {
-  const wrong = await app.eval(() => {
+  await app.page.click('.mb-item[data-menu="layer"]');
+  const flyouts = await app.page.locator(".menu-popup .has-sub .mi-label").allTextContents();
+  await app.page.keyboard.press("Escape");
+  const wrong = await app.eval((flyouts) => {
     const { commands, menuItems, menus } = window.App.reg;
     const entries = new Map<string, string[]>(menus.registered().map(({ id }) => [id, []]));
     const add = (menu: string, label = "") => entries.get(menu)?.push(label.split(/ \(|\.\.\.|:/)[0]!);
@@ -72,13 +75,20 @@ test("the guide names menus and entries as the program does", async () => {
     }
     window.App.runCommand("help.guide");
     const text = [...document.querySelectorAll(".guide li")].map((el) => el.textContent).join("\n");
+    const inFlyout = (rest: string) =>
+      flyouts.map((label) => `${label} → `).find((step) => rest.startsWith(step)) ?? "";
     return menus.registered().flatMap(({ id, label }) =>
       text
-        .split(`${label} → `)
+        // "Nhóm / Bố cục" is a submenu.
+        .split(new RegExp(`(?<!/ )${label} → `))
         .slice(1)
-        .filter((rest) => !entries.get(id)!.some((entry) => entry && rest.startsWith(entry)))
+        .filter((rest) =>
+          [rest, rest.slice(inFlyout(rest).length)].every(
+            (one) => !entries.get(id)!.some((entry) => entry && one.startsWith(entry)),
+          ),
+        )
         .map((rest) => `${label} → ${rest.slice(0, 40)}`),
     );
-  });
+  }, flyouts);
   expect(wrong).toEqual([]);
 });
