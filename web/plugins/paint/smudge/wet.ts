@@ -29,17 +29,19 @@ export class WetPaint {
     return cells;
   }
 
-  /** Goes along the rows of a box, from tile to tile. */
+  /** Goes through a box tile by tile, and there row by row. */
   #each(box: Box, work: (cells: Cells, from: number, to: number, at: number) => void): void {
     const { x0, y0, x1, y1 } = box;
-    for (let y = y0; y < y1; y++) {
-      const row = Math.floor(y / SIDE);
-      for (let x = x0; x < x1; ) {
-        const column = Math.floor(x / SIDE);
-        const end = Math.min(x1, (column + 1) * SIDE);
-        const from = (y - row * SIDE) * SIDE + x - column * SIDE;
-        work(this.#tile(column, row), 4 * from, 4 * (from + end - x), 4 * ((y - y0) * widthOf(box) + x - x0));
-        x = end;
+    const width = widthOf(box);
+    for (let row = Math.floor(y0 / SIDE); row * SIDE < y1; row++) {
+      for (let column = Math.floor(x0 / SIDE); column * SIDE < x1; column++) {
+        const cells = this.#tile(column, row);
+        const [left, right] = [Math.max(x0, column * SIDE), Math.min(x1, (column + 1) * SIDE)];
+        const last = Math.min(y1, (row + 1) * SIDE);
+        for (let y = Math.max(y0, row * SIDE); y < last; y++) {
+          const from = (y - row * SIDE) * SIDE + left - column * SIDE;
+          work(cells, 4 * from, 4 * (from + right - left), 4 * ((y - y0) * width + left - x0));
+        }
       }
     }
   }
