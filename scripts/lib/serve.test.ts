@@ -15,7 +15,6 @@ beforeAll(async () => {
   for (const name of ["web/index.html", "web/a b.js", "web-other/x.txt", "secret.txt"])
     writeFileSync(join(base, name), "0123456789");
   writeFileSync(join(base, "web/empty.css"), "");
-  symlinkSync(join(base, "web-other"), join(base, "web/link"), "junction");
   ({ server } = await serve(join(base, "web")));
 });
 
@@ -47,11 +46,16 @@ it.each([
   ["/%2e%2e/secret.txt", 403, "Forbidden"],
   ["/sub/..%2f..%2fsecret.txt", 403, "Forbidden"],
   ["/../web-other/x.txt", 403, "Forbidden"],
-  ["/link/x.txt", 403, "Forbidden"],
   ["/%zz", 400, "Bad request"],
   ["/a%00", 400, "Bad request"],
 ])("answers %s with %i", async (path, status, body) => {
   expect(await get(path)).toEqual({ status, body });
+});
+
+// Windows lets only administrators make links.
+it.runIf(process.platform !== "win32")("follows no link out of the folder", async () => {
+  symlinkSync(join(base, "secret.txt"), join(base, "web/link.txt"));
+  expect(await get("/link.txt")).toEqual({ status: 403, body: "Forbidden" });
 });
 
 it.each([
