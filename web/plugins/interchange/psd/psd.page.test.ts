@@ -255,13 +255,47 @@ describe("importing", () => {
     expect(toast.mock.calls.flat().join()).not.toContain("Không mang theo được");
   });
 
+  test("what is clipped fades with the fill of the layer below, and is unseen on an empty or a hidden one", async () => {
+    const whole = [0, 0, 40, 20];
+    const clipped = (name: string) => box(name, whole, RED!, { clipping: true });
+    const eye = box("Mắt", [4, 4, 8, 8], GREEN!);
+    const light = box("Sáng", whole, BLUE!, { clipping: true, opacity: 0.5 });
+    const cut = { left: 0, top: 0, right: 8, bottom: 20, defaultColor: 0 };
+    const mask = { ...cut, imageData: box("", [0, 0, 8, 20], [255, 255, 255, 255]).imageData! };
+    const head: Node = { name: "Đầu", opacity: 0.5, mask, children: [eye, light] };
+    const thin = box("Tóc", [20, 0, 4, 4], RED!, { fillOpacity: 0.5 });
+    await bring(
+      fileOf([
+        { name: "Rỗng" },
+        clipped("Bóng 1"),
+        box("Ẩn", whole, GREEN!, { hidden: true }),
+        clipped("Bóng 2"),
+        head,
+        box("Nơ", whole, BLUE!, { clipping: true, opacity: 0 }),
+        thin,
+        clipped("Bóng 3"),
+      ]),
+    );
+    await loaded();
+    const unseen = inside(App.project.layers[0]).layers.filter(({ visible }) => !visible);
+    expect(unseen.map(({ name }) => name)).toEqual(["Bóng 2", "Ẩn", "Bóng 1"]);
+    expect(colourAt(30, 15)).toEqual([0, 0, 0, 255]);
+    expect(colourAt(10, 6)).toEqual([0, 0, 0, 255]);
+    expect(colourAt(6, 6)[0]).toBe(0);
+    expect(colourAt(6, 6)[2]).toBeCloseTo(64, -0.5);
+    // Red at half strength lies on red at half strength.
+    expect(colourAt(21, 2)[0]).toBeCloseTo(191, -0.5);
+  });
+
   test("names what can't come along, and how to get it all the same", async () => {
     const shape = { name: "Ngôi sao", vectorFill: { type: "color", color: { r: 1, g: 2, b: 3 } } } as Node;
     const glow = box("Đèn", [0, 0, 4, 4], RED!, { blendMode: "screen" });
-    await bring(fileOf([glow, shape]));
+    const unseen = box("Ẩn", [0, 0, 4, 4], RED!, { blendMode: "screen", hidden: true });
+    await bring(fileOf([glow, shape, unseen]));
     const [[text, kind]] = toast.mock.calls.slice(-1) as [[string, string]];
     expect(kind).toBe("warn");
     for (const part of ["Ngôi sao", "kiểu hòa trộn", "Đèn", "Chỉ ảnh gộp"]) expect(text).toContain(part);
+    expect(text).not.toContain("Ẩn");
   });
 
   test("a layer of numbered colours has those of its palette", async () => {

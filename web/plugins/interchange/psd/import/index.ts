@@ -58,8 +58,9 @@ export const importing = {
     else if (!items.length) UI.toast("PSD này không có lớp ảnh nào để nhập", "warn");
     else if (options.add) await place(items, file, options);
     else UI.toast(`Đã đưa ${items.length} lớp PSD vào bảng Dự án (nhóm "${group}")`, "ok");
-    const lost = options.mode === "flat" || relinked.length ? null : lossesOf(psd.children);
-    if (lost) UI.toast(lost, "warn", { label: "Nhập lại...", run: () => void Media.importFiles([file]) });
+    const lost = options.mode === "flat" || relinked.length ? null : lossesOf(psd.children, composite);
+    const again = { label: "Nhập lại...", run: () => void Media.importFiles([file]) };
+    if (lost) UI.toast(lost, "warn", composite ? again : undefined);
   },
 
   async addGroup(group) {

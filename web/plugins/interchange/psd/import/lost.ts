@@ -11,28 +11,42 @@ const isEmpty = ({ left = 0, top = 0, right = 0, bottom = 0 }: Node) => right <=
 const KINDS: [what: string, isSo: (node: Node) => unknown][] = [
   ["lớp chỉnh màu", ({ adjustment }) => adjustment],
   [
-    "lớp hình hoặc lớp tô màu không có điểm ảnh",
-    (node) => !node.children && !node.adjustment && isEmpty(node) && (node.vectorFill || node.vectorMask),
+    "lớp hình, chữ hay tô màu không có điểm ảnh",
+    (node) =>
+      !node.children &&
+      !node.adjustment &&
+      isEmpty(node) &&
+      (node.vectorFill || node.vectorMask || node.text?.text),
   ],
   ["kiểu hòa trộn", ({ blendMode = "normal" }) => !["normal", "pass through"].includes(blendMode)],
   ["hiệu ứng lớp", ({ effects }) => has(effects)],
 ];
 
+/** The message goes after some seconds: of several kinds each has one name. */
 const MOST_NAMES = 3;
+const LONGEST_NAME = 24;
 
-const all = (nodes: readonly Node[]): Node[] =>
-  nodes.flatMap((node) => [node, ...(node.children ? all(node.children) : [])]);
+/** Those that are hidden make no difference to what is seen. */
+const shown = (nodes: readonly Node[]): Node[] =>
+  nodes.filter(({ hidden }) => !hidden).flatMap((node) => [node, ...shown(node.children ?? [])]);
 
-function listOf(nodes: readonly Node[]): string {
-  const names = nodes.slice(0, MOST_NAMES).map(({ name }) => `"${name || "Lớp"}"`);
+const short = (name: string): string =>
+  name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME - 1).trimEnd()}…` : name;
+
+function listOf(nodes: readonly Node[], most: number): string {
+  const names = nodes.slice(0, most).map(({ name }) => `"${short(name || "Lớp")}"`);
   const more = nodes.length - names.length;
   return names.join(", ") + (more > 0 ? ` và ${more} lớp khác` : "");
 }
 
 /** Tells what of the document can't come along; null when all of it can. */
-export function lossesOf(nodes: readonly Node[] = []): string | null {
-  const found = KINDS.map(([what, isSo]) => [what, all(nodes).filter(isSo)] as const);
-  const told = found.filter(([, lost]) => lost.length).map(([what, lost]) => `${what} (${listOf(lost)})`);
-  if (!told.length) return null;
-  return `Không mang theo được: ${told.join("; ")}. Cần giống hệt tệp gốc: nhập lại với cách "Chỉ ảnh gộp".`;
+export function lossesOf(nodes: readonly Node[] = [], composite = true): string | null {
+  const found = KINDS.map(([what, isSo]) => [what, shown(nodes).filter(isSo)] as const);
+  const lost = found.filter(([, some]) => some.length);
+  if (!lost.length) return null;
+  const told = lost.map(([what, some]) => `${what} (${listOf(some, lost.length > 1 ? 1 : MOST_NAMES)})`);
+  const way = composite
+    ? 'Muốn giống hệt tệp gốc: nhập lại, chọn "Chỉ ảnh gộp".'
+    : 'Muốn giống hệt tệp gốc: lưu lại PSD với "Tương thích tối đa", rồi nhập "Chỉ ảnh gộp".';
+  return `Không mang theo được: ${told.join("; ")}. ${way}`;
 }

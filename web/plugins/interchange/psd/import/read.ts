@@ -64,15 +64,22 @@ function picturesOf(node: Node, above: Above): Picture[] {
   return [{ name, left, top, hidden, opacity, node, cuts, strength: node.fillOpacity ?? 1 }];
 }
 
+/** A colour or an adjustment reaches as far as its mask; what has no pixels otherwise leaves nothing to be seen on it. */
+function clipToNone(base: Node, above: Above): Above {
+  const covers = base.adjustment || base.vectorFill;
+  const hidden = above.hidden || Boolean(base.hidden) || !covers;
+  return { ...above, hidden, cuts: [...above.cuts, ...masksOf(base)] };
+}
+
 /** What is clipped to the layer below is seen only inside of that one's pictures, and hidden with them. */
-function clipTo(below: readonly Picture[], above: Above): Above {
-  if (!below.length) return above;
+function clipTo(base: Node, below: readonly Picture[], above: Above): Above {
+  if (!below.length) return clipToNone(base, above);
   const seen = below.filter(({ hidden }) => !hidden);
-  const shapes = (seen.length ? seen : below).map(({ node, cuts, opacity }) => ({
+  const shapes = (seen.length ? seen : below).map(({ node, cuts, opacity, strength }) => ({
     node,
     // What cuts the group cuts both of them already.
     cuts: cuts.slice(above.cuts.length),
-    strength: above.opacity && opacity / above.opacity,
+    strength: above.opacity && (strength * opacity) / above.opacity,
   }));
   return { ...above, hidden: !seen.length, cuts: [...above.cuts, { shapes }] };
 }
@@ -83,7 +90,7 @@ export function picturesIn(nodes: readonly Node[] = [], above = TOP): Picture[] 
   return nodes.flatMap((node) => {
     if (node.clipping) return picturesOf(node, clipped);
     const pictures = picturesOf(node, above);
-    clipped = clipTo(pictures, above);
+    clipped = clipTo(node, pictures, above);
     return pictures;
   });
 }
