@@ -3,6 +3,7 @@ import "../web/model";
 import "../web/engine";
 import "../web/layers";
 import "../web/exporters";
+import songUrl from "../tests/media/song.mp3?url";
 import { App } from "../web/core/app";
 import type { ExportContext } from "../web/core/defs";
 import { PictureEncoder } from "../web/exporters/video/pictures";
@@ -61,6 +62,21 @@ async function openFilm(): Promise<void> {
 }
 await openFilm();
 
+const song = new File([await (await fetch(songUrl)).blob()], "nhạc.mp3", { type: "audio/mpeg" });
+
+/** What people export: a second film in a corner, and a sound. */
+async function addMore(): Promise<void> {
+  const { layers } = App.project;
+  if (layers.some(({ type }) => type === "audio")) return;
+  const { mediaId } = layers.find(({ type }) => type === "video")!.data;
+  Object.assign(App.Project.addLayer("video", { mediaId }), { scale: [40, 40], pos: [1400, 760] });
+  const [sound] = await App.Media.importFiles([song]);
+  App.Project.addLayer("audio", { mediaId: sound.id });
+  App.project.comp.duration = comp.duration;
+}
+
+const alone = await medianOf(encodeAlone);
+
 async function medianOf(run: () => Promise<unknown>): Promise<number> {
   const times: number[] = [];
   for (let i = 0; i < 5; i++) {
@@ -74,8 +90,14 @@ async function medianOf(run: () => Promise<unknown>): Promise<number> {
 export default [
   {
     name: "A film of 60 frames in full HD, against its encoder alone",
-    goal: 1.3 * (await medianOf(encodeAlone)),
+    goal: 1.3 * alone,
     run: exportFilm,
   },
   { name: "Its encoder alone", run: encodeAlone },
+  {
+    name: "A film of as many frames with two films, a title and a sound",
+    goal: 2 * alone,
+    prepare: addMore,
+    run: () => App.reg.exporters.get("video")!.run({ ...context, options: {} }),
+  },
 ] satisfies Bench[];

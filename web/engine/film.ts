@@ -1,5 +1,5 @@
 import { VideoDecodeSource } from "./decode/api";
-import { drawable } from "./decode/plate";
+import { pictureAt } from "./decode/plate";
 import type { Picture } from "./encode-worker";
 import { showPicture } from "./exact-picture";
 
@@ -18,9 +18,9 @@ async function decoded(url: string): Promise<Film | null> {
   const { rotation, flip } = decoder.info.turn;
   return {
     async at(fileTime) {
-      const frame = await decoder.frameAt(fileTime);
-      if (!frame || !(rotation || flip)) return frame?.clone() ?? null;
-      return createImageBitmap((await drawable(decoder, frame))!);
+      if (!(rotation || flip)) return (await decoder.frameAt(fileTime))?.clone() ?? null;
+      const picture = await pictureAt(decoder, fileTime);
+      return picture && createImageBitmap(picture);
     },
     close: () => decoder.close(),
   };

@@ -8,7 +8,7 @@ import counterUrl from "../../../tests/media/counter.mp4?url";
 import silentUrl from "../../../tests/media/silent.mp4?url";
 import { type Remux, remux } from "../../../tests/remux";
 import { type FrameSource, VideoDecodeSource } from "./api";
-import { drawable } from "./plate";
+import { pictureAt } from "./plate";
 
 /** The film has 150 pictures, 30 a second, with a key frame at every 48th. */
 const FRAMES = 150;
@@ -108,8 +108,29 @@ describe("films of every make", () => {
       await openBytes(film);
       const url = URL.createObjectURL(film);
       const [{ width, height, data }] = await shownBy(url);
-      const picture = (await drawable(source, await source.frameAt(0)))!;
+      const picture = (await pictureAt(source, 0))!;
       expect(pixelsOf(picture, width, height).data).toEqual(data);
+    },
+  );
+
+  it.each([0, 180] as const)(
+    "turned by %s degrees show the same when they are read ahead",
+    async (rotation) => {
+      const film = await remux(counterUrl, { format: new Mp4OutputFormat(), rotation });
+      // With a cut, a jump back and a picture that stays.
+      const frames = [0, 1, 2, 3, 4, 5, 40, 41, 42, 43, 10, 11, 12, 12, 12, 13];
+      const show = async (ahead: number) => {
+        await openBytes(film);
+        const seen: number[] = [];
+        for (const i of frames.keys()) {
+          const [time, ...next] = frames.slice(i, i + 1 + ahead).map((one) => (one + 0.02) / 30);
+          seen.push(numberIn((await pictureAt(source, time!, next[0]! > time! ? next : []))!));
+        }
+        return seen;
+      };
+      const plain = await show(0);
+      expect(await show(3)).toEqual(plain);
+      expect(new Set(plain).size).toBe(new Set(frames).size);
     },
   );
 

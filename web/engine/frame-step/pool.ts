@@ -1,5 +1,6 @@
 import { Project } from "../../model/project/api";
 import { type FrameSource, VideoDecodeSource } from "../decode/api";
+import { positionOf } from "../decode/plate";
 import { Media } from "../media/api";
 import type { LimitError } from "../time-limit";
 import { type DecoderPool, FrameStep, type FrameStepApi, type PooledDecoder } from "./api";
@@ -46,8 +47,8 @@ function nearest(list: readonly PooledDecoder[], mediaTime: number): PooledDecod
   let least = Number.POSITIVE_INFINITY;
   for (const entry of list) {
     if (entry.busy || entry.dropped || !entry.src) continue;
-    const { _lastUs } = entry.src;
-    const last = _lastUs === undefined ? -1 : _lastUs / 1e6;
+    const position = positionOf(entry.src);
+    const last = position === undefined ? -1 : position / 1e6;
     if (last > mediaTime + SAME_PLACE || mediaTime - last >= least) continue;
     least = mediaTime - last;
     best = entry;

@@ -1,11 +1,12 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { type FrameSource, VideoDecodeSource } from "../decode/api";
-import { drawable } from "../decode/plate";
+import { pictureAt } from "../decode/plate";
 import { INTO_PICTURE } from "../exact-picture";
 import { Media } from "../media/api";
 import { tellDamaged } from "../media/damage";
 import { Engine } from "../playback/api";
+import { Renderer } from "../renderer/api";
 import { VideoReverse } from "../reverse/api";
 import type { LimitError } from "../time-limit";
 import { type FramePlace, FrameStep, type FrameStepApi, type PrepareOptions } from "./api";
@@ -25,8 +26,13 @@ interface Preparation extends PrepareOptions {
 interface Clip {
   layer: Layer;
   mediaTime: number;
+  /** Those of the film's next frames, as far as the clip goes. */
+  next: number[];
   who: string;
 }
+
+/** So many pictures are read ahead. */
+const AHEAD = [1, 2, 3];
 
 let latest = 0;
 
@@ -44,9 +50,12 @@ function begin(options: PrepareOptions): Preparation {
 /** The clips of films that the frame shows, each at the place that steers its media element. */
 function shownClips(place?: FramePlace): Clip[] {
   const clips = new Map<Layer, Clip>();
+  const frame = 1 / (App.project.comp.fps || 30);
   Engine.walkMedia((layer, { t, active }) => {
     if (!active || layer.type !== "video" || !layer.rt || layer.data.freeze || clips.has(layer)) return;
-    clips.set(layer, { layer, mediaTime: App.mediaTimeAt(layer, t), who: layer.name || layer.id });
+    const times = AHEAD.map((i) => t + i * frame).filter((later) => Renderer.isActive(layer, later));
+    const next = times.map((later) => App.mediaTimeAt(layer, later));
+    clips.set(layer, { layer, mediaTime: App.mediaTimeAt(layer, t), next, who: layer.name || layer.id });
   }, place);
   return [...clips.values()];
 }
@@ -81,8 +90,8 @@ async function decoded(clip: Clip, source: FrameSource, preparation: Preparation
   decStats.hw ??= source.info.hw;
   step(`tua video «${who}»...`);
   try {
-    const frame = source.frameAt(mediaTime + INTO_PICTURE - DECODER_NUDGE);
-    const picture = frame.then((one) => drawable(source, one));
+    const [time, ...next] = [mediaTime, ...clip.next].map((one) => one + INTO_PICTURE - DECODER_NUDGE);
+    const picture = pictureAt(source, time, next);
     const ready = await FrameStep.guard(picture, TIMEOUT.frameAt, `lấy khung «${who}»`, signal);
     if (!current()) return false;
     if (source.damaged) tellDamaged(Media.get(layer.data.mediaId));
