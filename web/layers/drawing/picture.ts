@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { type Bitmap, penOf } from "../../core/bitmap";
+import { type Bitmap, penOf, settle } from "../../core/bitmap";
 import type { Box } from "../../core/box";
 import type { Layer, LayerRuntime } from "../../core/records";
 import type { SavedPicture } from "../../core/saved-picture";
@@ -140,6 +140,8 @@ export function restorePicture({ id, name, rt }: Layer, address: string, blank =
     pen.globalCompositeOperation = "destination-over";
     pen.drawImage(picture, 0, 0);
     pen.restore();
+    // Until it is really drawn, the browser holds both.
+    settle(rt.canvas!);
     picture.close();
     rt.savedPicture = undefined;
     rt.loading = null;
