@@ -331,6 +331,49 @@ test("a hand on the timeline keeps no stroke of its pen away, and changes nothin
   expect(await layers()).toEqual([1, 0]);
 });
 
+test("a hand that has opened a menu on the timeline keeps no stroke away", async () => {
+  const tip = await app.at(700, 500);
+  await send("touchStart", await middle(".tl-bar"));
+  await app.page.waitForSelector(".menu-popup");
+  await stroke(tip);
+  expect(await app.page.locator(".menu-popup").count()).toBe(0);
+  await release();
+  await stroke(by(tip, 0, 40));
+  expect(await app.steps()).toEqual(["Thêm", "Nét cọ", "Nét cọ"]);
+});
+
+test("a hand beside a pen that drags keyframes takes none of them away", async () => {
+  await app.eval(() => {
+    const { App } = window;
+    App.edit("Khóa", () => {
+      const layer = App.project.layers[0]!;
+      layer.expanded = true;
+      for (const t of [1, 2]) App.Anim.setKey(layer, "rotation", t, t);
+    });
+    App.state.selectedKeys = App.project.layers[0]!.keys.rotation!.map(({ id }) => id);
+  });
+  const times = () => app.eval(() => window.App.project.layers[0]!.keys.rotation!.map(({ t }) => t));
+  const second = await app.eval(() => window.App.Timeline!.getPps());
+  const below = (await app.page.locator(".tl-scroll").boundingBox())!;
+  const hand = { x: below.x + below.width - 60, y: below.y + below.height - 20 };
+  const drag = async (meanwhile = async () => {}) => {
+    const from = await middle(".tl-row.prop .kf");
+    await pen("mousePressed", from);
+    await pen("mouseMoved", by(from, second / 4));
+    await meanwhile();
+    await pen("mouseMoved", by(from, second / 2));
+    await pen("mouseReleased", by(from, second / 2));
+  };
+  await send("touchStart", hand);
+  await wait(600);
+  await drag();
+  await release();
+  expect(await times()).toEqual([1.5, 2.5]);
+  await wait(400);
+  await drag(() => tap(hand));
+  expect(await times()).toEqual([2, 3]);
+});
+
 test("a finger that rests selects keyframes, reads tips and opens menus; one that moves at once scrolls", async () => {
   await app.eval(() => {
     const { App } = window;

@@ -3,6 +3,7 @@ import { App } from "../../../core/app";
 import { timelineAt } from "../../../panels/timeline/focus";
 import { selectKeys } from "../../../panels/timeline/keys/select";
 import { Viewer } from "../../../panels/viewer/api";
+import { UI } from "../../../ui/api";
 import { firstInput } from "../../../ui/first-input";
 import { Touch } from "../touch-mode-api";
 
@@ -35,6 +36,8 @@ export function forgetHand(): void {
   if (!first) return;
   const hands = [...resting];
   resting.clear();
+  // Opened by the hand, as its press has closed those before; it would take the pen's press for itself.
+  UI.closeMenus();
   for (const [id, hand] of hands) {
     cancel(hand);
     palms.add(id);
@@ -45,12 +48,27 @@ export function forgetHand(): void {
   }
 }
 
+const isOnTimeline = ({ target }: PointerEvent): boolean =>
+  target !== Viewer.overlay && Boolean(timelineAt(target as Element));
+
+/** Seen before menus and timelines get the press. On the picture the viewer tells of the pen as well. */
+function followPen(event: PointerEvent): void {
+  if (event.type === "pointerdown") {
+    const works = isOnTimeline(event);
+    if (works) Touch.penDown = true;
+    if (works || event.target === Viewer.overlay) forgetHand();
+  } else if (Touch.penDown && (event.type === "pointerup" || event.type === "pointercancel")) {
+    Touch.penDown = false;
+    Touch.lastPenUp = performance.now();
+  }
+}
+
 function down(event: PointerEvent): void {
   if (event.isPrimary) {
     resting.clear();
     palms.clear();
   }
-  if (event.target === Viewer.overlay || !timelineAt(event.target as Element)) return;
+  if (!isOnTimeline(event)) return;
   if (isPenHand()) palms.add(event.pointerId);
   else {
     const { selection, selectedKeys } = App.state;
@@ -64,7 +82,9 @@ firstInput.add({
   events: ["pointerdown", "pointermove", "pointerup", "pointercancel", "click", "contextmenu"],
   see(given) {
     const event = given as PointerEvent;
-    if (!Touch.on || event.pointerType !== "touch") return;
+    if (!Touch.on) return;
+    if (event.pointerType === "pen") followPen(event);
+    if (event.pointerType !== "touch") return;
     if (event.type === "pointerdown") down(event);
     if (palms.has(event.pointerId)) {
       event.preventDefault();
