@@ -1,5 +1,6 @@
 import { type Box, wholePixels } from "../../core/box";
-import { pointAt } from "../../core/geometry";
+import { mulMat, pointAt } from "../../core/geometry";
+import type { Layer, Matrix } from "../../core/records";
 import { roomFor } from "../../core/spares";
 import { Inplace } from "../../model/inplace/api";
 import { type PictureChange, Renderer } from "./api";
@@ -24,11 +25,27 @@ function partCanvas(width: number, height: number): Ctx {
   return part;
 }
 
+/** Its picture is bent, or something else may be drawn in its place. */
+const isBent = (layer: Layer, t: number): boolean =>
+  Renderer.isHooked(layer) || !Renderer.isPlain(layer, t, MASKS);
+
+/** From the edited composition to the one on show; null where what is between them can bend it. */
+function wayOut(t: number): Matrix | null {
+  const { st } = Inplace;
+  if (!st) return [1, 0, 0, 1, 0, 0];
+  const links = Inplace.resolve(st.hostId, st.chain)?.links;
+  const [host] = links ?? [];
+  if (!host || links!.length > 1) return null;
+  const bent = Renderer.within({ cur: Inplace.hostData() }, () => isBent(host.layer, Inplace.hostTime(t)));
+  return bent ? null : (Inplace.matrix()?.m ?? null);
+}
+
 /** The pixels of the picture on show that the change may have touched; null where they can be anywhere. */
 function boxOf({ layer }: PictureChange, changed: Box, t: number, scale: number): Box | null {
-  if (Inplace.st || Renderer.isHooked(layer) || !Renderer.isPlain(layer, t, MASKS)) return null;
+  const way = isBent(layer, t) ? null : wayOut(t);
+  if (!way) return null;
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
-  const world = Renderer.worldMatrix(layer, t);
+  const world = mulMat(way, Renderer.worldMatrix(layer, t));
   const xs: number[] = [];
   const ys: number[] = [];
   for (const px of [changed.x0 - 1, changed.x1 + 1]) {

@@ -154,3 +154,35 @@ test.each<[string, Partial<Layer>, ((layer: Layer) => void)?]>([
     expect(pixels(Engine.ctx).every((value, i) => Math.abs(value - picture[i]!) <= ROUNDED)).toBe(true);
   }
 });
+
+test("so does each frame while a composition is edited inside another one", () => {
+  const { Inplace } = App;
+  const hostId = App.project.comp.id;
+  const childId = Project.createComp();
+  detailed("Nền", { scale: [70, 70] });
+  const host = Project.addLayer("comp", { compId: childId });
+  Object.assign(host, { rotation: 20, scale: [60, 60], pos: [400, 280] });
+  expect(Inplace.enter(hostId, [host.id])).toBe(true);
+  const layer = detailed("Vẽ", { rotation: 10 });
+  App.setSelection([layer.id]);
+  Engine._dirty = true;
+  Engine.render();
+  const before = pixels(Engine.ctx);
+  // The edges of a nested composition that is kept as one picture are smoothed in another way.
+  const edges = apart(40);
+  Brush.apply("brush", { size: 24 });
+  App.state.fg = "#ff2200";
+  const tool = Brush.makeTool("brush");
+  tool.onPointerDown!(at(0));
+  for (let i = 1; i <= 28; i++) {
+    tool.onPointerMove!(at(i));
+    if (i % 4 === 0) Engine.render();
+  }
+  expect(apart(40)).toBeLessThan(edges + 10);
+  expect(pixels(Engine.ctx).filter((value, i) => Math.abs(value - before[i]!) > 30).length).toBeGreaterThan(
+    900,
+  );
+  tool.onPointerUp!(at(29));
+  Engine.render();
+  expect(apart(40)).toBeLessThan(edges + 10);
+});
