@@ -83,8 +83,8 @@ function reopenWhenBroken(rt: LayerRuntime, video: HTMLVideoElement, mediaId: un
 /** The element that the engine keeps at the clip's file time. */
 export function initPlayer({ id, rt, data }: Layer, url: string): void {
   const video = document.createElement("video");
-  // What plays is read ahead all the same. Each clip that the playhead only passes would be too.
-  video.preload = "metadata";
+  // With less, clips show their pictures too late after a cut, also when they are asked to read ahead before it.
+  video.preload = "auto";
   video.playsInline = true;
   // The picture may come before the element reports the seek, or after that.
   video.addEventListener("seeked", () => showParked(rt));
