@@ -117,6 +117,12 @@ export interface HostInfo {
   gpu: Record<string, string>;
 }
 
+/** What the user is asked before leaving. */
+export interface LeaveReason {
+  message: string;
+  detail: string;
+}
+
 /**
  * The page's only way to the system. A failure in the host rejects the promise. Members marked optional are
  * absent where this machine cannot serve them: the page then uses what it does in a plain browser.
@@ -158,9 +164,10 @@ export interface SvlNative extends CaptureBridge, Partial<RegionBridge> {
   /**
    * Asked when the page held back its leaving, before the user is. The page stores what it can; answering true
    * lets it go without a question. The user is asked when the answer takes longer than a few seconds; `rest` adds a
-   * sentence on what would be lost then, or nothing.
+   * sentence on what would be lost then, or nothing. `reason` tells of work that is about something else than the
+   * project's changes, which the usual question is about.
    */
-  onLeave?(ready: () => Promise<boolean>, rest?: () => string): void;
+  onLeave?(ready: () => Promise<boolean>, rest?: () => string, reason?: () => LeaveReason | undefined): void;
   getSettings(): Promise<HostSettings>;
   setSetting(key: string, value: unknown): Promise<HostSettings>;
   info(): Promise<HostInfo>;

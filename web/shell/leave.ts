@@ -1,3 +1,4 @@
+import type { LeaveReason } from "../../main/bridge-types";
 import { App } from "../core/app";
 import { OrderedList } from "../core/ordered";
 
@@ -7,6 +8,8 @@ export interface LeaveStep {
   order: number;
   /** Answering true ends the matter: later steps do not run. */
   run(event: BeforeUnloadEvent): boolean | void;
+  /** What the desktop window asks while something other than the project would suffer; browsers ask in their own words. */
+  reason?(): LeaveReason | undefined;
 }
 
 export const leaveSteps = new OrderedList<LeaveStep>("Rời trang");
@@ -28,6 +31,15 @@ export function holdsBack(): boolean {
   const event = new Event("beforeunload", { cancelable: true }) as BeforeUnloadEvent;
   takeSteps(event);
   return event.defaultPrevented;
+}
+
+/** The first reason that has nothing to do with the project's changes. */
+export function leaveReason(): LeaveReason | undefined {
+  for (const step of leaveSteps) {
+    const reason = step.reason?.();
+    if (reason) return reason;
+  }
+  return undefined;
 }
 
 export function followLeaving(): void {

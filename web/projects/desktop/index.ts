@@ -4,7 +4,7 @@ import { App } from "../../core/app";
 import { reasonOf } from "../../core/reasons";
 import { commands } from "../../core/registry";
 import { takingTurns } from "../../core/turns";
-import { holdsBack } from "../../shell/leave";
+import { holdsBack, leaveReason } from "../../shell/leave";
 import { startSteps } from "../../shell/start";
 import { UI } from "../../ui/api";
 import { changedSince } from "../file/on-disk";
@@ -68,10 +68,11 @@ function follow(bridge: Bridge): void {
       for (const path of (await bridge.pendingFiles?.()) ?? []) await openInTurn(path);
     },
   });
-  bridge.onLeave?.(async () => {
+  const store = async () => {
     await App.Projects.save();
     return !holdsBack();
-  }, comingText);
+  };
+  bridge.onLeave?.(store, comingText, leaveReason);
 }
 
 function addCommands(bridge: Bridge): void {

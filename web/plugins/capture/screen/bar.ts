@@ -3,6 +3,7 @@ import { App } from "../../../core/app";
 import { reasonOf } from "../../../core/reasons";
 import { setTitlePrefix } from "../../../shell/title";
 import { UI } from "../../../ui/api";
+import { type Notice, showNotice } from "../../../ui/notice";
 import { type RecordApi, Recorder } from "../screen-api";
 import { BarView, followDrag } from "./bar-view";
 import { barPlace, fillsScreen } from "./display";
@@ -29,6 +30,7 @@ let view: BarView | null = null;
 let flash = "";
 /** Something went wrong while nobody looked at the editor. It stays until it was seen. */
 let trouble = "";
+let notice: Notice | undefined;
 
 const pipMaker = () =>
   (globalThis as { documentPictureInPicture?: PictureInPicture }).documentPictureInPicture;
@@ -39,7 +41,7 @@ export function refreshBar(): void {
   if (place === "host") void updateHost(state);
   else view?.show(state);
   if (place === "title")
-    setTitlePrefix(`${state.paused ? "❚❚" : "●"} ${state.time} ${trouble && `⚠ ${trouble} `}`);
+    setTitlePrefix(`${state.paused ? "❚❚" : "●"} ${state.time} ${trouble && `⚠ ${trouble} — `}`);
 }
 
 export function tellInBar(text: string): void {
@@ -149,6 +151,7 @@ async function showBest(): Promise<void> {
 export function showBar(): void {
   if (!Recorder.busy) return;
   flash = "";
+  notice?.close();
   tick ??= setInterval(refreshBar, REFRESH);
   void showBest();
 }
@@ -159,7 +162,8 @@ export function hideBar(): void {
   if (place === "title") setTitlePrefix("");
   document.removeEventListener("visibilitychange", pauseWhenOpened);
   place = null;
-  if (trouble) UI.toast(trouble, "warn");
+  // The editor's window may take a while to come back.
+  if (trouble) notice = showNotice(trouble);
   trouble = "";
   globalThis.svlNative?.closeRecBar?.().catch(() => {});
   pip?.close();

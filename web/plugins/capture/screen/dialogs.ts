@@ -16,8 +16,8 @@ const REGION_BOX =
 const RECORD_HINT =
   "Khi dừng: lưu tệp QuayManHinh-… vào thư mục đã chọn (hoặc tải xuống) và nhập vào thư viện dự án.";
 const NOTICE_HINT =
-  "Quay cả màn hình: thanh điều khiển không hiện để khỏi lọt vào phim; muốn tạm dừng hay dừng, bấm Kivrel trên thanh tác vụ. " +
-  "Thông báo chia sẻ của trình duyệt ở cạnh dưới cũng vào hình cho đến khi bấm «Ẩn» trên đó.";
+  "Quay cả màn hình: muốn tạm dừng hay dừng, bấm Kivrel trên thanh tác vụ. " +
+  "Thông báo chia sẻ của trình duyệt cũng vào hình cho đến khi bấm “Ẩn” trên đó.";
 const SHOT_HINT = "Ảnh PNG được nhập thẳng vào thư viện (nhúng trong tệp .svl). Không ghi tệp ảnh ra đĩa.";
 
 const LABELS: Record<CaptureMode, Partial<Record<keyof RecordOptions, string>>> = {
@@ -96,7 +96,7 @@ export const dialogs = {
       // The browser asks for a screen only soon after a press, and choosing a folder may have taken longer.
       if (navigator.userActivation?.isActive === false) {
         started = button.disabled = false;
-        hint.textContent = `Bấm «${button.textContent}» lần nữa để chọn màn hình.`;
+        hint.textContent = `Bấm “${button.textContent}” lần nữa để chọn màn hình.`;
         return;
       }
       close();

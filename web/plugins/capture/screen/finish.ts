@@ -139,6 +139,11 @@ leaveSteps.add({
   run(event) {
     if (Recorder.busy || saving) event.preventDefault();
   },
+  reason() {
+    if (!Recorder.busy && !saving) return undefined;
+    const message = Recorder.busy ? "Đang quay màn hình. Vẫn thoát?" : "Bản quay đang được lưu. Vẫn thoát?";
+    return { message, detail: "Phần đã quay vẫn còn: ở lần mở tới, Kivrel hỏi bạn có khôi phục không." };
+  },
 });
 
 /** `keep`, with a failure told to the user. */

@@ -9,7 +9,7 @@ import type { MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { defaultComp } from "../../../model/comp";
 import { FolderTarget } from "../../../shell/files/api";
-import { leaveSteps } from "../../../shell/leave";
+import { leaveReason, leaveSteps } from "../../../shell/leave";
 import { UI } from "../../../ui/api";
 import { type ActiveRecording, Recorder } from "../screen-api";
 import ".";
@@ -202,7 +202,7 @@ test("on a full disk a recording ends, is kept, and is saved when there is room 
   vi.advanceTimersByTime(5000);
   vi.useRealTimers();
   await vi.waitFor(() => expect(Recorder.busy).toBe(false));
-  expect(said()).toContainEqual(expect.stringContaining("Ổ đĩa sắp đầy"));
+  expect(document.querySelector(".notice")?.textContent).toContain("Ổ đĩa sắp đầy");
   await vi.waitFor(
     () => expect(document.querySelector(".dlg-title")?.textContent).toContain("Chưa lưu"),
     10_000,
@@ -274,6 +274,24 @@ test("sharing that ends before the recording begins, or a recorder that refuses,
     "Không chia sẻ được màn hình: NotSupportedError — không ghi được",
   ]);
   expect(await record()).not.toBeNull();
+});
+
+test("a microphone that ends is told of in the bar, and afterwards until somebody has read it", async () => {
+  const { stream } = new AudioContext().createMediaStreamDestination();
+  vi.spyOn(navigator.mediaDevices, "getUserMedia").mockResolvedValue(stream);
+  await record({ mic: true });
+  expect(leaveReason()?.message).toContain("Đang quay màn hình");
+  stream.getTracks()[0].dispatchEvent(new Event("ended"));
+  await vi.waitFor(() =>
+    expect(document.querySelector(".svl-rec-label")?.textContent).toContain("Micro đã ngắt"),
+  );
+  Recorder.stop();
+  const notice = () => document.querySelector(".notice")?.textContent;
+  await vi.waitFor(() => expect(notice()).toContain("Micro đã ngắt"));
+  await saved;
+  expect(leaveReason()).toBeUndefined();
+  await record();
+  await vi.waitFor(() => expect(notice()).toBeUndefined());
 });
 
 test("a refused microphone only warns; a refused screen sound leaves a silent film", async () => {
