@@ -5,7 +5,7 @@ import { type AccessorDef, Anim, type AnimApi, accessors, type PropDef, type Pro
 /** Which accessor serves a property: asked for on every value of every frame. */
 const serving = new Map<string, AccessorDef | null>();
 
-function accessorOf(prop: string): AccessorDef | null {
+export function accessorOf(prop: string): AccessorDef | null {
   let found = serving.get(prop);
   if (found === undefined) {
     found = accessors.sorted().find((def) => def.match(prop)) ?? null;

@@ -1,7 +1,8 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { Anim, accessors } from "../../../model/anim/api";
+import { Anim } from "../../../model/anim/api";
+import { accessorOf } from "../../../model/anim/static";
 import { iconEl } from "../../../ui/icons";
 import type { ClipHint } from "../api";
 
@@ -29,9 +30,11 @@ function button({ icon, title, on, run, ...look }: ButtonLook): HTMLElement {
   );
 }
 
+const isKeysOnly = (prop: string) => accessorOf(prop)?.keysOnly;
+
 function stopwatch(layer: Layer, prop: string): HTMLElement {
   const { id } = layer;
-  const keysOnly = accessors.sorted().find((one) => one.match(prop))?.keysOnly;
+  const keysOnly = isKeysOnly(prop);
   return button({
     icon: "stopwatch",
     title: keysOnly ? "Bật/tắt keyframe" : "Bật/tắt keyframe (Alt+bấm: biểu thức)",
@@ -57,7 +60,8 @@ function keyHere({ id }: Layer, prop: string, on: boolean): HTMLElement {
 
 function expression(layer: Layer, prop: string): HTMLElement | null {
   const { Expr } = App;
-  if (!Expr?.has(layer, prop)) return null;
+  // Older projects may hold one that does nothing and has no editor.
+  if (!Expr?.has(layer, prop) || isKeysOnly(prop)) return null;
   const on = Expr.isOn(layer, prop);
   return button({
     icon: "expr",

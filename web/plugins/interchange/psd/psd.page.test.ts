@@ -272,6 +272,7 @@ describe("importing", () => {
         clipped("Bóng 2"),
         head,
         box("Nơ", whole, BLUE!, { clipping: true, opacity: 0 }),
+        box("Kẹp", whole, BLUE!, { clipping: true, opacity: 0 }),
         thin,
         clipped("Bóng 3"),
       ]),
@@ -285,6 +286,7 @@ describe("importing", () => {
     expect(colourAt(6, 6)[2]).toBeCloseTo(64, -0.5);
     // Red at half strength lies on red at half strength.
     expect(colourAt(21, 2)[0]).toBeCloseTo(191, -0.5);
+    expect(toast.mock.calls.at(-1)?.[0]).toContain('độ mờ chung của nhiều lớp ("Đầu", "Tóc")');
   });
 
   test("names what can't come along, and how to get it all the same", async () => {

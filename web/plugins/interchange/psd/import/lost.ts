@@ -7,8 +7,13 @@ const has = (effects: LayerEffectsInfo | undefined): boolean => {
 };
 const isEmpty = ({ left = 0, top = 0, right = 0, bottom = 0 }: Node) => right <= left || bottom <= top;
 
-/** What the program has no counterpart for, and how it is told. */
-const KINDS: [what: string, isSo: (node: Node) => unknown][] = [
+/** Layers that fade as one picture: here each of them fades, and shows those below it. */
+const fadesAsOne = ({ children = [], clipping, opacity = 1, fillOpacity = 1 }: Node, above?: Node) =>
+  opacity * fillOpacity < 1 &&
+  (children.filter(({ hidden }) => !hidden).length > 1 || (!clipping && above?.clipping && !above.hidden));
+
+/** What the program has no counterpart for, and how it is told. `above`: the next one in the document. */
+const KINDS: [what: string, isSo: (node: Node, above?: Node) => unknown][] = [
   ["lớp chỉnh màu", ({ adjustment }) => adjustment],
   [
     "lớp hình, chữ hay tô màu không có điểm ảnh",
@@ -20,6 +25,7 @@ const KINDS: [what: string, isSo: (node: Node) => unknown][] = [
   ],
   ["kiểu hòa trộn", ({ blendMode = "normal" }) => !["normal", "pass through"].includes(blendMode)],
   ["hiệu ứng lớp", ({ effects }) => has(effects)],
+  ["độ mờ chung của nhiều lớp", fadesAsOne],
 ];
 
 /** The message goes after some seconds: of several kinds each has one name. */
@@ -27,8 +33,12 @@ const MOST_NAMES = 3;
 const LONGEST_NAME = 24;
 
 /** Those that are hidden make no difference to what is seen. */
-const shown = (nodes: readonly Node[]): Node[] =>
-  nodes.filter(({ hidden }) => !hidden).flatMap((node) => [node, ...shown(node.children ?? [])]);
+const having = (nodes: readonly Node[], isSo: (node: Node, above?: Node) => unknown): Node[] =>
+  nodes.flatMap((node, i) => {
+    if (node.hidden) return [];
+    const inside = having(node.children ?? [], isSo);
+    return isSo(node, nodes[i + 1]) ? [node, ...inside] : inside;
+  });
 
 const short = (name: string): string =>
   name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME - 1).trimEnd()}…` : name;
@@ -41,7 +51,7 @@ function listOf(nodes: readonly Node[], most: number): string {
 
 /** Tells what of the document can't come along; null when all of it can. */
 export function lossesOf(nodes: readonly Node[] = [], composite = true): string | null {
-  const found = KINDS.map(([what, isSo]) => [what, shown(nodes).filter(isSo)] as const);
+  const found = KINDS.map(([what, isSo]) => [what, having(nodes, isSo)] as const);
   const lost = found.filter(([, some]) => some.length);
   if (!lost.length) return null;
   const told = lost.map(([what, some]) => `${what} (${listOf(some, lost.length > 1 ? 1 : MOST_NAMES)})`);
