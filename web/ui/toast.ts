@@ -14,6 +14,10 @@ const MOST = 4;
 const STAYS = 2200;
 const ERROR_STAYS = 4500;
 const ACTION_STAYS = 8000;
+/** A letter takes so long to read. */
+const LETTER = 45;
+/** Some errors bring long texts of the system along. */
+const LONGEST = 15_000;
 /** From the start of the fade to the removal. */
 const FADES = 500;
 
@@ -54,7 +58,8 @@ export const toasts = {
     list.append(toast);
     const shown = list.getElementsByClassName("toast");
     while (shown.length > MOST) shown[0]!.remove();
-    const stays = action ? ACTION_STAYS : kind === "error" ? ERROR_STAYS : STAYS;
+    const least = action ? ACTION_STAYS : kind === "error" ? ERROR_STAYS : STAYS;
+    const stays = util.clamp(message.length * LETTER, least, LONGEST);
     setTimeout(() => toast.classList.add("out"), stays);
     setTimeout(() => toast.remove(), stays + FADES);
     App.emit("ui:toast", { message, kind });

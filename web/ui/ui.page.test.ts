@@ -29,6 +29,15 @@ test("a message that only counts on takes the place of the one before", () => {
   expect(texts(".toast")).toEqual(["Đang đọc... 50%", "Khác... 50%"]);
 });
 
+test("a message stays until it can be read", () => {
+  UI.toast("Đã lưu");
+  UI.toast("Không mang theo được: ".repeat(10));
+  vi.advanceTimersByTime(5000);
+  expect(all(".toast")).toHaveLength(1);
+  vi.advanceTimersByTime(6000);
+  expect(all(".toast")).toEqual([]);
+});
+
 test("at most four toasts stand; errors stay longer; messages are never markup", () => {
   for (const text of ["1", '"a" và «b»', "3"]) UI.toast(text);
   UI.toast("<i>4</i>", "error");
