@@ -42,7 +42,7 @@ beforeAll(async () => {
       const [first] = project.layers;
       Object.assign(first, { start: 0, dur: 2, srcOffset: 0.5 });
       const second = Project.duplicate(first);
-      Object.assign(second, { start: 2, dur: 0.75, srcOffset: 2.5, speed: 2 });
+      Object.assign(second, { start: 2, dur: 0.7, srcOffset: 2.5, speed: 2 });
     }),
   );
 });
