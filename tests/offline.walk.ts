@@ -101,6 +101,9 @@ test("after one visit the program starts without a network, and every file of it
   expect(framed).toBe(true);
   // Never kept: the answers of a server's programs differ from one time to the next.
   expect(await app.eval(() => fetch("/api/x").then(String, () => "no network"))).toBe("no network");
+  await app.eval(() => window.App.PWA!.dialog());
+  await app.page.locator(".pwa-row .btn", { hasText: "Kiểm tra bản mới" }).click();
+  await app.page.locator(".toast", { hasText: "Không kiểm tra được bản mới" }).waitFor();
   await start();
 });
 

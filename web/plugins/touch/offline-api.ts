@@ -54,7 +54,8 @@ declare module "../../projects/store/migrate" {
     swInfo(): Promise<CacheInfo | null>;
     rollback(): Promise<void>;
     unpin(): Promise<void>;
-    checkUpdate(): Promise<void>;
+    /** False when nobody could be asked, as without a network. */
+    checkUpdate(): Promise<boolean>;
     dialog(): void;
   }
 }

@@ -23,13 +23,15 @@ const arrived = (worker: ServiceWorker): Promise<void> =>
   });
 
 async function check(): Promise<void> {
-  await PWA.checkUpdate();
+  const looked = await PWA.checkUpdate();
   const coming = PWA.reg?.installing;
   if (coming) {
     UI.toast("Đang tải bản mới...");
     await arrived(coming);
   }
-  UI.toast(PWA.reg?.waiting ? "Có bản mới" : "Đang dùng bản mới nhất");
+  if (PWA.reg?.waiting) UI.toast("Có bản mới");
+  else if (looked && coming?.state !== "redundant") UI.toast("Đang dùng bản mới nhất");
+  else UI.toast("Không kiểm tra được bản mới: hãy thử lại khi có mạng", "warn");
 }
 
 async function fillWorker(row: HTMLElement): Promise<void> {

@@ -61,6 +61,7 @@ export const worker = {
   swInfo: () => askWorker<CacheInfo>("INFO"),
 
   async checkUpdate() {
-    await PWA.reg?.update().catch(() => {});
+    const looked = await PWA.reg?.update().catch(() => null);
+    return looked !== null;
   },
 };
