@@ -9,6 +9,7 @@ import { defaultComp } from "../../model/comp";
 import { UI } from "../../ui/api";
 import "../files";
 import { FolderTarget, SaveTarget, type SaveTargetChoice } from "../files/api";
+import { holdsBack, leaveReason } from "../leave";
 import ".";
 
 const blob = new Blob(["phim"]);
@@ -79,6 +80,20 @@ describe("running an exporter", () => {
     run.mockReturnValue({ blob, filename: "a.MP4" });
     expect((await App.runExporter("video", {}, { target })).info).toBeFalsy();
     expect(download).not.toHaveBeenCalled();
+  });
+
+  test("the page isn't left without a question while it runs", async () => {
+    let end = (_: ExportResult) => {};
+    run.mockReturnValue(
+      new Promise((resolve) => {
+        end = resolve;
+      }),
+    );
+    const exported = App.runExporter("video");
+    expect([holdsBack(), leaveReason()?.message]).toEqual([true, "Đang xuất tệp. Vẫn thoát?"]);
+    end({ blob });
+    await exported;
+    expect(leaveReason()).toBeUndefined();
   });
 
   test("a file that nobody took does not count as saved, nor does one of a stopped export", async () => {

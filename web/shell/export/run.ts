@@ -7,6 +7,7 @@ import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
 import { UI } from "../../ui/api";
 import { type FolderChoice, FolderTarget, SaveTarget } from "../files/api";
+import { leaveSteps } from "../leave";
 import { type ExportHooks, type ExportPlace, exportSteps } from "./api";
 import { deliver } from "./deliver";
 import { make } from "./make";
@@ -85,13 +86,29 @@ async function run(
   return deliver(result, result.blob, name, target);
 }
 
+/** Exports under way. */
+let running = 0;
+
+leaveSteps.add({
+  id: "export",
+  // Before those that end the matter because the project is stored.
+  order: -10,
+  run(event) {
+    if (running) event.preventDefault();
+  },
+  reason: () =>
+    running ? { message: "Đang xuất tệp. Vẫn thoát?", detail: "Tệp đang xuất dở sẽ bị bỏ." } : undefined,
+});
+
 App.runExporter = async (id, options, hooks = {}) => {
   let saved = false;
+  running++;
   try {
     const result = await run(id, options, hooks);
     saved = Boolean(result?.savedTo);
     return result;
   } finally {
+    running--;
     if (hooks.target && !saved) await SaveTarget.discard(hooks.target);
   }
 };
