@@ -3,7 +3,7 @@ import type { Point } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { tools } from "../../../core/registry";
 import { util } from "../../../core/util";
-import { Renderer } from "../../../engine/renderer/api";
+import { type PictureChange, Renderer } from "../../../engine/renderer/api";
 import { Draw, type PaintEdit } from "../../../layers/drawing/api";
 import { Finger } from "./smear";
 
@@ -16,6 +16,7 @@ interface Drag {
   layer: Layer;
   edit: PaintEdit;
   finger: Finger;
+  change: PictureChange;
   strength: number;
   last: Point;
 }
@@ -25,14 +26,23 @@ let drag: Drag | null = null;
 const size = () => Math.max(4, Number(App.state.toolOpts.smudgeSize) || 28);
 const strength = () => util.clamp((Number(App.state.toolOpts.smudgeStrength) || 55) / 100, 0.05, 1);
 
-function touched({ x, y }: Point): void {
-  if (drag) Draw.grow(drag.edit, x, y, drag.finger.radius + 2);
+/** What the finger has done is in the bitmap, or gone. */
+function lift({ layer, finger, change }: Drag): void {
+  finger.release();
+  layer.rt.stroke = null;
+  change.goesOn = false;
+  Renderer.request(change);
+  drag = null;
 }
 
 function finish(): void {
-  if (drag) Draw.end(drag.edit, "Hòa màu");
-  drag = null;
-  Renderer.request();
+  if (!drag) return;
+  const { layer, edit, finger } = drag;
+  const { box } = finger.touched;
+  if (box) Draw.paint(edit, box, finger.pieces());
+  lift(drag);
+  if (box) Draw.end(edit, "Hòa màu");
+  else Draw.cancelGrow(layer);
 }
 
 tools.add({
@@ -69,24 +79,25 @@ tools.add({
   onPointerDown({ button, x, y }) {
     const layer = button === 0 ? Draw.activeLayer() : null;
     if (!layer) return;
-    const edit = Draw.begin(layer, { grow: true });
+    const edit = Draw.begin(layer, { grow: true, late: true });
     const last = Draw.toLocal(layer, x, y);
-    const finger = new Finger(edit.canvas, Draw.sizeFor(layer, size()) / 2);
-    drag = { layer, edit, finger, strength: strength(), last };
+    const finger = new Finger(edit.canvas, Draw.sizeFor(layer, size()) / 2, edit.room, layer.alphaLock);
+    const change = { layer, goesOn: true, take: () => finger.take() };
+    drag = { layer, edit, finger, change, strength: strength(), last };
+    layer.rt.stroke = finger;
     finger.touch(last, drag.strength * TOUCH);
-    touched(last);
-    Renderer.request();
+    Renderer.request(change);
   },
 
   onPointerMove({ x, y }) {
     if (!drag) return;
-    const { layer, finger, last } = drag;
+    const { layer, finger, change, last } = drag;
     const to = Draw.toLocal(layer, x, y);
     Draw.tellBeyond(drag.edit, { x, y }, to);
     if (Math.hypot(to.x - last.x, to.y - last.y) < STILL) return;
-    for (const point of finger.drag(last, to, drag.strength)) touched(point);
+    finger.drag(last, to, drag.strength);
     drag.last = to;
-    Renderer.request();
+    Renderer.request(change);
   },
 
   onPointerUp: finish,
@@ -94,9 +105,10 @@ tools.add({
 
   onCancel(why) {
     if (drag && why === "cancel") {
-      Draw.reset(drag.edit);
-      Draw.cancelGrow(drag.layer);
-      drag = null;
+      const { layer } = drag;
+      lift(drag);
+      Draw.cancelGrow(layer);
+      Renderer.request();
     }
     finish();
   },

@@ -1,6 +1,10 @@
 import type { Bitmap } from "../../../core/bitmap";
-import { around, type Box, union, wholePixels } from "../../../core/box";
+import { around, type Box, union, wholeWithin } from "../../../core/box";
 import type { Point } from "../../../core/geometry";
+import { Region } from "../../../core/region";
+import type { LiveStroke, PaintPiece } from "../../../layers/drawing/api";
+import { keepAlpha } from "../../../layers/drawing/keep-alpha";
+import { beyond, type Painting, pixelsOf, StrokeView } from "../../../layers/drawing/stroke-view";
 import { type Cells, WetPaint } from "./wet";
 
 /** How firmly the finger presses at a part of its radius: it has a soft edge. */
@@ -16,20 +20,23 @@ function sample(cells: Cells, at: number, row: number, right: number, below: num
   return above + (under - above) * below;
 }
 
-/** A finger on wet paint: it takes what lies under it a little further. */
-export class Finger {
+/** A finger on wet paint: it takes what lies under it a little further. The bitmap gets that when it is lifted. */
+export class Finger implements Painting, LiveStroke {
+  done = false;
+  readonly touched = new Region();
   readonly #paint: WetPaint;
-  #moved: Box | null = null;
+  readonly #view = new StrokeView(this);
+  /** Changed since the last `take`. */
+  #fresh: Box | null = null;
 
   constructor(
-    readonly on: Bitmap,
+    readonly target: Bitmap,
     readonly radius: number,
+    /** Where can be painted, in whole pixels. */
+    readonly room: Box,
+    readonly alphaLock = false,
   ) {
-    this.#paint = new WetPaint(on);
-  }
-
-  #box({ x, y }: Point): Box | null {
-    return wholePixels(around(x, y, this.radius), this.on.width, this.on.height);
+    this.#paint = new WetPaint(target);
   }
 
   /**
@@ -37,7 +44,7 @@ export class Finger {
    * from: an even wash stays as it is.
    */
   #step(from: Point, to: Point, strength: number): void {
-    const box = this.#box(to);
+    const box = wholeWithin(around(to.x, to.y, this.radius), this.room);
     if (!box) return;
     const [dx, dy] = [from.x - to.x, from.y - to.y];
     const [left, top] = [Math.floor(dx), Math.floor(dy)];
@@ -65,21 +72,17 @@ export class Finger {
       }
     }
     this.#paint.write(box, target);
-    this.#moved = union(this.#moved, box);
-  }
-
-  #show(): void {
-    if (this.#moved) this.#paint.show(this.#moved);
-    this.#moved = null;
+    this.touched.add(box);
+    this.#view.changed(box);
+    this.#fresh = union(this.#fresh, box);
   }
 
   touch(at: Point, strength: number): void {
     this.#step(at, at, strength);
-    this.#show();
   }
 
-  /** From one sample of the pointer to the next, in short steps; answers where it has been. */
-  drag(from: Point, to: Point, strength: number): Point[] {
+  /** From one sample of the pointer to the next, in short steps. */
+  drag(from: Point, to: Point, strength: number): void {
     const [dx, dy] = [to.x - from.x, to.y - from.y];
     const count = Math.max(1, Math.ceil(Math.hypot(dx, dy) / Math.max(1.2, this.radius * 0.28)));
     const places = Array.from({ length: count + 1 }, (_, i) => ({
@@ -87,7 +90,41 @@ export class Finger {
       y: from.y + (dy * i) / count,
     }));
     for (let i = 1; i <= count; i++) this.#step(places[i - 1]!, places[i]!, strength);
-    this.#show();
-    return places.slice(1);
+  }
+
+  /** Its own pixels are all that counts: no canvas could mix them. */
+  coat(): null {
+    return null;
+  }
+
+  result(part: Box): ImageData {
+    const image = this.#paint.result(part);
+    if (this.alphaLock) keepAlpha(image.data, pixelsOf(this.target, part).data);
+    return image;
+  }
+
+  *pieces(): Generator<PaintPiece> {
+    for (const part of this.touched.parts()) {
+      yield { x: part.x0, y: part.y0, before: pixelsOf(this.target, part), after: this.result(part) };
+    }
+  }
+
+  get bleed(): number {
+    return beyond(this.target, this.touched.box);
+  }
+
+  take(): Box | null {
+    const box = this.#fresh;
+    this.#fresh = null;
+    return box;
+  }
+
+  preview(ctx: CanvasRenderingContext2D, x: number, y: number): void {
+    this.#view.draw(ctx, x, y);
+  }
+
+  release(): void {
+    this.done = true;
+    this.#view.release();
   }
 }

@@ -57,8 +57,8 @@ export class WetPaint {
     this.#each(box, (cells, from, to, at) => cells.set(all.subarray(at, at + to - from), from));
   }
 
-  /** Brings a box into the bitmap. */
-  show(box: Box): void {
+  /** As a bitmap holds it. */
+  result(box: Box): ImageData {
     const image = new ImageData(widthOf(box), box.y1 - box.y0);
     const { data } = image;
     const cells = this.read(box);
@@ -69,6 +69,6 @@ export class WetPaint {
       for (let k = i; k < i + 3; k++) data[k] = (255 * cells[k]!) / cover;
       data[i + 3] = cover;
     }
-    penOf(this.bitmap).putImageData(image, box.x0, box.y0);
+    return image;
   }
 }

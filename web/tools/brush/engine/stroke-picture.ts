@@ -3,21 +3,18 @@ import { type Box, union, wholeWithin } from "../../../core/box";
 import { Region } from "../../../core/region";
 import type { PaintPiece } from "../../../layers/drawing/api";
 import { keepAlpha } from "../../../layers/drawing/keep-alpha";
+import { beyond, type Coat, type Painting, pixelsOf, StrokeView } from "../../../layers/drawing/stroke-view";
 import type { Dab } from "./dab";
 import { MaskPaint } from "./mask-paint";
 import { mix } from "./mix";
 import { type Paint, reachOf } from "./paint";
-import type { BrushParams } from "./params";
+import { type BrushParams, compOp } from "./params";
 import { coreOf, profileOf } from "./profile";
 import { StampedPaint } from "./stamped-paint";
-import { type Painting, StrokeView } from "./stroke-view";
 import { roughen } from "./tips";
 
 /** A soft edge narrower than this many pixels is drawn as a hard one, which stays smooth where dabs add up. */
 const NARROW = 1.5;
-
-const pixelsOf = (bitmap: Bitmap, { x0, y0, x1, y1 }: Box): ImageData =>
-  penOf(bitmap).getImageData(x0, y0, x1 - x0, y1 - y0);
 
 export interface PictureOptions {
   color: string;
@@ -99,22 +96,27 @@ export class StrokePicture implements Painting {
     for (const part of touched.parts()) this.#changed(part);
   }
 
-  get isLocked(): boolean {
+  get #isLocked(): boolean {
     return this.options.alphaLock && this.p.blend !== "erase";
   }
 
-  ink(part: Box): ImageData | null {
+  #ink(part: Box): ImageData | null {
     const ink = this.#paint.ink(part);
     if (ink && this.p.grain > 0) roughen(ink, part, this.p);
     return ink;
   }
 
+  coat(part: Box): Coat | null {
+    const { opacity, blend } = this.p;
+    return this.#isLocked ? null : { ink: this.#ink(part), opacity: opacity / 100, mode: compOp(blend) };
+  }
+
   /** Mixes the stroke into the bitmap's pixels of a part; false where it changes nothing. */
   #mixInto(image: ImageData, part: Box): boolean {
     const { p } = this;
-    const ink = this.ink(part);
+    const ink = this.#ink(part);
     if (!ink) return false;
-    const before = this.isLocked ? image.data.slice() : null;
+    const before = this.#isLocked ? image.data.slice() : null;
     mix(image, ink, p.opacity / 100, p.blend);
     if (before) keepAlpha(image.data, before);
     return true;
@@ -138,10 +140,7 @@ export class StrokePicture implements Painting {
 
   /** How far the paint reaches beyond the bitmap. */
   get bleed(): number {
-    const box = wholeWithin(this.touched.box, this.room);
-    if (!box) return 0;
-    const { width, height } = this.target;
-    return Math.max(0, -box.x0, -box.y0, box.x1 - width, box.y1 - height);
+    return beyond(this.target, wholeWithin(this.touched.box, this.room));
   }
 
   take(): Box | null {

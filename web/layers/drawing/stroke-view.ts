@@ -1,10 +1,17 @@
-import { type Bitmap, type Pen, penOf, settle } from "../../../core/bitmap";
-import { type Box, union, wholeWithin } from "../../../core/box";
-import { Region } from "../../../core/region";
-import { roomFor, Spares, spares } from "../../../core/spares";
-import { type BrushParams, compOp } from "./params";
+import { type Bitmap, type Pen, penOf, settle } from "../../core/bitmap";
+import { type Box, union, wholeWithin } from "../../core/box";
+import { Region } from "../../core/region";
+import { roomFor, Spares, spares } from "../../core/spares";
 
 type Ctx = CanvasRenderingContext2D;
+
+/** Paint for the canvas to mix. */
+export interface Coat {
+  /** Until the next one is asked for; its rows may be longer. Null where there is none. */
+  ink: ImageData | null;
+  opacity: number;
+  mode: GlobalCompositeOperation;
+}
 
 /** A bitmap and the paint of a stroke that isn't in it yet. */
 export interface Painting {
@@ -13,11 +20,8 @@ export interface Painting {
   readonly room: Box;
   /** All that the stroke has touched. */
   readonly touched: Region;
-  readonly p: BrushParams;
-  /** Only what is covered already is painted on. */
-  readonly isLocked: boolean;
-  /** The paint alone in a part, until the next call; its rows may be longer. Null where there is none. */
-  ink(part: Box): ImageData | null;
+  /** The paint alone in a part; null where only the result is right. */
+  coat(part: Box): Coat | null;
   /** What the bitmap will hold in a part of it. */
   result(part: Box): ImageData;
 }
@@ -30,6 +34,13 @@ const GRID = 64;
 
 const areaOf = ({ x0, y0, x1, y1 }: Box): number => (x1 - x0) * (y1 - y0);
 const boundsOf = ({ width, height }: Bitmap): Box => ({ x0: 0, y0: 0, x1: width, y1: height });
+
+export const pixelsOf = (bitmap: Bitmap, { x0, y0, x1, y1 }: Box): ImageData =>
+  penOf(bitmap).getImageData(x0, y0, x1 - x0, y1 - y0);
+
+/** How far the box reaches beyond the bitmap. */
+export const beyond = ({ width, height }: Bitmap, box: Box | null): number =>
+  box ? Math.max(0, -box.x0, -box.y0, box.x1 - width, box.y1 - height) : 0;
 
 /** Which of a picture's pixels the canvas shows when their origin is drawn at (x, y); null: none. */
 function seenOf(ctx: Ctx, extent: Box, x: number, y: number): Box | null {
@@ -100,17 +111,18 @@ export class StrokeView {
    */
   #lay(pen: Pen, part: Box, x: number, y: number): void {
     const { painting } = this;
-    if (painting.isLocked) {
+    const coat = painting.coat(part);
+    if (!coat) {
       pen.putImageData(painting.result(part), x, y);
       return;
     }
-    const ink = painting.ink(part);
+    const { ink, opacity, mode } = coat;
     if (!ink) return;
     const [w, h] = [part.x1 - part.x0, part.y1 - part.y0];
     const own = penOf(spares.lend(roomFor(w), roomFor(h)));
     own.putImageData(ink, 0, 0, 0, 0, w, h);
-    pen.globalAlpha = painting.p.opacity / 100;
-    pen.globalCompositeOperation = compOp(painting.p.blend);
+    pen.globalAlpha = opacity;
+    pen.globalCompositeOperation = mode;
     pen.drawImage(own.canvas, 0, 0, w, h, x, y, w, h);
     settle(pen.canvas);
     spares.giveBack(own.canvas);
