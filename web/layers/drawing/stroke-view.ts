@@ -7,10 +7,10 @@ type Ctx = CanvasRenderingContext2D;
 
 /** Paint for the canvas to mix. */
 export interface Coat {
-  /** Until the next one is asked for; its rows may be longer. Null where there is none. */
-  ink: ImageData | null;
   opacity: number;
   mode: GlobalCompositeOperation;
+  /** Puts it into an empty bitmap, which may be larger; false where there is none. */
+  lay(pen: Pen): boolean;
 }
 
 /** A bitmap and the paint of a stroke that isn't in it yet. */
@@ -69,10 +69,13 @@ export class StrokeView {
   #whole: { canvas: Bitmap; at: Box } | null = null;
   /** Where that is no longer true. */
   readonly #stale = new Region();
+  /** Changed since the last frame; undefined before the first. */
+  #fresh: Box | null | undefined;
 
   constructor(readonly painting: Painting) {}
 
   changed(box: Box): void {
+    if (this.#fresh !== undefined) this.#fresh = union(this.#fresh, box);
     if (this.#whole) this.#stale.add(box);
   }
 
@@ -85,7 +88,11 @@ export class StrokeView {
     const extent = this.#extent;
     const seen = seenOf(ctx, extent, x, y);
     if (!seen) return;
-    if (2 * areaOf(seen) > areaOf(extent)) this.#drawWhole(ctx, extent, x, y);
+    // Of a picture that changes all over, like that of a long straight line, there is nothing to keep.
+    const isAnew = Boolean(this.#fresh) && 4 * areaOf(this.#fresh!) > areaOf(extent);
+    this.#fresh = null;
+    if (isAnew) this.release();
+    if (!isAnew && 2 * areaOf(seen) > areaOf(extent)) this.#drawWhole(ctx, extent, x, y);
     else this.#drawPiece(ctx, seen, x, y);
   }
 
@@ -116,25 +123,23 @@ export class StrokeView {
       pen.putImageData(painting.result(part), x, y);
       return;
     }
-    const { ink, opacity, mode } = coat;
-    if (!ink) return;
     const [w, h] = [part.x1 - part.x0, part.y1 - part.y0];
     const own = penOf(spares.lend(roomFor(w), roomFor(h)));
-    own.putImageData(ink, 0, 0, 0, 0, w, h);
-    pen.globalAlpha = opacity;
-    pen.globalCompositeOperation = mode;
-    pen.drawImage(own.canvas, 0, 0, w, h, x, y, w, h);
-    settle(pen.canvas);
+    if (coat.lay(own)) {
+      pen.globalAlpha = coat.opacity;
+      pen.globalCompositeOperation = coat.mode;
+      pen.drawImage(own.canvas, 0, 0, w, h, x, y, w, h);
+      settle(pen.canvas);
+    }
     spares.giveBack(own.canvas);
   }
 
   #drawWhole(ctx: Ctx, extent: Box, x: number, y: number): void {
-    const { painting } = this;
     const { canvas, at } = this.#wholeFor(extent);
     const pen = canvas.getContext("2d")!;
     for (const part of this.#stale.take().parts()) {
       const whole = wholeWithin(part, at, 0);
-      if (whole) pen.putImageData(painting.result(whole), whole.x0 - at.x0, whole.y0 - at.y0);
+      if (whole) pen.putImageData(this.painting.result(whole), whole.x0 - at.x0, whole.y0 - at.y0);
     }
     ctx.drawImage(canvas, x + at.x0, y + at.y0);
   }

@@ -77,6 +77,28 @@ describe("what is seen while the pointer is down is what the bitmap gets", () =>
     expect(mostApart(pixels(bitmap), pixels(ground()))).toBeGreaterThan(60);
   });
 
+  test.each<[string, Partial<BrushParams>]>([
+    ["half opacity", { opacity: 50, jitterAngle: 90 }],
+    ["many faint dabs", { flow: 12, spacing: 5 }],
+    ["an eraser", { blend: "erase", opacity: 70 }],
+  ])("a picture as its tip: %s", async (_, params) => {
+    const picture = document.createElement("canvas");
+    const ctx = picture.getContext("2d")!;
+    for (let i = 0; i < 60; i++) ctx.fillRect((i * 331) % 300, (i * 197) % 150, 20, 20);
+    const data = picture.toDataURL();
+    Brush.tipImage(data);
+    await vi.waitFor(() => expect(Brush.tipReady(data)).toBe(true));
+    const bitmap = ground();
+    const stroke = begin(bitmap, { size: 50, tip: { type: "image", data }, ...params });
+    // Each look takes the end of the stroke back that the one before has shown.
+    seen(stroke);
+    stroke.move(loop[9]!.x, loop[9]!.y, 330);
+    const before = seen(stroke);
+    end(stroke, loop[9]);
+    expect(mostApart(pixels(before), pixels(bitmap))).toBeLessThanOrEqual(2);
+    expect(mostApart(pixels(bitmap), pixels(ground()))).toBeGreaterThan(40);
+  });
+
   test("a locked alpha", () => {
     Project.newProject();
     const layer = Project.addLayer("drawing");

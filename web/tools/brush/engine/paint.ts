@@ -1,3 +1,4 @@
+import type { Pen } from "../../../core/bitmap";
 import { type Box, union } from "../../../core/box";
 import type { Region } from "../../../core/region";
 import type { Dab } from "./dab";
@@ -19,6 +20,8 @@ export interface Paint {
   clear(touched: Region): void;
   /** The paint inside a tile, until the next call; its rows may be longer. Null where there is none. */
   ink(tile: Box): ImageData | null;
+  /** Draws the same into an empty bitmap, where that is quicker; false where there is none. */
+  lay?(pen: Pen, tile: Box): boolean;
   release(touched: Region): void;
 }
 

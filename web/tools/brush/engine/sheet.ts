@@ -1,4 +1,4 @@
-import { type Bitmap, cropOf, type Pen, penOf } from "../../../core/bitmap";
+import { type Bitmap, type Pen, penOf, settle } from "../../../core/bitmap";
 import { type Box, union } from "../../../core/box";
 import { spares } from "../../../core/spares";
 import { TILE } from "./paint";
@@ -53,17 +53,17 @@ export class Sheet {
   /** Answers how to make the box what it is now, whatever will have been drawn in it. */
   keep(box: Box): () => void {
     const before = this.box;
-    const copies = this.#tilesIn(box, true).map((tile) => {
-      const { left, top, width, height } = within(tile, box);
-      return { tile, left, top, copy: cropOf(tile.canvas, left, top, width, height) };
+    const kept = this.#tilesIn(box, true).map((tile) => {
+      const { canvas } = tile;
+      tile.canvas = spares.lend(TILE, TILE);
+      penOf(tile.canvas).drawImage(canvas, 0, 0);
+      settle(tile.canvas);
+      return { tile, canvas };
     });
     return () => {
-      for (const { tile, left, top, copy } of copies) {
-        const pen = penOf(tile.canvas);
-        pen.resetTransform();
-        pen.globalAlpha = 1;
-        pen.clearRect(left, top, copy.width, copy.height);
-        pen.drawImage(copy, left, top);
+      for (const { tile, canvas } of kept) {
+        spares.giveBack(tile.canvas);
+        tile.canvas = canvas;
       }
       this.box = before;
     };
@@ -83,6 +83,17 @@ export class Sheet {
         all.set(piece.subarray(y * width, (y + 1) * width), at + y * image.width);
     }
     return image;
+  }
+
+  /** Draws the pixels in a box, whose sides are whole; false when nothing was drawn near it. */
+  copyTo(pen: Pen, box: Box): boolean {
+    const tiles = this.#tilesIn(box);
+    for (const tile of tiles) {
+      const { left, top, width, height } = within(tile, box);
+      const [x, y] = [tile.x + left - box.x0, tile.y + top - box.y0];
+      pen.drawImage(tile.canvas, left, top, width, height, x, y, width, height);
+    }
+    return tiles.length > 0;
   }
 
   release(): void {

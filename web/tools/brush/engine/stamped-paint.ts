@@ -1,4 +1,4 @@
-import type { Bitmap } from "../../../core/bitmap";
+import type { Bitmap, Pen } from "../../../core/bitmap";
 import type { Box } from "../../../core/box";
 import { util } from "../../../core/util";
 import type { Dab } from "./dab";
@@ -13,6 +13,7 @@ export class StampedPaint implements Paint {
   #tail: { at: Box; drop(): void } | null = null;
   readonly #res: number;
   readonly #colour: number;
+  readonly #fill: string;
   #tip: Bitmap | null = null;
 
   constructor(
@@ -23,6 +24,7 @@ export class StampedPaint implements Paint {
     this.#res = clamp(Math.ceil(sizePx), 8, 512);
     const [r, g, b] = util.toRGBA(color);
     this.#colour = (b << 16) | (g << 8) | r;
+    this.#fill = `rgb(${r} ${g} ${b})`;
   }
 
   get box(): Box | null {
@@ -71,6 +73,14 @@ export class StampedPaint implements Paint {
     const pixels = new Uint32Array(image.data.buffer);
     for (let i = 0; i < pixels.length; i++) pixels[i] = (pixels[i]! & 0xff000000) | this.#colour;
     return image;
+  }
+
+  lay(pen: Pen, tile: Box): boolean {
+    if (!this.#sheet.copyTo(pen, tile)) return false;
+    pen.globalCompositeOperation = "source-atop";
+    pen.fillStyle = this.#fill;
+    pen.fillRect(0, 0, tile.x1 - tile.x0, tile.y1 - tile.y0);
+    return true;
   }
 
   release(): void {

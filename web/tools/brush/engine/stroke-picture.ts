@@ -1,4 +1,4 @@
-import { type Bitmap, penOf } from "../../../core/bitmap";
+import { type Bitmap, type Pen, penOf } from "../../../core/bitmap";
 import { type Box, union, wholeWithin } from "../../../core/box";
 import { Region } from "../../../core/region";
 import type { PaintPiece } from "../../../layers/drawing/api";
@@ -108,7 +108,15 @@ export class StrokePicture implements Painting {
 
   coat(part: Box): Coat | null {
     const { opacity, blend } = this.p;
-    return this.#isLocked ? null : { ink: this.#ink(part), opacity: opacity / 100, mode: compOp(blend) };
+    if (this.#isLocked) return null;
+    return { opacity: opacity / 100, mode: compOp(blend), lay: (pen) => this.#layInk(pen, part) };
+  }
+
+  #layInk(pen: Pen, part: Box): boolean {
+    if (this.#paint.lay && !this.p.grain) return this.#paint.lay(pen, part);
+    const ink = this.#ink(part);
+    if (ink) pen.putImageData(ink, 0, 0, 0, 0, part.x1 - part.x0, part.y1 - part.y0);
+    return ink !== null;
   }
 
   /** Mixes the stroke into the bitmap's pixels of a part; false where it changes nothing. */
