@@ -70,9 +70,26 @@ const figures: CompData[] = ["A", "B"].map((id) => ({
   layers: PARTS.map((_, i) => part(id, i)).reverse(),
 }));
 
-function walking(i: number): Layer {
+/** The same figure from files, one for each part and as large as its sheet. */
+async function fromFiles({ comp, layers }: CompData): Promise<CompData> {
+  const files = layers.map(
+    async ({ id, rt }) => new File([await rt.canvas!.convertToBlob()], `${comp.id}${id}.png`),
+  );
+  const items = await App.Media.importFiles(await Promise.all(files));
+  const parts = layers.map((layer, i) => {
+    const part: Layer = { ...layer, type: "image", data: { mediaId: items[i]!.id }, rt: {} };
+    App.Project.ensureRt(part);
+    return part;
+  });
+  await App.FrameStep.whenReady(parts);
+  return { comp: { ...comp, id: `${comp.id} files` }, layers: parts };
+}
+
+const filed = await Promise.all(figures.map(fromFiles));
+
+function walking(i: number, cast: CompData[]): Layer {
   const layer = newLayer(`W${i}`, "comp", `Người ${i}`, MIDDLE);
-  layer.data = { compId: figures[i % 2]!.comp.id };
+  layer.data = { compId: cast[i % 2]!.comp.id };
   layer.scale = [80 - 10 * i, 80 - 10 * i];
   App.Anim.setKey(layer, "pos", 0, [500 + 250 * i, 560]);
   App.Anim.setKey(layer, "pos", MOVING, [900 + 250 * i, 560]);
@@ -86,10 +103,10 @@ const [sky, ...sheets] = pictures(5, (layer, i) => {
   pen.clearRect(0, 0, WIDTH, 200 * i);
 });
 
-function street(people: number, background: Layer[]): void {
+function street(people: number, background: Layer[], cast = figures): void {
   const comp = { ...defaultComp(), ...sized, id: "street" };
-  const layers = [...Array.from({ length: people }, (_, i) => walking(i)), ...background];
-  App.project.replace([{ comp, layers }, ...figures], "street");
+  const layers = [...Array.from({ length: people }, (_, i) => walking(i, cast)), ...background];
+  App.project.replace([{ comp, layers }, ...cast], "street");
 }
 
 async function exportFilm(): Promise<void> {
@@ -112,6 +129,7 @@ async function timeOf(people: number): Promise<number> {
 
 const alone = playing(() => street(0, [sky!]));
 const two = playing(() => street(2, [sky!]));
+const twoFiled = playing(() => street(2, [sky!], filed));
 const graded = playing(() => {
   street(2, [sky!]);
   for (const part of figures.flatMap(({ layers }) => layers)) part.saturation = -40;
@@ -121,6 +139,7 @@ const four = playing(() => street(4, [...sheets, sky!]));
 export default [
   { name: "The next frame of a street", goal: 1000 / 30, prepare: alone, run: next },
   { name: "… with two drawn characters of 16 parts", goal: 1000 / 30, prepare: two, run: next },
+  { name: "… the same from files, one for each part", goal: 1000 / 30, prepare: twoFiled, run: next },
   { name: "… the same in the light preview", goal: 1000 / 60, prepare: two, run: nextLight },
   {
     name: "… with four characters before five sheets",

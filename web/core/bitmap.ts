@@ -29,7 +29,7 @@ export function settle(bitmap: Bitmap): Bitmap {
 
 /** A bitmap of its own with a region of another picture, pixel on pixel. */
 export function cropOf(
-  source: Bitmap | HTMLCanvasElement,
+  source: Bitmap | HTMLCanvasElement | ImageBitmap,
   x = 0,
   y = 0,
   w = source.width,

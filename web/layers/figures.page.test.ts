@@ -12,7 +12,9 @@ import "../plugins/interchange/psd";
 import { afterEach, expect, test, vi } from "vitest";
 import { App } from "../core/app";
 import { newBitmap, penOf } from "../core/bitmap";
+import { memoryHolders } from "../core/memory";
 import type { Layer } from "../core/records";
+import { Media } from "../engine/media/api";
 import { openFrames, Renderer } from "../engine/renderer/api";
 import { defaultComp } from "../model/comp";
 import { newLayer } from "../model/layer";
@@ -78,10 +80,35 @@ function frame(scale = 1, t = 0): ImageData {
   return ctx.getImageData(0, 0, WIDTH * scale, HEIGHT * scale);
 }
 
+/** Files hold pictures that are larger still, empty around the drawing. */
+const [SHEET_WIDTH, SHEET_HEIGHT] = [WIDTH * 3, HEIGHT * 3];
+
+async function sheetOf(bitmap: OffscreenCanvas): Promise<File> {
+  const pen = penOf(newBitmap(SHEET_WIDTH, SHEET_HEIGHT));
+  pen.drawImage(bitmap, (SHEET_WIDTH - WIDTH) / 2, (SHEET_HEIGHT - HEIGHT) / 2);
+  return new File([await pen.canvas.convertToBlob()], `${Math.random()}.png`, { type: "image/png" });
+}
+
+/** Each drawing of the project becomes a picture from a file. */
+async function toFiles(): Promise<void> {
+  const drawings = App.Project.allLayers().filter(({ type }) => type === "drawing");
+  const files = await Promise.all(drawings.map(({ rt }) => sheetOf(rt.canvas!)));
+  const items = await Media.importFiles(files);
+  for (const [i, layer] of drawings.entries()) {
+    Object.assign(layer, { type: "image", data: { mediaId: items[i]!.id }, rt: {} });
+    App.Project.ensureRt(layer);
+  }
+  await Promise.all(drawings.map((layer) => App.layerType(layer)!.whenReady!(layer)));
+}
+
 /** Draws whole sheets, and each composition into a canvas of its size. */
 function plainly<T>(work: () => T): T {
-  const [drawing, comp] = ["drawing", "comp"].map((id) => App.reg.layerTypes.get(id)!);
+  const [drawing, comp, image] = ["drawing", "comp", "image"].map((id) => App.reg.layerTypes.get(id)!);
   const spies = [
+    vi.spyOn(image!, "painted").mockReturnValue(undefined),
+    vi.spyOn(image!, "draw").mockImplementation((ctx, { rt }, _t, { w, h }) => {
+      ctx.drawImage(rt.img!, -w / 2, -h / 2);
+    }),
     vi.spyOn(drawing!, "painted").mockReturnValue(undefined),
     vi.spyOn(drawing!, "draw").mockImplementation((ctx, { rt }, _t, { w, h }) => {
       ctx.drawImage(rt.canvas!, -w / 2, -h / 2);
@@ -178,6 +205,61 @@ test.each(Object.entries(CASES))("%s: drawn as if every sheet were drawn whole",
   expect(difference(frame(), expected).most).toBeLessThanOrEqual(3);
   const { psd } = App.PsdExport!.build();
   expect(difference(psd.imageData as unknown as ImageData, expected).most).toBeLessThanOrEqual(3);
+});
+
+test.each(Object.entries(CASES))("%s: so are sheets from files", async (_, change) => {
+  street(change);
+  await toFiles();
+  const expected = plainly(() => frame());
+  expect(difference(frame(), expected).most).toBeLessThanOrEqual(3);
+  await App.FrameStep.prepareAll();
+  const parts = App.Project.allLayers().filter(({ type }) => type === "image");
+  for (const part of parts) expect(App.layerType(part)!.painted!(part, 0)).toBeTruthy();
+  for (const purpose of ["show", "film"] as const) {
+    const now = Renderer.within({ purpose }, () => frame());
+    expect(difference(now, expected).most).toBeLessThanOrEqual(3);
+  }
+  const { psd } = App.PsdExport!.build();
+  expect(difference(psd.imageData as unknown as ImageData, expected).most).toBeLessThanOrEqual(3);
+});
+
+test("a sheet whose file is replaced shows the new picture, also after its copy was given back", async () => {
+  street(() => {});
+  await toFiles();
+  await App.FrameStep.prepareAll();
+  const body = App.Project.allLayers().find(({ id }) => id === "body")!;
+  const before = App.layerType(body)!.painted!(body, 0)!;
+  const isRight = () =>
+    expect(
+      difference(
+        frame(),
+        plainly(() => frame()),
+      ).most,
+    ).toBeLessThanOrEqual(3);
+
+  // A save puts the medium into another file: there is nothing new to look for.
+  const { mediaId } = body.data;
+  Media.rebind(mediaId!, Media.get(mediaId)!.file!);
+  expect(App.layerType(body)!.painted!(body, 0)).toEqual(before);
+  memoryHolders.each(({ free }) => free?.(false));
+  isRight();
+  await App.FrameStep.prepareAll();
+  isRight();
+
+  const other = part("other", [20, 20, 30, 120], 300).rt.canvas!;
+  await Media.relinkWith(mediaId!, await sheetOf(other));
+  await App.layerType(body)!.whenReady!(body);
+  isRight();
+  await App.FrameStep.prepareAll();
+  isRight();
+  expect(App.layerType(body)!.painted!(body, 0)).not.toEqual(before);
+
+  const photo = penOf(newBitmap(SHEET_WIDTH, SHEET_HEIGHT));
+  photo.fillRect(0, 0, SHEET_WIDTH, SHEET_HEIGHT);
+  await Media.relinkWith(mediaId!, new File([await photo.canvas.convertToBlob()], "photo.png"));
+  await App.FrameStep.prepareAll();
+  expect(App.layerType(body)!.painted!(body, 0)).toBe(undefined);
+  isRight();
 });
 
 test.each<[string, Partial<Layer>, number]>([

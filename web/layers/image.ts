@@ -1,8 +1,13 @@
 import { App } from "../core/app";
+import type { Box } from "../core/box";
+import type { LayerSize } from "../core/records";
 import { layerTypes } from "../core/registry";
 import { Media } from "../engine/media/api";
+import { Renderer } from "../engine/renderer/api";
 import { decoded, staysDecoded } from "./decoded";
-import { pictureAt } from "./images";
+import { isLoaded, pictureAt } from "./images";
+import type { SheetPart } from "./sheet-worker";
+import { knownPart, shownPart } from "./sheets";
 import { fillPicture, importedItem, mediaSize } from "./source";
 
 declare module "../core/records" {
@@ -10,6 +15,20 @@ declare module "../core/records" {
     /** The picture of an image layer. */
     img?: HTMLImageElement;
   }
+}
+
+/** Where the part lies in layer coordinates; null: nowhere. */
+function placeOf({ box, width, height }: SheetPart, { w, h }: LayerSize): Box | null {
+  if (!box) return null;
+  const [x, y] = [w / width, h / height];
+  return { x0: box.x0 * x - w / 2, y0: box.y0 * y - h / 2, x1: box.x1 * x - w / 2, y1: box.y1 * y - h / 2 };
+}
+
+function drawPart(ctx: CanvasRenderingContext2D, part: SheetPart, size: LayerSize): void {
+  const place = placeOf(part, size);
+  if (!place || !part.picture) return;
+  const { x0, y0, x1, y1 } = place;
+  ctx.drawImage(part.picture, x0, y0, x1 - x0, y1 - y0);
 }
 
 layerTypes.add({
@@ -31,14 +50,26 @@ layerTypes.add({
   getSize: (layer) => mediaSize(layer, { w: 800, h: 600 }),
 
   picture({ rt: { img } }) {
-    return img?.complete && img.naturalWidth ? img : null;
+    return img && isLoaded(img) ? img : null;
   },
 
   isStill: () => true,
-  onShow: ({ data }) => staysDecoded(Media.get(data.mediaId)?.file),
+  onShow(layer) {
+    if (!shownPart(layer)) staysDecoded(Media.get(layer.data.mediaId)?.file);
+  },
+
+  painted(layer, t) {
+    const part = App.layerType(layer)?.picture?.(layer, t) ? knownPart(layer) : undefined;
+    return part && placeOf(part, Renderer.layerSize(layer, t));
+  },
 
   draw(ctx, layer, t, { w, h }) {
     const picture = App.layerType(layer)?.picture?.(layer, t);
+    const part = picture && shownPart(layer);
+    if (part) {
+      drawPart(ctx, part, { w, h });
+      return;
+    }
     if (picture) {
       const shown = decoded(picture as HTMLImageElement, Media.get(layer.data.mediaId)?.file);
       if (shown) ctx.drawImage(shown, -w / 2, -h / 2, w, h);
