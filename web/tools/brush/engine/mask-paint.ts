@@ -3,7 +3,7 @@ import type { Region } from "../../../core/region";
 import { util } from "../../../core/util";
 import type { Dab } from "./dab";
 import { Mask, type MaskTip } from "./mask";
-import { type Paint, reachOf, reachOfAll, TILE } from "./paint";
+import { boxAround, boxOfAll, CORNERED, type Paint, ROUND, TILE } from "./paint";
 
 /** The last mask that nobody needs any more, all empty: most strokes follow one on the same bitmap. */
 let spare: WeakRef<Uint16Array<ArrayBuffer>> | undefined;
@@ -51,6 +51,7 @@ function putRows(rows: Iterable<Numbers>, kept: Numbers): void {
 /** Round and square tips of one colour, and soft ones with a bright core. */
 export class MaskPaint implements Paint {
   box: Box | null = null;
+  readonly reach: number;
   readonly #mask: Mask;
   readonly #colour: number;
   /** Where the tail lies, and the box without it. What it has covered is copied in each frame, to the same memory. */
@@ -67,6 +68,7 @@ export class MaskPaint implements Paint {
     color: string,
   ) {
     const [width, height] = [room.x1 - room.x0, room.y1 - room.y0];
+    this.reach = tip.square ? CORNERED : ROUND;
     this.#mask = new Mask(width, height, tip, emptyCover(width * height));
     const [r, g, b] = util.toRGBA(color);
     this.#colour = (b << 16) | (g << 8) | r;
@@ -96,12 +98,12 @@ export class MaskPaint implements Paint {
   }
 
   stamp(dab: Dab): void {
-    this.box = union(this.box, reachOf(dab));
+    this.box = union(this.box, boxAround(dab, this.reach));
     this.#mask.stamp({ ...dab, x: dab.x - this.room.x0, y: dab.y - this.room.y0 });
   }
 
   addTail(dabs: readonly Dab[]): void {
-    const at = this.#whole(reachOfAll(dabs));
+    const at = this.#whole(boxOfAll(dabs, this.reach));
     if (!at) return;
     const size = (at.x1 - at.x0) * (at.y1 - at.y0);
     if (this.#covers.length < size) this.#covers = new Uint16Array(2 * size);

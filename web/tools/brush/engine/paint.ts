@@ -10,6 +10,8 @@ export const TILE = 512;
 export interface Paint {
   /** Around all that was stamped. */
   readonly box: Box | null;
+  /** How far its dabs reach, as a part of their size. */
+  readonly reach: number;
   /** Only without a tail. */
   stamp(dab: Dab): void;
   /** Shows where the stroke will go, until `dropTail`. */
@@ -25,11 +27,14 @@ export interface Paint {
   release(touched: Region): void;
 }
 
-/** The pixels that a dab may touch. */
-export const reachOf = ({ x, y, size }: Dab): Box => {
-  const r = 0.75 * size + 2;
-  return { x0: x - r, y0: y - r, x1: x + r, y1: y + r };
-};
+/** How far the tips reach from their middle, as a part of their size. Those with corners may be turned. */
+export const ROUND = 0.5;
+export const CORNERED = 0.75;
 
-export const reachOfAll = (dabs: readonly Dab[]): Box | null =>
-  dabs.map(reachOf).reduce<Box | null>(union, null);
+export function boxAround({ x, y, size }: Dab, reach: number): Box {
+  const r = reach * size + 2;
+  return { x0: x - r, y0: y - r, x1: x + r, y1: y + r };
+}
+
+export const boxOfAll = (dabs: readonly Dab[], reach: number): Box | null =>
+  dabs.map((dab) => boxAround(dab, reach)).reduce<Box | null>(union, null);

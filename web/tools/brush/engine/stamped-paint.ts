@@ -2,13 +2,14 @@ import type { Bitmap, Pen } from "../../../core/bitmap";
 import type { Box } from "../../../core/box";
 import { util } from "../../../core/util";
 import type { Dab } from "./dab";
-import { type Paint, reachOf, reachOfAll } from "./paint";
+import { boxAround, boxOfAll, CORNERED, type Paint } from "./paint";
 import { type BrushParams, clamp } from "./params";
 import { Sheet } from "./sheet";
 import { tipFor } from "./tips";
 
 /** Tips with a shape of their own: each dab is a picture, turned and scaled. */
 export class StampedPaint implements Paint {
+  readonly reach = CORNERED;
   readonly #sheet = new Sheet();
   #tail: { at: Box; drop(): void } | null = null;
   readonly #res: number;
@@ -39,7 +40,7 @@ export class StampedPaint implements Paint {
     const { x, y, size, flat, angle, alpha } = dab;
     const k = size / this.#res;
     const [cos, sin] = [Math.cos(angle) * k, Math.sin(angle) * k];
-    this.#sheet.draw(reachOf(dab), (pen, left, top) => {
+    this.#sheet.draw(boxAround(dab, this.reach), (pen, left, top) => {
       pen.setTransform(cos, sin, -sin * flat, cos * flat, x - left, y - top);
       pen.globalAlpha = alpha;
       pen.imageSmoothingQuality = k > 1 ? "high" : "medium";
@@ -48,7 +49,7 @@ export class StampedPaint implements Paint {
   }
 
   addTail(dabs: readonly Dab[]): void {
-    const at = reachOfAll(dabs);
+    const at = boxOfAll(dabs, this.reach);
     if (!at) return;
     this.#tail = { at, drop: this.#sheet.keep(at) };
     for (const dab of dabs) this.stamp(dab);

@@ -7,7 +7,7 @@ import { beyond, type Coat, type Painting, pixelsOf, StrokeView } from "../../..
 import type { Dab } from "./dab";
 import { MaskPaint } from "./mask-paint";
 import { mix } from "./mix";
-import { type Paint, reachOf } from "./paint";
+import { boxAround, type Paint } from "./paint";
 import { type BrushParams, compOp } from "./params";
 import { coreOf, profileOf } from "./profile";
 import { StampedPaint } from "./stamped-paint";
@@ -65,20 +65,21 @@ export class StrokePicture implements Painting {
     this.#fresh = union(this.#fresh, box);
   }
 
-  #isOutside = (dab: Dab): boolean => !wholeWithin(reachOf(dab), this.room, 0);
+  readonly #boxOf = (dab: Dab): Box => boxAround(dab, this.#paint.reach);
+  readonly #isOutside = (dab: Dab): boolean => !wholeWithin(this.#boxOf(dab), this.room, 0);
 
   stamp(dab: Dab): void {
     if (this.#isOutside(dab)) return;
     this.dropTail();
     this.#paint.stamp(dab);
-    this.#touch(reachOf(dab));
+    this.#touch(this.#boxOf(dab));
   }
 
   /** Where the stroke will go; only for the eye. */
   addTail(dabs: readonly Dab[]): void {
     const seen = dabs.filter((dab) => !this.#isOutside(dab));
     this.#paint.addTail(seen);
-    for (const dab of seen) this.#touch(reachOf(dab));
+    for (const dab of seen) this.#touch(this.#boxOf(dab));
   }
 
   /** True when there was one. */
