@@ -47,6 +47,7 @@ export interface PaintPiece {
   x: number;
   y: number;
   before: ImageData;
+  /** Until the next piece is asked for. */
   after: ImageData;
 }
 

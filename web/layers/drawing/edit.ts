@@ -64,10 +64,10 @@ export const edits = {
     strokeParts.each((part) => part.widen?.(edit, box));
     const { ctx, shift: { x: left, y: top } = NOWHERE } = edit;
     const isLocked = edit.layer.alphaLock && !edit.erase;
-    for (const { x, y, ...sides } of pieces) {
-      if (isLocked) keepAlpha(sides.after.data, sides.before.data);
-      ctx.putImageData(sides.after, x - left, y - top);
-      edit.changes.push({ x: x - left, y: y - top, ...sides });
+    for (const { x, y, before, after } of pieces) {
+      if (isLocked) keepAlpha(after.data, before.data);
+      ctx.putImageData(after, x - left, y - top);
+      edit.changes.push({ x: x - left, y: y - top, before });
     }
     edit.box = { x0: box.x0 - left, y0: box.y0 - top, x1: box.x1 - left, y1: box.y1 - top };
   },

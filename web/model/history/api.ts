@@ -12,7 +12,8 @@ export interface PixelChange {
   x: number;
   y: number;
   before: Picture;
-  after: Picture;
+  /** By default what the bitmap holds when the edit is taken back. */
+  after?: Picture;
 }
 
 export interface HistoryEntry {

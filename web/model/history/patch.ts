@@ -90,12 +90,14 @@ class Change {
   #isDone = true;
 
   constructor(change: PixelChange) {
-    this.#whole = change;
+    this.#whole = { ...change };
   }
 
   get bytes(): number {
     const held = this.#tiles.reduce((sum, tile) => sum + (tile.held?.words.byteLength ?? 0), 0);
-    return held + (this.#whole ? 8 * this.#whole.before.width * this.#whole.before.height : 0);
+    if (!this.#whole) return held;
+    const { before, after } = this.#whole;
+    return held + (after ? 8 : 4) * before.width * before.height;
   }
 
   /** Looks through a part of the pictures; true when there is more to do. */
@@ -105,11 +107,13 @@ class Change {
     const { width, height } = before;
     const y = this.#row;
     const h = Math.min(SIDE, height - y);
-    const changed = changedIn(read(before, 0, y, width, h), read(after, 0, y, width, h), width);
-    for (const column of changed) {
+    const columns = after
+      ? changedIn(read(before, 0, y, width, h), read(after, 0, y, width, h), width)
+      : Array.from({ length: Math.ceil(width / SIDE) }, (_, i) => i);
+    for (const column of columns) {
       const x = column * SIDE;
       const w = Math.min(SIDE, width - x);
-      const held = packed(read(this.#isDone ? before : after, x, y, w, h));
+      const held = packed(read(this.#isDone ? before : after!, x, y, w, h));
       this.#tiles.push({ x: left + x, y: top + y, w, h, held });
     }
     this.#row += SIDE;
@@ -124,8 +128,10 @@ class Change {
       // What was looked through already has kept the wrong side.
       this.#tiles = [];
       this.#row = 0;
-      const { before, after, x, y } = this.#whole;
-      put(pen, done ? after : before, left + x, top + y);
+      const { before, x, y } = this.#whole;
+      const { width, height } = before;
+      this.#whole.after ??= pen.getImageData(left + x, top + y, width, height);
+      put(pen, done ? this.#whole.after : before, left + x, top + y);
       return;
     }
     for (const tile of this.#tiles) {

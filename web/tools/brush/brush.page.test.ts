@@ -213,6 +213,24 @@ describe("one undo step", () => {
   });
 });
 
+test.each([false, true])("undo and redo are exact, also once the step was made smaller: %s", (small) => {
+  Project.newProject();
+  const layer = Project.addLayer("drawing");
+  layer.rt.canvas = ground();
+  const before = pixels(layer.rt.canvas);
+  const edit = Draw.begin(layer, { late: true });
+  end(begin(edit.canvas, { size: 30, opacity: 60 }, { paint: (...all) => Draw.paint(edit, ...all) }));
+  const step = Draw.end(edit, "Nét cọ")!;
+  const after = pixels(layer.rt.canvas);
+  while (small && step.pack!());
+  for (let i = 0; i < 2; i++) {
+    History.undo();
+    expect(pixels(layer.rt.canvas)).toEqual(before);
+    History.redo();
+    expect(pixels(layer.rt.canvas)).toEqual(after);
+  }
+});
+
 test("what a stroke has borrowed for its work comes back clean", () => {
   Project.newProject();
   const layer = Project.addLayer("drawing");

@@ -16,6 +16,15 @@ import { roughen } from "./tips";
 /** A soft edge narrower than this many pixels is drawn as a hard one, which stays smooth where dabs add up. */
 const NARROW = 1.5;
 
+let lent = new Uint8ClampedArray(0);
+
+/** Until the next one: fresh memory for all of a long stroke takes longer than its paint. */
+function lentCopy({ data, width }: ImageData): ImageData {
+  if (lent.length < data.length) lent = new Uint8ClampedArray(data.length);
+  lent.set(data);
+  return new ImageData(lent.subarray(0, data.length), width);
+}
+
 export interface PictureOptions {
   color: string;
   alphaLock: boolean;
@@ -141,8 +150,8 @@ export class StrokePicture implements Painting {
     for (const part of this.touched.parts()) {
       const whole = wholeWithin(part, this.room, 0);
       if (!whole) continue;
-      const after = pixelsOf(this.target, whole);
-      const before = new ImageData(after.data.slice(), after.width);
+      const before = pixelsOf(this.target, whole);
+      const after = lentCopy(before);
       if (this.#mixInto(after, whole)) yield { x: whole.x0, y: whole.y0, before, after };
     }
   }
