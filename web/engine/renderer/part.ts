@@ -15,6 +15,10 @@ const EDGE = 2;
 const MOST = 0.5;
 
 let part: Ctx | undefined;
+let piece = { width: 0, height: 0 };
+
+/** How much of a canvas is looked at: the one for pieces is mostly larger than its piece. */
+export const shownOf = ({ canvas }: Ctx) => (canvas === part?.canvas ? piece : canvas);
 
 /** Opaque like the one on show, which decides how letters are smoothed. */
 function partCanvas(width: number, height: number): Ctx {
@@ -71,6 +75,7 @@ export function drawPart(ctx: Ctx, change: PictureChange, t: number, scale: numb
   const [w, h] = [box.x1 - x0, box.y1 - y0];
   if (w * h > MOST * width * height) return false;
   const own = partCanvas(roomFor(w), roomFor(h));
+  piece = { width: w, height: h };
   Renderer.within({ isPiece: true }, () =>
     Renderer.borrowing(() => Renderer.render(own, t, { scale, at: { x: x0, y: y0 } }), own),
   );

@@ -2,6 +2,7 @@ import { type Bitmap, type Pen, penOf, settle } from "../../core/bitmap";
 import { type Box, union, wholeWithin } from "../../core/box";
 import { Region } from "../../core/region";
 import { roomFor, Spares, spares } from "../../core/spares";
+import { shownOf } from "../../engine/renderer/part";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -44,7 +45,7 @@ export const beyond = ({ width, height }: Bitmap, box: Box | null): number =>
 
 /** Which of a picture's pixels the canvas shows when their origin is drawn at (x, y); null: none. */
 function seenOf(ctx: Ctx, extent: Box, x: number, y: number): Box | null {
-  const { width, height } = ctx.canvas;
+  const { width, height } = shownOf(ctx);
   const back = ctx.getTransform().translate(x, y).inverse();
   const corners = [
     [0, 0],
