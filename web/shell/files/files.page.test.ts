@@ -124,6 +124,10 @@ describe("the folder used last", () => {
 describe("saving", () => {
   test("each kind of export starts in its own last folder, else in that of the last export", async () => {
     localStorage.clear();
+    // Other tests share the browser, and with it the folders that were chosen last.
+    const chosen = new Map<string, FileSystemHandle>();
+    vi.spyOn(LastDir, "get").mockImplementation((kind) => chosen.get(kind) ?? null);
+    vi.spyOn(LastDir, "set").mockImplementation((kind, handle) => void chosen.set(kind, handle!));
     const asked = savePicker();
     for (const name of ["a.png", "b.mp4", "c.webm", "d.png", "e.kivrel"]) await SaveTarget.pick(name);
     const starts = asked.map(({ startIn }) => (startIn as FileSystemHandle).name ?? startIn);
