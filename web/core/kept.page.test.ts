@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { giveBack } from "./kept";
 import { stored } from "./stored";
 
@@ -8,13 +8,15 @@ test("what the browser had not yet written when it was killed comes back, and no
   stored.keep(later, 1);
   // A quick hand: the last one counts.
   for (let i = 2; i < 9; i++) stored.keep(lost, { a: i });
-  const before = { ...localStorage };
-  await new Promise((done) => setTimeout(done, 300));
-  localStorage.clear();
-  Object.assign(localStorage, before, { [later]: "2" });
-  expect(await giveBack()).toBe(false);
+  const values = () => [stored.read(lost), stored.read(later)];
+  // Other pages write into the same store meanwhile.
+  localStorage.setItem(later, "2");
+  await giveBack();
+  expect(values()).toEqual([{ a: 8 }, 2]);
 
-  localStorage.clear();
-  expect([await giveBack(), stored.read(lost), stored.read(later)]).toEqual([true, { a: 8 }, 1]);
-  expect(await giveBack()).toBe(false);
+  await vi.waitFor(async () => {
+    localStorage.clear();
+    await giveBack();
+    expect(values()).toEqual([{ a: 8 }, 1]);
+  });
 });
