@@ -194,11 +194,12 @@ describe.runIf(process.platform === "linux")("capturing the screen in the deskto
   });
 
   it("brings the editor back with its own bar when the small window is closed", async () => {
+    const count = await app.run<number>("return App.Media.list().length");
     await record();
     app.x("windowfocus", "--sync", await bar(), "key", "alt+F4");
     await until(editorSeen);
     expect(await app.run(`return document.getElementById("svl-rec-bar").textContent`)).toContain("Dừng");
     await app.run("App.Record.stop()");
-    await until(() => app.run("return App.Media.list().length === 2"));
+    await until(() => app.run(`return App.Media.list().length === ${count + 1}`));
   });
 });
