@@ -5,7 +5,7 @@ import { Region } from "../../../core/region";
 import type { LiveStroke, PaintPiece } from "../../../layers/drawing/api";
 import { keepAlpha } from "../../../layers/drawing/keep-alpha";
 import { beyond, type Painting, pixelsOf, StrokeView } from "../../../layers/drawing/stroke-view";
-import { type Cells, WetPaint } from "./wet";
+import { type Cells, Tray, WetPaint } from "./wet";
 
 /** How firmly the finger presses at a part of its radius: it has a soft edge. */
 const BEND = 0.55;
@@ -19,6 +19,8 @@ function sample(cells: Cells, at: number, row: number, right: number, below: num
   const under = cells[at + row]! + (cells[at + row + 4]! - cells[at + row]!) * right;
   return above + (under - above) * below;
 }
+
+const [sources, targets] = [new Tray(), new Tray()];
 
 /** A finger on wet paint: it takes what lies under it a little further. The bitmap gets that when it is lifted. */
 export class Finger implements Painting, LiveStroke {
@@ -49,8 +51,9 @@ export class Finger implements Painting, LiveStroke {
     const [dx, dy] = [from.x - to.x, from.y - to.y];
     const [left, top] = [Math.floor(dx), Math.floor(dy)];
     const { x0, y0, x1, y1 } = box;
-    const source = this.#paint.read({ x0: x0 + left, y0: y0 + top, x1: x1 + left + 1, y1: y1 + top + 1 });
-    const target = this.#paint.read(box);
+    const behind = { x0: x0 + left, y0: y0 + top, x1: x1 + left + 1, y1: y1 + top + 1 };
+    const source = this.#paint.read(behind, sources);
+    const target = this.#paint.read(box, targets);
     const row = 4 * (x1 - x0 + 1);
     let at = 0;
     for (let y = y0; y < y1; y++) {

@@ -7,6 +7,19 @@ const SIDE = 128;
 export type Cells = Float32Array;
 
 const widthOf = ({ x0, x1 }: Box): number => x1 - x0;
+const lengthOf = (box: Box): number => 4 * widthOf(box) * (box.y1 - box.y0);
+
+/** Memory for the pixels of one box after another: fresh memory takes longer than mixing them. */
+export class Tray {
+  #cells: Cells = new Float32Array(0);
+
+  roomFor(box: Box): Cells {
+    if (this.#cells.length < lengthOf(box)) this.#cells = new Float32Array(lengthOf(box));
+    return this.#cells;
+  }
+}
+
+const results = new Tray();
 
 /**
  * A bitmap while its paint is being moved. What passes over a place dozens of times must not be rounded each time, or
@@ -23,7 +36,10 @@ export class WetPaint {
     if (!cells) {
       const { data } = penOf(this.bitmap).getImageData(column * SIDE, row * SIDE, SIDE, SIDE);
       cells = new Float32Array(data);
-      for (let i = 0; i < cells.length; i++) if (i % 4 < 3) cells[i]! *= data[i | 3]! / 255;
+      for (let i = 0; i < cells.length; i += 4) {
+        const cover = data[i + 3]! / 255;
+        for (let k = i; k < i + 3; k++) cells[k]! *= cover;
+      }
       this.#tiles.set(key, cells);
     }
     return cells;
@@ -46,9 +62,9 @@ export class WetPaint {
     }
   }
 
-  /** Places outside of the bitmap are empty. */
-  read(box: Box): Cells {
-    const all = new Float32Array(4 * widthOf(box) * (box.y1 - box.y0));
+  /** Into the tray, until that is used again. Places outside of the bitmap are empty. */
+  read(box: Box, tray: Tray): Cells {
+    const all = tray.roomFor(box);
     this.#each(box, (cells, from, to, at) => all.set(cells.subarray(from, to), at));
     return all;
   }
@@ -61,9 +77,9 @@ export class WetPaint {
   result(box: Box): ImageData {
     const image = new ImageData(widthOf(box), box.y1 - box.y0);
     const { data } = image;
-    const cells = this.read(box);
+    const cells = this.read(box, results);
     // The image rounds to the nearest value.
-    for (let i = 0; i < cells.length; i += 4) {
+    for (let i = 0; i < data.length; i += 4) {
       const cover = cells[i + 3]!;
       if (!cover) continue;
       for (let k = i; k < i + 3; k++) data[k] = (255 * cells[k]!) / cover;
