@@ -5,8 +5,9 @@ import type { Point } from "../../core/geometry";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type { ViewerApi } from "../../core/ports";
 import type { Layer, LayerData } from "../../core/records";
-import type { HistoryEntry, PixelChange } from "../../model/history/api";
+import type { HistoryEntry } from "../../model/history/api";
 import type { ToolHandlers } from "./tool-kinds";
+import type { Under } from "./under";
 
 /** A brush stroke that is not in the bitmap yet. */
 export interface LiveStroke {
@@ -42,12 +43,11 @@ export interface StrokeRecord {
   p: number[];
 }
 
-/** Finished pixels of a bitmap, their place in it, and what was there. */
+/** Finished pixels of a bitmap, their place in it, and what was there: all until the next piece is asked for. */
 export interface PaintPiece {
   x: number;
   y: number;
   before: ImageData;
-  /** Until the next piece is asked for. */
   after: ImageData;
 }
 
@@ -59,8 +59,8 @@ export interface PaintEdit {
   ctx: Pen;
   /** The bitmap as it was; null for a late tool. */
   snap: Bitmap | null;
-  /** What a late tool has painted. */
-  changes: PixelChange[];
+  /** What a late tool paints over: told of it beforehand, it ends sooner. */
+  under: Under;
   /** Where a late tool can paint; where that lies beside the bitmap, the drawing becomes larger at the end. */
   room: Box;
   /** What has changed; tools widen it with `grow`. */

@@ -202,3 +202,19 @@ test("a layer deleted while somebody paints on it comes back with the stroke, wh
   History.undo();
   expect(alphaAt(App.project.layers[0]!, 1)).toBe(0);
 });
+
+test("a saved picture that arrives in the middle of a stroke stays when the stroke is taken back", async () => {
+  const { Draw, History } = App;
+  const layer = load(picture());
+  App.project.layers.push(layer);
+  const edit = Draw.begin(layer, { late: true });
+  edit.under.keep({ x0: 0, y0: 0, x1: 8, y1: 4 });
+  await layer.rt.loading;
+  const [before, after] = [pen(layer).getImageData(1, 0, 4, 4), new ImageData(4, 4)];
+  Draw.paint(edit, { x0: 1, y0: 0, x1: 5, y1: 4 }, [{ x: 1, y: 0, before, after }]);
+  Draw.end(edit, "Tẩy");
+  const seen = () => [0, 1, 2].map((x) => alphaAt(layer, x));
+  expect(seen()).toEqual([255, 0, 0]);
+  History.undo();
+  expect(seen()).toEqual([255, 255, 0]);
+});

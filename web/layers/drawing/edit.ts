@@ -2,19 +2,19 @@ import { App } from "../../core/app";
 import { type Bitmap, cropOf, penOf, settle } from "../../core/bitmap";
 import { around, type Box, boxAt, union, wholePixels } from "../../core/box";
 import type { Point } from "../../core/geometry";
-import type { Layer } from "../../core/records";
 import { spares } from "../../core/spares";
-import { commitWorks, History, type PixelChange } from "../../model/history/api";
+import { commitWorks, History, type KeptPixels, type PixelChange } from "../../model/history/api";
 import { Draw, type DrawApi, type PaintEdit, strokeParts } from "./api";
 import { keepAlpha } from "./keep-alpha";
 import { pixelsChanged } from "./picture";
+import { Under } from "./under";
 
 /** Undo takes a little more than the tools say they have touched: the soft edge of what they drew. */
 const MARGIN = 2;
 const NOWHERE: Point = { x: 0, y: 0 };
 
-/** The drawing on which an edit has begun and not ended. */
-let open: Layer | null = null;
+/** The edit that has begun and not ended. */
+let open: PaintEdit | null = null;
 
 function copyOf(canvas: Bitmap): Bitmap {
   const copy = spares.lend(canvas.width, canvas.height);
@@ -29,35 +29,35 @@ const crop = (source: Bitmap, { x0, y0, x1, y1 }: Box): Bitmap => cropOf(source,
 
 const undone = (box: Box | null, { width, height }: Bitmap) => wholePixels(box, width, height, MARGIN);
 
-function changesOf({ canvas, snap, changes }: PaintEdit, box: Box): PixelChange[] {
-  if (!snap) return changes.map((change) => ({ ...change, x: change.x - box.x0, y: change.y - box.y0 }));
+function changeOf({ canvas, snap, under }: PaintEdit, box: Box): PixelChange | KeptPixels {
+  if (!snap) return { x: -box.x0, y: -box.y0, tiles: under.changed };
   const after = crop(canvas, box);
   const isAll = snap.width === after.width && snap.height === after.height;
   const before = isAll ? snap : crop(snap, box);
   if (!isAll) spares.giveBack(snap);
-  return [{ x: 0, y: 0, before, after }];
+  return { x: 0, y: 0, before, after };
 }
 
 export const edits = {
-  isOpen: ({ id }) => id === open?.id,
+  isOpen: ({ id }) => id === open?.layer.id,
 
   begin(layer, options = {}) {
     Draw.cancelGrow(layer);
     strokeParts.each((part) => part.begin?.(layer, options));
-    open = layer;
     const canvas = layer.rt.canvas!;
     const room = options.late ? strokeParts.first((part) => part.room?.(layer, options)) : null;
     const { width, height } = canvas;
-    return {
+    open = {
       layer,
       canvas,
       ctx: penOf(canvas),
       snap: options.late ? null : copyOf(canvas),
-      changes: [],
+      under: new Under(canvas),
       room: room ?? { x0: 0, y0: 0, x1: width, y1: height },
       box: null,
       erase: false,
     };
+    return open;
   },
 
   paint(edit, box, pieces) {
@@ -66,8 +66,9 @@ export const edits = {
     const isLocked = edit.layer.alphaLock && !edit.erase;
     for (const { x, y, before, after } of pieces) {
       if (isLocked) keepAlpha(after.data, before.data);
+      // Of a drawing that has become larger the old bitmap is kept.
+      if (!edit.shift) edit.under.change(boxAt({ x, y, w: after.width, h: after.height }));
       ctx.putImageData(after, x - left, y - top);
-      edit.changes.push({ x: x - left, y: y - top, before });
     }
     edit.box = { x0: box.x0 - left, y0: box.y0 - top, x1: box.x1 - left, y1: box.y1 - top };
   },
@@ -96,7 +97,7 @@ export const edits = {
     }
     const rect = { x: box.x0, y: box.y0, w: box.x1 - box.x0, h: box.y1 - box.y0 };
     if (layer.alphaLock && !edit.erase) Draw.keepAlpha(edit, rect.x, rect.y, rect.w, rect.h);
-    let step = History.pixelStep(layer.id, rect, changesOf(edit, box), label);
+    let step = History.pixelStep(layer.id, rect, [changeOf(edit, box)], label);
     strokeParts.each((part) => {
       step = part.end?.(edit, step) ?? step;
     });
@@ -124,12 +125,17 @@ export const edits = {
   pixelsChanged,
 } satisfies Partial<DrawApi>;
 
+// A saved picture has arrived under a stroke.
+App.on("layer:pixels", ({ id }) => {
+  if (id === open?.layer.id) open.under.forget();
+});
+
 // The undo step of another edit would hold what a stroke has changed until then, and bring it back half.
 commitWorks.add({
   id: "drawing",
   finish() {
     if (!open) return;
     App.emit("drag:interrupt");
-    if (open) Draw.cancelGrow(open);
+    if (open) Draw.cancelGrow(open.layer);
   },
 });

@@ -3,19 +3,24 @@ import type { Bitmap } from "../../core/bitmap";
 import type { ProjectChange } from "../../core/events";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type { ProjectSnapshot } from "../project/api";
-
-/** One undo step. Features add fields of their own by declaration merging. */
-export type Picture = Bitmap | ImageData;
+import type { Tile } from "./packed";
 
 /** A piece of a bitmap before and after an edit, and where it lies in the step's rectangle. */
 export interface PixelChange {
   x: number;
   y: number;
-  before: Picture;
-  /** By default what the bitmap holds when the edit is taken back. */
-  after?: Picture;
+  before: Bitmap;
+  after: Bitmap;
 }
 
+/** The same where only what was there before is kept; the bitmap holds the rest when the edit is taken back. */
+export interface KeptPixels {
+  x: number;
+  y: number;
+  tiles: Tile[];
+}
+
+/** One undo step. Features add fields of their own by declaration merging. */
 export interface HistoryEntry {
   label: string;
   /** Merges quick successive snapshot steps. */
@@ -102,7 +107,12 @@ export interface HistoryApi {
    */
   announce(change: ProjectChange): void;
   /** A step that takes back changes inside a rectangle of a drawing's bitmap, not pushed yet. */
-  pixelStep(layerId: string, rect: Rect, changes: readonly PixelChange[], label?: string): HistoryEntry;
+  pixelStep(
+    layerId: string,
+    rect: Rect,
+    changes: readonly (PixelChange | KeptPixels)[],
+    label?: string,
+  ): HistoryEntry;
   pushPixel(layerId: string, rect: Rect, before: Bitmap, after: Bitmap, label?: string): HistoryEntry;
   _applyPixels(layerId: string, rect: Rect, picture: Bitmap): void;
   undo(): void;

@@ -1,41 +1,20 @@
-import { type Bitmap, type Pen, penOf } from "../../core/bitmap";
-import type { Picture, PixelChange } from "./api";
+import { type Bitmap, discard, type Pen, penOf } from "../../core/bitmap";
+import type { KeptPixels, PixelChange } from "./api";
+import { packed, SIDE, type Tile, unpack } from "./packed";
 
-/** The side of a tile. */
-const SIDE = 64;
+const wordsOf = ({ data }: ImageData): Uint32Array => new Uint32Array(data.buffer);
 
-/** Pixels one after another; where many are alike, each is written once with how often it follows. */
-interface Pixels {
-  words: Uint32Array;
-  runs: boolean;
+const read = (bitmap: Bitmap, x: number, y: number, w: number, h: number): ImageData =>
+  penOf(bitmap).getImageData(x, y, w, h);
+
+function packedFrom(bitmap: Bitmap, x: number, y: number, w: number, h: number): Tile["held"] {
+  const image = read(bitmap, x, y, w, h);
+  const held = packed(wordsOf(image));
+  discard(image);
+  return held;
 }
 
-/** A changed tile, by its place in the patch, and the pixels that aren't in the bitmap now; null: it is empty there. */
-interface Tile {
-  x: number;
-  y: number;
-  w: number;
-  h: number;
-  held: Pixels | null;
-}
-
-function read(source: Picture, x: number, y: number, w: number, h: number): Uint32Array {
-  if (!(source instanceof ImageData))
-    return new Uint32Array(penOf(source).getImageData(x, y, w, h).data.buffer);
-  const all = new Uint32Array(source.data.buffer);
-  const words = new Uint32Array(w * h);
-  for (let row = 0; row < h; row++) {
-    const from = (y + row) * source.width + x;
-    words.set(all.subarray(from, from + w), row * w);
-  }
-  return words;
-}
-
-function put(pen: Pen, picture: Picture, x: number, y: number): void {
-  if (picture instanceof ImageData) {
-    pen.putImageData(picture, x, y);
-    return;
-  }
+function put(pen: Pen, picture: Bitmap, x: number, y: number): void {
   pen.save();
   pen.setTransform(1, 0, 0, 1, 0, 0);
   pen.globalAlpha = 1;
@@ -45,30 +24,11 @@ function put(pen: Pen, picture: Picture, x: number, y: number): void {
   pen.restore();
 }
 
-/** Painted areas are mostly flat: that makes them many times smaller. */
-function packed(words: Uint32Array): Pixels | null {
-  const runs: number[] = [];
-  for (let i = 0; i < words.length; ) {
-    const from = i;
-    while (i < words.length && words[i] === words[from]) i++;
-    runs.push(i - from, words[from]!);
-    if (runs.length >= words.length) return { words, runs: false };
-  }
-  return runs.length === 2 && !runs[1] ? null : { words: Uint32Array.from(runs), runs: true };
-}
-
-function unpacked({ words, runs }: Pixels, into: Uint32Array): void {
-  if (!runs) {
-    into.set(words);
-    return;
-  }
-  let at = 0;
-  for (let i = 0; i < words.length; i += 2) into.fill(words[i + 1]!, at, (at += words[i]!));
-}
-
 /** The columns of tiles in which two bands of pixels differ. */
-function changedIn(before: Uint32Array, after: Uint32Array, width: number): Set<number> {
+function changedIn(one: ImageData, other: ImageData): Set<number> {
   const columns = new Set<number>();
+  const { width } = one;
+  const [before, after] = [wordsOf(one), wordsOf(other)];
   for (let from = 0; from < before.length; from += width) {
     for (let x = 0; x < width; x++) {
       if (before[from + x] === after[from + x]) continue;
@@ -83,39 +43,42 @@ function changedIn(before: Uint32Array, after: Uint32Array, width: number): Set<
 
 /** One change. Once there is time, only its touched tiles are kept, and of each only what isn't in the bitmap now. */
 class Change {
+  readonly #x: number;
+  readonly #y: number;
   /** Both whole pictures, until they have been looked through. */
-  #whole: PixelChange | null;
+  #whole: PixelChange | null = null;
   #row = 0;
   #tiles: Tile[] = [];
   #isDone = true;
 
-  constructor(change: PixelChange) {
-    this.#whole = { ...change };
+  constructor(change: PixelChange | KeptPixels) {
+    this.#x = change.x;
+    this.#y = change.y;
+    if ("tiles" in change) this.#tiles = change.tiles;
+    else this.#whole = change;
   }
 
   get bytes(): number {
     const held = this.#tiles.reduce((sum, tile) => sum + (tile.held?.words.byteLength ?? 0), 0);
     if (!this.#whole) return held;
-    const { before, after } = this.#whole;
-    return held + (after ? 8 : 4) * before.width * before.height;
+    const { width, height } = this.#whole.before;
+    return held + 8 * width * height;
   }
 
   /** Looks through a part of the pictures; true when there is more to do. */
   pack(): boolean {
     if (!this.#whole) return false;
-    const { before, after, x: left, y: top } = this.#whole;
+    const { before, after } = this.#whole;
     const { width, height } = before;
     const y = this.#row;
     const h = Math.min(SIDE, height - y);
-    const columns = after
-      ? changedIn(read(before, 0, y, width, h), read(after, 0, y, width, h), width)
-      : Array.from({ length: Math.ceil(width / SIDE) }, (_, i) => i);
-    for (const column of columns) {
+    const bands = [read(before, 0, y, width, h), read(after, 0, y, width, h)] as const;
+    for (const column of changedIn(...bands)) {
       const x = column * SIDE;
       const w = Math.min(SIDE, width - x);
-      const held = packed(read(this.#isDone ? before : after!, x, y, w, h));
-      this.#tiles.push({ x: left + x, y: top + y, w, h, held });
+      this.#tiles.push({ x, y, w, h, held: packedFrom(this.#isDone ? before : after, x, y, w, h) });
     }
+    bands.forEach(discard);
     this.#row += SIDE;
     if (this.#row < height) return true;
     this.#whole = null;
@@ -128,18 +91,16 @@ class Change {
       // What was looked through already has kept the wrong side.
       this.#tiles = [];
       this.#row = 0;
-      const { before, x, y } = this.#whole;
-      const { width, height } = before;
-      this.#whole.after ??= pen.getImageData(left + x, top + y, width, height);
-      put(pen, done ? this.#whole.after : before, left + x, top + y);
+      put(pen, done ? this.#whole.after : this.#whole.before, left + this.#x, top + this.#y);
       return;
     }
     for (const tile of this.#tiles) {
-      const [x, y] = [left + tile.x, top + tile.y];
-      const now = packed(read(pen.canvas, x, y, tile.w, tile.h));
-      const image = new ImageData(tile.w, tile.h);
-      if (tile.held) unpacked(tile.held, new Uint32Array(image.data.buffer));
+      const [x, y] = [left + this.#x + tile.x, top + this.#y + tile.y];
+      const image = read(pen.canvas, x, y, tile.w, tile.h);
+      const now = packed(wordsOf(image));
+      unpack(tile.held, wordsOf(image));
       pen.putImageData(image, x, y);
+      discard(image);
       tile.held = now;
     }
   }
@@ -151,7 +112,7 @@ export class PixelPatch {
   #packed = 0;
   #isDone = true;
 
-  constructor(changes: readonly PixelChange[]) {
+  constructor(changes: readonly (PixelChange | KeptPixels)[]) {
     this.#changes = changes.map((change) => new Change(change));
   }
 

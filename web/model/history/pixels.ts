@@ -2,7 +2,14 @@ import { App } from "../../core/app";
 import type { Bitmap } from "../../core/bitmap";
 import { penOf } from "../../core/bitmap";
 import { boxAt } from "../../core/box";
-import { History, type HistoryApi, type HistoryEntry, type PixelChange, type Rect } from "./api";
+import {
+  History,
+  type HistoryApi,
+  type HistoryEntry,
+  type KeptPixels,
+  type PixelChange,
+  type Rect,
+} from "./api";
 import { PixelPatch } from "./patch";
 
 /** Shorter than this, a pause is left to the hand that paints. */
@@ -34,7 +41,12 @@ function change(layerId: string, rect: Rect, work: (canvas: Bitmap) => void): vo
 
 /** Steps that hold what has changed in a drawing layer's bitmap. */
 export const pixels = {
-  pixelStep(layerId: string, rect: Rect, changes: readonly PixelChange[], label = "Nét vẽ"): HistoryEntry {
+  pixelStep(
+    layerId: string,
+    rect: Rect,
+    changes: readonly (PixelChange | KeptPixels)[],
+    label = "Nét vẽ",
+  ): HistoryEntry {
     const patch = new PixelPatch(changes);
     unpacked.push(patch);
     packSoon();

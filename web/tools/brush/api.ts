@@ -40,6 +40,8 @@ export interface StrokeOptions {
   alphaLock?: boolean;
   /** Where can be painted, in whole pixels; by default on the bitmap. */
   room?: Box;
+  /** Told in advance where the finished stroke will lie, as it grows. */
+  touch?(box: Box): void;
   /** Takes the finished stroke, in pieces that don't overlap; by default it is put into the bitmap. */
   paint?(box: Box, pieces: Iterable<PaintPiece>): void;
 }

@@ -38,6 +38,7 @@ export class Painter {
       lineFrom: Brush.lastEnd?.layerId === layer.id ? Brush.lastEnd : null,
       alphaLock: layer.alphaLock,
       room: this.#edit.room,
+      touch: (box) => this.#edit.under.keep(box),
       paint: (box, pieces) => Draw.paint(this.#edit, box, pieces),
     });
     this.#edit.erase = kind === "eraser" || this.stroke.erase;

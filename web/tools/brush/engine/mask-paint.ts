@@ -14,12 +14,12 @@ function emptyCover(length: number): Uint16Array<ArrayBuffer> {
   return kept?.length === length ? kept : new Uint16Array(length);
 }
 
-let pixels: { image: ImageData; all: Uint32Array } | undefined;
+let pixels: { image: ImageData; all: Int32Array } | undefined;
 
 function tilePixels() {
   if (!pixels) {
     const image = new ImageData(TILE, TILE);
-    pixels = { image, all: new Uint32Array(image.data.buffer) };
+    pixels = { image, all: new Int32Array(image.data.buffer) };
   }
   return pixels;
 }
@@ -59,7 +59,7 @@ export class MaskPaint implements Paint {
   #covers = new Uint16Array(0);
   #shines = new Uint8Array(0);
   /** The colour by how white it is. */
-  readonly #shades: number[] = [];
+  readonly #shades = new Int32Array(256);
 
   constructor(
     /** Where can be painted, in whole pixels: the mask begins there. */
@@ -72,7 +72,7 @@ export class MaskPaint implements Paint {
     this.#mask = new Mask(width, height, tip, emptyCover(width * height));
     const [r, g, b] = util.toRGBA(color);
     this.#colour = (b << 16) | (g << 8) | r;
-    if (tip.core) this.#shades = Array.from({ length: 256 }, (_, white) => mixed(this.#colour, white));
+    if (tip.core) this.#shades = this.#shades.map((_, white) => mixed(this.#colour, white));
   }
 
   #whole(box: Box | null): Box | null {
@@ -145,7 +145,8 @@ export class MaskPaint implements Paint {
         const cover = row[i]!;
         any |= cover;
         const shade = white ? shades[white[i]!]! : colour;
-        all[start + i] = cover && (((cover + 128) / 257) << 24) | shade;
+        // The rounded 257th part of the cover, as alpha.
+        all[start + i] = cover && (Math.imul(cover + 128, 65_281) & 0xff000000) | shade;
       }
       start += TILE;
     }

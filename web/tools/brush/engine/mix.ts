@@ -18,20 +18,19 @@ function painted(under: number, paint: number, alpha: number): number {
   return colour | (((all * 255 + 0.5) | 0) << 24);
 }
 
-/** Light on light; both are multiplied by their alpha. */
-type Sum = (one: number, other: number) => number;
-const sums: Partial<Record<Blend, Sum>> = {
-  add: (one, other) => Math.min(1, one + other),
-  screen: (one, other) => one + other - one * other,
-};
+/** Light on light, both as parts of what is full. */
+const sum = (one: number, other: number, full: number, isScreen: boolean): number =>
+  isScreen ? one + other - (one * other) / full : Math.min(full, one + other);
 
-function lit(under: number, paint: number, alpha: number, sum: Sum): number {
-  const was = (under >>> 24) / 255;
-  const all = sum(was, alpha);
-  let out = Math.round(all * 255) << 24;
+function lit(under: number, paint: number, alpha: number, isScreen: boolean): number {
+  const was = under >>> 24;
+  const fresh = 255 * alpha;
+  const all = sum(was, fresh, 255, isScreen);
+  const scale = 1 / all;
+  let out = ((all + 0.5) | 0) << 24;
   for (let shift = 0; shift < 24; shift += 8) {
-    const light = sum((((under >> shift) & 255) / 255) * was, (((paint >> shift) & 255) / 255) * alpha);
-    out |= Math.min(255, Math.round((255 * light) / all)) << shift;
+    const light = sum(((under >> shift) & 255) * was, ((paint >> shift) & 255) * fresh, 65_025, isScreen);
+    out |= Math.min(255, (light * scale + 0.5) | 0) << shift;
   }
   return out;
 }
@@ -41,19 +40,30 @@ const erased = (under: number, alpha: number): number =>
 
 /** Lays paint on a picture; its rows may be longer. Canvases would lose a little of a colour with every faint layer. */
 export function mix(picture: ImageData, paint: ImageData, opacity: number, blend: Blend): void {
-  const under = new Uint32Array(picture.data.buffer);
-  const over = new Uint32Array(paint.data.buffer);
-  const sum = sums[blend];
+  const under = new Int32Array(picture.data.buffer);
+  const over = new Int32Array(paint.data.buffer);
+  const [isLight, isScreen, erases] = [
+    blend === "add" || blend === "screen",
+    blend === "screen",
+    blend === "erase",
+  ];
   const { width, height } = picture;
+  // Much of a picture and of its paint is flat.
+  let [lastInk, lastUnder, last] = [0, 0, 0];
   for (let y = 0; y < height; y++) {
     const [row, from] = [y * width, y * paint.width];
     for (let x = 0; x < width; x++) {
       const ink = over[from + x]!;
       if (!(ink >>> 24)) continue;
-      const at = row + x;
-      const alpha = ((ink >>> 24) / 255) * opacity;
-      if (sum) under[at] = lit(under[at]!, ink, alpha, sum);
-      else under[at] = blend === "erase" ? erased(under[at]!, alpha) : painted(under[at]!, ink, alpha);
+      const was = under[row + x]!;
+      if (ink !== lastInk || was !== lastUnder) {
+        const alpha = ((ink >>> 24) / 255) * opacity;
+        if (isLight) last = lit(was, ink, alpha, isScreen);
+        else last = erases ? erased(was, alpha) : painted(was, ink, alpha);
+        lastInk = ink;
+        lastUnder = was;
+      }
+      under[row + x] = last;
     }
   }
 }

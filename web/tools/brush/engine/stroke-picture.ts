@@ -1,4 +1,4 @@
-import { type Bitmap, type Pen, penOf } from "../../../core/bitmap";
+import { type Bitmap, discard, type Pen, penOf } from "../../../core/bitmap";
 import { type Box, union, wholeWithin } from "../../../core/box";
 import { Region } from "../../../core/region";
 import type { PaintPiece } from "../../../layers/drawing/api";
@@ -29,6 +29,7 @@ export interface PictureOptions {
   color: string;
   alphaLock: boolean;
   room?: Box;
+  touch?(box: Box): void;
   paint?(box: Box, pieces: Iterable<PaintPiece>): void;
 }
 
@@ -81,7 +82,9 @@ export class StrokePicture implements Painting {
     if (this.#isOutside(dab)) return;
     this.dropTail();
     this.#paint.stamp(dab);
-    this.#touch(this.#boxOf(dab));
+    const box = this.#boxOf(dab);
+    this.#touch(box);
+    this.options.touch?.(box);
   }
 
   /** Where the stroke will go; only for the eye. */
@@ -153,6 +156,7 @@ export class StrokePicture implements Painting {
       const before = pixelsOf(this.target, whole);
       const after = lentCopy(before);
       if (this.#mixInto(after, whole)) yield { x: whole.x0, y: whole.y0, before, after };
+      discard(before);
     }
   }
 

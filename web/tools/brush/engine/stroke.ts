@@ -52,7 +52,16 @@ export class BrushStroke implements Stroke {
   #lineStale = false;
 
   constructor(target: Bitmap, params: unknown, options: StrokeOptions = {}) {
-    const { unit = 1, color = "#000000", seed, lineFrom = null, alphaLock = false, room, paint } = options;
+    const {
+      unit = 1,
+      color = "#000000",
+      seed,
+      lineFrom = null,
+      alphaLock = false,
+      room,
+      touch,
+      paint,
+    } = options;
     this.p = norm(params);
     this.color = color;
     this.sizePx = this.p.size * unit;
@@ -61,7 +70,7 @@ export class BrushStroke implements Stroke {
     this.#seed = seed ?? Math.floor(Math.random() * 2147483647);
     this.#spacing = Math.max(0.8, (this.p.spacing / 100) * this.sizePx);
     this.#lineFrom = lineFrom;
-    this.#picture = new StrokePicture(target, this.p, this.sizePx, { color, alphaLock, room, paint });
+    this.#picture = new StrokePicture(target, this.p, this.sizePx, { color, alphaLock, room, touch, paint });
     this.#restart();
   }
 
