@@ -1,7 +1,7 @@
 import { type Box, wholePixels } from "../../core/box";
 import { mulMat, pointAt } from "../../core/geometry";
 import type { Layer, Matrix } from "../../core/records";
-import { roomFor } from "../../core/spares";
+import { roomFor, Spares } from "../../core/spares";
 import { Inplace } from "../../model/inplace/api";
 import { type PictureChange, Renderer } from "./api";
 
@@ -14,20 +14,18 @@ const EDGE = 2;
 /** More than this part of the picture is drawn in one go. */
 const MOST = 0.5;
 
-let part: Ctx | undefined;
+/** Opaque like the canvas on show, which decides how letters are smoothed. */
+const canvases = new Spares((width, height) => {
+  const canvas = Object.assign(document.createElement("canvas"), { width, height });
+  canvas.getContext("2d", { alpha: false });
+  return canvas;
+});
+
+let part: HTMLCanvasElement | undefined;
 let piece = { width: 0, height: 0 };
 
 /** How much of a canvas is looked at: the one for pieces is mostly larger than its piece. */
-export const shownOf = ({ canvas }: Ctx) => (canvas === part?.canvas ? piece : canvas);
-
-/** Opaque like the one on show, which decides how letters are smoothed. */
-function partCanvas(width: number, height: number): Ctx {
-  part ??= document.createElement("canvas").getContext("2d", { alpha: false })!;
-  const { canvas } = part;
-  if (canvas.width !== width) canvas.width = width;
-  if (canvas.height !== height) canvas.height = height;
-  return part;
-}
+export const shownOf = ({ canvas }: Ctx) => (canvas === part ? piece : canvas);
 
 /** Its picture is bent, or something else may be drawn in its place. */
 const isBent = (layer: Layer, t: number): boolean =>
@@ -74,11 +72,13 @@ export function drawPart(ctx: Ctx, change: PictureChange, t: number, scale: numb
   const { x0, y0 } = box;
   const [w, h] = [box.x1 - x0, box.y1 - y0];
   if (w * h > MOST * width * height) return false;
-  const own = partCanvas(roomFor(w), roomFor(h));
+  part = canvases.lend(...roomFor(w, h, ctx.canvas));
   piece = { width: w, height: h };
+  const own = part.getContext("2d")!;
   Renderer.within({ isPiece: true }, () =>
     Renderer.borrowing(() => Renderer.render(own, t, { scale, at: { x: x0, y: y0 } }), own),
   );
-  ctx.drawImage(own.canvas, 0, 0, w, h, x0, y0, w, h);
+  ctx.drawImage(part, 0, 0, w, h, x0, y0, w, h);
+  canvases.giveBack(part);
   return true;
 }

@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { type Bitmap, paintedBox, penOf, settle } from "../../core/bitmap";
+import { type Bitmap, discard, paintedBox, penOf, settle } from "../../core/bitmap";
 import { type Box, boxAt, union, wholePixels } from "../../core/box";
 import type { Layer } from "../../core/records";
 import { Engine } from "../../engine/playback/api";
@@ -20,12 +20,21 @@ interface Paint {
 /** By the bitmap: a layer may get another one for the time of an edit. */
 const known = new WeakMap<Bitmap, Paint>();
 
+/** Rows that are read at once: memory for all of a large bitmap takes longer than looking at it. */
+const BAND = 64;
+
 function search(bitmap: Bitmap, within: Box | null): Box | null {
   const region = wholePixels(within, bitmap.width, bitmap.height, 0);
   if (!region) return null;
-  const { x0, y0, x1, y1 } = region;
-  const found = paintedBox(penOf(bitmap).getImageData(x0, y0, x1 - x0, y1 - y0));
-  return found && { x0: x0 + found.x0, y0: y0 + found.y0, x1: x0 + found.x1, y1: y0 + found.y1 };
+  const { x0, x1, y1 } = region;
+  let all: Box | null = null;
+  for (let y = region.y0; y < y1; y += BAND) {
+    const image = penOf(bitmap).getImageData(x0, y, x1 - x0, Math.min(BAND, y1 - y));
+    const found = paintedBox(image);
+    if (found) all = union(all, { x0: x0 + found.x0, y0: y + found.y0, x1: x0 + found.x1, y1: y + found.y1 });
+    discard(image);
+  }
+  return all;
 }
 
 /** What is known of a bitmap whose pixels are final for now; `close`: its edges matter. */

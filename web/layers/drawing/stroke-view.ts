@@ -102,8 +102,12 @@ export class StrokeView {
     const { target, touched, room } = this.painting;
     const { x0, y0, x1, y1 } = seen;
     const [w, h] = [x1 - x0, y1 - y0];
-    const pen = penOf(spares.lend(roomFor(w), roomFor(h)));
+    const pen = penOf(spares.lend(...roomFor(w, h, target)));
+    pen.rect(0, 0, w, h);
+    pen.clip();
+    pen.globalCompositeOperation = "copy";
     pen.drawImage(target, -x0, -y0);
+    pen.globalCompositeOperation = "source-over";
     for (const part of touched.parts()) {
       const whole = wholeWithin(wholeWithin(part, room, 0), seen, 0);
       if (whole) this.#lay(pen, whole, whole.x0 - x0, whole.y0 - y0);
@@ -125,7 +129,7 @@ export class StrokeView {
       return;
     }
     const [w, h] = [part.x1 - part.x0, part.y1 - part.y0];
-    const own = penOf(spares.lend(roomFor(w), roomFor(h)));
+    const own = penOf(spares.lend(...roomFor(w, h, painting.target)));
     if (coat.lay(own)) {
       pen.globalAlpha = coat.opacity;
       pen.globalCompositeOperation = coat.mode;

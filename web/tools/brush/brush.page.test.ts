@@ -95,7 +95,7 @@ describe("what is seen while the pointer is down is what the bitmap gets", () =>
     stroke.move(loop[9]!.x, loop[9]!.y, 330);
     const before = seen(stroke);
     end(stroke, loop[9]);
-    expect(mostApart(pixels(before), pixels(bitmap))).toBeLessThanOrEqual(2);
+    expect(mostApart(pixels(before), pixels(bitmap))).toBeLessThanOrEqual(3);
     expect(mostApart(pixels(bitmap), pixels(ground()))).toBeGreaterThan(40);
   });
 
@@ -133,6 +133,37 @@ test.each<[string, Partial<BrushParams>]>([
   for (let i = 0; i < 10; i++) end(begin(bitmap, params, { color: "#1d2b53", seed: i }));
   expect(mostApart(pixels(bitmap), before)).toBe(0);
 });
+
+test.each<[string, Partial<BrushParams>]>([
+  ["a soft brush", {}],
+  ["paper", { grain: 40 }],
+  ["a soft eraser", { blend: "erase", opacity: 70 }],
+  ["a turned flat tip", { roundness: 60, angle: 30 }],
+])(
+  "a straight line with %s looks under the hand as it stays, and stays the same however it was shown",
+  (_, more) => {
+    const params: Partial<BrushParams> = { size: 180, hardness: 0, ...more };
+    const [shown, quiet] = [ground(), ground()];
+    const ends = [
+      { x: 60, y: 30 },
+      { x: 150, y: 110 },
+      { x: 190, y: 60 },
+    ];
+    const line = (bitmap: Bitmap) => {
+      const stroke = Brush.stroke(bitmap, params, { color: "#ffcc00", seed: 3 });
+      stroke.down(40, 90, 0, { ctrl: true });
+      return stroke;
+    };
+    const [one, other] = [line(shown), line(quiet)];
+    const views = ends.map(({ x, y }, i) => {
+      one.move(x, y, 9 * i, { ctrl: true });
+      return seen(one);
+    });
+    for (const stroke of [one, other]) stroke.up(190, 60, 40, { ctrl: true });
+    expect(mostApart(pixels(views.at(-1)!), pixels(shown))).toBeLessThanOrEqual(3);
+    expect(pixels(shown)).toEqual(pixels(quiet));
+  },
+);
 
 test("a stroke gets no darker where it crosses itself, and ends where the pointer was let go", () => {
   const bitmap = newBitmap(W, H);

@@ -5,16 +5,22 @@ import type { PaintPiece } from "../../../layers/drawing/api";
 import { keepAlpha } from "../../../layers/drawing/keep-alpha";
 import { beyond, type Coat, type Painting, pixelsOf, StrokeView } from "../../../layers/drawing/stroke-view";
 import type { Dab } from "./dab";
+import type { MaskTip } from "./mask";
 import { MaskPaint } from "./mask-paint";
 import { mix } from "./mix";
 import { boxAround, type Paint } from "./paint";
 import { type BrushParams, compOp } from "./params";
 import { coreOf, profileOf } from "./profile";
+import { SketchPaint } from "./sketch-paint";
 import { StampedPaint } from "./stamped-paint";
 import { roughen } from "./tips";
 
 /** A soft edge narrower than this many pixels is drawn as a hard one, which stays smooth where dabs add up. */
 const NARROW = 1.5;
+
+const SKETCH_STEPS = [4, 2];
+/** A soft edge over so many pixels looks the same when they were made larger. */
+const SOFTEST = 32;
 
 let lent = new Uint8ClampedArray(0);
 
@@ -33,14 +39,28 @@ export interface PictureOptions {
   paint?(box: Box, pieces: Iterable<PaintPiece>): void;
 }
 
-function paintFor(room: Box, p: BrushParams, sizePx: number, color: string): Paint {
+const softEdge = ({ hardness }: BrushParams, sizePx: number): number => ((1 - hardness / 100) * sizePx) / 2;
+
+function tipOf(p: BrushParams, sizePx: number): MaskTip {
   const { hardness, core } = p;
   const square = p.tip.type === "square";
-  const narrow = ((1 - hardness / 100) * sizePx) / 2 < NARROW;
+  const narrow = softEdge(p, sizePx) < NARROW;
   const hard = square || hardness >= 99.5 || (narrow && !core);
+  return hard ? { square } : { square, soft: profileOf(hardness), core: core ? coreOf(core) : undefined };
+}
+
+function paintFor(room: Box, p: BrushParams, sizePx: number, color: string): Paint {
   if (p.tip.type === "image") return new StampedPaint(p, sizePx, color);
-  const soft = hard ? {} : { soft: profileOf(hardness), core: core ? coreOf(core) : undefined };
-  return new MaskPaint(room, { square, ...soft }, color);
+  return new MaskPaint(room, tipOf(p, sizePx), color);
+}
+
+/** Null where it could be told from the paint that stays. */
+function sketchFor(room: Box, p: BrushParams, sizePx: number, color: string): Paint | null {
+  const isEven = !p.taperIn && !p.taperOut && !p.jitterSize;
+  const edge = (softEdge(p, sizePx) * p.roundness) / 100;
+  const step = SKETCH_STEPS.find((pixels) => edge >= pixels * SOFTEST);
+  if (p.tip.type !== "round" || !isEven || !step) return null;
+  return new SketchPaint(room, tipOf(p, sizePx), color, step);
 }
 
 /**
@@ -50,7 +70,9 @@ function paintFor(room: Box, p: BrushParams, sizePx: number, color: string): Pai
 export class StrokePicture implements Painting {
   readonly room: Box;
   readonly touched = new Region();
-  readonly #paint: Paint;
+  readonly #fine: Paint;
+  #paint: Paint;
+  #sketch: Paint | null | undefined;
   readonly #view = new StrokeView(this);
   /** Changed since the last `take`. */
   #fresh: Box | null = null;
@@ -58,11 +80,11 @@ export class StrokePicture implements Painting {
   constructor(
     readonly target: Bitmap,
     readonly p: BrushParams,
-    sizePx: number,
+    readonly sizePx: number,
     readonly options: PictureOptions,
   ) {
     this.room = options.room ?? { x0: 0, y0: 0, x1: target.width, y1: target.height };
-    this.#paint = paintFor(this.room, p, sizePx, options.color);
+    this.#fine = this.#paint = paintFor(this.room, p, sizePx, options.color);
   }
 
   #touch(box: Box): void {
@@ -84,7 +106,7 @@ export class StrokePicture implements Painting {
     this.#paint.stamp(dab);
     const box = this.#boxOf(dab);
     this.#touch(box);
-    this.options.touch?.(box);
+    if (this.#paint === this.#fine) this.options.touch?.(box);
   }
 
   /** Where the stroke will go; only for the eye. */
@@ -101,12 +123,19 @@ export class StrokePicture implements Painting {
     return box !== null;
   }
 
-  /** Takes all paint away, for drawing the stroke anew. */
-  clear(): void {
+  /** Takes all paint away, for drawing the stroke anew; `roughly`: as a picture that is only seen for a moment. */
+  clear(roughly = false): void {
     this.dropTail();
     const touched = this.touched.take();
     this.#paint.clear(touched);
     for (const part of touched.parts()) this.#changed(part);
+    this.#paint = (roughly && this.#sketchPaint) || this.#fine;
+  }
+
+  get #sketchPaint(): Paint | null {
+    if (this.#sketch === undefined)
+      this.#sketch = sketchFor(this.room, this.p, this.sizePx, this.options.color);
+    return this.#sketch;
   }
 
   get #isLocked(): boolean {

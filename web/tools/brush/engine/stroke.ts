@@ -213,10 +213,10 @@ export class BrushStroke implements Stroke {
   }
 
   /** Draws anew, with the same random sequence. `finished`: up to the last point, and the length is known. */
-  #redraw(points: PathPoint[], finished: boolean): void {
+  #redraw(points: PathPoint[], finished: boolean, roughly = false): void {
     this.pts = points;
     this.#lineStale = false;
-    this.#picture.clear();
+    this.#picture.clear(roughly);
     this.#restart();
     if (finished) this.#total = pathLength(points);
     if (finished && points.length === 1) this.#dot(points[0]!);
@@ -245,8 +245,8 @@ export class BrushStroke implements Stroke {
     this.#lineStale = true;
   }
 
-  #drawLine(): void {
-    if (this.#lineStale) this.#redraw(this.pts, true);
+  #drawLine(roughly = false): void {
+    if (this.#lineStale) this.#redraw(this.pts, true, roughly);
   }
 
   #backToFree(): void {
@@ -278,7 +278,7 @@ export class BrushStroke implements Stroke {
   }
 
   #refresh(): void {
-    this.#drawLine();
+    this.#drawLine(true);
     if (this.#tailStale) this.#drawTail();
   }
 
