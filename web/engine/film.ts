@@ -20,7 +20,7 @@ async function decoded(url: string): Promise<Film | null> {
     async at(fileTime) {
       if (!(rotation || flip)) return (await decoder.frameAt(fileTime))?.clone() ?? null;
       const picture = await pictureAt(decoder, fileTime);
-      return picture && createImageBitmap(picture);
+      return picture && createImageBitmap(picture.whole);
     },
     close: () => decoder.close(),
   };

@@ -23,6 +23,15 @@ export interface FrameSource {
   close(): void;
 }
 
+export type Drawable = VideoFrame | HTMLCanvasElement;
+
+/** A film's upright picture, which lasts until its film is asked for the next one. */
+export interface FilmPicture {
+  readonly whole: Drawable;
+  /** As small as it may be to be drawn there around the origin: browsers shrink a large one anew each time. */
+  drawnOn(ctx: CanvasRenderingContext2D, width: number, height: number): Drawable;
+}
+
 /** Exactly one of: the sound, "the file has none", or why its track cannot be decoded. */
 export interface DecodedSound {
   buffer?: AudioBuffer;

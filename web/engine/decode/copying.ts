@@ -1,5 +1,6 @@
 import type { CopyAnswer, CopyOrder } from "./copy-worker";
 import CopyWorker from "./copy-worker?worker&inline";
+import { type Pixels, roomFor } from "./pixels";
 
 const WORKERS = 2;
 /** New memory for each picture costs more than the copy: it goes to and fro between page and workers. */
@@ -8,7 +9,7 @@ const MOST_SPARE = 8;
 const IDLE = 5000;
 
 const workers: Worker[] = [];
-const orders = new Map<number, (pixels: ArrayBuffer | null) => void>();
+const orders = new Map<number, (pixels: Pixels | null) => void>();
 const spare: ArrayBuffer[] = [];
 let count = 0;
 let idle: ReturnType<typeof setTimeout> | undefined;
@@ -32,20 +33,27 @@ function workerFor(id: number): Worker {
   return workers[at];
 }
 
-/** Copies a picture out of the decoder's memory, away from the page. The frame is closed. */
-export function copyPixels(frame: VideoFrame): Promise<ArrayBuffer | null> {
+function memory(size: number): ArrayBuffer {
+  const fitting = spare.findIndex(({ byteLength }) => byteLength === size);
+  return fitting < 0 ? new ArrayBuffer(size) : spare.splice(fitting, 1)[0]!;
+}
+
+/** Copies a picture out of the decoder's memory, and makes it small, away from the page. The frame is closed. */
+export function copyPixels(frame: VideoFrame, halvings: number): Promise<Pixels | null> {
   clearTimeout(idle);
   idle = setTimeout(end, IDLE);
   const id = count++;
-  const buffer = spare.pop();
-  const order: CopyOrder = buffer ? { id, frame, buffer } : { id, frame };
+  const { width, height } = frame.visibleRect!;
+  const buffer = memory(roomFor(width, height));
   return new Promise((resolve) => {
     orders.set(id, resolve);
-    workerFor(id).postMessage(order, buffer ? [frame, buffer] : [frame]);
+    const order: CopyOrder = { id, frame, halvings, buffer };
+    workerFor(id).postMessage(order, [frame, buffer]);
   });
 }
 
 /** The picture's memory serves another one. */
-export function giveBack(pixels: ArrayBuffer): void {
-  if (spare.length < MOST_SPARE) spare.push(pixels);
+export function giveBack({ data }: Pixels): void {
+  spare.push(data);
+  if (spare.length > MOST_SPARE) spare.shift();
 }

@@ -1,5 +1,6 @@
-import type { FrameSource, Turn } from "./api";
+import type { Drawable, FilmPicture, FrameSource, Turn } from "./api";
 import { copyPixels, giveBack } from "./copying";
+import { halvingsAt, type Pixels } from "./pixels";
 
 interface Sheet {
   canvas: HTMLCanvasElement;
@@ -44,10 +45,29 @@ function turned(
   return paper;
 }
 
-interface Pixels {
-  data: ArrayBuffer;
-  width: number;
-  height: number;
+/** The canvases for one form of a film's pictures. */
+class Form {
+  #shown: Pixels | VideoFrame | undefined;
+  #copy: Sheet | undefined;
+  #upright: Sheet | undefined;
+
+  /** The upright picture, as often halved as told. */
+  show(frame: VideoFrame, pixels: Pixels | null, turn: Turn, halved = 0): Drawable {
+    const isNew = this.#shown !== (pixels ?? frame);
+    this.#shown = pixels ?? frame;
+    if (isNew && pixels) this.#put(pixels, halved);
+    const copy = pixels ? this.#copy : undefined;
+    if (!turn.rotation && !turn.flip) return copy?.canvas ?? frame;
+    if (isNew) this.#upright = turned(frame, copy, this.#upright, turn);
+    return this.#upright!.canvas;
+  }
+
+  #put({ data, width, height }: Pixels, halved: number): void {
+    const [w, h] = [width / 2 ** halved, height / 2 ** halved];
+    const begin = halved ? width * height * 4 : 0;
+    this.#copy = sheet(this.#copy, w, h, true);
+    this.#copy.ctx.putImageData(new ImageData(new Uint8ClampedArray(data, begin, w * h * 4), w, h), 0, 0);
+  }
 }
 
 /** A picture of the film, and where its source stood with it. */
@@ -60,12 +80,6 @@ interface Reading {
 const MOST_MISLED = 3;
 /** Rounding, in seconds. */
 const SAME = 0.000001;
-
-async function pixelsOf(frame: VideoFrame): Promise<Pixels | null> {
-  const { width, height } = frame.visibleRect!;
-  const data = await copyPixels(frame.clone());
-  return data && { data, width, height };
-}
 
 /**
  * Gives the pictures of one source in the form that is drawn fastest. Frames in main memory, drawn as they are, would each
@@ -81,13 +95,18 @@ class Reader {
   #copies = false;
   #misled = 0;
   #latest: { frame: VideoFrame; copy: Promise<Pixels | null> } | undefined;
-  #shown: Pixels | VideoFrame | undefined;
-  #copy: Sheet | undefined;
-  #upright: Sheet | undefined;
+  #pixels: Pixels | null = null;
+  readonly #whole = new Form();
+  readonly #small = new Form();
+  /** How often pictures may be halved, by the sizes at which the last one was drawn. */
+  #halvings = 0;
+  #drawn = Number.POSITIVE_INFINITY;
 
   constructor(private readonly source: FrameSource) {}
 
-  async at(time: number, next: readonly number[]): Promise<VideoFrame | HTMLCanvasElement | null> {
+  async at(time: number, next: readonly number[]): Promise<FilmPicture | null> {
+    this.#halvings = Number.isFinite(this.#drawn) ? this.#drawn : 0;
+    this.#drawn = Number.POSITIVE_INFINITY;
     const expected = this.#coming.length;
     while (this.#coming[0] && Math.abs(this.#coming[0].time - time) > SAME) this.#coming.shift();
     if (expected && !this.#coming.length) this.#misled++;
@@ -114,26 +133,34 @@ class Reader {
   /** Slow films show one picture several times. */
   #copyOf(frame: VideoFrame | null): Promise<Pixels | null> {
     if (!frame || !plain(frame)) return Promise.resolve(null);
-    if (this.#latest?.frame !== frame) this.#latest = { frame, copy: pixelsOf(frame) };
+    if (this.#latest?.frame !== frame)
+      this.#latest = { frame, copy: copyPixels(frame.clone(), this.#halvings) };
     return this.#latest.copy;
   }
 
-  #finished(frame: VideoFrame, pixels: Pixels | null): VideoFrame | HTMLCanvasElement {
+  #finished(frame: VideoFrame, pixels: Pixels | null): FilmPicture {
+    if (this.#pixels && this.#pixels !== pixels) giveBack(this.#pixels);
+    this.#pixels = pixels;
     const { turn } = this.source.info;
-    const upright = !turn.rotation && !turn.flip;
-    const isNew = this.#shown !== (pixels ?? frame);
-    this.#shown = pixels ?? frame;
-    if (isNew && pixels) this.#put(pixels);
-    const copy = pixels ? this.#copy : undefined;
-    if (upright) return copy?.canvas ?? frame;
-    if (isNew) this.#upright = turned(frame, copy, this.#upright, turn);
-    return this.#upright!.canvas;
-  }
-
-  #put({ data, width, height }: Pixels): void {
-    this.#copy = sheet(this.#copy, width, height, true);
-    this.#copy.ctx.putImageData(new ImageData(new Uint8ClampedArray(data), width, height), 0, 0);
-    giveBack(data);
+    const whole = () => this.#whole.show(frame, pixels, turn);
+    const draw = (halvings: number) => {
+      this.#drawn = Math.min(this.#drawn, halvings);
+      const isSmall = pixels?.halved && pixels.halved <= halvings;
+      return isSmall ? this.#small.show(frame, pixels, turn, pixels.halved) : whole();
+    };
+    return {
+      get whole() {
+        return draw(0);
+      },
+      drawnOn(ctx, width, height) {
+        if (!pixels) return whole();
+        const lying = turn.rotation % 180 !== 0;
+        const size = lying
+          ? ([pixels.height, pixels.width] as const)
+          : ([pixels.width, pixels.height] as const);
+        return draw(halvingsAt(ctx.getTransform(), [width, height], size));
+      },
+    };
   }
 }
 
@@ -145,15 +172,12 @@ export const positionOf = (source: FrameSource): number | undefined => {
   return reader ? reader.position : source._lastUs;
 };
 
-/**
- * The upright picture of a film at a time, which lasts until the next one is asked for. `next` are the times that will
- * probably be asked for after it.
- */
+/** The picture of a film at a time. `next` are the times that will probably be asked for after it. */
 export function pictureAt(
   source: FrameSource,
   time: number,
   next: readonly number[] = [],
-): Promise<VideoFrame | HTMLCanvasElement | null> {
+): Promise<FilmPicture | null> {
   let reader = readers.get(source);
   if (!reader) {
     reader = new Reader(source);

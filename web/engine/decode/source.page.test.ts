@@ -7,7 +7,7 @@ import clipUrl from "../../../tests/media/clip.mp4?url";
 import counterUrl from "../../../tests/media/counter.mp4?url";
 import silentUrl from "../../../tests/media/silent.mp4?url";
 import { type Remux, remux } from "../../../tests/remux";
-import { type FrameSource, VideoDecodeSource } from "./api";
+import { type FilmPicture, type FrameSource, VideoDecodeSource } from "./api";
 import { pictureAt } from "./plate";
 
 /** The film has 150 pictures, 30 a second, with a key frame at every 48th. */
@@ -108,7 +108,7 @@ describe("films of every make", () => {
       await openBytes(film);
       const url = URL.createObjectURL(film);
       const [{ width, height, data }] = await shownBy(url);
-      const picture = (await pictureAt(source, 0))!;
+      const picture = (await pictureAt(source, 0))!.whole;
       expect(pixelsOf(picture, width, height).data).toEqual(data);
     },
   );
@@ -124,13 +124,53 @@ describe("films of every make", () => {
         const seen: number[] = [];
         for (const i of frames.keys()) {
           const [time, ...next] = frames.slice(i, i + 1 + ahead).map((one) => (one + 0.02) / 30);
-          seen.push(numberIn((await pictureAt(source, time!, next[0]! > time! ? next : []))!));
+          seen.push(numberIn((await pictureAt(source, time!, next[0]! > time! ? next : []))!.whole));
         }
         return seen;
       };
       const plain = await show(0);
       expect(await show(3)).toEqual(plain);
       expect(new Set(plain).size).toBe(new Set(frames).size);
+    },
+  );
+
+  it.each([0, 90] as const)(
+    "turned by %s degrees look the same where they are halved, and as soon as they are seen larger",
+    async (rotation) => {
+      const film = await remux(counterUrl, { format: new Mp4OutputFormat(), rotation });
+      await openBytes(film);
+      const url = URL.createObjectURL(film);
+      const other = (await VideoDecodeSource.open(url))!;
+      const places: [DOMMatrix, number][] = [
+        [new DOMMatrix().rotate(30).scale(-0.35, 0.35), 0.5],
+        [new DOMMatrix().scale(0.4), 1],
+        [new DOMMatrix().scale(0.25), 0.25],
+        [new DOMMatrix().translate(3, 5).scale(0.5, -0.5), 0.5],
+        [new DOMMatrix().translate(0.4, 0).scale(0.5), 1],
+      ];
+      const drawn = (picture: FilmPicture, place: DOMMatrix): [CanvasImageSource, ImageData] => {
+        const ctx = document.createElement("canvas").getContext("2d")!;
+        ctx.imageSmoothingQuality = "medium";
+        ctx.setTransform(new DOMMatrix().translate(90, 90).multiply(place));
+        const [w, h] = rotation ? [32, 160] : [160, 32];
+        const form = picture.drawnOn(ctx, w, h);
+        ctx.drawImage(form, -w / 2, -h / 2, w, h);
+        return [form, ctx.getImageData(0, 0, 180, 150)];
+      };
+      for (const [i, [place, size]] of places.entries()) {
+        let form: CanvasImageSource | undefined;
+        for (let k = i * 6; k < i * 6 + 6; k++) {
+          const [time, ...next] = [0, 1, 2, 3].map((ahead) => (k + ahead + 0.02) / 30);
+          const { whole } = (await pictureAt(other, time!))!;
+          const [, plain] = drawn({ whole, drawnOn: () => whole }, place);
+          const [shown, pixels] = drawn((await pictureAt(source, time!, next))!, place);
+          expect(pixels.data.findIndex((value, at) => value !== plain.data[at])).toBe(-1);
+          form = shown;
+        }
+        expect((form as HTMLCanvasElement).height).toBe((rotation ? 160 : 32) * size);
+      }
+      other.close();
+      URL.revokeObjectURL(url);
     },
   );
 

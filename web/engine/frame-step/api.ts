@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
 import type { Place } from "../../model/project/within";
-import type { FrameSource } from "../decode/api";
+import type { FilmPicture, FrameSource } from "../decode/api";
 import type { RenderOptions } from "../renderer/api";
 
 /** A decoder of a medium, lent to one clip at a time. */
@@ -119,7 +119,7 @@ export interface FrameStepApi extends PictureStepApi {}
 declare module "../../core/records" {
   interface LayerRuntime {
     /** What an export decoded for the frame that it draws now. */
-    exportFrame?: VideoFrame | ImageBitmap | HTMLCanvasElement | null;
+    exportFrame?: FilmPicture | null;
     /** Sees to it that a resting element's picture is the one of its time. */
     correct?(): Promise<void>;
   }

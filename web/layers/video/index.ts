@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer, LayerSize } from "../../core/records";
 import { layerTypes } from "../../core/registry";
+import type { FilmPicture } from "../../engine/decode/api";
 import { hasPicture } from "../../engine/exact-picture";
 import { hasCard } from "../../engine/gpu";
 import { loadNow } from "../../engine/loading";
@@ -24,6 +25,10 @@ declare module "../../core/records" {
 const usable = (frame: VideoFrame | ImageBitmap | HTMLCanvasElement): boolean =>
   ("displayWidth" in frame ? frame.displayWidth : frame.width) > 0;
 
+/** What was decoded for the film being made. */
+const decodedFor = ({ rt, data }: Layer): FilmPicture | null =>
+  (Renderer.purpose === "film" && !data.freeze && rt.exportFrame) || null;
+
 function reversedPicture(layer: Layer, t: number): ImageBitmap | null {
   const { VideoReverse } = App;
   const { rt } = layer;
@@ -40,7 +45,8 @@ function reversedPicture(layer: Layer, t: number): ImageBitmap | null {
 function pictureAt(layer: Layer, t: number): CanvasImageSource | null {
   const { rt, data } = layer;
   if (data.freeze && rt.freezeCanvas) return rt.freezeCanvas;
-  if (rt.exportFrame && Renderer.purpose === "film" && usable(rt.exportFrame)) return rt.exportFrame;
+  const decoded = decodedFor(layer)?.whole;
+  if (decoded && usable(decoded)) return decoded;
   const reversed = layer.reverse && !data.freeze;
   const prepared = reversed ? reversedPicture(layer, t) : null;
   if (prepared) return prepared;
@@ -93,7 +99,8 @@ layerTypes.add({
 
   draw(ctx, layer, t, size) {
     const { w, h } = size;
-    const picture = App.layerType(layer)?.picture?.(layer, t);
+    const decoded = decodedFor(layer)?.drawnOn(ctx, w, h);
+    const picture = decoded && usable(decoded) ? decoded : App.layerType(layer)?.picture?.(layer, t);
     if (picture) {
       // The processor takes longer to shrink a film smoothly than to draw all of it, and nobody sees it in moving pictures.
       if (Renderer.purpose === "light" && !hasCard()) ctx.imageSmoothingEnabled = false;

@@ -72,7 +72,7 @@ test("a clip keeps its picture while it seeks, and shows an export's own frame a
   const black = new OffscreenCanvas(2, 2);
   black.getContext("2d")?.fillRect(0, 0, 2, 2);
   const decoded = new VideoFrame(black, { timestamp: 0 });
-  layer.rt.exportFrame = decoded;
+  layer.rt.exportFrame = { whole: decoded, drawnOn: () => decoded };
   const release = App.Engine.holdExport();
   expect(numberIn(frame())).toBe(0);
   decoded.close();
