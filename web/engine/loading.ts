@@ -1,10 +1,11 @@
 import { App } from "../core/app";
 import { Media } from "./media/api";
+import { hand } from "./seeking";
 
 /**
  * A browser needs its time to open each film, and hundreds opened at once keep the first picture waiting for seconds.
- * Elements therefore get their file one after another, and at once when they are drawn, played soon or sought. Until
- * then the address stands in `data-src`, where releasing the element takes it away.
+ * Elements therefore get their file when the playhead is near, one after another, and at once when they are drawn, played
+ * soon or sought. Until then the address stands in `data-src`, where releasing the element takes it away.
  *
  * An open film keeps some of its pictures at hand. When all together take too much memory, those used longest ago give
  * their file back and wait for it again.
@@ -12,10 +13,14 @@ import { Media } from "./media/api";
 const waiting = new Set<HTMLMediaElement>();
 /** When each element with a file was used, the one used longest ago first. */
 const open = new Map<HTMLMediaElement, number>();
+/** Elements far from the playhead. */
+const later = new Set<HTMLMediaElement>();
 /** Elements that gave their file back because nobody sees them: only use wakes them. */
 const resting = new Set<HTMLMediaElement>();
 /** Those that need no turn. */
 const sounds = new Set<WeakRef<HTMLMediaElement>>();
+/** Those whose file was asked for and has shown nothing yet. */
+const opening = new Set<HTMLMediaElement>();
 let running = false;
 /** Nobody may open a file now. */
 let closed = false;
@@ -56,13 +61,11 @@ const pause = () => new Promise((resolve) => setTimeout(resolve, PAUSE));
 
 async function openAll(): Promise<void> {
   for (const element of waiting) {
-    while (closed) await pause();
+    while (closed || !hand.rests || opening.size) await pause();
     // Given back before its turn.
     if (!element.dataset["src"]) waiting.delete(element);
     else if (excess() < 0) {
-      const done = opened(element);
       loadNow(element);
-      await done;
       await pause();
     }
   }
@@ -77,6 +80,15 @@ export function loadInTurn(element: HTMLMediaElement, url: string): void {
   // The next frame first asks for what it shows.
   setTimeout(openAll, PAUSE);
 }
+
+/** The element gets its file as soon as it is expected or used. */
+export function loadLater(element: HTMLMediaElement, url: string): void {
+  element.dataset["src"] = url;
+  later.add(element);
+}
+
+/** Where an element's file lies, also while it waits for it. */
+export const addressOf = (element: HTMLMediaElement): string => element.dataset["src"] ?? element.src;
 
 /** For sounds, which open quickly. */
 export function loadAtOnce(element: HTMLMediaElement, url: string): void {
@@ -103,18 +115,24 @@ function closeUnused(): void {
   for (const [element, used] of open) {
     if (over <= 0 || performance.now() - used < IN_USE) return;
     over -= sizeOf(element);
-    if (close(element)) waiting.add(element);
+    if (close(element)) later.add(element);
   }
 }
 
-/** An open film near the playhead, which is likely to be shown next. */
-export function keepOpen(element: HTMLMediaElement): void {
+/** A film near the playhead, which is likely to be shown next. */
+export function expectUse(element: HTMLMediaElement): void {
   if (open.delete(element)) open.set(element, performance.now());
+  else if (later.delete(element)) loadInTurn(element, addressOf(element));
+}
+
+/** The playhead has gone elsewhere before the element's turn came. */
+export function expectNoUse(element: HTMLMediaElement): void {
+  if (waiting.delete(element)) later.add(element);
 }
 
 /** Gives an element's file back until somebody uses the element again. */
 export function putToRest(element: HTMLMediaElement): void {
-  if (close(element) || waiting.delete(element)) resting.add(element);
+  if (close(element) || waiting.delete(element) || later.delete(element)) resting.add(element);
 }
 
 export const isResting = (element: HTMLMediaElement): boolean => resting.has(element);
@@ -122,11 +140,13 @@ export const isResting = (element: HTMLMediaElement): boolean => resting.has(ele
 /** Gives an element its file when it still waits for it. Whoever uses an element says so by this. */
 export function loadNow(element: HTMLMediaElement): void {
   if (closed) return;
-  if (waiting.delete(element) || resting.delete(element)) {
+  if ([waiting, later, resting].some((group) => group.delete(element))) {
     const url = element.dataset["src"];
     delete element.dataset["src"];
     if (!url) return;
     element.src = url;
+    opening.add(element);
+    opened(element).then(() => opening.delete(element));
     const forget = () => element.hasAttribute("src") || open.delete(element);
     element.addEventListener("emptied", forget, { once: true });
   } else if (!open.delete(element)) return;
@@ -157,9 +177,9 @@ export function closeFiles(): () => void {
 
 App.on("media:released", () => {
   const heard = [...sounds].flatMap((known) => known.deref() ?? []);
-  for (const element of [...open.keys(), ...waiting, ...resting, ...heard]) {
+  for (const element of [...open.keys(), ...waiting, ...later, ...resting, ...heard]) {
     if (element.hasAttribute("src")) close(element);
     delete element.dataset["src"];
   }
-  for (const known of [open, waiting, resting, sounds]) known.clear();
+  for (const known of [open, waiting, later, resting, sounds]) known.clear();
 });

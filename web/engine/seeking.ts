@@ -1,4 +1,5 @@
-import { keyBegin } from "./decode/times";
+/** Elements whose picture isn't that of the playhead yet, as they weren't sent there or are still on their way. */
+export const away = new WeakSet<HTMLMediaElement>();
 
 /** Media elements refuse many things for a moment; the next frame asks again. */
 export function attempt(act: () => unknown): void {
@@ -10,18 +11,8 @@ export function attempt(act: () => unknown): void {
   }
 }
 
-/** The playhead is being dragged too fast for exact pictures. */
-export const hand = { hurries: false };
-
-/** So far behind a key frame exact pictures still come at once, in seconds: browsers decode all from there on. */
-const NEAR_KEY = 0.5;
-const SAME = 0.002;
-
-/** What can be shown quickly near a time. */
-async function nearby(element: HTMLMediaElement, time: number): Promise<number> {
-  const key = await keyBegin(element.currentSrc, time);
-  return key === null || time - key < NEAR_KEY ? time : key + SAME / 2;
-}
+/** What moves the playhead: too fast for exact pictures, or not at all for a while. */
+export const hand = { hurries: false, rests: true };
 
 function arrival(element: HTMLMediaElement): Promise<void> {
   return new Promise((resolve) => {
@@ -46,16 +37,10 @@ async function follow(element: HTMLMediaElement): Promise<void> {
       await arrival(element);
       continue;
     }
-    const exact = !hand.hurries || !(element instanceof HTMLVideoElement);
-    const place = exact ? time : await nearby(element, time);
-    // The hand may have gone on meanwhile, or rest.
-    if (next.get(element) !== time || element.seeking || (!exact && !hand.hurries)) continue;
     next.delete(element);
-    if (exact || Math.abs(element.currentTime - place) > SAME) {
-      attempt(() => {
-        element.currentTime = place;
-      });
-    }
+    attempt(() => {
+      element.currentTime = time;
+    });
   }
 }
 

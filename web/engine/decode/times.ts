@@ -56,14 +56,3 @@ export async function pictureBegin(url: string, fileTime: number): Promise<numbe
     return null;
   }
 }
-
-/** When the last key frame before a file time begins; null where the file can't be read. */
-export async function keyBegin(url: string, fileTime: number): Promise<number | null> {
-  try {
-    const film = await filmAt(url);
-    const packet = await film?.packets.getKeyPacket(fileTime, { metadataOnly: true });
-    return packet?.timestamp ?? null;
-  } catch {
-    return null;
-  }
-}

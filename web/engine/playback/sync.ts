@@ -2,9 +2,11 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { INTO_PICTURE } from "../exact-picture";
-import { isResting, keepOpen, loadNow } from "../loading";
+import { canGlimpse, glimpseTime, lookAt, lookAway } from "../glimpses";
+import { addressOf, expectNoUse, expectUse, isResting, loadNow } from "../loading";
+import { Renderer } from "../renderer/api";
 import { VideoReverse } from "../reverse/api";
-import { attempt, forgetNextSeek, seekInTurn } from "../seeking";
+import { attempt, away, forgetNextSeek, hand, seekInTurn } from "../seeking";
 import { Engine, type EngineApi } from "./api";
 import { heardGain } from "./layer-gain";
 import { type MediaVisit, mediaVisits } from "./walk";
@@ -36,8 +38,13 @@ export function stop(element: HTMLMediaElement): void {
 }
 
 function sendTo(element: HTMLMediaElement, target: number, tolerance: number): void {
-  if (Math.abs(element.currentTime - target) > tolerance) seekInTurn(element, target);
-  else forgetNextSeek(element);
+  if (Math.abs(element.currentTime - target) > tolerance) {
+    seekInTurn(element, target);
+    return;
+  }
+  forgetNextSeek(element);
+  // Nothing new will come from an element that stands there already.
+  if (!element.seeking && element.readyState >= 2 && away.delete(element)) Renderer.request();
 }
 
 /** Shows exactly the picture of that time, beyond the file's end its last one. */
@@ -106,6 +113,20 @@ function run(layer: Layer, element: HTMLMediaElement, target: number): void {
   } else sendTo(element, target, DRIFT * Math.max(1, speed));
 }
 
+/**
+ * Whether a clip is seen in passing: its element stays where it is while the playhead is dragged, and until it has got
+ * to its place small pictures stand in.
+ */
+function passes(layer: Layer, element: HTMLMediaElement, target: number): boolean {
+  if (!(element instanceof HTMLVideoElement && (hand.hurries || element.readyState < 2))) return false;
+  const url = addressOf(element);
+  if (layer.rt.revReady?.() || !canGlimpse(url)) return false;
+  away.add(element);
+  lookAt(element, url, glimpseTime(layer, target));
+  if (!hand.rests) forgetNextSeek(element);
+  return !hand.rests;
+}
+
 function steer(layer: Layer, visit: MediaVisit, playing: boolean): void {
   const { element, context } = visit;
   // Nobody sees or hears it: it gets its file back when that changes.
@@ -115,10 +136,13 @@ function steer(layer: Layer, visit: MediaVisit, playing: boolean): void {
   if (sounds) hear(layer, element, heardGain(layer, context));
   else if (layer.rt.gain) Engine.applyGain(layer.rt.gain, heardGain(layer, context), playing);
 
+  if (!context.active || playing) lookAway(element);
+  else if (passes(layer, element, target)) return;
   if (context.active) loadNow(element);
   if (!context.active) {
     stop(element);
-    if (isNear(layer, context.t)) keepOpen(element);
+    if (!isNear(layer, context.t)) expectNoUse(element);
+    else if (hand.rests) expectUse(element);
     if (playing) standBy(layer, visit);
   } else if (layer.reverse) parkReversed(layer, element, target, playing);
   else if (playing) run(layer, element, target);

@@ -3,6 +3,8 @@ import { canvasBytes, memoryHolders } from "../../core/memory";
 import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
+import { dragNumber } from "../../ui/drag";
+import { isAwaited, isLooking } from "../glimpses";
 import { type Purpose, Renderer } from "../renderer/api";
 import { drawPart } from "../renderer/part";
 import { hand } from "../seeking";
@@ -53,7 +55,8 @@ function advance(): boolean {
 function onFrame(): void {
   requestAnimationFrame(onFrame);
   if (Engine.playing && !advance()) return;
-  if (Engine._dirty) Engine.render();
+  // The frame on show can stay for a moment until the next one has its pictures.
+  if (Engine._dirty && (hand.rests || !isAwaited())) Engine.render();
 }
 
 /** Milliseconds between two looks at the clock while the page is hidden. */
@@ -74,28 +77,49 @@ function purpose(): Purpose {
   return Engine.playing ? "whole" : "film";
 }
 
-/** Milliseconds without a move after which the hand rests, and the seconds that it passes at once when it hurries. */
-const REST = 150;
+/** Seconds that the playhead passes at once when the hand hurries. */
 const HASTE = 0.1;
+/** Milliseconds without a move after which it slows down, also while it still holds the playhead; and then rests. */
+const PAUSE = 150;
+const STILL = 600;
 let movedAt = Number.NEGATIVE_INFINITY;
+let moving = 0;
 let resting: ReturnType<typeof setTimeout> | undefined;
 
-/** The hand rests: every clip goes to its exact picture. */
-function restHand(): void {
+/** First clips with an open file go to their exact picture. Opening files takes the page's time: that comes after. */
+function slowDown(): void {
   clearTimeout(resting);
-  if (!hand.hurries) return;
+  const isSeen = !isLooking() || performance.now() - movedAt > STILL;
+  if (hand.hurries || !isSeen) resting = setTimeout(slowDown, PAUSE);
+  else hand.rests = true;
   hand.hurries = false;
   Engine.syncMedia(Engine.playing);
 }
 
-/** Tells dragging from single jumps and steps. */
-function followHand(from: number, to: number): void {
-  const now = performance.now();
-  hand.hurries = !Engine.playing && now - movedAt < REST && (hand.hurries || Math.abs(to - from) > HASTE);
-  movedAt = now;
+function letGo(): void {
   clearTimeout(resting);
-  if (hand.hurries) resting = setTimeout(restHand, REST);
+  Object.assign(hand, { hurries: false, rests: true });
 }
+
+/** Tells dragging from single jumps and steps. On a busy page the moves of one drag may come late. */
+function followHand(from: number, to: number): void {
+  clearTimeout(resting);
+  if (Engine.playing) return;
+  const now = performance.now();
+  const drag = dragNumber();
+  const goesOn = now - movedAt < PAUSE && (hand.hurries || Math.abs(to - from) > HASTE);
+  Object.assign(hand, { hurries: drag ? drag === moving : goesOn, rests: false });
+  movedAt = now;
+  moving = drag;
+  resting = setTimeout(slowDown, drag ? STILL : PAUSE);
+}
+
+App.on("drag:ended", () => {
+  if (hand.rests) return;
+  clearTimeout(resting);
+  if (hand.hurries) slowDown();
+  else resting = setTimeout(slowDown, PAUSE);
+});
 
 let leases = 0;
 /** The time of the last picture. */
@@ -184,7 +208,7 @@ export const transport = {
 
   play() {
     if (Engine.playing) return;
-    restHand();
+    letGo();
     playSteps.each((step) => step.run());
     Engine.getAudioCtx();
     Engine.resumeAudio(true);
@@ -197,7 +221,7 @@ export const transport = {
   },
 
   pause() {
-    restHand();
+    letGo();
     const wasPlaying = Engine.playing;
     setPlaying(false);
     for (const layer of Project.allLayers()) {

@@ -3,11 +3,13 @@ import type { Layer, LayerSize } from "../../core/records";
 import { layerTypes } from "../../core/registry";
 import type { FilmPicture } from "../../engine/decode/api";
 import { hasPicture } from "../../engine/exact-picture";
+import { glimpse, glimpseTime } from "../../engine/glimpses";
 import { hasCard } from "../../engine/gpu";
-import { loadNow } from "../../engine/loading";
+import { addressOf, loadNow } from "../../engine/loading";
 import { Media } from "../../engine/media/api";
 import { Engine } from "../../engine/playback/api";
 import { Renderer } from "../../engine/renderer/api";
+import { away, hand } from "../../engine/seeking";
 import { shownLength } from "../../model/media-item";
 import { fillPicture, importedItem, mediaSize } from "../source";
 import { decorateBar } from "./bar";
@@ -51,6 +53,9 @@ function pictureAt(layer: Layer, t: number): CanvasImageSource | null {
   const prepared = reversed ? reversedPicture(layer, t) : null;
   if (prepared) return prepared;
   const { video, held } = rt;
+  const inPassing = video && away.has(video) && (Renderer.purpose === "show" || Renderer.purpose === "light");
+  const small = inPassing && glimpse(addressOf(video), glimpseTime(layer, App.mediaTimeAt(layer, t)));
+  if (small) return small;
   const rests = video && !Engine.playing && video.currentTime === held?.time;
   if (held && (rests || video?.error)) return held.picture;
   if (video) rt.pictured ||= hasPicture(video);
@@ -106,7 +111,7 @@ layerTypes.add({
       if (Renderer.purpose === "light" && !hasCard()) ctx.imageSmoothingEnabled = false;
       ctx.drawImage(picture, -w / 2, -h / 2, w, h);
     } else {
-      if (layer.rt.video) loadNow(layer.rt.video);
+      if (layer.rt.video && hand.rests) loadNow(layer.rt.video);
       drawNotice(ctx, layer, size);
     }
   },

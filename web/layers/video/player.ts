@@ -2,12 +2,14 @@ import { App } from "../../core/app";
 import type { Layer, LayerRuntime } from "../../core/records";
 import { showsWrong } from "../../engine/exact-picture";
 import { openFilm } from "../../engine/film";
-import { loadInTurn } from "../../engine/loading";
+import { lookAway } from "../../engine/glimpses";
+import { loadLater } from "../../engine/loading";
 import { Media } from "../../engine/media/api";
 import { tellDamaged } from "../../engine/media/damage";
 import { Engine } from "../../engine/playback/api";
 import { Renderer } from "../../engine/renderer/api";
 import { VideoReverse } from "../../engine/reverse/api";
+import { away, hand } from "../../engine/seeking";
 
 declare module "../../core/records" {
   interface LayerRuntime {
@@ -53,10 +55,27 @@ function showParked(rt: LayerRuntime): void {
   rt.correct?.();
 }
 
+/** Follows each new picture of the element, and shows the element itself once it has got to its place. */
 function followPictures(rt: LayerRuntime, video: HTMLVideoElement): void {
-  video.requestVideoFrameCallback(() => {
+  let isNew = false;
+  const arrive = () => {
+    if (isNew && hand.rests && !video.seeking && away.delete(video)) lookAway(video);
+  };
+  const next = () =>
+    video.requestVideoFrameCallback(() => {
+      isNew = true;
+      arrive();
+      showParked(rt);
+      next();
+    });
+  next();
+  video.addEventListener("seeking", () => {
+    isNew = false;
+  });
+  // The picture may come before the element reports the seek, or after that.
+  video.addEventListener("seeked", () => {
+    arrive();
     showParked(rt);
-    followPictures(rt, video);
   });
 }
 
@@ -80,14 +99,17 @@ function reopenWhenBroken(rt: LayerRuntime, video: HTMLVideoElement, mediaId: un
   });
 }
 
+const sync = () => {
+  if (Engine._started) Engine.syncMedia(Engine.playing);
+};
+let added: ReturnType<typeof setTimeout> | undefined;
+
 /** The element that the engine keeps at the clip's file time. */
 export function initPlayer({ id, rt, data }: Layer, url: string): void {
   const video = document.createElement("video");
   // With less, clips show their pictures too late after a cut, also when they are asked to read ahead before it.
   video.preload = "auto";
   video.playsInline = true;
-  // The picture may come before the element reports the seek, or after that.
-  video.addEventListener("seeked", () => showParked(rt));
   video.addEventListener("loadeddata", () => {
     rt.pictured = true;
     Renderer.request();
@@ -95,9 +117,6 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
   video.addEventListener("emptied", () => {
     rt.pictured = false;
   });
-  const sync = () => {
-    if (Engine._started) Engine.syncMedia(Engine.playing);
-  };
   video.addEventListener("loadedmetadata", sync);
   // Of some films the browser knows only at their end how long they are.
   video.addEventListener("durationchange", sync);
@@ -105,7 +124,10 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
   rt.correct = () => correct(rt, video).catch(() => {});
   reopenWhenBroken(rt, video, data.mediaId);
   followPictures(rt, video);
-  loadInTurn(video, url);
+  loadLater(video, url);
+  // New clips near the playhead get their file soon.
+  clearTimeout(added);
+  added = setTimeout(sync);
   // Undo brings new layer objects to the same runtime part.
   rt.revReady = () => {
     const layer = App.findLayer(id);

@@ -168,7 +168,8 @@ test("under a dragged playhead a clip shows pictures on the way, and at rest tha
   const [{ id }] = await App.Media.importFiles([file]);
   const layer = App.Project.addLayer("video", { mediaId: id, start: 0 });
   App.Project.setComp({ duration: layer.dur });
-  const shown = () => numberIn(frame(App.state.time));
+  const shown = () => App.Renderer.within({ purpose: "show" }, () => numberIn(frame(App.state.time)));
+  App.Engine.start();
   App.Engine.seek(0);
   await expect.poll(() => layer.rt.video?.readyState).toBeGreaterThan(1);
   const seen = new Set<number>();

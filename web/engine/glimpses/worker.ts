@@ -1,0 +1,74 @@
+import { type Answer, distance, type Order, type Wish } from "./orders";
+import { Passage, secondsOf } from "./passage";
+import { shrunk } from "./shrink";
+
+const MOST_OPEN = 4;
+
+const files = new Map<string, Blob>();
+const wishes = new Map<number, Wish>();
+const passages = new Map<string, Promise<Passage>>();
+let working = false;
+
+const answer = (message: Answer, transfer: Transferable[] = []) => postMessage(message, { transfer });
+
+function passageOf(url: string): Promise<Passage> {
+  const passage = passages.get(url) ?? Passage.open(files.get(url)!);
+  passages.delete(url);
+  passages.set(url, passage);
+  for (const [oldest, one] of passages) {
+    if (passages.size <= MOST_OPEN) break;
+    passages.delete(oldest);
+    one.then((old) => old.close()).catch(() => {});
+  }
+  return passage;
+}
+
+/** One picture on the way to what is wanted; what helps nobody is not made small. */
+async function goOn(wish: Wish): Promise<void> {
+  const { who, url, time } = wish;
+  const passage = await passageOf(url);
+  const wanted = await passage.at(time);
+  const exact = secondsOf(wanted.microsecondTimestamp);
+  const frame = wish.nearest === exact ? null : await passage.towards(wanted);
+  if (!frame) {
+    // Or it has been replaced meanwhile.
+    if (wishes.get(who) === wish) wishes.delete(who);
+    return answer({ done: wish });
+  }
+  const begin = secondsOf(frame.timestamp);
+  const nearer = wish.nearest === null || distance(begin, time) + wish.stride < distance(wish.nearest, time);
+  try {
+    if (begin !== exact && !nearer) return;
+    wish.nearest = begin;
+    const picture = await shrunk(frame, passage.turn);
+    answer({ url, time: begin, picture }, [picture]);
+  } finally {
+    frame.close();
+  }
+}
+
+async function work(): Promise<void> {
+  working = true;
+  while (wishes.size) {
+    for (const [who, wish] of wishes) {
+      await goOn(wish).catch(() => {
+        wishes.delete(who);
+        passages.delete(wish.url);
+        answer({ refused: wish.url });
+      });
+    }
+    // Lets new wishes in.
+    await new Promise((resolve) => setTimeout(resolve));
+  }
+  working = false;
+}
+
+addEventListener("message", ({ data }: MessageEvent<Order>) => {
+  if ("file" in data) {
+    files.set(data.url, data.file);
+  } else if ("away" in data) wishes.delete(data.away);
+  else {
+    wishes.set(data.wish.who, data.wish);
+    if (!working) work();
+  }
+});
