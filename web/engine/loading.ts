@@ -1,20 +1,20 @@
 import { App } from "../core/app";
+import { dragNumber } from "../ui/drag";
 import { Media } from "./media/api";
 import { hand } from "./seeking";
 
 /**
  * A browser needs its time to open each film, and hundreds opened at once keep the first picture waiting for seconds.
- * Elements therefore get their file when the playhead is near, one after another, and at once when they are drawn, played
- * soon or sought. Until then the address stands in `data-src`, where releasing the element takes it away.
+ * Elements therefore get their file one after another while nothing else happens, those near the playhead first, and at
+ * once when they are drawn, played soon or sought. Until then the address stands in `data-src`, where releasing the
+ * element takes it away.
  *
  * An open film keeps some of its pictures at hand. When all together take too much memory, those used longest ago give
  * their file back and wait for it again.
  */
-const waiting = new Set<HTMLMediaElement>();
+const waiting = new Map<HTMLMediaElement, number>();
 /** When each element with a file was used, the one used longest ago first. */
 const open = new Map<HTMLMediaElement, number>();
-/** Elements far from the playhead. */
-const later = new Set<HTMLMediaElement>();
 /** Elements that gave their file back because nobody sees them: only use wakes them. */
 const resting = new Set<HTMLMediaElement>();
 /** Those that need no turn. */
@@ -33,6 +33,8 @@ const PICTURES = 12;
 const most = (): number => (((navigator as { deviceMemory?: number }).deviceMemory ?? 4) * 1024 * MIB) / 8;
 /** What was used so short ago is on show or will be again. */
 const IN_USE = 5000;
+/** Seconds before and behind a clip in which it counts as the playhead's neighbour. */
+const NEAR = 5;
 
 /** Room between two files for what the user does. */
 const PAUSE = 30;
@@ -59,32 +61,41 @@ function opened(element: HTMLMediaElement): Promise<void> {
 
 const pause = () => new Promise((resolve) => setTimeout(resolve, PAUSE));
 
-async function openAll(): Promise<void> {
-  for (const element of waiting) {
-    while (closed || !hand.rests || opening.size) await pause();
+/** Who comes next: near the playhead others make room, farther away there must be some. */
+function nextInTurn(): HTMLMediaElement | null {
+  let next: HTMLMediaElement | null = null;
+  for (const [element, away] of waiting) {
     // Given back before its turn.
     if (!element.dataset["src"]) waiting.delete(element);
-    else if (excess() < 0) {
-      loadNow(element);
-      await pause();
-    }
+    else if (!next || away < waiting.get(next)!) next = element;
+  }
+  return next && (waiting.get(next)! < NEAR || excess() + sizeOf(next) < 0) ? next : null;
+}
+
+const isBusy = () => closed || opening.size || !hand.rests || App.state.playing || dragNumber();
+
+async function openAll(): Promise<void> {
+  for (;;) {
+    while (isBusy()) await pause();
+    const next = nextInTurn();
+    if (!next) break;
+    loadNow(next);
+    await pause();
   }
   running = false;
 }
 
-export function loadInTurn(element: HTMLMediaElement, url: string): void {
-  element.dataset["src"] = url;
-  waiting.add(element);
+function begin(): void {
   if (running) return;
   running = true;
   // The next frame first asks for what it shows.
   setTimeout(openAll, PAUSE);
 }
 
-/** The element gets its file as soon as it is expected or used. */
-export function loadLater(element: HTMLMediaElement, url: string): void {
+export function loadInTurn(element: HTMLMediaElement, url: string): void {
   element.dataset["src"] = url;
-  later.add(element);
+  waiting.set(element, Number.POSITIVE_INFINITY);
+  begin();
 }
 
 /** Where an element's file lies, also while it waits for it. */
@@ -115,24 +126,22 @@ function closeUnused(): void {
   for (const [element, used] of open) {
     if (over <= 0 || performance.now() - used < IN_USE) return;
     over -= sizeOf(element);
-    if (close(element)) later.add(element);
+    if (close(element)) waiting.set(element, Number.POSITIVE_INFINITY);
   }
 }
 
-/** A film near the playhead, which is likely to be shown next. */
-export function expectUse(element: HTMLMediaElement): void {
-  if (open.delete(element)) open.set(element, performance.now());
-  else if (later.delete(element)) loadInTurn(element, addressOf(element));
-}
-
-/** The playhead has gone elsewhere before the element's turn came. */
-export function expectNoUse(element: HTMLMediaElement): void {
-  if (waiting.delete(element)) later.add(element);
+/** Tells how many seconds a film is away from the playhead: those near it are likely to be shown next. */
+export function expectUse(element: HTMLMediaElement, away: number): void {
+  const isNear = away < NEAR;
+  if (waiting.has(element)) {
+    waiting.set(element, away);
+    if (isNear) begin();
+  } else if (isNear && open.delete(element)) open.set(element, performance.now());
 }
 
 /** Gives an element's file back until somebody uses the element again. */
 export function putToRest(element: HTMLMediaElement): void {
-  if (close(element) || waiting.delete(element) || later.delete(element)) resting.add(element);
+  if (close(element) || waiting.delete(element)) resting.add(element);
 }
 
 export const isResting = (element: HTMLMediaElement): boolean => resting.has(element);
@@ -140,7 +149,7 @@ export const isResting = (element: HTMLMediaElement): boolean => resting.has(ele
 /** Gives an element its file when it still waits for it. Whoever uses an element says so by this. */
 export function loadNow(element: HTMLMediaElement): void {
   if (closed) return;
-  if ([waiting, later, resting].some((group) => group.delete(element))) {
+  if (waiting.delete(element) || resting.delete(element)) {
     const url = element.dataset["src"];
     delete element.dataset["src"];
     if (!url) return;
@@ -177,9 +186,9 @@ export function closeFiles(): () => void {
 
 App.on("media:released", () => {
   const heard = [...sounds].flatMap((known) => known.deref() ?? []);
-  for (const element of [...open.keys(), ...waiting, ...later, ...resting, ...heard]) {
+  for (const element of [...open.keys(), ...waiting.keys(), ...resting, ...heard]) {
     if (element.hasAttribute("src")) close(element);
     delete element.dataset["src"];
   }
-  for (const known of [open, waiting, later, resting, sounds]) known.clear();
+  for (const known of [open, waiting, resting, sounds]) known.clear();
 });

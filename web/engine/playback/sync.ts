@@ -3,7 +3,7 @@ import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { INTO_PICTURE } from "../exact-picture";
 import { canGlimpse, glimpseTime, lookAt, lookAway } from "../glimpses";
-import { addressOf, expectNoUse, expectUse, isResting, loadNow } from "../loading";
+import { addressOf, expectUse, isResting, loadNow } from "../loading";
 import { Renderer } from "../renderer/api";
 import { VideoReverse } from "../reverse/api";
 import { attempt, away, forgetNextSeek, hand, seekInTurn } from "../seeking";
@@ -25,8 +25,6 @@ const CATCH_UP_SPEED = 0.05;
 const AHEAD = 1;
 /** The same for an element without any picture yet: among many, the browser loads one only when it is asked to. */
 const AHEAD_UNLOADED = 5;
-/** Seconds before and behind a clip in which it counts as the playhead's neighbour. */
-const NEAR = 5;
 
 /** Stopped while they played: what they show then may already be the picture after their time. */
 const stopped = new WeakSet<HTMLMediaElement>();
@@ -61,7 +59,7 @@ function parkReversed(layer: Layer, element: HTMLMediaElement, target: number, p
   park(element, target, playing ? 0.5 / (App.project.comp.fps || 30) : PARKED);
 }
 
-const isNear = ({ start, dur }: Layer, t: number): boolean => t > start - NEAR && t < start + dur + NEAR;
+const secondsTo = ({ start, dur }: Layer, t: number): number => Math.max(start - t, t - start - dur);
 
 /** A clip that plays soon waits on its first picture. */
 function standBy(layer: Layer, { element, context, above }: MediaVisit): void {
@@ -123,8 +121,9 @@ function passes(layer: Layer, element: HTMLMediaElement, target: number): boolea
   if (layer.rt.revReady?.() || !canGlimpse(url)) return false;
   away.add(element);
   lookAt(element, url, glimpseTime(layer, target));
-  if (!hand.rests) forgetNextSeek(element);
-  return !hand.rests;
+  const waits = hand.hurries || (!hand.rests && !element.hasAttribute("src"));
+  if (waits) forgetNextSeek(element);
+  return waits;
 }
 
 function steer(layer: Layer, visit: MediaVisit, playing: boolean): void {
@@ -141,8 +140,7 @@ function steer(layer: Layer, visit: MediaVisit, playing: boolean): void {
   if (context.active) loadNow(element);
   if (!context.active) {
     stop(element);
-    if (!isNear(layer, context.t)) expectNoUse(element);
-    else if (hand.rests) expectUse(element);
+    expectUse(element, secondsTo(layer, context.t));
     if (playing) standBy(layer, visit);
   } else if (layer.reverse) parkReversed(layer, element, target, playing);
   else if (playing) run(layer, element, target);

@@ -3,7 +3,7 @@ import type { Layer, LayerRuntime } from "../../core/records";
 import { showsWrong } from "../../engine/exact-picture";
 import { openFilm } from "../../engine/film";
 import { lookAway } from "../../engine/glimpses";
-import { loadLater } from "../../engine/loading";
+import { loadInTurn } from "../../engine/loading";
 import { Media } from "../../engine/media/api";
 import { tellDamaged } from "../../engine/media/damage";
 import { Engine } from "../../engine/playback/api";
@@ -124,7 +124,7 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
   rt.correct = () => correct(rt, video).catch(() => {});
   reopenWhenBroken(rt, video, data.mediaId);
   followPictures(rt, video);
-  loadLater(video, url);
+  loadInTurn(video, url);
   // New clips near the playhead get their file soon.
   clearTimeout(added);
   added = setTimeout(sync);
