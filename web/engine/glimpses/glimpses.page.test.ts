@@ -1,9 +1,13 @@
+import { Mp4OutputFormat } from "mediabunny";
 import { afterEach, expect, test } from "vitest";
 import "../../model";
 import "..";
 import { numberIn } from "../../../tests/counter";
+import clipUrl from "../../../tests/media/clip.mp4?url";
 import counterUrl from "../../../tests/media/counter.mp4?url";
+import { remux } from "../../../tests/remux";
 import { App } from "../../core/app";
+import { showPicture } from "../exact-picture";
 import { canGlimpse, glimpse, isLooking, lookAt, lookAway } from ".";
 
 afterEach(() => void App.emit("media:released"));
@@ -40,3 +44,29 @@ test("a file without pictures leaves its clips to their elements", async () => {
   await expect.poll(() => canGlimpse(url)).toBe(false);
   expect(glimpse(url, 1)).toBeNull();
 });
+
+/** The middle colours of the sixteen parts of a picture, one value after another. */
+function colours(picture: CanvasImageSource): number[] {
+  const ctx = new OffscreenCanvas(64, 64).getContext("2d", { willReadFrequently: true })!;
+  ctx.drawImage(picture, 0, 0, 64, 64);
+  return Array.from({ length: 16 }, (_, i) => {
+    const { data } = ctx.getImageData((i % 4) * 16, Math.floor(i / 4) * 16, 16, 16);
+    return [0, 1, 2].map((c) => data.reduce((sum, value, at) => (at % 4 === c ? sum + value : sum), 0) / 256);
+  }).flat();
+}
+
+test.each([0, 90, 180, 270] as const)(
+  "a film turned by %s degrees stands and is coloured as in its element",
+  async (rotation) => {
+    const url = URL.createObjectURL(await remux(clipUrl, { format: new Mp4OutputFormat(), rotation }));
+    const player = document.createElement("video");
+    player.src = url;
+    expect(await showPicture(player, 0.5)).toBe(true);
+    lookAt({}, url, 0.5);
+    await expect.poll(isLooking, { timeout: 5000 }).toBe(false);
+    const small = glimpse(url, 0.5)!;
+    expect(small.width / small.height).toBeCloseTo(player.videoWidth / player.videoHeight, 1);
+    const [seen, right] = [colours(small), colours(player)];
+    expect(Math.max(...seen.map((value, i) => Math.abs(value - right[i]!)))).toBeLessThan(5);
+  },
+);
