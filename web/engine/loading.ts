@@ -98,6 +98,9 @@ export function loadInTurn(element: HTMLMediaElement, url: string): void {
   begin();
 }
 
+/** Whether an element has opened its file, so that it needs nothing but a seek. */
+export const isOpen = (element: HTMLMediaElement): boolean => open.has(element) && !opening.has(element);
+
 /** Where an element's file lies, also while it waits for it. */
 export const addressOf = (element: HTMLMediaElement): string => element.dataset["src"] ?? element.src;
 

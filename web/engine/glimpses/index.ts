@@ -30,7 +30,7 @@ const IDLE = 5000;
 let idle: ReturnType<typeof setTimeout> | undefined;
 let worker: Promise<Worker> | undefined;
 /** Films that the worker knows, and those of which only media elements can show pictures. */
-const known = new Set<string>();
+const known = new Map<string, Promise<void>>();
 const refused = new Set<string>();
 
 /** A picture farther away, in seconds, shows something else. */
@@ -45,6 +45,7 @@ function finish({ who, time }: Wish): void {
 }
 
 function answered({ data }: MessageEvent<Answer>): void {
+  waitForMore();
   if ("done" in data) finish(data.done);
   else {
     if ("refused" in data) refused.add(data.refused);
@@ -71,20 +72,26 @@ function stop(): void {
   looks.clear();
 }
 
-async function send(order: Order): Promise<void> {
+function waitForMore(): void {
   clearTimeout(idle);
   idle = setTimeout(stop, IDLE);
+}
+
+async function send(order: Order): Promise<void> {
   worker ??= start();
   (await worker).postMessage(order);
+  waitForMore();
+}
+
+async function introduce(url: string): Promise<void> {
+  await send({ url, file: whereNow(await fileAt(url)) });
 }
 
 async function ask(look: Look): Promise<void> {
   const { number: who, url, time } = look;
-  if (!known.has(url)) {
-    known.add(url);
-    const file = whereNow(await fileAt(url));
-    await send({ url, file });
-  }
+  const introduced = known.get(url) ?? introduce(url);
+  known.set(url, introduced);
+  await introduced;
   const isLatest = [...looks.values()].includes(look);
   const stride = hand.hurries ? STRIDES.moving : STRIDES.jump;
   if (isLatest) await send({ wish: { who, url, time, nearest: nearest(url, time)?.time ?? null, stride } });

@@ -7,6 +7,8 @@ const MOST_OPEN = 4;
 const files = new Map<string, Blob>();
 const wishes = new Map<number, Wish>();
 const passages = new Map<string, Promise<Passage>>();
+/** Films whose decoder has failed: browsers take it away now and then, so that each gets a second one. */
+const failed = new Set<string>();
 let working = false;
 
 const answer = (message: Answer, transfer: Transferable[] = []) => postMessage(message, { transfer });
@@ -47,15 +49,24 @@ async function goOn(wish: Wish): Promise<void> {
   }
 }
 
+function fail({ who, url }: Wish): void {
+  passages
+    .get(url)
+    ?.then((passage) => passage.close())
+    .catch(() => {});
+  passages.delete(url);
+  if (failed.has(url)) {
+    wishes.delete(who);
+    answer({ refused: url });
+  }
+  failed.add(url);
+}
+
 async function work(): Promise<void> {
   working = true;
   while (wishes.size) {
-    for (const [who, wish] of wishes) {
-      await goOn(wish).catch(() => {
-        wishes.delete(who);
-        passages.delete(wish.url);
-        answer({ refused: wish.url });
-      });
+    for (const wish of wishes.values()) {
+      await goOn(wish).catch(() => fail(wish));
     }
     // Lets new wishes in.
     await new Promise((resolve) => setTimeout(resolve));
@@ -64,9 +75,8 @@ async function work(): Promise<void> {
 }
 
 addEventListener("message", ({ data }: MessageEvent<Order>) => {
-  if ("file" in data) {
-    files.set(data.url, data.file);
-  } else if ("away" in data) wishes.delete(data.away);
+  if ("file" in data) files.set(data.url, data.file);
+  else if ("away" in data) wishes.delete(data.away);
   else {
     wishes.set(data.wish.who, data.wish);
     if (!working) work();

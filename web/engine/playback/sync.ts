@@ -3,7 +3,7 @@ import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { INTO_PICTURE } from "../exact-picture";
 import { canGlimpse, glimpseTime, lookAt, lookAway } from "../glimpses";
-import { addressOf, expectUse, isResting, loadNow } from "../loading";
+import { addressOf, expectUse, isOpen, isResting, loadNow } from "../loading";
 import { Renderer } from "../renderer/api";
 import { VideoReverse } from "../reverse/api";
 import { attempt, away, forgetNextSeek, hand, seekInTurn } from "../seeking";
@@ -116,7 +116,7 @@ function run(layer: Layer, element: HTMLMediaElement, target: number): void {
  * to its place small pictures stand in.
  */
 function passes(layer: Layer, element: HTMLMediaElement, target: number): boolean {
-  if (!(element instanceof HTMLVideoElement && (hand.hurries || element.readyState < 2))) return false;
+  if (!(element instanceof HTMLVideoElement && (hand.hurries || !isOpen(element)))) return false;
   const url = addressOf(element);
   if (layer.rt.revReady?.() || !canGlimpse(url)) return false;
   away.add(element);

@@ -98,7 +98,9 @@ function slowDown(): void {
 
 function letGo(): void {
   clearTimeout(resting);
+  if (hand.rests) return;
   Object.assign(hand, { hurries: false, rests: true });
+  Engine.syncMedia(Engine.playing);
 }
 
 /** Tells dragging from single jumps and steps. On a busy page the moves of one drag may come late. */
