@@ -79,7 +79,7 @@ const tools = { brush: Brush.makeTool("brush"), eraser: Brush.makeTool("eraser")
 export let tool = tools.brush;
 let isDown = false;
 
-function show(): void {
+export function show(): void {
   Engine.render();
   // What the browser puts off is done when somebody looks.
   Engine.ctx.getImageData(0, 0, 1, 1);

@@ -5,6 +5,8 @@ export interface ProjectChange {
   nav?: boolean;
   comp?: boolean;
   source?: string;
+  /** Of the picture only the places of layers have changed, how they are turned and scaled. */
+  places?: boolean;
 }
 
 /** Event names and their payloads. Modules add theirs by declaration merging. */

@@ -6,7 +6,7 @@ import { commands, tools } from "../core/registry";
 import { Renderer } from "../engine/renderer/api";
 import { Anim } from "../model/anim/api";
 import { History, type HistoryTx } from "../model/history/api";
-import { changedOnCanvas, endStep, hasSize, now } from "./edited-layers";
+import { endMove, hasSize, movedOnCanvas, now } from "./edited-layers";
 
 const SNAP = 12;
 
@@ -69,13 +69,13 @@ function move(event: ToolEvent): void {
     y = snapped(y, cy, h, reach);
   }
   PanBehind.setAnchor(drag.layer, [x, y], now());
-  changedOnCanvas();
+  movedOnCanvas();
 }
 
 function endDrag(why?: DragBreak): void {
   const ended = drag;
   drag = null;
-  endStep(ended?.tx, why);
+  endMove(ended?.tx, why);
 }
 
 function centerAnchors(): void {

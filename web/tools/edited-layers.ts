@@ -1,5 +1,6 @@
 import { App } from "../core/app";
 import type { DragBreak } from "../core/defs";
+import type { ProjectChange } from "../core/events";
 import { type Ordered, OrderedList } from "../core/ordered";
 import type { Layer } from "../core/records";
 import { Renderer } from "../engine/renderer/api";
@@ -39,6 +40,9 @@ export function changedOnCanvas(): void {
   Renderer.request();
 }
 
+/** The same where layers were only moved, turned or scaled. */
+export const movedOnCanvas = (): void => History.announce({ source: "canvas", places: true });
+
 /** "Xoay lớp", or "Xoay 3 lớp". */
 export const countLabel = (verb: string, count: number) =>
   count > 1 ? `${verb} ${count} lớp` : `${verb} lớp`;
@@ -47,7 +51,11 @@ export const number = (layer: Layer, prop: string) => Anim.valueRaw(layer, prop,
 export const pair = (layer: Layer, prop: string) => Anim.valueRaw(layer, prop, now()) as [number, number];
 
 /** Ends the undo step of a drag; `why` when the pointer was not let go. */
-export function endStep(tx: HistoryTx | undefined, why?: DragBreak): void {
+export function endStep(tx: HistoryTx | undefined, why?: DragBreak, change?: ProjectChange): void {
   if (why === "cancel") tx?.takeBack();
-  else tx?.commit();
+  else tx?.commit(change && { change });
 }
+
+/** The same for a drag that has only moved, turned or scaled layers. */
+export const endMove = (tx: HistoryTx | undefined, why?: DragBreak): void =>
+  endStep(tx, why, { structure: true, places: true });

@@ -6,11 +6,11 @@ import { tools } from "../core/registry";
 import { Renderer } from "../engine/renderer/api";
 import { History, type HistoryTx } from "../model/history/api";
 import {
-  changedOnCanvas,
   countLabel,
   editable,
   editableSelection,
-  endStep,
+  endMove,
+  movedOnCanvas,
   now,
   number,
 } from "./edited-layers";
@@ -62,13 +62,13 @@ function onPointerMove(event: ToolEvent): void {
   drag.pointer = hovered;
   drag.shift = event.shift;
   drag.delta = turnAll(drag.items, drag.items[0], drag.meter.move(event), event.shift ? 45 : 0);
-  changedOnCanvas();
+  movedOnCanvas();
 }
 
 function endDrag(why?: DragBreak): void {
   const ended = drag;
   drag = null;
-  endStep(ended?.tx, why);
+  endMove(ended?.tx, why);
 }
 
 function drawHint(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
 import type { Place, Way } from "../../model/project/within";
-import type { PictureChange } from "../renderer/api";
+import type { FrameChange } from "../renderer/api";
 
 /** Where `walkMedia` stands when it visits a layer. */
 export interface MediaWalkContext {
@@ -32,7 +32,7 @@ export interface EngineApi {
   proxyScale?: () => number;
   _scale: number;
   /** The next animation frame redraws: all, or what one change has touched. */
-  _dirty: boolean | PictureChange;
+  _dirty: FrameChange;
   /** Clock and composition time at which this run of playback began. */
   _wall0: number;
   _t0: number;

@@ -5,7 +5,7 @@ import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
 import { dragNumber } from "../../ui/drag";
 import { isAwaited, isLooking } from "../glimpses";
-import { type Purpose, Renderer } from "../renderer/api";
+import { MOVED, type Purpose, Renderer } from "../renderer/api";
 import { drawPart } from "../renderer/part";
 import { hand } from "../seeking";
 import { Engine, type EngineApi, playSteps } from "./api";
@@ -148,9 +148,7 @@ export const transport = {
       Engine.syncSize();
       Engine.seek(App.state.time);
     });
-    App.on("project:changed", () => {
-      Engine._dirty = true;
-    });
+    App.on("project:changed", ({ places }) => Renderer.request(places ? MOVED : undefined));
     watchHiding();
     requestAnimationFrame(onFrame);
   },
@@ -184,7 +182,8 @@ export const transport = {
     const t = App.state.time;
     const isSame = shownAt === t && !Engine.exporting;
     shownAt = t;
-    Renderer.within({ purpose: purpose() }, () => {
+    const isMoving = isSame && change === MOVED;
+    Renderer.within({ purpose: purpose(), isMoving }, () => {
       clearTimeout(wholeLater);
       if (isSame && typeof change === "object" && drawPart(Engine.ctx, change, t, scale)) {
         if (!change.goesOn) wholeLater = setTimeout(drawWhole, REST_MS);

@@ -23,6 +23,12 @@ export interface PictureChange {
   take(): PixelBox | null;
 }
 
+/** Layers stand elsewhere, are turned or scaled, and nothing else of the picture has changed. */
+export const MOVED = "moved";
+
+/** What a frame has to show anew: nothing, all, or what is told. */
+export type FrameChange = boolean | PictureChange | typeof MOVED;
+
 /** A composition layer whose child composition is being drawn. */
 export interface NestEntry {
   layer: Layer;
@@ -51,6 +57,8 @@ export interface DrawScope {
   purpose: Purpose;
   /** Only a piece of the picture is drawn, the next time another one: what is kept from frame to frame stays as it is. */
   isPiece: boolean;
+  /** Since the last frame layers have only been moved, turned or scaled. What stands still around them is kept. */
+  isMoving: boolean;
   /** How the composition being drawn is put together; null outside of one. */
   plan: CompPlan | null;
 }
@@ -141,7 +149,7 @@ export interface RendererApi extends DrawScope {
   /** Runs `work` as the drawing of the layer's child composition; null where nesting is too deep. */
   nest<T>(layer: Layer, compId: string, work: () => T): T | null;
   /** Asks for a redraw on the next animation frame, of all or of what one change has touched. */
-  request(change?: PictureChange): void;
+  request(change?: PictureChange | typeof MOVED): void;
   isActive(layer: Layer, t: number): boolean;
   layerState(layer: Layer, t: number): LayerState;
   layerSize(layer: Layer, t?: number): LayerSize;

@@ -2,14 +2,16 @@ import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
 import { Inplace } from "../../model/inplace/api";
 import { Engine } from "../playback/api";
-import { type PictureChange, Renderer, type RendererApi, type RenderOptions } from "./api";
+import { Renderer, type RendererApi, type RenderOptions } from "./api";
+import { forgetMoved } from "./moving";
 import { Plan } from "./plan";
 
 type Ctx = CanvasRenderingContext2D;
 
 /** The drawing of whole compositions. */
 export const composing = {
-  request(change?: PictureChange): void {
+  request(change): void {
+    if (!change) forgetMoved();
     if (!Engine) return;
     const isOnly = !Engine._dirty || Engine._dirty === change;
     Engine._dirty = (isOnly && change) || true;

@@ -3,9 +3,9 @@ import { type Box, overlap, union } from "../../core/box";
 import { pointAt } from "../../core/geometry";
 import type { CompData, Layer, LayerSize } from "../../core/records";
 import { openFrames, Renderer, type RendererApi, type SeenPart } from "./api";
+import { WORKED_ON } from "./looks";
 import { Plan } from "./plan";
 import { Draw, isWorkedOn } from "./stages";
-import { WORKED_ON } from "./still";
 
 type Ctx = CanvasRenderingContext2D;
 

@@ -1,7 +1,9 @@
 import type { Composition, Layer } from "../../core/records";
 import { type LayerPass, planners, Renderer, type SeenPart } from "./api";
+import type { LayerSource } from "./looks";
+import { drawMoved } from "./moving";
 import { guarded } from "./report";
-import { drawGround, type LayerSource } from "./still";
+import { drawGround } from "./still";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -29,7 +31,8 @@ export class Plan implements LayerSource {
   draw(ctx: Ctx): void {
     const { layers, t } = this;
     const shown = layers.filter((layer) => layer.visible && Renderer.isActive(layer, t)).reverse();
-    for (const layer of shown.slice(drawGround(ctx, this, shown))) this.drawOne(ctx, layer);
+    if (Renderer.isMoving) drawMoved(ctx, this, shown);
+    else for (const layer of shown.slice(drawGround(ctx, this, shown))) this.drawOne(ctx, layer);
   }
 
   drawOne(ctx: Ctx, layer: Layer): void {

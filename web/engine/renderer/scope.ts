@@ -12,15 +12,16 @@ export const scope = {
   _mdepth: 0,
   purpose: "whole",
   isPiece: false,
+  isMoving: false,
   plan: null,
 
   within<T>(change: Partial<DrawScope>, work: () => T): T {
-    const { cur, _depth, compStack, _mdepth, purpose, isPiece, plan } = Renderer;
+    const { cur, _depth, compStack, _mdepth, purpose, isPiece, isMoving, plan } = Renderer;
     Object.assign(Renderer, change);
     try {
       return work();
     } finally {
-      Object.assign(Renderer, { cur, _depth, compStack, _mdepth, purpose, isPiece, plan });
+      Object.assign(Renderer, { cur, _depth, compStack, _mdepth, purpose, isPiece, isMoving, plan });
     }
   },
 

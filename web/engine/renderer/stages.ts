@@ -67,7 +67,7 @@ drawStages.add({
     next(ctx);
     ctx.restore();
   },
-  look: ({ state, world }) => [state.opacity, world],
+  look: ({ state, world }) => ({ opacity: state.opacity, line: world.slice(0, 4), place: world.slice(4) }),
 });
 
 function paintsOnce(layer: Layer, t: number): boolean {

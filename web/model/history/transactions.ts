@@ -27,10 +27,11 @@ const open = new Set<Transaction>();
 let running = 0;
 let untold: ProjectChange | null = null;
 
-/** What is left of the source when several changes are told as one: it says that all of them came from there. */
+/** What is left of the source and of `places` when several changes are told as one: they speak of all of them. */
 function together(first: ProjectChange | null, second: ProjectChange): ProjectChange {
   const both = { ...first, ...second };
   if (first && first.source !== second.source) delete both.source;
+  if (first && !(first.places && second.places)) delete both.places;
   return both;
 }
 

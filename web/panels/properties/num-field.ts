@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { FieldInfo } from "../../core/defs";
 import type { Layer, PropValue } from "../../core/records";
 import { util } from "../../core/util";
-import { Renderer } from "../../engine/renderer/api";
+import { MOVED, Renderer } from "../../engine/renderer/api";
 import { Anim } from "../../model/anim/api";
 import { type Field, UI } from "../../ui/api";
 import type { NumOptions } from "./api";
@@ -17,6 +17,9 @@ export interface NumState {
   base: Map<string, PropValue> | null;
 }
 
+/** What only moves a layer, turns or scales it. */
+const PLACES = ["anchor", "pos", "scale", "rotation"];
+
 const part = (value: PropValue | undefined, index: number | null): number =>
   Number(Array.isArray(value) && index !== null ? value[index] : value) || 0;
 
@@ -28,6 +31,7 @@ const offset = (layer: Layer, prop: string, index: number | null): number =>
 
 export function numField(state: NumState, prop: string, index: number | null, options: NumOptions): Field {
   const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = options;
+  const places = PLACES.includes(prop);
 
   /** The value with one component exchanged; `from` gives the proportions of a linked scale. */
   const replaced = (value: PropValue, from: PropValue, v: number): PropValue => {
@@ -63,9 +67,9 @@ export function numField(state: NumState, prop: string, index: number | null, op
     const ids = targets.map((layer) => layer.id).join();
     App.edit(many ? `${label} (${targets.length} lớp)` : label, () => targets.forEach(change), {
       coalesce: many ? `${prop}:${index}:${ids}` : `${ids}:${prop}`,
-      change: { source: "prop" },
+      change: { source: "prop", places },
     });
-    Renderer.request();
+    Renderer.request(places ? MOVED : undefined);
   };
 
   const get = () => {

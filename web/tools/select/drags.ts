@@ -8,11 +8,11 @@ import { Anim } from "../../model/anim/api";
 import { History } from "../../model/history/api";
 import { UI } from "../../ui/api";
 import {
-  changedOnCanvas,
   countLabel,
   editableSelection,
-  endStep,
+  endMove,
   leadersOf,
+  movedOnCanvas,
   now,
   pair,
 } from "../edited-layers";
@@ -85,11 +85,11 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
       for (const { layer, pos0, inverse } of items) {
         Anim.setValue(layer, "pos", plus(pos0, along(inverse, [dx, dy])), now());
       }
-      changedOnCanvas();
+      movedOnCanvas();
     },
     end(why) {
       if (!why && moved) tellUnmoved(items);
-      endStep(tx, why);
+      endMove(tx, why);
       if (!why && !moved && tap !== undefined) App.setSelection(tap ? [tap] : []);
     },
   };
@@ -115,8 +115,8 @@ export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit
           Anim.setValue(layer, "scale", [scales[i][0] * k, scales[i][1] * k], now());
         });
       }
-      changedOnCanvas();
+      movedOnCanvas();
     },
-    end: (why) => endStep(tx, why),
+    end: (why) => endMove(tx, why),
   };
 }

@@ -1,13 +1,13 @@
 import { App } from "../../../../core/app";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
+import { dragNumber } from "../../../../ui/drag";
 import {
   Whiteboard,
   type WhiteboardApi,
   type WhiteboardPlan,
   type WhiteboardTrace,
 } from "../../whiteboard-api";
-import { isPainted } from "../drawing";
 import { phaseOf, tipOf } from "../progress";
 import { render } from "../render";
 import { styleOf } from "../settings";
@@ -106,10 +106,9 @@ function progressNow(): number {
   return frozen ?? Math.min(1, phase / DRAWING);
 }
 
-/** While a film plays or a stroke is painted, the tiles take turns: every frame is needed there. */
+/** While a film plays or a hand paints or drags something, the tiles take turns: every frame is needed there. */
 function ofThisFrame(tiles: HTMLCanvasElement[]): HTMLCanvasElement[] {
-  const layer = App.getSelectedLayer();
-  if (!App.state.playing && !(layer && isPainted(layer))) return tiles;
+  if (!App.state.playing && !dragNumber()) return tiles;
   return tiles.slice(++turn % tiles.length).slice(0, 1);
 }
 

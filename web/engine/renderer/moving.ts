@@ -1,0 +1,231 @@
+import { App } from "../../core/app";
+import type { Bitmap } from "../../core/bitmap";
+import { canvasBytes, memoryHolders } from "../../core/memory";
+import type { Layer } from "../../core/records";
+import { Spares } from "../../core/spares";
+import { util } from "../../core/util";
+import { History } from "../../model/history/api";
+import { dragNumber } from "../../ui/drag";
+import { hasCard } from "../gpu";
+import type { Box } from "../mesh/mesh";
+import { MOVED, Renderer } from "./api";
+import { COPIED, type LayerSource, type Still, stillOf, wholeBox } from "./looks";
+import { around, isWorth, keyOf, MOST_BYTES, type Sheet, sheetOf, targetOf } from "./still";
+
+type Ctx = CanvasRenderingContext2D;
+
+/** Layers that follow each other and rest, as one picture. */
+interface Run extends Sheet {
+  layers: readonly Layer[];
+}
+
+/** The picture of one layer that moves, and where the layer stood then. */
+interface Own extends Sheet {
+  shape: string;
+  x: number;
+  y: number;
+}
+
+/** A composition as it was drawn last. */
+interface Held {
+  target: string;
+  stills: ReadonlyMap<Layer, Still | null>;
+  runs: Run[];
+  own: Map<Layer, Own>;
+}
+
+/** Milliseconds after which a hand that has moved something will hardly do so again. */
+const IDLE = 10_000;
+/** Pictures of changing sizes take each other's canvases. */
+const STEP = 256;
+/** Pixels of a canvas beyond which turning a picture smoothly takes longer than a frame. */
+const LARGE = 4_000_000;
+const stepped = (length: number) => Math.ceil(length / STEP) * STEP;
+
+const canvases = new Spares((width, height) => new OffscreenCanvas(width, height));
+const canvasOf = ({ picture }: Sheet) => picture.canvas as never as Bitmap;
+
+/** While the hand moves on, the picture need not be as fine as in the end. */
+const isHurried = (): boolean => History.open > 0 || dragNumber() > 0;
+
+function paste(to: Ctx, { picture, box: { left, top, width, height } }: Sheet, dx: number, dy: number): void {
+  to.save();
+  to.setTransform(1, 0, 0, 1, 0, 0);
+  // Pixel on pixel, which browsers only notice when they are told.
+  to.imageSmoothingEnabled = false;
+  to.drawImage(picture.canvas, 0, 0, width, height, left + dx, top + dy, width, height);
+  to.restore();
+}
+
+const sheetsOf = ({ runs, own }: Held): Sheet[] => [...runs, ...own.values()];
+
+/** A composition in which layers have only been moved since it was drawn last: what rests comes from pictures. */
+class MovedFrame {
+  readonly now: Held;
+  readonly #before: Held | undefined;
+
+  constructor(
+    readonly ctx: Ctx,
+    readonly plan: LayerSource,
+    readonly shown: readonly Layer[],
+    last?: Held,
+  ) {
+    const target = `${targetOf(ctx)} ${plan.t}`;
+    const stills = new Map(shown.map((layer) => [layer, stillOf(ctx, plan, layer)]));
+    this.now = { target, stills, runs: [], own: new Map() };
+    this.#before = last?.target === target ? last : undefined;
+  }
+
+  draw(): void {
+    const { ctx, shown, now } = this;
+    const before = this.#before;
+    const isMoved = (layer: Layer) => this.now.stills.get(layer) && !this.#rests(layer);
+    // What is inside a layer that moves lies elsewhere in each frame.
+    const isInside = !before && Renderer.compStack.length > 0;
+    if (isInside || !shown.some(isMoved)) {
+      if (before) Object.assign(now, { runs: before.runs, own: before.own });
+      this.#drawParts(ctx, shown);
+      return;
+    }
+    for (let i = 0; i < shown.length; ) {
+      const from = i;
+      while (this.#rests(shown[i])) i++;
+      if (i > from) this.#drawRun(shown.slice(from, i));
+      else if (this.#drawShifted(shown[i]!)) i++;
+      else this.#drawRoughly(shown[i++]!);
+    }
+  }
+
+  #drawRoughly(layer: Layer): void {
+    const { ctx, plan } = this;
+    const { width, height } = ctx.canvas;
+    ctx.save();
+    if (isHurried() && !hasCard()) {
+      ctx.imageSmoothingQuality = "low";
+      // Screens show so large a picture at less than half its size.
+      ctx.imageSmoothingEnabled = width * height <= LARGE;
+    }
+    plan.drawOne(ctx, layer);
+    ctx.restore();
+  }
+
+  #rests(layer?: Layer): boolean {
+    const look = layer && this.now.stills.get(layer)?.look;
+    if (!look) return false;
+    if (this.#before) return this.#before.stills.get(layer)?.look === look;
+    // In the first frame nothing is known yet but what the hand holds.
+    const moving = [layer, ...Renderer.carriersOf(layer, this.plan.t)];
+    return !moving.some(({ id }) => App.state.selection.includes(id));
+  }
+
+  #sheet(box: Box, draw: (to: Ctx) => void): Sheet | null {
+    const { canvas: target } = this.ctx;
+    const width = box.width > target.width ? stepped(box.width) : Math.min(target.width, stepped(box.width));
+    const height =
+      box.height > target.height ? stepped(box.height) : Math.min(target.height, stepped(box.height));
+    const held = new Set([this.now, ...(this.#before ? [this.#before] : [])].flatMap(sheetsOf).map(canvasOf));
+    const bytes = [...held].reduce(
+      (sum, canvas) => sum + canvasBytes(canvas),
+      canvasBytes({ width, height }),
+    );
+    if (bytes > MOST_BYTES) return null;
+    const canvas = canvases.lend(width, height);
+    const sheet = sheetOf(this.ctx, box, canvas.getContext("2d") as never, draw);
+    if (!sheet) canvases.giveBack(canvas);
+    return sheet;
+  }
+
+  /** Draws layers that rest, as far as possible from the pictures that there are of some of them. */
+  #drawParts(to: Ctx, layers: readonly Layer[]): void {
+    const [x, y] = [
+      to.getTransform().e - this.ctx.getTransform().e,
+      to.getTransform().f - this.ctx.getTransform().f,
+    ];
+    Renderer.within({ isMoving: false }, () => {
+      for (let i = 0; i < layers.length; ) {
+        const run = this.#before?.runs.find((one) => one.layers.every((layer, k) => layer === layers[i + k]));
+        if (run) paste(to, run, x, y);
+        else this.plan.drawOne(to, layers[i]!);
+        i += run?.layers.length ?? 1;
+      }
+    });
+  }
+
+  #drawRun(layers: readonly Layer[]): void {
+    const isSame = (one: Run) =>
+      one.layers.length === layers.length && one.layers.every((layer, i) => layer === layers[i]);
+    let run = this.#before?.runs.find(isSame);
+    const stills = layers.map((layer) => this.now.stills.get(layer)!);
+    const box = !run && around(stills);
+    if (box && isWorth(stills, box)) {
+      const sheet = this.#sheet(box, (to) => this.#drawParts(to, layers));
+      if (sheet) run = { ...sheet, layers };
+    }
+    if (run) {
+      this.now.runs.push(run);
+      paste(this.ctx, run, 0, 0);
+    } else this.#drawParts(this.ctx, layers);
+  }
+
+  /** A layer that was only shifted shows the pixels that it had, on whole ones: to mix them takes ten times longer. */
+  #drawShifted(layer: Layer): boolean {
+    const { shape, effort } = this.now.stills.get(layer) ?? {};
+    const isShifted = shape && shape === this.#before?.stills.get(layer)?.shape;
+    if (!isShifted || effort === COPIED || layer.matte?.src || !isHurried()) return false;
+    const place = wholeBox(this.ctx, layer, this.plan.t);
+    if (!place) return false;
+    let own = this.#before.own.get(layer);
+    if (own?.shape !== shape) {
+      const sheet = this.#sheet(place.box, (to) => this.#drawParts(to, [layer]));
+      if (!sheet) return false;
+      own = { ...sheet, shape, x: place.x, y: place.y };
+    }
+    this.now.own.set(layer, own);
+    paste(this.ctx, own, Math.round(place.x - own.x), Math.round(place.y - own.y));
+    return true;
+  }
+}
+
+const held = new Map<object, Held>();
+
+const sheetsHeld = (): Sheet[] => [...held.values()].flatMap(sheetsOf);
+
+/** Gives back the canvases that are no longer in use. */
+function release(before: readonly Sheet[]): void {
+  const inUse = new Set(sheetsHeld().map(canvasOf));
+  for (const canvas of new Set(before.map(canvasOf))) if (!inUse.has(canvas)) canvases.giveBack(canvas);
+}
+
+/** Something else than places has changed, or may have. */
+export function forgetMoved(): void {
+  const before = sheetsHeld();
+  held.clear();
+  release(before);
+}
+
+const forgetLater = util.debounce(forgetMoved, IDLE);
+
+export function drawMoved(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): void {
+  const key = keyOf(plan);
+  const last = held.get(key);
+  const frame = new MovedFrame(ctx, plan, shown, last);
+  held.set(key, frame.now);
+  frame.draw();
+  if (last) release(sheetsOf(last));
+  forgetLater();
+}
+
+memoryHolders.add({
+  id: "moving",
+  kind: "buffers",
+  bytes: () => canvases.bytes + sheetsHeld().reduce((sum, sheet) => sum + canvasBytes(canvasOf(sheet)), 0),
+  free() {
+    forgetMoved();
+    canvases.forget();
+  },
+});
+
+App.on("project:changed", ({ places }) => places || forgetMoved());
+for (const event of ["layer:pixels", "graphics:lost", "graphics:restored"] as const)
+  App.on(event, forgetMoved);
+App.on("drag:ended", () => held.size && Renderer.request(MOVED));

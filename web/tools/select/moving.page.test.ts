@@ -1,0 +1,209 @@
+import "../../ui";
+import "../../model";
+import "../../engine";
+import "../../shell";
+import "../../layers";
+import "../../panels";
+import "../../plugins/animation/expressions";
+import "../../plugins/effects/distort";
+import "../../plugins/effects/grade";
+import "../../plugins/shapes/masks";
+import "..";
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../core/app";
+import { penOf } from "../../core/bitmap";
+import type { ToolEvent } from "../../core/defs";
+import type { Layer } from "../../core/records";
+import { UI } from "../../ui/api";
+import { type Drag, handleDrag, moveDrag } from "./drags";
+
+const { Engine, History, Project, Renderer } = App;
+const [W, H] = [900, 600];
+UI.toast = vi.fn();
+
+function detailed(name: string, fields: object = {}): Layer {
+  const layer = Project.addLayer("drawing");
+  Object.assign(layer, { name }, fields);
+  const pen = penOf(layer.rt.canvas!);
+  for (let i = 0; i < 300; i++) {
+    pen.fillStyle = `hsl(${i * 137 + name.length * 40} 70% ${20 + (i % 60)}% / 0.6)`;
+    pen.fillRect(100 + ((i * 331) % 500), 80 + ((i * 197) % 400), 21, 13);
+  }
+  return layer;
+}
+
+const at = (x: number, y: number): ToolEvent =>
+  ({ x: W / 2 + x, y: H / 2 + y, sx: 0, sy: 0, button: 0 }) as never;
+
+const pixels = (ctx: CanvasRenderingContext2D) => ctx.getImageData(0, 0, W, H).data;
+
+/** What is kept as one picture is rounded once more. */
+const ROUNDED = 3;
+
+/** How many values of the picture on show are off those of one drawn anew. */
+function apart(tolerance = ROUNDED): number {
+  const canvas = new OffscreenCanvas(W, H);
+  const ctx = canvas.getContext("2d", { alpha: false }) as never as CanvasRenderingContext2D;
+  Renderer.within({ purpose: "whole" }, () => Renderer.render(ctx, App.state.time));
+  const [shown, anew] = [pixels(Engine.ctx), pixels(ctx)];
+  return shown.filter((value, i) => Math.abs(value - anew[i]!) > tolerance).length;
+}
+
+/** Moves on in steps, as a hand does, and draws a frame after each. */
+function pull(drag: Drag, ...places: [x: number, y: number][]): void {
+  for (const [x, y] of places) {
+    drag.move(at(x, y));
+    Engine.render();
+  }
+}
+
+/** A composition of its own with a drawing, shown by a layer of the open one. */
+function nested(change?: (inner: Layer) => void): Layer {
+  const { openId } = App.project;
+  const compId = Project.createComp();
+  const inner = detailed("Trong");
+  change?.(inner);
+  Project.openComp(openId);
+  return Project.addLayer("comp", { compId });
+}
+
+beforeEach(() => {
+  Project.newProject();
+  Project.setComp({ width: W, height: H, name: "Cảnh" });
+  Engine.start();
+});
+
+test.each<[string, (moved: Layer) => void]>([
+  ["drawings", () => {}],
+  ["a layer that hangs on it", (moved) => void (detailed("Con", { scale: [50, 50] }).parent = moved.id)],
+  [
+    "a layer whose expression reads its place",
+    (moved) => {
+      detailed("Theo", {
+        expr: { pos: { on: true, text: `thisComp.layer("${moved.name}").transform.position` } },
+      });
+    },
+  ],
+  [
+    "a layer that it cuts out",
+    (moved) => {
+      detailed("Cắt").matte = { src: moved.id, mode: "luma" };
+      moved.visible = true;
+    },
+  ],
+  [
+    "one that grades all below",
+    () => void Object.assign(Project.addLayer("adjustment"), { saturation: 30, contrast: 20 }),
+  ],
+  [
+    "bent, graded and masked ones",
+    () => {
+      detailed("Cong", { distort: [0.1, 0, 0, 0.1, 0, 0, 0, 0] });
+      detailed("Màu", { saturation: 30 });
+      App.Masks!.addEllipse(detailed("Mặt nạ"), 0, 0, 300, 200).feather = 30;
+    },
+  ],
+  [
+    "a text and a half transparent solid",
+    () => {
+      Project.addLayer("text");
+      Object.assign(Project.addLayer("solid"), { opacity: 30, scale: [50, 50] });
+    },
+  ],
+  ["a nested composition", () => void nested()],
+  [
+    "a nested composition whose expression looks out",
+    (moved) => {
+      const text = `comp("Cảnh").layer("${moved.name}").transform.position`;
+      nested((inner) => void (inner.expr = { pos: { on: true, text } }));
+    },
+  ],
+])("a layer that moves among %s shows what a whole frame would, and so does undo", async (_, surround) => {
+  detailed("Dưới", { scale: [90, 90], rotation: 10 });
+  detailed("Nền");
+  const moved = detailed("Dời");
+  surround(moved);
+  detailed("Trên");
+  detailed("Trên cùng", { opacity: 60 });
+  App.setSelection([moved.id]);
+  Engine._dirty = true;
+  Engine.render();
+  const before = pixels(Engine.ctx);
+  const drag = moveDrag(at(0, 0), [moved]);
+  for (const place of [
+    [10, 5],
+    [40, -20],
+    [44, -22],
+    [-100, 60],
+  ] as const) {
+    pull(drag, [...place]);
+    expect(apart()).toBe(0);
+  }
+  drag.end();
+  Engine.render();
+  expect(apart()).toBe(0);
+  const after = pixels(Engine.ctx);
+  expect(after.filter((value, i) => Math.abs(value - before[i]!) > 30).length).toBeGreaterThan(900);
+  History.undo();
+  Engine.render();
+  expect(pixels(Engine.ctx).every((value, i) => Math.abs(value - before[i]!) <= ROUNDED)).toBe(true);
+});
+
+test("turned and scaled layers are drawn more roughly under the hand, and whole when it lets go", () => {
+  detailed("Dưới");
+  const layers = [detailed("Một"), detailed("Giữa"), detailed("Hai", { pos: [400.4, 280.7] })];
+  detailed("Trên");
+  App.setSelection([layers[0]!.id, layers[2]!.id]);
+  for (const mode of ["rot", "scale"] as const) {
+    const drag = handleDrag(at(200, 0), { layer: layers[0]!, mode });
+    pull(drag, [200, 10], [190, 60], [150, 120]);
+    // A layer that lay a pixel off would be ten times as far.
+    expect(apart(60)).toBeLessThan(9000);
+    drag.end();
+    Engine.render();
+    expect(apart()).toBe(0);
+  }
+});
+
+test("what changes beside a moving hand is seen at once", () => {
+  const below = detailed("Dưới");
+  const above = detailed("Trên", { scale: [50, 50] });
+  const moved = detailed("Dời");
+  App.setSelection([moved.id]);
+  let drag = moveDrag(at(0, 0), [moved]);
+  pull(drag, [10, 0], [20, 0], [30, 0]);
+  penOf(below.rt.canvas!).fillRect(0, 0, 400, 300);
+  App.Draw.pixelsChanged(below);
+  pull(drag, [40, 0]);
+  expect(apart()).toBe(0);
+  History.undo();
+  Engine.render();
+  expect(apart()).toBe(0);
+  drag.end("interrupt");
+  drag = moveDrag(at(0, 0), [App.getLayer(moved.id)!]);
+  pull(drag, [10, 0], [20, 0]);
+  App.getLayer(above.id)!.visible = false;
+  History.announce({});
+  pull(drag, [30, 0]);
+  expect(apart()).toBe(0);
+  drag.end("cancel");
+  Engine.render();
+  expect(apart()).toBe(0);
+});
+
+test("layers move as well in a composition that is edited inside another one", () => {
+  const hostId = App.project.comp.id;
+  detailed("Nền");
+  const host = nested();
+  Object.assign(host, { rotation: 20, scale: [60, 60] });
+  detailed("Trên");
+  expect(App.Inplace.enter(hostId, [host.id])).toBe(true);
+  const moved = detailed("Dời");
+  Engine.render();
+  const drag = moveDrag(at(0, 0), [moved]);
+  pull(drag, [10, 5], [40, -20], [-60, 30]);
+  expect(apart(60)).toBeLessThan(9000);
+  drag.end();
+  Engine.render();
+  expect(apart()).toBe(0);
+});
