@@ -298,9 +298,11 @@ test("on a laptop the picture is large; an arrangement that nobody changed follo
   const low = await timeline();
   await app.page.setViewportSize({ width: 1920, height: 970 });
   await expect.poll(timeline).toBeGreaterThan(low + 60);
+  // A busy page takes a size of the window in several steps.
+  await app.page.waitForTimeout(300);
   const high = await timeline();
   await app.load();
-  expect(await timeline()).toBe(high);
+  await expect.poll(timeline).toBe(high);
   const border = (await app.page.locator("#dock-bottom").boundingBox())!;
   await app.drag({ x: border.x + 400, y: border.y - 2 }, { dx: 0, dy: -100 });
   const own = (await timeline()) / 970;
