@@ -16,6 +16,8 @@ import {
 } from "mediabunny";
 import { remux } from "../tests/remux";
 import { App } from "../web/core/app";
+import { memoryHolders } from "../web/core/memory";
+import { glimpse, lookAt } from "../web/engine/glimpses";
 import { defaultComp } from "../web/model/comp";
 import type { Bench } from "./bench";
 
@@ -95,9 +97,26 @@ async function timeOf(file: Blob): Promise<number> {
 }
 const goal = 1.5 * (await timeOf(level));
 
-export default films.map(([name, file]) => ({
-  name: `Two seconds of full HD out of a ${name}`,
-  goal: file === level ? undefined : goal,
-  prepare: () => open(file),
-  run: exportFilm,
-})) satisfies Bench[];
+let time = 0.4;
+
+/** Nothing is at hand, and the place lies behind another key frame than the last one. */
+async function dragOn(): Promise<void> {
+  time = 1.8 - time;
+  lookAt(films, url, time);
+  while (!glimpse(url, time)) await new Promise((next) => setTimeout(next));
+}
+
+export default [
+  ...films.map(([name, file]) => ({
+    name: `Two seconds of full HD out of a ${name}`,
+    goal: file === level ? undefined : goal,
+    prepare: () => open(file),
+    run: exportFilm,
+  })),
+  {
+    name: "The next picture of a film under a dragged playhead",
+    goal: 100,
+    prepare: () => memoryHolders.get("glimpses")!.free!(false),
+    run: dragOn,
+  },
+] satisfies Bench[];
