@@ -7,8 +7,8 @@ const READY = 3;
 /** Encoders look ahead, but not so far. */
 const MOST_HELD = 100;
 const LONGEST_WAIT = 1000;
-/** Every picture that the encoder may still hold, and the one being made. */
-const PLATES = FULL + 2;
+/** Encoders hold more pictures than those that wait before them. */
+const MOST_PLATES = 2 * FULL + 4;
 
 /** The browser's encoder has failed or stopped to answer. Another one may manage the same film. */
 export class EncoderFailure extends Error {}
@@ -16,10 +16,16 @@ export class EncoderFailure extends Error {}
 const failureOf = (error: unknown): EncoderFailure =>
   error instanceof EncoderFailure ? error : new EncoderFailure((error as Error).message, { cause: error });
 
-function newPlate(width: number, height: number): CanvasRenderingContext2D {
+interface Plate {
+  ctx: CanvasRenderingContext2D;
+  /** The last one drawn here. */
+  picture: number;
+}
+
+function newPlate(width: number, height: number): Plate {
   const canvas = document.createElement("canvas");
   Object.assign(canvas, { width, height });
-  return canvas.getContext("2d", { alpha: false })!;
+  return { ctx: canvas.getContext("2d", { alpha: false })!, picture: 0 };
 }
 
 /** Encodes canvases as the pictures of a film. */
@@ -27,7 +33,8 @@ export class PictureEncoder {
   readonly #encoder: VideoEncoder;
   readonly #keyInterval: number;
   #last: VideoFrame | null = null;
-  readonly #plates: CanvasRenderingContext2D[] = [];
+  /** The one drawn on last is the last one. */
+  readonly #plates: Plate[] = [];
   #wake: (() => void) | null = null;
   #given = 0;
   /** Pictures that came back. */
@@ -63,11 +70,18 @@ export class PictureEncoder {
 
   /**
    * Where the next picture is drawn. A canvas whose picture is still held elsewhere moves into new memory when it is
-   * drawn on, which costs more than all the rest. So the pictures go round through canvases that are free again.
+   * drawn on, which costs more than all the rest. So there are as many as the encoder turns out to hold.
    */
-  plate(i: number): CanvasRenderingContext2D {
+  plate(): CanvasRenderingContext2D {
     const { W, H } = this.config;
-    return (this.#plates[i % PLATES] ??= newPlate(W, H));
+    const oldest = this.#plates[0];
+    // The last picture is kept in case it has to be repeated.
+    const free = Math.min(this.#encoded, this.#given - 1);
+    const isFree = oldest && (oldest.picture < free || this.#plates.length === MOST_PLATES);
+    const plate = isFree ? this.#plates.shift()! : newPlate(W, H);
+    plate.picture = this.#given;
+    this.#plates.push(plate);
+    return plate.ctx;
   }
 
   /** Encodes what has been drawn for picture `i`, or the previous picture once more. */
@@ -78,7 +92,8 @@ export class PictureEncoder {
       timestamp: Math.round((i * 1e6) / this.fps),
       duration: Math.round(1e6 / this.fps),
     };
-    const frame = new VideoFrame((repeat && this.#last) || this.plate(i).canvas, times);
+    const drawn = this.#plates.at(-1)?.ctx ?? this.plate();
+    const frame = new VideoFrame((repeat && this.#last) || drawn.canvas, times);
     this.#last?.close();
     this.#last = frame;
     this.#given++;

@@ -207,7 +207,7 @@ class FilmExport {
   #encode(i: number, ready: boolean): void {
     this.#progress.step("vẽ lớp...");
     try {
-      if (ready) this.#draw(this.#pictures!.plate(i));
+      if (ready) this.#draw(this.#pictures!.plate());
     } catch (error) {
       throw new Error(`Lỗi vẽ ${this.#progress.label()} — ${FrameStep.stepText}: ${reasonOf(error)}`);
     }
