@@ -27,16 +27,26 @@ export function settle(bitmap: Bitmap): Bitmap {
   return bitmap;
 }
 
+let nowhere: MessagePort | null = null;
+
+/** A port whose other end is closed. Later on it would keep what it is given. */
+function portToNowhere(): MessagePort {
+  if (nowhere) return nowhere;
+  const { port1, port2 } = new MessageChannel();
+  port2.close();
+  queueMicrotask(() => {
+    nowhere = null;
+  });
+  nowhere = port1;
+  return port1;
+}
+
 /**
  * Frees the memory of pixels that were read; they can't be used any more. The browser would let it lie for long: where
  * many pieces are read, fresh memory for each takes ten times longer than reading. A message to nobody is the one way
  * to free it at once.
  */
-export function discard({ data }: ImageData): void {
-  const { port1, port2 } = new MessageChannel();
-  port2.close();
-  port1.postMessage(null, [data.buffer]);
-}
+export const discard = ({ data }: ImageData): void => portToNowhere().postMessage(null, [data.buffer]);
 
 /** A bitmap of its own with a region of another picture, pixel on pixel. */
 export function cropOf(

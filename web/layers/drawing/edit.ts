@@ -67,7 +67,7 @@ export const edits = {
     for (const { x, y, before, after } of pieces) {
       if (isLocked) keepAlpha(after.data, before.data);
       // Of a drawing that has become larger the old bitmap is kept.
-      if (!edit.shift) edit.under.change(boxAt({ x, y, w: after.width, h: after.height }));
+      if (!edit.shift) edit.under.change(x, y, before, after);
       ctx.putImageData(after, x - left, y - top);
     }
     edit.box = { x0: box.x0 - left, y0: box.y0 - top, x1: box.x1 - left, y1: box.y1 - top };

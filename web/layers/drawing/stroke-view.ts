@@ -1,4 +1,4 @@
-import { type Bitmap, type Pen, penOf, settle } from "../../core/bitmap";
+import { type Bitmap, discard, type Pen, penOf, settle } from "../../core/bitmap";
 import { type Box, union, wholeWithin } from "../../core/box";
 import { Region } from "../../core/region";
 import { roomFor, Spares, spares } from "../../core/spares";
@@ -23,7 +23,7 @@ export interface Painting {
   readonly touched: Region;
   /** The paint alone in a part; null where only the result is right. */
   coat(part: Box): Coat | null;
-  /** What the bitmap will hold in a part of it. */
+  /** What the bitmap will hold in a part of it; the pixels are the caller's. */
   result(part: Box): ImageData;
 }
 
@@ -125,7 +125,7 @@ export class StrokeView {
     const { painting } = this;
     const coat = painting.coat(part);
     if (!coat) {
-      pen.putImageData(painting.result(part), x, y);
+      this.#put(pen, part, x, y);
       return;
     }
     const [w, h] = [part.x1 - part.x0, part.y1 - part.y0];
@@ -139,12 +139,18 @@ export class StrokeView {
     spares.giveBack(own.canvas);
   }
 
+  #put(pen: Pen, part: Box, x: number, y: number): void {
+    const image = this.painting.result(part);
+    pen.putImageData(image, x, y);
+    discard(image);
+  }
+
   #drawWhole(ctx: Ctx, extent: Box, x: number, y: number): void {
     const { canvas, at } = this.#wholeFor(extent);
     const pen = canvas.getContext("2d")!;
     for (const part of this.#stale.take().parts()) {
       const whole = wholeWithin(part, at, 0);
-      if (whole) pen.putImageData(this.painting.result(whole), whole.x0 - at.x0, whole.y0 - at.y0);
+      if (whole) this.#put(pen, whole, whole.x0 - at.x0, whole.y0 - at.y0);
     }
     ctx.drawImage(canvas, x + at.x0, y + at.y0);
   }

@@ -2,6 +2,17 @@ import { type Bitmap, discard, penOf } from "../../core/bitmap";
 import { type Box, wholePixels } from "../../core/box";
 import { packedTiles, SIDE, type Tile } from "../../model/history/packed";
 
+const wordsOf = ({ data }: ImageData): Uint32Array =>
+  new Uint32Array(data.buffer, data.byteOffset, data.length / 4);
+
+function differs(one: Uint32Array, other: Uint32Array, width: number, { x0, y0, x1, y1 }: Box): boolean {
+  for (let y = y0; y < y1; y++) {
+    const end = y * width + x1;
+    for (let i = y * width + x0; i < end; i++) if (one[i] !== other[i]) return true;
+  }
+  return false;
+}
+
 /**
  * What lies under an edit, for undo. The bitmap doesn't change until its end: kept piece by piece, as a stroke gets
  * there, it doesn't hold up the release.
@@ -43,12 +54,26 @@ export class Under {
     }
   }
 
-  /** The box will now be painted. */
-  change(box: Box): void {
-    this.keep(box);
-    const { x0, y0, x1, y1 } = box;
-    for (let row = Math.floor(y0 / SIDE); row * SIDE < y1; row++) {
-      for (let column = Math.floor(x0 / SIDE); column * SIDE < x1; column++) {
+  /** A piece will now be painted. */
+  change(x: number, y: number, before: ImageData, after: ImageData): void {
+    const { width, height } = before;
+    const [was, is] = [wordsOf(before), wordsOf(after)];
+    for (let row = Math.floor(y / SIDE); row * SIDE < y + height; row++) {
+      for (let column = Math.floor(x / SIDE); column * SIDE < x + width; column++) {
+        const [left, top] = [column * SIDE, row * SIDE];
+        const part = {
+          x0: Math.max(x, left) - x,
+          y0: Math.max(y, top) - y,
+          x1: left + SIDE - x,
+          y1: top + SIDE - y,
+        };
+        const known = this.#at(column, row);
+        if (
+          (known && this.#changed.has(known)) ||
+          !differs(was, is, width, wholePixels(part, width, height, 0)!)
+        )
+          continue;
+        this.keep({ x0: left, y0: top, x1: left + SIDE, y1: top + SIDE });
         const tile = this.#at(column, row);
         if (tile) this.#changed.add(tile);
       }

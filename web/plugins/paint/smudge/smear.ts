@@ -1,4 +1,4 @@
-import type { Bitmap } from "../../../core/bitmap";
+import { type Bitmap, discard } from "../../../core/bitmap";
 import { around, type Box, union, wholeWithin } from "../../../core/box";
 import type { Point } from "../../../core/geometry";
 import { Region } from "../../../core/region";
@@ -108,7 +108,10 @@ export class Finger implements Painting, LiveStroke {
 
   *pieces(): Generator<PaintPiece> {
     for (const part of this.touched.parts()) {
-      yield { x: part.x0, y: part.y0, before: pixelsOf(this.target, part), after: this.result(part) };
+      const [before, after] = [pixelsOf(this.target, part), this.result(part)];
+      yield { x: part.x0, y: part.y0, before, after };
+      discard(before);
+      discard(after);
     }
   }
 
@@ -129,5 +132,6 @@ export class Finger implements Painting, LiveStroke {
   release(): void {
     this.done = true;
     this.#view.release();
+    this.#paint.release();
   }
 }

@@ -1,4 +1,4 @@
-import { type Bitmap, penOf } from "../../../core/bitmap";
+import { type Bitmap, discard, penOf } from "../../../core/bitmap";
 import type { Box } from "../../../core/box";
 
 const SIDE = 128;
@@ -21,6 +21,10 @@ export class Tray {
 
 const results = new Tray();
 
+/** 16 MB. */
+const MOST_SPARE = 64;
+const spareTiles: Cells[] = [];
+
 /**
  * A bitmap while its paint is being moved. What passes over a place dozens of times must not be rounded each time, or
  * the colours drift: only here they are as fine as they need to be. Made piece by piece where it is touched.
@@ -34,15 +38,25 @@ export class WetPaint {
     const key = `${column} ${row}`;
     let cells = this.#tiles.get(key);
     if (!cells) {
-      const { data } = penOf(this.bitmap).getImageData(column * SIDE, row * SIDE, SIDE, SIDE);
-      cells = new Float32Array(data);
+      const image = penOf(this.bitmap).getImageData(column * SIDE, row * SIDE, SIDE, SIDE);
+      const { data } = image;
+      cells = spareTiles.pop() ?? new Float32Array(4 * SIDE * SIDE);
+      cells.set(data);
       for (let i = 0; i < cells.length; i += 4) {
         const cover = data[i + 3]! / 255;
         for (let k = i; k < i + 3; k++) cells[k]! *= cover;
       }
+      discard(image);
       this.#tiles.set(key, cells);
     }
     return cells;
+  }
+
+  /** Its tiles serve the next stroke, which mostly follows soon. */
+  release(): void {
+    spareTiles.push(...this.#tiles.values());
+    spareTiles.length = Math.min(spareTiles.length, MOST_SPARE);
+    this.#tiles.clear();
   }
 
   /** Goes through a box tile by tile, and there row by row. */

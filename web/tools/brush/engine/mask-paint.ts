@@ -3,7 +3,7 @@ import type { Region } from "../../../core/region";
 import { util } from "../../../core/util";
 import type { Dab } from "./dab";
 import { Mask, type MaskTip } from "./mask";
-import { boxAround, boxOfAll, CORNERED, type Paint, ROUND, TILE } from "./paint";
+import { boxAround, boxOfAll, CORNERED, type Paint, ROUND, TILE, tilePixels } from "./paint";
 
 /** The last mask that nobody needs any more, all empty: most strokes follow one on the same bitmap. */
 let spare: WeakRef<Uint16Array<ArrayBuffer>> | undefined;
@@ -12,16 +12,6 @@ function emptyCover(length: number): Uint16Array<ArrayBuffer> {
   const kept = spare?.deref();
   spare = undefined;
   return kept?.length === length ? kept : new Uint16Array(length);
-}
-
-let pixels: { image: ImageData; all: Int32Array } | undefined;
-
-function tilePixels() {
-  if (!pixels) {
-    const image = new ImageData(TILE, TILE);
-    pixels = { image, all: new Int32Array(image.data.buffer) };
-  }
-  return pixels;
 }
 
 const mixed = (colour: number, white: number): number => {

@@ -6,6 +6,17 @@ import type { Dab } from "./dab";
 /** Large boxes are put together piece by piece, each side at most this long. */
 export const TILE = 512;
 
+let pixels: { image: ImageData; all: Int32Array } | undefined;
+
+/** For the paint in a tile: only one is looked at at a time. */
+export function tilePixels() {
+  if (!pixels) {
+    const image = new ImageData(TILE, TILE);
+    pixels = { image, all: new Int32Array(image.data.buffer) };
+  }
+  return pixels;
+}
+
 /** Where the dabs of one stroke add up, beside the bitmap that it belongs to. Boxes are those of the bitmap. */
 export interface Paint {
   /** Around all that was stamped. */

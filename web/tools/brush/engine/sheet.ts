@@ -1,4 +1,4 @@
-import { type Bitmap, type Pen, penOf, settle } from "../../../core/bitmap";
+import { type Bitmap, discard, type Pen, penOf, settle } from "../../../core/bitmap";
 import { type Box, union } from "../../../core/box";
 import { spares } from "../../../core/spares";
 import { TILE } from "./paint";
@@ -69,20 +69,21 @@ export class Sheet {
     };
   }
 
-  /** The pixels in a box, whose sides are whole; null when nothing was drawn near it. */
-  read(box: Box): ImageData | null {
+  /** Puts the pixels in a box, whose sides are whole, into an image; false when nothing was drawn near it. */
+  read(box: Box, image: ImageData): boolean {
     const tiles = this.#tilesIn(box);
-    if (!tiles.length) return null;
-    const image = new ImageData(box.x1 - box.x0, box.y1 - box.y0);
-    const all = new Uint32Array(image.data.buffer);
+    const all = new Int32Array(image.data.buffer);
+    if (tiles.length) all.fill(0, 0, image.width * (box.y1 - box.y0));
     for (const tile of tiles) {
       const { left, top, width, height } = within(tile, box);
-      const piece = new Uint32Array(penOf(tile.canvas).getImageData(left, top, width, height).data.buffer);
+      const piece = penOf(tile.canvas).getImageData(left, top, width, height);
+      const words = new Int32Array(piece.data.buffer);
       const at = (tile.y + top - box.y0) * image.width + tile.x + left - box.x0;
       for (let y = 0; y < height; y++)
-        all.set(piece.subarray(y * width, (y + 1) * width), at + y * image.width);
+        all.set(words.subarray(y * width, (y + 1) * width), at + y * image.width);
+      discard(piece);
     }
-    return image;
+    return tiles.length > 0;
   }
 
   /** Draws the pixels in a box, whose sides are whole; false when nothing was drawn near it. */

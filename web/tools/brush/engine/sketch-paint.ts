@@ -1,4 +1,4 @@
-import { type Pen, penOf } from "../../../core/bitmap";
+import { discard, type Pen, penOf } from "../../../core/bitmap";
 import { type Box, union } from "../../../core/box";
 import { Region } from "../../../core/region";
 import { spares } from "../../../core/spares";
@@ -31,6 +31,7 @@ export class SketchPaint implements Paint {
   box: Box | null = null;
   readonly reach = ROUND;
   readonly #small: MaskPaint;
+  #read: ImageData | null = null;
 
   constructor(
     room: Box,
@@ -75,10 +76,12 @@ export class SketchPaint implements Paint {
   }
 
   ink(tile: Box): ImageData | null {
+    if (this.#read) discard(this.#read);
     const own = penOf(spares.lend(TILE, TILE));
-    const image = this.lay(own, tile) ? own.getImageData(0, 0, tile.x1 - tile.x0, tile.y1 - tile.y0) : null;
+    const isPainted = this.lay(own, tile);
+    this.#read = isPainted ? own.getImageData(0, 0, tile.x1 - tile.x0, tile.y1 - tile.y0) : null;
     spares.giveBack(own.canvas);
-    return image;
+    return this.#read;
   }
 
   release(touched: Region): void {

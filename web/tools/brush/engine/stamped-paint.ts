@@ -2,7 +2,7 @@ import type { Bitmap, Pen } from "../../../core/bitmap";
 import type { Box } from "../../../core/box";
 import { util } from "../../../core/util";
 import type { Dab } from "./dab";
-import { boxAround, boxOfAll, CORNERED, type Paint } from "./paint";
+import { boxAround, boxOfAll, CORNERED, type Paint, TILE, tilePixels } from "./paint";
 import { type BrushParams, clamp } from "./params";
 import { Sheet } from "./sheet";
 import { tipFor } from "./tips";
@@ -68,11 +68,11 @@ export class StampedPaint implements Paint {
   }
 
   ink(tile: Box): ImageData | null {
-    const image = this.#sheet.read(tile);
-    if (!image) return null;
+    const { image, all } = tilePixels();
+    if (!this.#sheet.read(tile, image)) return null;
     // Many faint dabs have left little of the colour.
-    const pixels = new Uint32Array(image.data.buffer);
-    for (let i = 0; i < pixels.length; i++) pixels[i] = (pixels[i]! & 0xff000000) | this.#colour;
+    const end = TILE * (tile.y1 - tile.y0);
+    for (let i = 0; i < end; i++) all[i] = (all[i]! & 0xff000000) | this.#colour;
     return image;
   }
 
