@@ -2,6 +2,7 @@ import { copyFile, mkdtemp, readFile, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import type { Dialog } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { serve } from "../scripts/lib/serve.mjs";
 import { Driver, media } from "./driver";
@@ -70,10 +71,22 @@ test("a project is there at the next start, without the file that it was made fr
   );
 });
 
+/** Loads the page again, as somebody who stays once more when the browser tells that something isn't stored yet. */
+async function reload(): Promise<void> {
+  const stay = (question: Dialog) => question.dismiss();
+  app.page.on("dialog", stay);
+  const hasLeft = () =>
+    app.load({ home: true }).then(
+      () => true,
+      () => false,
+    );
+  await expect.poll(hasLeft, { timeout: 20_000 }).toBe(true);
+  app.page.off("dialog", stay);
+}
+
 test("the page loaded again goes on with the same project and its last change", async () => {
-  app.page.once("dialog", (question) => void question.accept());
   await rename("Vừa đổi");
-  await app.load({ home: true });
+  await reload();
   expect([await layerName(), await app.page.locator("#pm-home").isVisible()]).toEqual(["Vừa đổi", false]);
 });
 
