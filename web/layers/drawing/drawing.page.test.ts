@@ -218,3 +218,27 @@ test("a saved picture that arrives in the middle of a stroke stays when the stro
   History.undo();
   expect(seen()).toEqual([255, 255, 0]);
 });
+
+test.each([
+  ["nothing", []],
+  ["a pixel in the last corner", [[299, 199, 1, 1]]],
+  [
+    "two pixels far apart",
+    [
+      [5, 90, 1, 1],
+      [200, 91, 1, 1],
+    ],
+  ],
+  ["all of it", [[0, 0, 300, 200]]],
+  ["a place across several strips", [[31, 63, 70, 34]]],
+])("of a drawing is known exactly where it is painted: %s", (_, fields) => {
+  const layer = load(picture());
+  App.project.layers.push(layer);
+  Object.assign(layer.rt.canvas!, { width: 300, height: 200 });
+  for (const [x, y, w, h] of fields) pen(layer).fillRect(x!, y!, w!, h!);
+  App.emit("layer:pixels", { id: layer.id });
+  const ends = fields.map(([x, y, w, h]) => [x!, y!, x! + w!, y! + h!]);
+  const edge = (i: number, pick: (...values: number[]) => number) => pick(...ends.map((end) => end[i]!));
+  const box = { x0: edge(0, Math.min), y0: edge(1, Math.min), x1: edge(2, Math.max), y1: edge(3, Math.max) };
+  expect(App.Draw.painted(layer)).toEqual(fields.length ? box : null);
+});

@@ -20,21 +20,36 @@ interface Paint {
 /** By the bitmap: a layer may get another one for the time of an edit. */
 const known = new WeakMap<Bitmap, Paint>();
 
-/** Rows that are read at once: memory for all of a large bitmap takes longer than looking at it. */
-const BAND = 64;
+function paintIn(bitmap: Bitmap, { x0, y0, x1, y1 }: Box): Box | null {
+  const image = penOf(bitmap).getImageData(x0, y0, x1 - x0, y1 - y0);
+  const found = paintedBox(image);
+  discard(image);
+  return found && { x0: x0 + found.x0, y0: y0 + found.y0, x1: x0 + found.x1, y1: y0 + found.y1 };
+}
 
+/** Pixels that are looked at together: memory for all of a large bitmap takes longer than looking at it. */
+const STRIP = 32;
+const SIDES = [
+  ["y0", "y1", 1],
+  ["y1", "y0", -1],
+  ["x0", "x1", 1],
+  ["x1", "x0", -1],
+] as const;
+
+/** From each side inwards: of a full drawing little has to be read. */
 function search(bitmap: Bitmap, within: Box | null): Box | null {
-  const region = wholePixels(within, bitmap.width, bitmap.height, 0);
-  if (!region) return null;
-  const { x0, x1, y1 } = region;
-  let all: Box | null = null;
-  for (let y = region.y0; y < y1; y += BAND) {
-    const image = penOf(bitmap).getImageData(x0, y, x1 - x0, Math.min(BAND, y1 - y));
-    const found = paintedBox(image);
-    if (found) all = union(all, { x0: x0 + found.x0, y0: y + found.y0, x1: x0 + found.x1, y1: y + found.y1 });
-    discard(image);
+  const rest = wholePixels(within, bitmap.width, bitmap.height, 0);
+  if (!rest) return null;
+  for (const [near, far, way] of SIDES) {
+    for (let found: Box | null = null; !found; ) {
+      const depth = Math.min(STRIP, way * (rest[far] - rest[near]));
+      if (!depth) return null;
+      const inner = rest[near] + way * depth;
+      found = paintIn(bitmap, { ...rest, [far]: inner });
+      rest[near] = found ? found[near] : inner;
+    }
   }
-  return all;
+  return rest;
 }
 
 /** What is known of a bitmap whose pixels are final for now; `close`: its edges matter. */
