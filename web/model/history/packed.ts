@@ -3,7 +3,7 @@ export const SIDE = 64;
 
 /** Pixels one after another; where many are alike, each is written once with how often it follows. */
 interface Packed {
-  words: Uint32Array;
+  words: Int32Array;
   runs: boolean;
 }
 
@@ -17,10 +17,10 @@ export interface Tile {
   held: Packed | null;
 }
 
-const runs = new Uint32Array(SIDE * SIDE);
+const runs = new Int32Array(SIDE * SIDE);
 
 /** Painted areas are mostly flat: that makes them many times smaller. The given words may change afterwards. */
-export function packed(words: Uint32Array): Packed | null {
+export function packed(words: Int32Array): Packed | null {
   const { length } = words;
   let end = 0;
   for (let i = 0; i < length; ) {
@@ -34,7 +34,7 @@ export function packed(words: Uint32Array): Packed | null {
   return end === 2 && !runs[1] ? null : { words: runs.slice(0, end), runs: true };
 }
 
-export function unpack(held: Packed | null, into: Uint32Array): void {
+export function unpack(held: Packed | null, into: Int32Array): void {
   if (!held?.runs) {
     if (held) into.set(held.words);
     else into.fill(0);
@@ -45,11 +45,11 @@ export function unpack(held: Packed | null, into: Uint32Array): void {
   for (let i = 0; i < words.length; i += 2) into.fill(words[i + 1]!, at, (at += words[i]!));
 }
 
-const cells = new Uint32Array(SIDE * SIDE);
+const cells = new Int32Array(SIDE * SIDE);
 
 /** A piece of a picture, row by row, until the next one is asked for. */
-function cut({ data, width }: ImageData, x: number, y: number, w: number, h: number): Uint32Array {
-  const all = new Uint32Array(data.buffer, data.byteOffset, data.length / 4);
+function cut({ data, width }: ImageData, x: number, y: number, w: number, h: number): Int32Array {
+  const all = new Int32Array(data.buffer, data.byteOffset, data.length / 4);
   for (let row = 0; row < h; row++) {
     const from = (y + row) * width + x;
     cells.set(all.subarray(from, from + w), row * w);

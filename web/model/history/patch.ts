@@ -2,7 +2,7 @@ import { type Bitmap, discard, type Pen, penOf } from "../../core/bitmap";
 import type { KeptPixels, PixelChange } from "./api";
 import { packed, SIDE, type Tile, unpack } from "./packed";
 
-const wordsOf = ({ data }: ImageData): Uint32Array => new Uint32Array(data.buffer);
+const wordsOf = ({ data }: ImageData): Int32Array => new Int32Array(data.buffer);
 
 const read = (bitmap: Bitmap, x: number, y: number, w: number, h: number): ImageData =>
   penOf(bitmap).getImageData(x, y, w, h);
