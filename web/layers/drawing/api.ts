@@ -47,7 +47,8 @@ export interface StrokeRecord {
 export interface PaintPiece {
   x: number;
   y: number;
-  before: ImageData;
+  /** By default what the bitmap holds. */
+  before?: ImageData;
   after: ImageData;
 }
 

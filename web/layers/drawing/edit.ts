@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { type Bitmap, cropOf, penOf, settle } from "../../core/bitmap";
+import { type Bitmap, cropOf, discard, penOf, settle } from "../../core/bitmap";
 import { around, type Box, boxAt, union, wholePixels } from "../../core/box";
 import type { Point } from "../../core/geometry";
 import { spares } from "../../core/spares";
@@ -64,11 +64,14 @@ export const edits = {
     strokeParts.each((part) => part.widen?.(edit, box));
     const { ctx, shift: { x: left, y: top } = NOWHERE } = edit;
     const isLocked = edit.layer.alphaLock && !edit.erase;
-    for (const { x, y, before, after } of pieces) {
+    for (const piece of pieces) {
+      const { x, y, after } = piece;
+      const before = piece.before ?? ctx.getImageData(x - left, y - top, after.width, after.height);
       if (isLocked) keepAlpha(after.data, before.data);
       // Of a drawing that has become larger the old bitmap is kept.
       if (!edit.shift) edit.under.change(x, y, before, after);
       ctx.putImageData(after, x - left, y - top);
+      if (!piece.before) discard(before);
     }
     edit.box = { x0: box.x0 - left, y0: box.y0 - top, x1: box.x1 - left, y1: box.y1 - top };
   },

@@ -1,25 +1,41 @@
-import { type Pen, penOf } from "../../core/bitmap";
+import { type Bitmap, penOf } from "../../core/bitmap";
 import { type Box, wholePixels, wholeWithin } from "../../core/box";
 import type { Point } from "../../core/geometry";
+import { memoryHolders } from "../../core/memory";
 import { util } from "../../core/util";
 import { Draw, type DrawApi, type PaintEdit, type PaintPiece } from "./api";
-import { flood } from "./flood";
+import { alike, flood, paintRegion, type Region, regionOf } from "./flood";
+import { stripsOf } from "./strips";
 
-/** So many rows at once: what changes is kept piece by piece. */
-const BAND = 256;
+/** Long enough for a look at the drawing before the next fill. */
+const KEPT_MS = 60_000;
 
-function* bandsOf(ctx: Pen, picture: ImageData, box: Box, { x0, y0 }: Box): Generator<PaintPiece> {
-  const width = box.x1 - box.x0;
-  const all = new Uint32Array(picture.data.buffer);
-  for (let y = box.y0; y < box.y1; y += BAND) {
-    const height = Math.min(BAND, box.y1 - y);
-    const after = new ImageData(width, height);
-    const rows = new Uint32Array(after.data.buffer);
-    for (let row = 0; row < height; row++) {
-      const from = (y + row - y0) * picture.width + box.x0 - x0;
-      rows.set(all.subarray(from, from + width), row * width);
-    }
-    yield { x: box.x0, y, before: ctx.getImageData(box.x0, y, width, height), after };
+/** Fresh memory takes longer than a fill. */
+let cells = new Uint8Array();
+const forgetCells = util.debounce(() => {
+  cells = new Uint8Array();
+}, KEPT_MS);
+
+function cellsFor(count: number): Uint8Array {
+  if (cells.length !== count) cells = new Uint8Array(count);
+  forgetCells();
+  return cells;
+}
+
+memoryHolders.add({
+  id: "fill",
+  kind: "buffers",
+  bytes: () => cells.length,
+  free() {
+    cells = new Uint8Array();
+  },
+});
+
+function* filled(bitmap: Bitmap, region: Region, room: Box, box: Box, color: string): Generator<PaintPiece> {
+  const rgba = util.toRGBA(color);
+  for (const { x, y, image } of stripsOf(bitmap, box)) {
+    paintRegion(image, region, room.x1 - room.x0, [x - room.x0, y - room.y0], rgba);
+    yield { x, y, after: image };
   }
 }
 
@@ -32,17 +48,21 @@ export function fillLate(
   grow: number,
   frame: Box | null,
 ): boolean {
-  const { ctx, room } = edit;
+  const { canvas, ctx, room } = edit;
   const { x0, y0 } = room;
   const [w, h] = [room.x1 - x0, room.y1 - y0];
-  const [px, py] = [Math.floor(at.x) - x0, Math.floor(at.y) - y0];
+  const [x, y] = [Math.floor(at.x), Math.floor(at.y)];
+  const [px, py] = [x - x0, y - y0];
   if (!(px >= 0 && py >= 0 && px < w && py < h)) return false;
-  const picture = ctx.getImageData(x0, y0, w, h);
+  const like = cellsFor(w * h);
+  const mark = alike(ctx.getImageData(x, y, 1, 1).data, tolerance);
+  for (const strip of stripsOf(canvas, room)) mark(strip.image.data, like, (strip.y - y0) * w);
   const seen = wholeWithin(frame, room, 0);
   const inside = seen && { x0: seen.x0 - x0, y0: seen.y0 - y0, x1: seen.x1 - x0, y1: seen.y1 - y0 };
-  const { left, top, right, bottom } = flood(picture, px, py, util.toRGBA(color), tolerance, grow, inside);
+  const region = regionOf(like, w, h, [px, py], grow, inside);
+  const { left, top, right, bottom } = region;
   const box = { x0: x0 + left, y0: y0 + top, x1: x0 + right + 1, y1: y0 + bottom + 1 };
-  Draw.paint(edit, box, bandsOf(ctx, picture, box, room));
+  Draw.paint(edit, box, filled(canvas, region, room, box, color));
   return true;
 }
 

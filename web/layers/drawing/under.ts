@@ -58,22 +58,22 @@ export class Under {
   change(x: number, y: number, before: ImageData, after: ImageData): void {
     const { width, height } = before;
     const [was, is] = [wordsOf(before), wordsOf(after)];
+    const isChanged = (column: number, row: number): boolean => {
+      const [left, top] = [column * SIDE - x, row * SIDE - y];
+      const part = { x0: Math.max(0, left), y0: Math.max(0, top), x1: left + SIDE, y1: top + SIDE };
+      return differs(was, is, width, wholePixels(part, width, height, 0)!);
+    };
     for (let row = Math.floor(y / SIDE); row * SIDE < y + height; row++) {
+      const columns: number[] = [];
       for (let column = Math.floor(x / SIDE); column * SIDE < x + width; column++) {
-        const [left, top] = [column * SIDE, row * SIDE];
-        const part = {
-          x0: Math.max(x, left) - x,
-          y0: Math.max(y, top) - y,
-          x1: left + SIDE - x,
-          y1: top + SIDE - y,
-        };
         const known = this.#at(column, row);
-        if (
-          (known && this.#changed.has(known)) ||
-          !differs(was, is, width, wholePixels(part, width, height, 0)!)
-        )
-          continue;
-        this.keep({ x0: left, y0: top, x1: left + SIDE, y1: top + SIDE });
+        if (!(known && this.#changed.has(known)) && isChanged(column, row)) columns.push(column);
+      }
+      if (!columns.length) continue;
+      // Tile by tile it would take twice as long.
+      const [x0, x1] = [columns[0]! * SIDE, (columns.at(-1)! + 1) * SIDE];
+      this.keep({ x0, y0: row * SIDE, x1, y1: (row + 1) * SIDE });
+      for (const column of columns) {
         const tile = this.#at(column, row);
         if (tile) this.#changed.add(tile);
       }

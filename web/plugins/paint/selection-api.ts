@@ -32,8 +32,9 @@ export interface SelectionSnapshot {
 /** What is selected of a layer, in a box of its pixels. */
 export interface SelectedPart {
   layer: Layer;
-  /** How much of each pixel is selected, 0 to 255. */
+  /** How much of each pixel is selected, 0 to 255, row by row from the corner of `frame` on. */
   mask: Uint8Array;
+  frame: { x: number; y: number; w: number };
   bx: number;
   by: number;
   bw: number;

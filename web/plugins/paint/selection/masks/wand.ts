@@ -1,4 +1,4 @@
-import { alike, connected } from "../../../../layers/drawing/flood";
+import { alike, connected, FOUND } from "../../../../layers/drawing/flood";
 import { refineMask } from "./refine";
 
 /** What the options say about the edge of the selection. */
@@ -29,6 +29,9 @@ export function wandMask(rows: RowReader, w: number, h: number, order: WandOrder
   const mark = alike(rows(y, 1).slice(x * 4, x * 4 + 4), tolerance);
   const like = new Uint8Array(w * h);
   for (let top = 0; top < h; top += BAND) mark(rows(top, Math.min(BAND, h - top)), like, top * w);
-  const mask = contiguous ? connected(like, w, h, y * w + x).mask : like;
-  return refineMask(mask, w, h, min, smooth);
+  if (contiguous) {
+    connected(like, w, y * w + x, { x0: 0, y0: 0, x1: w, y1: h });
+    for (let i = 0; i < like.length; i++) like[i] = like[i] === FOUND ? 255 : 0;
+  }
+  return refineMask(like, w, h, min, smooth);
 }

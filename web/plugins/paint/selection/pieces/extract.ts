@@ -4,12 +4,10 @@ import { type Box, wholePixels, wholeWithin } from "../../../../core/box";
 import { util } from "../../../../core/util";
 import type { PaintPiece } from "../../../../layers/drawing/api";
 import { paintedOnlyIn, paintWithin } from "../../../../layers/drawing/paint";
+import { stripsOf } from "../../../../layers/drawing/strips";
 import { UI } from "../../../../ui/api";
 import { type PixelExtraction, PixelSel, type PixelSelection, type SelectedPart } from "../../selection-api";
 import { pixelsOf } from "../source";
-
-/** So many rows at once: large pictures are worked on piece by piece. */
-const BAND = 256;
 
 /** How much of each pixel in the box is selected, row by row. */
 function coverOf({ mask, w }: PixelSelection, { x0, y0, x1, y1 }: Box): Uint8Array {
@@ -40,12 +38,12 @@ function divide(
   { data, width, height }: ImageData,
   left: number,
   top: number,
-  { mask, bx, by, bw }: SelectedPart,
+  { mask, frame }: SelectedPart,
   selected: boolean,
 ): void {
   const pixels = new Uint32Array(data.buffer);
   for (let y = 0, at = 0; y < height; y++) {
-    let from = (top + y - by) * bw + left - bx;
+    let from = (top + y - frame.y) * frame.w + left - frame.x;
     for (let x = 0; x < width; x++, at++, from++) {
       const part = selected ? mask[from]! : 255 - mask[from]!;
       if (part === 255 || !pixels[at]) continue;
@@ -63,7 +61,7 @@ const touched = (pixels: Bitmap, { layer, bx, by, bw, bh }: SelectedPart) =>
     0,
   );
 
-/** The layer's pixels before and after one of both parts was left, piece by piece. */
+/** The layer's pixels after one of both parts was left, piece by piece. */
 export function* dividedPieces(
   pixels: Bitmap,
   extraction: SelectedPart,
@@ -71,12 +69,9 @@ export function* dividedPieces(
 ): Generator<PaintPiece> {
   const box = touched(pixels, extraction);
   if (!box) return;
-  const width = box.x1 - box.x0;
-  for (let y = box.y0; y < box.y1; y += BAND) {
-    const before = penOf(pixels).getImageData(box.x0, y, width, Math.min(BAND, box.y1 - y));
-    const after = new ImageData(before.data.slice(), width);
-    divide(after, box.x0, y, extraction, selected);
-    yield { x: box.x0, y, before, after };
+  for (const { x, y, image } of stripsOf(pixels, box)) {
+    divide(image, x, y, extraction, selected);
+    yield { x, y, after: image };
   }
 }
 
@@ -94,8 +89,9 @@ export function selectedPart(): SelectedPart | null {
   const box = wholePixels(bbox, w, h, feather ? Math.ceil(feather * 1.5) + 1 : 0);
   if (!box) return null;
   const [bx, by, bw, bh] = [box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0];
-  const hard = coverOf(selection, box);
-  return { layer, mask: feather ? softened(hard, bw, feather) : hard, bx, by, bw, bh };
+  const part = { layer, bx, by, bw, bh };
+  if (!feather) return { ...part, mask: selection.mask, frame: { x: 0, y: 0, w } };
+  return { ...part, mask: softened(coverOf(selection, box), bw, feather), frame: { x: bx, y: by, w: bw } };
 }
 
 /** The selected pixels as they are now. */

@@ -11,7 +11,7 @@ import { newLayer } from "../../../../model/layer";
 import { copied } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
 import { Tracks } from "../../../../model/tracks/api";
-import type { PixelClipboard, PixelExtraction } from "../../selection-api";
+import { type PixelClipboard, type PixelExtraction, PixelSel } from "../../selection-api";
 import { sizeOf } from "../target";
 
 /** What moves a layer and goes along with its pixels; masks, effects and fades stay with the layer. */
@@ -91,11 +91,25 @@ export const carry = (extraction: PixelExtraction): PixelClipboard => ({
 export const atHome = ({ compId, mark }: PixelClipboard): boolean =>
   mark === App.project.mark && compId === App.project.comp.id;
 
+/** A layer like the piece. What isn't on the clipboard as well gives it its bitmap, of which a copy would take long. */
+function layerFrom(held: PixelClipboard, known: (id: string) => string | null): Layer {
+  const { piece } = held;
+  const isKept = PixelSel.clipboard() === held;
+  const empty = { data: { w: 1, h: 1 }, rt: { canvas: newBitmap(1, 1), _ok: true } };
+  const source = isKept ? piece : { ...piece, ...empty };
+  const layer = Project.copyLayers([source], { outside: { layer: known } })[0]!;
+  if (!isKept) {
+    layer.data = piece.data;
+    layer.rt.canvas = piece.rt.canvas;
+  }
+  return layer;
+}
+
 /** A new layer with the pixels in the open composition, right above the row that they came from. Runs inside an edit. */
 export function place(held: PixelClipboard, shift = 0): Layer {
   const home = atHome(held);
   const known = (id: string) => (home && App.getLayer(id) ? id : null);
-  const layer = Project.copyLayers([held.piece], { outside: { layer: known } })[0]!;
+  const layer = layerFrom(held, known);
   if (shift) Anim.shiftKeys(layer, shift);
   layer.start = util.snapTime(layer.start + shift);
   layer.row = Tracks.newRowId();
