@@ -1,8 +1,6 @@
 import { App } from "../../core/app";
-import type { Bitmap } from "../../core/bitmap";
-import { canvasBytes, memoryHolders } from "../../core/memory";
+import { memoryHolders } from "../../core/memory";
 import type { Layer } from "../../core/records";
-import { Spares } from "../../core/spares";
 import { util } from "../../core/util";
 import { History } from "../../model/history/api";
 import { dragNumber } from "../../ui/drag";
@@ -10,7 +8,8 @@ import { hasCard } from "../gpu";
 import type { Box } from "../mesh/mesh";
 import { MOVED, Renderer } from "./api";
 import { COPIED, type LayerSource, type Still, stillOf, wholeBox } from "./looks";
-import { around, isWorth, keyOf, MOST_BYTES, type Sheet, sheetOf, targetOf } from "./still";
+import { bytesOf, giveBackUnused, paste, type Sheet, sheetOf } from "./sheets";
+import { around, isWorth, keyOf, targetOf } from "./still";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -36,26 +35,11 @@ interface Held {
 
 /** Milliseconds after which a hand that has moved something will hardly do so again. */
 const IDLE = 10_000;
-/** Pictures of changing sizes take each other's canvases. */
-const STEP = 256;
 /** Pixels of a canvas beyond which turning a picture smoothly takes longer than a frame. */
 const LARGE = 4_000_000;
-const stepped = (length: number) => Math.ceil(length / STEP) * STEP;
-
-const canvases = new Spares((width, height) => new OffscreenCanvas(width, height));
-const canvasOf = ({ picture }: Sheet) => picture.canvas as never as Bitmap;
 
 /** While the hand moves on, the picture need not be as fine as in the end. */
 const isHurried = (): boolean => History.open > 0 || dragNumber() > 0;
-
-function paste(to: Ctx, { picture, box: { left, top, width, height } }: Sheet, dx: number, dy: number): void {
-  to.save();
-  to.setTransform(1, 0, 0, 1, 0, 0);
-  // Pixel on pixel, which browsers only notice when they are told.
-  to.imageSmoothingEnabled = false;
-  to.drawImage(picture.canvas, 0, 0, width, height, left + dx, top + dy, width, height);
-  to.restore();
-}
 
 const sheetsOf = ({ runs, own }: Held): Sheet[] => [...runs, ...own.values()];
 
@@ -119,20 +103,8 @@ class MovedFrame {
   }
 
   #sheet(box: Box, draw: (to: Ctx) => void): Sheet | null {
-    const { canvas: target } = this.ctx;
-    const width = box.width > target.width ? stepped(box.width) : Math.min(target.width, stepped(box.width));
-    const height =
-      box.height > target.height ? stepped(box.height) : Math.min(target.height, stepped(box.height));
-    const held = new Set([this.now, ...(this.#before ? [this.#before] : [])].flatMap(sheetsOf).map(canvasOf));
-    const bytes = [...held].reduce(
-      (sum, canvas) => sum + canvasBytes(canvas),
-      canvasBytes({ width, height }),
-    );
-    if (bytes > MOST_BYTES) return null;
-    const canvas = canvases.lend(width, height);
-    const sheet = sheetOf(this.ctx, box, canvas.getContext("2d") as never, draw);
-    if (!sheet) canvases.giveBack(canvas);
-    return sheet;
+    const others = [this.now, ...(this.#before ? [this.#before] : [])].flatMap(sheetsOf);
+    return sheetOf(this.ctx, box, others, draw);
   }
 
   /** Draws layers that rest, as far as possible from the pictures that there are of some of them. */
@@ -163,7 +135,7 @@ class MovedFrame {
     }
     if (run) {
       this.now.runs.push(run);
-      paste(this.ctx, run, 0, 0);
+      paste(this.ctx, run);
     } else this.#drawParts(this.ctx, layers);
   }
 
@@ -190,17 +162,11 @@ const held = new Map<object, Held>();
 
 const sheetsHeld = (): Sheet[] => [...held.values()].flatMap(sheetsOf);
 
-/** Gives back the canvases that are no longer in use. */
-function release(before: readonly Sheet[]): void {
-  const inUse = new Set(sheetsHeld().map(canvasOf));
-  for (const canvas of new Set(before.map(canvasOf))) if (!inUse.has(canvas)) canvases.giveBack(canvas);
-}
-
 /** Something else than places has changed, or may have. */
 export function forgetMoved(): void {
   const before = sheetsHeld();
   held.clear();
-  release(before);
+  giveBackUnused(before, []);
 }
 
 const forgetLater = util.debounce(forgetMoved, IDLE);
@@ -211,18 +177,15 @@ export function drawMoved(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]):
   const frame = new MovedFrame(ctx, plan, shown, last);
   held.set(key, frame.now);
   frame.draw();
-  if (last) release(sheetsOf(last));
+  if (last) giveBackUnused(sheetsOf(last), sheetsHeld());
   forgetLater();
 }
 
 memoryHolders.add({
   id: "moving",
   kind: "buffers",
-  bytes: () => canvases.bytes + sheetsHeld().reduce((sum, sheet) => sum + canvasBytes(canvasOf(sheet)), 0),
-  free() {
-    forgetMoved();
-    canvases.forget();
-  },
+  bytes: () => bytesOf(sheetsHeld()),
+  free: forgetMoved,
 });
 
 App.on("project:changed", ({ places }) => places || forgetMoved());

@@ -1,21 +1,17 @@
 import { App } from "../../core/app";
-import { canvasBytes, memoryHolders } from "../../core/memory";
+import { memoryHolders } from "../../core/memory";
 import type { Layer } from "../../core/records";
 import { hasCard } from "../gpu";
 import type { Box } from "../mesh/mesh";
 import { Renderer } from "./api";
 import { type LayerSource, type Still, stillOf } from "./looks";
+import { bytesOf, giveBack, paste, type Sheet, sheetOf } from "./sheets";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Several layers as one picture, and its place on the canvas. */
-export interface Sheet {
-  picture: Ctx;
-  box: Box;
-}
-
 /** The lowest layers of a composition where it was drawn last. */
-interface Ground extends Partial<Sheet> {
+interface Ground {
+  sheet: Sheet | null;
   looks: string[];
   /** So many of them are in the picture. */
   count: number;
@@ -28,7 +24,6 @@ interface Ground extends Partial<Sheet> {
 const WORTH = 1.5;
 /** What rests only now and then is drawn: its picture would have to be made again and again. */
 const PATIENCE = 10;
-export const MOST_BYTES = 1 << 27;
 const IDLE = 1000;
 
 const grounds = new Map<object, Ground>();
@@ -53,36 +48,26 @@ export function isWorth(stills: readonly Still[], { width, height }: Box): boole
   return effort >= WORTH * width * height;
 }
 
-function bytesKept(now: number): number {
-  let bytes = 0;
-  for (const [key, { picture, at }] of grounds) {
-    if (now - at > IDLE) grounds.delete(key);
-    else if (picture) bytes += canvasBytes(picture.canvas);
-  }
-  return bytes;
+const kept = (): Sheet[] => [...grounds.values()].flatMap(({ sheet }) => sheet ?? []);
+
+function drop(key: object, ground: Ground): void {
+  if (ground.sheet) giveBack(ground.sheet);
+  grounds.delete(key);
 }
 
-/** Draws what lies in a place of the canvas on an empty one; null when it still lacks something. */
-export function sheetOf(ctx: Ctx, box: Box, picture: Ctx, draw: (to: Ctx) => void): Sheet | null {
-  const { a, b, c, d, e, f } = ctx.getTransform();
-  picture.setTransform(a, b, c, d, e - box.left, f - box.top);
-  picture.imageSmoothingQuality = ctx.imageSmoothingQuality;
-  Renderer.isLacking = false;
-  Renderer.borrowing(() => draw(picture), picture);
-  return Renderer.isLacking ? null : { picture, box };
+function forget(): void {
+  for (const [key, ground] of grounds) drop(key, ground);
 }
 
 /** Makes one picture of the lowest layers. */
 function keep(ctx: Ctx, ground: Ground, stills: readonly Still[], draw: (to: Ctx) => void): void {
-  ground.count = 0;
-  ground.waited = 0;
+  if (ground.sheet) giveBack(ground.sheet);
+  Object.assign(ground, { count: 0, waited: 0, sheet: null });
+  for (const [key, one] of grounds) if (ground.at - one.at > IDLE) drop(key, one);
   const box = around(stills);
-  if (!box || !isWorth(stills, box) || bytesKept(ground.at) + canvasBytes(box) > MOST_BYTES) return;
-  const picture = ground.picture ?? document.createElement("canvas").getContext("2d")!;
-  picture.canvas.width = box.width;
-  picture.canvas.height = box.height;
-  const sheet = sheetOf(ctx, box, picture, draw);
-  if (sheet) Object.assign(ground, sheet, { count: stills.length });
+  if (!box || !isWorth(stills, box)) return;
+  ground.sheet = sheetOf(ctx, box, kept(), draw);
+  if (ground.sheet) ground.count = stills.length;
 }
 
 /** The lowest layers that are still, up to the first one that moves. */
@@ -117,7 +102,7 @@ export function drawGround(ctx: Ctx, plan: LayerSource, shown: readonly Layer[])
 
   const key = keyOf(plan);
   const before = grounds.get(key);
-  const ground: Ground = { count: 0, waited: 0, ...before, looks, at: performance.now() };
+  const ground: Ground = { sheet: null, count: 0, waited: 0, ...before, looks, at: performance.now() };
   grounds.set(key, ground);
   const differs = looks.findIndex((look, i) => look !== before?.looks[i]);
   const same = differs < 0 ? looks.length : differs;
@@ -127,17 +112,15 @@ export function drawGround(ctx: Ctx, plan: LayerSource, shown: readonly Layer[])
       for (const layer of shown.slice(0, same)) plan.drawOne(to, layer);
     });
   }
-  const { count, picture, box } = ground;
-  if (count && picture && box) Renderer.paste(ctx, picture, box.left, box.top);
-  return count;
+  if (ground.sheet) paste(ctx, ground.sheet);
+  return ground.count;
 }
 
 memoryHolders.add({
   id: "grounds",
   kind: "buffers",
-  bytes: () =>
-    [...grounds.values()].reduce((sum, { picture }) => sum + (picture ? canvasBytes(picture.canvas) : 0), 0),
-  free: () => grounds.clear(),
+  bytes: () => bytesOf(kept()),
+  free: forget,
 });
 
 for (const event of [
@@ -147,5 +130,5 @@ for (const event of [
   "graphics:lost",
   "graphics:restored",
 ] as const) {
-  App.on(event, () => grounds.clear());
+  App.on(event, forget);
 }
