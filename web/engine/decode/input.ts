@@ -21,7 +21,8 @@ export async function openInput(file: Blob): Promise<Input> {
       await mayRead();
       return new Uint8Array(await whereNow(file).slice(start, end).arrayBuffer());
     },
-    prefetchProfile: "fileSystem",
+    // The page stands still while the browser opens a piece: whoever reads on gets larger and larger ones.
+    prefetchProfile: "network",
   });
   return new Input({ source, formats: ALL_FORMATS });
 }
