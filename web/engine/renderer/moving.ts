@@ -35,7 +35,7 @@ interface Held {
 
 /** Milliseconds after which a hand that has moved something will hardly do so again. */
 const IDLE = 10_000;
-/** Pixels of a canvas beyond which turning a picture smoothly takes longer than a frame. */
+/** Screens show a canvas of so many pixels at less than half its size. */
 const LARGE = 4_000_000;
 
 /** While the hand moves on, the picture need not be as fine as in the end. */
@@ -76,21 +76,38 @@ class MovedFrame {
       while (this.#rests(shown[i])) i++;
       if (i > from) this.#drawRun(shown.slice(from, i));
       else if (this.#drawShifted(shown[i]!)) i++;
-      else this.#drawRoughly(shown[i++]!);
+      else this.#drawMoving(shown[i++]!);
     }
   }
 
-  #drawRoughly(layer: Layer): void {
+  #drawMoving(layer: Layer): void {
     const { ctx, plan } = this;
     const { width, height } = ctx.canvas;
-    ctx.save();
-    if (isHurried() && !hasCard()) {
+    if (!isHurried() || hasCard() || plan.hasPass(layer)) plan.drawOne(ctx, layer);
+    else if (width * height > LARGE) this.#drawHalved(layer);
+    else {
+      ctx.save();
       ctx.imageSmoothingQuality = "low";
-      // Screens show so large a picture at less than half its size.
-      ctx.imageSmoothingEnabled = width * height <= LARGE;
+      plan.drawOne(ctx, layer);
+      ctx.restore();
     }
-    plan.drawOne(ctx, layer);
-    ctx.restore();
+  }
+
+  /** At half its size the layer has a quarter of the pixels to be turned, masked and graded. */
+  #drawHalved(layer: Layer): void {
+    const { ctx, plan } = this;
+    const { width, height } = ctx.canvas;
+    Renderer.borrowing(() => {
+      const half = Renderer.canvas(Math.ceil(width / 2), Math.ceil(height / 2));
+      half.setTransform(new DOMMatrix().scale(0.5).multiply(ctx.getTransform()));
+      half.imageSmoothingQuality = "low";
+      plan.drawOne(half, layer);
+      ctx.save();
+      ctx.setTransform(2, 0, 0, 2, 0, 0);
+      ctx.imageSmoothingEnabled = false;
+      ctx.drawImage(half.canvas, 0, 0);
+      ctx.restore();
+    }, ctx);
   }
 
   #rests(layer?: Layer): boolean {

@@ -35,14 +35,16 @@ function detailed(name: string, fields: object = {}): Layer {
 const at = (x: number, y: number): ToolEvent =>
   ({ x: W / 2 + x, y: H / 2 + y, sx: 0, sy: 0, button: 0 }) as never;
 
-const pixels = (ctx: CanvasRenderingContext2D) => ctx.getImageData(0, 0, W, H).data;
+const pixels = (ctx: CanvasRenderingContext2D) =>
+  ctx.getImageData(0, 0, ctx.canvas.width, ctx.canvas.height).data;
 
 /** What is kept as one picture is rounded once more. */
 const ROUNDED = 3;
 
 /** How many values of the picture on show are off those of one drawn anew. */
 function apart(tolerance = ROUNDED): number {
-  const canvas = new OffscreenCanvas(W, H);
+  const { width, height } = Engine.canvas;
+  const canvas = new OffscreenCanvas(width, height);
   const ctx = canvas.getContext("2d", { alpha: false }) as never as CanvasRenderingContext2D;
   Renderer.within({ purpose: "whole" }, () => Renderer.render(ctx, App.state.time));
   const [shown, anew] = [pixels(Engine.ctx), pixels(ctx)];
@@ -163,6 +165,20 @@ test("turned and scaled layers are drawn more roughly under the hand, and whole 
     Engine.render();
     expect(apart()).toBe(0);
   }
+});
+
+test("of large compositions, too, the frames under the hand show all in its place", () => {
+  Project.setComp({ width: 2600, height: 1600 });
+  detailed("Dưới");
+  const moved = detailed("Dời", { saturation: 40 });
+  detailed("Trên");
+  App.setSelection([moved.id]);
+  const drag = handleDrag(at(900, 0), { layer: moved, mode: "rot" });
+  pull(drag, [900, 10], [890, 60]);
+  expect(apart(60)).toBeLessThan(40_000);
+  drag.end();
+  Engine.render();
+  expect(apart()).toBe(0);
 });
 
 test("what changes beside a moving hand is seen at once", () => {
