@@ -63,6 +63,7 @@ function pull(drag: Drag, ...places: [x: number, y: number][]): void {
 function nested(change?: (inner: Layer) => void): Layer {
   const { openId } = App.project;
   const compId = Project.createComp();
+  Project.openComp(compId);
   const inner = detailed("Trong");
   change?.(inner);
   Project.openComp(openId);
@@ -183,7 +184,8 @@ test("of large compositions, too, the frames under the hand show all in its plac
 
 test("what changes beside a moving hand is seen at once", () => {
   const below = detailed("Dưới");
-  const above = detailed("Trên", { scale: [50, 50] });
+  const text = Project.addLayer("text");
+  detailed("Trên", { scale: [50, 50] });
   const moved = detailed("Dời");
   App.setSelection([moved.id]);
   let drag = moveDrag(at(0, 0), [moved]);
@@ -198,9 +200,9 @@ test("what changes beside a moving hand is seen at once", () => {
   drag.end("interrupt");
   drag = moveDrag(at(0, 0), [App.getLayer(moved.id)!]);
   pull(drag, [10, 0], [20, 0]);
-  App.getLayer(above.id)!.visible = false;
+  Object.assign(App.getLayer(text.id)!.data, { text: "Chữ khác" });
   History.announce({});
-  pull(drag, [30, 0]);
+  pull(drag, [30, 0], [40, 0]);
   expect(apart()).toBe(0);
   drag.end("cancel");
   Engine.render();
