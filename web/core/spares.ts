@@ -11,8 +11,8 @@ const KEPT_MS = 60_000;
 const MOST_BYTES = 256 * 1_048_576;
 
 const LEAST_SIDE = 256;
-/** Above this part of a picture a piece gets a bitmap for all of it. */
-const LARGE = 1 / 8;
+/** A piece of more pixels gets a bitmap for the whole picture. */
+const LARGE = 1_048_576;
 
 /** The next of a few lengths. */
 const stepped = (length: number): number =>
@@ -23,7 +23,7 @@ const stepped = (length: number): number =>
  * that turns under the hand would ask for fresh memory again and again.
  */
 export function roomFor(w: number, h: number, { width, height }: Size): [width: number, height: number] {
-  const isLarge = w * h > LARGE * width * height && w <= width && h <= height;
+  const isLarge = w * h > LARGE && w <= width && h <= height;
   return isLarge ? [width, height] : [stepped(w), stepped(h)];
 }
 
