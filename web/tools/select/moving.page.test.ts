@@ -200,7 +200,7 @@ test("what changes beside a moving hand is seen at once", () => {
   drag.end("interrupt");
   drag = moveDrag(at(0, 0), [App.getLayer(moved.id)!]);
   pull(drag, [10, 0], [20, 0]);
-  Object.assign(App.getLayer(text.id)!.data, { text: "Chữ khác" });
+  Object.assign(App.getLayer(text.id)!.data, { color: "#ff0000" });
   History.announce({});
   pull(drag, [30, 0], [40, 0]);
   expect(apart()).toBe(0);
