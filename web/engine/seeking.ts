@@ -55,6 +55,9 @@ export function seekInTurn(element: HTMLMediaElement, time: number): void {
   follow(element).finally(() => followed.delete(element));
 }
 
+/** Not where it was last sent to. */
+export const isGoing = (element: HTMLMediaElement): boolean => element.seeking || next.has(element);
+
 /** The element stays where it is being sent now. */
 export function forgetNextSeek(element: HTMLMediaElement): void {
   next.delete(element);

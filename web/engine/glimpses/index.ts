@@ -19,8 +19,9 @@ interface Look {
   number: number;
   url: string;
   time: number;
-  /** When the clip came into view. */
+  /** When the clip came into view, and when it was last asked for. */
   since: number;
+  at: number;
 }
 const looks = new Map<object, Look>();
 let count = 0;
@@ -37,6 +38,9 @@ const refused = new Set<string>();
 const FAR = 10;
 /** Seconds between pictures on the way, under a moving hand and for one that has jumped. */
 const STRIDES = { moving: 0.5, jump: 2 };
+/** Seconds of a film in a second that no decoder keeps up with, and the milliseconds after which the hand has slowed down. */
+const FAST = 6;
+const SLOWER = 80;
 /** So long a frame waits for the first picture of a clip, in milliseconds. */
 const PATIENCE = 500;
 
@@ -87,14 +91,15 @@ async function introduce(url: string): Promise<void> {
   await send({ url, file: whereNow(await fileAt(url)) });
 }
 
-async function ask(look: Look): Promise<void> {
+async function ask(look: Look, isFast: boolean): Promise<void> {
   const { number: who, url, time } = look;
   const introduced = known.get(url) ?? introduce(url);
   known.set(url, introduced);
   await introduced;
-  const isLatest = [...looks.values()].includes(look);
+  if (![...looks.values()].includes(look)) return;
   const stride = hand.hurries ? STRIDES.moving : STRIDES.jump;
-  if (isLatest) await send({ wish: { who, url, time, nearest: nearest(url, time)?.time ?? null, stride } });
+  await send({ wish: { who, url, time, nearest: nearest(url, time)?.time ?? null, stride, isFast } });
+  if (isFast) setTimeout(() => ask(look, false).catch(() => refused.add(url)), SLOWER);
 }
 
 export const canGlimpse = (url: string): boolean => VideoDecodeSource.supported() && !refused.has(url);
@@ -115,9 +120,11 @@ export function glimpse(url: string, time: number): ImageBitmap | null {
 export function lookAt(who: object, url: string, time: number): void {
   const before = looks.get(who);
   if (before?.url === url && before.time === time) return;
-  const look = { number: before?.number ?? ++count, url, time, since: before?.since ?? performance.now() };
+  const at = performance.now();
+  const look = { number: before?.number ?? ++count, url, time, since: before?.since ?? at, at };
   looks.set(who, look);
-  ask(look).catch(() => refused.add(url));
+  const isFast = hand.hurries && (!before || Math.abs(time - before.time) > (FAST * (at - before.at)) / 1000);
+  ask(look, isFast).catch(() => refused.add(url));
 }
 
 export function lookAway(who: object): void {

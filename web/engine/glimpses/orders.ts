@@ -8,6 +8,8 @@ export interface Wish {
   nearest: number | null;
   /** By so many seconds a picture on the way must be nearer to be worth showing. */
   stride: number;
+  /** The hand is faster than any decoder: only key frames come in time. */
+  isFast: boolean;
 }
 
 export type Order =

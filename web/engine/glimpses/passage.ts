@@ -61,10 +61,15 @@ export class Passage {
     return wanted;
   }
 
-  /** The next picture on the way, to keep and close; null behind the last one. */
-  async towards(wanted: EncodedPacket): Promise<VideoFrame | null> {
+  async keyOf(wanted: EncodedPacket): Promise<EncodedPacket> {
     const key = await this.packets.getKeyPacket(wanted.timestamp, HEAD);
     if (!key) throw new Error("no key frame");
+    return key;
+  }
+
+  /** The next picture on the way, to keep and close; null behind the last one. */
+  async towards(wanted: EncodedPacket): Promise<VideoFrame | null> {
+    const key = await this.keyOf(wanted);
     const { microsecondTimestamp: begin } = key;
     const goesOn = wanted.microsecondTimestamp > this.#reached && begin <= this.#reached;
     const frame = await (goesOn ? this.#coming() : this.#jump(key));

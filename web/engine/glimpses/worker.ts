@@ -25,16 +25,25 @@ function passageOf(url: string): Promise<Passage> {
   return passage;
 }
 
+/** Nothing more for a wish, unless another one has replaced it. */
+function rest(wish: Wish): void {
+  if (wishes.get(wish.who) === wish) wishes.delete(wish.who);
+}
+
 /** One picture on the way to what is wanted; what helps nobody is not made small. */
 async function goOn(wish: Wish): Promise<void> {
-  const { who, url, time } = wish;
+  const { url, time } = wish;
   const passage = await passageOf(url);
   const wanted = await passage.at(time);
   const exact = secondsOf(wanted.microsecondTimestamp);
+  if (wish.isFast && wish.nearest !== null) {
+    const key = secondsOf((await passage.keyOf(wanted)).microsecondTimestamp);
+    // The hand will be elsewhere before anything nearer comes.
+    if (distance(key, time) >= distance(wish.nearest, time)) return rest(wish);
+  }
   const frame = wish.nearest === exact ? null : await passage.towards(wanted);
   if (!frame) {
-    // Or it has been replaced meanwhile.
-    if (wishes.get(who) === wish) wishes.delete(who);
+    rest(wish);
     return answer({ done: wish });
   }
   const begin = secondsOf(frame.timestamp);

@@ -9,7 +9,7 @@ import { tellDamaged } from "../../engine/media/damage";
 import { Engine } from "../../engine/playback/api";
 import { Renderer } from "../../engine/renderer/api";
 import { VideoReverse } from "../../engine/reverse/api";
-import { away, hand } from "../../engine/seeking";
+import { away, hand, isGoing } from "../../engine/seeking";
 
 declare module "../../core/records" {
   interface LayerRuntime {
@@ -59,7 +59,7 @@ function showParked(rt: LayerRuntime): void {
 function followPictures(rt: LayerRuntime, video: HTMLVideoElement): void {
   let isNew = false;
   const arrive = () => {
-    if (isNew && hand.rests && !video.seeking && away.delete(video)) lookAway(video);
+    if (isNew && !hand.hurries && !isGoing(video) && away.delete(video)) lookAway(video);
   };
   const next = () =>
     video.requestVideoFrameCallback(() => {
