@@ -1,6 +1,7 @@
 import type { Drawable, FilmPicture, FrameSource, Turn } from "./api";
 import { copyPixels, giveBack } from "./copying";
 import { halvingsAt, type Pixels } from "./pixels";
+import { turnUpright, uprightSize } from "./turn";
 
 interface Sheet {
   canvas: HTMLCanvasElement;
@@ -20,25 +21,14 @@ function sheet(old: Sheet | undefined, width: number, height: number, opaque: bo
   return { canvas, ctx };
 }
 
-function turned(
-  frame: VideoFrame,
-  copy: Sheet | undefined,
-  upright: Sheet | undefined,
-  { rotation, flip }: Turn,
-): Sheet {
+function turned(frame: VideoFrame, copy: Sheet | undefined, upright: Sheet | undefined, turn: Turn): Sheet {
   // What has been read ahead outlasts its frame.
   const { width, height } = copy?.canvas ?? frame.visibleRect!;
-  const lying = rotation % 180 !== 0;
-  const paper = sheet(upright, lying ? height : width, lying ? width : height, copy !== undefined);
+  const paper = sheet(upright, ...uprightSize(turn, width, height), copy !== undefined);
   const { canvas, ctx } = paper;
-  const [cos, sin] = [
-    Math.round(Math.cos((rotation * Math.PI) / 180)),
-    Math.round(Math.sin((rotation * Math.PI) / 180)),
-  ];
-  const side = flip ? -1 : 1;
   ctx.setTransform(1, 0, 0, 1, 0, 0);
   if (!copy) ctx.clearRect(0, 0, canvas.width, canvas.height);
-  ctx.setTransform(side * cos, sin, -side * sin, cos, canvas.width / 2, canvas.height / 2);
+  turnUpright(ctx, turn);
   // Each pixel keeps its colour, and drawing is twice as fast.
   ctx.imageSmoothingEnabled = false;
   ctx.drawImage(copy?.canvas ?? frame, -width / 2, -height / 2, width, height);

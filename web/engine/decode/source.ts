@@ -2,6 +2,7 @@ import type { EncodedPacketSink, Input, InputVideoTrack, VideoSample, VideoSampl
 import { type LimitError, limited } from "../time-limit";
 import type { FrameSource } from "./api";
 import { PLACES, readableBehind, seconds } from "./readable";
+import { turnOf } from "./turn";
 
 const FRAME_LIMIT = 10_000;
 /** Files round their times: a request this near before a frame still means it. In microseconds, as all times here. */
@@ -40,7 +41,7 @@ export class Source implements FrameSource {
   static async open(input: Input, track: InputVideoTrack, codec: string, hw: boolean): Promise<Source> {
     const { EncodedPacketSink, VideoSampleSink } = await import("mediabunny");
     const hardwareAcceleration = hw ? "prefer-hardware" : "no-preference";
-    const turn = { rotation: await track.getRotation(), flip: await track.getFlip() };
+    const turn = await turnOf(track);
     return new Source(
       input,
       new VideoSampleSink(track, { hardwareAcceleration }),

@@ -1,6 +1,7 @@
 import { ALL_FORMATS, BlobSource, type EncodedPacket, EncodedPacketSink, Input } from "mediabunny";
 import type { Turn } from "../decode/api";
 import { decoderConfig } from "../decode/config";
+import { turnOf } from "../decode/turn";
 
 /** Packets that wait in the decoder: enough to keep it busy, few enough to turn back quickly. */
 const QUEUED = 2;
@@ -46,8 +47,7 @@ export class Passage {
       const track = await input.getPrimaryVideoTrack();
       const config = track && (await decoderConfig(track));
       if (!config || !(await track.canDecode())) throw new Error("no decoder");
-      const turn = { rotation: await track.getRotation(), flip: await track.getFlip() };
-      return new Passage(input, new EncodedPacketSink(track), config, turn);
+      return new Passage(input, new EncodedPacketSink(track), config, await turnOf(track));
     } catch (error) {
       input.dispose();
       throw error;

@@ -1,4 +1,5 @@
 import type { Turn } from "../decode/api";
+import { turnUpright, uprightSize } from "../decode/turn";
 
 /** The longer side in pixels: what a viewer shows of a film beside the panels. */
 const MOST = 960;
@@ -50,21 +51,18 @@ async function small(frame: VideoFrame): Promise<ImageBitmap | VideoFrame> {
  * A small upright picture. The browser would first convert all pixels, which takes longer than decoding them; only frames
  * that lie on a graphics card are quicker drawn.
  */
-export async function shrunk(frame: VideoFrame, { rotation, flip }: Turn): Promise<ImageBitmap> {
+export async function shrunk(frame: VideoFrame, turn: Turn): Promise<ImageBitmap> {
   const picture = await small(frame);
   const { displayWidth, displayHeight } = frame;
-  if (picture !== frame && !rotation && !flip) return picture as ImageBitmap;
+  if (picture !== frame && !turn.rotation && !turn.flip) return picture as ImageBitmap;
   const scale = Math.min(1, MOST / Math.max(displayWidth, displayHeight));
   const [w, h] = [displayWidth, displayHeight].map((side) => Math.max(1, Math.round(side * scale))) as [
     number,
     number,
   ];
-  const lying = rotation % 180 !== 0;
-  const canvas = new OffscreenCanvas(lying ? h : w, lying ? w : h);
+  const canvas = new OffscreenCanvas(...uprightSize(turn, w, h));
   const ctx = canvas.getContext("2d", { willReadFrequently: picture !== frame })!;
-  ctx.translate(canvas.width / 2, canvas.height / 2);
-  if (flip) ctx.scale(-1, 1);
-  ctx.rotate((rotation * Math.PI) / 180);
+  turnUpright(ctx, turn);
   ctx.drawImage(picture, -w / 2, -h / 2, w, h);
   return canvas.transferToImageBitmap();
 }

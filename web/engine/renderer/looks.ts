@@ -76,6 +76,18 @@ function lookOf(plan: LayerSource, layer: Layer, through = 0): unknown[] | null 
   return cut && [...own, layer.matte.mode, cut];
 }
 
+/** Layers may look otherwise from then on: pictures that were kept of them are out of date. */
+export function whenLooksChange(forget: () => void): void {
+  const events = [
+    "layer:pixels",
+    "history:changed",
+    "project:changed",
+    "graphics:lost",
+    "graphics:restored",
+  ] as const;
+  for (const event of events) App.on(event, forget);
+}
+
 const withoutPlace = (key: string, value: unknown) => (key === "place" ? undefined : value);
 
 /** The picture's pixels fall on those of the canvas. */

@@ -1,10 +1,9 @@
-import { App } from "../../core/app";
 import { memoryHolders } from "../../core/memory";
 import type { Layer } from "../../core/records";
 import { hasCard } from "../gpu";
 import type { Box } from "../mesh/mesh";
 import { Renderer } from "./api";
-import { type LayerSource, type Still, stillOf } from "./looks";
+import { type LayerSource, type Still, stillOf, whenLooksChange } from "./looks";
 import { bytesOf, giveBack, paste, type Sheet, sheetOf } from "./sheets";
 
 type Ctx = CanvasRenderingContext2D;
@@ -123,12 +122,4 @@ memoryHolders.add({
   free: forget,
 });
 
-for (const event of [
-  "layer:pixels",
-  "history:changed",
-  "project:changed",
-  "graphics:lost",
-  "graphics:restored",
-] as const) {
-  App.on(event, forget);
-}
+whenLooksChange(forget);

@@ -1,7 +1,7 @@
-import { App } from "../../../core/app";
 import type { Layer, LayerRuntime } from "../../../core/records";
 import { stillOf } from "../../../engine/mesh";
 import { type LayerDraw, Renderer } from "../../../engine/renderer/api";
+import { whenLooksChange } from "../../../engine/renderer/looks";
 import type { Grade } from "./formula";
 
 type Ctx = CanvasRenderingContext2D;
@@ -69,12 +69,4 @@ export function keepPicture({ rt }: Layer, look: Look, { canvas }: Ctx): void {
   kept.set(rt, next);
 }
 
-for (const event of [
-  "layer:pixels",
-  "history:changed",
-  "project:changed",
-  "graphics:lost",
-  "graphics:restored",
-] as const) {
-  App.on(event, () => kept.clear());
-}
+whenLooksChange(() => kept.clear());
