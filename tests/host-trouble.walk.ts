@@ -32,8 +32,12 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
       const [layer] = App.project.layers.length ? App.project.layers : [App.Project.addLayer("text", {})];
       App.edit("Tên", () => { layer.name = ${JSON.stringify(name)} }); void 0`);
 
+  /** Waits until it holds in the new page. One that loads once more, as after a loss, takes the question along. */
+  const holds = (what: string) =>
+    until(() => app.run(`return App.ready && ${what}`, 3000).catch(() => false));
+
   const reopened = async () => {
-    await until(() => app.run("return App.ready && App.Projects.homeOpen()"));
+    await holds("App.Projects.homeOpen()");
     await app.run("const [{ id }] = await App.Projects.list(); await App.Projects.open(id)");
     return app.run("return App.project.layers[0].name");
   };
@@ -78,7 +82,7 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     await app.ended();
     await until(() => app.browserGone());
     app.start();
-    await until(() => app.run("return App.ready"));
+    await holds("true");
     expect(await listed()).toEqual(["clmot,một,true,1", "cl-lạ/..,hai,false,hai"]);
     await app.run(`for (const { id } of App.CharLib.list()) await App.CharLib.remove(id); void 0`);
     expect([await listed(), readdirSync(join(app.data, "characters"))]).toEqual([[], []]);
@@ -92,7 +96,7 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     expect(existsSync(path)).toBe(true);
     for (const pid of app.processes("network.mojom.NetworkService")) process.kill(pid, "SIGKILL");
     app.lay("globalThis.old = 1; await svlNative.reload()");
-    await until(() => app.run("return !globalThis.old && App.ready"));
+    await holds("!globalThis.old");
   });
 
   it("loses no picture when the browser's graphics process restarts", async () => {
@@ -120,11 +124,7 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     await edit("trước khi hỏng");
     await until(() => app.run("return App.Projects.save()"));
     for (const pid of app.processes("--type=renderer")) process.kill(pid, "SIGKILL");
-    await until(() =>
-      app
-        .run("return App.ready && !App.Projects.homeOpen() && App.project.layers[0]?.name", 3000)
-        .catch(() => false),
-    );
+    await holds("!App.Projects.homeOpen() && App.project.layers[0]?.name");
     expect(await app.run("return App.project.layers[0].name")).toBe("trước khi hỏng");
   });
 
@@ -136,7 +136,7 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     for (const name of ["IndexedDB", "Local Storage", "File System"])
       rmSync(join(app.data, "browser/Default", name), { recursive: true, force: true });
     app.start();
-    await until(() => app.run("return App.ready && App.Projects.homeOpen()"));
+    await holds("App.Projects.homeOpen()");
   };
 
   it("keeps projects with drawings and media when the browser loses all its storage", async () => {
