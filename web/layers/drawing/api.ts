@@ -145,6 +145,11 @@ export interface DrawApi {
   /** Turns an image layer into a drawing, in place; false when that can't be done. */
   convertImage(layer: Layer, quiet?: boolean): boolean;
   begin(layer: Layer, options?: PaintOptions): PaintEdit;
+  /**
+   * Ends the edit under way, as its tool does when it is broken off. To be called before pixels are read for an edit of
+   * their own.
+   */
+  finish(): void;
   /** Between begin and end pixels change without notice. */
   isOpen(layer: Layer): boolean;
   /** Puts pieces, which don't overlap, into the bitmap of a late edit. The box lies around them. */

@@ -4,6 +4,7 @@ import "..";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import { penOf } from "../../core/bitmap";
+import type { ToolEvent } from "../../core/defs";
 import type { Layer, LayerData } from "../../core/records";
 import type { SavedPicture } from "../../core/saved-picture";
 import { defaultComp } from "../../model/comp";
@@ -201,6 +202,41 @@ test("a layer deleted while somebody paints on it comes back with the stroke, wh
   expect(alphaAt(App.project.layers[0]!, 1)).toBe(255);
   History.undo();
   expect(alphaAt(App.project.layers[0]!, 1)).toBe(0);
+});
+
+test.each([
+  ["redo", () => App.History.redo()],
+  ["an emptied drawing", () => App.runCommand("drawing.clear")],
+])("%s in the middle of a dragged shape damages nothing: undo gives every pixel back", (_, act) => {
+  const { Draw, History, Project } = App;
+  const layer = Project.addLayer("drawing");
+  const pixels = () => [...pen(layer).getImageData(0, 0, 8, 4).data];
+  const box = Draw.shape({
+    label: "Hình",
+    draw: (ctx, x0, y0, x1, y1) => ctx.fillRect(x0, y0, x1 - x0, y1 - y0),
+  });
+  const off = App.on("drag:interrupt", () => box.onCancel!("interrupt"));
+  const at = (x: number, y: number) => ({ x, y, button: 0 }) as ToolEvent;
+  const drag = (from: ToolEvent, to: ToolEvent, then = () => {}) => {
+    box.onPointerDown!(from);
+    box.onPointerMove!(to);
+    then();
+    box.onPointerMove!(at(to.x, 1));
+    box.onPointerUp!(at(to.x, 1));
+  };
+  drag(at(0, 0), at(3, 4));
+  const [before, steps] = [pixels(), History.undoStack.length];
+  drag(at(4, 0), at(8, 4));
+  // As it is once there was a pause: only what the bitmap lacks is kept.
+  while (History.undoStack.at(-1)!.pack!());
+  History.undo();
+  drag(at(2, 0), at(6, 4), act);
+  off();
+  const after = pixels();
+  while (History.undoStack.length > steps) History.undo();
+  expect(pixels()).toEqual(before);
+  while (History.redoStack.length) History.redo();
+  expect(pixels()).toEqual(after);
 });
 
 test("a saved picture that arrives in the middle of a stroke stays when the stroke is taken back", async () => {

@@ -41,8 +41,17 @@ function changeOf({ canvas, snap, under }: PaintEdit, box: Box): PixelChange | K
 export const edits = {
   isOpen: ({ id }) => id === open?.layer.id,
 
+  finish() {
+    if (open) App.emit("drag:interrupt");
+    if (!open) return;
+    // Nobody has ended it: what it has painted so far could never be undone.
+    Draw.reset(open);
+    Draw.cancelGrow(open.layer);
+  },
+
   begin(layer, options = {}) {
-    Draw.cancelGrow(layer);
+    // Its tool would go on from a bitmap that is no longer so.
+    Draw.finish();
     strokeParts.each((part) => part.begin?.(layer, options));
     const canvas = layer.rt.canvas!;
     const room = options.late ? strokeParts.first((part) => part.room?.(layer, options)) : null;
@@ -136,9 +145,6 @@ App.on("layer:pixels", ({ id }) => {
 // The undo step of another edit would hold what a stroke has changed until then, and bring it back half.
 commitWorks.add({
   id: "drawing",
-  finish() {
-    if (!open) return;
-    App.emit("drag:interrupt");
-    if (open) Draw.cancelGrow(open.layer);
-  },
+  finish: () => Draw.finish(),
+  isUnderWay: () => open !== null,
 });

@@ -72,6 +72,8 @@ export interface Rect {
 export interface CommitWork<T = any> extends Ordered {
   /** Finishes what is half done in the document: called before a transaction takes the state before it. */
   finish?(): void;
+  /** Something is half done that follows on the present state: nothing can be redone before it has ended. */
+  isUnderWay?(): boolean;
   /** Called when a transaction begins; `run` gets the answer. */
   begin?(): T;
   run?(noted: T): void;

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import { UI } from "../../ui/api";
 import { Project, type ProjectSnapshot } from "../project/api";
-import { History, type HistoryApi, type HistoryEntry, type StepActions } from "./api";
+import { commitWorks, History, type HistoryApi, type HistoryEntry, type StepActions } from "./api";
 
 /** The undo of each step that exchanges the document, to tell whether a feature has put its own in the place. */
 const plainUndo = new WeakMap<HistoryEntry, () => void>();
@@ -158,7 +158,8 @@ export const steps = {
 
   /** An edit under way follows on the present state: there is nothing to redo after it. */
   redo(): void {
-    if (!History.open) play("redo", "Làm lại: ");
+    const isBusy = History.open || commitWorks.first((work) => work.isUnderWay?.());
+    if (!isBusy) play("redo", "Làm lại: ");
   },
 
   takeBack(since: HistoryEntry | undefined): boolean {

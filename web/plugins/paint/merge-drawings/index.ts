@@ -68,6 +68,7 @@ const members: DrawingMergeApi = {
       UI.toast("Chọn từ 2 lớp vẽ trở lên (cùng bố cục) để gộp", "warn");
       return null;
     }
+    Draw.finish();
     const { comp, layers: all } = App.project;
     const t = App.state.time;
     const layers = all.filter((layer) => drawings.includes(layer)).reverse();

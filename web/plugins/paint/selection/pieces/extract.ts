@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import { type Bitmap, cropOf, newBitmap, penOf } from "../../../../core/bitmap";
 import { type Box, wholePixels, wholeWithin } from "../../../../core/box";
 import { util } from "../../../../core/util";
-import type { PaintPiece } from "../../../../layers/drawing/api";
+import { Draw, type PaintPiece } from "../../../../layers/drawing/api";
 import { paintedOnlyIn, paintWithin } from "../../../../layers/drawing/paint";
 import { stripsOf } from "../../../../layers/drawing/strips";
 import { UI } from "../../../../ui/api";
@@ -77,6 +77,7 @@ export function* dividedPieces(
 
 /** What is selected, with the soft edge that the options ask for; the user learns why there is nothing. */
 export function selectedPart(): SelectedPart | null {
+  Draw.finish();
   const selection = PixelSel.get();
   const layer = PixelSel.layer();
   if (!selection || !layer) return null;
