@@ -49,6 +49,7 @@ for (const kind of ["image", "video", "audio"] as const) {
     label: kind,
     mediaKind: kind,
     hasAudio: kind !== "image",
+    visual: kind !== "audio",
     create: fillMedia,
     getSize: size,
   });

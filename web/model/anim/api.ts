@@ -14,8 +14,8 @@ export interface PropDef {
   order?: number;
   /** Putting the layer back into the middle of the frame gives it the default again. */
   reset?: boolean;
-  /** The row is listed only when this answers true. */
-  show?(layer: Layer): boolean;
+  /** The row is listed only when this answers true; `all` as for `listProps`. */
+  show?(layer: Layer, all: boolean): boolean;
 }
 
 export interface PropRow {
@@ -32,7 +32,8 @@ export interface AccessorDef {
   set(layer: Layer, prop: string, value: PropValue): void;
   label(layer: Layer, prop: string): string;
   dim?: number;
-  list(layer: Layer): PropRow[];
+  /** `all` as for `listProps`. */
+  list(layer: Layer, all: boolean): PropRow[];
   /** Its values come from keyframes alone, never from an expression. */
   keysOnly?: boolean;
 }
@@ -56,8 +57,11 @@ export interface AnimApi {
   getStatic(layer: Layer, prop: string): PropValue | undefined;
   setStatic(layer: Layer, prop: string, value: PropValue): void;
   propLabel(layer: Layer, prop: string): string;
-  /** The rows that the timeline shows for the layer. */
-  listProps(layer: Layer): PropRow[];
+  /**
+   * The rows that the timeline shows for the layer; `all`: everything that it can have, also what it doesn't use now or
+   * the user has hidden.
+   */
+  listProps(layer: Layer, all?: boolean): PropRow[];
   hasKeys(layer: Layer, prop: string): boolean;
   sorted(layer: Layer, prop: string): Keyframe[];
   interpOf(key: Keyframe): Interpolation;

@@ -35,9 +35,9 @@ const PROPS: Record<string, PropDef> = {
   },
 };
 
-function tableRows(layer: Layer): PropRow[] {
+function tableRows(layer: Layer, all: boolean): PropRow[] {
   return Object.entries(Anim.PROPS)
-    .filter(([, def]) => !def.show || def.show(layer))
+    .filter(([, def]) => !def.show || def.show(layer, all))
     .sort(([, a], [, b]) => (a.order ?? 0) - (b.order ?? 0))
     .map(([prop, def]) => ({ prop, label: def.label }));
 }
@@ -71,9 +71,10 @@ export const statics = {
     return Anim.PROPS[prop]?.label ?? accessorOf(prop)?.label(layer, prop) ?? prop;
   },
 
-  listProps(layer: Layer): PropRow[] {
-    let rows = tableRows(layer);
-    for (const accessor of accessors.sorted()) rows.push(...accessor.list(layer));
+  listProps(layer: Layer, all = false): PropRow[] {
+    let rows = tableRows(layer, all);
+    for (const accessor of accessors.sorted()) rows.push(...accessor.list(layer, all));
+    if (all) return rows;
     if (layer.rt.show && Anim.revealFilter) rows = Anim.revealFilter(layer, rows);
     const masksOnly = layer.rt.reveal === "path" || layer.rt.reveal === "all";
     return masksOnly ? rows.filter((row) => row.prop.startsWith("mask:")) : rows;

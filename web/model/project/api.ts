@@ -218,7 +218,8 @@ export interface ProjectApi {
   makeBase(type: string, name?: string): Layer;
   ensureRt(layer: Layer): void;
   addLayer(type: string, options?: AddLayerOptions): Layer;
-  insertIndex(aboveRow?: string | null): number;
+  /** Where new layers go: above that row, or above the selection. Of that only pictures count for a picture. */
+  insertIndex(aboveRow?: string | null, added?: readonly Layer[]): number;
   placeInRow(layer: Layer, rowId: string): void;
   addMedia(item: MediaItem | CompItem, time?: number, options?: PlaceOptions): Layer | null;
   addCompItem(item: Pick<CompItem, "compId">, time?: number, options?: PlaceOptions): Layer | null;

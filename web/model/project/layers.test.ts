@@ -55,6 +55,22 @@ test("a new layer goes to the top, above the selected row, or to the bottom", ()
   expect(() => Project.addLayer("nothing")).toThrow("Không có loại lớp: nothing");
 });
 
+test("pictures take their place from selected pictures, as music often lies under the film; sounds from any", () => {
+  const names = () => App.project.layers.map((layer) => layer.name).join(" ");
+  const add = (type: string, name: string) => Project.addLayer(type, { name });
+  add("video", "film");
+  Project.addLayer("audio", { name: "music", aboveRow: "__bottom" });
+  add("text", "title");
+  expect(names()).toBe("title film music");
+  const select = (...wanted: string[]) =>
+    App.setSelection(App.project.layers.filter(({ name }) => wanted.includes(name)).map(({ id }) => id));
+  select("film", "music");
+  add("text", "caption");
+  select("music");
+  add("audio", "voice");
+  expect(names()).toBe("title caption film voice music");
+});
+
 const item = (kind: string, fields = {}) => ({ id: "m1", name: "M", kind, size: 1, ...fields }) as never;
 
 test.each([

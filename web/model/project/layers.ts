@@ -5,7 +5,7 @@ import { layerTypes } from "../../core/registry";
 import { util } from "../../core/util";
 import { Anim } from "../anim/api";
 import { History } from "../history/api";
-import { newLayer } from "../layer";
+import { isVisual, newLayer } from "../layer";
 import { passOn } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { rewrite } from "../tracks/place";
@@ -74,16 +74,19 @@ export const layers = {
     const options = given.background ? { start: 0, dur, aboveRow: "__bottom", ...given } : given;
     const layer = build(type, options);
     layer.row = options.row || Tracks.newRowId(App.project.comp);
-    App.project.layers.splice(options.index ?? Project.insertIndex(options.aboveRow), 0, layer);
+    App.project.layers.splice(options.index ?? Project.insertIndex(options.aboveRow, [layer]), 0, layer);
     if (options.select !== false) App.setSelection([layer.id]);
     changedStructure();
     return layer;
   },
 
-  insertIndex(aboveRow?: string | null): number {
+  insertIndex(aboveRow?: string | null, added: readonly Layer[] = []): number {
     const all = App.project.layers;
     if (aboveRow === "__bottom") return all.length;
-    const above = aboveRow ?? all.find((layer) => App.state.selection.includes(layer.id))?.row;
+    // Sounds lie anywhere, mostly below: right above them a picture would be under the film.
+    const isSeen = !added.length || added.some(isVisual);
+    const counts = (layer: Layer) => App.state.selection.includes(layer.id) && (isVisual(layer) || !isSeen);
+    const above = aboveRow ?? all.find(counts)?.row;
     return above
       ? Math.max(
           0,

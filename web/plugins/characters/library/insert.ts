@@ -95,7 +95,7 @@ function insertSingle(item: LibraryItem, media: Map<string, string>, point?: Pai
   if (point) moveTo(layer, point);
   layer.row = Tracks.newRowId();
   markSkeletons(layers, item);
-  App.project.layers.splice(Project.insertIndex(), 0, layer);
+  App.project.layers.splice(Project.insertIndex(null, [layer]), 0, layer);
   App.setSelection([layer.id]);
   return layer;
 }

@@ -27,7 +27,7 @@ for (const [i, id] of IDS.entries()) {
     dim: ZERO[id].length,
     def: ZERO[id],
     reset: true,
-    show: (layer) => isUsed(layer, id),
+    show: (layer, all) => isUsed(layer, id) || (all && isVisual(layer)),
   };
 }
 

@@ -56,8 +56,8 @@ accessors.add({
   },
   label: (_layer, prop) => PROPS[prop as GradeId].label,
   dim: 1,
-  list(layer) {
+  list(layer, all) {
     if (!Color.isVisual(layer)) return [];
-    return usedParams(layer).map((id) => ({ prop: id, label: PROPS[id].label }));
+    return (all ? NAMES : usedParams(layer)).map((id) => ({ prop: id, label: PROPS[id].label }));
   },
 });

@@ -34,8 +34,8 @@ accessors.add({
     return title(path?.name, field);
   },
 
-  list(layer) {
-    const shown = Masks.FIELDS.filter(([field]) => field === "path" || layer.rt.reveal !== "path");
+  list(layer, all) {
+    const shown = Masks.FIELDS.filter(([field]) => all || field === "path" || layer.rt.reveal !== "path");
     return Masks.list(layer).flatMap((mask) =>
       shown.map(([field]) => ({ prop: Masks.prop(mask, field), label: title(mask.name, field) })),
     );

@@ -48,10 +48,15 @@ function putKey(layer: Layer, { prop, v, interp }: Omit<Item, "layerId" | "t">, 
 }
 
 function pasteInto(layer: Layer, items: readonly Item[], shift: number): string[] {
-  const listed = new Set(Anim.listProps(layer).map(({ prop }) => prop));
-  const fitting = items.filter(({ prop }) => listed.has(prop));
-  if (fitting.length) layer.expanded = true;
-  return fitting.map((item) => putKey(layer, item, Math.max(0, item.t + shift)));
+  const known = new Set(Anim.listProps(layer, true).map(({ prop }) => prop));
+  const fitting = items.filter(({ prop }) => known.has(prop));
+  if (!fitting.length) return [];
+  const made = fitting.map((item) => putKey(layer, item, Math.max(0, item.t + shift)));
+  layer.expanded = true;
+  const shown = new Set(Anim.listProps(layer).map(({ prop }) => prop));
+  // What was pasted is seen, whichever rows the user had picked before.
+  if (!fitting.every(({ prop }) => shown.has(prop))) layer.rt.show = layer.rt.reveal = null;
+  return made;
 }
 
 /** Puts the ids of what an edit made into the selection, each once. */

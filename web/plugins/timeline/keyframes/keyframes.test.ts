@@ -5,12 +5,17 @@ import { Anim } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { clip, toast } from "../../../model/test-kit";
 import { findKeys } from "../../../panels/timeline/keys/find";
+import { removeSelectedKeys } from "../../../shell/commands/targets";
+import "../../effects/distort/drawing";
+import { layerGrades } from "../../effects/grade/layer";
+import "../reveal";
 import { copyKeys, duplicateKeys, pasteKeys } from "./clipboard";
 import { keysIn, pickIds } from "./pick";
 
 App.Renderer.request = vi.fn();
 App.Engine.pause = vi.fn();
 App.UI.toast = toast;
+Object.assign(App.Color!, layerGrades);
 
 beforeEach(() => {
   Project.newProject();
@@ -96,6 +101,36 @@ test("keyframes of several layers return to their own; one on the same frame is 
   ]);
   expect(App.state.selectedKeys).toContain(there.id);
 });
+
+test.each<[string, PropValue]>([
+  ["brightness", 40],
+  ["distort", [0.1, 0, 0, 0, 0, 0, 0, 0]],
+  ["rotation", 30],
+])(
+  "keyframes of %s that were cut come back, though the layer shows no such property without them",
+  (prop, v) => {
+    const layer = keyed(prop, [
+      [1, v],
+      [2, v],
+    ]);
+    const other = clip();
+    layer.rt.show = { mode: "keyed", props: {} };
+    select(layer);
+    copyKeys();
+    removeSelectedKeys("Cắt keyframe");
+    expect(keysOf(layer, prop)).toEqual([]);
+    App.setSelection([layer.id, other.id]);
+    App.state.time = 3;
+    pasteKeys();
+    for (const one of [layer, other]) {
+      expect(keysOf(one, prop)).toEqual([
+        [3, v],
+        [4, v],
+      ]);
+      expect(Anim.listProps(one).map((row) => row.prop)).toContain(prop);
+    }
+  },
+);
 
 test("what fits nowhere leaves no step, and says so", () => {
   select(keyed("volume", [[0, 10]]));

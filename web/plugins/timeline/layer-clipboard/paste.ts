@@ -70,7 +70,7 @@ export const pasting = {
       // The layers may come from a composition with other frames.
       Project.snapLayerTiming(layer);
     }
-    App.project.layers.splice(Project.insertIndex(), 0, ...layers);
+    App.project.layers.splice(Project.insertIndex(null, layers), 0, ...layers);
     if (clip.mark === App.project.mark && clip.compId === App.project.openId) copied(sources, layers);
     Tracks.normalize();
     App.setSelection(layers.map(({ id }) => id));

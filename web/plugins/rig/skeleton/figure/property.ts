@@ -28,12 +28,12 @@ accessors.add({
 
   label: (_layer, prop) => labelOf(prop),
 
-  list(layer) {
+  list(layer, all) {
     if (!isSkel(layer)) return [];
     const chosen = chosenBones(layer);
     const shown = Skeleton.onBones(layer).filter(({ id }) => {
       const turned = Math.abs(Number(Anim.getStatic(layer, propOf(id)))) > 1e-9;
-      return turned || Anim.hasKeys(layer, propOf(id)) || chosen.includes(id);
+      return all || turned || Anim.hasKeys(layer, propOf(id)) || chosen.includes(id);
     });
     return shown.map(({ id }) => ({ prop: propOf(id), label: labelOf(propOf(id)) }));
   },
