@@ -44,7 +44,24 @@ export interface LayerExpression {
   text?: string;
 }
 
+/** What a quick effect notes with its keyframes: later ones have to know what the layer is like without it. */
+export interface EffectNote {
+  /** The same for all that one effect has put on the layer. */
+  id: string;
+  /** The effect brings the layer in or takes it away: there is one of each. */
+  side?: "in" | "out";
+  /** The value is the layer's own. */
+  rest?: boolean;
+  /** The user's keyframe that stood there: how far its value is from the present one, and its mode. */
+  own?: { by: PropValue; interp: Interpolation };
+}
+
 declare module "../../core/records" {
+  interface Keyframe {
+    /** Whoever gives the keyframe another meaning deletes it. */
+    fx?: EffectNote;
+  }
+
   interface Layer {
     expr?: Record<string, LayerExpression>;
   }

@@ -1,22 +1,16 @@
 import { App } from "../../../core/app";
-import type { Layer, PropValue } from "../../../core/records";
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { UI } from "../../../ui/api";
-import {
-  type ApplyOptions,
-  type EffectAnchor,
-  QuickFx,
-  type QuickFxApi,
-  type RecipeKey,
-} from "../quick-fx-api";
+import { type ApplyOptions, type EffectAnchor, QuickFx, type QuickFxApi } from "../quick-fx-api";
+import { SHAPES } from "./course";
 import { readRecipe } from "./packs";
-import { blend, resolve } from "./recipe";
+import { planned, writeTracks } from "./tracks";
 
 /** Larger places are seconds, not parts of the duration. */
 const WHOLE = 1.0001;
-/** Their shapes are scaled by the intensity, whatever the recipe says. */
-const SHAPES: Record<string, number> = { distort: 8, warp: 18 };
 
 const settings = { intensity: 100, duration: 0.6 };
 
@@ -25,37 +19,9 @@ const isKnown = (prop: string) =>
   Object.hasOwn(Anim.PROPS, prop) ||
   Anim.accessors.some((accessor) => accessor.match(prop));
 
-function valueAt(layer: Layer, prop: string, t: number): PropValue {
-  const value = Anim.valueRaw(layer, prop, t) ?? Anim.PROPS[prop]?.def;
-  return value ?? (SHAPES[prop] ? Array<number>(SHAPES[prop]).fill(0) : 0);
-}
-
 function startOf(layer: Layer, anchor: EffectAnchor, dur: number, playhead: number): number {
   const t0 = { in: layer.start, out: layer.start + layer.dur - dur, playhead }[anchor] ?? playhead;
   return Math.max(layer.start, t0);
-}
-
-/** Properties of a fixed size need all their numbers; those that a recipe leaves out stay. */
-const completed = (prop: string, value: PropValue, cur: PropValue): PropValue =>
-  Array.isArray(value) && Array.isArray(cur) && (Object.hasOwn(SHAPES, prop) || Anim.PROPS[prop])
-    ? cur.map((v, i) => value[i] ?? v)
-    : value;
-
-function writeTrack(
-  layer: Layer,
-  prop: string,
-  keys: RecipeKey[],
-  t0: number,
-  dur: number,
-  amp: number,
-): void {
-  const cur = valueAt(layer, prop, t0);
-  for (const { at, v, interp, smooth } of keys) {
-    const value = completed(prop, resolve(v, cur, amp), cur);
-    const scaled = Object.hasOwn(SHAPES, prop) && v !== "current" ? blend(cur, value, amp) : value;
-    const key = Anim.setKey(layer, prop, at > WHOLE ? t0 + at : t0 + at * dur, scaled);
-    if (interp || smooth === false) Anim.setInterp(key, interp ?? "linear");
-  }
 }
 
 const numberOr = (value: unknown, other: number) =>
@@ -81,8 +47,12 @@ export const applying = {
     const t0 = startOf(layer, anchor, dur, options.t0 ?? App.state.time);
     const { tracks, colorOn } = readRecipe(effect.recipe);
     const written = Object.entries(tracks).filter(([prop, keys]) => keys.length && isKnown(prop));
+    const timeOf = (at: number) => util.snapTime(at > WHOLE ? t0 + at : t0 + at * dur);
     App.edit(`Hiệu ứng: ${effect.name || "Nhanh"}`, () => {
-      for (const [prop, keys] of written) writeTrack(layer, prop, keys, t0, dur, amp);
+      writeTracks(
+        layer,
+        written.map(([prop, keys]) => planned(layer, prop, keys, timeOf, amp)),
+      );
       if (colorOn) Object.assign(layer, { colorOn: true });
     });
     Renderer.request();

@@ -2,10 +2,10 @@ import type { PropValue } from "../../../core/records";
 import type { ValueSpec } from "../quick-fx-api";
 
 /** Entry i of a value; a number serves every entry, and the first one stands in for missing ones. */
-const entry = (value: PropValue, i: number): number =>
+export const entry = (value: PropValue, i: number): number =>
   Array.isArray(value) ? (value[i] ?? value[0] ?? 0) : value;
 
-function each(value: PropValue, change: (v: number, i: number) => number): PropValue {
+export function each(value: PropValue, change: (v: number, i: number) => number): PropValue {
   return Array.isArray(value) ? value.map(change) : change(value, 0);
 }
 

@@ -23,6 +23,8 @@ function reverseGroup({ layer, prop, keys }: KeyGroup): void {
     const source = before[last - i]!;
     key.t = placeOf(key, ends - source.t);
     key.v = source.v;
+    // An entrance may have become an exit.
+    delete key.fx;
     // A mode belongs to the way to the next key, which is the way from the one before now.
     if (i < last) Anim.setInterp(key, mirror(before[last - i - 1]!.mode));
   }
