@@ -73,6 +73,15 @@ test("a motion begins and ends in the pose of its beginning, and slows down on t
   ]);
 });
 
+test("a motion that begins in the middle of another raises the arm no higher, and both end at rest", () => {
+  const who = figure();
+  apply(who, { motion: "wave", loops: 1 });
+  apply(who, { motion: "wave", loops: 1, t0: 0.6 });
+  apply(who, { motion: "wave", loops: 1, t0: 1.2 });
+  const angles = shown(partOf(who, "tay_tren_R")).map(([, v]) => v);
+  expect([Math.max(...(angles as number[])), angles.at(-1)]).toEqual([160, 10]);
+});
+
 test("an arm is lifted, held no higher than it is meant to be, and lowered", () => {
   const who = figure();
   apply(who, { motion: "wave", loops: 1, amp: 200 });

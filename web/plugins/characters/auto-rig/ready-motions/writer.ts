@@ -34,6 +34,16 @@ export const isTrack = (track: unknown): track is MotionTrack => {
 const pair = (value: PropValue): [number, number] =>
   Array.isArray(value) ? [value[0] ?? 0, value[1] ?? 0] : [0, 0];
 
+/** What the part comes back to after the motion that moves it at that time. */
+function restOf(keys: readonly Keyframe[], t: number): PropValue | undefined {
+  const next = keys.findIndex((key) => key.t > t);
+  const block = keys[next]?.mb;
+  if (!block || keys[next - 1]?.mb !== block) return undefined;
+  const isRest = ({ mb, md }: Keyframe) =>
+    mb === block && md !== undefined && [md].flat().every((by) => Math.abs(by) < 1e-6);
+  return keys.find(isRest)?.v;
+}
+
 /** Writes the tracks of one motion, one after the other. */
 export class MotionWriter {
   count = 0;
@@ -73,9 +83,10 @@ export class MotionWriter {
     if (known !== undefined) return known;
     const { t0, t1, near } = this.course;
     const layer = target as unknown as Layer;
-    const list = target.keys[prop] ?? [];
+    const list = Anim.sorted(layer, prop);
     const own = target[prop as "pos" | "scale" | "rotation"];
-    const base = Anim._copy(list.length ? Anim.valueRaw(layer, prop, t0)! : own);
+    // In the middle of another motion the figure is on its way: it would stay there for good.
+    const base = Anim._copy(list.length ? (restOf(list, t0) ?? Anim.valueRaw(layer, prop, t0)!) : own);
     if (list.length) target.keys[prop] = list.filter(({ t }) => t < t0 - near || t > t1 + near);
     this.#bases.set(id, base);
     return base;
