@@ -85,6 +85,12 @@ declare module "../core/records" {
 
 export const isVisual = (layer: Layer): boolean => App.layerType(layer)?.visual !== false;
 
+/** Sounds have no place in the picture, not even one that only the viewer shows. */
+export function hasPlace(layer: Layer): boolean {
+  const type = App.layerType(layer);
+  return type?.visual !== false || Boolean(type.drawGuide);
+}
+
 type Switch = { [K in keyof Layer]-?: true extends Layer[K] ? K : never }[keyof Layer];
 
 /** The switches that tell how the timeline shows a clip. They are saved, and no edit of the film. */

@@ -218,7 +218,7 @@ export interface ProjectApi {
   makeBase(type: string, name?: string): Layer;
   ensureRt(layer: Layer): void;
   addLayer(type: string, options?: AddLayerOptions): Layer;
-  /** Where new layers go: above that row, or above the selection. Of that only pictures count for a picture. */
+  /** Where new layers go: above that row, or above the selection. Sounds in it count only for sounds. */
   insertIndex(aboveRow?: string | null, added?: readonly Layer[]): number;
   placeInRow(layer: Layer, rowId: string): void;
   addMedia(item: MediaItem | CompItem, time?: number, options?: PlaceOptions): Layer | null;

@@ -5,7 +5,7 @@ import { layerTypes } from "../../core/registry";
 import { util } from "../../core/util";
 import { Anim } from "../anim/api";
 import { History } from "../history/api";
-import { isVisual, newLayer } from "../layer";
+import { hasPlace, newLayer } from "../layer";
 import { passOn } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { rewrite } from "../tracks/place";
@@ -84,8 +84,8 @@ export const layers = {
     const all = App.project.layers;
     if (aboveRow === "__bottom") return all.length;
     // Sounds lie anywhere, mostly below: right above them a picture would be under the film.
-    const isSeen = !added.length || added.some(isVisual);
-    const counts = (layer: Layer) => App.state.selection.includes(layer.id) && (isVisual(layer) || !isSeen);
+    const isSeen = !added.length || added.some(hasPlace);
+    const counts = (layer: Layer) => App.state.selection.includes(layer.id) && (hasPlace(layer) || !isSeen);
     const above = aboveRow ?? all.find(counts)?.row;
     return above
       ? Math.max(
