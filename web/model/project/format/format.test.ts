@@ -64,6 +64,8 @@ test("equal documents have equal snapshots; restoring gives the document, its co
     3,
   ]);
   expect(App.project.nextLayerId).toBe(next - 1);
+  // A copied layer may still name the composition whose making was undone.
+  expect(Project.allocCompId()).not.toBe(inner);
   Project.restore(after);
   expect(Project.snapshot().equals(after)).toBe(true);
   expect(JSON.parse(after.str).comps[1].comp.id).toBe(inner);
@@ -88,6 +90,19 @@ test("saving and loading gives the same document with everything that other modu
   expect([App.state.dirty, App.History.undoStack, App.project.openId]).toEqual([false, [], "C1"]);
   expect(documentSections.get("brushes")!.load).toHaveBeenLastCalledWith(["b"]);
   documentSections.remove("brushes");
+});
+
+test("no new medium or composition gets a number that a layer still names", () => {
+  const names = (id: string, type: string, data: object) => ({ type, start: 0, dur: 1, id, data });
+  App.Media._n = 0;
+  const comps = [
+    { comp: { id: "C2" }, layers: [names("L2", "image", { mediaId: "m12" })] },
+    { comp: {}, layers: [names("L3", "comp", { compId: "C3" }), names("L4", "comp", { compId: "C9" })] },
+  ];
+  const media = [{ id: "m2", name: "a", svlComp: "C11" }];
+  Project.loadJSON(document({ comps, layers: [names("L1", "video", { mediaId: "m5" })], media }));
+  expect([...App.project.comps.keys()]).toEqual(["C1", "C2", "C4"]);
+  expect([App.Media._n, Project.allocCompId()]).toEqual([12, "C12"]);
 });
 
 test("what older files lack is filled in", () => {

@@ -1,10 +1,11 @@
 import { App } from "../../../core/app";
-import type { CompData, Composition, Layer, MediaItem } from "../../../core/records";
+import type { CompData, Layer, MediaItem } from "../../../core/records";
 import { UI } from "../../../ui/api";
 import { layersAside } from "../../comp";
 import { History } from "../../history/api";
 import { Inplace } from "../../inplace/api";
 import { adoptLayer } from "../../layer";
+import { namedByAny } from "../../ref-users";
 import { separateKeyIds } from "../../refs";
 import { Tracks } from "../../tracks/api";
 import {
@@ -36,13 +37,15 @@ function read(json: ProjectJSON): CompData[] {
   const root = all[0] as CompData;
   for (const { comp } of all) if (typeof comp.id !== "string") comp.id = "";
   root.comp.id ||= String(json.rootId || "C1");
-  separateCompIds(all.map(({ comp }) => comp));
+  separateCompIds(all);
   return all;
 }
 
 /** A second composition of one id would take the place of the first, and one without any could not be found. */
-function separateCompIds(comps: readonly Composition[]): void {
-  const taken = new Set(comps.map(({ id }) => id).filter(Boolean));
+function separateCompIds(all: readonly CompData[]): void {
+  const comps = all.map(({ comp }) => comp);
+  const layers = all.flatMap(({ layers }) => layers);
+  const taken = new Set([...comps.map(({ id }) => id).filter(Boolean), ...namedByAny(layers, "comp")]);
   const met = new Set<string>([""]);
   for (const comp of comps) {
     for (let n = 1; met.has(comp.id); n++) if (!taken.has(`C${n}`)) comp.id = `C${n}`;
@@ -58,6 +61,16 @@ function separateLayerIds(layers: readonly Layer[]): void {
     if (!layer.id || typeof layer.id !== "string" || met.has(layer.id)) layer.id = Project.allocLayerId();
     met.add(layer.id);
   }
+}
+
+/** What names a medium or a composition that is gone would show the next one of that number instead. */
+function skipNamed(): void {
+  const { Media, project } = App;
+  const layers = [...Project.allLayers(), ...layersAside()];
+  const made = Media.list().flatMap(({ svlComp }) => svlComp ?? []);
+  const highest = (ids: Iterable<string>) => Math.max(0, ...[...ids].map(Project.idNum));
+  Media._n = Math.max(Media._n, highest(namedByAny(layers, "media")));
+  project.nextCompId = Math.max(project.nextCompId, highest([...namedByAny(layers, "comp"), ...made]) + 1);
 }
 
 /** Notes the open project; the answer puts it back after a load that failed half way. */
@@ -89,6 +102,7 @@ function replaceDocument(json: ProjectJSON, comps: CompData[], restoreMedia: () 
   project.nextCompId = json.nextCompId ?? 2;
   project.mark = Symbol("document");
   Project.syncIdCounters();
+  skipNamed();
   for (const { layers } of comps) separateLayerIds(layers);
   startLayers(Project.allLayers());
   Tracks.normalizeAll({ soft: true });
