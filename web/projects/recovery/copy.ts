@@ -14,6 +14,8 @@ const database = new Database("kivrel-autosave", 1, (db) => {
 let writing = false;
 /** `App.state.revision` of the project in this page's copy; null while there is none. */
 let copied: number | null = null;
+/** The time that this copy bears: other windows write theirs to the same place. */
+let copiedAt = 0;
 
 let writtenAt = 0;
 
@@ -24,8 +26,9 @@ export const lastCopy = (): number => writtenAt;
 export const isCopied = (): boolean => copied === App.state.revision;
 
 /** The copy that was found is that of the open project from now on. */
-export function adoptCopy(): void {
+export function adoptCopy({ at }: RecoverySnapshot): void {
   copied = App.state.revision;
+  copiedAt = at;
 }
 
 App.on("project:changed", ({ reset }) => {
@@ -33,9 +36,10 @@ App.on("project:changed", ({ reset }) => {
   if (reset) copied = null;
 });
 
-/** Deletes this page's copy once all that is in it has been stored elsewhere. */
-export function dropCopy(storedRevision: number): void {
-  if (copied !== null && copied <= storedRevision) void App.AutoSave.clear();
+/** Deletes this page's copy once all that is in it has been stored elsewhere. Another window's stays. */
+export async function dropCopy(storedRevision: number): Promise<void> {
+  if (copied === null || copied > storedRevision) return;
+  if ((await App.AutoSave.get())?.at === copiedAt) await App.AutoSave.clear();
 }
 
 async function store(without: readonly MediaItem[]): Promise<void> {
@@ -45,7 +49,7 @@ async function store(without: readonly MediaItem[]): Promise<void> {
   const record: RecoverySnapshot = { at: Date.now(), name, size: blob.size, blob, version: App.version };
   await database.run(STORE, "readwrite", (store) => store.put(record, KEY));
   copied = revision;
-  writtenAt = record.at;
+  copiedAt = writtenAt = record.at;
 }
 
 /** One lost file must not cost the whole copy, nor media for which there is no room: they are left out. */

@@ -61,13 +61,13 @@ export const question = {
       return { action };
     }
     const ok = await AutoSave.restore(rec);
-    if (ok) await letGo();
+    if (ok) await letGo(rec);
     return { action, ok };
   },
 } satisfies Partial<AutoSaveApi>;
 
 /** Until the library has taken the restored project, the copy is all there is of it. */
-async function letGo(): Promise<void> {
-  adoptCopy();
+async function letGo(copy: RecoverySnapshot): Promise<void> {
+  adoptCopy(copy);
   if (await App.Projects?.save()) await AutoSave.clear();
 }
