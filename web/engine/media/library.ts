@@ -137,6 +137,7 @@ export const library = {
     const name = (file as File | undefined)?.name || item.name;
     releaseAddress(item);
     item.file = new File([blob], name, { type: type || Media.mimeOf(name, item.kind) });
+    item.missing = false;
     if (file) moved.set(file, item.file);
     item.url = URL.createObjectURL(item.file);
   },

@@ -27,6 +27,8 @@ export interface LibraryProjectMeta {
   kind: "json" | "pkg";
   /** Changes with each save of the document: who finds another one than they know does not write over it. */
   stamp?: string;
+  /** Its former stamps, when nothing but the name has changed since. */
+  before?: string[];
 }
 
 export interface LibraryMediaRecord {

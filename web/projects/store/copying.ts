@@ -12,6 +12,7 @@ import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./ap
 import { isWritten, session } from "./session";
 import { shelf } from "./shelf";
 import { roomLeft } from "./shortage";
+import { mediaIdOf } from "./store";
 
 /** A file that the library does not hold yet, though the project's document names it. */
 export interface Coming {
@@ -41,6 +42,8 @@ declare module "../../core/events" {
   interface Events {
     /** Something has begun, arrived or failed to arrive in the library. */
     "projects:copying": undefined;
+    /** Files of a project that are whole in the library now, by their media keys. */
+    "projects:arrived": { project: string; keys: string[] };
   }
 }
 
@@ -84,7 +87,7 @@ export function noRoom(): never {
  * before may have been that file's former content.
  */
 function sourceOf({ project, key, record }: Coming): Blob {
-  const id = key.slice(key.indexOf("|") + 1);
+  const id = mediaIdOf(key);
   const now = Projects.current === project && !session.replaced.has(id) ? Media.get(id)?.file : undefined;
   return now?.size === record.size ? now : record.blob;
 }
@@ -130,6 +133,7 @@ async function copy(group: readonly Coming[]): Promise<void> {
     for (const one of sent) one.nextAt = Date.now() + AGAIN * (++one.attempts) ** 2;
     await add(project, files);
     for (const one of sent) if (coming.get(one.key) === one) coming.delete(one.key);
+    App.emit("projects:arrived", { project, keys: [...files.keys()] });
   } catch (error) {
     for (const one of sent) await fail(one, error);
   }

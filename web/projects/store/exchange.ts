@@ -8,10 +8,11 @@ import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { offerLost } from "../file/relink";
 import { Projects } from "./api";
-import { isStored } from "./copying";
+import { comingFiles, isStored } from "./copying";
 import { keys, resume } from "./keys";
 import { storedProject } from "./package";
 import { attach, exchange, inTurn, isEmpty } from "./session";
+import { mediaIdOf } from "./store";
 
 const UNSAVED = "Dự án hiện tại có thay đổi chưa lưu.";
 
@@ -24,9 +25,13 @@ export async function startEmpty(): Promise<void> {
 
 type Stored = Awaited<ReturnType<typeof storedProject>>;
 
-/** Media that the document has but the library doesn't; those known to be missing have been told of before. */
+/**
+ * Media that the document has but the library doesn't; those known to be missing have been told of before, and those
+ * whose copies are not whole yet may still come.
+ */
 function tellLost({ meta, files }: Stored): void {
-  const isLost = ({ id, missing }: MediaItem) => missing && meta.assets?.[id];
+  const copied = comingFiles(meta.id).flatMap(({ key, fault }) => (fault ? [] : mediaIdOf(key)));
+  const isLost = ({ id, missing }: MediaItem) => missing && meta.assets?.[id] && !copied.includes(id);
   if (files) offerLost(Media.list().filter(isLost));
 }
 

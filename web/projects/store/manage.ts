@@ -1,13 +1,12 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
-import { Project } from "../../model/project/api";
 import { type LibraryProjectMeta, Projects } from "./api";
 import { filesOf, follow, forget } from "./copying";
 import { startEmpty } from "./exchange";
 import { saved } from "./save";
-import { exchange, inTurn } from "./session";
+import { exchange, inTurn, nameOpen } from "./session";
 import { shelf } from "./shelf";
-import { newProjectId, newStamp } from "./store";
+import { mediaIdOf, mediaKey, newProjectId, newStamp } from "./store";
 
 /** The stored document with another name; one that can't be read stays as it is. */
 function withName(text: string | undefined, name: string): string | undefined {
@@ -21,22 +20,26 @@ function withName(text: string | undefined, name: string): string | undefined {
 }
 
 function renameOpen(name: string): Promise<boolean> {
-  Project.getCompData(App.project.rootId)!.comp.name = name;
+  nameOpen(name);
   App.markDirty(true);
-  App.emit("comps:changed");
-  App.emit("comp:changed");
   return Projects.save(true);
+}
+
+/** Another window may have the project open: it learns from this that it can go on, and under which name. */
+function renamed(meta: LibraryProjectMeta, name: string): LibraryProjectMeta {
+  const before = [...(meta.before ?? []), meta.stamp ?? ""];
+  return { ...meta, name, modified: Date.now(), stamp: newStamp(), before };
 }
 
 async function renameStored(id: string, name: string): Promise<boolean> {
   const before = await shelf.get(id);
   if (!before) return false;
   const text = withName(await shelf.text(id), name);
-  const renamed = await shelf.change(id, (meta) =>
-    meta && meta.stamp === before.stamp ? { meta: { ...meta, name, modified: Date.now() }, text } : null,
+  const done = await shelf.change(id, (meta) =>
+    meta && meta.stamp === before.stamp ? { meta: renamed(meta, name), text } : null,
   );
   // Another window has stored it meanwhile, and its text must not be lost.
-  return renamed || renameStored(id, name);
+  return done || renameStored(id, name);
 }
 
 async function copy(id: string, to: string): Promise<string | null> {
@@ -44,12 +47,13 @@ async function copy(id: string, to: string): Promise<string | null> {
   if (!meta) return null;
   const name = `${meta.name} (bản sao)`;
   const now = Date.now();
-  const keys = new Map(meta.media.map((key) => [key, `${to}|${key.slice(key.indexOf("|") + 1)}`]));
+  const keys = new Map(meta.media.map((key) => [key, mediaKey(to, mediaIdOf(key))]));
   const msize = Object.fromEntries([...keys].map(([old, key]) => [key, meta.msize?.[old] ?? 0]));
   const signed = [...keys].filter(([old]) => meta.msig?.[old] !== undefined);
   const msig = Object.fromEntries(signed.map(([old, key]) => [key, meta.msig![old]]));
   const media = [...keys.values()];
-  const own = { id: to, name, created: now, modified: now, media, msize, msig, stamp: newStamp() };
+  const stamps = { stamp: newStamp(), before: undefined };
+  const own = { id: to, name, created: now, modified: now, media, msize, msig, ...stamps };
   const text = withName(await shelf.text(id), name);
   const pack = meta.kind === "pkg" ? await shelf.pack(id) : undefined;
   const stored = await filesOf(id, meta.media);

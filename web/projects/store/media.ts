@@ -1,12 +1,24 @@
+import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { Media } from "../../engine/media/api";
 import { readable } from "../../engine/media/damage";
+import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { Projects } from "./api";
 import { comingFiles } from "./copying";
 import { session } from "./session";
 import { shelf } from "./shelf";
-import { mediaKey } from "./store";
+import { mediaIdOf, mediaKey } from "./store";
+
+/** A film that was moved away while it was copied is shown from its copy, also where it was called missing. */
+App.on("projects:arrived", async ({ project, keys }) => {
+  if (project !== Projects.current) return;
+  const items = keys.flatMap((key) => Media.get(mediaIdOf(key)) ?? []);
+  const there = await Promise.all(items.map(({ file }) => file && readable(file)));
+  const back = await Projects.recoverMedia(items.filter((_, i) => !there[i]).map(({ id }) => id));
+  for (const id of back) Project.reinitMedia(id);
+  if (back.length) App.emit("media:changed");
+});
 
 async function giveBack(projectId: string, mediaId: string): Promise<boolean> {
   // The stored copy of a medium that was linked to another file since is not that file's.

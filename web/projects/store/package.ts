@@ -6,6 +6,7 @@ import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./ap
 import { filesOf } from "./copying";
 import { session } from "./session";
 import { shelf } from "./shelf";
+import { mediaIdOf } from "./store";
 
 const INCOMPLETE = "Thiếu dữ liệu dự án";
 
@@ -24,7 +25,7 @@ async function contentsOf({ id, media, assets, msize }: LibraryProjectMeta): Pro
   const one = async ([key, { blob, asset }]: [string, LibraryMediaRecord]) => {
     const size = msize?.[key] || blob.size;
     const isWhole = size > 0 && blob.size === size && (await readable(blob));
-    return isWhole ? [[assets?.[key.slice(key.indexOf("|") + 1)] ?? asset, blob] as const] : [];
+    return isWhole ? [[assets?.[mediaIdOf(key)] ?? asset, blob] as const] : [];
   };
   return new Map((await Promise.all([...records].map(one))).flat());
 }

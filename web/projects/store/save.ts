@@ -7,7 +7,7 @@ import { type LibraryProjectMeta, Projects } from "./api";
 import { allCame, comingFiles, follow, isStored, keepOnly } from "./copying";
 import { RecordChanged, type Snapshot, takeSnapshot, writeRecord } from "./record";
 import { adviceToSave, checkRoom } from "./room";
-import { isEmpty, isWritten, remember, session } from "./session";
+import { isEmpty, isWritten, nameOpen, remember, session } from "./session";
 import { newProjectId } from "./store";
 
 const COPY = " (bản sao)";
@@ -29,9 +29,7 @@ function becomeCopy(id: string, shot: Snapshot): string {
   if (Projects.current !== id) return copy;
   Projects.current = copy;
   session.known = undefined;
-  Project.getCompData(App.project.rootId)!.comp.name += COPY;
-  App.emit("comps:changed");
-  App.emit("comp:changed");
+  nameOpen(openName() + COPY);
   UI.toast(
     `Dự án này cũng được sửa ở cửa sổ khác — phần ở đây được lưu thành "${shot.json.comp.name}".`,
     "warn",
@@ -39,10 +37,26 @@ function becomeCopy(id: string, shot: Snapshot): string {
   return copy;
 }
 
+const openName = () => Project.getCompData(App.project.rootId)!.comp.name;
+
 /** Where a snapshot goes. Settled when it is taken: the open project may be another one by the time of writing. */
 interface Target {
   id: string;
   known: LibraryProjectMeta | undefined;
+}
+
+/** Another window has given the project another name and changed nothing else: the work here goes on under that one. */
+function takeName(found: LibraryProjectMeta, shot: Snapshot, target: Target): boolean {
+  const { id, known } = target;
+  if (!known || !found.before?.includes(known.stamp ?? "")) return false;
+  target.known = found;
+  const { comp } = shot.json;
+  const { name } = comp;
+  // Here it may have been renamed as well.
+  if (name !== known.name) return true;
+  comp.name = found.name;
+  if (Projects.current === id && openName() === name) nameOpen(found.name);
+  return true;
 }
 
 /** When two windows have changed the project, the target becomes a record of its own. */
@@ -55,6 +69,7 @@ async function write(shot: Snapshot, target: Target, along = true): Promise<Libr
       return meta;
     } catch (error) {
       if (!(error instanceof RecordChanged)) throw error;
+      if (error.found && takeName(error.found, shot, target)) continue;
       if (error.found) target.id = becomeCopy(target.id, shot);
       // Nothing of it is stored under this id: all files have to be written.
       target.known = undefined;

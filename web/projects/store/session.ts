@@ -43,6 +43,13 @@ export function attach(meta: LibraryProjectMeta | null, stored: boolean): void {
   if (meta) remember(meta.id);
 }
 
+/** The open project gets another name, without an undo step. */
+export function nameOpen(name: string): void {
+  Project.getCompData(App.project.rootId)!.comp.name = name;
+  App.emit("comps:changed");
+  App.emit("comp:changed");
+}
+
 /** Not only when the page is left: a crashed page leaves without a word. */
 export function remember(id: string): void {
   keys.set("last", id);

@@ -318,6 +318,30 @@ test("two windows that change one project end up with one each", async () => {
   expect((await Projects.list()).map(({ name }) => name).sort()).toEqual(["Bố cục 1", "Bố cục 1 (bản sao)"]);
 });
 
+test("what another window names anew keeps its name, and goes on as one project", async () => {
+  text();
+  App.markDirty();
+  await Projects.save();
+  const id = Projects.current!;
+  const otherWindow = (name: string) => {
+    Projects.current = null;
+    const done = Projects.rename(id, name);
+    Projects.current = id;
+    return done;
+  };
+  await otherWindow("Hai");
+  await otherWindow("Ba");
+  edit("Ở đây");
+  expect([await Projects.save(), Projects.current, App.project.comp.name]).toEqual([true, id, "Ba"]);
+  const { document } = await storedText(id);
+  expect([document.comp.name, document.layers[0].name]).toEqual(["Ba", "Ở đây"]);
+
+  // Named on both sides: the later save counts.
+  await otherWindow("Bốn");
+  await Projects.rename(id, "Năm");
+  expect((await Projects.list()).map(({ name }) => name)).toEqual(["Năm"]);
+});
+
 test("a copy has its own media; renaming and removing leave the others alone", async () => {
   await addMedium(new File([await clipFile()], "a.mp4", { type: "video/mp4" }));
   App.markDirty();
@@ -372,4 +396,32 @@ test("a transaction that fails half way leaves nothing behind", async () => {
   });
   await expect(work).rejects.toThrow("hỏng");
   expect(await pair.run("a", "readonly", (store) => store.count())).toBe(0);
+});
+
+test("a film that is moved away while it is copied is linked once the copy is whole", async () => {
+  await addMedium(await onDisk("phim.mp4", new Blob([await clipFile(), new Uint8Array(9e6)])));
+  Project.addLayer("video", { mediaId: "m1" });
+  App.markDirty();
+  let arrive: (() => void) | undefined;
+  const { add } = shelf;
+  const adding = vi.spyOn(shelf, "add").mockImplementation(async (id, records) => {
+    const [[key, record]] = [...records] as [[string, LibraryMediaRecord]];
+    const blob = new Blob([await record.blob.arrayBuffer()]);
+    await new Promise<void>((done) => {
+      arrive = done;
+    });
+    await add(id, new Map([[key, { ...record, blob }]]));
+  });
+  await Projects.saveDocument();
+  const id = Projects.current!;
+  await vi.waitFor(() => expect(arrive).toBeDefined());
+  await folder.removeEntry("phim.mp4");
+  const dialog = vi.spyOn(App.UI, "dialog").mockReturnValue({} as never);
+  expect([await Projects.create(), await Projects.open(id)]).toEqual([true, true]);
+  expect([Media.get("m1")!.missing, dialog.mock.calls.length]).toEqual([true, 0]);
+  arrive!();
+  await vi.waitFor(() => expect(Media.get("m1")!.missing).toBe(false));
+  await vi.waitFor(() => expect(App.project.layers[0]!.rt.video!.readyState).toBeGreaterThan(1));
+  adding.mockRestore();
+  dialog.mockRestore();
 });

@@ -1,5 +1,8 @@
 export const mediaKey = (projectId: string, mediaId: string): string => `${projectId}|${mediaId}`;
 
+/** The medium's own id, or the name of a drawing's picture. */
+export const mediaIdOf = (key: string): string => key.slice(key.indexOf("|") + 1);
+
 const random = () => Math.random().toString(36).slice(2, 6);
 
 export const newProjectId = (): string => `p${Date.now().toString(36)}${random()}`;

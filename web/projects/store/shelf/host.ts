@@ -1,5 +1,6 @@
 import type { SvlNative } from "../../../../main/bridge-types";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
+import { mediaIdOf } from "../store";
 import type { Shelf } from "./api";
 
 /** What the host keeps of a project for us: its entry, and the types of its files by their names. */
@@ -13,7 +14,7 @@ const PACKAGE = "package.kivrel";
 
 /** The name of a file among the others of its project, as in a package. */
 function nameOf(meta: LibraryProjectMeta | undefined, key: string): string {
-  const own = key.slice(key.indexOf("|") + 1);
+  const own = mediaIdOf(key);
   return meta?.assets?.[own] ?? own;
 }
 
