@@ -14,3 +14,11 @@ export const isSameName = (a: string | undefined, b: string | undefined): boolea
 /** The one of that name; exactly written names are found fast, as expressions ask in every frame. */
 export const findNamed = <T extends { name: string }>(list: readonly T[], name: string): T | undefined =>
   list.find((one) => one.name === name) ?? list.find((one) => isSameName(one.name, name));
+
+const NAMED = 6;
+
+/** The first of many names, and how many more there are. */
+export function someOf(names: readonly string[]): string {
+  const others = names.length > NAMED ? ` và ${names.length - NAMED} tệp khác` : "";
+  return names.slice(0, NAMED).join(", ") + others;
+}

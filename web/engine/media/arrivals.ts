@@ -4,6 +4,7 @@ import { isSameName } from "../../core/text";
 import { takingTurns } from "../../core/turns";
 import type { MediaKind, MediaMeta } from "../../model/media-item";
 import { type IncomingMedium, Media, type MediaApi, type MediaArrivals } from "./api";
+import { readable } from "./damage";
 
 /** Up to this size whole files are compared. */
 const WHOLE = 4_194_304;
@@ -54,6 +55,10 @@ const isNamed =
     isSameName(item.name, name) ||
     isSameName((item.file as Partial<File> | undefined)?.name, fileName || name);
 
+/** A project that is opened again has the medium under the same id, and perhaps another one with the same bytes. */
+const firstOf = (items: readonly MediaItem[], id: string): MediaItem[] =>
+  [...items].sort((a, b) => Number(b.id === id) - Number(a.id === id));
+
 function addItem(meta: MediaMeta, fields: Partial<MediaItem>): MediaItem {
   // The composition that this names is one of the source's own.
   const { asset: _asset, mime: _mime, svlComp: _comp, ...kept } = meta;
@@ -80,9 +85,15 @@ function addFile({ meta, file }: IncomingMedium, content: BlobPart, group?: stri
   return item;
 }
 
-/** A medium without its file is known by its name; else it keeps its place until the user finds the file. */
-function standIn(meta: MediaMeta): MediaItem {
-  const known = Media.list().find((item) => isSameName(item.name, meta.name) && item.kind === meta.kind);
+/**
+ * A medium without its file is known by its name; else it keeps its place until the user finds the file. Where names
+ * alone don't count, the size has to agree: cameras begin anew with their numbers.
+ */
+function standIn(meta: MediaMeta, named: boolean): MediaItem {
+  const fits = ({ size }: MediaItem) => named || !size || !meta.size || size === meta.size;
+  const known = Media.list().find(
+    (item) => isSameName(item.name, meta.name) && item.kind === meta.kind && fits(item),
+  );
   return known ?? addItem(meta, { missing: true });
 }
 
@@ -93,12 +104,13 @@ async function take(
   const arrivals: MediaArrivals = { ids: new Map(), added: [], reused: 0 };
   const { items } = Media;
   for (const medium of list) {
-    const { meta, file } = medium;
-    const candidates = named ? Media.list().filter(isNamed(meta)) : Media.list();
+    const { meta } = medium;
+    const file = medium.file && (await readable(medium.file)) ? medium.file : null;
+    const candidates = named ? Media.list().filter(isNamed(meta)) : firstOf(Media.list(), meta.id);
     const same = file && (await findAmong(candidates, file, meta.kind));
     const copy = file && !same ? await medium.copy?.() : null;
     if (items !== Media.items) throw new Error("dự án đã được thay bằng dự án khác");
-    const item = same || (file ? addFile(medium, copy ?? file, group) : standIn(meta));
+    const item = same || (file ? addFile(medium, copy ?? file, group) : standIn(meta, named));
     if (same) arrivals.reused++;
     else if (file) arrivals.added.push(item);
     arrivals.ids.set(meta.id, item.id);

@@ -22,6 +22,12 @@ const isCompItem = (result: unknown): result is CompItem => {
   return item?.kind === "comp" && Boolean(item.compId);
 };
 
+/** The missing medium that the file belongs to: of several with its name the one of its size. */
+export function lostFor(file: File, isNamed: (item: MediaItem) => boolean): MediaItem | undefined {
+  const lost = Media.list().filter((item) => item.missing && isNamed(item));
+  return lost.find(({ size }) => size === file.size) ?? lost[0];
+}
+
 /** Some platforms play sound only from files that say what they are, and none shows such a drawing of shapes. */
 function withType(file: File, kind: MediaKind): File {
   if (file.type) return file;
@@ -65,7 +71,7 @@ async function importMedium(
   items: typeof Media.items,
   signal?: AbortSignal,
 ): Promise<MediaItem | undefined> {
-  const lost = Media.list().find((item) => item.missing && isSameName(item.name, file.name));
+  const lost = lostFor(file, ({ name }) => isSameName(name, file.name));
   const blank = { name: file.name, kind, size: file.size, width: 0, height: 0, duration: 0 };
   const target = lost ?? { ...blank, id: `m${++Media._n}` };
   const tried = await tryFile({ ...target, kind }, withType(file, kind));

@@ -147,6 +147,8 @@ export interface Incoming {
   layers?: readonly SavedLayer[];
   /** From the media ids at the source to those in the project: what `Media.bringIn` answers. */
   media?: ReadonlyMap<string, string>;
+  /** What becomes of references to anything that does not come along; they go when absent. */
+  outside?: RefMaps;
 }
 
 export interface Arrivals {

@@ -51,7 +51,7 @@ function start({ comp, layers }: CompData): void {
 
 /** Compositions and layers that come into the open project. */
 export const arriving = {
-  bringIn({ comps = [], layers: loose = [], media = new Map() }) {
+  bringIn({ comps = [], layers: loose = [], media = new Map(), outside = {} }) {
     const compIds: Ids = new Map();
     const fresh = comps.map(({ comp }) => {
       const id = Project.allocCompId();
@@ -71,9 +71,9 @@ export const arriving = {
     });
     // A reference whose target did not come along goes: it would name a stranger.
     relateCopies([...groups, { layers, ids }], {
-      layer: () => null,
-      media: (id) => media.get(id) ?? null,
-      comp: (id) => compIds.get(id) ?? null,
+      layer: outside.layer ?? (() => null),
+      media: (id) => media.get(id) ?? outside.media?.(id) ?? null,
+      comp: (id) => compIds.get(id) ?? outside.comp?.(id) ?? null,
     });
     for (const data of created) App.project.comps.set(data.comp.id, data);
     created.forEach(start);

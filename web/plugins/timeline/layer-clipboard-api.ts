@@ -1,5 +1,16 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import type { IncomingMedium } from "../../engine/media/api";
+import type { SavedComp } from "../../model/project/api";
+import type { TakenPicture } from "../../projects/file/pictures";
+
+/** What layers show, as it was when they were copied. */
+export interface ShownByLayers {
+  media: IncomingMedium[];
+  comps: SavedComp[];
+  /** Those of the drawings in these compositions. */
+  pictures: TakenPicture[];
+}
 
 /** Layers on their way to another place. */
 export interface LayerClipboard {
@@ -9,8 +20,7 @@ export interface LayerClipboard {
   /** Copies with bitmaps of their own, the top one first. They keep the ids and the references of their sources. */
   layers: Layer[];
   srcIds: string[];
-  /** What the media and compositions that they show were called, by kind and id. */
-  shown: Map<string, string>;
+  shown: ShownByLayers;
 }
 
 export interface PasteOptions {
@@ -28,6 +38,11 @@ export interface LayerClipApi {
   copy(layers?: readonly Layer[]): number;
   /** Copies the unlocked ones and removes them, as one step. */
   cut(layers?: readonly Layer[]): number;
+  /**
+   * Brings the media that the layers show into a project that lacks them, and makes compositions ready to come with the
+   * paste. To be awaited before it; null when nothing is lacking.
+   */
+  bring(): Promise<void> | null;
   /** New layers in the open composition. Runs inside an edit. */
   paste(options?: PasteOptions): Layer[];
 }

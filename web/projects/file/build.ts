@@ -1,14 +1,13 @@
 import { App } from "../../core/app";
-import { isSavedPicture, type SavedPicture } from "../../core/saved-picture";
 import { Media } from "../../engine/media/api";
 import { Zip, type ZipItem } from "../../engine/zip/api";
 import type { MediaMeta } from "../../model/media-item";
-import { Project, type ProjectJSON } from "../../model/project/api";
+import { Project } from "../../model/project/api";
 import type { PackageInfo, PackageMediaEntry, ProjectFile } from "./api";
 import { checksums, mediaEntry } from "./media-entry";
+import { takePictures } from "./pictures";
 
 export const DOCUMENT = "project.json";
-export const ASSET = "@asset:";
 
 type Entry = Omit<PackageMediaEntry, "offset" | "size">;
 
@@ -25,51 +24,6 @@ function packMedia(items: ZipItem[], entries: Entry[], without: ReadonlySet<stri
     entries.push({ id: meta.id, name: entry.asset, mime: entry.mime });
     return { ...meta, ...entry };
   });
-}
-
-/** Every layer of the document, the root's first. */
-export function savedLayers(json: ProjectJSON) {
-  return [json, ...(json.comps ?? [])].flatMap(({ layers }) => layers ?? []);
-}
-
-/** The picture of a drawing on its way out of the document. */
-export interface TakenPicture {
-  /** Entry name. */
-  name: string;
-  /** Null when there is none to be had: the document then holds the picture as text again. */
-  file: Promise<Blob | null>;
-}
-
-/** Pictures of layers that this program doesn't know stand in the document as text. */
-const textPicture = (address: string): SavedPicture => ({
-  file: async () => (await fetch(address)).blob(),
-  toJSON: () => address,
-});
-
-function pictureOf(png: unknown): SavedPicture | null {
-  if (isSavedPicture(png)) return png;
-  return typeof png === "string" && png.startsWith("data:") ? textPicture(png) : null;
-}
-
-/** Puts references in place of the pictures: as text they are a third larger, and slow to write and to parse. */
-export function takePictures(json: ProjectJSON): TakenPicture[] {
-  const used = new Set<string>();
-  const taken: TakenPicture[] = [];
-  for (const { id, data } of savedLayers(json)) {
-    const picture = pictureOf(data.png);
-    if (!picture) continue;
-    let name = `drawings/${id}.png`;
-    // Older files may hold two layers of one id.
-    for (let n = 2; used.has(name); n++) name = `drawings/${id}-${n}.png`;
-    used.add(name);
-    data.png = ASSET + name;
-    const file = picture.file().catch(() => {
-      data.png = picture.toJSON();
-      return null;
-    });
-    taken.push({ name, file });
-  }
-  return taken;
 }
 
 export const building = {

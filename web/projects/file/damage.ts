@@ -1,6 +1,7 @@
 /** A file may be damaged in part: what is whole is opened, and the user hears of the rest. */
 
 import { App } from "../../core/app";
+import { someOf } from "../../core/text";
 import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
 import type { ZipReader } from "../../engine/zip/api";
@@ -8,9 +9,8 @@ import type { ProjectJSON } from "../../model/project/api";
 import { isProject } from "../../model/project/format/load";
 import { UI } from "../../ui/api";
 import { ProjectFile } from "./api";
-import { ASSET, savedLayers } from "./build";
 import { checksums } from "./media-entry";
-import { someOf } from "./sources";
+import { ASSET, savedLayers } from "./pictures";
 
 /** Leaves out of a document's lists what is no record at all; answers how much that was. */
 export function dropDamaged(json: ProjectJSON): number {

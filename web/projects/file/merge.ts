@@ -9,7 +9,8 @@ import { isProject } from "../../model/project/format/load";
 import { refs } from "../../model/refs";
 import { UI } from "../../ui/api";
 import { type MergeResult, ProjectFile } from "./api";
-import { bindDrawings, inMemory, isPackage, openZip, readDocument } from "./read";
+import { bindDrawings } from "./pictures";
+import { inMemory, isPackage, openZip, readDocument } from "./read";
 
 /** Brings the package's media into the open project, those that it holds already by their own items. */
 function mergeMedia(list: readonly MediaMeta[], zip: ZipReader, group: string): Promise<MediaArrivals> {

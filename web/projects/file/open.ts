@@ -10,16 +10,14 @@ import { UI } from "../../ui/api";
 import { type ProgressBox, ProjectFile } from "./api";
 import { contentsOf, inspect, tellMissing } from "./damage";
 import { remember } from "./on-disk";
-import { bindDrawings, inMemory, isPackage, openZip, parseDocument, readDocument } from "./read";
+import { bindDrawings, releaseLater } from "./pictures";
+import { inMemory, isPackage, openZip, parseDocument, readDocument } from "./read";
 import { offerRelink } from "./relink";
 import { KIND, nativeTarget, PACKAGES, PICKER } from "./target";
 import { during } from "./work";
 
 const QUESTION = "Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?";
 const ACCEPT = ".kivrel,.svl,.json,application/json,application/zip";
-/** Long enough for every drawing to have begun loading its picture. */
-const KEEP_ADDRESSES = 60_000;
-
 async function openPlain(file: File, box: ProgressBox): Promise<void> {
   const json = parseDocument(await file.text());
   box.signal.throwIfAborted();
@@ -36,13 +34,6 @@ async function copies(json: ProjectJSON, zip: ZipReader): Promise<Map<string, Ui
   };
   await Promise.all((json.media ?? []).map(copy));
   return found;
-}
-
-function releaseLater(addresses: string[]): void {
-  setTimeout(async () => {
-    await ProjectFile.settled();
-    addresses.forEach(URL.revokeObjectURL);
-  }, KEEP_ADDRESSES);
 }
 
 type Beside = ReadonlyMap<string, Blob>;

@@ -1,15 +1,14 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
-import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
 import { Zip, type ZipReader } from "../../engine/zip/api";
 import type { MediaMeta } from "../../model/media-item";
 import type { ProjectJSON } from "../../model/project/api";
-import { isKnown } from "../../model/project/format/aside";
 import { UI } from "../../ui/api";
 import type { ProjectFile } from "./api";
-import { ASSET, DOCUMENT, savedLayers } from "./build";
+import { DOCUMENT } from "./build";
 import { dropDamaged } from "./damage";
+import { ASSET, savedLayers } from "./pictures";
 
 /** Larger media stay in the file even where copies would sound better. */
 const MEMORY_LIMIT = 1200 * 1_048_576;
@@ -76,30 +75,6 @@ function joined(zip: ZipReader, beside: ReadonlyMap<string, Blob>): ZipReader {
 export async function openZip(file: Blob, beside?: ReadonlyMap<string, Blob>): Promise<ZipReader> {
   const zip = await Zip.read(file);
   return beside?.size ? joined(zip, beside) : zip;
-}
-
-/**
- * Lets the drawings load their pictures from the package; answers the addresses made for it. Layers that nobody
- * here can load keep the picture itself, to be saved with them again.
- */
-export async function bindDrawings(json: ProjectJSON, zip: ZipReader): Promise<string[]> {
-  const addresses: string[] = [];
-  for (const layer of savedLayers(json)) {
-    const { data } = layer;
-    const png = data?.png;
-    if (typeof png !== "string" || !png.startsWith(ASSET)) continue;
-    const name = png.slice(ASSET.length);
-    delete data.png;
-    if (!zip.has(name)) continue;
-    const picture = zip.blob(name, "image/png");
-    if (!isKnown(layer)) {
-      data.png = await util.dataAddress(picture);
-      continue;
-    }
-    data.png = URL.createObjectURL(picture);
-    addresses.push(data.png as string);
-  }
-  return addresses;
 }
 
 /** The medium's content in memory, where it must be; null when it stays in the file or can't be read. */

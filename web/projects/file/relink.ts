@@ -3,6 +3,7 @@ import type { MediaItem } from "../../core/records";
 import { isSameName } from "../../core/text";
 import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
+import { lostFor } from "../../engine/media/import";
 import { UI } from "../../ui/api";
 import { ProjectFile } from "./api";
 
@@ -63,7 +64,7 @@ function offer(title: string, text: string, hint: string, lost: readonly MediaIt
 /** Whether the file took the place of a missing medium; null when none has its name. */
 async function relinkOne(file: File): Promise<boolean | null> {
   const name = file.name.toLowerCase();
-  const item = missing().find((one) => isSameName(one.name.toLowerCase(), name));
+  const item = lostFor(file, (one) => isSameName(one.name.toLowerCase(), name));
   return item ? Media.relinkWith(item.id, file) : null;
 }
 

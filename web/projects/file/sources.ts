@@ -1,12 +1,12 @@
 import { App } from "../../core/app";
 import type { Layer, MediaItem } from "../../core/records";
+import { someOf } from "../../core/text";
 import { Media } from "../../engine/media/api";
 import { readable } from "../../engine/media/damage";
 import { Project } from "../../model/project/api";
 import { type BuiltPackage, ProjectFile } from "./api";
 import { checksums } from "./media-entry";
 
-const NAMED = 6;
 /** Looking at hundreds of files at once would hold the page. */
 const AT_ONCE = 4;
 
@@ -85,12 +85,6 @@ async function recover(lost: readonly MediaItem[]): Promise<MediaItem[]> {
 window.addEventListener("focus", async () => {
   if (ProjectFile.turn() === "yes") await recover(await ProjectFile.checkMedia());
 });
-
-/** The first of many names, and how many more there are. */
-export function someOf(names: readonly string[]): string {
-  const others = names.length > NAMED ? ` và ${names.length - NAMED} tệp khác` : "";
-  return names.slice(0, NAMED).join(", ") + others;
-}
 
 export const namesOf = (media: readonly { name: string }[]): string =>
   someOf(media.map(({ name }) => `"${name}"`));

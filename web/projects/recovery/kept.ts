@@ -5,10 +5,10 @@
 
 import { App } from "../../core/app";
 import { reasonOf } from "../../core/reasons";
+import { someOf } from "../../core/text";
 import { startSteps } from "../../shell/start";
 import { UI } from "../../ui/api";
 import { openZip, readDocument } from "../file/read";
-import { someOf } from "../file/sources";
 import { shelf } from "../store/shelf";
 import { offer } from "./question";
 

@@ -1,9 +1,9 @@
 /** Says what the library does not hold yet: whoever pulls out a memory card, or erases it, would lose that. */
 
 import { App } from "../../core/app";
+import { someOf } from "../../core/text";
 import { util } from "../../core/util";
 import { type Notice, showNotice } from "../../ui/notice";
-import { someOf } from "../file/sources";
 import { type Coming, comingFiles, sizeOf } from "./copying";
 
 /** What is over by then needs no notice. */

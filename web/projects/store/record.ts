@@ -5,8 +5,8 @@ import { readable } from "../../engine/media/damage";
 import type { MediaMeta } from "../../model/media-item";
 import { Project, type ProjectJSON } from "../../model/project/api";
 import type { PackageInfo } from "../file/api";
-import { type TakenPicture, takePictures } from "../file/build";
 import { mediaEntry } from "../file/media-entry";
+import { signatureOf, type TakenPicture, takePictures } from "../file/pictures";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "./api";
 import { type Coming, comes, hasRoom, noRoom } from "./copying";
 import { session } from "./session";
@@ -107,18 +107,6 @@ async function takeAlong(files: Files, limit: number): Promise<void> {
   const along = new Set(small.filter((_, i) => read[i]));
   for (const { key, record } of along) files.writes.set(key, record);
   files.later = files.later.filter((one) => !along.has(one));
-}
-
-const signatures = new WeakMap<Blob, string>();
-
-/** A PNG ends in checksums of its pixels. */
-async function signatureOf(file: Blob): Promise<string> {
-  const known = signatures.get(file);
-  if (known) return known;
-  const end = new Uint8Array(await file.slice(-24).arrayBuffer());
-  const signature = `${file.size}:${end.join(".")}`;
-  signatures.set(file, signature);
-  return signature;
 }
 
 /**

@@ -13,7 +13,8 @@ import {
 import { compsInReach } from "../nesting";
 import { withAside } from "./aside";
 
-function savedComp({ comp, layers }: CompData): SavedComp {
+/** The composition as files hold it. */
+export function savedComp({ comp, layers }: CompData): SavedComp {
   const { aside, ...settings } = comp;
   const saved = layers.map((layer) => Project._ser(layer));
   return { comp: util.clone(settings), layers: withAside(saved, aside) };

@@ -6,7 +6,7 @@ import type { ZipReader } from "../../../engine/zip/api";
 import type { MediaMeta } from "../../../model/media-item";
 import type { ProjectJSON, SavedLayer } from "../../../model/project/api";
 import { isProject } from "../../../model/project/format/load";
-import { ASSET } from "../../../projects/file/build";
+import { ASSET } from "../../../projects/file/pictures";
 import { isPackage, openZip, parseDocument, readDocument } from "../../../projects/file/read";
 import { UI } from "../../../ui/api";
 import { CharLib, type CharLibApi, type CharPayload, type LibraryItem } from "../library-api";

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
+import { reasonOf } from "../../../core/reasons";
 import { commands } from "../../../core/registry";
 import { UI } from "../../../ui/api";
 import { LayerClip, type LayerClipApi, type PasteOptions } from "../layer-clipboard-api";
@@ -15,11 +16,29 @@ const said = (verb: string, count: number) => {
   if (count) UI.toast(`${verb} ${count} lớp - mở bố cục đích rồi Ctrl+V`);
 };
 
-function paste(label: string, ending: string, options?: PasteOptions): void {
+/** From another project, media come along: false when they can't, or when yet another project was opened meanwhile. */
+async function brought(coming: Promise<void>): Promise<boolean> {
+  const { mark } = App.project;
+  try {
+    await coming;
+  } catch (error) {
+    if (mark === App.project.mark) UI.toast(`Không dán được: ${reasonOf(error)}`, "error");
+    return false;
+  }
+  return mark === App.project.mark;
+}
+
+async function paste(label: string, ending: string, given: PasteOptions = {}): Promise<void> {
   if (!LayerClip.has()) {
     UI.toast("Chưa sao chép lớp nào", "warn");
     return;
   }
+  const { openId } = App.project;
+  const options = { time: App.state.time, ...given };
+  const coming = LayerClip.bring();
+  if (coming && !(await brought(coming))) return;
+  // That was the time of another composition.
+  if (App.project.openId !== openId) options.time = App.state.time;
   const { length } = App.edit(label, () => LayerClip.paste(options));
   if (length) UI.toast(`Đã dán ${length} lớp${ending}`);
   else UI.toast("Không dán được lớp nào", "warn");

@@ -3,7 +3,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
-import { clip, items, toast } from "../../../model/test-kit";
+import { clip, toast } from "../../../model/test-kit";
 import { LayerClip, type PasteOptions } from "../layer-clipboard-api";
 import ".";
 import "../../rig/skeleton/refs";
@@ -80,20 +80,6 @@ test("links lead to what was copied along, and to others only where they still m
   for (let i = 0; i < 5; i++) clip();
   LayerClip.get()!.layers.splice(0, 3);
   expect(linksOf(paste()[0]!)).toEqual([null, undefined, undefined, undefined]);
-});
-
-test("another project's files and compositions are named when they are others here", () => {
-  const shown = (id: string, name: string) => items.set(id, { id, name } as never);
-  shown("m1", "a.png");
-  shown("m2", "b.png");
-  LayerClip.copy(["m1", "m2"].map((mediaId) => clip({ type: "image", data: { mediaId } })));
-  paste();
-  expect(toast).not.toHaveBeenCalled();
-  Project.newProject();
-  shown("m1", "a.png");
-  shown("m2", "c.png");
-  expect(paste().map(({ data }) => data.mediaId)).toEqual(["m1", "m2"]);
-  expect(said()).toContain('cần "b.png"');
 });
 
 test("a composition does not come into itself; the rest is pasted", () => {

@@ -9,7 +9,7 @@ import type { RefMaps } from "../../../model/refs";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { LayerClip, type LayerClipApi, type LayerClipboard, type PasteOptions } from "../layer-clipboard-api";
-import { nameOf } from "./take";
+import { bring, compHere, isHome, lacking, mediumHere, placeOf } from "./here";
 
 /** A layer of the open composition that can stand in for one of another composition. */
 function namesakeOf(id: string): string | undefined {
@@ -19,24 +19,26 @@ function namesakeOf(id: string): string | undefined {
 }
 
 /** What becomes of references to layers that were not copied along. */
-function outsideOf({ compId, mark }: LayerClipboard): RefMaps {
+function outsideOf(clip: LayerClipboard): Required<Pick<RefMaps, "layer" | "media" | "comp">> {
   const { comp } = App.project;
-  const known = mark === App.project.mark;
-  const same = known && compId === comp.id;
+  const home = isHome(clip);
+  const same = home && clip.compId === comp.id;
   return {
     layer(id, tie) {
+      if (tie === "together") return null;
       // In another document the id names a stranger.
-      if (!known || tie === "together") return null;
+      if (!home) return placeOf(clip).layers.get(id) ?? null;
       if (!tie) return same && App.getLayer(id) ? id : null;
       return (!same && tie === "namesake" && namesakeOf(id)) || id;
     },
+    media: (id) => mediumHere(clip, id) ?? (home ? id : null),
     // Whatever names the composition that the layers came from means the one that they stand in.
-    comp: (id) => (id === compId ? comp.id : id),
+    comp: (id) => (id === clip.compId ? comp.id : (compHere(clip, id) ?? (home ? id : null))),
   };
 }
 
-function wouldLoop(layer: Layer): boolean {
-  const shown = hostedComp(layer);
+function wouldLoop(clip: LayerClipboard, layer: Layer): boolean {
+  const shown = compHere(clip, hostedComp(layer) ?? "");
   return shown !== null && Project.compUses(shown, App.project.comp.id);
 }
 
@@ -45,22 +47,34 @@ function timeFor({ layers }: LayerClipboard, { original, time }: PasteOptions): 
   return original ? 0 : (time ?? App.state.time) - earliest;
 }
 
-/** Ids begin anew in every project: a layer may now show another picture than the one that was copied. */
-function warnOfStrangers({ mark, shown }: LayerClipboard): void {
-  if (mark === App.project.mark) return;
-  const wrong = [...shown].filter(([key, name]) => nameOf(key) !== name).map(([, name]) => `"${name}"`);
-  if (!wrong.length) return;
-  const text = `Lớp dán từ dự án khác cần ${wrong.join(", ")}, ở đây không có hoặc là tệp khác: hãy kiểm tra hình.`;
-  UI.toast(text, "warn");
+/** New layers, with the compositions that they show where the project lacks those. */
+function copiesOf(clip: LayerClipboard, sources: readonly Layer[]): Layer[] {
+  const outside = outsideOf(clip);
+  const place = placeOf(clip);
+  const missing = lacking(clip, sources).comps;
+  const comps = place.ready.filter(({ comp }) => missing.has(comp.id));
+  if (!comps.length) return Project.copyLayers(sources, { outside });
+  const records = sources.map(({ rt: _rt, origin: _origin, ...record }) => record);
+  const { layers, compIds, layerIds } = Project.bringIn({ comps, layers: records, outside });
+  for (const [i, source] of sources.entries()) App.layerType(source)?.onDuplicate?.(source, layers[i]!);
+  for (const [from, to] of compIds) place.comps.set(from, to);
+  const inside = comps.flatMap(({ layers }) => layers);
+  for (const { id } of inside) place.layers.set(id, layerIds.get(id)!);
+  return layers;
 }
 
 export const pasting = {
+  bring() {
+    const clip = LayerClip.get();
+    return clip && bring(clip);
+  },
+
   paste(options = {}) {
     const clip = LayerClip.get();
     if (!clip?.layers.length) return [];
-    const loops = clip.layers.filter(wouldLoop);
+    const loops = clip.layers.filter((layer) => wouldLoop(clip, layer));
     const sources = clip.layers.filter((layer) => !loops.includes(layer));
-    const layers = Project.copyLayers(sources, { outside: outsideOf(clip) });
+    const layers = copiesOf(clip, sources);
     if (!layers.length) return [];
     const shift = timeFor(clip, options);
     for (const layer of layers) {
@@ -71,14 +85,13 @@ export const pasting = {
       Project.snapLayerTiming(layer);
     }
     App.project.layers.splice(Project.insertIndex(null, layers), 0, ...layers);
-    if (clip.mark === App.project.mark && clip.compId === App.project.openId) copied(sources, layers);
+    if (isHome(clip) && clip.compId === App.project.openId) copied(sources, layers);
     Tracks.normalize();
     App.setSelection(layers.map(({ id }) => id));
     History.announce({ structure: true });
     if (loops.length) {
       UI.toast(`Bỏ qua lớp comp gây vòng lặp: ${loops.map(({ name }) => name).join(", ")}`, "warn");
     }
-    warnOfStrangers(clip);
     return layers;
   },
 } satisfies Partial<LayerClipApi>;

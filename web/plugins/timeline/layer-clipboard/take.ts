@@ -1,26 +1,12 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { Media } from "../../../engine/media/api";
 import { Project } from "../../../model/project/api";
-import { namedBy } from "../../../model/refs";
 import { UI } from "../../../ui/api";
 import { LayerClip, type LayerClipApi, type LayerClipboard } from "../layer-clipboard-api";
+import { shownBy } from "./shown";
 
 let held: LayerClipboard | null = null;
-
-/** The name of what stands under an id in the open document; undefined where there is nothing. */
-export function nameOf(key: string): string | undefined {
-  const [kind, id] = key.split(" ") as [string, string];
-  return kind === "media" ? Media.get(id)?.name : Project.getCompData(id)?.comp.name;
-}
-
-function shownBy(layers: readonly Layer[]): Map<string, string> {
-  const keys = ["media", "comp"].flatMap((kind) =>
-    layers.flatMap((layer) => [...namedBy(layer, kind)].map((id) => `${kind} ${id}`)),
-  );
-  return new Map(keys.map((key) => [key, nameOf(key) ?? ""]));
-}
 
 /** Later painting must not reach the copy. What a layer can make anew, such as its film, it gets when it is pasted. */
 function hold(source: Layer): Layer {

@@ -1,0 +1,144 @@
+/**
+ * What stands in the open project for what copied layers name. Numbers begin anew in every project: under the same one
+ * there is another film.
+ */
+
+import { App } from "../../../core/app";
+import type { Layer, MediaItem } from "../../../core/records";
+import { someOf } from "../../../core/text";
+import { util } from "../../../core/util";
+import { type IncomingMedium, Media } from "../../../engine/media/api";
+import { whereNow } from "../../../engine/media/moved";
+import { Project, type SavedComp } from "../../../model/project/api";
+import { reads } from "../../../model/project/format/kept";
+import { namedByAny } from "../../../model/ref-users";
+import {
+  ASSET,
+  bindDrawings,
+  releaseLater,
+  signatureOf,
+  type TakenPicture,
+} from "../../../projects/file/pictures";
+import { UI } from "../../../ui/api";
+import type { LayerClipboard } from "../layer-clipboard-api";
+import { compsShown, pack, shownComp } from "./shown";
+
+type Ids = Map<string, string>;
+
+interface Place {
+  mark: symbol;
+  /** From the ids that the copied layers know to those of what has come along. */
+  media: Ids;
+  comps: Ids;
+  layers: Ids;
+  /** Compositions that can come at once. */
+  ready: readonly SavedComp[];
+}
+
+const places = new WeakMap<LayerClipboard, Place>();
+
+export function placeOf(clip: LayerClipboard): Place {
+  const { mark } = App.project;
+  const known = places.get(clip);
+  if (known?.mark === mark) return known;
+  const place: Place = { mark, media: new Map(), comps: new Map(), layers: new Map(), ready: [] };
+  places.set(clip, place);
+  return place;
+}
+
+/** The project that the layers were copied from has not been closed since. */
+export const isHome = ({ mark }: LayerClipboard): boolean => mark === App.project.mark;
+
+function idHere(clip: LayerClipboard, id: string, ids: Ids, has: (id: string) => boolean): string | null {
+  if (isHome(clip) && has(id)) return id;
+  const other = ids.get(id);
+  return other && has(other) ? other : null;
+}
+
+export const mediumHere = (clip: LayerClipboard, id: string): string | null =>
+  idHere(clip, id, placeOf(clip).media, (one) => Media.items.has(one));
+
+export const compHere = (clip: LayerClipboard, id: string): string | null =>
+  idHere(clip, id, placeOf(clip).comps, (one) => App.project.comps.has(one));
+
+interface Lacking {
+  comps: Map<string, SavedComp>;
+  media: IncomingMedium[];
+}
+
+/** What the layers show and the open project has not. */
+export function lacking(clip: LayerClipboard, layers: readonly Layer[] = clip.layers): Lacking {
+  const { shown } = clip;
+  const saved = new Map(shown.comps.map((one) => [one.comp.id, one]));
+  const comps = compsShown(layers, (id) => (compHere(clip, id) ? null : saved.get(id)));
+  const inside = [...comps.values()].flatMap((one) => one.layers as Layer[]);
+  const named = namedByAny([...layers, ...inside], "media");
+  const media = shown.media.filter(({ meta: { id } }) => named.has(id) && !mediumHere(clip, id));
+  return { comps, media };
+}
+
+async function filesOf(pictures: readonly TakenPicture[]): Promise<Map<string, Blob>> {
+  const files = new Map<string, Blob>();
+  for (const { name, file } of pictures) {
+    const blob = await file;
+    if (blob) files.set(name, blob);
+  }
+  return files;
+}
+
+async function signaturesOf(pictures: readonly TakenPicture[]): Promise<Map<string, string>> {
+  const signatures = new Map<string, string>();
+  for (const [name, file] of await filesOf(pictures)) signatures.set(ASSET + name, await signatureOf(file));
+  return signatures;
+}
+
+/** The same project may have been opened again: compositions that read as they did when they were copied are there. */
+async function recognise(clip: LayerClipboard, { media, comps, layers }: Place): Promise<void> {
+  const known = lacking(clip).comps;
+  const now = pack([...known.keys()].flatMap((id) => Project.getCompData(id) ?? []));
+  if (!now.comps.length) return;
+  const before = await signaturesOf(clip.shown.pictures);
+  const after = await signaturesOf(now.pictures);
+  const isSame = (one: SavedComp) =>
+    reads(one, known.get(one.comp.id)) &&
+    one.layers.every(({ data: { png } }) => before.get(String(png)) === after.get(String(png))) &&
+    [...namedByAny(one.layers as Layer[], "media")].every((id) => media.get(id) === id);
+  const same = new Map(now.comps.filter(isSame).map((one) => [one.comp.id, one]));
+  const isOther = (id: string | null | undefined) => Boolean(id) && !same.has(id!) && comps.get(id!) !== id;
+  const showsOther = (one: SavedComp) => one.layers.some((layer) => isOther(shownComp(layer as Layer)));
+  const next = () => [...same.values()].find(showsOther);
+  for (let one = next(); one; one = next()) same.delete(one.comp.id);
+  for (const [id, one] of same) {
+    comps.set(id, id);
+    for (const layer of one.layers) layers.set(layer.id, layer.id);
+  }
+}
+
+function tellLost(media: readonly MediaItem[]): void {
+  const lost = media.filter(({ missing }) => missing);
+  if (!lost.length) return;
+  const names = someOf(lost.map(({ name }) => `"${name}"`));
+  const text = `Không đọc được tệp gốc của ${names}: hãy nhập lại tệp (cùng tên) để lớp vừa dán hiện hình.`;
+  UI.toast(text, "warn");
+}
+
+async function arrive(clip: LayerClipboard, media: readonly IncomingMedium[]): Promise<void> {
+  const place = placeOf(clip);
+  // A save may have put them into another file meanwhile.
+  const files = media.map(({ meta, file }) => ({ meta, file: file && whereNow(file) }));
+  const { ids } = await Media.bringIn(files);
+  for (const [from, to] of ids) place.media.set(from, to);
+  tellLost([...ids.values()].flatMap((id) => Media.get(id) ?? []));
+  if (!isHome(clip)) await recognise(clip, place);
+  const pictures = await filesOf(clip.shown.pictures);
+  const comps = util.clone([...lacking(clip).comps.values()]);
+  const zip = { has: (name: string) => pictures.has(name), blob: (name: string) => pictures.get(name)! };
+  releaseLater(await bindDrawings({ comps }, zip));
+  place.ready = comps;
+}
+
+/** Null when the open project has everything. */
+export function bring(clip: LayerClipboard): Promise<void> | null {
+  const { comps, media } = lacking(clip);
+  return comps.size || media.length ? arrive(clip, media) : null;
+}
