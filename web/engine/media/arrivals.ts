@@ -90,7 +90,8 @@ function addFile({ meta, file }: IncomingMedium, content: BlobPart, group?: stri
  * alone don't count, the size has to agree: cameras begin anew with their numbers.
  */
 function standIn(meta: MediaMeta, named: boolean): MediaItem {
-  const fits = ({ size }: MediaItem) => named || !size || !meta.size || size === meta.size;
+  const fits = ({ size, missing }: MediaItem) =>
+    named || size === meta.size || Boolean(missing && !(size && meta.size));
   const known = Media.list().find(
     (item) => isSameName(item.name, meta.name) && item.kind === meta.kind && fits(item),
   );

@@ -10,8 +10,10 @@ dropKinds.add({
   type: DRAGGED_ITEM,
   shape: () => Media.dragItem(App.state.dragMedia ?? "") ?? null,
   drop(id, { place }) {
+    // From another window's project the id names a stranger.
+    const own = App.state.dragMedia === id;
     App.state.dragMedia = null;
-    const item = Media.dragItem(id);
+    const item = own && Media.dragItem(id);
     if (!item) return;
     if (place) place([item]);
     else Project.addMedia(item, App.state.time);

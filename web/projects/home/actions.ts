@@ -44,7 +44,7 @@ async function saveFile({ id, name }: LibraryProjectMeta): Promise<void> {
 async function remove({ id, name }: LibraryProjectMeta): Promise<void> {
   const question = `Xóa dự án "${name}" khỏi máy này? Không hoàn tác được.`;
   if (!(await UI.confirm(question, "Xóa"))) return;
-  await Projects.remove(id);
+  await patiently("Đang xóa dự án...", Projects.remove(id));
   await Projects.refresh();
 }
 

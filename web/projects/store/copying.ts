@@ -215,6 +215,16 @@ export function forget(project: string): Coming[] {
 /** The library holds every change of the open project, and every file in it. */
 export const isStored = (): boolean => isWritten() && !comingFiles(Projects.current).length;
 
+/**
+ * Other projects may be taking over films of this one, as after a paste. Its files must stay until they have them: a
+ * film is known by its size.
+ */
+export async function untilOthersHave({ id, msize }: LibraryProjectMeta): Promise<void> {
+  const sizes = new Set(Object.values(msize ?? {}));
+  const isOf = ({ project, record, fault }: Coming) => project !== id && !fault && sizes.has(record.size);
+  for (const { project } of comingFiles().filter(isOf)) await allCame(project);
+}
+
 /** True when all that the project names has come; false when something can't. */
 export async function allCame(project: string | null): Promise<boolean> {
   retry();

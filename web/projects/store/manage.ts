@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { type LibraryProjectMeta, Projects } from "./api";
-import { filesOf, follow, forget } from "./copying";
+import { filesOf, follow, forget, untilOthersHave } from "./copying";
 import { startEmpty } from "./exchange";
 import { saved } from "./save";
 import { exchange, inTurn, nameOpen } from "./session";
@@ -110,8 +110,10 @@ export const managing = {
       return quietly(copy(id, newProjectId()), null);
     }),
 
-  remove: (id) =>
-    inTurn(async () => {
+  async remove(id) {
+    const meta = await shelf.get(id).catch(() => undefined);
+    if (meta) await untilOthersHave(meta);
+    return inTurn(async () => {
       // A save that is under way would bring the project back.
       const removed = await exchange(() =>
         quietly(
@@ -122,5 +124,6 @@ export const managing = {
       if (removed && id === Projects.current) await startEmpty();
       if (removed) App.emit("projects:removed", { id });
       return removed;
-    }),
+    });
+  },
 } satisfies Partial<ProjectsApi>;

@@ -425,3 +425,30 @@ test("a film that is moved away while it is copied is linked once the copy is wh
   adding.mockRestore();
   dialog.mockRestore();
 });
+
+test("a project is deleted once others have the films that they are taking over from it", async () => {
+  const film = new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" });
+  await addMedium(film);
+  App.markDirty();
+  await Projects.save();
+  const first = Projects.current!;
+  await Projects.create();
+  await addMedium(film);
+  let arrive: (() => void) | undefined;
+  const { add } = shelf;
+  const adding = vi.spyOn(shelf, "add").mockImplementation(async (...args) => {
+    await new Promise<void>((done) => {
+      arrive = done;
+    });
+    await add(...args);
+  });
+  App.markDirty();
+  await Projects.saveDocument();
+  await vi.waitFor(() => expect(arrive).toBeDefined());
+  const removed = Projects.remove(first);
+  await new Promise((done) => setTimeout(done, 50));
+  expect(await Projects.get(first)).toBeDefined();
+  arrive!();
+  expect([await removed, await Projects.get(first), App.state.dirty]).toEqual([true, undefined, false]);
+  adding.mockRestore();
+});

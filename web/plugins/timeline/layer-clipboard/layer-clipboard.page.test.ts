@@ -81,9 +81,13 @@ test("layers from another project bring what they show, once and in one step", a
   History.undo();
   History.undo();
   expect([App.project.layers.length, App.project.comps.size]).toEqual([0, 1]);
-  const again = await paste();
+  // A quick hand: both wait for the same films.
+  App.runCommand("layer.paste");
+  App.runCommand("layer.paste");
+  await vi.waitFor(() => expect(App.project.layers.length).toBe(6));
   await App.ProjectFile.settled();
-  expect(seen(again)).toEqual(ALL);
+  const halves = [App.project.layers.slice(0, 3), App.project.layers.slice(3)];
+  expect([...halves.map(seen), names().length, App.project.comps.size]).toEqual([ALL, ALL, 3, 3]);
   await picture("mới.png");
   expect(seen(App.project.layers)).toEqual(ALL);
 });
