@@ -190,3 +190,54 @@ test("killed in the middle of a save, the project is whole", async () => {
     0,
   ]);
 });
+
+test("a clip pasted into another project shows its own film, and needs the first project no more", async () => {
+  await app.eval(() => window.App.Projects.create());
+  await app.drop("[data-panel=viewer]", media("clip.mp4"));
+  await stored();
+  const first = await app.eval(() => window.App.Projects.current!);
+  await app.keys("Control+a", "Control+c");
+  await app.eval(() => window.App.Projects.create());
+  await app.drop("[data-panel=viewer]", media("counter.mp4"));
+  await app.page.waitForFunction(() => window.App.project.layers.length === 1);
+  await app.keys("Control+v");
+  await app.page.waitForFunction(() => window.App.project.layers.length === 2);
+  await stored();
+  await app.eval((id) => window.App.Projects.remove(id), first);
+  await reload();
+  const films = () =>
+    app.eval(() =>
+      Promise.all(
+        window.App.project.layers.map(async ({ name, data }) => {
+          const { file } = window.App.Media.get(data.mediaId)!;
+          return `${name} ${(await file!.arrayBuffer()).byteLength}`;
+        }),
+      ),
+    );
+  const sizes = await Promise.all(["clip.mp4", "counter.mp4"].map((name) => stat(media(name))));
+  expect(await films()).toEqual([`clip.mp4 ${sizes[0]!.size}`, `counter.mp4 ${sizes[1]!.size}`]);
+});
+
+test("a project that another window renames keeps its name when it is saved here", async () => {
+  await app.eval(() => void (window.App.project.comp.name = "Cũ"));
+  await rename("Một");
+  await stored();
+  const other = await app.context.newPage();
+  await other.goto(app.url);
+  await other.locator(card("Cũ")).click({ button: "right" });
+  await other.locator(".menu-popup").getByText("Đổi tên…", { exact: true }).click();
+  await other.waitForFunction(() => document.activeElement?.matches(".dlg input"));
+  await other.keyboard.press("Control+a");
+  await other.keyboard.type("Mới");
+  await other.keyboard.press("Enter");
+  await other.locator(card("Mới")).waitFor();
+  await other.close();
+  await rename("Hai");
+  await stored();
+  const names = await app.eval(async () => (await window.App.Projects.list()).map(({ name }) => name));
+  expect([names[0], names.includes("Cũ"), await app.eval(() => window.App.project.comp.name)]).toEqual([
+    "Mới",
+    false,
+    "Mới",
+  ]);
+});

@@ -122,6 +122,8 @@ export const managing = {
         ),
       );
       if (removed && id === Projects.current) await startEmpty();
+      // The open project may still read films from there that it has copies of by now.
+      else if (removed) await App.ProjectFile.rescueMedia();
       if (removed) App.emit("projects:removed", { id });
       return removed;
     });
