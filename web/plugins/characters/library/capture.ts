@@ -11,6 +11,7 @@ import type { Captured, CharLibApi, SavedCharComp, SaveSource } from "../library
 
 const MAIN = "MAIN";
 const LEAST_SECONDS = 0.5;
+const NEAR = 1e-9;
 
 /** Their pictures are not stored. */
 const UNSUPPORTED = "mouthswap";
@@ -94,16 +95,23 @@ function takeMotions({ cl }: SaveSource, { payload }: Captured): void {
   if (figure) App.MotionBlocks?.handOver(util.clone({ mblk, mstr }) as Layer, figure as Layer);
 }
 
-/** The item begins with its first layer. */
-function startAtZero({ comp, layers }: { comp: SavedCharComp; layers: SavedLayer[] }): void {
-  const first = Math.min(...layers.map(({ start }) => start || 0));
-  const last = Math.max(...layers.map(({ start, dur }) => (start || 0) + dur));
-  if (!(first > 1e-9)) return;
+/**
+ * The item begins with its first layer. What the piece of a cut clip shows also ends with its last; layers that ended
+ * before the cut are there for the others only, which they carry or cut out.
+ */
+function startAtZero(
+  { comp, layers }: { comp: SavedCharComp; layers: SavedLayer[] },
+  piece?: Layer | null,
+): void {
+  const ends = ({ start, dur }: SavedLayer) => (start || 0) + dur;
+  const seen = layers.filter((layer) => ends(layer) > (piece?.srcOffset ?? 0) + NEAR);
+  const first = Math.min(...seen.map(({ start }) => start || 0));
+  if (!seen.length || (first <= NEAR && !piece)) return;
   for (const layer of layers) {
-    layer.start = (layer.start || 0) - first;
-    for (const key of Object.values(layer.keys).flat()) key.t -= first;
+    layer.start = util.exactTime((layer.start || 0) - first, comp.fps);
+    Anim.shiftKeys(layer as Layer, -first, comp.fps);
   }
-  comp.duration = Math.max(LEAST_SECONDS, last - first);
+  comp.duration = Math.max(LEAST_SECONDS, ...seen.map(ends));
 }
 
 /** The moment that the user sees of what is saved. */
@@ -126,6 +134,7 @@ export const capturing = {
     if (inner) {
       takeComp(main, settingsOf(inner.comp), inner.layers, captured, still);
       takeMotions(source, captured);
+      startAtZero(payload.comps[main]!, source.cl?.pieceOf ? source.cl : null);
     } else {
       const layers = source.layers ?? [];
       const { rig: _, ...comp } = settingsOf({ ...App.project.comp, name: source.name });

@@ -178,6 +178,36 @@ test("a character on bones keeps the pose that is seen, and all that hangs on it
   expect(s.keys["bone:upperArmL"]!.length).toBe(2);
 });
 
+test("a piece of a cut character begins at once, also where its parts play faster, backwards or inside of others", async () => {
+  const inner = Project.createComp({ name: "Túi", duration: 10, autoFit: false });
+  Project.withComp(inner, () => layer("solid", { name: "Thư" }));
+  const body = Project.createComp({ name: "Bé", duration: 10, autoFit: false });
+  Project.withComp(body, () => {
+    const carrier = layer("null", { name: "Neo", dur: 3 });
+    layer("solid", { name: "Nhanh", parent: carrier.id, speed: 2, srcOffset: 1 });
+    layer("solid", { name: "Ngược", reverse: true, srcOffset: 2 });
+    layer("comp", { name: "Túi", data: { compId: inner } });
+    Anim.setKey(layer("solid", { name: "Tay" }), "rotation", 5, 40);
+  });
+  const host = layer("comp", { name: "Bé", data: { compId: body } });
+  const later = App.edit("Cắt", () => Project.split(host, 4)!);
+  /** What each layer shows of its source at a time of the composition. */
+  const shown = (layers: readonly Layer[], t: number) =>
+    layers.flatMap((one) => {
+      const { name, start, dur, srcOffset } = one;
+      return t >= start && t < start + dur ? [[name, srcOffset + (t - start) * App.clipSpeed(one)]] : [];
+    });
+  const [before, after] = [await saveSelected([host]), await saveSelected([later])];
+  App.state.time = 0;
+  const [first, second] = [insideOf(await CharLib.insert(before)), insideOf(await CharLib.insert(after))];
+  expect(shown(second, 1)).toEqual(shown(insideOf(later), 5));
+  expect(shown(second, 0)).toHaveLength(4);
+  expect(second.find(({ name }) => name === "Tay")!.keys["rotation"]![0]!.t).toBe(1);
+  expect(shown(insideOf(second.find(({ name }) => name === "Túi")!), 5)).toEqual([["Thư", 5]]);
+  // A still figure fills the film, whichever of its pieces was saved.
+  expect([first, second].map((layers) => shown(layers, 9).length)).toEqual([4, 4]);
+});
+
 test("switched pictures stay hidden in the copy, and rows go on cutting each other out", async () => {
   const names = ["A", "B"].map((name) => layer("drawing", { name }).id);
   App.setSelection(names);
@@ -327,6 +357,35 @@ test("a part comes from a character with its masks, without what a damaged file 
   const [, , head] = await figure();
   expect(await CharLib.swapFrom(id, ["dau"])).toEqual({ swapped: ["dau"], skipped: [] });
   expect(head!.masks).toEqual([expect.objectContaining({ ...mask, mode: "add", opacity: 100 })]);
+});
+
+test("figures on bones neither get parts of others nor give theirs away", async () => {
+  const figure = async (bones: boolean) => {
+    Project.newProject();
+    const { id } = (await addPicture("a.png"))!;
+    const parts = ["hong", "than", "dau"].map((name) => layer("image", { name, data: { mediaId: id } }));
+    App.CharRig!.rig();
+    if (bones) {
+      const s = App.Skeleton!.create();
+      App.edit("Gắn", () => App.Skeleton!.attachRigid(parts[2]!, s, "head"));
+    }
+    App.setSelection([parts[1]!.id]);
+    return parts;
+  };
+  const [plain, boned] = [await saveSelected(await figure(false)), await saveSelected(await figure(true))];
+  const refusal = expect.stringContaining('Nhân vật dùng Bộ xương chưa hỗ trợ "Đổi bộ phận"');
+  for (const [bones, from] of [
+    [true, plain],
+    [false, boned],
+  ] as const) {
+    await figure(bones);
+    said();
+    const steps = App.History.undoStack.length;
+    expect([await CharLib.swapFrom(from.id, ["dau"]), said()]).toEqual([null, [refusal]]);
+    if (!bones) await CharLib.remove(plain.id);
+    CharLib.swapDialog();
+    expect([said().at(-1), App.History.undoStack.length]).toEqual([refusal, steps]);
+  }
 });
 
 test("a project file becomes one character; the open project stays as it was", async () => {

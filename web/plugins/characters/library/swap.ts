@@ -7,7 +7,7 @@ import { Project } from "../../../model/project/api";
 import { openableComp } from "../../../model/project/nesting";
 import { UI } from "../../../ui/api";
 import { checkLine } from "../../../ui/check-line";
-import type { CharRigApi, PartName, SwapSource } from "../auto-rig-api";
+import type { CharHandle, CharRigApi, PartName, SwapSource } from "../auto-rig-api";
 import { CharLib, type CharLibApi, type CharPayload, type LibraryItem } from "../library-api";
 import { bringMedia } from "./insert";
 import { isPicture } from "./kinds";
@@ -90,12 +90,21 @@ async function swapSource(item: LibraryItem, parts: readonly PartName[]): Promis
   };
 }
 
-/** A figure on bones has no parts that could be exchanged. */
+/** A figure on bones has no parts that could be exchanged: they lie where the bones want them. */
 function hasSkeleton(): boolean {
   const selected = App.getSelectedLayers();
   const inside = selected.flatMap((layer) => Project.getCompData(openableComp(layer))?.layers ?? []);
   return [...Project.withCompanions(selected), ...inside].some(isSkeleton);
 }
+
+/** The same for one that is rigged by its parts as well. */
+function hangsOnBones({ parts, layers }: CharHandle): boolean {
+  const ids = new Set(Object.values(parts).map(({ id }) => id));
+  const own = layers.filter(({ id }) => ids.has(id));
+  return Project.withCompanions(own, layers).some(isSkeleton);
+}
+
+const savedWithBones = (item: LibraryItem): boolean => layersOf(item).some(isSkeleton);
 
 interface Choice {
   item: string;
@@ -132,6 +141,10 @@ export const swapping = {
     }
     const item = CharLib.get(itemId);
     if (!item) return null;
+    if (hangsOnBones(character) || savedWithBones(item)) {
+      UI.toast(SKELETON, "warn");
+      return null;
+    }
     const wanted = CharRig.SWAP_GROUPS.flatMap(([id, , parts]) => (groups.includes(id) ? parts : []));
     const kind = item.skeleton ?? "real";
     // Pictures of a character that does not fit have no business in the project.
@@ -153,16 +166,18 @@ export const swapping = {
   swapDialog() {
     const { CharRig } = App;
     const character = CharRig?.findChar();
-    if (!CharRig || !character) {
-      UI.toast(hasSkeleton() ? SKELETON : CHOOSE, "warn");
+    if (!CharRig || !character || hangsOnBones(character)) {
+      UI.toast(character || hasSkeleton() ? SKELETON : CHOOSE, "warn");
       return;
     }
     const kind = CharRig.SKELETONS[character.skeleton];
-    const items = CharLib.list().filter(
+    const alike = CharLib.list().filter(
       ({ rigged, skeleton }) => rigged && (skeleton ?? "real") === character.skeleton,
     );
+    const items = alike.filter((item) => !savedWithBones(item));
     if (!items.length) {
-      UI.toast(`Thư viện chưa có nhân vật khác kiểu “${kind}” để lấy bộ phận`, "warn");
+      const none = `Thư viện chưa có nhân vật khác kiểu “${kind}” để lấy bộ phận`;
+      UI.toast(alike.length ? SKELETON : none, "warn");
       return;
     }
     const choice: Choice = { item: items[0]!.id, groups: new Set(USUAL) };
