@@ -42,6 +42,10 @@ export const isPiece = (layer: Layer, named: Layer): boolean =>
 export const piecesOf = (named: Layer, layers: readonly Layer[] = App.project.layers): Layer[] =>
   layers.filter((layer) => isPiece(layer, named)).sort((a, b) => a.start - b.start);
 
+/** One plays the part of the other in a copy of its composition, as behind a cut. */
+export const isCounterpart = (one: Layer, other: Layer): boolean =>
+  (one.origin ?? one.id) === (other.origin ?? other.id);
+
 /**
  * Copies have come into the open composition beside their sources, or in the place of those that are gone. Whoever
  * names a source in a list has the copy there as well: one that is not graded like its source, for one, would cover

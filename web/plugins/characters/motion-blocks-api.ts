@@ -29,6 +29,8 @@ export interface MotionBlock {
   k?: number;
   /** Its keyframes stand in the lanes of their properties. */
   open?: boolean;
+  /** Behind a cut the motion goes on as a block of the clip there, which bears the same. */
+  run?: string;
 }
 
 declare module "../../core/records" {

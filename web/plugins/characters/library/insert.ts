@@ -56,8 +56,9 @@ function compsOf(item: LibraryItem, room: number): SavedComp[] {
   const first = settings(main);
   const duration = util.timeOfFrame(Math.ceil(room * util.fpsOf(first.fps) - AT_START), first.fps);
   const stretched = comps[main]!.layers.map((layer) => {
-    const full = layer.start <= AT_START && layer.start + layer.dur >= first.duration - AT_END;
-    return full && duration > first.duration ? { ...layer, dur: duration - layer.start } : layer;
+    const last = layer.start + layer.dur;
+    const full = layer.start <= AT_START && last >= first.duration - AT_END;
+    return full && last < duration ? { ...layer, dur: duration - layer.start } : layer;
   });
   const others = Object.keys(comps).filter((key) => key !== main);
   return [

@@ -13,6 +13,7 @@ import {
   MotionBlocks,
   type MotionBlocksApi,
 } from "../motion-blocks-api";
+import { holdBehind, takeAcross, together } from "./going-on";
 import { inRoom } from "./room";
 import { factorOf, rescale, strengthOf } from "./strength";
 
@@ -53,7 +54,7 @@ function startOf(
 ): number {
   const timed = keys.filter(({ k }) => k.mo !== undefined);
   const by = timed.map(({ l, k }) => k.t - timeOf(k, t0, s, fpsOf(l))).sort((a, b) => a - b);
-  return Math.max(0, t0 + (by[by.length >> 1] ?? 0));
+  return t0 + (by[by.length >> 1] ?? 0);
 }
 
 /** The layers through which those inside of a layer are seen, by their ids; none for the layer itself. */
@@ -107,23 +108,45 @@ function measure(id: string): void {
   const times = keys.map(({ k }) => k.t);
   const first = Math.min(...times);
   const speed = block.s || 1;
+  const length = (Math.max(...times) - first) * speed;
+  // In another shape it no longer goes on behind the cut.
+  if (Math.abs(first - (block.t0 ?? first)) + Math.abs(length - (block.d1 ?? length)) > TOUCHING)
+    delete block.run;
   block.t0 = first;
-  block.d1 = (Math.max(...times) - first) * speed;
+  block.d1 = length;
   for (const { k } of keys) k.mo = (k.t - first) * speed;
 }
 
 /** Notes where the block stands; the answer puts it back there. */
 export function holdBlock(id: string): () => void {
-  const keys = held(MotionBlocks.keysOf(id).map(({ k }) => k));
-  const found = MotionBlocks.find(id);
-  const { t0 } = found?.blk ?? {};
-  const spans = (found?.owner.mstr?.tr ?? []).map((track) => ({ track, t0: track.t0, t1: track.t1 }));
+  const found = together(id);
+  const moving = found.flatMap(({ blk }) => MotionBlocks.keysOf(blk.id));
+  const keys = held(moving.map(({ k }) => k));
+  const starts = found.map(({ blk }) => ({ record: blk, t0: blk.t0, run: blk.run }));
+  const tracks = found.flatMap(({ owner }) => owner.mstr?.tr ?? []);
+  const spans = tracks.map((record) => ({ record, t0: record.t0, t1: record.t1 }));
+  const owners = found.map(({ owner }) => ({ owner, mstr: owner.mstr }));
+  const clear = holdBehind([...owners.map(({ owner }) => owner), ...new Set(moving.map(({ l }) => l))]);
   return () => {
+    clear();
     moveKeys(keys, 0);
-    if (found) found.blk.t0 = t0;
-    for (const { track, t0, t1 } of spans) Object.assign(track, { t0, t1 });
+    for (const { owner, mstr } of owners) if (mstr) owner.mstr = mstr;
+    for (const { record, ...were } of [...starts, ...spans]) Object.assign(record, were);
   };
 }
+
+/** The block with all in which its motion goes on, where they begin and what they move. */
+function movingWith(id: string) {
+  const fpsOf = frameRates();
+  const blocks = together(id).map(({ owner, blk }) => {
+    const keys = MotionBlocks.keysOf(blk.id);
+    return { owner, blk, keys, start: startOf(blk, keys, fpsOf) };
+  });
+  return { blocks, fpsOf, all: blocks.flatMap(({ keys }) => keys) };
+}
+
+/** Where the last of the keyframes stands. */
+const endOf = (id: string): number => Math.max(0, ...MotionBlocks.keysOf(id).map(({ k }) => k.t));
 
 export const blocks = {
   all: () => Project.allLayers().flatMap((owner) => (owner.mblk ?? []).map((blk) => ({ owner, blk }))),
@@ -166,42 +189,46 @@ export const blocks = {
 
   shift(id, dt) {
     const found = MotionBlocks.find(id);
-    const keys = MotionBlocks.keysOf(id);
     if (!found || !dt) return undefined;
-    const fpsOf = frameRates();
-    const start = startOf(found.blk, keys, fpsOf);
-    const by = Math.max(dt, -Math.min(start, ...keys.map(({ k }) => k.t)));
-    for (const { l, k } of keys) moveKeys(held([k]), by, fpsOf(l));
-    found.blk.t0 = start + by;
-    for (const track of found.owner.mstr?.tr ?? []) {
-      if (track.blk === id) Object.assign(track, { t0: (track.t0 ?? 0) + by, t1: (track.t1 ?? 0) + by });
+    takeAcross(found, endOf(id) + dt);
+    const { blocks, fpsOf, all } = movingWith(id);
+    const first = Math.min(...blocks.map(({ start }) => start), ...all.map(({ k }) => k.t));
+    // Those of a cut clip may stand before the beginning already.
+    const by = Math.max(dt, Math.min(0, -first));
+    for (const { l, k } of all) moveKeys(held([k]), by, fpsOf(l));
+    for (const { owner, blk, start } of blocks) {
+      blk.t0 = start + by;
+      for (const track of owner.mstr?.tr ?? []) {
+        if (track.blk === blk.id)
+          Object.assign(track, { t0: (track.t0 ?? 0) + by, t1: (track.t1 ?? 0) + by });
+      }
     }
-    settle(keys);
+    settle(all);
     return by;
   },
 
   setSpeed(id, speed) {
     const found = MotionBlocks.find(id);
     if (!found) return;
-    const { blk, owner } = found;
-    const keys = MotionBlocks.keysOf(id);
-    const fpsOf = frameRates();
-    const start = startOf(blk, keys, fpsOf);
-    Object.assign(blk, { t0: start, s: util.clamp(Number(speed) || 1, 0.1, 4) });
-    inRoom(owner, keys, () => {
-      for (const { k, l } of keys) {
-        if (k.mo !== undefined) k.t = Math.max(0, timeOf(k, start, blk.s!, fpsOf(l)));
+    const s = util.clamp(Number(speed) || 1, 0.1, 4);
+    const { start: begins } = movingWith(id).blocks[0]!;
+    takeAcross(found, begins + ((endOf(id) - begins) * (found.blk.s || 1)) / s);
+    const { blocks, fpsOf, all } = movingWith(id);
+    for (const { blk, start } of blocks) Object.assign(blk, { t0: start, s });
+    inRoom(blocks, () => {
+      for (const { keys, start } of blocks) {
+        for (const { k, l } of keys) if (k.mo !== undefined) k.t = timeOf(k, start, s, fpsOf(l));
       }
-      settle(keys);
+      settle(all);
     });
   },
 
   setAmp(id, percent) {
-    const found = MotionBlocks.find(id);
-    if (!found) return;
-    const { owner, blk } = found;
-    blk.k = factorOf(percent);
-    for (const track of owner.mstr?.tr ?? []) if (track.blk === id) rescale(track, strengthOf(owner, track));
+    for (const { owner, blk } of together(id)) {
+      blk.k = factorOf(percent);
+      const own = (owner.mstr?.tr ?? []).filter((track) => track.blk === blk.id);
+      for (const track of own) rescale(track, strengthOf(owner, track));
+    }
     Renderer.request();
   },
 
@@ -213,12 +240,12 @@ export const blocks = {
   },
 
   remove(id) {
-    const found = MotionBlocks.find(id);
-    if (!found) return 0;
-    const keys = MotionBlocks.keysOf(id);
-    for (const { l, p } of keys) l.keys[p] = l.keys[p]!.filter(({ mb }) => mb !== id);
-    dropBlocks(found.owner, (one) => one === id);
-    if (App.state.selBlock?.id === id) App.state.selBlock = null;
+    const found = together(id);
+    const keys = found.flatMap(({ blk }) => MotionBlocks.keysOf(blk.id));
+    const gone = new Set(found.map(({ blk }) => blk.id));
+    for (const { l, p } of keys) l.keys[p] = l.keys[p]!.filter(({ mb }) => !mb || !gone.has(mb));
+    for (const { owner } of found) dropBlocks(owner, (one) => gone.has(one));
+    if (gone.has(App.state.selBlock?.id ?? "")) App.state.selBlock = null;
     Renderer.request();
     return keys.length;
   },

@@ -5,35 +5,14 @@ import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
 import { clip } from "../../../model/test-kit";
-import { finding } from "../auto-rig/find";
-import { vocabulary } from "../auto-rig/parts";
-import { motions } from "../auto-rig/ready-motions";
-import type { MotionOptions } from "../auto-rig-api";
-import { type CharHandle, CharRig, type PartName } from "../auto-rig-api";
+import { CharRig, type MotionOptions } from "../auto-rig-api";
 import { MotionBlocks, MotionStrength } from "../motion-blocks-api";
-import ".";
-
-Object.assign(CharRig, vocabulary, finding, motions);
-
-const PARTS: PartName[] = ["hong", "than", "dau", "tay_tren_L", "tay_duoi_L", "tay_tren_R", "tay_duoi_R"];
+import { apply, figure, partOf } from "./test-kit";
 
 beforeEach(() => Project.newProject());
 
-/** A character whose upper arm hangs at 10°, in the open composition or in one that a layer shows. */
-function figure(fields: Partial<CharHandle> = {}): CharHandle {
-  const layers = PARTS.map((name) =>
-    clip({ name, row: name, start: 0, dur: 10, pos: [100, 200], rotation: 10 }),
-  );
-  const [root] = layers;
-  root!.rig = { root: true, part: "hong", height: 500 };
-  const parts = Object.fromEntries(layers.map((layer) => [layer.name, layer]));
-  return { compId: App.project.comp.id, cl: null, root: root!, layers, parts, skeleton: "real", ...fields };
-}
-
-const partOf = ({ parts }: CharHandle, name: PartName) => parts[name] as unknown as Layer;
 const shown = (layer: Layer, prop = "rotation") =>
   Anim.sorted(layer, prop).map(({ t, v }) => [Math.round(t * 100) / 100, v]);
-const apply = (who: CharHandle, options: MotionOptions) => CharRig.applyMotion!(who, { t0: 0, ...options });
 
 test("each cycle of the ready-made motions ends where it began, and every one has a group", () => {
   const { MOTIONS = {}, MOTION_GROUPS = [] } = CharRig;

@@ -1,14 +1,16 @@
 import type { Keyframe, Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
-import { lengthen } from "../../../model/project/lengthen";
+import { lengthen, successorOf } from "../../../model/project/lengthen";
 import { hostedComp } from "../../../model/project/nesting";
 import { frameFrom } from "../../../model/project/timing";
 import { dragNumber } from "../../../ui/drag";
 
 const NEAR = 1e-6;
 
-/** How long everything was when the drag under way began, and the clips in which the motion came to rest then. */
-let before: { drag: number; putBack(): void; rested: readonly Layer[] } | null = null;
+type Keys = readonly { l: Layer; k: Keyframe }[];
+
+/** How long everything was when the drag under way began, and in which clips the motion came to rest then. */
+let before: { drag: number; putBack(): void; rested: Map<Layer, boolean> } | null = null;
 
 function lengths(): () => void {
   const comps = Project.allComps().map(({ comp }) => ({ comp, duration: comp.duration }));
@@ -20,32 +22,35 @@ function lengths(): () => void {
 }
 
 /** When the last of the keyframes on each clip takes its turn. */
-function endsOf(keys: readonly { l: Layer; k: Keyframe }[]): Map<Layer, number> {
+function endsOf(keys: Keys): Map<Layer, number> {
   const ends = new Map<Layer, number>();
   for (const { l, k } of keys) ends.set(l, Math.max(k.t, ends.get(l) ?? 0));
   return ends;
 }
 
-const restedIn = (keys: readonly { l: Layer; k: Keyframe }[]): Layer[] =>
-  [...endsOf(keys)].flatMap(([clip, end]) => (end <= clip.start + clip.dur + NEAR ? clip : []));
-
 /**
- * Changes when the keyframes of a motion take their turn. Clips in which it came to rest last until it does so again, and
- * with them their compositions. A slider that was pushed too far and back leaves no longer film behind.
+ * Changes when the keyframes of motions take their turn. Clips in which they came to rest last until they do so again, or
+ * until another takes over, and with them their compositions. A slider that was pushed too far and back leaves no longer
+ * film behind.
  */
-export function inRoom(owner: Layer, keys: readonly { l: Layer; k: Keyframe }[], change: () => void): void {
+export function inRoom(blocks: readonly { owner: Layer; keys: Keys }[], change: () => void): void {
   const drag = dragNumber();
-  if (!drag || before?.drag !== drag)
-    before = drag ? { drag, putBack: lengths(), rested: restedIn(keys) } : null;
-  before?.putBack();
-  const rested = before?.rested ?? restedIn(keys);
+  const known = before?.drag === drag ? before : { drag, putBack: lengths(), rested: new Map() };
+  before = drag ? known : null;
+  known.putBack();
+  const { rested } = known;
+  const keys = blocks.flatMap((block) => block.keys);
+  for (const [clip, end] of endsOf(keys)) {
+    if (!rested.has(clip)) rested.set(clip, end <= Project.layerEnd(clip) + NEAR);
+  }
   change();
-  const ends = endsOf(keys);
-  for (const clip of rested) {
+  for (const [clip, last] of endsOf(keys)) {
     const compId = Project.compIdOf(clip);
-    const end = frameFrom(ends.get(clip)!, Project.getCompData(compId)?.comp.fps);
-    if (end <= clip.start + clip.dur) continue;
-    clip.dur = end - clip.start;
-    lengthen(compId, end, { host: hostedComp(owner) === compId ? owner : null });
+    const fps = Project.getCompData(compId)?.comp.fps;
+    const end = frameFrom(last, fps);
+    if (!rested.get(clip) || end <= Project.layerEnd(clip)) continue;
+    const host = blocks.find(({ owner }) => hostedComp(owner) === compId)?.owner;
+    const until = Math.min(lengthen(compId, end, { host }), successorOf(clip)?.start ?? end);
+    clip.dur = Math.max(clip.dur, frameFrom(until, fps) - clip.start);
   }
 }

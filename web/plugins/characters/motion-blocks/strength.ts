@@ -4,7 +4,9 @@ import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
+import { piecesOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
+import { hostedComp } from "../../../model/project/nesting";
 import { newId } from "../../../model/refs";
 import {
   type MotionBlock,
@@ -112,18 +114,29 @@ function trackOf({ comp: c, layer: l, prop: p, keys }: Found, blk: string): Stre
   return { c, l, p, b, t0: list[0]!.t, t1: list.at(-1)!.t, k: 1, blk, ...held };
 }
 
+/** Each keyframe belongs to the piece of its owner that shows it. */
 function record(owner: Layer, collected: readonly Keyframe[], strength: number, name: string): void {
+  const pieces = piecesOf(owner, Project.getCompData(Project.compIdOf(owner))?.layers);
+  const holderOf = ({ comp }: Found) =>
+    hostedComp(owner) === comp ? owner : (pieces.find((piece) => hostedComp(piece) === comp) ?? owner);
   const groups = grouped(collected);
-  if (!groups.length) return;
+  const holders = new Set(groups.map(holderOf));
+  const run = holders.size > 1 ? { run: newId("mr") } : {};
+  for (const holder of holders) {
+    const own = groups.filter((group) => holderOf(group) === holder);
+    recordOn(holder, own, { name, k: strength, ...run });
+  }
+}
+
+function recordOn(owner: Layer, groups: readonly Found[], fields: Pick<MotionBlock, "name" | "k" | "run">) {
   const times = groups.flatMap(({ keys }) => keys.map(({ t }) => t));
   const [first, last] = [Math.min(...times), Math.max(...times)];
   const block: MotionBlock = {
+    ...fields,
     id: newId("mb"),
-    name,
     t0: first,
     d1: last - first,
     s: 1,
-    k: strength,
     open: false,
   };
   const all = owner.mstr ?? { k: 1, tr: [] };
@@ -133,7 +146,7 @@ function record(owner: Layer, collected: readonly Keyframe[], strength: number, 
     const track = trackOf(group, block.id);
     if (!track) continue;
     tracks = [...tracks.filter((old) => !replaces(track, old)), track];
-    rescale(track, (all.k ?? 1) * strength);
+    rescale(track, (all.k ?? 1) * (fields.k ?? 1));
   }
   owner.mblk = [...(owner.mblk ?? []), block];
   if (tracks.length) owner.mstr = { ...all, tr: tracks };

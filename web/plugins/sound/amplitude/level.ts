@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { CompData, Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Inplace } from "../../../model/inplace/api";
-import { pieceAt } from "../../../model/pieces";
+import { isCounterpart, pieceAt } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { hostedComp } from "../../../model/project/nesting";
 import { compIn, timeAround, timeInside } from "../../../model/project/within";
@@ -142,8 +142,7 @@ function livesElsewhere({ layer, home }: Found, time: number): Heard | null {
 }
 
 const counterpart = (named: Layer, layers: readonly Layer[]): Layer | undefined =>
-  layers.find((one) => one === named) ??
-  layers.find((one) => (one.origin ?? one.id) === (named.origin ?? named.id));
+  layers.find((one) => one === named) ?? layers.find((one) => isCounterpart(one, named));
 
 const entriesOf = ({ comp, layers }: CompData): AmplitudeEntry[] =>
   layers

@@ -1,9 +1,12 @@
 import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { piecesOf } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
+import { goOn } from "../../../../model/project/going-on";
 import { lengthen } from "../../../../model/project/lengthen";
 import { frameFrom } from "../../../../model/project/timing";
+import { compIn } from "../../../../model/project/within";
 import type { MotionDef, MotionOptions, MotionResult } from "../../auto-rig-api";
 import { type CharHandle, type CharPart, CharRig } from "../../auto-rig-api";
 import { type Course, courseOf } from "./course";
@@ -58,6 +61,21 @@ function stanceOf(character: CharHandle, def: MotionDef, options: MotionOptions,
   };
 }
 
+/** Behind a cut the motion goes on; there it stays alone when it also begins there (`behind`). */
+function carryOn(host: Layer | null, writers: readonly MotionWriter[], behind: boolean): void {
+  const written = new Set(writers.flatMap((writer) => [...writer.written]));
+  const made = goOn(host, written);
+  for (const { layer, key, source } of made) {
+    const isHeld = writers.some(({ held }) => held.has(source));
+    App.MotionStrength?.collect(layer, "", key, isHeld);
+  }
+  if (!behind || !made.length) return;
+  for (const layer of compIn(host!)!.layers) {
+    for (const [prop, keys] of Object.entries(layer.keys))
+      layer.keys[prop] = keys.filter((key) => !written.has(key));
+  }
+}
+
 /**
  * Writes a motion as ordinary keyframes, from the pose at the beginning back to the same pose. The entry for others is
  * `CharRig.applyMotion`, which also makes a block of them.
@@ -71,17 +89,20 @@ export function writeMotion(character: CharHandle, options: MotionOptions): Moti
   const course = courseOf(character, def, options, comp.fps || 30);
   const stance = stanceOf(character, def, options, course.t0);
   character.skel ??= skeletonOf(character);
-  const [written] = App.edit(`Chuyển động: ${def.label}`, () => {
-    lengthen(comp.id, course.t1, { host: App.getLayer(character.cl?.id), parts: 10 });
-    return CharRig.withComp(character.compId, () => {
-      for (const part of Object.values(character.parts)) cover(clipsDuring(part, course), course);
+  const [first] = App.edit(`Chuyển động: ${def.label}`, () => {
+    const host = App.getLayer(character.cl?.id);
+    const t1 = lengthen(comp.id, course.t1, { host, parts: 10 });
+    const writers = CharRig.withComp(character.compId, () => {
+      for (const part of Object.values(character.parts)) cover(clipsDuring(part, course), { ...course, t1 });
       return figuresOf(character, course).map((figure) => {
         const writer = new MotionWriter(figure, course, stance);
         for (const track of tracks) writer.write(track);
-        return { layers: writer.properties, keys: writer.count };
+        return writer;
       });
     });
+    carryOn(host, writers, course.t0 > t1 - course.near);
+    return writers;
   });
   Renderer.request();
-  return written!;
+  return { layers: first!.properties, keys: first!.count };
 }

@@ -49,7 +49,9 @@ export class MotionWriter {
   count = 0;
   /** The values at rest, read before the old keyframes went. */
   readonly #bases = new Map<string, PropValue>();
-  readonly #written = new Set<Keyframe>();
+  readonly written = new Set<Keyframe>();
+  /** Those of raised arms. */
+  readonly held = new Set<Keyframe>();
 
   constructor(
     readonly character: CharHandle,
@@ -97,16 +99,17 @@ export class MotionWriter {
     const layer = target as unknown as Layer;
     const here = Anim.keyAt(layer, prop, t, this.course.near);
     let next = value;
-    if (prop === "pos" && here && this.#written.has(here)) {
+    if (prop === "pos" && here && this.written.has(here)) {
       const [x, y] = pair(here.v);
       next = kind === "posX" ? [pair(value)[0], y] : [x, pair(value)[1]];
     }
     const key = Anim.setKey(layer, prop, t, next);
     // A keyframe that was overwritten may belong to an older motion.
-    if (!this.#written.has(key)) for (const field of ["mb", "md", "mo"] as const) delete key[field];
-    this.#written.add(key);
+    if (!this.written.has(key)) for (const field of ["mb", "md", "mo"] as const) delete key[field];
+    this.written.add(key);
     this.count++;
-    App.MotionStrength?.collect(target, prop, key, kind === "outHold");
+    if (kind === "outHold") this.held.add(key);
+    App.MotionStrength?.collect(target, prop, key, this.held.has(key));
   }
 
   #hold(set: (t: number, value: number) => void, base: number, angle: number): void {

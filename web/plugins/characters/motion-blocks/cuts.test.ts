@@ -1,0 +1,114 @@
+import { beforeEach, expect, test } from "vitest";
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { Anim } from "../../../model/anim/api";
+import { History } from "../../../model/history/api";
+import { Project } from "../../../model/project/api";
+import { compIn, timeInside } from "../../../model/project/within";
+import { clip } from "../../../model/test-kit";
+import { CharRig } from "../auto-rig-api";
+import { MotionBlocks } from "../motion-blocks-api";
+import "../auto-rig/refs";
+import { apply, figure } from "./test-kit";
+
+beforeEach(() => Project.newProject());
+
+/** A figure in a composition of its own, seen through a clip of 10 seconds. */
+function hosted(): Layer {
+  const compId = Project.createComp({ name: "An", duration: 10 });
+  Project.withComp(compId, () => figure());
+  const host = clip({ type: "comp", name: "An", dur: 10, data: { compId } });
+  App.Tracks.normalizeAll();
+  return host;
+}
+
+const clips = () => App.project.layers.toSorted((a, b) => a.start - b.start);
+const split = (t: number) => void App.edit("Cắt", () => clips().map((one) => Project.split(one, t)));
+
+function wave(owner: Layer, t: number, options = {}): void {
+  App.setSelection([owner.id]);
+  App.state.time = t;
+  apply(CharRig.findChar()!, { motion: "wave", arm: "R", t0: undefined, duration: 2, ...options });
+}
+
+const ARM = "tay_tren_R";
+/** How the arm is turned in each tenth of a second of the film; once for each clip that shows it then. */
+const seen = () =>
+  Array.from({ length: 110 }, (_, i) => {
+    const t = i / 10;
+    const shows = (one: Layer, at: number) => at >= one.start - 1e-6 && at < one.start + one.dur - 1e-6;
+    const turned = (layers: readonly Layer[], at: number): number[] =>
+      layers
+        .filter((one) => shows(one, at))
+        .flatMap((one) => {
+          const inner = compIn(one);
+          if (inner) return turned(inner.layers, timeInside([one], at));
+          return one.name.startsWith(ARM) ? Math.round(Number(Anim.valueRaw(one, "rotation", at))) : [];
+        });
+    return turned(App.project.layers, t);
+  });
+
+const bars = () => MotionBlocks.all().map(({ owner, blk }) => [clips().indexOf(owner), blk.name]);
+
+test.each<[string, () => unknown]>([
+  ["in a composition", hosted],
+  ["among other layers", figure],
+])("cut in front of a motion, a figure %s moves as if it were whole, and is seen once", (_, draw) => {
+  const play = (cuts: readonly number[], t: number, cutFirst = true) => {
+    Project.newProject();
+    draw();
+    App.Tracks.normalize();
+    if (cutFirst) cuts.forEach(split);
+    wave(clips()[0]!, t);
+    if (!cutFirst) cuts.forEach(split);
+    const rows = new Set(clips().map(({ row }) => row)).size;
+    const { id } = MotionBlocks.all()[0]!.blk;
+    const states = [seen()];
+    for (const change of [
+      () => MotionBlocks.setSpeed(id, 0.5),
+      () => MotionBlocks.setAmp(id, 50),
+      () => MotionBlocks.shift(id, 1),
+      () => MotionBlocks.setSpeed(id, 2),
+      () => MotionBlocks.remove(id),
+    ]) {
+      App.edit("Sửa", change);
+      states.push(seen());
+    }
+    expect([new Set(clips().map(({ row }) => row)).size, MotionBlocks.all()]).toEqual([rows, []]);
+    return states;
+  };
+  for (const t of [2.7, 0.5]) {
+    const whole = play([], t);
+    expect(play([3], t)).toEqual(whole);
+    expect(play([3, 4], t)).toEqual(whole);
+    // It came to rest before the cut.
+    if (t < 1) expect(play([3], t, false)).toEqual(whole);
+  }
+});
+
+test("behind a gap the movement goes on where it would be by then, and one step takes all of it back", () => {
+  hosted();
+  wave(clips()[0]!, 2.7, { duration: 4 });
+  const whole = seen();
+  History.undo();
+  split(3);
+  const later = clips()[1]!;
+  App.edit("Dời", () => Object.assign(later, { start: 5 }));
+  const before = seen();
+  wave(clips()[0]!, 2.7, { duration: 4 });
+  expect(seen().slice(0, 100)).toEqual(whole.slice(0, 100));
+  expect(clips().map(({ start, dur }) => [start, dur])).toEqual([
+    [0, 5],
+    [5, 7],
+  ]);
+  History.undo();
+  expect([seen(), MotionBlocks.all()]).toEqual([before, []]);
+});
+
+test("with the playhead behind the cut, the piece there moves and has the motion", () => {
+  hosted();
+  split(3);
+  wave(clips()[0]!, 5);
+  expect(bars()).toEqual([[1, "Vẫy tay"]]);
+  expect([seen()[20], seen()[60]]).toEqual([[10], [160]]);
+});

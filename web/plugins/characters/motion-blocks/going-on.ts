@@ -1,0 +1,90 @@
+import type { Layer } from "../../../core/records";
+import { isPiece } from "../../../model/pieces";
+import { type Continued, goOn, goOnBeside } from "../../../model/project/going-on";
+import { successorOf } from "../../../model/project/lengthen";
+import { hostedComp } from "../../../model/project/nesting";
+import { compIn, timeInside } from "../../../model/project/within";
+import { newId } from "../../../model/refs";
+import { type BlockRef, MotionBlocks, type StrengthTrack } from "../motion-blocks-api";
+
+const NEAR = 1e-6;
+
+/** The block with those in which its motion goes on behind cuts. */
+export function together(id: string): BlockRef[] {
+  const found = MotionBlocks.find(id);
+  const run = found?.blk.run;
+  if (!found || !run) return found ? [found] : [];
+  const others = MotionBlocks.all().filter(({ blk }) => blk !== found.blk && blk.run === run);
+  return [found, ...others.filter(({ owner }) => isPiece(owner, found.owner))];
+}
+
+/** The tracks of the keyframes that have come behind a cut: as strong as those that they were made from. */
+function tracksFor({ owner, blk }: BlockRef, made: readonly Continued[], fields: Partial<StrengthTrack>) {
+  const own = (owner.mstr?.tr ?? []).filter((track) => track.blk === blk.id);
+  return own.flatMap((track) => {
+    const there = made.filter(({ from, prop }) => from.id === track.l && prop === track.p);
+    return [...new Set(there.map(({ layer }) => layer.id))].map((l) => ({ ...track, ...fields, l }));
+  });
+}
+
+function addTracks(layer: Layer, tracks: readonly StrengthTrack[], k = 1): void {
+  if (tracks.length) layer.mstr = { k, ...layer.mstr, tr: [...(layer.mstr?.tr ?? []), ...tracks] };
+}
+
+/** The clip has a block of its own, which goes along with the one before the cut. */
+function recordOn(clip: Layer, found: BlockRef, made: readonly Continued[]): void {
+  const { owner, blk } = found;
+  const id = newId("mb");
+  const by = made[0]!.key.t - made[0]!.source.t;
+  blk.run ??= newId("mr");
+  for (const { key } of made) key.mb = id;
+  clip.mblk = [...(clip.mblk ?? []), { ...blk, id, t0: (blk.t0 ?? 0) + by }];
+  addTracks(clip, tracksFor(found, made, { c: hostedComp(clip)!, blk: id }), owner.mstr?.k);
+}
+
+/**
+ * A motion that came to rest before a cut and is about to last until `end` goes on behind it. One that went across the
+ * cut when that was made is another one there.
+ */
+export function takeAcross(found: BlockRef, end: number): void {
+  const keys = MotionBlocks.keysOf(found.blk.id);
+  const times = keys.map(({ k }) => k.t);
+  const { owner } = found;
+  const own = new Set(keys.map(({ k }) => k));
+  const rested = (clip: Layer) => timeInside([owner], clip.start) > Math.max(...times) - NEAR;
+  const joined = new Set(together(found.blk.id).map((one) => one.owner));
+  const made = goOn(owner, own, { end, without: (clip) => joined.has(clip) || !rested(clip) });
+  for (const clip of new Set(made.map((one) => one.clip))) {
+    recordOn(
+      clip,
+      found,
+      made.filter((one) => one.clip === clip),
+    );
+  }
+  const beside = goOnBeside([...new Set(keys.map(({ l }) => l))], own, end);
+  addTracks(owner, tracksFor(found, beside, {}), owner.mstr?.k);
+}
+
+/** Notes what stands behind the cuts that the motions of a layer may reach; the answer puts it back. */
+export function holdBehind(layers: readonly Layer[]): () => void {
+  const behind = new Set<Layer>();
+  for (const layer of layers) {
+    for (let clip = successorOf(layer); clip && !behind.has(clip); clip = successorOf(clip)) {
+      for (const one of [clip, ...(compIn(clip)?.layers ?? [])]) behind.add(one);
+    }
+  }
+  const noted = Array.from(behind, (layer) => ({
+    layer,
+    keys: { ...layer.keys },
+    mblk: layer.mblk,
+    mstr: layer.mstr,
+  }));
+  return () => {
+    for (const { layer, keys, mblk, mstr } of noted) {
+      layer.keys = { ...keys };
+      Object.assign(layer, { mblk, mstr });
+      if (!mblk) delete layer.mblk;
+      if (!mstr) delete layer.mstr;
+    }
+  };
+}
