@@ -49,20 +49,22 @@ interface Span {
   to: number;
   /** How much later the same moment comes there. */
   by: number;
-  /** When the layer there stands in the pose from which it moves. */
+  /** When the difference between how both layers stand counts, in the time of the movement. */
   rest: number;
   fps: number;
+  /** No difference counts: the values stand for themselves. */
+  fixed?: boolean;
 }
 
 /** Writes the movement onto another layer, over whatever this did meanwhile. */
 function copyOnto(
   layer: Layer,
   { layer: from, prop, keys }: Part,
-  { by, rest, fps, ...span }: Span,
+  { by, rest, fps, fixed, ...span }: Span,
 ): Omit<Continued, "clip">[] {
   const half = 0.5 / util.fpsOf(fps);
-  const pose = Anim.valueRaw(from, prop, span.from);
-  const other = Anim.valueRaw(layer, prop, rest);
+  const pose = Anim.valueRaw(from, prop, rest);
+  const other = fixed ? pose : Anim.valueRaw(layer, prop, rest + by);
   const copies = keys.map((key) => ({ ...util.clone(key), id: newId("k"), v: fromPose(key.v, pose, other) }));
   moveKeys(held(copies), by, fps);
   const kept = (layer.keys[prop] ?? []).filter(
@@ -70,6 +72,10 @@ function copyOnto(
   );
   layer.keys[prop] = [...kept, ...copies].sort((a, b) => a.t - b.t);
   return copies.map((key, i) => ({ layer, key, from, prop, source: keys[i]! }));
+}
+
+function drop(parts: readonly Part[], keys: ReadonlySet<Keyframe>): void {
+  for (const { layer, prop } of parts) layer.keys[prop] = layer.keys[prop]!.filter((key) => !keys.has(key));
 }
 
 function spanOf(keys: ReadonlySet<Keyframe>): { from: number; to: number } {
@@ -82,16 +88,32 @@ interface GoOnOptions {
   end?: number;
   /** Clips that are left as they are. */
   without?(clip: Layer): boolean;
+  /** Properties that take the very values, however the layer there stands. */
+  fixed?(prop: string): boolean;
+}
+
+/** Onto all that play the same parts in what the clip shows. */
+function copyBehind(
+  clip: Layer,
+  layers: readonly Layer[],
+  parts: readonly Part[],
+  spanOf: (prop: string) => Span,
+): Continued[] {
+  return parts.flatMap((part) => {
+    const same = layers.filter((one) => isCounterpart(one, part.layer));
+    return same.flatMap((layer) => copyOnto(layer, part, spanOf(part.prop)).map((one) => ({ ...one, clip })));
+  });
 }
 
 /**
  * A movement in the composition that a clip shows goes on where other clips take over from that one: it is seen as if it
- * had been made before the clip was cut. Answers the keyframes that have come there.
+ * had been made before the clip was cut. One that begins there stands there alone. Answers the keyframes that have come
+ * there.
  */
 export function goOn(
   host: Layer | null | undefined,
   keys: ReadonlySet<Keyframe>,
-  { end, without }: GoOnOptions = {},
+  { end, without, fixed }: GoOnOptions = {},
 ): Continued[] {
   const home = host && compIn(host);
   const outer = host && Project.getCompData(Project.compIdOf(host))?.comp;
@@ -107,14 +129,13 @@ export function goOn(
     const { fps } = there.comp;
     const by = util.exactTime(timeInside([clip], timeAround([host], from, outer.fps)) - from, fps);
     // What was over before the clip begins must not change how that looks.
-    const span = { from, to, by, fps, rest: (to <= begins ? to : from) + by };
-    for (const part of parts) {
-      const same = there.layers.filter((one) => isCounterpart(one, part.layer));
-      for (const layer of same)
-        made.push(...copyOnto(layer, part, span).map((one) => ({ ...one, clip: clip! })));
-    }
+    const span = { from, to, by, fps, rest: to <= begins ? to : from };
+    made.push(...copyBehind(clip, there.layers, parts, (prop) => ({ ...span, fixed: fixed?.(prop) })));
     if (end === undefined) lengthen(there.comp.id, to + by, { host: clip });
   }
+  // Nothing of it is seen through the clip itself.
+  if (end === undefined && made.length && from > timeInside([host], Project.layerEnd(host)) - NEAR)
+    drop(parts, keys);
   return made;
 }
 
@@ -127,7 +148,7 @@ export function goOnBeside(layers: readonly Layer[], keys: ReadonlySet<Keyframe>
       if (clip.start < to - NEAR || clip.keys[part.prop]?.some((key) => keys.has(key))) continue;
       const fps = util.fpsOf(Project.getCompData(Project.compIdOf(clip))?.comp.fps);
       const span = { ...spanOf(new Set(part.keys)), by: 0, rest: to, fps };
-      made.push(...copyOnto(clip, part, span).map((one) => ({ ...one, clip: clip! })));
+      made.push(...copyBehind(clip, [clip], [part], () => span));
     }
   }
   return made;

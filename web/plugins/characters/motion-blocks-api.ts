@@ -31,6 +31,8 @@ export interface MotionBlock {
   open?: boolean;
   /** Behind a cut the motion goes on as a block of the clip there, which bears the same. */
   run?: string;
+  /** No clip shows the motion now: the next that does so gets it. */
+  waits?: boolean;
 }
 
 declare module "../../core/records" {

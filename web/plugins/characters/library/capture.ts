@@ -87,12 +87,14 @@ function takeComp(
 export const isFigure = ({ type, rig }: Pick<Layer, "type" | "rig">): boolean =>
   Boolean(rig?.root) || type === "skeleton";
 
-/** The motions of a character belong to the layer that shows it, which is not saved. */
-function takeMotions({ cl }: SaveSource, { payload }: Captured): void {
+/** The motions of a character belong to a layer that shows it, which is not saved. */
+function takeMotions({ payload }: Captured): void {
   const { layers } = payload.comps[payload.main]!;
   const figure = layers.find(isFigure) ?? layers[0];
-  const { mblk, mstr } = cl ?? {};
-  if (figure) App.MotionBlocks?.handOver(util.clone({ mblk, mstr }) as Layer, figure as Layer);
+  if (!figure) return;
+  for (const { mblk, mstr } of Project.allLayers().filter((layer) => hostedComp(layer) === payload.main)) {
+    if (mblk) App.MotionBlocks?.handOver(util.clone({ mblk, mstr }) as Layer, figure as Layer);
+  }
 }
 
 /**
@@ -133,7 +135,7 @@ export const capturing = {
     const still = anim ? null : { comp: main, t: stillTime(source) };
     if (inner) {
       takeComp(main, settingsOf(inner.comp), inner.layers, captured, still);
-      takeMotions(source, captured);
+      takeMotions(captured);
       startAtZero(payload.comps[main]!, source.cl?.pieceOf ? source.cl : null);
     } else {
       const layers = source.layers ?? [];

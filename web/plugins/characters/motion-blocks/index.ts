@@ -1,5 +1,6 @@
 /** How strong the motions of a layer are, and their bars on the timeline. */
 import "./refs";
+import "./heirs";
 import "./lanes";
 import "./sections";
 import { plugins } from "../../../core/registry";

@@ -1,8 +1,6 @@
 import { App } from "../../../core/app";
-import { commitWorks } from "../../../model/history/api";
 import { deleteTargets } from "../../../shell/commands/targets";
 import { MotionBlocks, type MotionBlocksApi } from "../motion-blocks-api";
-import { dropBlocks } from "./blocks";
 
 /** Panels show what is selected, also where only the block has changed. */
 const tell = () => App.emit("selection:changed", { ids: [...App.state.selection] });
@@ -48,18 +46,4 @@ App.on("comp:changed", () => {
   const { id } = App.project.comp;
   if (shown && shown !== id) App.state.selBlock = null;
   shown = id;
-});
-
-/** Motions whose keyframes have all gone, one by one or under another motion, have nothing left to show. */
-commitWorks.add({
-  id: "empty-motions",
-  order: 97,
-  run() {
-    const owners = [...new Set(MotionBlocks.all().map(({ owner }) => owner))];
-    if (!owners.length) return;
-    const index = MotionBlocks.index();
-    for (const owner of owners) {
-      if (owner.mblk!.some(({ id }) => !index[id])) dropBlocks(owner, (id) => !index[id]);
-    }
-  },
 });

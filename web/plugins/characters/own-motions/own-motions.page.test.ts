@@ -89,6 +89,36 @@ test("selected keyframes become a motion of the character, which fits wherever i
   expect(library.get("hinh")!.motions).toEqual([]);
 });
 
+test("behind a cut a figure on bones goes on, with a motion of its own and a ready-made one", async () => {
+  const compId = Project.createComp({ name: "Bé", duration: 10 });
+  Project.withComp(compId, () => Project.addLayer("skeleton", { start: 0, dur: 10 }));
+  const host = Project.addLayer("comp", { compId, start: 0 });
+  host.libId = "hinh";
+  const later = App.edit("Cắt", () => Project.split(host, 4)!);
+  const tracks = {
+    "bone:head": [
+      { t: 0, v: 10 },
+      { t: 2, v: 50 },
+    ],
+  };
+  shelve({ id: "hinh", motions: [{ id: "m", name: "Cúi", dur: 2, tracks }] } as object);
+  const bent = (clip: typeof host, bone: string, t: number) => {
+    const [s] = Project.getCompData(App.getLayer(clip.id)!.data.compId)!.layers;
+    return Math.round(Number(Anim.valueRaw(s!, `bone:${bone}`, t)));
+  };
+  App.setSelection([host.id]);
+  App.state.time = 3;
+  await library.useMotion!("hinh", "m");
+  expect([bent(host, "head", 4), bent(later, "head", 4), bent(later, "head", 5)]).toEqual([30, 30, 50]);
+  App.state.time = 3.5;
+  library.applyBuiltinMotion!("wave", { duration: 2 });
+  const arms = (clip: typeof host, t: number) =>
+    ["upperArmL", "upperArmR"].map((bone) => bent(clip, bone, t));
+  expect(arms(host, 4)).toEqual(arms(later, 4));
+  expect(Math.max(...arms(later, 4.5).map(Math.abs))).toBeGreaterThan(90);
+  expect([host.dur, App.MotionBlocks!.all().length]).toEqual([4, 4]);
+});
+
 test("of a damaged motion only what fits the skeleton is written", async () => {
   const s = posed();
   const pos = shown(s.id, "pos");

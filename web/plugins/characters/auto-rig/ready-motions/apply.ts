@@ -6,7 +6,6 @@ import { Project } from "../../../../model/project/api";
 import { goOn } from "../../../../model/project/going-on";
 import { lengthen } from "../../../../model/project/lengthen";
 import { frameFrom } from "../../../../model/project/timing";
-import { compIn } from "../../../../model/project/within";
 import type { MotionDef, MotionOptions, MotionResult } from "../../auto-rig-api";
 import { type CharHandle, type CharPart, CharRig } from "../../auto-rig-api";
 import { type Course, courseOf } from "./course";
@@ -61,18 +60,11 @@ function stanceOf(character: CharHandle, def: MotionDef, options: MotionOptions,
   };
 }
 
-/** Behind a cut the motion goes on; there it stays alone when it also begins there (`behind`). */
-function carryOn(host: Layer | null, writers: readonly MotionWriter[], behind: boolean): void {
+function carryOn(host: Layer | null, writers: readonly MotionWriter[]): void {
   const written = new Set(writers.flatMap((writer) => [...writer.written]));
-  const made = goOn(host, written);
-  for (const { layer, key, source } of made) {
+  for (const { layer, key, source } of goOn(host, written)) {
     const isHeld = writers.some(({ held }) => held.has(source));
     App.MotionStrength?.collect(layer, "", key, isHeld);
-  }
-  if (!behind || !made.length) return;
-  for (const layer of compIn(host!)!.layers) {
-    for (const [prop, keys] of Object.entries(layer.keys))
-      layer.keys[prop] = keys.filter((key) => !written.has(key));
   }
 }
 
@@ -100,7 +92,7 @@ export function writeMotion(character: CharHandle, options: MotionOptions): Moti
         return writer;
       });
     });
-    carryOn(host, writers, course.t0 > t1 - course.near);
+    carryOn(host, writers);
     return writers;
   });
   Renderer.request();

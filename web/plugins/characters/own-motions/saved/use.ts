@@ -23,6 +23,7 @@ import { choiceOf, motionsOf, selecting } from "./state";
 import { isMotionProp } from "./take";
 
 const NEAR = 1e-6;
+const BONE = "bone:";
 
 const isSkeleton = ({ type }: Layer): boolean => type === "skeleton";
 const loopsOf = ({ loops }: UseOptions): number => Math.max(1, Math.round(loops ?? 1) || 1);
@@ -30,8 +31,8 @@ const speedOf = ({ speed }: UseOptions): number => Math.max(0.05, speed || 1);
 
 /** The label of a bone that this skeleton has not; undefined when all is well. */
 function missingBone(s: Layer, prop: string): string | undefined {
-  if (!prop.startsWith("bone:")) return undefined;
-  const id = prop.slice("bone:".length);
+  if (!prop.startsWith(BONE)) return undefined;
+  const id = prop.slice(BONE.length);
   const bone = App.Skeleton?.BY[id];
   return bone && App.Skeleton!.isOn(s, id) ? undefined : (bone?.label ?? id);
 }
@@ -106,7 +107,9 @@ function applyAt(
       if (host) lengthen(compId, end, { host });
       const lists = Object.keys(motion.tracks ?? {}).flatMap((prop) => s.keys[prop] ?? []);
       const written = lists.filter(({ t }) => t > t0 - NEAR && t < end + NEAR);
-      for (const { layer, key } of goOn(host, new Set(written))) App.MotionStrength?.collect(layer, "", key);
+      const isPose = (prop: string) => prop.startsWith(BONE);
+      for (const { layer, key } of goOn(host, new Set(written), { fixed: isPose }))
+        App.MotionStrength?.collect(layer, "", key);
       return result;
     });
   const { MotionStrength } = App;
