@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import type { Composition, Layer } from "../../../core/records";
+import type { Composition, Keyframe, Layer } from "../../../core/records";
 import { isSavedPicture, type SavedPicture } from "../../../core/saved-picture";
 import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
@@ -97,6 +97,20 @@ function takeMotions({ payload }: Captured): void {
   }
 }
 
+/** Of motions that were over before the item begins, only the pose is left in which they ended. */
+function leavePose(layers: readonly SavedLayer[]): void {
+  const all = layers.flatMap(({ keys }) => Object.values(keys).flat());
+  const going = new Set(all.filter(({ t }) => t > NEAR).map(({ mb }) => mb));
+  const isOver = ({ mb }: Keyframe) => mb !== undefined && !going.has(mb);
+  for (const { keys } of layers) {
+    for (const [prop, list] of Object.entries(keys)) {
+      const last = list.findLast(({ t }) => t <= NEAR);
+      keys[prop] = list.filter((key) => key === last || !isOver(key));
+      if (last && isOver(last)) for (const field of ["mb", "md", "mo"] as const) delete last[field];
+    }
+  }
+}
+
 /**
  * The item begins with its first layer. What the piece of a cut clip shows also ends with its last; layers that ended
  * before the cut are there for the others only, which they carry or cut out.
@@ -113,6 +127,7 @@ function startAtZero(
     layer.start = util.exactTime((layer.start || 0) - first, comp.fps);
     Anim.shiftKeys(layer as Layer, -first, comp.fps);
   }
+  if (first > NEAR) leavePose(layers);
   comp.duration = Math.max(LEAST_SECONDS, ...seen.map(ends));
 }
 

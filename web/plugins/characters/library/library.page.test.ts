@@ -187,9 +187,14 @@ test("a piece of a cut character begins at once, also where its parts play faste
     layer("solid", { name: "Nhanh", parent: carrier.id, speed: 2, srcOffset: 1 });
     layer("solid", { name: "Ngược", reverse: true, srcOffset: 2 });
     layer("comp", { name: "Túi", data: { compId: inner } });
-    Anim.setKey(layer("solid", { name: "Tay" }), "rotation", 5, 40);
+    const hand = layer("solid", { name: "Tay" });
+    Anim.setKey(hand, "rotation", 5, 40);
+    // Two motions: one is over before the cut.
+    for (const [t, mb] of [1, 2, 6].map((t) => [t, t < 3 ? "b1" : "b2"] as const)) {
+      Object.assign(Anim.setKey(hand, "opacity", t, 10 * t), { mb, mo: 0 });
+    }
   });
-  const host = layer("comp", { name: "Bé", data: { compId: body } });
+  const host = layer("comp", { name: "Bé", data: { compId: body }, mblk: [{ id: "b1" }, { id: "b2" }] });
   const later = App.edit("Cắt", () => Project.split(host, 4)!);
   /** What each layer shows of its source at a time of the composition. */
   const shown = (layers: readonly Layer[], t: number) =>
@@ -202,7 +207,13 @@ test("a piece of a cut character begins at once, also where its parts play faste
   const [first, second] = [insideOf(await CharLib.insert(before)), insideOf(await CharLib.insert(after))];
   expect(shown(second, 1)).toEqual(shown(insideOf(later), 5));
   expect(shown(second, 0)).toHaveLength(4);
-  expect(second.find(({ name }) => name === "Tay")!.keys["rotation"]![0]!.t).toBe(1);
+  const { keys } = second.find(({ name }) => name === "Tay")!;
+  expect([keys["rotation"]![0]!.t, ...keys["opacity"]!.map(({ t, v }) => [t, v])]).toEqual([
+    1,
+    [-2, 20],
+    [2, 60],
+  ]);
+  expect(App.MotionBlocks!.all().filter(({ owner }) => second.includes(owner))).toHaveLength(1);
   expect(shown(insideOf(second.find(({ name }) => name === "Túi")!), 5)).toEqual([["Thư", 5]]);
   // A still figure fills the film, whichever of its pieces was saved.
   expect([first, second].map((layers) => shown(layers, 9).length)).toEqual([4, 4]);
