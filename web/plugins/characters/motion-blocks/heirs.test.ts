@@ -30,6 +30,22 @@ const elsewhere = () => Project.openComp(Project.createComp({ name: "Khác" }));
 const load = () => Project.loadJSON(JSON.parse(JSON.stringify(Project.toJSON())));
 const show = (compId?: string) => App.edit("Thêm", () => Project.addLayer("comp", { compId }));
 
+test("who moves beside its parts leaves its motions to the piece that is left of it, and then to the parts", () => {
+  Project.newProject();
+  const who = figure();
+  App.Tracks.normalize();
+  apply(who, { motion: "wave", t0: 1 });
+  const [root] = who.layers;
+  const later = App.edit("Cắt", () => Project.split(root!, 5)!);
+  const owners = () => MotionBlocks.all().map(({ owner, blk }) => [owner.id, blk.waits]);
+  remove(root!);
+  expect(owners()).toEqual([[later.id, undefined]]);
+  remove(later);
+  expect(owners()).toEqual([[expect.any(String), undefined]]);
+  Project.precompose([...App.project.layers]);
+  expect(owners()).toHaveLength(1);
+});
+
 test.each<[string, () => Layer]>([
   [
     "the copy whose original is deleted",

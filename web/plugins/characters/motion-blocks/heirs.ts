@@ -63,18 +63,24 @@ function give({ blk, mstr }: Motion, to: Layer, waits: boolean): void {
   );
 }
 
+/** The figure that moves, in its own composition. */
+function figureOf({ owner }: Motion, moved: Moved): Layer {
+  const [first, home] = [...moved][0]!;
+  const { layers } = Project.getCompData(home)!;
+  const isFigure = ({ rig, type }: Layer) => rig?.root || type === "skeleton";
+  return layers.find((layer) => isPiece(layer, owner)) ?? layers.find(isFigure) ?? first;
+}
+
 /** Finds a new owner for the motion unless it has one. */
 function settle(motion: Motion, moved: Moved, isOwned: boolean): void {
-  const { blk, owner } = motion;
+  const { blk, owner, comp } = motion;
   const comps = new Set(moved.values());
   if (isOwned && has(motion, comps)) return;
-  const clip = clipFor(motion, comps);
+  const stoodBeside = comps.has(comp ?? "") && !blk.waits;
+  const clip = stoodBeside ? undefined : clipFor(motion, comps);
   if (isOwned && blk.waits && !clip) return;
   if (isOwned) dropBlocks(owner, (id) => id === blk.id);
-  // In a composition that nobody shows, the figure itself keeps it.
-  const [first, home] = [...moved][0]!;
-  const figure = Project.getCompData(home)!.layers.find(({ rig, type }) => rig?.root || type === "skeleton");
-  give(motion, clip ?? figure ?? first, !clip);
+  give(motion, clip ?? figureOf(motion, moved), !clip && !stoodBeside);
 }
 
 /**
