@@ -1,9 +1,12 @@
 /** The letters and digits after a name's last dot, as they stand; empty without any. */
 export const extensionOf = (name: string): string => /\.([a-z0-9]+)$/i.exec(name)?.[1] ?? "";
 
+/** The name of a picture without the ending of its file. */
+export const withoutEnding = (name: string): string =>
+  name.replace(/\.(png|jpe?g|webp|gif|bmp|svg|avif)$/i, "");
+
 /** What a picture shows, by the name of its layer or file: without folders and the file's ending. */
-export const pictureName = (name: string): string =>
-  name.slice(name.lastIndexOf("/") + 1).replace(/\.(png|jpe?g|webp|gif|bmp|svg|avif)$/i, "");
+export const pictureName = (name: string): string => withoutEnding(name.slice(name.lastIndexOf("/") + 1));
 
 const endsIn =
   (...extensions: string[]) =>

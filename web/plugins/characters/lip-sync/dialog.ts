@@ -8,6 +8,8 @@ import { UI } from "../../../ui/api";
 import { LipSync, type LipSyncOptions, type MouthShapeMap } from "../lip-sync-api";
 import { isMouth, picturesOf } from "./mouths";
 
+const STILL =
+  "Mọi khẩu hình đang dùng cùng một hình: miệng sẽ không cử động. Hãy chọn hình khác nhau cho các khẩu hình.";
 const SILENCE = 0.12;
 const LEAST = 2;
 
@@ -32,15 +34,23 @@ const pictureList = (layer: Layer | null): [number, string][] =>
 function fillShapes(container: HTMLElement, choice: Choice): void {
   const layer = App.getLayer(choice.target);
   choice.map = LipSync.guessMap(layer);
-  container.replaceChildren();
-  for (const { id, label } of LipSync.VIS) {
+  const still = util.h("p", { class: "lip-still" }, STILL);
+  const tell = () => {
+    still.hidden = new Set(Object.values(choice.map)).size > 1;
+  };
+  const rows = LipSync.VIS.map(({ id, label }) => {
     const list = UI.field.select({
       options: pictureList(layer),
       get: () => choice.map[id],
-      set: (value: string) => void (choice.map[id] = Number(value)),
+      set(value: string) {
+        choice.map[id] = Number(value);
+        tell();
+      },
     });
-    container.append(UI.row(`${label}: `, list.el));
-  }
+    return UI.row(`${label}: `, list.el);
+  });
+  tell();
+  container.replaceChildren(...rows, still);
 }
 
 async function start({ source, target, ...options }: Choice & LipSyncOptions): Promise<void> {
@@ -52,6 +62,7 @@ async function start({ source, target, ...options }: Choice & LipSyncOptions): P
       minHold: options.minHold || LEAST,
     });
     UI.toast(`Đã tạo ${keys} keyframe khẩu hình — sửa tay trong timeline / bảng Thuộc tính`, "ok");
+    tellTwice(App.getLayer(source));
   } catch (error) {
     console.warn("[Khẩu hình]", error);
     UI.toast(`Không khớp được: ${reasonOf(error)}`, "error");
@@ -98,7 +109,7 @@ function formFor(choice: Choice, sources: readonly Layer[], mouths: readonly Lay
 
 const BRING =
   "Đặt đầu phát vào đầu lời nói, chọn lớp âm thanh rồi Ctrl+C; mở bố cục có miệng (nhấp đúp lớp nhân vật), Ctrl+V rồi " +
-  "khớp ở đó. Khớp xong có thể xóa lớp âm thanh vừa dán.";
+  "khớp ở đó. Khớp xong phải xóa hoặc tắt tiếng lớp âm thanh vừa dán, nếu không lời nói sẽ nghe hai lần.";
 
 /** The layer of the open composition inside of which there is a mouth. */
 function mouthInside(): Layer | null {
@@ -110,20 +121,30 @@ function mouthInside(): Layer | null {
   return found;
 }
 
-/** A composition with speech in which the open one is seen. */
-const speechOutside = (): Composition | undefined => {
+/** A composition in which the open one is seen, and which has such a layer. */
+function outside(has: (layer: Layer) => boolean): Composition | undefined {
   const { id } = App.project.comp;
   const around = Project.allComps().filter((data) => data.id !== id && Project.compUses(data.id, id));
-  return around.find(({ layers }) => layers.some(isSource))?.comp;
-};
+  return around.find(({ layers }) => layers.some(has))?.comp;
+}
+
+/** Speech that was brought to a mouth is still heard where it comes from as well. */
+function tellTwice(source: Layer | null): void {
+  if (!source || source.muted) return;
+  const heard = outside((one) => !one.muted && isSource(one) && one.data.mediaId === source.data.mediaId);
+  if (!heard) return;
+  const both = `lời nói sẽ nghe hai lần, vì nó cũng có ở “${heard.name}”`;
+  UI.toast(`Giờ hãy xóa hoặc tắt tiếng lớp “${source.name}” ở đây, nếu không ${both}.`, "warn");
+}
 
 /** What is missing here may be one composition further in or out. */
 function tellMissing(sources: readonly Layer[], mouths: readonly Layer[]): void {
   const inside = sources.length ? mouthInside() : null;
-  const outside = mouths.length ? speechOutside() : undefined;
+  const around = mouths.length ? outside(isSource) : undefined;
   if (inside) UI.toast(`Miệng nằm bên trong “${inside.name}”. ${BRING}`, "warn");
-  else if (outside) UI.toast(`Lời nói nằm ở “${outside.name}”. ${BRING}`, "warn");
-  else if (sources.length) UI.toast("Chưa có lớp đổi hình (Lớp > Tạo lớp đổi hình...)", "warn");
+  else if (around) UI.toast(`Lời nói nằm ở “${around.name}”. ${BRING}`, "warn");
+  else if (sources.length)
+    UI.toast("Chưa có lớp đổi hình (Lớp > Rigging & khẩu hình > Tạo lớp đổi hình...)", "warn");
   else UI.toast("Bố cục chưa có lớp âm thanh / video có tiếng", "warn");
 }
 

@@ -39,6 +39,38 @@ test.each([
     [0, 0, 1, 1, 1],
   ],
   [[], [0, 0, 0, 0, 0]],
+  [
+    ["Miệng/M", "Miệng/A", "Miệng/O", "Miệng/E", "Miệng/Nghỉ"],
+    [4, 0, 1, 3, 2],
+  ],
+  [
+    ["Miệng A.png", "Miệng E.png", "Miệng M.png", "Miệng Nghỉ.png", "Miệng O.png"],
+    [3, 2, 0, 1, 4],
+  ],
+  [
+    ["miệng_a".normalize("NFD"), "Mồm-O", "KHẨU HÌNH E", "mouthRest.PNG", "Mieng M/B/P"],
+    [3, 4, 0, 2, 1],
+  ],
+  [
+    ["mouth 01 A", "mouth 02 E", "mouth 03 U copy", "mouth 04 M"],
+    [3, 3, 0, 1, 2],
+  ],
+  [
+    ["Miệng há", "Miệng khép"],
+    [1, 1, 0, 0, 0],
+  ],
+  [
+    ["Bé Na/Mặt/A.bmp", "Bé Na/Mặt/E.bmp", "Bé Na/Mặt/M.bmp"],
+    [2, 2, 0, 1, 0],
+  ],
+  [
+    ["O / U (tròn)", "E / I (bè)", "A (mở to)", "M / B / P (khép môi)", "Nghỉ / im lặng"],
+    [4, 3, 2, 1, 0],
+  ],
+  [
+    ["Miệng cười", "Miệng buồn", "Miệng nghỉ"],
+    [2, 2, 1, 1, 1],
+  ],
 ])("pictures named %j", (names, expected) => {
   const { rest, mbp, a, e, o } = shapes.guessMap(layer(...names));
   expect([rest, mbp, a, e, o]).toEqual(expected);

@@ -130,6 +130,38 @@ test.each([
   expect(keys()).toEqual([]);
 });
 
+const press = (text: string) =>
+  [...document.querySelectorAll<HTMLElement>(".dlg .btn")].find((el) => el.textContent === text)!.click();
+
+test("who takes the same picture for all shapes is told before anything is made", () => {
+  LipSync.dialog();
+  const warning = document.querySelector<HTMLElement>(".lip-still")!;
+  expect(warning.hidden).toBe(true);
+  for (const list of document.querySelectorAll<HTMLSelectElement>(".lip-shapes select")) {
+    list.value = "1";
+    list.dispatchEvent(new Event("change"));
+  }
+  expect([warning.hidden, keys()]).toEqual([false, []]);
+  press("Hủy");
+});
+
+test("who has brought the speech to the mouth is told that it is heard twice, until one is muted", async () => {
+  const done = () =>
+    vi.waitFor(() => expect(vi.mocked(UI.toast).mock.calls.flat().join()).toContain("keyframe khẩu hình"));
+  const twice = () => vi.mocked(UI.toast).mock.calls.some(([text]) => text.includes("hai lần"));
+  const host = Project.precompose([mouth], "Bé")!;
+  Project.openComp(host.data.compId!);
+  const copy = Project.addLayer("audio", { mediaId: voice.data.mediaId, start: 0 });
+  for (const muted of [false, true]) {
+    vi.mocked(UI.toast).mockClear();
+    copy.muted = muted;
+    LipSync.dialog();
+    press("Phân tích & tạo keyframe");
+    await done();
+    expect(twice()).toBe(!muted);
+  }
+});
+
 test("who has the speech outside and the mouth inside of a character is told how to bring them together", () => {
   const told = () => vi.mocked(UI.toast).mock.lastCall![0];
   const host = Project.precompose([mouth], "Bé")!;

@@ -1,27 +1,45 @@
 import type { Layer } from "../../../core/records";
 import type { LipSyncApi, MouthShape, MouthShapeMap } from "../lip-sync-api";
 import { picturesOf } from "./mouths";
+import { ownNames } from "./names";
 
-const SHAPES: readonly { id: MouthShape; label: string; names: RegExp }[] = [
-  { id: "rest", label: "Nghỉ / im lặng", names: /rest|nghỉ|nghi|clos|đóng|dong|idle|neutral|^x$/ },
-  { id: "mbp", label: "M / B / P (khép môi)", names: /^m$|mbp|bmp|ngậm|ngam|^m[\s_-]/ },
-  { id: "a", label: "A (mở to)", names: /^ai?$|^a[\s_-]|open|mở|\bmo\b/ },
-  { id: "e", label: "E / I (bè)", names: /^(e|i|ee|ei)$|^[ei][\s_-]/ },
-  { id: "o", label: "O / U (tròn)", names: /^(o|u|oo|w|ou)$|^[ou][\s_-]/ },
+interface Shape {
+  id: MouthShape;
+  label: string;
+  /** What a picture's name has in it, or what one of its words is. */
+  part?: RegExp;
+  word?: RegExp;
+}
+
+const SHAPES: readonly Shape[] = [
+  {
+    id: "rest",
+    label: "Nghỉ / im lặng",
+    part: /rest|nghỉ|nghi|im lặng|clos|đóng|dong|idle|neutral|^x$/,
+  },
+  { id: "mbp", label: "M / B / P (khép môi)", part: /mbp|bmp|ngậm|ngam|khép|khep|mím/, word: /^[mbp]$/ },
+  { id: "a", label: "A (mở to)", part: /open|mở/, word: /^([aăâ]+h?|ai|mo|há|ha)$/ },
+  { id: "e", label: "E / I (bè)", word: /^([eêi]+h?|bè)$/ },
+  { id: "o", label: "O / U (tròn)", word: /^([oôu]+h?|w|tròn|tron)$/ },
 ];
+
+const fits = ({ part, word }: Shape, name: string): boolean =>
+  Boolean(part?.test(name)) || name.split(" ").some((one) => word?.test(one));
 
 export const shapes = {
   VIS: SHAPES,
 
   guessMap(layer: Layer | null | undefined): MouthShapeMap {
-    // Systems write accents in two ways.
-    const names = picturesOf(layer).map(({ name }) => name.normalize("NFC").trim().toLowerCase());
+    const names = ownNames(picturesOf(layer).map(({ name }) => name));
     const found = Object.fromEntries(
-      SHAPES.map((shape) => [shape.id, names.findIndex((name) => shape.names.test(name))]),
+      SHAPES.map((shape) => [shape.id, names.findIndex((name) => fits(shape, name))]),
     ) as MouthShapeMap;
     const or = (index: number, other: number) => (index < 0 ? other : index);
-    const rest = or(found.rest, 0);
-    const a = or(found.a, Math.max(0, names.length - 1));
-    return { rest, mbp: or(found.mbp, rest), a, e: or(found.e, a), o: or(found.o, a) };
+    // Lips that are closed for an M are so in silence as well.
+    const rest = or(found.rest, or(found.mbp, 0));
+    const mbp = or(found.mbp, rest);
+    const last = names.findLastIndex((_, i) => i !== rest && i !== mbp);
+    const a = or(found.a, or(last, rest));
+    return { rest, mbp, a, e: or(found.e, a), o: or(found.o, a) };
   },
 } satisfies Partial<LipSyncApi>;
