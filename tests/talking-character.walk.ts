@@ -160,10 +160,10 @@ test("five mouths speak; a lantern sways, and grows with the loudness", async ()
   await expect.poll(lastStep).toBe("Biểu thức");
 });
 
-test("in place, the eyebrows hang on the head and follow the voice; the head comes to rest later", async () => {
+test("in place, the eyebrows on the head follow the voice as well; the head comes to rest later", async () => {
   const line = (name: string) => `.tl-row.layer:has(.tl-name:text-is("${name}"))`;
   await app.click(`${line(NAME)} >> nth=0 >> .tl-ipx`);
-  await app.drag(`${line("Lông mày")} .tl-parent .whip`, row("Đầu"));
+  expect(await app.text(`${line("Lông mày")} .tl-parent option:checked`)).toMatch(/ Đầu$/);
   await app.click(row("Lông mày"));
   await app.click("text=+ Thêm liên kết biên độ");
   expect(await lastStep()).toBe("Thêm liên kết biên độ");

@@ -22,3 +22,15 @@ export function someOf(names: readonly string[]): string {
   const others = names.length > NAMED ? ` và ${names.length - NAMED} tệp khác` : "";
   return names.slice(0, NAMED).join(", ") + others;
 }
+
+const LONGEST_NAME = 24;
+
+const short = (name: string): string =>
+  name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME - 1).trimEnd()}…` : name;
+
+/** The first names of layers as a message tells them, and how many more there are. */
+export function listOfLayers(layers: readonly { name?: string }[], most: number): string {
+  const names = layers.slice(0, most).map(({ name }) => `"${short(name || "Lớp")}"`);
+  const more = layers.length - names.length;
+  return names.join(", ") + (more > 0 ? ` và ${more} lớp khác` : "");
+}

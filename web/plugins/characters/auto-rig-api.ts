@@ -100,6 +100,8 @@ export interface RigPlan {
   /** Layers whose part another one has taken already. */
   dup: Layer[];
   others: Layer[];
+  /** Those of both that lie on the head and go along with it. */
+  worn: Layer[];
   count: number;
   height: number;
   headRatio: number;
@@ -108,8 +110,16 @@ export interface RigPlan {
   usable: boolean;
 }
 
-export type RigReport =
-  { ok: false; plan: RigPlan } | { ok: true; plan: RigPlan; root: Layer; skeleton: SkeletonKind };
+export interface Rigged {
+  ok: true;
+  plan: RigPlan;
+  root: Layer;
+  skeleton: SkeletonKind;
+  /** Layers that hang on nothing and stay behind when the character moves. */
+  loose: Layer[];
+}
+
+export type RigReport = { ok: false; plan: RigPlan } | Rigged;
 
 /** The character whose parts are taken: its layers as they were saved. */
 export interface SwapSource {
@@ -215,7 +225,7 @@ export interface CharRigApi {
   rigTarget(): RigTarget;
   /** The character that the selection means. */
   findChar(): CharHandle | null;
-  reportText(report: RigReport & { ok: true }): string;
+  reportText(report: Rigged): string;
   rigDialog(): Promise<void>;
 
   /** Runs synchronous work with the composition open, as `Project.withComp`. */

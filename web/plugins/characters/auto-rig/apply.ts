@@ -1,19 +1,31 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { listOfLayers } from "../../../core/text";
 import { Renderer } from "../../../engine/renderer/api";
 import { moveAnchor } from "../../../model/anchor";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { piecesOf } from "../../../model/pieces";
-import type { CharRigApi, PartName, PlannedPart, RigPlan, RigReport, SkeletonKind } from "../auto-rig-api";
+import type {
+  CharRigApi,
+  PartName,
+  PlannedPart,
+  Rigged,
+  RigPlan,
+  RigReport,
+  SkeletonKind,
+} from "../auto-rig-api";
 import { finding } from "./find";
-import { free, hang } from "./hang";
+import { free, hang, hangAlong } from "./hang";
 import { naming } from "./names";
 import { carrierOf, vocabulary } from "./parts";
 import { planning } from "./plan";
 import { localScale } from "./scale";
+import { isLoose } from "./worn";
 
 /** An unnamed crowd of layers is no character yet: a figure made without asking needs more parts. */
 const LEAST_UNASKED = 4;
+/** The message goes after some seconds. */
+const MOST_NAMES = 3;
 
 const { PARTS } = vocabulary;
 
@@ -53,11 +65,12 @@ function link(plan: RigPlan, t: number): void {
   }
   // But for their accents eyes («Mắt») are called like the face («Mặt»), and they belong to it.
   const eyes = plan.others.filter(({ name, parent }) => !parent && naming.partKey(name) === "mat");
-  for (const layer of eyes) hang(layer, plan.parts.mat!.layer, t);
+  for (const layer of eyes) hangAlong(layer, plan.parts.mat!.layer, t);
+  for (const layer of plan.worn) if (isLoose(layer, t)) hangAlong(layer, plan.parts.dau!.layer, t);
 }
 
 /** Runs inside an edit, with the character's composition open. */
-function apply(plan: RigPlan, skeleton: SkeletonKind, t: number): Layer {
+function apply(plan: RigPlan, skeleton: SkeletonKind, t: number): Rigged {
   withoutAutoKey(() => atTime(t, () => link(plan, t)));
   for (const [part, guide] of Object.entries(plan.guides) as [PartName, Layer][]) {
     guide.visible = false;
@@ -75,8 +88,13 @@ function apply(plan: RigPlan, skeleton: SkeletonKind, t: number): Layer {
     scale: localScale(root),
     v: 1,
   };
-  return root;
+  const loose = [...plan.others, ...plan.dup].filter((layer) => isLoose(layer, t));
+  return { ok: true, plan, root, skeleton, loose };
 }
+
+/** Whoever hides a layer doesn't miss it yet. */
+const seenFirst = (layers: readonly Layer[]): Layer[] =>
+  layers.toSorted((a, b) => Number(b.visible) - Number(a.visible));
 
 export const rigging = {
   rig({ target = finding.rigTarget(), skeleton, keepAnchors } = {}) {
@@ -90,9 +108,9 @@ export const rigging = {
         const plan = planning.plan(layers, t, { keepAnchors });
         if (!plan.usable) return { ok: false, plan };
         const kind = skeleton ?? plan.suggest;
-        const root = apply(plan, kind, t);
-        if (cl || comp.id !== App.project.rootId) comp.rig = { skeleton: kind, rootId: root.id };
-        return { ok: true, plan, root, skeleton: kind };
+        const rigged = apply(plan, kind, t);
+        if (cl || comp.id !== App.project.rootId) comp.rig = { skeleton: kind, rootId: rigged.root.id };
+        return rigged;
       }),
     );
     Renderer.request();
@@ -104,19 +122,19 @@ export const rigging = {
       const { comp, layers } = App.project;
       const plan = planning.plan(layers, 0);
       if (!plan.usable || plan.count < LEAST_UNASKED) return null;
-      const skeleton = plan.suggest;
-      const root = apply(plan, skeleton, 0);
-      comp.rig = { skeleton, rootId: root.id };
-      return { ok: true, plan, root, skeleton };
+      const rigged = apply(plan, plan.suggest, 0);
+      comp.rig = { skeleton: rigged.skeleton, rootId: rigged.root.id };
+      return rigged;
     });
   },
 
-  reportText({ plan, skeleton }) {
+  reportText({ plan, skeleton, loose }) {
     const guided = Object.values(plan.parts).filter(({ src }) => src === "guide").length;
     const facts = [
       `Đã rig ${plan.count}/${PARTS.length} bộ phận (${vocabulary.SKELETONS[skeleton]})`,
       guided && `${guided} điểm xoay từ lớp pivot`,
       plan.missing.length && `thiếu: ${plan.missing.join(", ")}`,
+      loose.length && `chưa gắn vào nhân vật: ${listOfLayers(seenFirst(loose), MOST_NAMES)}`,
     ];
     return facts.filter(Boolean).join(" • ");
   },

@@ -37,6 +37,7 @@ const figure = () => ({
 
 const placeOf = (layer: Layer, t = 0) =>
   Renderer.corners(layer, t).map(({ x, y }) => [Math.round(x * 100) / 100, Math.round(y * 100) / 100]);
+const parentsOf = (...layers: Layer[]) => layers.map(({ id }) => App.getLayer(id)!.parent ?? null);
 const anchorOf = (layer: Layer) => {
   const { x, y } = Renderer.anchorWorld(layer, 0);
   return [Math.round(x), Math.round(y)];
@@ -142,6 +143,78 @@ test("eyes are no face, but go along with it; alone they stand for it", () => {
   const face = part("Mặt", [500, 270, 70, 70]);
   const { plan } = CharRig.rig();
   expect([plan.parts.mat!.layer.id, App.getLayer(eyes.id)!.parent]).toEqual([face.id, face.id]);
+});
+
+test("what lies on the head goes along with it, however that is turned; what stays behind is named", () => {
+  const back = part("Nền", [500, 500, 1000, 1000]);
+  const { torso, head } = figure();
+  Object.assign(head, { rotation: 45, data: { ...head.data, w: 100, h: 100 } });
+  const mouth = part("Miệng/A", [500, 300, 30, 10]);
+  const hidden = part("Miệng/O", [500, 300, 20, 20], { visible: false });
+  // Inside of the box around the turned head, but not of the head.
+  const moon = part("Trăng", [445, 215, 20, 20]);
+  const hat = part("Mũ", [500, 200, 120, 30]);
+  const holder = part("Cờ", [900, 300, 10, 90]);
+  const flag = part("Lá cờ", [500, 290, 10, 10], { parent: holder.id });
+  const helper = Project.addLayer("null", { pos: [500, 270] });
+  const all = [back, mouth, hidden, moon, hat, holder, flag];
+  const before = all.map((layer) => placeOf(layer));
+  const report = CharRig.rig();
+  expect(all.map((layer) => placeOf(layer))).toEqual(before);
+  expect(parentsOf(head, mouth, hidden, flag)).toEqual([torso.id, head.id, head.id, holder.id]);
+  expect(parentsOf(back, moon, hat, holder, helper)).toEqual(Array(5).fill(null));
+  expect(report.ok && CharRig.reportText(report)).toMatch(
+    /chưa gắn vào nhân vật: "Cờ", "Mũ", "Trăng" và 1 lớp khác$/,
+  );
+});
+
+test("before a head as large as the body, what lies on a hand or on the body belongs there", () => {
+  const head = part("Đầu", [500, 300, 400, 400]);
+  part("Hông", [500, 520, 80, 40]);
+  part("Thân", [500, 440, 100, 110]);
+  const button = part("Cúc áo", [500, 440, 10, 10]);
+  const mouth = part("Miệng", [500, 340, 60, 20]);
+  part("Bàn tay trái", [600, 200, 60, 60]);
+  const ring = part("Nhẫn", [600, 200, 10, 10]);
+  CharRig.rig();
+  expect(parentsOf(button, mouth, ring)).toEqual([null, head.id, null]);
+});
+
+test("on sheets as large as the picture the paint tells what lies on the head; an unpainted head carries nothing", () => {
+  const sheet = (name: string, place?: Place) => {
+    const layer = Object.assign(Project.addLayer("drawing", { select: false }), { name });
+    if (place) penOf(layer.rt.canvas!).fillRect(...place);
+    return layer;
+  };
+  sheet("than", [800, 400, 200, 200]);
+  sheet("hong", [800, 600, 200, 50]);
+  const head = sheet("dau", [850, 300, 100, 100]);
+  const [brows, ear] = [sheet("Lông mày", [870, 320, 60, 5]), sheet("Tai", [940, 340, 30, 20])];
+  CharRig.rig();
+  expect(parentsOf(brows, ear)).toEqual([head.id, null]);
+  App.History.undo();
+  App.getLayer(head.id)!.name = "Khác";
+  sheet("dau");
+  CharRig.rig();
+  expect(parentsOf(brows, ear)).toEqual([null, null]);
+});
+
+test("what moves already goes on as it did: with a still head, and beside one that it was made to follow by hand", () => {
+  const { head } = figure();
+  const brows = part("Lông mày", [500, 250, 60, 5]);
+  const glasses = part("Kính", [500, 260, 60, 10]);
+  Anim.setKey(brows, "pos", 0, [500, 250]);
+  Anim.setKey(brows, "pos", 1, [500, 240]);
+  const places = (layer: Layer) => [0, 0.5, 1].map((t) => placeOf(layer, t));
+  const before = places(brows);
+  CharRig.rig();
+  expect([brows.parent, places(brows)]).toEqual([head.id, before]);
+  for (const layer of [brows, glasses]) Project.setParent(layer, null);
+  Anim.setKey(head, "rotation", 0, 0);
+  Anim.setKey(head, "rotation", 1, 20);
+  const moving = places(brows);
+  CharRig.rig({ keepAnchors: true });
+  expect([...parentsOf(brows, glasses), places(brows)]).toEqual([null, head.id, moving]);
 });
 
 test("a figure is not cut at the frame of its composition; a street with one in it is", () => {

@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import { mulMat, pointAt } from "../../../core/geometry";
+import { mulMat, type Point, pointAt } from "../../../core/geometry";
 import type { Layer, LayerSize, Matrix } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
@@ -35,7 +35,7 @@ function paintOf(layer: Layer, t: number, size: LayerSize): Region | null {
   return draw && paintedRegion(draw, w, h, layer.type === "drawing" ? Draw.painted(layer) : undefined);
 }
 
-const boxAround = (corners: readonly { x: number; y: number }[]): PartBox => {
+export const boxAround = (corners: readonly Point[]): PartBox => {
   const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)];
   const [x0, y0, x1, y1] = [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
   return { x0, y0, x1, y1, w: x1 - x0, h: y1 - y0, cx: (x0 + x1) / 2, cy: (y0 + y1) / 2 };
@@ -58,17 +58,24 @@ function pointsOf({ x0, y0, scale, image }: Region, matrix: Matrix): Paint | nul
   return points.length ? { points: Float32Array.from(points), step } : null;
 }
 
+interface Seen {
+  box: PartBox;
+  /** Of what is painted, in the composition; null where nothing is. */
+  corners: Point[] | null;
+  paint(): Paint | null;
+}
+
 /**
  * Where a part is seen in the composition, and its paint there. Parts are often drawn on sheets as large as the whole
  * picture: their frames are all alike and tell nothing of shoulders and hips.
  */
-export function seen(layer: Layer, t: number): { box: PartBox; paint(): Paint | null } {
+export function seen(layer: Layer, t: number): Seen {
   const size = Renderer.layerSize(layer, t);
   const found = paintOf(layer, t, size);
-  if (!found) return { box: boxAround(Renderer.corners(layer, t)), paint: () => null };
+  if (!found) return { box: boxAround(Renderer.corners(layer, t)), corners: null, paint: () => null };
   const { w, h, cx = 0, cy = 0 } = size;
   const matrix = mulMat(Renderer.worldMatrix(layer, t), [1, 0, 0, 1, cx - w / 2, cy - h / 2]);
   const { x0, y0, x1, y1 } = found.painted;
   const corners = [x0, x1].flatMap((x) => [y0, y1].map((y) => pointAt(matrix, x, y)));
-  return { box: boxAround(corners), paint: () => pointsOf(found, matrix) };
+  return { box: boxAround(corners), corners, paint: () => pointsOf(found, matrix) };
 }

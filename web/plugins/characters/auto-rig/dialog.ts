@@ -32,10 +32,12 @@ function explain(): void {
 
 function summary({ name }: RigTarget, plan: RigPlan): string {
   const guides = Object.keys(plan.guides).length;
-  const others = plan.others.length;
+  const worn = plan.worn.length;
+  const others = plan.others.filter((layer) => !plan.worn.includes(layer)).length;
   return [
     `"${name}": tìm thấy ${plan.count}/${PARTS.length} bộ phận chuẩn`,
     guides ? `, ${guides} lớp pivot` : "",
+    worn ? `, ${worn} lớp trên đầu (đi theo đầu)` : "",
     others ? `, ${others} lớp khác (giữ nguyên)` : "",
     `. Tỉ lệ đầu/người ≈ ${Math.round(plan.headRatio * 100)}%.`,
   ].join("");

@@ -1,9 +1,13 @@
 import { at, invMat, mulMat, type Pair } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { placement } from "../../../model/project/parenting";
 import { Tracks } from "../../../model/tracks/api";
+
+/** Smaller differences are the rounding of the matrices. */
+const SAME = 1e-3;
 
 type Change<T> = (value: T) => T;
 
@@ -32,6 +36,23 @@ export function hang(layer: Layer, parent: Layer | null, t: number): void {
   changeAll(layer, "scale", ([x, y]) => [x * (tx / (sx || 1)), y * (ty / (sy || 1))]);
   layer.rotation += turn;
   for (const key of layer.keys["rotation"] ?? []) key.v = (key.v as number) + turn;
+}
+
+const PLACE = ["pos", "scale", "rotation", "anchor"];
+
+/**
+ * Hangs a layer that lies on a part on it. Who has animated both has made them move together: what would no longer move
+ * as it did stays as it is.
+ */
+export function hangAlong(layer: Layer, parent: Layer, t: number): void {
+  const times = [t, ...PLACE.flatMap((prop) => (layer.keys[prop] ?? []).map((key) => key.t))];
+  const places = () => times.flatMap((time) => Renderer.worldMatrix(layer, time));
+  const { parent: none, pos, scale, rotation, keys } = layer;
+  const own = util.clone({ parent: none, pos, scale, rotation, keys });
+  const before = places();
+  hang(layer, parent, t);
+  const stays = places().every((value, i) => Math.abs(value - before[i]!) < SAME);
+  if (!stays) Object.assign(layer, own);
 }
 
 /** Parents may be a row's: its other clips are freed as well. */

@@ -51,8 +51,8 @@ export function paintedRegion(draw: Drawing, w: number, h: number, roughly?: Box
 /** What was seen of the pictures that were studied last. */
 let studied = new Map<Blob, Region | null>();
 
-async function see({ file, width, height }: MediaItem): Promise<[Blob, Region | null][]> {
-  if (!file || !width || !height) return [];
+async function see({ kind, file, width, height }: MediaItem): Promise<[Blob, Region | null][]> {
+  if (kind !== "image" || !file || !width || !height) return [];
   const known = studied.get(file);
   if (known !== undefined) return [[file, known]];
   const scale = Math.min(1, FINE / Math.max(width, height));
@@ -74,7 +74,9 @@ export const seenOf = (mediaId: string | undefined): Region | null | undefined =
 export const studying = {
   async study(layers) {
     const parts = layers.filter(({ name }) => naming.parseName(name).part);
-    const media = parts.flatMap(({ data }) => Media.get(data.mediaId) ?? []);
+    // Whatever lies on a head goes along with it.
+    const hasHead = parts.some(({ name }) => naming.partKey(name) === "dau");
+    const media = (hasHead ? layers : parts).flatMap(({ data }) => Media.get(data.mediaId) ?? []);
     const found: [Blob, Region | null][] = [];
     const job = startJob("Đang xem hình các bộ phận");
     for (let i = 0; i < media.length; i += AT_ONCE) {

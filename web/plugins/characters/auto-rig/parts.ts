@@ -43,6 +43,8 @@ export const vocabulary = {
   ],
 } satisfies Partial<CharRigApi>;
 
+export const HEAD: readonly PartName[] = ["dau", "toc_sau", "toc_truoc", "mat"];
+
 /** The nearest part above that is there. */
 export function carrierOf(part: PartName, there: Partial<Record<PartName, unknown>>): PartName | null {
   let at = vocabulary.PARENT[part];

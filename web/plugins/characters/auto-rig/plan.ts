@@ -6,9 +6,9 @@ import type { CharRigApi, PartBox, PartName, PlannedPart, RigPlan } from "../aut
 import { seen } from "./box";
 import { type Limb, limbOf } from "./limb";
 import { accents, naming } from "./names";
-import { carrierOf, vocabulary } from "./parts";
+import { carrierOf, HEAD, vocabulary } from "./parts";
+import { wornOnHead } from "./worn";
 
-const HEAD: readonly PartName[] = ["dau", "toc_sau", "toc_truoc", "mat"];
 /** What can carry a whole character, the best first. */
 const TRUNK: readonly PartName[] = ["hong", "than", "dau"];
 const LEAST_PARTS = 3;
@@ -120,6 +120,7 @@ export const planning = {
     return {
       ...sorted,
       parts,
+      worn: wornOnHead(parts, [...sorted.others, ...sorted.dup], t),
       missing: absent.filter((part) => !isOptional(part)),
       optionalMissing: absent.filter(isOptional),
       count: found.size,

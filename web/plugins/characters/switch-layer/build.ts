@@ -12,6 +12,7 @@ import {
   type SwitchFrame,
   type SwitchOptions,
 } from "../switch-layer-api";
+import { carrierOf, hangOn } from "./carrier";
 import { STEP } from "./from-selection";
 import { natural } from "./names";
 
@@ -22,9 +23,13 @@ const PICTURE = /\.(png|jpe?g|webp|gif|bmp)$/i;
 
 function addSwitch(data: SwitchData, pos: [number, number], options: SwitchOptions) {
   const { name = "Đổi hình", start, dur, index } = options;
+  const media = new Set(data.items.map(({ mediaId }) => mediaId));
+  const shown = App.project.layers.filter((one) => media.has(one.data.mediaId));
   const layer = Project.addLayer("switch", { name, data, start, index });
   layer.dur = dur ?? Math.max(SHORTEST, App.project.comp.duration - layer.start);
-  return Object.assign(layer, { pos, scale: [100, 100], rotation: 0 });
+  Object.assign(layer, { pos, scale: [100, 100], rotation: 0 });
+  hangOn(layer, carrierOf(shown, App.state.time));
+  return layer;
 }
 
 /** Where the pictures lay in their document, which stands in the middle of the composition. */

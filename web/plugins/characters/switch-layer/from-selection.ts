@@ -9,6 +9,7 @@ import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { Switch, type SwitchApi, switchData } from "../switch-layer-api";
+import { carrierOf, hangOn } from "./carrier";
 import { tightFrame, widened } from "./tight-frame";
 
 export const STEP = "Tạo lớp đổi hình";
@@ -85,6 +86,7 @@ function convert(host: Layer, child: CompData, { x0, y0, x1, y1 }: Box): void {
 
 function gather(sources: Layer[], t: number): Layer | null {
   const frame = frameAround(sources, t);
+  const carrier = carrierOf(sources, t);
   return App.edit(STEP, () => {
     const name = `Đổi hình: ${sources[0]!.name}`;
     const host = Project.precompose(sources, name);
@@ -93,6 +95,7 @@ function gather(sources: Layer[], t: number): Layer | null {
     host.name = name;
     arrange(child, frame, t - host.start);
     convert(host, child, frame);
+    hangOn(host, carrier);
     // A skeleton that came along may lie below the lowest picture.
     switchData(host).index = Math.max(0, Switch.kids(host).indexOf(sources[0]!));
     Switch.syncItems(host);

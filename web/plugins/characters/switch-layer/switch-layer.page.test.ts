@@ -172,6 +172,26 @@ describe("made of selected layers", () => {
     expect(back).toEqual(places);
   });
 
+  test("pictures that lie on a moving head go on following it as one layer", async () => {
+    const head = drawing("Đầu", "#0000ff", [0, 0, 90, 70]);
+    Anim.setKey(head, "rotation", 0, 10);
+    Anim.setKey(head, "rotation", 2, 50);
+    const mouths = [red(), lime()];
+    for (const mouth of mouths) Project.setParent(mouth, head);
+    App.state.time = 1;
+    const times = [0, 1, 2];
+    const before = times.map((t) => Renderer.toComp(mouths[0]!, t, 0, 0));
+    const layer = await gathered(...mouths);
+    const { comp, layers } = Switch.inner(layer)!;
+    const kid = Switch.kids(layer)[0]!;
+    const { x, y } = Renderer.within({ cur: { comp, layers } }, () => Renderer.toComp(kid, 0, 0, 0));
+    for (const [i, t] of times.entries()) {
+      const now = Renderer.toComp(layer, t, x - comp.width / 2, y - comp.height / 2);
+      expect([now.x, now.y]).toEqual([before[i]!.x, before[i]!.y].map((at) => expect.closeTo(at, 3)));
+    }
+    expect([layer.parent, layer.keys.pos]).toEqual([head.id, []]);
+  });
+
   test("one picture is not enough", async () => {
     App.setSelection([red().id]);
     expect(await Switch.fromSelection()).toBeNull();

@@ -1,4 +1,5 @@
 import type { LayerEffectsInfo, Layer as Node } from "ag-psd";
+import { listOfLayers } from "../../../../core/text";
 
 const has = (effects: LayerEffectsInfo | undefined): boolean => {
   const { disabled, scale: _, ...kinds } = effects ?? {};
@@ -30,7 +31,6 @@ const KINDS: [what: string, isSo: (node: Node, above?: Node) => unknown][] = [
 
 /** The message goes after some seconds: of several kinds each has one name. */
 const MOST_NAMES = 3;
-const LONGEST_NAME = 24;
 
 /** Those that are hidden make no difference to what is seen. */
 const having = (nodes: readonly Node[], isSo: (node: Node, above?: Node) => unknown): Node[] =>
@@ -40,21 +40,14 @@ const having = (nodes: readonly Node[], isSo: (node: Node, above?: Node) => unkn
     return isSo(node, nodes[i + 1]) ? [node, ...inside] : inside;
   });
 
-const short = (name: string): string =>
-  name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME - 1).trimEnd()}…` : name;
-
-function listOf(nodes: readonly Node[], most: number): string {
-  const names = nodes.slice(0, most).map(({ name }) => `"${short(name || "Lớp")}"`);
-  const more = nodes.length - names.length;
-  return names.join(", ") + (more > 0 ? ` và ${more} lớp khác` : "");
-}
-
 /** Tells what of the document can't come along; null when all of it can. */
 export function lossesOf(nodes: readonly Node[] = [], composite = true): string | null {
   const found = KINDS.map(([what, isSo]) => [what, having(nodes, isSo)] as const);
   const lost = found.filter(([, some]) => some.length);
   if (!lost.length) return null;
-  const told = lost.map(([what, some]) => `${what} (${listOf(some, lost.length > 1 ? 1 : MOST_NAMES)})`);
+  const told = lost.map(
+    ([what, some]) => `${what} (${listOfLayers(some, lost.length > 1 ? 1 : MOST_NAMES)})`,
+  );
   const way = composite
     ? 'Muốn giống hệt tệp gốc: nhập lại, chọn "Chỉ ảnh gộp".'
     : 'Muốn giống hệt tệp gốc: lưu lại PSD với "Tương thích tối đa", rồi nhập "Chỉ ảnh gộp".';
