@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Driver } from "./driver";
+import { offeredEntries, programTexts, wrongPaths } from "./menu-paths";
 
 let app: Driver;
 
@@ -58,37 +59,12 @@ test("the installation guide scrolls in its frame and sends its support links th
   expect(await app.page.locator(".dlg").count()).toBe(0);
 });
 
-test("the guide names menus and entries as the program does", async () => {
-  await app.page.click('.mb-item[data-menu="layer"]');
-  const flyouts = await app.page.locator(".menu-popup .has-sub .mi-label").allTextContents();
-  await app.page.keyboard.press("Escape");
-  const wrong = await app.eval((flyouts) => {
-    const { commands, menuItems, menus } = window.App.reg;
-    const entries = new Map<string, string[]>(menus.registered().map(({ id }) => [id, []]));
-    const add = (menu: string, label = "") => entries.get(menu)?.push(label.split(/ \(|\.\.\.|:/)[0]!);
-    for (const { label, menu = [] } of commands.registered()) {
-      const places = (typeof menu[0] === "string" ? [menu] : menu) as [string, number][];
-      for (const [id] of places) add(id, label);
-    }
-    for (const { menu, label, command } of menuItems.registered()) {
-      add(menu, label ?? commands.get(command ?? "")?.label);
-    }
-    window.App.runCommand("help.guide");
-    const text = [...document.querySelectorAll(".guide li")].map((el) => el.textContent).join("\n");
-    const inFlyout = (rest: string) =>
-      flyouts.map((label) => `${label} → `).find((step) => rest.startsWith(step)) ?? "";
-    return menus.registered().flatMap(({ id, label }) =>
-      text
-        // "Nhóm / Bố cục" is a submenu.
-        .split(new RegExp(`(?<!/ )${label} → `))
-        .slice(1)
-        .filter((rest) =>
-          [rest, rest.slice(inFlyout(rest).length)].every(
-            (one) => !entries.get(id)!.some((entry) => entry && one.startsWith(entry)),
-          ),
-        )
-        .map((rest) => `${label} → ${rest.slice(0, 40)}`),
-    );
-  }, flyouts);
-  expect(wrong).toEqual([]);
+test("the guide and all messages name menus and entries as the program does", async () => {
+  const entries = await offeredEntries(app);
+  const sections = await app.eval(() => window.App.reg.sections.registered().map(({ title }) => title));
+  entries.push(...sections.map((title) => ({ path: ["Thuộc tính", title!], isFlyout: false })));
+  await app.eval(() => window.App.runCommand("help.guide"));
+  const guide = await app.page.locator(".guide li").allTextContents();
+  expect(guide.length).toBeGreaterThan(100);
+  expect(wrongPaths([...guide, programTexts()].join("\n"), entries)).toEqual([]);
 });

@@ -13,7 +13,7 @@ import "./amplitude.css";
 const { h } = util;
 
 const NONE =
-  "Chưa có lớp Biên độ (ở bất kỳ bố cục nào). Chọn lớp âm thanh/video rồi dùng Lớp > Amplitude / Chuyển âm thanh thành keyframe.";
+  "Chưa có lớp Biên độ (ở bất kỳ bố cục nào). Chọn lớp âm thanh/video rồi dùng Lớp > Âm thanh > Amplitude / Chuyển âm thanh thành keyframe.";
 
 const NUMBERS = [
   { key: "min", label: "Nhỏ nhất (min)", step: 1, decimals: 1 },

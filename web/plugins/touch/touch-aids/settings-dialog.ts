@@ -150,9 +150,9 @@ function memoryRow(): HTMLElement | null {
   );
 }
 
-function guideEntry(): string {
+function guideKey(): string {
   const key = Keyboard.label("help.guide");
-  return key ? `Hướng dẫn (${key})` : "Hướng dẫn";
+  return key && ` (${key})`;
 }
 
 export function settingsDialog(): void {
@@ -163,7 +163,7 @@ export function settingsDialog(): void {
     help.textContent =
       `Cử chỉ: bút = vẽ • 1 ngón = ${Touch.fingerText()} • 2 ngón chụm = phóng to, kéo = dời, xoay = xoay khung xem ` +
       "• chạm 2 ngón = Hoàn tác, 3 ngón = Làm lại • nhấn giữ = menu / chú thích nút. " +
-      `Xem thêm: Trợ giúp → ${guideEntry()} mục 39.`;
+      `Xem thêm: Trợ giúp → Hướng dẫn tính năng Kivrel${guideKey()}, mục 39.`;
   };
   showHelp();
   const content = [

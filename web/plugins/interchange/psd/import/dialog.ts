@@ -27,7 +27,7 @@ const AS_COMP =
   "Tạo 1 BỐ CỤC (comp) cỡ PSD chứa mọi lớp, thêm vào timeline thành 1 lớp comp (bỏ chọn = rải từng lớp ảnh)";
 const RIG = "Tự động rig nhân vật nếu tên lớp theo chuẩn (v1.10.2, khi tạo bố cục)";
 const RIG_NAMES =
-  "Lớp tên chuẩn: dau, than, hong, tay_tren_L, dui_R... (+ lớp ẩn pivot:<tên>) — xem Trợ giúp > Hướng dẫn mục 38";
+  "Lớp tên chuẩn: dau, than, hong, tay_tren_L, dui_R... (+ lớp ẩn pivot:<tên>) — xem Trợ giúp > Hướng dẫn tính năng Kivrel, mục 38";
 
 const DEFAULT_DURATION = 10;
 const SHORTEST = 0.5;
