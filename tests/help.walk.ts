@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Driver } from "./driver";
-import { offeredEntries, programTexts, wrongPaths } from "./menu-paths";
+import { offeredEntries, openEntries, programTexts, wrongPaths } from "./menu-paths";
 
 let app: Driver;
 
@@ -61,6 +61,9 @@ test("the installation guide scrolls in its frame and sends its support links th
 
 test("the guide and all messages name menus and entries as the program does", async () => {
   const entries = await offeredEntries(app);
+  await app.menu("Lớp", "Thêm màu nền");
+  await app.click(".tl-row.layer .tl-name", { button: "right" });
+  entries.push(...(await openEntries(app, "chuột phải")));
   const sections = await app.eval(() => window.App.reg.sections.registered().map(({ title }) => title));
   entries.push(...sections.map((title) => ({ path: ["Thuộc tính", title!], isFlyout: false })));
   await app.eval(() => window.App.runCommand("help.guide"));

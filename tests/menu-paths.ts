@@ -12,25 +12,29 @@ interface Entry {
   isFlyout: boolean;
 }
 
-/** Opens every menu with all its flyouts. */
-export async function offeredEntries({ page }: Driver): Promise<Entry[]> {
-  const entries: Entry[] = [];
+/** What the open menu offers, with all its flyouts. */
+export async function openEntries({ page }: Driver, menu: string): Promise<Entry[]> {
   const popups = page.locator(".menu-popup");
-  for (const menu of await page.locator(".mb-item").all()) {
-    const name = await menu.innerText();
+  const labels = await popups.first().locator(".mi-label").allTextContents();
+  const flyouts = await popups.first().locator(".has-sub .mi-label").all();
+  const names = await Promise.all(flyouts.map((flyout) => flyout.innerText()));
+  const entries = labels.map((label) => ({ path: [menu, label], isFlyout: names.includes(label) }));
+  for (const [i, flyout] of flyouts.entries()) {
+    await flyout.hover();
+    await popups.nth(1).waitFor();
+    const inside = await popups.nth(1).locator(".mi-label").allTextContents();
+    entries.push(...inside.map((label) => ({ path: [menu, names[i]!, label], isFlyout: false })));
+  }
+  while (await popups.count()) await page.keyboard.press("Escape");
+  return entries;
+}
+
+/** The same of every menu of the menubar. */
+export async function offeredEntries(app: Driver): Promise<Entry[]> {
+  const entries: Entry[] = [];
+  for (const menu of await app.page.locator(".mb-item").all()) {
     await menu.click();
-    const labels = await popups.first().locator(".mi-label").allTextContents();
-    const flyouts = await popups.first().locator(".has-sub .mi-label").all();
-    const names = await Promise.all(flyouts.map((flyout) => flyout.innerText()));
-    entries.push(...labels.map((label) => ({ path: [name, label], isFlyout: names.includes(label) })));
-    for (const [i, flyout] of flyouts.entries()) {
-      await flyout.hover();
-      await popups.nth(1).waitFor();
-      const inside = await popups.nth(1).locator(".mi-label").allTextContents();
-      entries.push(...inside.map((label) => ({ path: [name, names[i]!, label], isFlyout: false })));
-    }
-    await page.keyboard.press("Escape");
-    if (await popups.count()) await menu.click();
+    entries.push(...(await openEntries(app, await menu.innerText())));
   }
   return entries;
 }

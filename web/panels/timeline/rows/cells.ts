@@ -58,7 +58,7 @@ const SWITCHES: Switch[] = [
     order: 20,
     field: "visible",
     label: "Ẩn/hiện hàng",
-    title: "Ẩn/hiện CẢ HÀNG (từng clip: chuột phải > Ẩn / hiện clip)",
+    title: "Ẩn/hiện CẢ HÀNG (từng clip: chuột phải > Hàng / lớp > Ẩn / hiện clip)",
     look: (_, any) => (any ? { icon: "eye", cls: "on" } : { icon: "eyeoff", cls: "" }),
   },
   {

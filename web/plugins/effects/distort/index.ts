@@ -43,5 +43,5 @@ plugins.add({
   id: "distort-warp",
   name: "Biến dạng (Distort) & Uốn lưới (Warp) — v1.17.30",
   description:
-    "Kéo 4 góc phối cảnh và uốn lưới 3×3, đặt keyframe được, lưu trong .svl. Menu chuột phải → Biến đổi. Không thêm phím tắt.",
+    "Kéo 4 góc phối cảnh và uốn lưới 3×3, đặt keyframe được, lưu trong .svl. Menu chuột phải → Hiệu ứng & màu. Không thêm phím tắt.",
 });
