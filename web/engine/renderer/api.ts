@@ -138,6 +138,9 @@ export interface LayerStage extends Ordered {
   reach?(draw: LayerDraw, canvas: HTMLCanvasElement, matrix: Matrix): Box;
 }
 
+/** Paints in layer units what stands in for a layer's own content. */
+export type ContentPainter = (ctx: CanvasRenderingContext2D, size: LayerSize) => void;
+
 /** Answers a hit test before the layers are asked: a layer, null for "nothing there", undefined for no opinion. */
 export interface HitSource extends Ordered {
   hit(x: number, y: number, t: number): Layer | null | undefined;
@@ -190,8 +193,11 @@ export interface RendererApi extends DrawScope {
   isOpenFrame(child: CompData): boolean;
   curLayers(): Layer[];
   curComp(): Composition;
-  /** The layer's frame in white, with its place, opacity, masks and deformation: how much of each pixel it covers. */
-  drawCoverage(ctx: CanvasRenderingContext2D, layer: Layer, t: number): void;
+  /**
+   * The layer's frame in white, with its place, opacity, masks and deformation: how much of each pixel it covers. `content`
+   * paints something else in place of the frame.
+   */
+  drawCoverage(ctx: CanvasRenderingContext2D, layer: Layer, t: number, content?: ContentPainter): void;
   /**
    * Lends an empty canvas from the pool that all drawing shares. It goes back when the drawing of the layer or
    * composition ends in which it was taken, also after a failure, and outside of drawing when the running code ends.
@@ -221,6 +227,8 @@ export interface RendererApi extends DrawScope {
     layers: Layer[],
     layer: Layer,
     t: number,
+    /** Draws the layer itself, without its matte. */
+    draw?: (ctx: CanvasRenderingContext2D, layer: Layer, t: number) => void,
   ): void;
   parentOf(layer: Layer, t?: number): Layer | null;
   /**

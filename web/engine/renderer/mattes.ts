@@ -44,7 +44,15 @@ function cut(picture: Ctx, matte: Ctx, mode: string, { left, top, width, height 
   picture.drawImage(matte.canvas, left, top, width, height, left, top, width, height);
 }
 
-function drawThrough(ctx: Ctx, comp: Composition, layers: Layer[], layer: Layer, source: Layer, t: number) {
+function drawThrough(
+  ctx: Ctx,
+  comp: Composition,
+  layers: Layer[],
+  layer: Layer,
+  source: Layer,
+  t: number,
+  draw: RendererApi["drawLayer"],
+): void {
   const { width, height } = ctx.canvas;
   const box = Renderer.boxOn(ctx, layer, t);
   if (box === null) return;
@@ -52,7 +60,7 @@ function drawThrough(ctx: Ctx, comp: Composition, layers: Layer[], layer: Layer,
   const picture = Renderer.canvasLike(ctx);
   const matte = Renderer.canvasLike(ctx, { read: readsPixels(mode) });
   Renderer.within({ _mdepth: Renderer._mdepth + 1 }, () => {
-    Renderer.drawLayer(picture, layer, t);
+    draw(picture, layer, t);
     if (!Renderer.isActive(source, t)) return;
     if (source.matte?.src) Renderer.drawMatted(matte, comp, layers, source, t);
     else Renderer.drawLayer(matte, source, t);
@@ -70,9 +78,16 @@ export const mattes = {
     return source && pieceAt(source, t, layers);
   },
 
-  drawMatted(ctx: Ctx, comp: Composition, layers: Layer[], layer: Layer, t: number): void {
+  drawMatted(
+    ctx: Ctx,
+    comp: Composition,
+    layers: Layer[],
+    layer: Layer,
+    t: number,
+    draw = Renderer.drawLayer,
+  ): void {
     const source = Renderer.matteSource(comp, layers, layer, t);
-    if (!source || source === layer || Renderer._mdepth >= MAX_LEVELS) Renderer.drawLayer(ctx, layer, t);
-    else guarded(ctx, layer, () => drawThrough(ctx, comp, layers, layer, source, t));
+    if (!source || source === layer || Renderer._mdepth >= MAX_LEVELS) draw(ctx, layer, t);
+    else guarded(ctx, layer, () => drawThrough(ctx, comp, layers, layer, source, t, draw));
   },
 } satisfies Partial<RendererApi>;

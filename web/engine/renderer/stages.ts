@@ -2,7 +2,14 @@ import { App } from "../../core/app";
 import type { LayerState } from "../../core/defs";
 import type { Layer, LayerSize, Matrix } from "../../core/records";
 import { drawHooks } from "../../core/registry";
-import { drawStages, type LayerDraw, type LayerStage, Renderer, type RendererApi } from "./api";
+import {
+  type ContentPainter,
+  drawStages,
+  type LayerDraw,
+  type LayerStage,
+  Renderer,
+  type RendererApi,
+} from "./api";
 import { guarded } from "./report";
 
 type Ctx = CanvasRenderingContext2D;
@@ -19,7 +26,7 @@ export class Draw implements LayerDraw {
     readonly layer: Layer,
     readonly t: number,
     /** Stands in for the layer's own content. */
-    readonly content?: (ctx: Ctx, size: LayerSize) => void,
+    readonly content?: ContentPainter,
   ) {}
 
   get state(): LayerState {
@@ -123,8 +130,8 @@ export const layerDrawing = {
     run(ctx, new Draw(layer, t), Number.NEGATIVE_INFINITY);
   },
 
-  drawCoverage(ctx: Ctx, layer: Layer, t: number): void {
-    run(ctx, new Draw(layer, t, whiteBox), PLACE);
+  drawCoverage(ctx: Ctx, layer: Layer, t: number, content: ContentPainter = whiteBox): void {
+    run(ctx, new Draw(layer, t, content), PLACE);
   },
 
   isPlain: (layer: Layer, t: number, after = PLACE): boolean =>

@@ -7,7 +7,6 @@ import { FrameStep } from "../../engine/frame-step/api";
 import { Engine } from "../../engine/playback/api";
 import { VideoReverse } from "../../engine/reverse/api";
 import { filmSize } from "../../model/film-size";
-import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import {
   type EncoderConfig,
@@ -48,19 +47,11 @@ async function prepareReversed({ onProgress, signal }: ExportContext): Promise<v
   });
 }
 
-/**
- * Where two flat colours are equally bright, encoders set for camera pictures leave remains of what has moved there. Set
- * for drawings they don't, but would make films of camera pictures several times as large.
- */
-const filmed = (): boolean => Project.allLayers().some(({ type }) => type === "video");
-
-async function encoderFor({ options }: ExportContext, hasAudio: boolean): Promise<EncoderConfig | null> {
+function encoderFor({ options }: ExportContext, hasAudio: boolean): Promise<EncoderConfig | null> {
   const { comp } = App.project;
   const bitrate = App.VideoExportBitrate(options, comp);
   const [width, height] = filmSize(comp.width, comp.height);
-  const config = await VideoExportWC.config(width, height, comp.fps || 30, bitrate, hasAudio, 48_000);
-  if (config && !filmed()) config.video.contentHint = "detail";
-  return config;
+  return VideoExportWC.config(width, height, comp.fps || 30, bitrate, hasAudio, 48_000);
 }
 
 /** Graphics cards have encoders that fail, or stop to answer: then the film is made anew without them. */

@@ -36,6 +36,8 @@ export class PictureEncoder {
   /** The one drawn on last is the last one. */
   readonly #plates: Plate[] = [];
   #wake: (() => void) | null = null;
+  #contentHint: string;
+  #isChanged = false;
   #given = 0;
   /** Pictures that came back. */
   #encoded = 0;
@@ -66,6 +68,15 @@ export class PictureEncoder {
       if (this.#encoder.encodeQueueSize <= READY) this.#wake?.();
     });
     this.#encoder.configure(config.video);
+    this.#contentHint = config.video.contentHint ?? "";
+  }
+
+  /** Sets the encoder for what comes next. */
+  expect(contentHint: string): void {
+    if (contentHint === this.#contentHint || this.#encoder.state === "closed") return;
+    this.#contentHint = contentHint;
+    this.#isChanged = true;
+    this.#encoder.configure({ ...this.config.video, contentHint });
   }
 
   /**
@@ -97,7 +108,8 @@ export class PictureEncoder {
     this.#last?.close();
     this.#last = frame;
     this.#given++;
-    this.#encoder.encode(frame, { keyFrame: i % this.#keyInterval === 0 });
+    this.#encoder.encode(frame, { keyFrame: this.#isChanged || i % this.#keyInterval === 0 });
+    this.#isChanged = false;
   }
 
   /** True after a wait for the encoder. */

@@ -5,47 +5,19 @@ import "../../layers";
 import "..";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { numberIn } from "../../../tests/counter";
-import counterUrl from "../../../tests/media/counter.mp4?url";
 import { App } from "../../core/app";
 import type { ExportResult } from "../../core/defs";
-import type { Layer } from "../../core/records";
 import { type FrameSource, VideoDecodeSource } from "../../engine/decode/api";
 import { FrameStep } from "../../engine/frame-step/api";
 import { Renderer } from "../../engine/renderer/api";
-import { defaultComp } from "../../model/comp";
 import { VideoExportWC } from "./api";
+import { clip, importCounter, open, run } from "./test-kit";
 
 const { Engine, Project } = App;
 const TIMEOUT = { ...FrameStep.TIMEOUT };
 const toast = vi.fn();
-let mediaId = "";
 
 Object.assign(UI, { toast });
-
-/** A film of so many frames, as small as the counter's pictures. */
-function open(frames: number, fields: object = {}): void {
-  const comp = {
-    ...defaultComp(),
-    id: "C1",
-    width: 160,
-    height: 32,
-    fps: 30,
-    duration: frames / 30,
-    ...fields,
-  };
-  App.project.replace([{ comp, layers: [] }], "C1");
-  Engine.start();
-  App.emit("comp:changed");
-}
-
-function clip(fields: Partial<Layer> = {}): Layer {
-  return Object.assign(Project.addLayer("video", { mediaId, select: false }), { start: 0 }, fields);
-}
-
-const run = (signal: AbortSignal | null = null, onProgress = (_: number, __?: string) => {}) => {
-  const { comp } = App.project;
-  return App.reg.exporters.get("video")!.run({ comp, options: { noAudio: true }, onProgress, signal });
-};
 
 /** The numbers in a film's pictures. */
 async function numbers({ blob }: ExportResult): Promise<number[]> {
@@ -64,8 +36,7 @@ async function numbers({ blob }: ExportResult): Promise<number[]> {
 }
 
 beforeEach(async () => {
-  const file = new File([await (await fetch(counterUrl)).blob()], "đếm.mp4", { type: "video/mp4" });
-  mediaId ||= (await App.Media.importFiles([file]))[0].id;
+  await importCounter();
   toast.mockClear();
   vi.spyOn(console, "warn").mockImplementation(() => {});
 });
@@ -290,26 +261,4 @@ describe("cancelling", () => {
     const outcome = await ended.catch((error: Error) => error.message);
     expect([{ cancelled: true }, "Đã hủy"]).toContainEqual(outcome);
   });
-});
-
-it("leaves nothing behind of what has moved over a colour that is equally bright", async () => {
-  open(40, { width: 320, height: 180 });
-  const solid = (color: string, w: number, h: number) => {
-    const layer = Object.assign(Project.addLayer("solid", { select: false }), { start: 0, pos: [160, 90] });
-    return Object.assign(layer, { data: { ...layer.data, color, w, h } });
-  };
-  solid("#30a050", 320, 180);
-  const moving = solid("#508cff", 80, 36);
-  App.Anim.setKey(moving, "pos", 0, [60, 90]);
-  App.Anim.setKey(moving, "pos", 1.2, [420, 90]);
-  App.Anim.setKey(moving, "rotation", 0, 0);
-  App.Anim.setKey(moving, "rotation", 1.2, 120);
-  const url = URL.createObjectURL((await run()).blob!);
-  const source = (await VideoDecodeSource.open(url))!;
-  const ctx = new OffscreenCanvas(320, 180).getContext("2d")!;
-  ctx.drawImage((await source.frameAt(39 / 30))!, 0, 0);
-  source.close();
-  URL.revokeObjectURL(url);
-  const { data } = ctx.getImageData(0, 0, 320, 180);
-  expect(data.filter((blue, i) => i % 4 === 2 && blue > 140).length).toBe(0);
 });

@@ -15,6 +15,7 @@ import {
   type KeepAliveHandle,
   type Soundtrack,
 } from "./api";
+import { FilmContents } from "./contents";
 import { FilmFile } from "./film-file";
 import { yieldUI } from "./keep-alive";
 import { EncoderFailure, PictureEncoder } from "./pictures";
@@ -144,9 +145,12 @@ class FilmExport {
   }
 
   async #makePictures(): Promise<void> {
+    const { config } = this;
+    const contents = new FilmContents(config, this.#fps, this.#total, this.#signal);
+    const contentHint = await contents.at(0);
     // Browsers take encoders away that wait for long, so it comes after the sound.
     this.#pictures = new PictureEncoder(
-      this.config,
+      { ...config, video: { ...config.video, contentHint } },
       this.#fps,
       (chunk, meta) => this.#film.addPicture(chunk, meta),
       (error) => {
@@ -157,6 +161,7 @@ class FilmExport {
       App.state.time = i / this.#fps;
       this.#progress.at(i);
       const ready = await this.#prepare();
+      this.#pictures.expect(await contents.at(i));
       if (this.#stopped) return;
       this.#encode(i, ready);
       this.keepAlive.progress((i + 1) / this.#total);
