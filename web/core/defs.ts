@@ -220,6 +220,8 @@ export interface LayerTypeDef {
   painted?(layer: Layer, time: number): Box | null | undefined;
   /** All that is drawn is the picture, or made from `data`, and it stays as it is until another takes its place or "layer:pixels" comes. */
   isStill?(layer: Layer): boolean;
+  /** What other layers decide of the picture, as bones do that carry parts of it: the same as long as it looks the same. */
+  fromOthers?(layer: Layer, time: number): unknown;
   /** The layer is still to be seen in a frame for which it was not drawn anew. */
   onShow?(layer: Layer): void;
 }

@@ -43,7 +43,7 @@ function numberOf(version: object): number {
 
 /** An expression can look into any composition. */
 const looksAround = ({ expr }: Layer): boolean =>
-  Object.values(expr ?? {}).some(({ text }) => text?.includes("comp("));
+  Object.values(expr ?? {}).some(({ text }) => /\bcomp\b/.test(text ?? ""));
 
 /** Nothing that moves in the open composition changes what the layer shows. */
 function staysInside(layer: Layer): boolean {
@@ -67,8 +67,9 @@ function lookOf(plan: LayerSource, layer: Layer, through = 0): unknown[] | null 
   const version = contentOf(layer, t);
   const looks = version && Renderer.looksOf(layer, t, Number.NEGATIVE_INFINITY);
   if (!looks) return null;
-  App.layerType(layer)?.onShow?.(layer);
-  const own = [numberOf(version), Renderer.layerSize(layer, t), ...looks];
+  const type = App.layerType(layer);
+  type?.onShow?.(layer);
+  const own = [numberOf(version), Renderer.layerSize(layer, t), type?.fromOthers?.(layer, t), ...looks];
   if (!layer.matte?.src) return own;
   const source = Renderer.matteSource(comp, layers, layer, t);
   if (!source || through) return null;

@@ -1,7 +1,14 @@
+import type { Layer } from "../../../core/records";
 import { layerTypes } from "../../../core/registry";
 import { documentUpgrades } from "../../../model/project/api";
 import { Shape } from "../shape-layer-api";
 import { draw, paintsOnce } from "./draw";
+import { groupsNow } from "./evaluate";
+
+/** Paths have the properties of masks, and a layer of shapes may have both. */
+const isOwn = ({ masks }: Layer, prop: string): boolean =>
+  prop.startsWith("shape") ||
+  (prop.startsWith("mask:") && !masks?.some(({ id }) => prop.startsWith(`mask:${id}:`)));
 
 layerTypes.add({
   id: "shape",
@@ -19,8 +26,9 @@ layerTypes.add({
   getSize: (layer, t) => Shape.bounds(layer, t),
   draw,
   paintsOnce,
-  isStill: ({ keys, expr }) =>
-    !expr && !Object.entries(keys).some(([prop, list]) => prop.startsWith("shape") && list.length),
+  isStill: (layer) =>
+    !layer.expr && !Object.entries(layer.keys).some(([prop, list]) => list.length && isOwn(layer, prop)),
+  fromOthers: (layer, t) => groupsNow(layer, t).map(({ matrix }) => matrix),
   hit: (layer, t, x, y) => Shape.hitGroup(layer, t, x, y) !== null,
 });
 
