@@ -1,6 +1,7 @@
 import { App } from "../core/app";
 import { memoryHolders } from "../core/memory";
 import { Renderer } from "../engine/renderer/api";
+import { isPassing } from "../engine/renderer/lacks";
 
 /**
  * Browsers decode pictures while they draw them and keep them so, until those on show take some hundred megabytes. From
@@ -125,11 +126,12 @@ export function decoded(picture: HTMLImageElement, file: Blob | null | undefined
     known && (known.bitmap !== undefined || known.used >= frame - ON_SHOW) ? known : admit(file, picture);
   entry.used = frame;
   const { bitmap, reduced } = entry;
-  if (Renderer.purpose === "show" || Renderer.purpose === "light") {
-    if (bitmap === null) Renderer.isLacking = true;
-    return bitmap === undefined ? picture : bitmap;
-  }
-  return bitmap && reduced === 1 ? bitmap : picture;
+  const isWhole = reduced === 1;
+  if (!isPassing()) return bitmap && isWhole ? bitmap : picture;
+  if (bitmap === undefined) return picture;
+  if (!bitmap) Renderer.lacks("part");
+  else if (!isWhole) Renderer.lacks("detail");
+  return bitmap;
 }
 
 /** A picture that is on show without being drawn must not have to be decoded anew when it is. */
@@ -138,9 +140,6 @@ export function staysDecoded(file: Blob | null | undefined): void {
   countFrame();
   if (entry) entry.used = frame;
 }
-
-/** The viewer still lacks some of its pictures. */
-export const isDecoding = (): boolean => [...entries.values()].some(({ bitmap }) => bitmap === null);
 
 memoryHolders.add({
   id: "decoded-pictures",

@@ -1,7 +1,7 @@
 import "../../ui";
 import { expect, test, vi } from "vitest";
 import { imitateCard, made } from "../gpu-test-kit";
-import { Renderer } from "../renderer/api";
+import { type Lack, type Purpose, Renderer } from "../renderer/api";
 import "../renderer/test-kit";
 import { drawMesh, forgetPicture, Mesh, type MeshPicture } from ".";
 
@@ -111,6 +111,37 @@ test.each([true, false])(
     expect([paint({ owner, version: 2 }), paint(), paint()]).toEqual([3, 4, 5]);
   },
 );
+
+test.each([true, false])(
+  "a kept picture that is rough enough for the viewer only is drawn anew for a film, an unfinished one always; card: %s",
+  (useCard) => {
+    const { mesh, now } = grid((x, y) => [x, y + 5]);
+    const still = { owner: {}, version: 1 };
+    let lack: Lack = "part";
+    const draw = vi.fn(() => Renderer.lacks(lack));
+    const drawnFor = (purpose: Purpose) => {
+      draw.mockClear();
+      Renderer.within({ purpose }, () => drawMesh(target(), mesh, now, { ...faded, draw, still }, useCard));
+      return draw.mock.calls.length;
+    };
+    expect([drawnFor("show"), drawnFor("show")]).toEqual([1, 1]);
+    lack = "detail";
+    expect([drawnFor("show"), drawnFor("show"), drawnFor("light")]).toEqual([1, 0, 0]);
+    lack = "nothing";
+    expect([drawnFor("film"), drawnFor("whole"), drawnFor("show")]).toEqual([1, 0, 0]);
+  },
+);
+
+test("a picture inside another one leaves nothing on the card, frame after frame", () => {
+  const { mesh, now } = grid((x, y) => [x, y + 5]);
+  const inner = (pen: CanvasRenderingContext2D) => drawMesh(pen, mesh, now, faded);
+  const [make, free] = [
+    vi.spyOn(WebGLRenderingContext.prototype, "createTexture"),
+    vi.spyOn(WebGLRenderingContext.prototype, "deleteTexture"),
+  ];
+  for (let frame = 0; frame < 5; frame++) drawMesh(target(), mesh, now, { ...faded, draw: inner });
+  expect(make.mock.calls.length - free.mock.calls.length).toBeLessThanOrEqual(1);
+});
 
 test("without its card a picture is drawn all the same, and on the card again when that is back", async () => {
   const { mesh, now } = grid((x, y) => [x, y + 5]);

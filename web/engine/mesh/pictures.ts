@@ -1,4 +1,4 @@
-import { Renderer } from "../renderer/api";
+import { type Lack, Renderer } from "../renderer/api";
 import { BORDER } from "./mesh";
 
 type Ctx = CanvasRenderingContext2D;
@@ -16,7 +16,7 @@ export interface MeshPicture {
   still?: { owner: object; version: unknown };
 }
 
-/** What the owner of a picture that moves stands for. */
+/** Stands for the owner of every picture that moves: none of them is needed after it was drawn. */
 const MOVING = {};
 /** Sizes that change slowly stay the same for a while: a picture has so many. */
 const SIZES = 8;
@@ -29,6 +29,7 @@ interface Kept<T> {
   height: number;
   /** Pixels to a unit. */
   scale: number;
+  lack: Lack;
   made: T;
   bytes: number;
 }
@@ -48,22 +49,36 @@ export class Pictures<T> {
   of(picture: MeshPicture, seen: number): Kept<T> {
     const { width, height, longest, still } = picture;
     const owner = still?.owner ?? MOVING;
-    const old = this.#kept.get(owner);
     // A picture much larger than what is seen of it would flicker.
     const wanted = Math.max(1, Math.min(SIZES, Math.ceil(seen * SIZES))) / SIZES;
     const scale = Math.min(wanted, longest / Math.max(width, height));
-    const same = old && old.width === width && old.height === height && old.version === still?.version;
-    this.#kept.delete(owner);
-    if (still && same && old.scale >= scale && old.scale <= 2 * scale) {
-      this.#kept.set(owner, old);
-      return old;
-    }
-    const pen = this.#drawn(picture, scale);
+    const known = this.#known(picture);
+    if (known && known.scale >= scale && known.scale <= 2 * scale) return this.#use(owner, known);
+    let pen!: Ctx;
+    const lack = Renderer.lackOf(() => {
+      pen = this.#drawn(picture, scale);
+    });
+    // Until all of it is there, the picture in another size is better than a gap.
+    if (lack === "part" && known && known === this.#kept.get(owner)) return this.#use(owner, known);
     const bytes = 4 * pen.canvas.width * pen.canvas.height;
-    const made = this.make(pen, old?.made);
-    const kept = { version: still?.version, width, height, scale, made, bytes };
-    this.#kept.set(owner, kept);
+    // Other pictures may have been made on the way.
+    const made = this.make(pen, this.#kept.get(owner)?.made);
+    const kept = { version: still?.version, width, height, scale, lack, made, bytes };
+    this.#use(owner, kept);
     this.#freeOldest();
+    return kept;
+  }
+
+  /** The one that there is, if it looks like that. */
+  #known({ still, width, height }: MeshPicture): Kept<T> | undefined {
+    const kept = still && this.#kept.get(still.owner);
+    const isSame = kept?.width === width && kept.height === height && kept.version === still!.version;
+    return isSame && Renderer.suffices(kept.lack) ? kept : undefined;
+  }
+
+  #use(owner: object, kept: Kept<T>): Kept<T> {
+    this.#kept.delete(owner);
+    this.#kept.set(owner, kept);
     return kept;
   }
 

@@ -33,6 +33,8 @@ export interface EngineApi {
   _scale: number;
   /** The next animation frame redraws: all, or what one change has touched. */
   _dirty: FrameChange;
+  /** Nothing that the last picture shows is still on its way. */
+  isWhole: boolean;
   /** Clock and composition time at which this run of playback began. */
   _wall0: number;
   _t0: number;

@@ -13,6 +13,7 @@ const members: Omit<EngineApi, "ctx"> = {
   rate: 1,
   _scale: 1,
   _dirty: true,
+  isWhole: false,
   _wall0: 0,
   _t0: 0,
   _started: false,

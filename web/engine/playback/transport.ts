@@ -183,15 +183,19 @@ export const transport = {
     const isSame = shownAt === t && !Engine.exporting;
     shownAt = t;
     const isMoving = isSame && change === MOVED;
-    Renderer.within({ purpose: purpose(), isMoving }, () => {
+    const draw = () => {
       clearTimeout(wholeLater);
       if (isSame && typeof change === "object" && drawPart(Engine.ctx, change, t, scale)) {
         if (!change.goesOn) wholeLater = setTimeout(drawWhole, REST_MS);
         return;
       }
+      // The rest of a picture that is drawn in part stays as it was.
+      Engine.isWhole = true;
       if (scale === 1) Renderer.render(Engine.ctx, t);
       else Renderer.render(Engine.ctx, t, { scale });
-    });
+    };
+    const lack = Renderer.lackOf(() => Renderer.within({ purpose: purpose(), isMoving }, draw));
+    if (lack === "part") Engine.isWhole = false;
     App.emit("frame:rendered", { t });
   },
 

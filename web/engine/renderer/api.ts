@@ -44,6 +44,9 @@ export interface NestEntry {
  */
 export type Purpose = "show" | "light" | "whole" | "film";
 
+/** What a drawn picture lacks: nothing, fineness that only lasting pictures need, or something still on its way. */
+export type Lack = "nothing" | "detail" | "part";
+
 /** Where drawing stands. `within` changes it for the length of one call. */
 export interface DrawScope {
   /** The composition being drawn or evaluated when it is not the open one. */
@@ -163,8 +166,12 @@ export interface RendererApi extends DrawScope {
   isPlain(layer: Layer, t: number, after?: number): boolean;
   /** What the stages between these and the content tell of their looks; null when one of them tells nothing. */
   looksOf(layer: Layer, t: number, after?: number): unknown[] | null;
-  /** Set by whoever leaves out a picture that is still on its way. */
-  isLacking: boolean;
+  /** Told by whoever draws less than there is to draw. */
+  lacks(what: Lack): void;
+  /** Whoever keeps a drawn picture for later draws it through this: it answers what the picture lacks. */
+  lackOf(draw: () => void): Lack;
+  /** A kept picture that lacks this may be shown now, which is asked each time; otherwise it is drawn anew. */
+  suffices(lack: Lack): boolean;
   /** Something else may be drawn in the place of what the layer's type draws. */
   isHooked(layer: Layer): boolean;
   /** The layer's picture alone, in layer coordinates: no transform, opacity, masks or deformation. */

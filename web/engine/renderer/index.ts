@@ -5,6 +5,7 @@ import { canvases } from "./canvases";
 import { composing } from "./compose";
 import { geometry } from "./geometry";
 import { picking } from "./hit-test";
+import { lacking } from "./lacks";
 import { mattes } from "./mattes";
 import { nesting } from "./nested";
 import { scope } from "./scope";
@@ -16,6 +17,7 @@ const members: Omit<RendererApi, "cur"> = {
   ...states,
   ...geometry,
   ...layerDrawing,
+  ...lacking,
   ...canvases,
   ...mattes,
   ...composing,

@@ -25,6 +25,22 @@ test("draws from the bottom of the list to its top, over the background, at the 
   expect([at(10, 5), at(6, 5), at(1, 5), at(21, 5)]).toEqual([RED, BLUE, [255, 255, 255, 255], NOTHING]);
 });
 
+test("whoever keeps a picture hears what it lacks, also where others keep parts of it", () => {
+  const { lacks, lackOf, suffices } = Renderer;
+  let inside = "";
+  const around = lackOf(() => {
+    lacks("part");
+    inside = lackOf(() => {});
+  });
+  expect([around, inside]).toEqual(["part", "nothing"]);
+  const reused = () => Renderer.within({ purpose: "show" }, () => suffices("detail"));
+  expect([lackOf(() => lackOf(() => lacks("part"))), lackOf(reused), lackOf(() => {})]).toEqual([
+    "part",
+    "detail",
+    "nothing",
+  ]);
+});
+
 App.registerLayerType({ id: "nest", hostsComp: true });
 test("while a nested composition is edited in place, the one around it is drawn at its own time", () => {
   const late = box("host", { color: "#0000ff" }, { start: 3 });

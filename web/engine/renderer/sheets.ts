@@ -2,7 +2,7 @@ import type { Bitmap } from "../../core/bitmap";
 import { canvasBytes, memoryHolders } from "../../core/memory";
 import { Spares } from "../../core/spares";
 import type { Box } from "../mesh/mesh";
-import { Renderer } from "./api";
+import { type Lack, Renderer } from "./api";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -10,6 +10,7 @@ type Ctx = CanvasRenderingContext2D;
 export interface Sheet {
   picture: Ctx;
   box: Box;
+  lack: Lack;
 }
 
 const MOST_BYTES = 1 << 27;
@@ -51,15 +52,15 @@ export function sheetOf(ctx: Ctx, box: Box, others: Iterable<Sheet>, draw: (to: 
   const { a, b, c, d, e, f } = ctx.getTransform();
   picture.setTransform(a, b, c, d, e - box.left, f - box.top);
   picture.imageSmoothingQuality = ctx.imageSmoothingQuality;
-  Renderer.isLacking = false;
-  Renderer.borrowing(() => draw(picture), picture);
-  if (!Renderer.isLacking) return { picture, box };
+  const lack = Renderer.lackOf(() => Renderer.borrowing(() => draw(picture), picture));
+  if (Renderer.suffices(lack)) return { picture, box, lack };
   spares.giveBack(canvas);
   return null;
 }
 
 /** Draws it where it belongs, or beside that. */
-export function paste(to: Ctx, { picture, box }: Sheet, dx = 0, dy = 0): void {
+export function paste(to: Ctx, { picture, box, lack }: Sheet, dx = 0, dy = 0): void {
+  Renderer.lacks(lack);
   const { left, top, width, height } = box;
   to.save();
   to.setTransform(1, 0, 0, 1, 0, 0);

@@ -137,8 +137,6 @@ export const layerDrawing = {
   isPlain: (layer: Layer, t: number, after = PLACE): boolean =>
     !neededAfter(after, new Draw(layer, t)).length,
 
-  isLacking: false,
-
   looksOf(layer: Layer, t: number, after = PLACE): unknown[] | null {
     const draw = new Draw(layer, t);
     const needed = neededAfter(after, draw);

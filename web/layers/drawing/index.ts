@@ -3,6 +3,7 @@ import { newBitmap } from "../../core/bitmap";
 import type { Layer, LayerSize } from "../../core/records";
 import { layerTypes } from "../../core/registry";
 import { util } from "../../core/util";
+import { Renderer } from "../../engine/renderer/api";
 import { Draw, type DrawApi, type DrawingData, type StrokeRecord } from "./api";
 import { limits } from "./beyond";
 import { conversion } from "./convert";
@@ -124,7 +125,8 @@ layerTypes.add({
   },
 
   draw(ctx, layer, _t, { w, h }) {
-    const { canvas, stroke } = layer.rt;
+    const { canvas, stroke, loading } = layer.rt;
+    if (loading) Renderer.lacks("part");
     const part = shownPart(layer);
     if (part) part.draw(ctx, canvas!, -w / 2, -h / 2);
     else if (stroke && !stroke.done) stroke.preview(ctx, -w / 2, -h / 2);

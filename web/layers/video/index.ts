@@ -9,6 +9,7 @@ import { addressOf, loadNow } from "../../engine/loading";
 import { Media } from "../../engine/media/api";
 import { Engine } from "../../engine/playback/api";
 import { Renderer } from "../../engine/renderer/api";
+import { isPassing } from "../../engine/renderer/lacks";
 import { away, hand } from "../../engine/seeking";
 import { shownLength } from "../../model/media-item";
 import { fillPicture, importedItem, mediaSize } from "../source";
@@ -53,9 +54,12 @@ function pictureAt(layer: Layer, t: number): CanvasImageSource | null {
   const prepared = reversed ? reversedPicture(layer, t) : null;
   if (prepared) return prepared;
   const { video, held } = rt;
-  const inPassing = video && away.has(video) && (Renderer.purpose === "show" || Renderer.purpose === "light");
+  const inPassing = video && away.has(video) && isPassing();
   const small = inPassing && glimpse(addressOf(video), glimpseTime(layer, App.mediaTimeAt(layer, t)));
-  if (small) return small;
+  if (small) {
+    Renderer.lacks("part");
+    return small;
+  }
   const rests = video && !Engine.playing && video.currentTime === held?.time;
   if (held && (rests || video?.error)) return held.picture;
   if (video) rt.pictured ||= hasPicture(video);
@@ -112,6 +116,7 @@ layerTypes.add({
       ctx.drawImage(picture, -w / 2, -h / 2, w, h);
     } else {
       if (layer.rt.video && hand.rests) loadNow(layer.rt.video);
+      if (!Media.get(layer.data.mediaId)?.missing) Renderer.lacks("part");
       drawNotice(ctx, layer, size);
     }
   },

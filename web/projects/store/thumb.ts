@@ -1,9 +1,7 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
-import { Media } from "../../engine/media/api";
 import { Engine } from "../../engine/playback/api";
 import { limited } from "../../engine/time-limit";
-import { isDecoding } from "../../layers/decoded";
 
 const WIDTH = 240;
 const HEIGHT = 320;
@@ -13,17 +11,6 @@ const LONGEST_WAIT = 1000;
 function scaled(w: number, h: number): [width: number, height: number] {
   const height = Math.max(1, Math.round((WIDTH * h) / w));
   return height > HEIGHT ? [Math.max(1, Math.round((HEIGHT * w) / h)), HEIGHT] : [WIDTH, height];
-}
-
-/** Everything that the frame shows has its picture; what stands in for it would stay on the project's card. */
-function complete(): boolean {
-  let all = !isDecoding();
-  Engine.walkMedia((layer, { t, active }) => {
-    const type = App.layerType(layer);
-    const waits = active && layer.visible && type?.mediaKind && !Media.get(layer.data.mediaId)?.missing;
-    if (waits && type.picture) all &&= type.picture(layer, t) !== null;
-  });
-  return all;
 }
 
 /** A card shows the film, not the note that it is loading. Nobody who leaves waits for it. */
@@ -37,7 +24,8 @@ export async function pictured(): Promise<void> {
 export function thumb(): string | null {
   try {
     const { canvas } = Engine;
-    if (!canvas?.width || !canvas.height || Engine._dirty || !complete()) return null;
+    // What stands in for a picture that is on its way would stay on the project's card.
+    if (!canvas?.width || !canvas.height || Engine._dirty || !Engine.isWhole) return null;
     const [width, height] = scaled(canvas.width, canvas.height);
     const small = util.h("canvas", { width, height });
     small.getContext("2d")!.drawImage(canvas, 0, 0, width, height);

@@ -26,12 +26,12 @@ drawStages.add({
     if (box === null) return;
     const grade = Color.gradeAt(layer, t);
     const look = Color.backend() === "pixel" && !Renderer.isPiece ? lookOf(ctx, draw, grade) : null;
-    let graded = look && keptPicture(layer, look);
-    if (!graded) {
-      graded = gradedCanvas(ctx);
-      next(graded);
+    const known = look && keptPicture(layer, look);
+    const graded = known ?? gradedCanvas(ctx);
+    if (!known) {
+      const lack = Renderer.lackOf(() => next(graded));
       Color.applyCanvas(graded, grade, { box });
-      if (look) keepPicture(layer, look, graded);
+      if (look) keepPicture(layer, look, graded, lack);
     }
     Renderer.paste(ctx, graded);
   },

@@ -1,6 +1,6 @@
 import type { Layer, LayerRuntime } from "../../../core/records";
 import { stillOf } from "../../../engine/mesh";
-import { type LayerDraw, Renderer } from "../../../engine/renderer/api";
+import { type Lack, type LayerDraw, Renderer } from "../../../engine/renderer/api";
 import { whenLooksChange } from "../../../engine/renderer/looks";
 import type { Grade } from "./formula";
 
@@ -15,6 +15,7 @@ interface Look {
 interface Kept extends Look {
   /** Made when a second frame looks the same. */
   picture?: Ctx;
+  lack: Lack;
   at: number;
 }
 
@@ -40,7 +41,7 @@ const isSame = (one: Look, other: Look) => one.version === other.version && one.
 
 export function keptPicture({ rt }: Layer, look: Look): Ctx | undefined {
   const known = kept.get(rt);
-  if (!known || !isSame(known, look)) return undefined;
+  if (!known?.picture || !isSame(known, look) || !Renderer.suffices(known.lack)) return undefined;
   known.at = performance.now();
   return known.picture;
 }
@@ -54,12 +55,12 @@ function hasRoom({ width, height }: HTMLCanvasElement, now: number): boolean {
   return bytes <= MOST_BYTES;
 }
 
-/** Notes how the layer looks now; its picture is only kept when it looked the same before. */
-export function keepPicture({ rt }: Layer, look: Look, { canvas }: Ctx): void {
+/** Notes how the layer looks now; its picture is only kept when it looked the same before and nothing is missing. */
+export function keepPicture({ rt }: Layer, look: Look, { canvas }: Ctx, lack: Lack): void {
   const now = performance.now();
-  const next: Kept = { ...look, at: now };
+  const next: Kept = { ...look, lack, at: now };
   const before = kept.get(rt);
-  if (before && isSame(before, look) && hasRoom(canvas, now)) {
+  if (lack !== "part" && before && isSame(before, look) && hasRoom(canvas, now)) {
     const copy = document.createElement("canvas");
     copy.width = canvas.width;
     copy.height = canvas.height;
