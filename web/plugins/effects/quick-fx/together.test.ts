@@ -87,6 +87,7 @@ test.each<[string, (layer: Layer) => void]>([
         [4.3, 4],
         [7.9, 7.8],
       ] as const) {
+        Project.newProject();
         const [layer, before] = [
           clip({ start: START, dur: DURATION }),
           clip({ start: START, dur: DURATION }),
