@@ -18,6 +18,8 @@ import { inRoom } from "./room";
 import { factorOf, rescale, strengthOf } from "./strength";
 
 const TOUCHING = 1e-6;
+/** By less, the times of sped up keyframes are off. */
+const ROUNDED = 1e-3;
 
 function* keysWithBlock(): Generator<{ l: Layer; p: string; k: Keyframe }> {
   for (const l of Project.allLayers()) {
@@ -109,9 +111,9 @@ function measure(id: string): void {
   const first = Math.min(...times);
   const speed = block.s || 1;
   const length = (Math.max(...times) - first) * speed;
-  // In another shape it no longer goes on behind the cut.
-  if (Math.abs(first - (block.t0 ?? first)) + Math.abs(length - (block.d1 ?? length)) > TOUCHING)
-    delete block.run;
+  // With another beginning or end it no longer fits to how it goes on behind a cut.
+  const differs = (now: number, before = now) => Math.abs(now - before) > ROUNDED;
+  if (differs(first, block.t0) || differs(length, block.d1)) delete block.run;
   block.t0 = first;
   block.d1 = length;
   for (const { k } of keys) k.mo = (k.t - first) * speed;
@@ -252,7 +254,10 @@ export const blocks = {
 
   handOver(from, to) {
     const { mblk = [], mstr } = from;
-    if (mblk.length) to.mblk = [...(to.mblk ?? []), ...mblk];
+    // Each stays as strong as it was, also on a layer whose motions are all weaker.
+    const ratio = (mstr?.k ?? 1) / (to.mstr?.k || mstr?.k || 1);
+    const own = ratio === 1 ? mblk : mblk.map((blk) => ({ ...blk, k: Math.min(2, (blk.k ?? 1) * ratio) }));
+    if (own.length) to.mblk = [...(to.mblk ?? []), ...own];
     if (mstr?.tr?.length) to.mstr = { k: mstr.k, ...to.mstr, tr: [...(to.mstr?.tr ?? []), ...mstr.tr] };
     delete from.mblk;
     delete from.mstr;

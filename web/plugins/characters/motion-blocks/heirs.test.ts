@@ -1,10 +1,11 @@
 import { beforeEach, expect, test } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
 import { clip } from "../../../model/test-kit";
-import { MotionBlocks } from "../motion-blocks-api";
+import { MotionBlocks, MotionStrength } from "../motion-blocks-api";
 import "../auto-rig/refs";
 import "../../timeline/layer-clipboard";
 import { apply, figure } from "./test-kit";
@@ -44,6 +45,24 @@ test("who moves beside its parts leaves its motions to the piece that is left of
   expect(owners()).toEqual([[expect.any(String), undefined]]);
   Project.precompose([...App.project.layers]);
   expect(owners()).toHaveLength(1);
+});
+
+test("it stays as strong as it was on a clip whose own motions are stronger", () => {
+  const copy = twin();
+  const { comp, layers } = Project.getCompData(host.data.compId)!;
+  const [root, ...parts] = layers;
+  const byName = Object.fromEntries([root!, ...parts].map((one) => [one.name, one]));
+  apply(
+    { compId: comp.id, cl: copy, root: root!, layers, parts: byName, skeleton: "real" },
+    { motion: "nod", t0: 6 },
+  );
+  App.edit("Nhẹ", () => MotionStrength.set(host, 50));
+  const turned = () => Anim.valueRaw(App.findLayer(byName["tay_tren_R"]!.id)!, "rotation", 1.5);
+  const before = turned();
+  remove(host);
+  App.edit("Như cũ", () => MotionStrength.set(copy, 100));
+  expect([MotionBlocks.all().length, turned()]).toEqual([2, before]);
+  expect(before).toBe(85);
 });
 
 test.each<[string, () => Layer]>([

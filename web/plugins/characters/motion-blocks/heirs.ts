@@ -29,8 +29,13 @@ function movedBy(): Map<string, Map<Layer, string>> {
   const found = new Map<string, Map<Layer, string>>();
   for (const { id, layers } of Project.allComps()) {
     for (const layer of layers) {
-      for (const { mb } of Object.values(layer.keys).flat()) {
-        if (mb) found.set(mb, (found.get(mb) ?? new Map()).set(layer, id));
+      for (const list of Object.values(layer.keys)) {
+        // Asked at each edit, and keyframes of one motion stand together.
+        let last: string | undefined;
+        for (const { mb } of list) {
+          if (mb && mb !== last) found.set(mb, (found.get(mb) ?? new Map()).set(layer, id));
+          last = mb;
+        }
       }
     }
   }
@@ -41,7 +46,8 @@ function movedBy(): Map<string, Map<Layer, string>> {
 function has({ owner, comp, blk }: Motion, comps: ReadonlySet<string>): boolean {
   if (blk.waits) return false;
   const shown = hostedComp(owner);
-  return comps.has(comp ?? "") || [...comps].some((id) => shown !== null && Project.compUses(shown, id));
+  if (comps.has(comp ?? "") || comps.has(shown ?? "")) return true;
+  return shown !== null && [...comps].some((id) => Project.compUses(shown, id));
 }
 
 /** A clip that still shows the motion, rather a piece of the one that had it, or one beside it. */
