@@ -112,3 +112,15 @@ test("with the playhead behind the cut, the piece there moves and has the motion
   expect(bars()).toEqual([[1, "Vẫy tay"]]);
   expect([seen()[20], seen()[60]]).toEqual([[10], [160]]);
 });
+
+test("what went across a cut when it was made is a motion of each piece, and goes no further than that", () => {
+  hosted();
+  wave(clips()[0]!, 2, { duration: 3 });
+  split(3);
+  split(6);
+  const before = seen();
+  App.edit("Chậm", () => MotionBlocks.setSpeed(clips()[0]!.mblk![0]!.id, 0.4));
+  expect(seen().slice(30)).toEqual(before.slice(30));
+  App.edit("Chậm", () => MotionBlocks.setSpeed(clips()[1]!.mblk![0]!.id, 0.5));
+  expect([seen()[65], seen()[85]]).toEqual([[160], [10]]);
+});

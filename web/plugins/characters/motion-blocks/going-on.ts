@@ -53,7 +53,12 @@ export function takeAcross(found: BlockRef, end: number): void {
   const own = new Set(keys.map(({ k }) => k));
   const rested = (clip: Layer) => timeInside([owner], clip.start) > Math.max(...times) - NEAR;
   const joined = new Set(together(found.blk.id).map((one) => one.owner));
-  const made = goOn(owner, own, { end, without: (clip) => joined.has(clip) || !rested(clip) });
+  let isAnother = false;
+  const without = (clip: Layer) => {
+    isAnother ||= !joined.has(clip) && !rested(clip);
+    return isAnother || joined.has(clip);
+  };
+  const made = goOn(owner, own, { end, without });
   for (const clip of new Set(made.map((one) => one.clip))) {
     recordOn(
       clip,
