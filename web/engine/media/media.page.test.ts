@@ -221,6 +221,17 @@ describe("linking again", () => {
     expect(toast).toHaveBeenLastCalledWith(`Đã liên kết lại: ${name}`);
   });
 
+  test("of several missing ones with its name a file is that of its size", async () => {
+    const given = await file(pictureUrl, "IMG_1.png");
+    const sizes = [1, given.size, 2];
+    Media.fromJSON(
+      sizes.map((size, i) => saved(`m${i}`, "IMG_1.png", size)),
+      new Map(),
+    );
+    await Media.importFiles([given, given]);
+    expect(Media.list().map(({ missing }) => missing)).toEqual([false, false, true]);
+  });
+
   test("by hand: another file, other facts; a file that fails changes nothing", async () => {
     const [item] = (await Media.importFiles([await file(silentUrl, "a.mp4")])) as MediaItem[];
     Object.assign(item, { audioTrack: false, peaks: { dur: 2 }, audioFix: "a (tiếng).wav" });

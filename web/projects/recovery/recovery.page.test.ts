@@ -84,3 +84,17 @@ test("a copy that can't be opened stays; the user may throw it away", async () =
   expect([await thrown, await AutoSave.get()]).toEqual([{ action: "discard" }, null]);
   expect(await AutoSave.checkRecovery()).toEqual({ action: "none" });
 });
+
+test("the copy of another window stays when this one has stored its own work", async () => {
+  const store = () => App.emit("project:saved", { target: null, name: "", revision: App.state.revision });
+  App.markDirty();
+  await AutoSave.write();
+  const own = (await AutoSave.get())!;
+  const get = vi.spyOn(AutoSave, "get").mockResolvedValueOnce({ ...own, at: own.at + 1 });
+  const clear = vi.spyOn(AutoSave, "clear");
+  store();
+  await vi.waitFor(() => expect(get).toHaveBeenCalled());
+  expect(clear).not.toHaveBeenCalled();
+  store();
+  await vi.waitFor(() => expect(clear).toHaveBeenCalled());
+});
