@@ -7,7 +7,7 @@ import { Project, type ProjectApi } from "./api";
 const LARGEST = 1e15;
 
 function nextFree(prefix: string, from: number, used: Set<string>): number {
-  let number = from || 1;
+  let number = from;
   while (used.has(prefix + number)) number++;
   return number;
 }
@@ -16,6 +16,19 @@ function highest(ids: Iterable<string>): number {
   let max = 0;
   for (const id of ids) max = Math.max(max, Project.idNum(id));
   return max;
+}
+
+/**
+ * The last numbers given out since the project was opened. Undo takes the project's own counts back, but what was
+ * copied may still name a layer or a composition whose making was undone.
+ */
+const given = { mark: Symbol("none"), C: 0, L: 0 };
+
+function alloc(prefix: "C" | "L", next: number, used: Set<string>): number {
+  const { mark } = App.project;
+  if (given.mark !== mark) Object.assign(given, { mark, C: 0, L: 0 });
+  given[prefix] = nextFree(prefix, Math.max(next || 1, given[prefix] + 1), used);
+  return given[prefix];
 }
 
 /** Ids of compositions ("C" and a number) and layers ("L" and a number). */
@@ -34,13 +47,13 @@ export const ids = {
   },
 
   allocCompId(): string {
-    const number = nextFree("C", App.project.nextCompId, Project.usedCompIds());
+    const number = alloc("C", App.project.nextCompId, Project.usedCompIds());
     App.project.nextCompId = number + 1;
     return `C${number}`;
   },
 
   allocLayerId(): string {
-    const number = nextFree("L", App.project.nextLayerId, Project.usedLayerIds());
+    const number = alloc("L", App.project.nextLayerId, Project.usedLayerIds());
     App.project.nextLayerId = number + 1;
     return `L${number}`;
   },

@@ -6,15 +6,13 @@ import { layerLooks } from "../../layer";
 import { Project, type ProjectApi, type ProjectSnapshot, type SavedLayer } from "../api";
 import { keep, reads } from "./kept";
 
-/**
- * The document as plain values, shared with the snapshots before and after. The numbers of compositions are not among
- * them, as those of media are not: a copied layer may still name one whose making was undone.
- */
+/** The document as plain values, shared with the snapshots before and after. */
 interface Kept {
   openId: string;
   rootId: string;
   nav: string[];
   nextLayerId: number;
+  nextCompId: number;
   comps: readonly { comp: Composition; layers: readonly SavedLayer[] }[];
 }
 
@@ -117,7 +115,7 @@ function replaceBy({ rts, kept, sel, looks }: Snapshot): void {
 
 export const snapshots = {
   snapshot(): ProjectSnapshot {
-    const { comps, rootId, nav, nextLayerId } = App.project;
+    const { comps, rootId, nav, nextLayerId, nextCompId } = App.project;
     const openId = Inplace.dispComp().id;
     const rts = new Map<string, LayerRuntime>();
     const seen = new Map<string, object>();
@@ -137,7 +135,7 @@ export const snapshots = {
     });
     const written = [...comps.values()].map(takeComp);
     known = seen;
-    const kept: Kept = { openId, rootId, nav: [...nav], nextLayerId, comps: written };
+    const kept: Kept = { openId, rootId, nav: [...nav], nextLayerId, nextCompId, comps: written };
     return new Snapshot(kept, rts, [...App.state.selection], looksNow());
   },
 
