@@ -213,9 +213,10 @@ export interface CharRigApi {
   partKey(name: string): PartName | null;
   /**
    * Looks at the pictures of parts beside the page, before they are planned: to decode all sheets of a figure within an
-   * edit would hold up the page for seconds. Never fails.
+   * edit would hold up the page for seconds. Never fails. `painted`: where in its picture something is painted, where
+   * that is known; of what is no part nothing else counts.
    */
-  study(layers: readonly Pick<Layer, "name" | "data">[]): Promise<void>;
+  study(layers: readonly (Pick<Layer, "name" | "data"> & { painted?: Box | null })[]): Promise<void>;
   plan(layers: readonly Layer[], time: number, options?: { keepAnchors?: boolean }): RigPlan;
   /** As one undo step. */
   rig(options?: { target?: RigTarget; skeleton?: SkeletonKind; keepAnchors?: boolean }): RigReport;

@@ -1,11 +1,12 @@
 import { App } from "../../../core/app";
 import { mulMat, type Point, pointAt } from "../../../core/geometry";
+import { type Drawing, paintedRegion, type Region } from "../../../core/painted-region";
 import type { Layer, LayerSize, Matrix } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
 import type { PartBox } from "../auto-rig-api";
 import type { Paint } from "./limb";
-import { type Drawing, paintedRegion, type Region, seenOf } from "./paint";
+import { type Painted, seenOf } from "./paint";
 
 /** So many points along its longer side tell the shape of a part. */
 const POINTS = 600;
@@ -26,7 +27,7 @@ function drawingOf(layer: Layer, t: number, size: LayerSize): Drawing | null {
 }
 
 /** The region of the layer's frame in which something is painted. */
-function paintOf(layer: Layer, t: number, size: LayerSize): Region | null {
+function paintOf(layer: Layer, t: number, size: LayerSize): Painted | null {
   const { w, h } = size;
   if (w < 1 || h < 1) return null;
   const known = layer.type === "image" ? seenOf(layer.data.mediaId) : undefined;
@@ -77,5 +78,9 @@ export function seen(layer: Layer, t: number): Seen {
   const matrix = mulMat(Renderer.worldMatrix(layer, t), [1, 0, 0, 1, cx - w / 2, cy - h / 2]);
   const { x0, y0, x1, y1 } = found.painted;
   const corners = [x0, x1].flatMap((x) => [y0, y1].map((y) => pointAt(matrix, x, y)));
-  return { box: boxAround(corners), corners, paint: () => pointsOf(found, matrix) };
+  return {
+    box: boxAround(corners),
+    corners,
+    paint: () => ("image" in found ? pointsOf(found, matrix) : null),
+  };
 }

@@ -1,4 +1,6 @@
 import { initializeCanvas, type Psd, type RGB } from "ag-psd";
+import type { Box } from "../../../../core/box";
+import { paintedRegion } from "../../../../core/painted-region";
 import { compositeOf, pixelsOf } from "./pixels";
 import { withProfile } from "./profile";
 import type { Shape } from "./read";
@@ -10,6 +12,8 @@ export interface Decoded {
   file: Blob;
   width: number;
   height: number;
+  /** Where something is painted; null: nowhere. */
+  painted: Box | null;
   /** Small, for lists. */
   preview: ImageBitmap;
 }
@@ -31,6 +35,7 @@ async function decode(order: DecodeOrder): Promise<Decoded | null> {
   const picture = "layer" in order ? pixelsOf(order.layer, order.palette) : compositeOf(order.document);
   if (!picture) return null;
   const { width, height } = picture;
+  const painted = paintedRegion((pen) => pen.drawImage(picture, 0, 0), width, height)?.painted ?? null;
   const scale = Math.min(1, PREVIEW / Math.max(width, height));
   const png = await (picture as unknown as OffscreenCanvas).convertToBlob({ type: "image/png" });
   const file = order.profile ? await withProfile(png, order.profile) : png;
@@ -39,7 +44,7 @@ async function decode(order: DecodeOrder): Promise<Decoded | null> {
     resizeHeight: Math.max(1, Math.round(height * scale)),
     resizeQuality: "medium",
   });
-  return { file, width, height, preview };
+  return { file, width, height, painted, preview };
 }
 
 addEventListener("message", async ({ data }: MessageEvent<DecodeOrder>) => {

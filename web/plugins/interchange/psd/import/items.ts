@@ -52,12 +52,18 @@ export function jobsFor(
 
 const fileNameOf = (name: string): string => `${name.replace(/[\\/:*?"<>|]/g, "_")}.png`;
 
+const painted = new WeakMap<MediaItem, Decoded["painted"]>();
+
+/** Where in a picture that was imported in this session something is painted. */
+export const paintedIn = (item: MediaItem): Decoded["painted"] | undefined => painted.get(item);
+
 interface Made {
   items: MediaItem[];
   relinked: MediaItem[];
 }
 
-function store(group: string, job: Job, { file: png, width, height, preview }: Decoded, made: Made): void {
+function store(group: string, job: Job, decoded: Decoded, made: Made): void {
+  const { file: png, width, height, preview } = decoded;
   const name = `${group}/${job.name}`;
   const file = new File([png], fileNameOf(name), { type: "image/png" });
   const lost = Media.list().find(
@@ -81,6 +87,7 @@ function store(group: string, job: Job, { file: png, width, height, preview }: D
   });
   preview.close();
   Media.items.set(item.id, item);
+  painted.set(item, decoded.painted);
   made.items.push(item);
   if (lost) made.relinked.push(item);
 }

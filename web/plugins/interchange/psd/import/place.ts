@@ -3,6 +3,7 @@ import type { Layer, MediaItem } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Project } from "../../../../model/project/api";
 import type { PsdImportOptions } from "../../psd-api";
+import { paintedIn } from "./items";
 
 /** Larger documents leave the composition as it is. */
 const MOST = 4096;
@@ -79,8 +80,11 @@ export async function placeComp(
 ): Promise<string | null> {
   const { mark } = App.project;
   // Where parts turn is told by their paint, as the sheets may all be of one size.
-  if (by.autoRig)
-    await App.CharRig?.study(items.map(({ id, psd }) => ({ name: psd!.layerName, data: { mediaId: id } })));
+  const layers = items.map((item) => {
+    const { id, psd } = item;
+    return { name: psd!.layerName, data: { mediaId: id }, painted: paintedIn(item) };
+  });
+  if (by.autoRig) await App.CharRig?.study(layers);
   return App.project.mark === mark ? addComp(items, fileName, by) : null;
 }
 
