@@ -34,6 +34,13 @@ function shownBegin(video: HTMLVideoElement): number | null {
   }
 }
 
+/**
+ * An element that can't read its file any more counts as foreign, and marks every canvas into which it is drawn. One
+ * that has only met a damaged place keeps its last picture.
+ */
+export const isForeign = ({ error }: HTMLVideoElement): boolean =>
+  error !== null && error.code !== MediaError.MEDIA_ERR_DECODE;
+
 /** Those that have drawn something since they opened their file. */
 const drawn = new WeakSet<HTMLVideoElement>();
 let probe: CanvasRenderingContext2D | undefined;
@@ -43,6 +50,7 @@ let probe: CanvasRenderingContext2D | undefined;
  * and while it seeks it can, though it reports none. So one pixel of it is drawn.
  */
 export function hasPicture(video: HTMLVideoElement): boolean {
+  if (isForeign(video)) return false;
   if (drawn.has(video)) return true;
   probe ??= util.h("canvas", { width: 1, height: 1 }).getContext("2d", { willReadFrequently: true })!;
   probe.clearRect(0, 0, 1, 1);

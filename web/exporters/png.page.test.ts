@@ -4,8 +4,8 @@ import "../layers";
 import "./png";
 import { afterEach, expect, it, vi } from "vitest";
 import { numberIn } from "../../tests/counter";
+import { foreignPicture } from "../../tests/foreign";
 import counterUrl from "../../tests/media/counter.mp4?url";
-import pictureUrl from "../../tests/media/picture.png?url";
 import { App } from "../core/app";
 import { defaultComp } from "../model/comp";
 
@@ -26,13 +26,7 @@ it("saves the whole frame while the preview is reduced, named after its time", a
   expect([width, height, filename, blob!.type]).toEqual([320, 180, "a_b_c-0-00-01-15.png", "image/png"]);
   expect(Engine.exporting).toBe(false);
 
-  const foreign = new Image();
-  foreign.src = pictureUrl.replace(
-    /^(https?:..)?[^/]*/,
-    `http://${location.hostname === "localhost" ? "127.0.0.1" : "localhost"}:${location.port}`,
-  );
-  await foreign.decode();
-  Engine.ctx.drawImage(foreign, 0, 0);
+  Engine.ctx.drawImage(await foreignPicture(), 0, 0);
   expect(() => Engine.canvas.toDataURL()).toThrow("Tainted");
   expect((await App.reg.exporters.get("png")!.run(context)).blob).toBeTruthy();
 

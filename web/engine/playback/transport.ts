@@ -9,6 +9,7 @@ import { MOVED, type Purpose, Renderer } from "../renderer/api";
 import { drawPart } from "../renderer/part";
 import { hand } from "../seeking";
 import { Engine, type EngineApi, playSteps } from "./api";
+import { giveUpMarked } from "./marked";
 import { stop } from "./sync";
 
 function setPlaying(on: boolean): void {
@@ -248,15 +249,7 @@ export const transport = {
   },
 
   holdExport() {
-    // A film whose file vanished while it was drawn marks every canvas until it gets its size anew, and a
-    // marked one can't be read.
-    if (!leases++) {
-      Renderer.release();
-      const { canvas } = Engine;
-      const { width } = canvas;
-      canvas.width = width;
-      Engine._dirty = true;
-    }
+    if (!leases++) giveUpMarked();
     Engine.exporting = true;
     Renderer.purpose = "film";
     let held = true;

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { Layer, LayerSize } from "../../core/records";
 import { layerTypes } from "../../core/registry";
 import type { FilmPicture } from "../../engine/decode/api";
-import { hasPicture } from "../../engine/exact-picture";
+import { hasPicture, isForeign } from "../../engine/exact-picture";
 import { glimpse, glimpseTime } from "../../engine/glimpses";
 import { hasCard } from "../../engine/gpu";
 import { addressOf, loadNow } from "../../engine/loading";
@@ -54,14 +54,17 @@ function pictureAt(layer: Layer, t: number): CanvasImageSource | null {
   const prepared = reversed ? reversedPicture(layer, t) : null;
   if (prepared) return prepared;
   const { video, held } = rt;
-  const inPassing = video && away.has(video) && isPassing();
+  const isGone = Boolean(video && isForeign(video));
+  const inPassing = video && (isGone || away.has(video)) && isPassing();
   const small = inPassing && glimpse(addressOf(video), glimpseTime(layer, App.mediaTimeAt(layer, t)));
   if (small) {
-    Renderer.lacks("part");
+    // Of a film whose file has gone nothing better comes.
+    Renderer.lacks(isGone ? "detail" : "part");
     return small;
   }
   const rests = video && !Engine.playing && video.currentTime === held?.time;
   if (held && (rests || video?.error)) return held.picture;
+  if (isGone) return held?.picture ?? null;
   if (video) rt.pictured ||= hasPicture(video);
   return video && rt.pictured ? video : (held?.picture ?? null);
 }
@@ -116,7 +119,8 @@ layerTypes.add({
       ctx.drawImage(picture, -w / 2, -h / 2, w, h);
     } else {
       if (layer.rt.video && hand.rests) loadNow(layer.rt.video);
-      if (!Media.get(layer.data.mediaId)?.missing) Renderer.lacks("part");
+      const isGone = Media.get(layer.data.mediaId)?.missing || layer.rt.video?.error;
+      if (!isGone) Renderer.lacks("part");
       drawNotice(ctx, layer, size);
     }
   },

@@ -134,6 +134,18 @@ test("a damaged place does not end a clip", async () => {
   await shownAt(20, 20);
 });
 
+test("a film whose file can't be read any more is not drawn: it would mark every canvas as foreign", async () => {
+  const layer = add();
+  const { rt } = layer;
+  await shownAt(10, 10);
+  const error = vi.spyOn(rt.video!, "error", "get");
+  error.mockReturnValue({ code: MediaError.MEDIA_ERR_NETWORK } as MediaError);
+  expect(App.layerType(layer)?.picture?.(layer, 0)).toBeNull();
+  error.mockReturnValue({ code: MediaError.MEDIA_ERR_DECODE } as MediaError);
+  expect(App.layerType(layer)?.picture?.(layer, 0)).toBe(rt.video);
+  error.mockRestore();
+});
+
 test("a missing film leaves a box of its size", () => {
   const layer = add();
   App.Media.get("m1")!.url = undefined;

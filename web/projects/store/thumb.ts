@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
+import { readShown } from "../../engine/playback/marked";
 import { limited } from "../../engine/time-limit";
 
 const WIDTH = 240;
@@ -27,9 +28,11 @@ export function thumb(): string | null {
     // What stands in for a picture that is on its way would stay on the project's card.
     if (!canvas?.width || !canvas.height || Engine._dirty || !Engine.isWhole) return null;
     const [width, height] = scaled(canvas.width, canvas.height);
-    const small = util.h("canvas", { width, height });
-    small.getContext("2d")!.drawImage(canvas, 0, 0, width, height);
-    return small.toDataURL("image/jpeg", 0.72);
+    return readShown(() => {
+      const small = util.h("canvas", { width, height });
+      small.getContext("2d")!.drawImage(canvas, 0, 0, width, height);
+      return small.toDataURL("image/jpeg", 0.72);
+    });
   } catch {
     return null;
   }
