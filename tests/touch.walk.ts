@@ -428,3 +428,60 @@ test("a finger that rests selects keyframes, reads tips and opens menus; one tha
   await release();
   expect(await app.text(".menu-popup")).toContain("Đổi tên");
 });
+
+test("turning the tablet ends a stroke, a drag and a pinch where they are; a bar that appears does not", async () => {
+  const size = (width: number, height: number) => app.page.setViewportSize({ width, height });
+  const start = () => app.eval(() => window.App.project.layers[0]!.start);
+  const painted = () =>
+    app.eval(() => {
+      const { canvas } = window.App.project.layers[0]!.rt;
+      const { data } = canvas!.getContext("2d")!.getImageData(0, 0, canvas!.width, canvas!.height);
+      return data.reduce((sum, value, i) => sum + (i % 4 === 3 && value ? 1 : 0), 0);
+    });
+  /** What was read last before the page turned, and after all. */
+  const turned = async (
+    read: () => Promise<number>,
+    at: Place,
+    go: (to: Place) => Promise<unknown> = (to) => pen("mouseMoved", to),
+    end: () => Promise<unknown> = () => pen("mouseReleased", { x: 400, y: 350 }),
+  ) => {
+    await go(at);
+    const first = await read();
+    await size(1180, 764);
+    await go(by(at, 20));
+    const before = await read();
+    await size(820, 1180);
+    await go({ x: 300, y: 300 });
+    await go({ x: 400, y: 350 });
+    await end();
+    const after = await read();
+    await size(1180, 820);
+    await wait(400);
+    return { first, before, after };
+  };
+  const tip = await app.at(700, 500);
+  await stroke(tip);
+  const whole = await painted();
+  await app.keys("Control+z");
+  await pen("mousePressed", tip);
+  // Up to here the stroke is a third as long as the one before.
+  const line = await turned(painted, tip);
+  expect([line.after > 0, line.after < whole]).toEqual([true, true]);
+
+  const bar = by((await app.page.locator(".tl-bar").boundingBox())!, 60, 8);
+  await pen("mousePressed", bar);
+  const clip = await turned(start, by(bar, 30));
+  expect(clip.before).toBeGreaterThan(clip.first);
+  expect(clip.after).toBe(clip.before);
+
+  await send("touchStart", tip, by(tip, 100));
+  const pinch = await turned(
+    async () => (await view()).zoom,
+    by(tip, -60),
+    (to) => send("touchMove", to, by(tip, 200)),
+    release,
+  );
+  expect(pinch.before).not.toBe(pinch.first);
+  expect(pinch.after).toBe(pinch.before);
+  expect(await app.steps()).toEqual(["Thêm", "Nét cọ", "Dời clip"]);
+});
