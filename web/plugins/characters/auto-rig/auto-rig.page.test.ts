@@ -145,10 +145,10 @@ test("eyes are no face, but go along with it; alone they stand for it", () => {
   expect([plan.parts.mat!.layer.id, App.getLayer(eyes.id)!.parent]).toEqual([face.id, face.id]);
 });
 
-test("what lies on the head goes along with it, however that is turned; what stays behind is named", () => {
+test("what lies on a turned, mirrored and hidden head goes along with it; what stays behind is named", () => {
   const back = part("Nền", [500, 500, 1000, 1000]);
   const { torso, head } = figure();
-  Object.assign(head, { rotation: 45, data: { ...head.data, w: 100, h: 100 } });
+  Object.assign(head, { rotation: 45, flipH: true, visible: false });
   const mouth = part("Miệng/A", [500, 300, 30, 10]);
   const hidden = part("Miệng/O", [500, 300, 20, 20], { visible: false });
   // Inside of the box around the turned head, but not of the head.

@@ -82,8 +82,8 @@ export function createMouth({ closed, open, mid }: Mouths, { amp, thr, hide }: M
 }
 
 /** A vowel, as mouths are named by sounds, stands alone: the "a" of "nửa" doesn't. */
-const OPEN = /open|mở|mo(?![\p{L}\d_])|(?<![\p{L}\d_])a(?![\p{L}\d_])/iu;
-const CLOSED = /clos|đóng|dong|ngậm|shut/i;
+const OPEN = /open|mở|mo(?![\p{L}\d_])|(?<![\p{L}\d_])(a|há)(?![\p{L}\d_])/iu;
+const CLOSED = /clos|đóng|dong|ngậm|khép|shut/i;
 
 /** Which picture is the open mouth and which the closed one, by their names. */
 export function guess(layers: readonly Layer[]): { closed: Layer; open: Layer } {

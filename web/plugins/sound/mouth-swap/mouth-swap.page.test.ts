@@ -87,6 +87,7 @@ test.each([
   [["Mouth open", "Mouth closed"], "Mouth closed", "Mouth open"],
   [["Miệng A", "Miệng đóng"], "Miệng đóng", "Miệng A"],
   [["Miệng nửa.png", "Miệng đóng.png", "Miệng mở.png"], "Miệng đóng.png", "Miệng mở.png"],
+  [["Miệng há", "Miệng khép"], "Miệng khép", "Miệng há"],
   [["1", "2"], "1", "2"],
   [["x", "ngam mo"], "x", "ngam mo"],
 ])("%s: %s is shut, %s open", (names, closed, open) => {
