@@ -124,7 +124,7 @@ export const animating: Chapter = ({ key, freeze, menu }) => [
     "38. Thư viện nhân vật và tự động rig",
     "Đặt tên lớp theo tên chuẩn: hong, than, dau, toc_sau, toc_truoc, mat; tay_tren_L, tay_duoi_L, ban_tay_L; dui_L, ong_chan_L, ban_chan_L; và cùng tên với _R cho bên phải.",
     "Muốn đặt điểm xoay chính xác, thêm lớp ẩn tên pivot:<tên bộ phận>, ví dụ pivot:tay_duoi_L, với một chấm tại khớp. Không có lớp này thì chương trình tự đoán.",
-    `${menu("char.rig")} nối các bộ phận thành cha-con. Chọn kiểu khung xương Người thật hoặc Chibi. Chỉnh lại điểm xoay bằng công cụ Điểm neo.`,
+    `${menu("char.rig")} nối các bộ phận thành cha-con. Miệng, lông mày, kính nằm gọn trên đầu thì đi theo đầu. Chọn kiểu khung xương Người thật hoặc Chibi. Chỉnh lại điểm xoay bằng công cụ Điểm neo.`,
     `${menu("char.save")} giữ nhân vật trong bảng Thư viện cho mọi dự án. Nhấp đúp hoặc kéo vào khung xem để dùng.`,
     "“Xuất .kivlib” lưu cả thư viện ra một tệp. Tệp .vqlib cũ vẫn nhập được.",
     `${menu("char.motion")} tạo keyframe đi, chạy, vẫy tay... từ đầu phát. ${key("edit.undo")} bỏ nếu không ưng.`,
