@@ -1,13 +1,12 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { reasonOf } from "../../core/reasons";
-import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { type LibraryProjectMeta, Projects } from "./api";
 import { allCame, comingFiles, follow, isStored, keepOnly } from "./copying";
 import { RecordChanged, type Snapshot, takeSnapshot, writeRecord } from "./record";
 import { adviceToSave, checkRoom } from "./room";
-import { isEmpty, isWritten, nameOpen, remember, session } from "./session";
+import { isEmpty, isWritten, nameOpen, remember, root, session } from "./session";
 import { newProjectId } from "./store";
 
 const COPY = " (bản sao)";
@@ -29,15 +28,13 @@ function becomeCopy(id: string, shot: Snapshot): string {
   if (Projects.current !== id) return copy;
   Projects.current = copy;
   session.known = undefined;
-  nameOpen(openName() + COPY);
+  nameOpen(root().name + COPY);
   UI.toast(
     `Dự án này cũng được sửa ở cửa sổ khác — phần ở đây được lưu thành "${shot.json.comp.name}".`,
     "warn",
   );
   return copy;
 }
-
-const openName = () => Project.getCompData(App.project.rootId)!.comp.name;
 
 /** Where a snapshot goes. Settled when it is taken: the open project may be another one by the time of writing. */
 interface Target {
@@ -55,7 +52,7 @@ function takeName(found: LibraryProjectMeta, shot: Snapshot, target: Target): bo
   // Here it may have been renamed as well.
   if (name !== known.name) return true;
   comp.name = found.name;
-  if (Projects.current === id && openName() === name) nameOpen(found.name);
+  if (Projects.current === id && root().name === name) nameOpen(found.name);
   return true;
 }
 

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import type { Composition } from "../../core/records";
 import { takingTurns } from "../../core/turns";
 import { Media } from "../../engine/media/api";
 import { layersAside } from "../../model/comp";
@@ -43,9 +44,17 @@ export function attach(meta: LibraryProjectMeta | null, stored: boolean): void {
   if (meta) remember(meta.id);
 }
 
+/** The name that the open project was given last without an undo step, and those that it had before. */
+const given = { name: "", before: new Set<string>() };
+
+/** The composition whose name is the open project's. */
+export const root = (): Composition => Project.getCompData(App.project.rootId)!.comp;
+
 /** The open project gets another name, without an undo step. */
 export function nameOpen(name: string): void {
-  Project.getCompData(App.project.rootId)!.comp.name = name;
+  given.before.add(root().name).delete(name);
+  given.name = name;
+  root().name = name;
   App.emit("comps:changed");
   App.emit("comp:changed");
 }
@@ -73,7 +82,10 @@ App.on("media:replaced", ({ id }) => {
   if (id) session.replaced.add(id);
 });
 
-App.on("project:changed", ({ reset }) => {
+App.on("project:changed", ({ reset, restored }) => {
+  if (reset) given.before.clear();
+  // Undo takes back an edit, not the name.
+  else if (restored && given.before.has(root().name)) nameOpen(given.name);
   // Another document has come by some other way: it must never be written over this record.
   if (reset && !session.exchanging) attach(null, false);
 });

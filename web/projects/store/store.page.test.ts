@@ -339,6 +339,10 @@ test("what another window names anew keeps its name, and goes on as one project"
   // Named on both sides: the later save counts.
   await otherWindow("Bốn");
   await Projects.rename(id, "Năm");
+  // Neither name was an edit that undo could take back.
+  App.History.undo();
+  App.History.redo();
+  await Projects.save();
   expect((await Projects.list()).map(({ name }) => name)).toEqual(["Năm"]);
 });
 
