@@ -63,10 +63,16 @@ export const comingFiles = (project?: string | null): Coming[] =>
 export const sizeOf = (files: readonly Coming[]): number =>
   files.reduce((sum, { record }) => sum + record.size, 0);
 
-/** The stored files of a project, and those that are still on their way from where they come. */
+/**
+ * The stored files of a project, and those that are still on their way from where they come. What can't be read there
+ * any more may have come meanwhile.
+ */
 export async function filesOf(id: string, keys: readonly string[]): Promise<Map<string, LibraryMediaRecord>> {
   const files = await shelf.files(id, keys);
-  for (const { key, record } of comingFiles(id)) if (keys.includes(key)) files.set(key, record);
+  for (const { key, record } of comingFiles(id)) {
+    const isWhole = files.get(key)?.size === record.size;
+    if (keys.includes(key) && !(isWhole && !(await readable(record.blob)))) files.set(key, record);
+  }
   return files;
 }
 

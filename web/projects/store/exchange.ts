@@ -10,6 +10,7 @@ import { offerLost } from "../file/relink";
 import { Projects } from "./api";
 import { comingFiles, isStored } from "./copying";
 import { keys, resume } from "./keys";
+import { linkCopies } from "./media";
 import { storedProject } from "./package";
 import { attach, exchange, inTurn, isEmpty } from "./session";
 import { mediaIdOf } from "./store";
@@ -41,6 +42,8 @@ async function load(stored: Stored): Promise<boolean> {
   return exchange(async () => {
     if (!(await App.ProjectFile.openFile(file, null, files))) return false;
     attach(meta, true);
+    // While the project was being opened, the last of its films may have come.
+    await linkCopies(Media.list().filter(({ id, missing }) => missing && meta.assets?.[id]));
     tellLost(stored);
     return true;
   });

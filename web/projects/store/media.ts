@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
+import type { MediaItem } from "../../core/records";
 import { Media } from "../../engine/media/api";
 import { readable } from "../../engine/media/damage";
 import { Project } from "../../model/project/api";
@@ -11,13 +12,15 @@ import { shelf } from "./shelf";
 import { mediaIdOf, mediaKey } from "./store";
 
 /** A film that was moved away while it was copied is shown from its copy, also where it was called missing. */
-App.on("projects:arrived", async ({ project, keys }) => {
-  if (project !== Projects.current) return;
-  const items = keys.flatMap((key) => Media.get(mediaIdOf(key)) ?? []);
+export async function linkCopies(items: readonly MediaItem[]): Promise<void> {
   const there = await Promise.all(items.map(({ file }) => file && readable(file)));
   const back = await Projects.recoverMedia(items.filter((_, i) => !there[i]).map(({ id }) => id));
   for (const id of back) Project.reinitMedia(id);
   if (back.length) App.emit("media:changed");
+}
+
+App.on("projects:arrived", ({ project, keys }) => {
+  if (project === Projects.current) void linkCopies(keys.flatMap((key) => Media.get(mediaIdOf(key)) ?? []));
 });
 
 async function giveBack(projectId: string, mediaId: string): Promise<boolean> {
@@ -26,7 +29,8 @@ async function giveBack(projectId: string, mediaId: string): Promise<boolean> {
   if (session.replaced.has(mediaId) || comingFiles(projectId).some((one) => one.key === key)) return false;
   const record = (await shelf.files(projectId, [key]).catch(() => undefined))?.get(key);
   const item = Media.get(mediaId);
-  if (!record?.blob?.size || !(await readable(record.blob))) return false;
+  const size = session.known?.msize?.[key] || record?.blob.size;
+  if (!record?.blob.size || record.blob.size !== size || !(await readable(record.blob))) return false;
   if (!item || Projects.current !== projectId) return false;
   Media.rebind(mediaId, record.blob, record.mime || item.file?.type);
   return true;

@@ -402,7 +402,10 @@ test("a transaction that fails half way leaves nothing behind", async () => {
   expect(await pair.run("a", "readonly", (store) => store.count())).toBe(0);
 });
 
-test("a film that is moved away while it is copied is linked once the copy is whole", async () => {
+test.each([
+  ["once the copy is whole", false],
+  ["at once when the copy has just become whole", true],
+])("a film that is moved away while it is copied is linked %s", async (_when, whole) => {
   await addMedium(await onDisk("phim.mp4", new Blob([await clipFile(), new Uint8Array(9e6)])));
   Project.addLayer("video", { mediaId: "m1" });
   App.markDirty();
@@ -411,10 +414,12 @@ test("a film that is moved away while it is copied is linked once the copy is wh
   const adding = vi.spyOn(shelf, "add").mockImplementation(async (id, records) => {
     const [[key, record]] = [...records] as [[string, LibraryMediaRecord]];
     const blob = new Blob([await record.blob.arrayBuffer()]);
+    const store = () => add(id, new Map([[key, { ...record, blob }]]));
+    if (whole) await store();
     await new Promise<void>((done) => {
       arrive = done;
     });
-    await add(id, new Map([[key, { ...record, blob }]]));
+    if (!whole) await store();
   });
   await Projects.saveDocument();
   const id = Projects.current!;
@@ -422,7 +427,7 @@ test("a film that is moved away while it is copied is linked once the copy is wh
   await folder.removeEntry("phim.mp4");
   const dialog = vi.spyOn(App.UI, "dialog").mockReturnValue({} as never);
   expect([await Projects.create(), await Projects.open(id)]).toEqual([true, true]);
-  expect([Media.get("m1")!.missing, dialog.mock.calls.length]).toEqual([true, 0]);
+  expect([Media.get("m1")!.missing, dialog.mock.calls.length]).toEqual([!whole, 0]);
   arrive!();
   await vi.waitFor(() => expect(Media.get("m1")!.missing).toBe(false));
   await vi.waitFor(() => expect(App.project.layers[0]!.rt.video!.readyState).toBeGreaterThan(1));
