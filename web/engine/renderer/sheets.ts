@@ -1,4 +1,3 @@
-import type { Bitmap } from "../../core/bitmap";
 import { canvasBytes, memoryHolders } from "../../core/memory";
 import { Spares } from "../../core/spares";
 import type { Box } from "../mesh/mesh";
@@ -17,9 +16,14 @@ const MOST_BYTES = 1 << 27;
 /** Pictures of changing sizes take each other's canvases. */
 const STEP = 256;
 
-/** Fresh memory takes longer than the layers that are drawn there. */
-const spares = new Spares((width, height) => new OffscreenCanvas(width, height));
-const canvasOf = ({ picture }: Sheet) => picture.canvas as never as Bitmap;
+/**
+ * Fresh memory takes longer than the layers that are drawn there. Canvases of the page like the one on show: on others
+ * browsers leave the edges jagged at which compositions are cut.
+ */
+const spares = new Spares((width, height) =>
+  Object.assign(document.createElement("canvas"), { width, height }),
+);
+const canvasOf = ({ picture }: Sheet) => picture.canvas;
 
 /** What lies on the canvas needs none that is larger. */
 const roomFor = (length: number, whole: number): number => {
@@ -48,7 +52,7 @@ export function sheetOf(ctx: Ctx, box: Box, others: Iterable<Sheet>, draw: (to: 
   const size = { width: roomFor(box.width, width), height: roomFor(box.height, height) };
   if (bytesOf(others) + canvasBytes(size) > MOST_BYTES) return null;
   const canvas = spares.lend(size.width, size.height);
-  const picture = canvas.getContext("2d") as never as Ctx;
+  const picture = canvas.getContext("2d")!;
   const { a, b, c, d, e, f } = ctx.getTransform();
   picture.setTransform(a, b, c, d, e - box.left, f - box.top);
   picture.imageSmoothingQuality = ctx.imageSmoothingQuality;

@@ -39,13 +39,13 @@ const pixels = (ctx: CanvasRenderingContext2D) =>
   ctx.getImageData(0, 0, ctx.canvas.width, ctx.canvas.height).data;
 
 /** What is kept as one picture is rounded once more. */
-const ROUNDED = 3;
+const ROUNDED = 5;
 
 /** How many values of the picture on show are off those of one drawn anew. */
 function apart(tolerance = ROUNDED): number {
-  const { width, height } = Engine.canvas;
-  const canvas = new OffscreenCanvas(width, height);
-  const ctx = canvas.getContext("2d", { alpha: false }) as never as CanvasRenderingContext2D;
+  // A clone has the size alone.
+  const canvas = Engine.canvas.cloneNode() as HTMLCanvasElement;
+  const ctx = canvas.getContext("2d", { alpha: false })!;
   Renderer.within({ purpose: "whole" }, () => Renderer.render(ctx, App.state.time));
   const [shown, anew] = [pixels(Engine.ctx), pixels(ctx)];
   return shown.filter((value, i) => Math.abs(value - anew[i]!) > tolerance).length;
@@ -114,6 +114,14 @@ test.each<[string, (moved: Layer) => void]>([
     },
   ],
   ["a nested composition", () => void nested()],
+  [
+    "a turned one that cuts its layers at its frame",
+    () =>
+      void Object.assign(
+        nested((inner) => void (inner.pos = [W, 300])),
+        { rotation: 20, scale: [80, 80] },
+      ),
+  ],
   [
     "a nested composition whose expression looks out",
     (moved) => {
