@@ -30,9 +30,20 @@ export interface DriverOptions {
   url?: string;
   /** Begin with what the program shows by itself, not in a new project. */
   home?: boolean;
+  /** As on a machine with a graphics card, which the browser imitates. */
+  card?: boolean;
   /** An X display on which the browser has a real window; whoever asks there for a screen gets all of it. */
   display?: string;
 }
+
+/** Canvases and their programs run in the browser's graphics process. */
+const CARD = [
+  "--ignore-gpu-blocklist",
+  "--enable-gpu-rasterization",
+  "--use-gl=angle",
+  "--use-angle=swiftshader",
+  "--enable-unsafe-swiftshader",
+];
 
 type Where = string | { x: number; y: number };
 
@@ -74,6 +85,7 @@ export class Driver {
       args: [
         "--autoplay-policy=no-user-gesture-required",
         "--mute-audio",
+        ...(options.card ? CARD : []),
         ...(display ? ["--auto-select-desktop-capture-source=Entire screen"] : []),
       ],
     };
@@ -87,6 +99,7 @@ export class Driver {
     // Some TypeScript runners wrap functions in a helper that the page does not have.
     await context.addInitScript("globalThis.__name ??= (fn) => fn");
     await context.addInitScript(usePrivateFolderForPickers);
+    if (options.card) await context.addInitScript(nameCard);
     const page = context.pages()[0] ?? (await context.newPage());
     const close = async () => {
       await browser.close();
@@ -107,13 +120,22 @@ export class Driver {
     if (!home) await this.eval(() => window.App.Projects.create());
   }
 
-  /** Ends the browser's process as a power cut would. */
-  async kill(): Promise<void> {
+  async #end(kind: "browser" | "GPU"): Promise<void> {
     const session = await this.browser.newBrowserCDPSession();
     const { processInfo } = await session.send("SystemInfo.getProcessInfo");
+    process.kill(processInfo.find(({ type }) => type === kind)!.id, "SIGKILL");
+  }
+
+  /** Ends the browser's process as a power cut would. */
+  async kill(): Promise<void> {
     const gone = new Promise((resolve) => this.browser.once("disconnected", resolve));
-    process.kill(processInfo.find(({ type }) => type === "browser")!.id, "SIGKILL");
+    await this.#end("browser");
     await gone;
+  }
+
+  /** Ends the browser's graphics process as a driver's fault would. */
+  killGraphics(): Promise<void> {
+    return this.#end("GPU");
   }
 
   /** Runs code in the page, for what no user can see. */
@@ -325,6 +347,16 @@ function difference(a: string, b: string): string {
   while (i < a.length && a[i] === b[i]) i++;
   const around = (text: string) => text.slice(Math.max(0, i - 80), i + 80);
   return `${around(a)}\n${around(b)}`;
+}
+
+/** The program leaves an imitated card alone where it knows its name. */
+function nameCard(): void {
+  const { prototype } = WebGLRenderingContext;
+  const { getParameter } = prototype;
+  const NAME = 0x9246;
+  prototype.getParameter = function (name) {
+    return name === NAME ? "Card 3000" : getParameter.call(this, name);
+  };
 }
 
 /**

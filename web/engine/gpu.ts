@@ -62,7 +62,12 @@ class GpuPainter {
       event.preventDefault();
       this.#ready = false;
     });
-    this.#canvas.addEventListener("webglcontextrestored", () => this.#prepare());
+    this.#canvas.addEventListener("webglcontextrestored", () => {
+      // The card draws again, but nothing of it would be seen before the canvas gets a size anew.
+      const { width } = this.#canvas;
+      this.#canvas.width = width;
+      if (!gl.isContextLost()) this.#prepare();
+    });
   }
 
   /** False while the card is lost. */

@@ -88,7 +88,8 @@ memoryHolders.add({
  */
 export const canvases = {
   canvas(width: number, height: number, { read = false, larger = false }: CanvasOptions = {}): Ctx {
-    const free = pool.filter((one) => !one.lent && one.read === read);
+    // After the graphics process has ended, some come back later than others.
+    const free = pool.filter((one) => !one.lent && one.read === read && !one.ctx.isContextLost());
     const entry = (larger ? roomy : exact)(free, Math.max(1, width), Math.max(1, height), read);
     // Outside of all drawing nobody else would take it back.
     if (!borrowers) queueMicrotask(() => takeBack(0));

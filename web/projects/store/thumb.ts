@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
+import { isDrawing } from "../../engine/graphics";
 import { Engine } from "../../engine/playback/api";
 import { readShown } from "../../engine/playback/marked";
 import { limited } from "../../engine/time-limit";
@@ -26,7 +27,7 @@ export function thumb(): string | null {
   try {
     const { canvas } = Engine;
     // What stands in for a picture that is on its way would stay on the project's card.
-    if (!canvas?.width || !canvas.height || Engine._dirty || !Engine.isWhole) return null;
+    if (!canvas?.width || !canvas.height || Engine._dirty || !Engine.isWhole || !isDrawing()) return null;
     const [width, height] = scaled(canvas.width, canvas.height);
     return readShown(() => {
       const small = util.h("canvas", { width, height });

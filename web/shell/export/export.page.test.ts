@@ -117,8 +117,17 @@ test("pictures that were being made when the graphics process ended are made ane
     setTimeout(() => App.emit("graphics:restored"));
     throw new Error("mất bộ mã hóa");
   });
+  // A quick one is done before the page hears of the loss, and all that it has drawn is blank.
+  run.mockImplementationOnce(async () => {
+    const drawing = vi.spyOn(OffscreenCanvasRenderingContext2D.prototype, "drawImage").mockReturnValue();
+    setTimeout(() => {
+      drawing.mockRestore();
+      App.emit("graphics:restored");
+    });
+    return { blob: new Blob() };
+  });
   expect(await App.runExporter("video")).toEqual({ blob });
-  expect(run).toHaveBeenCalledTimes(3);
+  expect(run).toHaveBeenCalledTimes(4);
 });
 
 async function press(label: string): Promise<void> {

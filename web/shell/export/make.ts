@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { ExportContext, ExporterDef, ExportResult } from "../../core/defs";
+import { isDrawing } from "../../engine/graphics";
 
 /** An encoder may fail a moment before the page hears that the graphics process has ended. */
 const HEARD = 500;
@@ -28,6 +29,7 @@ export async function make(exporter: ExporterDef, context: ExportContext): Promi
     const signal = context.signal ? AbortSignal.any([context.signal, loss.signal]) : loss.signal;
     try {
       const result = await exporter.run({ ...context, signal });
+      if (!isDrawing()) back ??= restored();
       if (!back || context.signal?.aborted) return result;
     } catch (error) {
       if (!back) await new Promise((done) => setTimeout(done, HEARD));
