@@ -8,6 +8,7 @@ import { Renderer } from "../renderer/api";
 import { VideoReverse } from "../reverse/api";
 import { attempt, away, forgetNextSeek, hand, seekInTurn } from "../seeking";
 import { Engine, type EngineApi } from "./api";
+import { follows } from "./course";
 import { heardGain } from "./layer-gain";
 import { type MediaVisit, mediaVisits } from "./walk";
 
@@ -61,10 +62,17 @@ function parkReversed(layer: Layer, element: HTMLMediaElement, target: number, p
 
 const secondsTo = ({ start, dur }: Layer, t: number): number => Math.max(start - t, t - start - dur);
 
-/** A clip that plays soon waits on its first picture. */
-function standBy(layer: Layer, { element, context, above }: MediaVisit): void {
+/** Seconds until a clip and all that it stands in have begun; below 0 since then. */
+function untilStart(layer: Layer, { context, above }: MediaVisit): number {
   let wait = layer.start - context.t;
   for (let outer = above; outer; outer = outer.above) wait = Math.max(wait, outer.layer.start - outer.t);
+  return wait;
+}
+
+/** A clip that plays soon waits on its first picture. */
+function standBy(layer: Layer, visit: MediaVisit): void {
+  const { element, context } = visit;
+  const wait = untilStart(layer, visit);
   const first = context.t + wait;
   const ahead = element.readyState < 2 ? AHEAD_UNLOADED : AHEAD;
   if (wait <= 0 || wait > ahead * Engine.rate || first >= layer.start + layer.dur) return;
@@ -97,8 +105,10 @@ function setSpeed(element: HTMLMediaElement, wanted: number, behind: number): vo
   });
 }
 
-function run(layer: Layer, element: HTMLMediaElement, target: number): void {
+function run(layer: Layer, visit: MediaVisit, target: number): void {
+  const { element } = visit;
   const speed = App.clipSpeed(layer);
+  const isOnItsWay = follows(element, target, speed, -untilStart(layer, visit));
   setSpeed(element, Engine.rate * speed, target - element.currentTime);
   // A clip may outlast its file by a few frames. Starting the element there would play from the beginning.
   const end = element.ended ? element.currentTime - STARTING : element.duration;
@@ -108,7 +118,7 @@ function run(layer: Layer, element: HTMLMediaElement, target: number): void {
   } else if (element.paused) {
     sendTo(element, target, STARTING);
     attempt(() => element.play());
-  } else sendTo(element, target, DRIFT * Math.max(1, speed));
+  } else if (!isOnItsWay) sendTo(element, target, DRIFT * Math.max(1, speed));
 }
 
 /**
@@ -143,7 +153,7 @@ function steer(layer: Layer, visit: MediaVisit, playing: boolean): void {
     expectUse(element, secondsTo(layer, context.t));
     if (playing) standBy(layer, visit);
   } else if (layer.reverse) parkReversed(layer, element, target, playing);
-  else if (playing) run(layer, element, target);
+  else if (playing) run(layer, visit, target);
   else {
     stop(element);
     park(element, target);
