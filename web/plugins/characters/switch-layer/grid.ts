@@ -3,7 +3,9 @@ import type { SectionPort } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { sections } from "../../../core/registry";
 import { util } from "../../../core/util";
+import { FrameStep } from "../../../engine/frame-step/api";
 import { Media } from "../../../engine/media/api";
+import { Engine } from "../../../engine/playback/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { isSwitch, Switch, switchData } from "../switch-layer-api";
 import { drawKid } from "./layer-type";
@@ -51,9 +53,11 @@ function cellOf(layer: Layer, index: number, choose: () => void): HTMLElement {
   );
 }
 
-/** Photos and drawings that are still loading appear once they are there. */
+/** Photos and drawings that are still loading appear once they are there, also those in nested compositions. */
 async function repaint(layer: Layer, cells: readonly HTMLElement[]): Promise<void> {
-  await App.layerType(layer)?.whenReady?.(layer);
+  const shown = new Set<Layer>();
+  Engine.walkMedia((one) => shown.add(one), { layers: Switch.kids(layer), t: App.state.time });
+  await FrameStep.whenReady([...shown]);
   for (const [index, cell] of cells.entries()) {
     const canvas = cell.querySelector("canvas");
     if (canvas?.isConnected) paintKid(canvas, layer, index);

@@ -60,10 +60,8 @@ function overhang(layer: Layer, child: CompData, t: number): number {
 function drawItem(ctx: Ctx, layer: Layer, index: number): void {
   const { mediaId, dx = 0, dy = 0, k } = switchData(layer).items[index]!;
   const img = imageOf(layer, mediaId);
-  if (!isLoaded(img)) {
-    if (img) Renderer.lacks("part");
-    return;
-  }
+  if (img?.complete === false) Renderer.lacks("part");
+  if (!isLoaded(img)) return;
   const { width, height } = Media.get(mediaId)!;
   const [w, h] = [width * (k || 1), height * (k || 1)];
   ctx.drawImage(img, dx - w / 2, dy - h / 2, w, h);
