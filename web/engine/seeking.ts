@@ -32,6 +32,7 @@ const next = new WeakMap<HTMLMediaElement, number>();
 const followed = new WeakSet<HTMLMediaElement>();
 
 async function follow(element: HTMLMediaElement): Promise<void> {
+  followed.add(element);
   for (let time = next.get(element); time !== undefined; time = next.get(element)) {
     if (element.seeking) {
       await arrival(element);
@@ -42,6 +43,7 @@ async function follow(element: HTMLMediaElement): Promise<void> {
       element.currentTime = time;
     });
   }
+  followed.delete(element);
 }
 
 /**
@@ -50,9 +52,7 @@ async function follow(element: HTMLMediaElement): Promise<void> {
  */
 export function seekInTurn(element: HTMLMediaElement, time: number): void {
   next.set(element, time);
-  if (followed.has(element)) return;
-  followed.add(element);
-  follow(element).finally(() => followed.delete(element));
+  if (!followed.has(element)) follow(element);
 }
 
 /** Not where it was last sent to. */

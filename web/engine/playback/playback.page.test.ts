@@ -272,6 +272,68 @@ describe("media follow the playhead", () => {
   });
 });
 
+describe("an element that plays goes to its place at once", () => {
+  test.each([0.3, -0.3])("after the playhead has jumped by %s", (way) => {
+    const layer = clip("a");
+    open([layer]);
+    App.state.time = 5;
+    Engine.play();
+    pass(0.1);
+    layer.player.currentTime = 5.1;
+    Engine.seek(App.state.time + way);
+    // It needs a moment until it plays on, and is sent there a little ahead.
+    const ahead = layer.player.currentTime - App.state.time;
+    expect(ahead).toBeGreaterThanOrEqual(0);
+    expect(ahead).toBeLessThan(0.2);
+  });
+
+  test("where another layer takes it over, and keeps the first sound", () => {
+    const layer = clip("a");
+    const row = [0, 1, 2].map((i) => nested(`n${i}`, "C2", { start: i * 0.3, dur: 0.3 }));
+    open(row, [layer]);
+    Engine.play();
+    pass(0.25);
+    layer.player.currentTime = 0.25;
+    pass(0.06);
+    expect(layer.player.currentTime).toBeCloseTo(0.01, 2);
+  });
+});
+
+describe("a clip that is next has its first picture ready", () => {
+  const cut = () => {
+    const [one, two] = [clip("a", { dur: 5, srcOffset: 30 }), clip("b", { start: 5, srcOffset: 20 })];
+    open([one, two]);
+    return [one.player, two.player] as const;
+  };
+
+  test("while the playhead rests before it, and before the end of a loop", () => {
+    const [one, two] = cut();
+    Engine.seek(4.5);
+    Engine.pause();
+    expect([one.currentTime, two.currentTime].map(Math.floor)).toEqual([34, 20]);
+    Engine.loop = true;
+    App.state.time = 9.5;
+    Engine.play();
+    expect(Math.floor(one.currentTime)).toBe(30);
+  });
+
+  test.each([
+    ["as soon as it is", 0.2, true],
+    ["or after half a second", 0.6, false],
+  ])("before playback starts: %s", (_, seconds, arrives) => {
+    const [one, two] = cut();
+    two.readyState = 1;
+    App.state.time = 4.9;
+    Engine.play();
+    pass(0.1);
+    expect([App.state.time, one.paused, Engine.playing]).toEqual([4.9, true, true]);
+    if (arrives) two.readyState = 4;
+    pass(seconds);
+    pass(0.05);
+    expect([App.state.time, one.paused]).toEqual([expect.closeTo(4.95, 9), false]);
+  });
+});
+
 test("every frame of the composition shows its own picture of the film", async () => {
   const film = document.createElement("video");
   film.src = clipUrl;

@@ -6,11 +6,12 @@ import { canGlimpse, glimpseTime, lookAt, lookAway } from "../glimpses";
 import { addressOf, expectUse, isOpen, isResting, loadNow } from "../loading";
 import { Renderer } from "../renderer/api";
 import { VideoReverse } from "../reverse/api";
-import { attempt, away, forgetNextSeek, hand, seekInTurn } from "../seeking";
+import { attempt, away, forgetNextSeek, hand, isGoing, seekInTurn } from "../seeking";
 import { Engine, type EngineApi } from "./api";
 import { follows } from "./course";
+import { isHeld } from "./held";
 import { heardGain } from "./layer-gain";
-import { type MediaVisit, mediaVisits } from "./walk";
+import { type MediaVisit, mediaVisits, untilStart } from "./walk";
 
 /** How far an element may be off before it is sent to its place: parked, about to start, playing. */
 const PARKED = INTO_PICTURE / 2;
@@ -26,6 +27,8 @@ const CATCH_UP_SPEED = 0.05;
 const AHEAD = 1;
 /** The same for an element without any picture yet: among many, the browser loads one only when it is asked to. */
 const AHEAD_UNLOADED = 5;
+/** Clips that begin earlier than this after the playhead get it before playback starts. */
+const SOON = 0.5;
 
 /** Stopped while they played: what they show then may already be the picture after their time. */
 const stopped = new WeakSet<HTMLMediaElement>();
@@ -62,24 +65,42 @@ function parkReversed(layer: Layer, element: HTMLMediaElement, target: number, p
 
 const secondsTo = ({ start, dur }: Layer, t: number): number => Math.max(start - t, t - start - dur);
 
-/** Seconds until a clip and all that it stands in have begun; below 0 since then. */
-function untilStart(layer: Layer, { context, above }: MediaVisit): number {
-  let wait = layer.start - context.t;
-  for (let outer = above; outer; outer = outer.above) wait = Math.max(wait, outer.layer.start - outer.t);
-  return wait;
+/** When a clip begins next, in seconds from now, and the time in its own composition then. */
+function nextStart(layer: Layer, visit: MediaVisit): { wait: number; first: number } {
+  const wait = untilStart(layer, visit);
+  const { t } = visit.context;
+  if (wait > 0 || !Engine.loop) return { wait, first: t + wait };
+  // After the last frame comes the first one.
+  const { time } = App.state;
+  const later = Math.max(0, wait + time);
+  return { wait: Engine.maxTime() - time + later, first: t - time + later };
 }
 
-/** A clip that plays soon waits on its first picture. */
-function standBy(layer: Layer, visit: MediaVisit): void {
-  const { element, context } = visit;
-  const wait = untilStart(layer, visit);
-  const first = context.t + wait;
-  const ahead = element.readyState < 2 ? AHEAD_UNLOADED : AHEAD;
-  if (wait <= 0 || wait > ahead * Engine.rate || first >= layer.start + layer.dur) return;
+/** A clip that plays soon waits on its first picture. False while that is still on its way. */
+function standBy(layer: Layer, visit: MediaVisit, ahead: number): boolean {
+  const { element } = visit;
+  const { wait, first } = nextStart(layer, visit);
+  if (wait <= 0 || wait > ahead * Engine.rate || first >= layer.start + layer.dur) return true;
   loadNow(element);
   const target = App.mediaTimeAt(layer, first);
-  if (layer.reverse && layer.rt.revReady?.()) VideoReverse.frame(layer, target);
-  else park(element, target);
+  if (layer.reverse && layer.rt.revReady?.()) {
+    VideoReverse.frame(layer, target);
+    return true;
+  }
+  park(element, target);
+  return Boolean(element.error) || (element.readyState >= 2 && !isGoing(element));
+}
+
+const isUnnoticed = (layer: Layer, { context }: MediaVisit): boolean =>
+  !layer.visible && !heardGain(layer, context);
+
+/** Whether all clips have their first picture that begin right after the playhead. */
+export function isNextReady(): boolean {
+  const next = [...mediaVisits()].filter(
+    ([layer, visit]) => !visit.context.active && !isUnnoticed(layer, visit),
+  );
+  // Each is asked, so that all are on their way.
+  return next.map(([layer, visit]) => standBy(layer, visit, SOON)).every(Boolean);
 }
 
 /** A clip that the graph cannot take is heard through its element alone, at the same gain up to full volume. */
@@ -139,7 +160,7 @@ function passes(layer: Layer, element: HTMLMediaElement, target: number): boolea
 function steer(layer: Layer, visit: MediaVisit, playing: boolean): void {
   const { element, context } = visit;
   // Nobody sees or hears it: it gets its file back when that changes.
-  if (isResting(element) && !layer.visible && !heardGain(layer, context)) return;
+  if (isResting(element) && isUnnoticed(layer, visit)) return;
   const target = App.mediaTimeAt(layer, context.t);
   const sounds = context.active && playing && !layer.reverse;
   if (sounds) hear(layer, element, heardGain(layer, context));
@@ -151,7 +172,8 @@ function steer(layer: Layer, visit: MediaVisit, playing: boolean): void {
   if (!context.active) {
     stop(element);
     expectUse(element, secondsTo(layer, context.t));
-    if (playing) standBy(layer, visit);
+    if (playing) standBy(layer, visit, element.readyState < 2 ? AHEAD_UNLOADED : AHEAD);
+    else if (hand.rests && !Engine.exporting) standBy(layer, visit, AHEAD);
   } else if (layer.reverse) parkReversed(layer, element, target, playing);
   else if (playing) run(layer, visit, target);
   else {
@@ -162,6 +184,7 @@ function steer(layer: Layer, visit: MediaVisit, playing: boolean): void {
 
 export const sync = {
   syncMedia(playing) {
-    for (const [layer, visit] of mediaVisits()) steer(layer, visit, playing);
+    const runs = playing && !isHeld();
+    for (const [layer, visit] of mediaVisits()) steer(layer, visit, runs);
   },
 } satisfies Partial<EngineApi>;

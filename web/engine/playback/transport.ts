@@ -9,8 +9,9 @@ import { MOVED, type Purpose, Renderer } from "../renderer/api";
 import { drawPart } from "../renderer/part";
 import { hand } from "../seeking";
 import { Engine, type EngineApi, playSteps } from "./api";
+import { hold, isHeld, isImpatient, letRun } from "./held";
 import { giveUpMarked } from "./marked";
-import { stop } from "./sync";
+import { isNextReady, stop } from "./sync";
 
 function setPlaying(on: boolean): void {
   Engine.playing = on;
@@ -33,8 +34,20 @@ function finish(t: number): void {
   App.emit("play:end", {});
 }
 
+/** Clips, sound and clock start together. */
+function start(): void {
+  letRun();
+  runFrom(App.state.time);
+  Engine.syncMedia(true);
+  Engine.scheduleGains();
+}
+
 /** Moves the playhead with the clock; false when playback has just ended. */
 function advance(): boolean {
+  if (isHeld()) {
+    if (isImpatient() || isNextReady()) start();
+    return true;
+  }
   const t = Engine._t0 + ((performance.now() - Engine._wall0) / 1000) * Engine.rate;
   const max = Engine.maxTime();
   if (t < max) {
@@ -220,15 +233,16 @@ export const transport = {
     Engine.resumeAudio(true);
     const atEnd = App.state.time >= Engine.maxTime() - 0.000001;
     setPlaying(true);
-    runFrom(atEnd ? 0 : App.state.time);
-    Engine.syncMedia(true);
-    Engine.scheduleGains();
+    if (atEnd) App.state.time = 0;
+    if (Engine.exporting || isNextReady()) start();
+    else hold();
     App.emit("play:state", { playing: true });
   },
 
   pause() {
     letGo();
     const wasPlaying = Engine.playing;
+    letRun();
     setPlaying(false);
     for (const layer of Project.allLayers()) {
       const element = App.layerMedia(layer);

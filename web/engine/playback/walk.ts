@@ -33,15 +33,29 @@ export interface MediaVisit {
   above: Way | null;
 }
 
+/** Seconds until a clip and all that it stands in have begun; below 0 since then. */
+export function untilStart(layer: Layer, { context, above }: Omit<MediaVisit, "element">): number {
+  let wait = layer.start - context.t;
+  for (let outer = above; outer; outer = outer.above) wait = Math.max(wait, outer.layer.start - outer.t);
+  return wait;
+}
+
+/** Of two places where a clip doesn't play now, the one where it will be next. */
+function isSooner(layer: Layer, visit: Omit<MediaVisit, "element">, known: MediaVisit): boolean {
+  const [wait, other] = [untilStart(layer, visit), untilStart(layer, known)];
+  return wait > 0 && (other <= 0 || wait < other);
+}
+
 /**
  * A composition may stand in several layers, but each of its clips has only one media element: it follows
- * the first place that plays now.
+ * the first place that plays now, or else the one that will be next.
  */
 export function mediaVisits(): Map<Layer, MediaVisit> {
   const visits = new Map<Layer, MediaVisit>();
   Engine.walkMedia((layer, context, above) => {
     const known = visits.get(layer);
-    if (known && (known.context.active || !context.active)) return;
+    if (known?.context.active) return;
+    if (known && !context.active && !isSooner(layer, { context, above }, known)) return;
     const element = known?.element ?? App.layerMedia(layer);
     if (element) visits.set(layer, { element, context, above });
   });
