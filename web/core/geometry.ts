@@ -23,6 +23,10 @@ export function mulMat(m: Readonly<Matrix>, n: Readonly<Matrix>): Matrix {
   ];
 }
 
+/** How much larger an area becomes; negative when it is mirrored. */
+export const areaFactor = ([a, b, c, d]: Readonly<Matrix>): number => a * d - b * c;
+export const isMirror = (m: Readonly<Matrix>): boolean => areaFactor(m) < 0;
+
 const TINY = 1e-12;
 
 /** What is scaled to nothing still gives finite numbers. */

@@ -2,8 +2,9 @@ import { UI } from "../ui/api";
 import "../model";
 import "../engine";
 import ".";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../core/app";
+import type { LayerState } from "../core/defs";
 import type { Layer, Matrix } from "../core/records";
 
 const { Anim, Project, Renderer } = App;
@@ -78,7 +79,7 @@ test("nothing moves with any mirror, turn and anchor", () => {
   }
 });
 
-test("only what changes is written, as a keyframe only where there are any", () => {
+test("only what changes is written, and no keyframe is added", () => {
   const parent = add({ pos: [5, 0] });
   const child = add({ rotation: 720 });
   Anim.setKey(child, "pos", 0, [1, 1]);
@@ -86,8 +87,7 @@ test("only what changes is written, as a keyframe only where there are any", () 
   App.state.time = 2;
   Project.setParent(child, parent);
   expect(child.rotation).toBe(720);
-  expect(child.keys).toMatchObject({ pos: [{ v: [1, 1] }, { t: 2, v: [-4, 1] }], scale: [{}], rotation: [] });
-  expect(child.keys.scale).toHaveLength(1);
+  expect(child.keys).toMatchObject({ pos: [{ t: 0, v: [-4, 1] }], scale: [{ v: [100, 100] }], rotation: [] });
   Project.setParent(child, null, false);
   expect([child.parent, Anim.valueRaw(child, "pos", 2)]).toEqual([null, [-4, 1]]);
 });
@@ -103,6 +103,117 @@ test("loops and layers of other compositions are refused; a flat parent leaves t
   const flat = add({ scale: [0, 0] });
   Project.setParent(c, flat);
   expect([c.parent, c.pos]).toEqual([flat.id, [8, 8]]);
+});
+
+const TIMES = [0, 0.4, 1, 1.7, 2, 3];
+const course = (layer: Layer) => TIMES.map((t) => world(layer, t));
+
+function expectSameCourse(layer: Layer, before: readonly Matrix[]): void {
+  for (const [i, matrix] of course(layer).entries()) expectSame(matrix, before[i]!);
+}
+
+/** Keyframes of all kinds, of which no two stand at the same time. */
+function animate(layer: Layer): void {
+  const values = {
+    pos: [
+      [10, 20],
+      [40, 5],
+    ],
+    rotation: [20, 400],
+    scale: [
+      [80, 120],
+      [-30, 50],
+    ],
+  };
+  for (const [i, [prop, [from, to]]] of Object.entries(values).entries()) {
+    Anim.setKey(layer, prop, i / 5, from!);
+    Anim.setInterp(Anim.setKey(layer, prop, 2 - i / 5, to!), "easeOut");
+  }
+}
+
+describe("an animated layer goes on moving as before", () => {
+  test.each<[string, Partial<Layer>]>([
+    ["scaled and turned", { rotation: 75, scale: [50, 50], pos: [30, 40], anchor: [3, 4] }],
+    ["mirrored", { rotation: 20, flipH: true }],
+    ["turned upside down", { rotation: 20, scale: [200, -200] }],
+  ])("when it gets and loses a parent that is %s", (_, look) => {
+    const parent = add(look);
+    const child = add({ anchor: [5, 6], flipV: true });
+    animate(child);
+    const before = course(child);
+    App.state.time = 1;
+    Project.setParent(child, parent);
+    expectSameCourse(child, before);
+    App.state.time = 3;
+    Project.setParent(child, null);
+    expectSameCourse(child, before);
+  });
+
+  test("when it is just about to pop in itself", () => {
+    const child = add({ anchor: [5, 6] });
+    Anim.setKey(child, "scale", 0, [0, 0]);
+    Anim.setKey(child, "scale", 1, [100, 100]);
+    const before = course(child);
+    Project.setParent(child, add({ scale: [50, 50], rotation: 40, pos: [7, 8] }));
+    expectSameCourse(child, before);
+  });
+
+  test("when its parent only comes into being: it counts from when there is one", () => {
+    const parent = add({ pos: [100, 50] });
+    Anim.setKey(parent, "scale", 0, [0, 0]);
+    Anim.setKey(parent, "scale", 0.4, [100, 100]);
+    const child = add({ pos: [10, 10] });
+    const before = world(child, 1);
+    Project.setParent(child, parent);
+    expectSame(world(child, 1), before);
+    expect(world(child, 0)[0]).toBe(0);
+  });
+});
+
+describe("a driven layer stays, however often it gets and loses a parent", () => {
+  const expr = { pos: { on: true }, scale: { on: true } };
+  const stayed = (fields: Partial<Layer>) => {
+    const parent = add({ rotation: 30, scale: [-150, 150], pos: [9, 9] });
+    const child = add({ pos: [10, 20], rotation: 15, ...fields });
+    const [before, own] = [world(child), placed(child)];
+    for (let i = 0; i < 3; i++) {
+      Project.setParent(child, parent);
+      expectSame(world(child), before);
+      Project.setParent(child, null);
+      expectSame(world(child), before);
+    }
+    expect(placed(child)).toEqual(own);
+  };
+
+  test("by a sound", () => {
+    const loud = (layer: Layer, _: number, state: LayerState) => {
+      if (layer.name !== "Miệng") return;
+      state.scale[1] *= 1.7;
+      state.pos[1] -= 40;
+      state.rot += 12;
+    };
+    App.registerStateModifier(loud, { id: "loud", order: 1 });
+    stayed({ name: "Miệng" });
+    App.reg.stateModifiers.remove("loud");
+  });
+
+  test.each<[string, (value: number) => number]>([
+    ["adds", (value) => value + 5],
+    ["doubles", (value) => value * 2 + 1],
+  ])("by an expression that %s", (_, change) => {
+    Anim.exprEval = (_layer, _prop, _t, value) =>
+      Array.isArray(value) ? value.map(change) : change(value as number);
+    stayed({ expr });
+    Anim.exprEval = undefined;
+  });
+
+  test("or leaves its values alone where something else decides of them", () => {
+    Anim.exprEval = () => [7, 8];
+    const child = add({ pos: [10, 20], expr: { pos: { on: true } } });
+    Project.setParent(child, add({ pos: [100, 0] }));
+    Anim.exprEval = undefined;
+    expect(child.pos).toEqual([-90, 20]);
+  });
 });
 
 function picture(t: number): string {
@@ -125,6 +236,7 @@ test("pre-composed layers show as before, and undo brings them back", () => {
   App.Tracks.normalize();
   const before = times.map(picture);
   const place = world(left);
+  const way = times.map((t) => world(left, t));
   left.matte = { src: child.id, mode: "alphaInv" };
   const document = Project.snapshot();
 
@@ -138,8 +250,10 @@ test("pre-composed layers show as before, and undo brings them back", () => {
   ]);
   expect([inner.comp.duration, left.parent, left.matte]).toEqual([3, null, undefined]);
   expectSame(world(left), place);
-  // The layer that stays follows nobody any more: compare where it was measured.
   expect(picture(2.5)).toBe(before[1]);
+  // The layer that stays follows nobody any more, and goes on moving as if it did.
+  const away = times.flatMap((t, i) => world(left, t).map((value, k) => Math.abs(value - way[i]![k]!)));
+  expect(Math.max(...away)).toBeLessThan(0.2);
   left.visible = false;
   const without = times.map(picture);
   App.History.undo();

@@ -249,7 +249,8 @@ export interface RendererApi extends DrawScope {
   mulMat(m: Matrix, n: Matrix): Matrix;
   invMat(m: Matrix): Matrix;
   worldMatrix(layer: Layer, t: number, state?: LayerState): Matrix;
-  parentMatrix(layer: Layer, t: number): Matrix;
+  /** What the layer's own transform stands in. Bones and the like stand as at `carriedAt`, the same time unless given. */
+  parentMatrix(layer: Layer, t: number, carriedAt?: number): Matrix;
   /** What the children of a layer stand in: its own coordinates, but for what `childShift` takes back. */
   childMatrix(layer: Layer, t: number): Matrix;
   /** The same for any other matrix that leads out of the layer. */

@@ -61,7 +61,7 @@ export const geometry = {
     return carriers.slice(1);
   },
 
-  parentMatrix(layer: Layer, t: number): Matrix {
+  parentMatrix(layer: Layer, t: number, carriedAt = t): Matrix {
     let matrix: Matrix = [1, 0, 0, 1, 0, 0];
     let child = layer;
     for (let i = 0; i < MAX_PARENTS; i++) {
@@ -70,7 +70,7 @@ export const geometry = {
       matrix = mulMat(Renderer.forChildren(parent, Renderer.localMatrix(parent, t)), matrix);
       child = parent;
     }
-    const frame = frameSources.first((source) => source.matrix(child, t));
+    const frame = frameSources.first((source) => source.matrix(child, carriedAt));
     return frame ? mulMat(frame, matrix) : matrix;
   },
 

@@ -4,6 +4,7 @@ import { type Ordered, OrderedList } from "../../core/ordered";
 import type {
   CompData,
   Composition,
+  Keyframe,
   Layer,
   LayerRuntime,
   Matrix,
@@ -257,7 +258,7 @@ export interface ProjectApi {
 
   // parents and pre-composing
   canParent(child: Layer, parent: Layer | null): boolean;
-  setParent(child: Layer, parent: Layer | null, compensate?: boolean): boolean;
+  setParent(child: Layer, parent: Layer | null, compensate?: Compensation): boolean;
   childrenOf(layer: Layer): Layer[];
   precompose(layers: Layer[], name?: string): Layer | null;
   /** The layers with all that goes along, in the order of `all`, their composition's layers. */
@@ -278,6 +279,12 @@ export interface ProjectApi {
 /** Who belongs to a set of layers, and moves with it into another composition. */
 export const companionKinds = new OrderedList<Companions>("Lớp đi cùng");
 
+/**
+ * Whether a layer that hangs on something else keeps its picture: false lets it jump. It goes on with its own
+ * movements, with "always" also with those that its former parents gave it.
+ */
+export type Compensation = boolean | "always";
+
 /** A feature's own part of the saved document. */
 export const documentSections = new OrderedList<DocumentSection>("Phần của dự án");
 
@@ -294,6 +301,16 @@ export interface FrameSource extends Ordered {
 
 /** Carries layers beside their parents, as the bones of a skeleton do. */
 export const frameSources = new OrderedList<FrameSource>("Khung gốc");
+
+/** What else of a layer counts from what it hangs on, besides its place and the keyframes of that. */
+export interface Reframed extends Ordered {
+  /** The layer hangs on something else now: `frame` leads there from where it hung. Its keyframes have been changed. */
+  run(layer: Layer, frame: Matrix): void;
+  /** These keyframes were added: they do what its parents until now did with the layer. */
+  tookOver?(layer: Layer, parents: readonly Layer[], added: readonly Keyframe[]): void;
+}
+
+export const reframed = new OrderedList<Reframed>("Khung mới");
 
 declare module "../../core/app" {
   interface Namespaces {

@@ -1,74 +1,23 @@
 import { App } from "../../core/app";
-import { at, invMat, mulMat } from "../../core/geometry";
-import type { Layer, Matrix, PropValue } from "../../core/records";
-import { Anim } from "../anim/api";
+import { invMat } from "../../core/geometry";
+import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { withoutAutoKey } from "../anim/auto-key";
-import { frameSources, Project, type ProjectApi } from "./api";
+import { piecesOf } from "../pieces";
+import { Tracks } from "../tracks/api";
+import { type Compensation, frameSources, Project, type ProjectApi } from "./api";
+import { hold } from "./hanging";
+import { isFlat, placeThrough, shownPlace } from "./standing";
 
 const MAX_CHAIN = 100;
-/** Smaller differences are the rounding of the matrices. */
-const SAME = 1e-6;
-const FLAT = 1e-9;
-
-export interface Placement {
-  pos: PropValue;
-  scale: PropValue;
-  rotation: PropValue;
-}
-
-const pair = (layer: Layer, prop: "anchor" | "scale", t: number) =>
-  Anim.valueRaw(layer, prop, t) as [number, number];
-
-/** The position, scale and rotation that give the layer this local matrix; null when it is flat. */
-export function placement(layer: Layer, t: number, local: Matrix): Placement | null {
-  const [a, b, c, d] = local;
-  const fx = layer.flipH ? -1 : 1;
-  const fy = layer.flipV ? -1 : 1;
-  const sign = pair(layer, "scale", t)[0] < 0 ? -1 : 1;
-  const sx = sign * Math.hypot(a, b);
-  if (!(Math.abs(sx) >= FLAT)) return null;
-  const sy = ((a * d - b * c) * fx * fy) / sx;
-  const angle = (Math.atan2(sign * b * fx, sign * a * fx) * 180) / Math.PI;
-  const turned = Anim.valueRaw(layer, "rotation", t) as number;
-  return {
-    pos: at(local, pair(layer, "anchor", t)),
-    scale: [sx * 100, sy * 100],
-    // A layer that has turned several times keeps its turns.
-    rotation: angle + 360 * Math.round((turned - angle) / 360),
-  };
-}
-
-function differs(a: PropValue | undefined, b: PropValue): boolean {
-  const before = [a].flat();
-  return [b].flat().some((value, i) => !(Math.abs(value - (before[i] ?? Number.NaN)) <= SAME));
-}
-
-/**
- * Seen from the parent, or from what a layer without one hangs on; null when that is squeezed to nothing, as no place
- * in it then keeps the layer.
- */
-function seenFrom(layer: Layer, parent: Layer | null, t: number, world: Matrix): Matrix | null {
-  const { childMatrix } = App.Renderer;
-  const frame = parent ? childMatrix(parent, t) : frameSources.first((source) => source.matrix(layer, t));
-  if (!frame) return world;
-  const flat = Math.abs(frame[0] * frame[3] - frame[1] * frame[2]) < FLAT;
-  return flat ? null : mulMat(invMat(frame), world);
-}
-
-/** Values that stay are not written, so that nothing is keyed where nothing moved. */
-function place(layer: Layer, t: number, local: Matrix): void {
-  const target = placement(layer, t, local);
-  for (const [prop, value] of Object.entries(target ?? {})) {
-    if (differs(Anim.valueRaw(layer, prop, t), value)) Anim.setValue(layer, prop, value, t);
-  }
-}
 
 /** Puts a layer whose own values were chosen for the composition at that place under what it hangs on. */
 export function settleInParent(layer: Layer, t: number): void {
-  const { carriersOf, parentOf, localMatrix } = App.Renderer;
-  if (!carriersOf(layer, t).length) return;
-  const local = seenFrom(layer, parentOf(layer, t), t, localMatrix(layer, t));
-  Object.assign(layer, local && placement(layer, t, local));
+  const { carriersOf, parentMatrix } = App.Renderer;
+  const frame = carriersOf(layer, t).length && parentMatrix(layer, t);
+  if (!frame || isFlat(frame)) return;
+  const { pos, scale, rotation } = placeThrough(invMat(frame), shownPlace(layer, t));
+  Object.assign(layer, { pos, scale, rotation: rotation[0] });
 }
 
 /**
@@ -82,11 +31,60 @@ export function keepCarried(layers: readonly Layer[], gone: ReadonlySet<string>,
       const carrier = frameSources.first((source) => source.matrix(layer, t) && source.carrier(layer));
       return carrier && gone.has(carrier.id);
     });
-  const places = carried.map((layer) => App.Renderer.worldMatrix(layer, t));
+  const held = carried.map((layer) => hold(layer, t));
   return () =>
     withoutAutoKey(() => {
-      for (const [i, layer] of carried.entries()) place(layer, t, places[i]!);
+      for (const settle of held) settle();
     });
+}
+
+/** Runs the work as if the layer's row had no parent: that goes before the layer's own. */
+function besideRow<T>(layer: Layer, work: () => T): T {
+  const meta = Tracks.metaOf(layer);
+  const row = meta?.parent;
+  if (!row) return work();
+  delete meta.parent;
+  try {
+    return work();
+  } finally {
+    meta.parent = row;
+  }
+}
+
+/**
+ * The time whose picture stays exactly: the playhead's, or the nearest at which the clip is shown. In a parent that is
+ * squeezed to nothing, as before it pops in, nothing has a place: then it's the next moment at which that stands still.
+ */
+function momentFor(child: Layer, parent: Layer | null): number {
+  const { parentMatrix, childMatrix } = App.Renderer;
+  const clips = piecesOf(child);
+  const first = util.frameOf(clips[0]?.start ?? child.start);
+  const last = Math.max(first, util.frameOf(Math.max(child.start, ...clips.map(Project.layerEnd))) - 1);
+  const { time } = App.state;
+  const now = util.clamp(time, util.timeOfFrame(first), util.timeOfFrame(last));
+  const framesAt = (t: number) => [parentMatrix(child, t), ...(parent ? [childMatrix(parent, t)] : [])];
+  const hasPlace = (t: number) => !framesAt(t).some(isFlat);
+  if (hasPlace(now)) return now;
+  const isStill = (t: number) =>
+    hasPlace(t) && String(framesAt(t)) === String(framesAt(t + util.timeOfFrame(1)));
+  const from = util.frameOf(now);
+  const later = Array.from({ length: last - from + 1 }, (_, i) => util.timeOfFrame(from + i));
+  const earlier = Array.from({ length: from - first + 1 }, (_, i) => util.timeOfFrame(from - i));
+  const all = [...later, ...earlier];
+  return all.find(isStill) ?? all.find(hasPlace) ?? now;
+}
+
+/**
+ * Takes layers off what they hang on, at once, as they may hang on each other. All stay, with `motion` also as their
+ * parents moved them. Parents are a row's: its other clips are freed as well.
+ */
+export function freeFromParents(layers: readonly Layer[], { motion = false } = {}): void {
+  const rows = new Set(layers.map(({ row }) => row).filter((row) => row && Tracks.meta(row)?.parent));
+  const freed = new Set([...layers, ...[...rows].flatMap((row) => Tracks.clipsOf(row!))]);
+  const held = [...freed].map((layer) => hold(layer, momentFor(layer, null), { motion }));
+  for (const row of rows) Tracks.setRowParent(row!, null, false);
+  for (const layer of freed) if (layer.parent) Project.setParent(layer, null, false);
+  for (const settle of held) settle();
 }
 
 export const parenting = {
@@ -102,14 +100,12 @@ export const parenting = {
     return true;
   },
 
-  setParent(child: Layer, parent: Layer | null, compensate?: boolean): boolean {
+  setParent(child: Layer, parent: Layer | null, compensate: Compensation = true): boolean {
     if (!Project.canParent(child, parent)) return false;
-    const t = App.state.time;
-    const world = compensate === false ? null : App.Renderer.worldMatrix(child, t);
+    const settle = compensate && hold(child, momentFor(child, parent), { motion: compensate === "always" });
     const id = parent?.id ?? null;
     if ((child.parent ?? null) !== id) child.parent = id;
-    const local = world && seenFrom(child, parent, t, world);
-    if (local) place(child, t, local);
+    if (settle) besideRow(child, settle);
     return true;
   },
 

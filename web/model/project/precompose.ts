@@ -11,12 +11,12 @@ import { offsetAt } from "./timing";
 
 const MIN_DURATION = 0.5;
 
-/** Parents and mattes cannot reach into another composition. Layers that lose a parent stay in place. */
+/** Parents and mattes cannot reach into another composition. Layers that lose a parent go on moving as before. */
 function cutLinks(inside: ReadonlySet<Layer>): void {
   for (const layer of App.project.layers) {
     const parent = App.getLayer(layer.parent);
     if (layer.parent && !parent) layer.parent = null;
-    if (parent && inside.has(parent) !== inside.has(layer)) Project.setParent(layer, null, true);
+    if (parent && inside.has(parent) !== inside.has(layer)) Project.setParent(layer, null, "always");
     const source = App.getLayer(layer.matte?.src);
     if (layer.matte && (!source || inside.has(source) !== inside.has(layer))) delete layer.matte;
   }

@@ -1,11 +1,12 @@
 import { App } from "../../../core/app";
-import { along, angle, at, invMat, plus } from "../../../core/geometry";
+import { along, angle, at, invMat, isMirror, plus } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { stateModifiers } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { pieceAt } from "../../../model/pieces";
+import { reframed } from "../../../model/project/api";
 import { Motion, type MotionApi, type MotionPathData, type PathPolyline, PROGRESS } from "../motion-path-api";
 
 /** Layers whose paths are carried by layers that follow paths are looked at so deep; two may follow each other. */
@@ -55,6 +56,14 @@ export const following = {
     };
   },
 } satisfies Partial<MotionApi>;
+
+reframed.add({
+  id: "motion-path",
+  run({ motion }, frame) {
+    if (motion?.offset) motion.offset = along(frame, motion.offset);
+    if (motion?.rotOffset && isMirror(frame)) motion.rotOffset *= -1;
+  },
+});
 
 let depth = 0;
 

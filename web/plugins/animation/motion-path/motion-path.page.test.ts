@@ -76,6 +76,27 @@ test("parents on both sides count, and the path's own animation", () => {
 });
 
 test.each([
+  { scale: [200, 200], rotation: 40 },
+  { scale: [-50, 50], rotation: 15 },
+])("a follower stays on its way when it gets a parent with %o", (look) => {
+  const { src } = way(flat([0, 0], [100, 60], [300, 0]));
+  const layer = runner({ rotation: 12 });
+  Motion.attach([layer], src);
+  Object.assign(layer.motion!, { orient: true, rotOffset: 30, offset: [10, -20] });
+  const course = () =>
+    [1, 2.2, 3, 4.5].map((t) =>
+      Renderer.worldMatrix(layer, t).map((value) => Math.round(value * 1000) / 1000),
+    );
+  const before = course();
+  App.state.time = 2;
+  Project.setParent(layer, runner(look as Partial<Layer>));
+  expect(course()).toEqual(before);
+  Project.setParent(layer, null);
+  expect(course()).toEqual(before);
+  App.state.time = 0;
+});
+
+test.each([
   [150, false, 100],
   [150, true, 50],
   [100, true, 0],

@@ -1,9 +1,7 @@
-import type { Pair } from "../../../core/geometry";
+import { between, fewer } from "../../../model/anim/fewer";
 import type { MotionRecApi } from "../motion-record-api";
 
 const TINY = 1e-9;
-
-const mix = ([ax, ay]: Pair, [bx, by]: Pair, u: number): Pair => [ax + (bx - ax) * u, ay + (by - ay) * u];
 
 /** How a hand's motion becomes few keyframes. */
 export const algorithms: MotionRecApi["algo"] = {
@@ -16,7 +14,7 @@ export const algorithms: MotionRecApi["algo"] = {
       while (from < times.length - 2 && times[from + 1]! <= t) from++;
       const next = Math.min(from + 1, times.length - 1);
       const u = (t - times[from]!) / Math.max(TINY, times[next]! - times[from]!);
-      return mix(values[from]!, values[next]!, Math.min(1, Math.max(0, u)));
+      return between(values[from]!, values[next]!, Math.min(1, Math.max(0, u)));
     });
     return { ts, vs };
   },
@@ -33,24 +31,5 @@ export const algorithms: MotionRecApi["algo"] = {
     });
   },
 
-  /** By distances at equal times, not from the line: a pause on a straight way stays a pause. */
-  rdp(times, values, tolerance) {
-    const all = values.map((_, i) => i);
-    if (!(tolerance > 0) || values.length < 3) return all;
-    const kept = new Set([0, values.length - 1]);
-    const ranges: [number, number][] = [[0, values.length - 1]];
-    for (const [a, b] of ranges) {
-      let [farthest, distance] = [-1, tolerance];
-      for (let i = a + 1; i < b; i++) {
-        const u = (times[i]! - times[a]!) / Math.max(TINY, times[b]! - times[a]!);
-        const [x, y] = mix(values[a]!, values[b]!, u);
-        const away = Math.hypot(values[i]![0] - x, values[i]![1] - y);
-        if (away > distance) [farthest, distance] = [i, away];
-      }
-      if (farthest < 0) continue;
-      kept.add(farthest);
-      ranges.push([a, farthest], [farthest, b]);
-    }
-    return all.filter((i) => kept.has(i));
-  },
+  rdp: fewer,
 };

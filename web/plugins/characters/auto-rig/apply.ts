@@ -5,6 +5,9 @@ import { Renderer } from "../../../engine/renderer/api";
 import { moveAnchor } from "../../../model/anchor";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { piecesOf } from "../../../model/pieces";
+import { Project } from "../../../model/project/api";
+import { freeFromParents } from "../../../model/project/parenting";
+import { besideOthers } from "../../../model/project/parents-motion";
 import type {
   CharRigApi,
   PartName,
@@ -15,7 +18,7 @@ import type {
   SkeletonKind,
 } from "../auto-rig-api";
 import { finding } from "./find";
-import { free, hang, hangAlong } from "./hang";
+import { hangAlong } from "./hang";
 import { naming } from "./names";
 import { carrierOf, vocabulary } from "./parts";
 import { planning } from "./plan";
@@ -31,7 +34,7 @@ const { PARTS } = vocabulary;
 
 const round = (value: number, digits: number) => Math.round(value * 10 ** digits) / 10 ** digits;
 
-/** Freeing whole rows looks at the playhead, which may stand in another composition. */
+/** Parents change under the picture at the playhead, which may stand in another composition. */
 function atTime<T>(t: number, work: () => T): T {
   const { state } = App;
   const { time } = state;
@@ -57,12 +60,16 @@ const clipsOf = (plan: RigPlan): PartClip[] =>
 /** Nothing moves: anchors and parents change under a still picture. */
 function link(plan: RigPlan, t: number): void {
   const clips = clipsOf(plan);
-  for (const [, { layer }] of clips) free(layer, t);
+  const layers = clips.map(([, { layer }]) => layer);
+  const loose = layers.filter((layer) => !layer.rig && !Renderer.parentOf(layer, t));
+  freeFromParents(layers);
   for (const [, { layer, anchor }] of clips) moveAnchor(layer, anchor, t);
+  const settle = loose.map((layer) => besideOthers(layer, loose, t));
   for (const [part, { layer }] of clips) {
     const parent = part === plan.root ? null : (carrierOf(part, plan.parts) ?? plan.root);
-    if (parent) hang(layer, plan.parts[parent]!.layer, t);
+    if (parent) Project.setParent(layer, plan.parts[parent]!.layer);
   }
+  for (const one of settle) one();
   // But for their accents eyes («Mắt») are called like the face («Mặt»), and they belong to it.
   const eyes = plan.others.filter(({ name, parent }) => !parent && naming.partKey(name) === "mat");
   for (const layer of eyes) hangAlong(layer, plan.parts.mat!.layer, t);

@@ -404,6 +404,44 @@ test("a character that was cut is one character: rigged, moved and exchanged in 
   expect([head.data.mediaId, late.data.mediaId]).toEqual(["m9", "m9"]);
 });
 
+test("a figure whose parts were moved side by side stays one", () => {
+  const parts = Object.values(figure());
+  App.edit("Khóa", () => {
+    for (const layer of parts) {
+      const [x, y] = layer.pos as [number, number];
+      Anim.setKey(layer, "pos", 0, [x, y]);
+      Anim.setKey(layer, "pos", 2, [x + 300, y + 40]);
+    }
+  });
+  const places = () => [0, 0.5, 1, 2, 3].map((t) => parts.map((layer) => placeOf(layer, t)));
+  const before = places();
+  App.state.time = 0.5;
+  expect(CharRig.rig().ok).toBe(true);
+  expect(places()).toEqual(before);
+  App.state.time = 0;
+});
+
+test("a figure that was put together and animated by hand goes on moving as before", () => {
+  const { hips, torso, head, arm, hand } = figure();
+  const links = [
+    [torso, hips],
+    [head, torso],
+    [arm, torso],
+    [hand, arm],
+  ] as const;
+  for (const [layer, parent] of links) Project.setParent(layer, parent);
+  App.edit("Khóa", () => {
+    for (const [i, layer] of [torso, head, arm].entries()) {
+      const [x, y] = layer.pos as [number, number];
+      for (const t of [0, 1, 2]) Anim.setKey(layer, "pos", t, [x + (t % 2) * 20 * (i + 2), y]);
+    }
+  });
+  const places = () => [0, 0.5, 1, 2].map((t) => [torso, head, arm, hand].map((layer) => placeOf(layer, t)));
+  const before = places();
+  expect(CharRig.rig().ok).toBe(true);
+  expect(places()).toEqual(before);
+});
+
 test("turned, mirrored and animated parts under a carrier stay where they are as well", () => {
   const carrier = part("khung", [300, 200, 50, 50], { rotation: 35, scale: [60, 60], flipH: true });
   const { hips, torso, head, arm, hand } = figure();

@@ -1,6 +1,7 @@
 /** How strong the motions of a layer are, and their bars on the timeline. */
 import "./refs";
 import "./heirs";
+import "./reframed";
 import "./lanes";
 import "./sections";
 import { plugins } from "../../../core/registry";

@@ -54,9 +54,9 @@ export function shapes(fields: Partial<Layer> = {}): { layer: Layer; arm: string
 export const worldOf = (layer: Layer, t = App.state.time): Matrix => Renderer.worldMatrix(layer, t);
 
 /** From the group's paths to the composition. */
-export const groupWorld = (layer: Layer, id: string): Matrix => {
+export const groupWorld = (layer: Layer, id: string, t = App.state.time): Matrix => {
   const group = App.Shape!.groupList(layer).find((one) => one.id === id)!;
-  return mulMat(worldOf(layer), App.Shape!.groupMatrix(layer, group, App.state.time));
+  return mulMat(worldOf(layer, t), App.Shape!.groupMatrix(layer, group, t));
 };
 
 export const jointAt = (s: Layer, joint: string): Pair => Skeleton.jointWorld(Skeleton.solve(s), joint)!;

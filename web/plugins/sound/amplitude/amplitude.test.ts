@@ -1,13 +1,13 @@
 import { beforeEach, expect, test } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import { layerTypes } from "../../../core/registry";
+import { layerTypes, stateModifiers } from "../../../core/registry";
 import "../../../engine/renderer";
 import { Renderer } from "../../../engine/renderer/api";
 import { LevelGatherer } from "../../../engine/sound/levels";
 import { Anim } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
-import { documentUpgrades, Project } from "../../../model/project/api";
+import { documentUpgrades, Project, reframed } from "../../../model/project/api";
 import { clip, toast } from "../../../model/test-kit";
 import { UI } from "../../../ui/api";
 import { Amplitude, type AmplitudeLink } from "../amplitude-api";
@@ -15,7 +15,7 @@ import { choosing } from "./choices";
 import { decode, encode } from "./data";
 import { sliderKeys, thinned } from "./keys";
 import { levels } from "./level";
-import { follow, linking } from "./links";
+import { changedBy, follow, linking, reframeLinks } from "./links";
 import { measure } from "./measure";
 import { prefs } from "./prefs";
 import "./refs";
@@ -161,6 +161,27 @@ test("links of a layer work together; one without an amplitude layer does nothin
 });
 
 const points = (...values: number[]) => values.map((v, i) => ({ t: i / 10, v }));
+
+test("a layer that a sound moves stays at loud and at silent moments when it gets a scaled, mirrored parent", () => {
+  const sound = amplitude([0, 255, 128, 0]);
+  const moving = ["posX", "posY", "rotation"].map((prop) => link({ amp: sound.id, prop, min: 0, max: -40 }));
+  const links = [...moving, link({ amp: sound.id, prop: "scaleY", min: 100, max: 170 })];
+  const drivers = [
+    stateModifiers.add({ id: "amplitude-links", run: follow, changes: changedBy }),
+    reframed.add({ id: "amplitude-links", run: reframeLinks }),
+  ];
+  const layer = clip({ dur: 9, pos: [5, 6], links });
+  const course = () =>
+    [0, 1, 2].map((n) =>
+      Renderer.worldMatrix(layer, n / 30).map((value) => Math.round(value * 1e4) / 1e4 + 0),
+    );
+  const before = course();
+  Project.setParent(layer, clip({ dur: 9, scale: [-50, 50], pos: [30, 0] }));
+  expect(course()).toEqual(before);
+  Project.setParent(layer, null);
+  expect([course(), layer.links!.map(({ max }) => max)]).toEqual([before, [-40, -40, -40, 170]]);
+  for (const stop of drivers) stop();
+});
 
 test("of a level only the points stay that its shape needs", () => {
   expect(thinned(points(0, 0, 0, 50, 50), 0.5).map(({ t }) => t)).toEqual([0, 0.2, 0.3, 0.4]);

@@ -1,13 +1,14 @@
 /** Sounds as numbers that pictures follow. */
 import { App } from "../../../core/app";
 import { stateModifiers } from "../../../core/registry";
+import { reframed } from "../../../model/project/api";
 import { Amplitude, type AmplitudeApi } from "../amplitude-api";
 import { choosing } from "./choices";
 import { converting } from "./convert";
 import { sliderKeys } from "./keys";
 import { addLanes } from "./lanes";
 import { levels } from "./level";
-import { changedBy, follow, linking } from "./links";
+import { changedBy, follow, linking, reframeLinks } from "./links";
 import { prefs } from "./prefs";
 import "./dialog";
 import "./key-commands";
@@ -17,6 +18,8 @@ import "./refs";
 
 const members: AmplitudeApi = { ...levels, ...converting, ...prefs, ...sliderKeys, ...linking, ...choosing };
 Object.assign(Amplitude, members);
+
+reframed.add({ id: "amplitude-links", run: reframeLinks });
 
 stateModifiers.add({
   id: "amplitude-links",

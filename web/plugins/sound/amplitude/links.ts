@@ -1,5 +1,5 @@
 import type { LayerState } from "../../../core/defs";
-import type { Layer } from "../../../core/records";
+import type { Layer, Matrix } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Amplitude, type AmplitudeApi, type AmplitudeLink } from "../amplitude-api";
 import { LINK_PROPS } from "./targets";
@@ -35,4 +35,17 @@ export function follow(layer: Layer, t: number, state: LayerState): void {
   if (!layer.links) return;
   for (const link of targetsOf(layer))
     LINK_PROPS[link.prop]!.apply(state, Amplitude.linkValue(link, t, layer));
+}
+
+const LEVEL = 1e-6;
+const DIGITS = 1e6;
+
+/** Distances and turns go on looking the same, as far as one link alone can do that: not in a parent that is turned. */
+export function reframeLinks(layer: Layer, [a, b, c, d]: Matrix): void {
+  if (Math.abs(b) + Math.abs(c) > LEVEL) return;
+  const factors: Record<string, number> = { posX: a, posY: d, rotation: Math.sign(a * d) };
+  for (const link of layer.links ?? []) {
+    const by = Object.hasOwn(factors, link.prop) ? factors[link.prop]! : 1;
+    for (const end of ["min", "max"] as const) link[end] = Math.round(link[end] * by * DIGITS) / DIGITS;
+  }
 }

@@ -46,7 +46,7 @@ describe("a layer on one bone", () => {
     expect(Skeleton.attachRigid(layer, s, "upperArmL")).toBe(true);
     expect([round(worldOf(layer)), layer.parent, App.state.autoKey]).toEqual([round(before), null, true]);
     App.state.autoKey = false;
-    expect([layer.keys["pos"]!.length, layer.keys["rotation"]!.length]).toEqual([3, 0]);
+    expect([layer.keys["pos"]!.length, layer.keys["rotation"]!.length]).toEqual([2, 0]);
 
     const joint = jointAt(s, "shoulderL");
     const anchor = Renderer.anchorWorld(layer, 1);
@@ -86,6 +86,114 @@ describe("a layer on one bone", () => {
     Project.removeLayers([s.id]);
     expect(round(worldOf(layer))).toEqual(round(before));
     expect(round(Renderer.localMatrix(layer, 0))).toEqual(round(before));
+  });
+});
+
+describe("an animated figure", () => {
+  const TIMES = [0, 0.3, 0.5, 0.9, 1, 1.4, 2, 3];
+  const names = ["thân", "tay trái", "cẳng tay trái", "bàn tay trái"];
+  const course = (layers: readonly Layer[]) => layers.map((layer) => TIMES.map((t) => worldOf(layer, t)));
+  /** To a fifth of a pixel, and the angles to less than anybody sees. */
+  const expectStayed = (layers: readonly Layer[], before: ReturnType<typeof course>) => {
+    const away = course(layers).flatMap((all, l) =>
+      all.flatMap((matrix, i) =>
+        matrix.map((value, k) => Math.abs(value - before[l]![i]![k]!) / (k < 4 ? 0.002 : 0.2)),
+      ),
+    );
+    expect(Math.max(...away)).toBeLessThan(1);
+  };
+
+  /** Parts that hang on each other, on a scaled and mirrored carrier, and turn about their joints. */
+  function walker(): Layer[] {
+    const carrier = picture({ scale: [-70, 70], rotation: 10, pos: [960, 500] });
+    let above = carrier;
+    return names.map((name, i) => {
+      const part = picture({ name, pos: i ? [10, 55] : [0, 0], anchor: [0, -50], parent: above.id });
+      for (const [t, angle] of [
+        [0, 0],
+        [0.5, 30 + 20 * i],
+        [1, -25],
+        [2, 0],
+      ] as const)
+        if (i < 3) Anim.setKey(part, "rotation", t, angle);
+      above = part;
+      return part;
+    });
+  }
+
+  test.each([0, 0.5, 3])("moves on as before when its parts go onto bones and off again at %s s", (time) => {
+    const s = figure();
+    const parts = walker();
+    const before = course(parts);
+    App.state.time = time;
+    expect(Skeleton.autoAttachByName()).toBe(4);
+    expect(parts.map(({ parent, bone }) => [parent, bone?.s])).toEqual(parts.map(() => [null, s.id]));
+    expectStayed(parts, before);
+    History.undo();
+    History.redo();
+    const found = parts.map(({ id }) => App.getLayer(id)!);
+    expectStayed(found, before);
+
+    const elbow = worldOf(found[2]!, 1);
+    turn(App.getLayer(s.id)!, "lowerArmL", 30);
+    expect(worldOf(found[2]!, 1)).not.toEqual(elbow);
+    turn(App.getLayer(s.id)!, "lowerArmL", 0);
+    App.state.time = 1.4;
+    for (const layer of found) Skeleton.detachLayer(layer);
+    expectStayed(found, before);
+  });
+
+  test("keeps the movements of a limb that reached for a target", () => {
+    figure();
+    const [, arm, forearm, hand] = walker();
+    for (const part of [arm, forearm]) part!.keys["rotation"] = [];
+    forearm!.rotation = 20;
+    const { target } = App.IK!.create({ layers: [hand!] })!;
+    const [x, y] = target.pos as [number, number];
+    for (const [t, by] of [
+      [0, 0],
+      [1, 60],
+      [2, 0],
+    ] as const)
+      Anim.setKey(target, "pos", t, [x + by, y - by]);
+    const parts = [arm!, forearm!, hand!];
+    const before = course(parts);
+    App.state.time = 0.5;
+    Skeleton.autoAttachByName();
+    expectStayed(parts, before);
+  });
+
+  test("on a moving skeleton takes over its movements, not those of the bones that it leaves", () => {
+    const s = figure();
+    const [head, hair] = [picture({ name: "đầu", pos: [950, 290] }), picture({ name: "tóc", pos: [0, -70] })];
+    hair.parent = head.id;
+    for (const [t, angle] of [
+      [0, 0],
+      [1, 40],
+    ] as const)
+      Anim.setKey(s, "bone:head", t, angle);
+    Skeleton.autoAttachByName();
+    const apart = () => round(mulMat(invMat(worldOf(head, 1)), worldOf(hair, 1)));
+    expect(apart()).toEqual(round(mulMat(invMat(worldOf(head, 0)), worldOf(hair, 0))));
+    expect(hair.keys["rotation"]).toEqual([]);
+  });
+
+  test("has groups of shapes that move on as well", () => {
+    const s = figure();
+    const { layer, arm } = shapes({ pos: [900, 400] });
+    const group = App.Shape!.groupList(layer).find(({ id }) => id === arm)!;
+    Anim.setKey(layer, group.prop("rot"), 0, 0);
+    Anim.setKey(layer, group.prop("rot"), 1, 70);
+    Anim.setKey(layer, group.prop("posX"), 0, 0);
+    Anim.setKey(layer, group.prop("posX"), 2, 60);
+    const places = () => TIMES.map((t) => round(groupWorld(layer, arm, t)));
+    const before = places();
+    Skeleton.attachGroup(layer, arm, s, "upperArmL");
+    expect(places()).toEqual(before);
+    turn(s, "upperArmL", 35);
+    const turned = places();
+    Skeleton.detachGroup(layer, arm);
+    expect(places()).toEqual(turned);
   });
 });
 

@@ -1,13 +1,22 @@
 import { App } from "../../../../core/app";
-import { at, invMat, minus, mulMat, type Pair } from "../../../../core/geometry";
+import {
+  along,
+  areaFactor,
+  at,
+  invMat,
+  minus,
+  mulMat,
+  type Pair,
+  turnAbout,
+} from "../../../../core/geometry";
 import type { Layer, Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
-import { Anim } from "../../../../model/anim/api";
 import { withoutAutoKey } from "../../../../model/anim/auto-key";
-import type { GroupTransform, ShapeGroupEntry } from "../../../shapes/shape-layer-api";
+import type { ShapeGroupEntry } from "../../../shapes/shape-layer-api";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { findSkel } from "../figure/find";
 import { BY } from "../figure/tables";
+import { GroupValues } from "./group-values";
 
 const NONE: Matrix = [1, 0, 0, 1, 0, 0];
 
@@ -23,36 +32,19 @@ export function groupFrame(layer: Layer, group: ShapeGroupEntry, t: number): Mat
   return mulMat(Renderer.worldMatrix(layer, t), before ?? NONE);
 }
 
-function read(layer: Layer, group: ShapeGroupEntry, field: keyof GroupTransform, t: number): number {
-  const value = Anim.valueRaw(layer, group.prop(field), t);
-  return typeof value === "number" ? value : App.Shape!.TF_DEF[field];
-}
-
-function write(layer: Layer, group: ShapeGroupEntry, fields: Partial<GroupTransform>, t: number): void {
-  for (const [field, value] of Object.entries(fields)) Anim.setValue(layer, group.prop(field), value, t);
-}
-
-/** The group then turns about its bone's root joint; it does not move by that. */
+/** The group then turns about its bone's root joint, unless it turns by itself; it does not move by that. */
 function anchorOnBone(layer: Layer, group: ShapeGroupEntry, s: Layer, b: string, t: number): void {
+  const values = new GroupValues(layer, group);
+  if (values.turnsItself) return;
   const joint = Skeleton.jointWorld(Skeleton.solve(s, t), BY[b]!.root)!;
   const whole = mulMat(Renderer.worldMatrix(layer, t), App.Shape!.groupMatrix(layer, group, t));
-  const value = (field: keyof GroupTransform) => read(layer, group, field, t);
   const anchor = at(invMat(whole), joint);
-  const by = minus(anchor, [value("anchorX"), value("anchorY")]);
-  const [dx, dy] = [(by[0] * value("scaleX")) / 100, (by[1] * value("scaleY")) / 100];
-  const angle = (value("rot") * Math.PI) / 180;
-  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
-  write(
-    layer,
-    group,
-    {
-      anchorX: anchor[0],
-      anchorY: anchor[1],
-      posX: value("posX") + cos * dx - sin * dy,
-      posY: value("posY") + sin * dx + cos * dy,
-    },
-    t,
-  );
+  const by = minus(anchor, [values.at("anchorX", t), values.at("anchorY", t)]);
+  const size: Pair = [(by[0] * values.at("scaleX", t)) / 100, (by[1] * values.at("scaleY", t)) / 100];
+  const [dx, dy] = along(turnAbout([0, 0], values.at("rot", t)), size);
+  const shifts = { anchorX: by[0], anchorY: by[1], posX: dx, posY: dy };
+  for (const [field, shift] of Object.entries(shifts))
+    values.change(field as keyof typeof shifts, (value) => value + shift);
 }
 
 /** Hangs the group on the bone where `frame`, what its transform stands in, is now. */
@@ -85,13 +77,12 @@ export const groupBindings = {
     const before = App.Shape!.groupPre(layer, group, t);
     delete group.store.bone;
     if (!before) return;
-    const [a, b, c, d] = before;
-    const value = (field: keyof GroupTransform) => read(layer, group, field, t);
-    const [posX, posY]: Pair = at(before, [value("posX"), value("posY")]);
-    const size = Math.sqrt(Math.abs(a * d - b * c)) || 1;
-    const turned = (Math.atan2(b, a) * 180) / Math.PI;
-    const scales = { scaleX: value("scaleX") * size, scaleY: value("scaleY") * size };
-    write(layer, group, { posX, posY, rot: value("rot") + turned, ...scales }, t);
+    const values = new GroupValues(layer, group);
+    const size = Math.sqrt(Math.abs(areaFactor(before))) || 1;
+    const turned = (Math.atan2(before[1], before[0]) * 180) / Math.PI;
+    values.movePlaces(before);
+    values.change("rot", (value) => value + turned);
+    for (const field of ["scaleX", "scaleY"] as const) values.change(field, (value) => value * size);
   },
 } satisfies Partial<SkeletonApi>;
 

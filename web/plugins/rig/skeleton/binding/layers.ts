@@ -4,16 +4,18 @@ import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../../model/anim/auto-key";
+import { hold } from "../../../../model/project/hanging";
+import { freeFromParents } from "../../../../model/project/parenting";
 import { type PinBone, Skeleton, type SkeletonApi } from "../../skeleton-api";
-import { isBend, wholeChange } from "../figure/carry";
+import { isBend } from "../figure/carry";
 import { findSkel, isSkel } from "../figure/find";
 import { BY } from "../figure/tables";
-import { anchorAt, freeFromParent, keepWorld, layAlong } from "./place";
+import { anchorAt, layAlong } from "./place";
 
 const HARD_ZONE_DEF = 0.15;
 
 /** Nothing may hang on a skeleton that hangs on it. */
-const canAttachLayer = (layer: Layer | null, s: Layer | null): s is Layer =>
+export const canAttachLayer = (layer: Layer | null, s: Layer | null): s is Layer =>
   Boolean(
     layer && s && !isSkel(layer) && !layer.locked && !Renderer.carriersOf(s, App.state.time).includes(layer),
   );
@@ -82,10 +84,11 @@ export const layerBindings = {
     return withoutAutoKey(() => {
       const t = App.state.time;
       Skeleton.detachLayer(layer, t);
-      freeFromParent(layer);
-      const world = Renderer.worldMatrix(layer, t);
+      // Other parts of the figure may move this one by their keyframes. It goes on doing so beside them.
+      freeFromParents([layer], { motion: true });
+      const settle = hold(layer, t);
       layer.bone = { s: s.id, b };
-      keepWorld(layer, world, t);
+      settle();
       const [root, tip] = spanOf(s, [b], t);
       if (snap) layAlong(layer, root, tip, t);
       else anchorAt(layer, root, t);
@@ -110,13 +113,10 @@ export const layerBindings = {
 
   detachLayer(layer, t = App.state.time) {
     if (!layer?.bone) return;
-    const s = findSkel(layer.bone.s, t);
-    const bent = isBend(layer.bone);
-    const moves = !bent || (s && wholeChange(layer, s, t));
-    const world = moves ? Renderer.worldMatrix(layer, t) : null;
-    if (bent) removeBonePins(layer);
+    const settle = hold(layer, t);
+    if (isBend(layer.bone)) removeBonePins(layer);
     delete layer.bone;
-    if (world) keepWorld(layer, world, t);
+    settle();
   },
 
   isHard: (layer) => isBend(layer.bone) && Boolean(layer.puppet?.hardJoint),

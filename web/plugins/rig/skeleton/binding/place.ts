@@ -1,30 +1,14 @@
-import { angle, at, distance, invMat, minus, mulMat, type Pair, pairOf } from "../../../../core/geometry";
-import type { Layer, Matrix } from "../../../../core/records";
+import { angle, at, distance, minus, mulMat, type Pair, pairOf, turnAbout } from "../../../../core/geometry";
+import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { moveAnchor } from "../../../../model/anchor";
-import { Anim } from "../../../../model/anim/api";
-import { Project } from "../../../../model/project/api";
-import { placement } from "../../../../model/project/parenting";
-import { Tracks } from "../../../../model/tracks/api";
+import { turnsItself } from "../../../../model/anim/driven";
+import { standAt } from "../../../../model/project/hanging";
 
-/** Gives the layer the values with which it stands at `world`, whatever it hangs on now. */
-export function keepWorld(layer: Layer, world: Matrix, t: number): void {
-  const local = mulMat(invMat(Renderer.parentMatrix(layer, t)), world);
-  const values = placement(layer, t, local);
-  for (const [prop, value] of Object.entries(values ?? {})) Anim.setValue(layer, prop, value, t);
+/** The layer then turns about this point of the composition, unless it has been turning about another one. */
+export function anchorAt(layer: Layer, place: Pair, t: number): void {
+  if (!turnsItself(layer)) moveAnchor(layer, pairOf(Renderer.toLocal(layer, t, ...place)), t);
 }
-
-/** Parents are a row's: its other clips are freed as well, and stay where they are. */
-export function freeFromParent(layer: Layer): void {
-  if (layer.row && Tracks.meta(layer.row)?.parent) Tracks.setRowParent(layer.row, null, true);
-  else if (layer.parent) Project.setParent(layer, null, true);
-}
-
-const localOf = (layer: Layer, [x, y]: Pair, t: number): Pair => pairOf(Renderer.toLocal(layer, t, x, y));
-
-/** The layer then turns about this point of the composition. */
-export const anchorAt = (layer: Layer, place: Pair, t: number): void =>
-  moveAnchor(layer, localOf(layer, place, t), t);
 
 /** The ends of the picture's longer middle line, the one near `from` first. */
 function axisOf(layer: Layer, from: Pair, t: number): [Pair, Pair] {
@@ -41,16 +25,12 @@ function axisOf(layer: Layer, from: Pair, t: number): [Pair, Pair] {
 
 /** Lays the picture along a line of the composition, its near end on `from`. Answers the picture's length there. */
 export function layAlong(layer: Layer, from: Pair, to: Pair, t: number): number {
-  const [near, far] = axisOf(layer, from, t);
-  moveAnchor(layer, near, t);
-  const local = Renderer.localMatrix(layer, t);
-  const inverse = invMat(Renderer.parentMatrix(layer, t));
-  const start = at(inverse, from);
-  const turn = angle(minus(at(inverse, to), start)) - angle(minus(at(local, far), at(local, near)));
-  const degrees = (turn * 180) / Math.PI;
-  const rotation = Anim.valueRaw(layer, "rotation", t) as number;
-  Anim.setValue(layer, "rotation", rotation + degrees - 360 * Math.round(degrees / 360), t);
-  Anim.setValue(layer, "pos", start, t);
+  const axis = axisOf(layer, from, t);
   const world = Renderer.worldMatrix(layer, t);
-  return distance(at(world, near), at(world, far));
+  const [near, far] = axis.map((end) => at(world, end)) as [Pair, Pair];
+  anchorAt(layer, near, t);
+  const turn = angle(minus(to, from)) - angle(minus(far, near));
+  const turned = mulMat(turnAbout(near, (turn * 180) / Math.PI), world);
+  standAt(layer, mulMat([1, 0, 0, 1, ...minus(from, near)], turned), t);
+  return distance(near, far);
 }

@@ -1,9 +1,12 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
+import { withoutAutoKey } from "../../../../model/anim/auto-key";
+import { freeFromParents } from "../../../../model/project/parenting";
 import { UI } from "../../../../ui/api";
 import { OWN_SIDES } from "../../../../ui/own-sides";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
+import { canAttachLayer } from "../binding/layers";
 import { restackSides } from "../binding/order";
 import { BY } from "../figure/tables";
 import { isSided, SWAP, staying, swapSides } from "./sides";
@@ -13,17 +16,18 @@ const NO_NAMES =
   'Không có lớp / hình nào có tên bộ phận (vd "tay trái", "đầu", "đùi phải", "cẳng chân trái").';
 const MOST_NOTES = 4;
 
+function boneOf(name: string, s: Layer): string | null {
+  const id = Skeleton.nameToBone(name);
+  return id && Skeleton.isOn(s, id) ? id : null;
+}
+
 /** Hangs the layer, or else its groups, on the bones that they are named after; answers what went where. */
 function attach(layer: Layer, s: Layer): string[] {
-  const boneOf = (name: string) => {
-    const id = Skeleton.nameToBone(name);
-    return id && Skeleton.isOn(s, id) ? id : null;
-  };
   if (layer.bone?.s === s.id) return [];
-  const bone = boneOf(layer.name);
+  const bone = boneOf(layer.name, s);
   if (bone) return Skeleton.attachRigid(layer, s, bone) ? [`${layer.name} → ${BY[bone]!.label}`] : [];
   return groupsOf(layer).flatMap(({ id, name, store }) => {
-    const own = store.bone ? null : boneOf(name);
+    const own = store.bone ? null : boneOf(name, s);
     if (!own || !Skeleton.attachGroup(layer, id, s, own)) return [];
     return `${layer.name} › ${name} → ${BY[own]!.label}`;
   });
@@ -44,7 +48,13 @@ export const byName = {
       return 0;
     }
     const done = App.edit("Gắn theo tên lớp vào bộ xương", () => {
-      const notes = staying((free) => free.flatMap((layer) => attach(layer, s)));
+      const notes = staying((free) => {
+        const coming = free.filter(
+          (layer) => layer.bone?.s !== s.id && boneOf(layer.name, s) && canAttachLayer(layer, s),
+        );
+        withoutAutoKey(() => freeFromParents(coming, { motion: true }));
+        return free.flatMap((layer) => attach(layer, s));
+      });
       restackSides(s);
       return notes;
     });

@@ -2,11 +2,11 @@ import { App } from "../../../../core/app";
 import type { Layer, Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../../model/anim/auto-key";
+import { standAt } from "../../../../model/project/hanging";
 import { UI } from "../../../../ui/api";
 import { Skeleton } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { restackSides } from "../binding/order";
-import { keepWorld } from "../binding/place";
 import { isSkel } from "../figure/find";
 import { BY } from "../figure/tables";
 
@@ -24,7 +24,7 @@ export function staying<T>(work: (free: Layer[]) => T): T {
   // Freeing one limb may end what bent the others: a chain that reaches for a target.
   for (const [i, layer] of free.entries()) {
     const place = places[i]!;
-    if (layer.bone && isAway(layer, place)) withoutAutoKey(() => keepWorld(layer, place, time));
+    if (layer.bone && isAway(layer, place)) withoutAutoKey(() => standAt(layer, place, time));
   }
   return result;
 }

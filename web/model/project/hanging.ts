@@ -1,0 +1,55 @@
+import { App } from "../../core/app";
+import { invMat, isMirror, mulMat } from "../../core/geometry";
+import type { Layer, Matrix } from "../../core/records";
+import { Anim } from "../anim/api";
+import { reframed } from "./api";
+import { motionOf } from "./parents-motion";
+import { changeAll, isFlat, PLACE, type Place, placeThrough, showAs, shownPlace } from "./standing";
+
+/**
+ * Gives the layer, with all its keyframes, the values that it needs after a change of what it hangs on: `frame` leads
+ * from there to what it hangs on now. It was shown at `place` at that time.
+ */
+function reframe(layer: Layer, frame: Matrix, place: Place, t: number): void {
+  const before = PLACE.map((prop) => layer[prop]);
+  const goal = placeThrough(frame, place);
+  const side = isMirror(frame) ? -1 : 1;
+  const { scale: size } = placeThrough(frame, { ...place, scale: [1, 1] });
+  const turn = goal.rotation[0]! - side * place.rotation[0]!;
+  const own = Anim.valueRaw(layer, "rotation", t) as number;
+  // A layer that has turned several times keeps its turns.
+  const turns = 360 * Math.round((own - side * own - turn) / 360);
+  changeAll(layer, "pos", (pos) => placeThrough(frame, { ...place, pos }).pos);
+  changeAll(layer, "scale", (scale) => scale.map((one, i) => one * size[i]!));
+  changeAll(layer, "rotation", ([angle]) => [side * angle! + turn + turns]);
+  reframed.each((one) => one.run(layer, frame));
+  for (const prop of PLACE) showAs(layer, prop, goal[prop], t);
+  if (!App.state.autoKey) return;
+  for (const [i, prop] of PLACE.entries())
+    if (layer[prop] !== before[i] && !Anim.hasKeys(layer, prop)) Anim.setKey(layer, prop, t, layer[prop]);
+}
+
+/**
+ * Notes where a layer stands. The answer leaves its picture there after what it hangs on has changed, and takes all
+ * keyframes along: an animated layer goes on moving as before. With `motion` also as its parents moved it until now.
+ */
+export function hold(layer: Layer, t: number, { motion = false } = {}): () => void {
+  const { parentMatrix } = App.Renderer;
+  const before = parentMatrix(layer, t);
+  const place = shownPlace(layer, t);
+  const moved = motion ? motionOf(layer, t) : null;
+  return () => {
+    const now = parentMatrix(layer, t);
+    if (isFlat(before) || isFlat(now)) return;
+    reframe(layer, mulMat(invMat(now), before), place, t);
+    moved?.(invMat(now));
+  };
+}
+
+/** Puts the layer, with all its keyframes, where it fills this place of the composition, whatever it hangs on. */
+export function standAt(layer: Layer, world: Matrix, t: number): void {
+  const { parentMatrix, localMatrix } = App.Renderer;
+  const [now, own] = [parentMatrix(layer, t), localMatrix(layer, t)];
+  if (isFlat(now) || isFlat(own)) return;
+  reframe(layer, mulMat(mulMat(invMat(now), world), invMat(own)), shownPlace(layer, t), t);
+}

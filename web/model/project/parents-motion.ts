@@ -1,0 +1,165 @@
+import { App } from "../../core/app";
+import { invMat, mulMat, type Pair } from "../../core/geometry";
+import type { Keyframe, Layer, Matrix } from "../../core/records";
+import { util } from "../../core/util";
+import { Anim } from "../anim/api";
+import { isDriven } from "../anim/driven";
+import { fewer } from "../anim/fewer";
+import { newId } from "../refs";
+import { Tracks } from "../tracks/api";
+import { reframed } from "./api";
+import { corrected, missing, PLACE, type Place, type PlaceProp, placeThrough, shownPlace } from "./standing";
+
+/** Pixels, hundredths and degrees that nobody sees. */
+const TOLERANCE: Record<PlaceProp, number> = { pos: 0.1, scale: 0.05, rotation: 0.05 };
+
+const MOVERS = [...PLACE, "anchor"];
+
+interface Sample {
+  t: number;
+  /** What the layer hung on, and where it was shown in there. */
+  frame: Matrix;
+  place: Place;
+}
+
+/** The clips that the layer hangs on, at whatever time. */
+function parentsOf(layer: Layer, t: number): Layer[] {
+  const { parentOf, curLayers } = App.Renderer;
+  const parents = new Set<Layer>();
+  for (let at = parentOf(layer, t); at && at !== layer && !parents.has(at); at = parentOf(at, t))
+    parents.add(at);
+  return [...parents].flatMap((one) => (one.row ? Tracks.clipsOf(one.row, curLayers()) : one));
+}
+
+const keysOf = (layer: Layer): Keyframe[] => MOVERS.flatMap((prop) => layer.keys[prop] ?? []);
+
+/** The frames of the clip, and its own keyframes, in which what it hangs on may move it; none where nothing does. */
+function movingTimes(layer: Layer, parents: readonly Layer[]): number[] {
+  const all = [layer, ...parents];
+  const driven = all.some((one) => isDriven(one, MOVERS));
+  const keys = parents.flatMap(keysOf);
+  if (!driven && !keys.length) return [];
+  const own = keysOf(layer);
+  const times = [...keys, ...own].map(({ t }) => t);
+  const end = layer.start + layer.dur;
+  const from = driven ? layer.start : Math.max(layer.start, Math.min(...times));
+  const to = driven ? end : Math.min(end, Math.max(...times));
+  const frames = [util.frameOf(from), util.frameOf(to)] as const;
+  const list = Array.from({ length: Math.max(0, frames[1] - frames[0] + 1) }, (_, i) =>
+    util.timeOfFrame(frames[0] + i),
+  );
+  const between = own.map(({ t }) => t).filter((t) => t >= from && t <= to);
+  return [...new Set([...list, ...between])].sort((a, b) => a - b);
+}
+
+/** Where the layer is shown at which times, and where it should be; at `exact` to the last digit. */
+interface Course {
+  times: readonly number[];
+  places: readonly Place[];
+  goals: readonly Place[];
+  exact: number;
+}
+
+/** To thin out many times as many values at once would take many times longer than that. */
+const AT_ONCE = 300;
+
+function needed(times: readonly number[], values: readonly Pair[], tolerance: number): Set<number> {
+  const found = new Set<number>();
+  for (let from = 0; from < times.length; from += AT_ONCE) {
+    const part = [from, from + AT_ONCE + 1] as const;
+    for (const i of fewer(times.slice(...part), values.slice(...part), tolerance)) found.add(from + i);
+  }
+  return found;
+}
+
+/** The property's values as keyframes, as few as do. Those that are there stay where they are; answers the new ones. */
+function keyAll(
+  layer: Layer,
+  prop: PlaceProp,
+  { times, exact }: Course,
+  values: readonly Pair[],
+): Keyframe[] {
+  const list = (layer.keys[prop] ??= []);
+  const added: Keyframe[] = [];
+  const isEmpty = !list.length;
+  const own = new Map(list.map((key) => [key.t, key]));
+  const chosen = needed(times, values, TOLERANCE[prop]);
+  for (const [i, t] of times.entries()) {
+    const before = own.get(t);
+    if (!before && !chosen.has(i) && t !== exact) continue;
+    const v = prop === "rotation" ? values[i]![0] : values[i]!;
+    const key: Keyframe = before ?? { id: newId("k"), t, v };
+    key.v = v;
+    Anim.setInterp(key, "linear");
+    if (!before) added.push(key);
+  }
+  list.push(...added);
+  Anim.sorted(layer, prop);
+  if (isEmpty) Object.assign(layer, { [prop]: Anim._copy(list[0]!.v) });
+  return added;
+}
+
+/** Keys what is missing of the course. */
+function makeUpFor(layer: Layer, prop: PlaceProp, course: Course): Keyframe[] {
+  let isOff = false;
+  let before: number | undefined;
+  const values = course.times.map((t, i): Pair => {
+    const by = missing(prop, course.places[i]![prop], course.goals[i]![prop]);
+    const own = [Anim.valueRaw(layer, prop, t)!].flat();
+    const [x, y = 0] = by ? corrected(prop, own, by) : own;
+    isOff ||= Math.hypot(x! - own[0]!, y - (own[1] ?? 0)) > TOLERANCE[prop];
+    // Turns add up, as a parent may have turned several times.
+    const turns = prop === "rotation" ? 360 * Math.round(((before ?? x!) - x!) / 360) : 0;
+    before = x! + turns;
+    return [before, y];
+  });
+  return isOff ? keyAll(layer, prop, course, values) : [];
+}
+
+/** Keys what is missing of the layer's former movements; `toNow` leads to what it hangs on now. Answers the new keys. */
+function restore(
+  layer: Layer,
+  samples: readonly Sample[],
+  exact: number,
+  toNow: (t: number) => Matrix,
+): Keyframe[] {
+  const times = samples.map(({ t }) => t);
+  const course: Course = {
+    times,
+    places: times.map((t) => shownPlace(layer, t)),
+    goals: samples.map(({ t, frame, place }) => placeThrough(mulMat(toNow(t), frame), place)),
+    exact: util.snapTime(exact),
+  };
+  return PLACE.flatMap((prop) => makeUpFor(layer, prop, course));
+}
+
+/**
+ * Notes how its parents move the layer. Once it hangs elsewhere, the answer gives it keyframes that do the same, seen
+ * from there: a hand still goes along with its arm. What carries the parents doesn't count: another bone moves the
+ * layer in its own way.
+ */
+export function motionOf(layer: Layer, t: number): (toNow: Matrix) => void {
+  const parents = parentsOf(layer, t);
+  const { parentMatrix } = App.Renderer;
+  const times = movingTimes(layer, parents);
+  const samples = times.map(
+    (time): Sample => ({ t: time, frame: parentMatrix(layer, time, t), place: shownPlace(layer, time) }),
+  );
+  return (toNow) => {
+    const added = restore(layer, samples, t, () => toNow);
+    if (added.length) reframed.each((one) => one.tookOver?.(layer, parents, added));
+  };
+}
+
+/**
+ * For layers that were moved side by side and are about to carry each other: they would move twice. The answer takes
+ * from this one what its parents do by then. A layer that stood still goes along with them.
+ */
+export function besideOthers(layer: Layer, others: readonly Layer[], t: number): () => void {
+  const { parentMatrix } = App.Renderer;
+  const times = keysOf(layer).length ? movingTimes(layer, others) : [];
+  const samples = times.map(
+    (time): Sample => ({ t: time, frame: parentMatrix(layer, time), place: shownPlace(layer, time) }),
+  );
+  return () => void restore(layer, samples, t, (time) => invMat(parentMatrix(layer, time)));
+}

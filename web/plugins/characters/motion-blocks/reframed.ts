@@ -1,0 +1,105 @@
+import { along, isMirror, type Pair } from "../../../core/geometry";
+import type { Keyframe, Layer, Matrix, PropValue } from "../../../core/records";
+import { Anim } from "../../../model/anim/api";
+import { Project, reframed } from "../../../model/project/api";
+import { type BlockRef, MotionBlocks, type StrengthTrack } from "../motion-blocks-api";
+
+const PROPS = ["pos", "scale", "rotation"];
+const TOUCHING = 1e-6;
+
+const tracksOf = (layer: Layer): StrengthTrack[] =>
+  Project.allLayers().flatMap(({ mstr }) => (mstr?.tr ?? []).filter(({ l }) => l === layer.id));
+
+const inBlock = (layer: Layer, prop: string, blk?: string): Keyframe[] =>
+  Anim.sorted(layer, prop).filter(({ mb, md }) => (blk ? mb === blk : md !== undefined));
+
+/** A motion begins at rest. */
+function findRest(layer: Layer): void {
+  for (const track of tracksOf(layer)) {
+    const [first] = inBlock(layer, track.p ?? "", track.blk);
+    if (first && PROPS.includes(track.p ?? "")) track.b = Anim._copy(first.v);
+  }
+}
+
+/** Distances from rest count from what the layer hangs on. */
+function turnDistances({ keys }: Layer, frame: Matrix): void {
+  const size = Math.hypot(frame[0], frame[1]);
+  const side = isMirror(frame) ? -1 : 1;
+  const changes: Record<string, (by: PropValue) => PropValue> = {
+    pos: (by) => along(frame, by as Pair),
+    scale: (by) => [(by as Pair)[0] * size, (by as Pair)[1] * size * side],
+    rotation: (by) => Number(by) * side,
+  };
+  for (const prop of PROPS)
+    for (const key of keys[prop] ?? []) if (key.md !== undefined) key.md = changes[prop]!(key.md);
+}
+
+interface Span {
+  from: number;
+  to: number;
+  /** Tells when in the motion its keyframes take their turn. */
+  timed?: Keyframe;
+}
+
+/** The motions whose keyframes move these layers. */
+function motionsOf(layers: readonly Layer[]): Map<string, Span> {
+  const spans = new Map<string, Span>();
+  for (const key of layers.flatMap(({ keys }) => PROPS.flatMap((prop) => keys[prop] ?? []))) {
+    if (!key.mb) continue;
+    const { from, to, timed } = spans.get(key.mb) ?? { from: key.t, to: key.t };
+    spans.set(key.mb, {
+      from: Math.min(from, key.t),
+      to: Math.max(to, key.t),
+      timed: key.mo === undefined ? timed : key,
+    });
+  }
+  return spans;
+}
+
+/** The distance from rest at full strength. */
+function away(value: PropValue, rest: PropValue, strength: number): PropValue {
+  const by = [value].flat().map((one, i) => (one - [rest].flat()[i]!) / (strength || 1));
+  return Array.isArray(value) ? by : by[0]!;
+}
+
+/** The strength of the motion now also counts for this property. */
+function track(layer: Layer, prop: string, { owner, blk }: BlockRef, { from, to }: Span): void {
+  const keys = inBlock(layer, prop, blk.id);
+  if (!keys.length) return;
+  const tracks = owner.mstr?.tr ?? [];
+  const known = tracks.find(({ l, p, blk: id }) => l === layer.id && p === prop && id === blk.id);
+  const k = known?.k ?? tracks.find(({ blk: id }) => id === blk.id)?.k ?? 1;
+  const b = Anim._copy(keys[0]!.v);
+  for (const key of keys) key.md = away(key.v, b, k);
+  if (known) {
+    known.b = b;
+    return;
+  }
+  const c = Project.compIdOf(layer) ?? undefined;
+  const own = { c, l: layer.id, p: prop, b, t0: from, t1: to, k, blk: blk.id };
+  owner.mstr = { ...owner.mstr, tr: [...tracks, own] };
+}
+
+/** What a parent's motion did with the layer is part of that motion: it is moved, slowed and deleted with it. */
+function joinMotions(layer: Layer, parents: readonly Layer[], added: readonly Keyframe[]): void {
+  for (const [id, span] of motionsOf([...parents, layer])) {
+    const found = MotionBlocks.find(id);
+    if (!found) continue;
+    const { from, to, timed } = span;
+    for (const key of added) {
+      if (key.mb || key.t < from - TOUCHING || key.t > to + TOUCHING) continue;
+      key.mb = id;
+      if (timed) key.mo = timed.mo! + (key.t - timed.t) * (found.blk.s || 1);
+    }
+    for (const prop of PROPS) track(layer, prop, found, span);
+  }
+}
+
+reframed.add({
+  id: "motion-blocks",
+  run(layer, frame) {
+    turnDistances(layer, frame);
+    findRest(layer);
+  },
+  tookOver: joinMotions,
+});
