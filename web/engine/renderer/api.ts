@@ -226,6 +226,11 @@ export interface RendererApi extends DrawScope {
   ): void;
   /** Draws a lent canvas pixel on pixel, with the target's alpha. */
   paste(target: CanvasRenderingContext2D, source: CanvasRenderingContext2D, x?: number, y?: number): void;
+  /**
+   * The layers that the film shows in their own place while they are on: their eye is open, and they don't serve
+   * another one instead, as a hand that draws. Whoever writes single layers down asks here.
+   */
+  shownIn(comp: Composition, layers: Layer[], t: number): ReadonlySet<Layer>;
   /** The clip that cuts the layer out at a time. */
   matteSource(comp: Composition, layers: Layer[], layer: Layer, t: number): Layer | undefined;
   drawMatted(

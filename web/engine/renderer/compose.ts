@@ -28,6 +28,11 @@ export const composing = {
     Renderer.within({ cur }, () => Renderer._renderComp(ctx, comp, layers, t, options));
   },
 
+  shownIn(comp: Composition, layers: Layer[], t: number): ReadonlySet<Layer> {
+    const { hidden } = new Plan(comp, layers, t);
+    return new Set(layers.filter((layer) => layer.visible !== false && !hidden.has(layer)));
+  },
+
   _renderComp(ctx: Ctx, comp: Composition, layers: Layer[], t: number, options: RenderOptions): void {
     const { scale = 1, at = { x: 0, y: 0 } } = options;
     ctx.save();

@@ -15,6 +15,7 @@ import ".";
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { planners } from "../../../engine/renderer/api";
 import { parted } from "../../../model/pieces";
 import { UI } from "../../../ui/api";
 import type { AEBuildResult } from "../after-effects-api";
@@ -162,6 +163,25 @@ test("limbs that follow a target, and what follows a sound, are written as they 
     'Lớp "Nhảy": Liên kết biên độ → Vị trí được bake thành keyframe từng khung.',
     'Lớp "Chạy": Chuyển động theo đường → Vị trí được bake thành keyframe từng khung.',
     'Lớp "Chạy": Chuyển động theo đường (tự xoay) → Xoay được bake thành keyframe từng khung.',
+  ]);
+});
+
+test("what the film leaves out is switched off there; layers that work on others are not", async () => {
+  const stop = planners.add({
+    id: "hand",
+    plan: ({ layers, hidden }) => {
+      for (const layer of layers) if (layer.name !== "Nền") hidden.add(layer);
+    },
+  });
+  add("solid", { name: "Tay" });
+  add("adjustment", { name: "Chỉnh màu" });
+  add("solid", { name: "Nền" });
+  const { model } = await AEExport.build();
+  stop();
+  expect(model.comps[0]!.layers.map(({ name, enabled }) => [name, enabled])).toEqual([
+    ["Tay", false],
+    ["Chỉnh màu", true],
+    ["Nền", true],
   ]);
 });
 

@@ -12,7 +12,7 @@ import "./index";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
-import { Renderer } from "../../../engine/renderer/api";
+import { planners, Renderer } from "../../../engine/renderer/api";
 import { defaultComp } from "../../../model/comp";
 import { UI } from "../../../ui/api";
 import { PSD, PsdExport } from "../psd-api";
@@ -414,6 +414,27 @@ describe("exporting", () => {
     expect(getLayerImageData(seen!)!.data[3]).toBe(255);
     expect([away!.right, away!.bottom, away!.rawData]).toEqual([0, 0, undefined]);
     expect([report.layers, report.skipped]).toEqual([2, ["ẩn (ẩn)"]]);
+  });
+
+  test("what the film leaves out is hidden there as well, also inside of a composition", () => {
+    const stop = planners.add({
+      id: "hand",
+      plan: ({ layers, hidden }) => {
+        for (const layer of layers) if (layer.name === "tay") hidden.add(layer);
+      },
+    });
+    const nested = App.Project.createComp({ name: "con" });
+    App.Project.withComp(nested, () => void solid("tay"));
+    App.Project.addLayer("comp", { compId: nested, start: 0, name: "con" });
+    solid("tay");
+    const seen = (nodes: Node[] = []): unknown[] =>
+      nodes.map(({ name, hidden, children }) => [name, hidden, ...(children ? seen(children) : [])]);
+    expect(seen(PsdExport.build().psd.children)).toEqual([
+      ["con", false, ["tay", true]],
+      ["tay", true],
+    ]);
+    expect(PsdExport.build({ hidden: false }).report.skipped).toEqual(["tay (ẩn)", "tay (ẩn)"]);
+    stop();
   });
 
   test("a document is made layer by layer, and can be given up between two of them", async () => {

@@ -48,7 +48,16 @@ export function adjustment(job: LayerJob): Content {
         "Adjustment Layer áp cho MỌI lớp bên dưới.",
     );
   }
-  return { kind: "solid", color: [1, 1, 1], w: size(width, 1), h: size(height, 1), adjustment: true };
+  // Here it shows nothing in its own place; there its eye decides whether it works on others.
+  const enabled = job.layer.visible !== false;
+  return {
+    kind: "solid",
+    color: [1, 1, 1],
+    w: size(width, 1),
+    h: size(height, 1),
+    adjustment: true,
+    enabled,
+  };
 }
 
 export function empty(job: LayerJob): Content {

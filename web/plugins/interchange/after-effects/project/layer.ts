@@ -1,4 +1,5 @@
 import { App } from "../../../../core/app";
+import { Renderer } from "../../../../engine/renderer/api";
 import { Project } from "../../../../model/project/api";
 import { Tracks } from "../../../../model/tracks/api";
 import type { AELayer, AELayerBase } from "../../after-effects-api";
@@ -13,14 +14,15 @@ import { soundOf } from "./sound";
 import { transformOf } from "./transform";
 
 function baseOf(job: LayerJob): Omit<AELayerBase, "xf" | "baked" | "masks"> {
-  const { layer, fps } = job;
+  const { layer, fps, data } = job;
+  const shown = job.inComp(() => Renderer.shownIn(data.comp, data.layers, num(layer.start)));
   return {
     id: layer.id,
     name: layer.name || layer.type,
     start: num(layer.start),
     dur: Math.max(1 / fps, num(layer.dur, 1)),
     srcOffset: 0,
-    enabled: layer.visible !== false,
+    enabled: shown.has(layer),
     locked: Boolean(layer.locked),
     // A reversed clip is silent here; forwards, nobody wants to hear it.
     muted: Boolean(layer.muted || layer.reverse),

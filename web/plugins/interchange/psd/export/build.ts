@@ -1,6 +1,7 @@
 import type { Layer as Node, PixelData, Psd } from "ag-psd";
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
+import { layerTypes } from "../../../../core/registry";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Draw, isWorkedOn } from "../../../../engine/renderer/stages";
@@ -17,8 +18,8 @@ const MARK = 2;
 const RED = [255, 0, 0, 255];
 
 const DEFAULTS: PsdExportOptions = { mode: "layers", hidden: true, pivots: true };
-/** They have a frame or a length, but never a picture. */
-const UNSEEN = ["audio", "null"];
+/** Sounds, skeletons and the like have a frame or a length, but never a picture. */
+const hasPicture = ({ type }: Layer): boolean => type !== "null" && Boolean(layerTypes.get(type)?.draw);
 
 const ADJUSTMENT = "lớp chỉnh màu — hiệu ứng đã nằm trong ảnh tổng hợp";
 
@@ -43,28 +44,30 @@ class Writer {
   /** The layers of a composition as nodes, the lowest first, with the markers of its characters above. */
   nodes(place: Place, depth: number): Node[] {
     const list: Node[] = [];
+    const shown = Renderer.shownIn(place.comp, place.layers, place.t);
     for (const layer of place.layers.toReversed()) {
-      if (layer.rig?.guide || UNSEEN.includes(layer.type)) continue;
-      const reason = this.#missing(layer, place.t);
+      if (layer.rig?.guide || !hasPicture(layer)) continue;
+      const hidden = !shown.has(layer);
+      const reason = this.#missing(layer, hidden, place.t);
       if (reason) this.report.skipped.push(`${layer.name} (${reason})`);
-      else insert(this.#node(layer, place, depth), list);
+      else insert(this.#node(layer, hidden, place, depth), list);
     }
     return this.options.pivots ? [...list, ...this.#markers(place)] : list;
   }
 
   /** Why the layer is not written; empty for one that is. */
-  #missing(layer: Layer, t: number): string {
+  #missing(layer: Layer, hidden: boolean, t: number): string {
     if (layer.type === "adjustment") return ADJUSTMENT;
-    if (!layer.visible && !this.options.hidden) return "ẩn";
+    if (hidden && !this.options.hidden) return "ẩn";
     if (!Renderer.isActive(layer, t)) return "không có ở khung này";
     const { w, h } = Renderer.layerSize(layer, t);
     return w > 0 && h > 0 ? "" : "không có hình";
   }
 
-  #node(layer: Layer, place: Place, depth: number): Node {
+  #node(layer: Layer, hidden: boolean, place: Place, depth: number): Node {
     const { name } = layer;
     const opacity = util.clamp(Renderer.layerState(layer, place.t).opacity, 0, 1);
-    const common = { name, hidden: !layer.visible, opacity };
+    const common = { name, hidden, opacity };
     const children = depth < DEEPEST ? this.#within(layer, place, depth) : null;
     if (children) {
       this.report.groups++;
