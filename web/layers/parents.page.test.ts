@@ -207,6 +207,18 @@ describe("a driven layer stays, however often it gets and loses a parent", () =>
     Anim.exprEval = undefined;
   });
 
+  test("and gets no keyframes where only an expression moves it", () => {
+    Anim.exprEval = (_layer, _prop, t, value) => (value as number[]).map((one) => one + 30 * t);
+    const child = add({ pos: [10, 20], expr, parent: add({ scale: [50, 50], rotation: 30 }).id });
+    delete child.expr!["scale"];
+    App.state.time = 1;
+    const before = world(child);
+    Project.setParent(child, null, "always");
+    expectSame(world(child), before);
+    Anim.exprEval = undefined;
+    expect(Object.values(child.keys).flat()).toEqual([]);
+  });
+
   test("or leaves its values alone where something else decides of them", () => {
     Anim.exprEval = () => [7, 8];
     const child = add({ pos: [10, 20], expr: { pos: { on: true } } });

@@ -33,6 +33,15 @@ function parentsOf(layer: Layer, t: number): Layer[] {
 
 const keysOf = (layer: Layer): Keyframe[] => MOVERS.flatMap((prop) => layer.keys[prop] ?? []);
 
+const isMoved = (layer: Layer): boolean =>
+  MOVERS.some((prop) => (layer.keys[prop]?.length ?? 0) > 1) || isDriven(layer, MOVERS);
+
+/** Something else than its own values decides where the layer is shown. */
+function isShownElsewhere(layer: Layer, t: number): boolean {
+  const place = shownPlace(layer, t);
+  return PLACE.some((prop) => missing(prop, [Anim.valueRaw(layer, prop, t)!].flat(), place[prop]));
+}
+
 /** The frames of the clip, and its own keyframes, in which what it hangs on may move it; none where nothing does. */
 function movingTimes(layer: Layer, parents: readonly Layer[]): number[] {
   const all = [layer, ...parents];
@@ -146,6 +155,8 @@ export function motionOf(layer: Layer, t: number): (toNow: Matrix) => void {
     (time): Sample => ({ t: time, frame: parentMatrix(layer, time, t), place: shownPlace(layer, time) }),
   );
   return (toNow) => {
+    // An expression or a sound goes on by itself; a target for which a limb reached may be out of reach now.
+    if (!parents.some(isMoved) && times.some((time) => isShownElsewhere(layer, time))) return;
     const added = restore(layer, samples, t, () => toNow);
     if (added.length) reframed.each((one) => one.tookOver?.(layer, parents, added));
   };
