@@ -446,9 +446,11 @@ test("turning the tablet ends a stroke, a drag and a pinch where they are; a bar
     end: () => Promise<unknown> = () => pen("mouseReleased", { x: 400, y: 350 }),
   ) => {
     await go(at);
+    await wait(60);
     const first = await read();
     await size(1180, 764);
     await go(by(at, 20));
+    await wait(60);
     const before = await read();
     await size(820, 1180);
     await go({ x: 300, y: 300 });
