@@ -50,6 +50,8 @@ export interface EffectNote {
   id: string;
   /** The effect brings the layer in or takes it away: there is one of each. */
   side?: "in" | "out";
+  /** It was made for the clip's own beginning or end, not for the playhead. */
+  edge?: boolean;
   /** The value is the layer's own. */
   rest?: boolean;
   /** The user's keyframe that stood there: how far its value is from the present one, and its mode. */

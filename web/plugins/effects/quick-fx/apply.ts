@@ -52,6 +52,7 @@ export const applying = {
       writeTracks(
         layer,
         written.map(([prop, keys]) => planned(layer, prop, keys, timeOf, amp)),
+        anchor === "playhead",
       );
       if (colorOn) Object.assign(layer, { colorOn: true });
     });

@@ -147,3 +147,31 @@ test("what was set beside an effect stays when it goes", () => {
     [90, 90],
   ]);
 });
+
+test.each([
+  ["pop-in", { start: 0, dur: 8 }],
+  ["fade-out", { dur: 9 }],
+])("where a clip with %s has become longer, that is at its new edge only", (id, longer) => {
+  const layer = clip({ start: START, dur: DURATION });
+  apply(layer, id, START);
+  Object.assign(layer, longer);
+  const [from, to] = apply(layer, id, START);
+  const isInside = Anim.sorted(layer, "opacity").map(({ t }) => t > from - 0.05 && t < to + 0.05);
+  expect(isInside).toEqual([true, true]);
+});
+
+test("up to an effect that jumps off the later piece of a cut clip stays as it is", () => {
+  const layer = clip({ start: START, dur: DURATION });
+  apply(layer, "pop-in", START);
+  Object.assign(layer, { start: 4, dur: 4 });
+  const jump = effect("jump", "playhead", {
+    scale: [
+      { at: 0, v: { mul: 1.5 } },
+      { at: 1, v: "current" },
+    ],
+  });
+  applying.applyEffect(jump, { layer, t0: 6 });
+  expect([5, 5.9, 6, 7].map((t) => Anim.valueRaw(layer, "scale", t))).toEqual(
+    [100, 100, 150, 100].map((v) => [v, v]),
+  );
+});

@@ -62,16 +62,21 @@ function sideOf(tracks: readonly Track[]): EffectNote["side"] {
   return begins === ends ? undefined : begins ? "in" : "out";
 }
 
-/** The effects that bring the layer in, or take it away, at the same time as this one. */
-function rivals(layer: Layer, side: EffectNote["side"], tracks: readonly Track[]): Set<string> {
+/**
+ * The effects that bring the layer in, or take it away, at the same time as this one. Of those for the clip's own
+ * beginning or end there is one, also when the clip has become longer since.
+ */
+function rivals(layer: Layer, { side, edge }: EffectNote, tracks: readonly Track[]): Set<string> {
   const times = tracks.flatMap(({ keys }) => keys.map(({ t }) => t));
-  const spans = new Map<string, number[]>();
-  for (const { t, fx } of Object.values(layer.keys).flat()) {
-    if (fx?.side && fx.side === side) spans.set(fx.id, [...(spans.get(fx.id) ?? []), t]);
-  }
-  const meets = (span: number[]) =>
-    Math.min(...span) < Math.max(...times) - NEAR && Math.max(...span) > Math.min(...times) + NEAR;
-  return new Set([...spans.keys()].filter((id) => meets(spans.get(id)!)));
+  const notes = Object.values(layer.keys).flatMap((keys) =>
+    keys.flatMap(({ t, fx }) => (fx ? { t, ...fx } : [])),
+  );
+  const alike = notes.filter((one) => side && one.side === side);
+  const meets = (id: string) => {
+    const span = alike.filter((one) => one.id === id).map(({ t }) => t);
+    return Math.min(...span) < Math.max(...times) - NEAR && Math.max(...span) > Math.min(...times) + NEAR;
+  };
+  return new Set(alike.filter((one) => (edge && one.edge) || meets(one.id)).map(({ id }) => id));
 }
 
 function put(layer: Layer, prop: string, { t, v, isRest, interp }: PlannedKey, note: EffectNote): void {
@@ -85,8 +90,8 @@ function put(layer: Layer, prop: string, { t, v, isRest, interp }: PlannedKey, n
 /** Up to an effect that jumps off the layer stays as it is, or it would be on its way there since the keyframe before. */
 function holdUntil(layer: Layer, { prop, course }: Track, end: number, note: EffectNote): void {
   const t = util.snapTime(end - util.timeOfFrame(1));
-  const before = Anim.sorted(layer, prop).findLast((key) => key.t < end - NEAR);
-  if (!before || before.t < layer.start - NEAR) return;
+  const isFirst = !Anim.sorted(layer, prop).some((key) => key.t < end - NEAR);
+  if (isFirst || t < layer.start - NEAR) return;
   put(layer, prop, { t, v: course.at(t), isRest: true, interp: "hold" }, note);
 }
 
@@ -102,15 +107,15 @@ function write(layer: Layer, track: Track, note: EffectNote): void {
 }
 
 /** Puts an effect on the layer. Within its time it has its properties for itself, but for the user's own keyframes. */
-export function writeTracks(layer: Layer, tracks: readonly Track[]): void {
+export function writeTracks(layer: Layer, tracks: readonly Track[], atPlayhead: boolean): void {
   if (!tracks.length) return;
   const side = sideOf(tracks);
-  const replaced = rivals(layer, side, tracks);
+  const note = { id: newId("fx"), ...(side && { side }), ...(side && !atPlayhead && { edge: true }) };
+  const replaced = rivals(layer, note, tracks);
   for (const { prop, keys } of tracks) {
     const [from, to] = [keys[0]!.t - NEAR, keys.at(-1)!.t + NEAR];
     takeAway(layer, prop, ({ t }) => t >= from && t <= to, true);
   }
   for (const prop of Object.keys(layer.keys)) takeAway(layer, prop, ({ fx }) => replaced.has(fx!.id));
-  const note = { id: newId("fx"), ...(side && { side }) };
   for (const track of tracks) write(layer, track, note);
 }

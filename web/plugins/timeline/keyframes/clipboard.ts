@@ -44,6 +44,8 @@ function targetsOf({ items, mark }: KeyClipboard): { layer: Layer; items: Item[]
 function putKey(layer: Layer, { prop, v, interp }: Omit<Item, "layerId" | "t">, t: number): string {
   const key = Anim.setKey(layer, prop, t, v);
   Anim.setInterp(key, interp);
+  // It may have taken the place of an effect's, and would go with that.
+  delete key.fx;
   return key.id;
 }
 

@@ -85,6 +85,7 @@ test("keyframes of several layers return to their own; one on the same frame is 
   select(a, b);
   copyKeys();
   const there = Anim.setKey(a, "opacity", 1.01, 99);
+  there.fx = { id: "fx" };
   App.state.time = 1;
   App.setSelection([other.id]);
   pasteKeys();
@@ -100,6 +101,7 @@ test("keyframes of several layers return to their own; one on the same frame is 
     [],
   ]);
   expect(App.state.selectedKeys).toContain(there.id);
+  expect(there.fx, "it would go with the effect").toBeUndefined();
 });
 
 test.each<[string, PropValue]>([
