@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { LayerState } from "../../core/defs";
-import { along, angle, areaFactor, at, type Pair } from "../../core/geometry";
+import { along, angle, areaFactor, at, isMirror, type Pair } from "../../core/geometry";
 import type { Layer, Matrix, PropValue } from "../../core/records";
 
 /** Smaller differences are the rounding of the matrices. */
@@ -37,6 +37,15 @@ export function placeThrough(matrix: Readonly<Matrix>, { pos, scale, rotation }:
     scale: [scale[0]! * wide, wide && (scale[1]! * areaFactor(matrix)) / wide],
     rotation: [angle(x) * DEGREES],
   };
+}
+
+/** How far two values of a property are from each other, seen through a matrix. */
+export function distanceThrough(matrix: Readonly<Matrix>, prop: PlaceProp, by: PropValue): PropValue {
+  const side = isMirror(matrix) ? -1 : 1;
+  if (prop === "pos") return along(matrix, by as Pair);
+  if (prop === "rotation") return Number(by) * side;
+  const size = Math.hypot(matrix[0], matrix[1]);
+  return [(by as Pair)[0] * size, (by as Pair)[1] * size * side];
 }
 
 /** How the parts of a value are corrected: places and angles by a distance, sizes by a factor. */

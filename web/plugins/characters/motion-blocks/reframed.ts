@@ -1,10 +1,9 @@
-import { along, isMirror, type Pair } from "../../../core/geometry";
 import type { Keyframe, Layer, Matrix, PropValue } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
 import { Project, reframed } from "../../../model/project/api";
+import { distanceThrough, PLACE } from "../../../model/project/standing";
 import { type BlockRef, MotionBlocks, type StrengthTrack } from "../motion-blocks-api";
 
-const PROPS = ["pos", "scale", "rotation"];
 const TOUCHING = 1e-6;
 
 const tracksOf = (layer: Layer): StrengthTrack[] =>
@@ -17,21 +16,15 @@ const inBlock = (layer: Layer, prop: string, blk?: string): Keyframe[] =>
 function findRest(layer: Layer): void {
   for (const track of tracksOf(layer)) {
     const [first] = inBlock(layer, track.p ?? "", track.blk);
-    if (first && PROPS.includes(track.p ?? "")) track.b = Anim._copy(first.v);
+    if (first && PLACE.some((prop) => prop === track.p)) track.b = Anim._copy(first.v);
   }
 }
 
 /** Distances from rest count from what the layer hangs on. */
 function turnDistances({ keys }: Layer, frame: Matrix): void {
-  const size = Math.hypot(frame[0], frame[1]);
-  const side = isMirror(frame) ? -1 : 1;
-  const changes: Record<string, (by: PropValue) => PropValue> = {
-    pos: (by) => along(frame, by as Pair),
-    scale: (by) => [(by as Pair)[0] * size, (by as Pair)[1] * size * side],
-    rotation: (by) => Number(by) * side,
-  };
-  for (const prop of PROPS)
-    for (const key of keys[prop] ?? []) if (key.md !== undefined) key.md = changes[prop]!(key.md);
+  for (const prop of PLACE)
+    for (const key of keys[prop] ?? [])
+      if (key.md !== undefined) key.md = distanceThrough(frame, prop, key.md);
 }
 
 interface Span {
@@ -44,7 +37,7 @@ interface Span {
 /** The motions whose keyframes move these layers. */
 function motionsOf(layers: readonly Layer[]): Map<string, Span> {
   const spans = new Map<string, Span>();
-  for (const key of layers.flatMap(({ keys }) => PROPS.flatMap((prop) => keys[prop] ?? []))) {
+  for (const key of layers.flatMap(({ keys }) => PLACE.flatMap((prop) => keys[prop] ?? []))) {
     if (!key.mb) continue;
     const { from, to, timed } = spans.get(key.mb) ?? { from: key.t, to: key.t };
     spans.set(key.mb, {
@@ -91,7 +84,7 @@ function joinMotions(layer: Layer, parents: readonly Layer[], added: readonly Ke
       key.mb = id;
       if (timed) key.mo = timed.mo! + (key.t - timed.t) * (found.blk.s || 1);
     }
-    for (const prop of PROPS) track(layer, prop, found, span);
+    for (const prop of PLACE) track(layer, prop, found, span);
   }
 }
 

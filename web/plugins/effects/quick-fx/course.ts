@@ -1,6 +1,8 @@
 import type { Keyframe, Layer, PropValue } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
 import type { Interpolation } from "../../../model/layer";
+import { reframed } from "../../../model/project/api";
+import { distanceThrough, PLACE } from "../../../model/project/standing";
 import { each, entry } from "./recipe";
 
 /** How a property runs without the quick effects on it. */
@@ -91,3 +93,15 @@ export function takeAway(
     return isOwn(key) || tells.has(key) ? [freed(key)] : [];
   });
 }
+
+// How far the user's keyframes are from those in their place counts from what the layer hangs on.
+reframed.add({
+  id: "quick-fx",
+  run({ keys }, frame) {
+    for (const prop of PLACE)
+      for (const key of keys[prop] ?? []) {
+        const own = key.fx?.own;
+        if (own) key.fx = { ...key.fx!, own: { ...own, by: distanceThrough(frame, prop, own.by) } };
+      }
+  },
+});

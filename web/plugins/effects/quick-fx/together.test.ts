@@ -1,9 +1,11 @@
 import { beforeEach, expect, test } from "vitest";
 import { App } from "../../../core/app";
+import { at, type Pair } from "../../../core/geometry";
 import type { Layer, PropValue } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import type { Interpolation } from "../../../model/layer";
-import { Project } from "../../../model/project/api";
+import { Project, reframed } from "../../../model/project/api";
+import { changeAll } from "../../../model/project/standing";
 import { clip, toast } from "../../../model/test-kit";
 import { UI } from "../../../ui/api";
 import "../distort/drawing";
@@ -130,6 +132,17 @@ test("the user's keyframe under an effect comes back with its mode when another 
   expect(Anim.sorted(layer, "pos").map((key) => [key.t, key.v, Anim.interpOf(key)])).toEqual(
     own.pos.map(([t, v]) => [t, v, "hold"]),
   );
+});
+
+test("it comes back where it belongs on a layer that has got a parent since", () => {
+  const layer = clip({ start: START, dur: DURATION, pos: [0, 0] });
+  keyed(layer, "linear", { pos: [[2, [10, 20]]] });
+  apply(layer, "slide-in", START);
+  const frame = [0, 2, -2, 0, 5, 0] as const;
+  changeAll(layer, "pos", (pos) => at(frame, pos as Pair));
+  reframed.each((one) => one.run(layer, [...frame]));
+  apply(layer, "pop-in", START);
+  expect(valuesOf(layer, "pos")).toEqual([[-35, 20]]);
 });
 
 test("what was set beside an effect stays when it goes", () => {
