@@ -71,6 +71,10 @@ test.each([
     ["Miệng cười", "Miệng buồn", "Miệng nghỉ"],
     [2, 2, 1, 1, 1],
   ],
+  [
+    ["Ah", "Ee", "Oh", "Mm"],
+    [3, 3, 0, 1, 2],
+  ],
 ])("pictures named %j", (names, expected) => {
   const { rest, mbp, a, e, o } = shapes.guessMap(layer(...names));
   expect([rest, mbp, a, e, o]).toEqual(expected);

@@ -17,7 +17,7 @@ const SHAPES: readonly Shape[] = [
     label: "Nghỉ / im lặng",
     part: /rest|nghỉ|nghi|im lặng|clos|đóng|dong|idle|neutral|^x$/,
   },
-  { id: "mbp", label: "M / B / P (khép môi)", part: /mbp|bmp|ngậm|ngam|khép|khep|mím/, word: /^[mbp]$/ },
+  { id: "mbp", label: "M / B / P (khép môi)", part: /mbp|bmp|ngậm|ngam|khép|khep|mím/, word: /^[mbp]+$/ },
   { id: "a", label: "A (mở to)", part: /open|mở/, word: /^([aăâ]+h?|ai|mo|há|ha)$/ },
   { id: "e", label: "E / I (bè)", word: /^([eêi]+h?|bè)$/ },
   { id: "o", label: "O / U (tròn)", word: /^([oôu]+h?|w|tròn|tron)$/ },
