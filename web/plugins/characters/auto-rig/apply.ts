@@ -20,7 +20,7 @@ import type {
 import { finding } from "./find";
 import { hangAlong } from "./hang";
 import { naming } from "./names";
-import { carrierOf, vocabulary } from "./parts";
+import { carrierOf, headOf, vocabulary } from "./parts";
 import { planning } from "./plan";
 import { localScale } from "./scale";
 import { isLoose } from "./worn";
@@ -73,7 +73,7 @@ function link(plan: RigPlan, t: number): void {
   // But for their accents eyes («Mắt») are called like the face («Mặt»), and they belong to it.
   const eyes = plan.others.filter(({ name, parent }) => !parent && naming.partKey(name) === "mat");
   for (const layer of eyes) hangAlong(layer, plan.parts.mat!.layer, t);
-  for (const layer of plan.worn) if (isLoose(layer, t)) hangAlong(layer, plan.parts.dau!.layer, t);
+  for (const layer of plan.worn) if (isLoose(layer, t)) hangAlong(layer, headOf(plan.parts)!.layer, t);
 }
 
 /** Runs inside an edit, with the character's composition open. */

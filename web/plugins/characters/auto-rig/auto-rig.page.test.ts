@@ -145,6 +145,13 @@ test("eyes are no face, but go along with it; alone they stand for it", () => {
   expect([plan.parts.mat!.layer.id, App.getLayer(eyes.id)!.parent]).toEqual([face.id, face.id]);
 });
 
+test("a head that is called a face carries what lies on it as well", () => {
+  Object.assign(figure().head, { name: "Mặt" });
+  const mouth = part("Miệng", [500, 300, 30, 10]);
+  const { plan } = CharRig.rig();
+  expect(parentsOf(mouth)).toEqual([plan.parts.mat!.layer.id]);
+});
+
 test("what lies on a turned, mirrored and hidden head goes along with it; what stays behind is named", () => {
   const back = part("Nền", [500, 500, 1000, 1000]);
   const { torso, head } = figure();

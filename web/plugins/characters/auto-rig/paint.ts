@@ -48,7 +48,7 @@ function known({ name, data, painted }: Studied): [Blob, Painted | null][] {
 export const studying = {
   async study(layers) {
     // Whatever lies on a head goes along with it.
-    const hasHead = layers.some(({ name }) => naming.partKey(name) === "dau");
+    const hasHead = layers.some(({ name }) => ["dau", "mat"].includes(naming.partKey(name) ?? ""));
     const wanted = hasHead ? layers : layers.filter(({ name }) => naming.parseName(name).part);
     const found = wanted.flatMap(known);
     const unknown = wanted

@@ -8,7 +8,7 @@ import { piecesOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import type { RigPlan } from "../auto-rig-api";
 import { boxAround, seen } from "./box";
-import { HEAD } from "./parts";
+import { HEAD, headOf } from "./parts";
 
 /** Soft edges reach a little further than what was measured. */
 const EDGE = 1;
@@ -40,7 +40,7 @@ function liesOnBody(layer: Layer, place: Box, parts: RigPlan["parts"]): boolean 
 
 /** Of layers that are no parts, those that lie on the head, such as a mouth, brows and glasses. */
 export function wornOnHead(parts: RigPlan["parts"], others: readonly Layer[], t: number): Layer[] {
-  const head = parts.dau?.layer;
+  const head = headOf(parts)?.layer;
   const painted = head && seen(head, t).corners;
   if (!painted) return [];
   // The head may be turned: its own frame tells what lies within.
