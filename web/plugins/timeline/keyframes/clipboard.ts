@@ -63,10 +63,7 @@ function pasteInto(layer: Layer, items: readonly Item[], shift: number): string[
 
 /** Puts the ids of what an edit made into the selection, each once. */
 function editKeys(label: string, make: () => string[]): number {
-  const ids = App.edit(label, () => {
-    const made = [...new Set(make())];
-    return made;
-  });
+  const ids = App.edit(label, () => [...new Set(make())]);
   App.state.selectedKeys = ids;
   refresh();
   return ids.length;
