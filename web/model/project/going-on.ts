@@ -54,17 +54,19 @@ interface Span {
   fps: number;
   /** No difference counts: the values stand for themselves. */
   fixed?: boolean;
+  restOf?: GoOnOptions["restOf"];
 }
 
 /** Writes the movement onto another layer, over whatever this did meanwhile. */
 function copyOnto(
   layer: Layer,
   { layer: from, prop, keys }: Part,
-  { by, rest, fps, fixed, ...span }: Span,
+  { by, rest, fps, fixed, restOf, ...span }: Span,
 ): Omit<Continued, "clip">[] {
   const half = 0.5 / util.fpsOf(fps);
   const pose = Anim.valueRaw(from, prop, rest);
-  const other = fixed ? pose : Anim.valueRaw(layer, prop, rest + by);
+  const stands = restOf?.(Anim.sorted(layer, prop), rest + by) ?? Anim.valueRaw(layer, prop, rest + by);
+  const other = fixed ? pose : stands;
   const copies = keys.map((key) => ({ ...util.clone(key), id: newId("k"), v: fromPose(key.v, pose, other) }));
   moveKeys(held(copies), by, fps);
   const kept = (layer.keys[prop] ?? []).filter(
@@ -90,6 +92,8 @@ interface GoOnOptions {
   without?(clip: Layer): boolean;
   /** Properties that take the very values, however the layer there stands. */
   fixed?(prop: string): boolean;
+  /** What a layer comes back to that is on its way at a time; undefined where it rests. */
+  restOf?(keys: readonly Keyframe[], t: number): PropValue | undefined;
 }
 
 /** Onto all that play the same parts in what the clip shows. */
@@ -113,7 +117,7 @@ function copyBehind(
 export function goOn(
   host: Layer | null | undefined,
   keys: ReadonlySet<Keyframe>,
-  { end, without, fixed }: GoOnOptions = {},
+  { end, without, fixed, restOf }: GoOnOptions = {},
 ): Continued[] {
   const home = host && compIn(host);
   const outer = host && Project.getCompData(Project.compIdOf(host))?.comp;
@@ -129,7 +133,7 @@ export function goOn(
     const { fps } = there.comp;
     const by = util.exactTime(timeInside([clip], timeAround([host], from, outer.fps)) - from, fps);
     // What was over before the clip begins must not change how that looks.
-    const span = { from, to, by, fps, rest: to <= begins ? to : from };
+    const span = { from, to, by, fps, restOf, rest: to <= begins ? to : from };
     made.push(...copyBehind(clip, there.layers, parts, (prop) => ({ ...span, fixed: fixed?.(prop) })));
     if (end === undefined) lengthen(there.comp.id, to + by, { host: clip });
   }
@@ -145,10 +149,12 @@ export function goOnBeside(layers: readonly Layer[], keys: ReadonlySet<Keyframe>
   const made: Continued[] = [];
   for (const part of partsOf(layers, keys)) {
     for (let clip = successorOf(part.layer); clip && clip.start < end - NEAR; clip = successorOf(clip)) {
-      if (clip.start < to - NEAR || clip.keys[part.prop]?.some((key) => keys.has(key))) continue;
+      // From there the movement goes on by itself.
+      if (clip.keys[part.prop]?.some((key) => keys.has(key))) break;
+      if (clip.start < to - NEAR) continue;
       const fps = util.fpsOf(Project.getCompData(Project.compIdOf(clip))?.comp.fps);
       const span = { ...spanOf(new Set(part.keys)), by: 0, rest: to, fps };
-      made.push(...copyBehind(clip, [clip], [part], () => span));
+      made.push(...copyOnto(clip, part, span).map((one) => ({ ...one, clip })));
     }
   }
   return made;

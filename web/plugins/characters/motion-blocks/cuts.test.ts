@@ -9,6 +9,7 @@ import { clip } from "../../../model/test-kit";
 import { CharRig } from "../auto-rig-api";
 import { MotionBlocks } from "../motion-blocks-api";
 import "../auto-rig/refs";
+import "../../timeline/layer-clipboard";
 import { apply, figure } from "./test-kit";
 
 beforeEach(() => Project.newProject());
@@ -123,4 +124,31 @@ test("what went across a cut when it was made is a motion of each piece, and goe
   expect(seen().slice(30)).toEqual(before.slice(30));
   App.edit("Chậm", () => MotionBlocks.setSpeed(clips()[1]!.mblk![0]!.id, 0.5));
   expect([seen()[65], seen()[85]]).toEqual([[160], [10]]);
+});
+
+test.each<[string, () => unknown, () => void]>([
+  ["that began in the middle of another", hosted, () => wave(clips()[0]!, 2.7)],
+  [
+    "of pasted layers, made stronger",
+    figure,
+    () => {
+      App.state.time = 0;
+      App.LayerClip.cut(clips());
+      App.edit("Dán", () => App.LayerClip.paste());
+      const { id } = MotionBlocks.all()[0]!.blk;
+      App.edit("Dời", () => MotionBlocks.shift(id, 2));
+      App.edit("Mạnh", () => MotionBlocks.setAmp(id, 200));
+    },
+  ],
+])("a motion %s goes on behind the cuts as it would without them", (_, draw, change) => {
+  const play = (...cuts: number[]) => {
+    Project.newProject();
+    draw();
+    App.Tracks.normalize();
+    cuts.forEach(split);
+    wave(clips()[0]!, 1.8);
+    change();
+    return seen();
+  };
+  expect(play(3, 4.5)).toEqual(play());
 });

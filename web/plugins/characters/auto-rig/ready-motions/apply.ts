@@ -11,7 +11,7 @@ import { type CharHandle, type CharPart, CharRig } from "../../auto-rig-api";
 import { type Course, courseOf } from "./course";
 import { ARM_GESTURE, MOTIONS } from "./presets";
 import { showsSide, sides, skeletonOf } from "./sides";
-import { isTrack, MotionWriter, type Stance } from "./writer";
+import { isTrack, MotionWriter, restOf, type Stance } from "./writer";
 
 /** What shows the part while the motion lasts, the earliest first: it may have been cut. */
 function clipsDuring(part: CharPart, { t0, t1 }: Course): CharPart[] {
@@ -62,7 +62,7 @@ function stanceOf(character: CharHandle, def: MotionDef, options: MotionOptions,
 
 function carryOn(host: Layer | null, writers: readonly MotionWriter[]): void {
   const written = new Set(writers.flatMap((writer) => [...writer.written]));
-  for (const { layer, key, source } of goOn(host, written)) {
+  for (const { layer, key, source } of goOn(host, written, { restOf })) {
     const isHeld = writers.some(({ held }) => held.has(source));
     App.MotionStrength?.collect(layer, "", key, isHeld);
   }

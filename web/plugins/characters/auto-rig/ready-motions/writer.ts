@@ -35,7 +35,7 @@ const pair = (value: PropValue): [number, number] =>
   Array.isArray(value) ? [value[0] ?? 0, value[1] ?? 0] : [0, 0];
 
 /** What the part comes back to after the motion that moves it at that time. */
-function restOf(keys: readonly Keyframe[], t: number): PropValue | undefined {
+export function restOf(keys: readonly Keyframe[], t: number): PropValue | undefined {
   const next = keys.findIndex((key) => key.t > t);
   const block = keys[next]?.mb;
   if (!block || keys[next - 1]?.mb !== block) return undefined;
