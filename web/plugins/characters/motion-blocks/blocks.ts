@@ -102,6 +102,12 @@ export function dropBlocks(owner: Layer, gone: (id: string) => boolean): void {
   else delete owner.mstr;
 }
 
+/** A copy of one motion, as a layer that has no other. */
+export function ownPart({ mstr }: Pick<Layer, "mstr">, blk: MotionBlock): Layer {
+  const tr = mstr?.tr?.filter((track) => track.blk === blk.id);
+  return util.clone({ mblk: [blk], mstr: { ...mstr, tr } }) as Layer;
+}
+
 /** Regroups the keyframes as they stand now: what was moved by hand is the motion's new shape. */
 function measure(id: string): void {
   const block = MotionBlocks.find(id)!.blk;

@@ -4,7 +4,7 @@ import { isPiece } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { hostedComp } from "../../../model/project/nesting";
 import { type MotionBlock, MotionBlocks } from "../motion-blocks-api";
-import { dropBlocks } from "./blocks";
+import { dropBlocks, ownPart } from "./blocks";
 
 /** A motion and who had it; by the end of an edit the owner may be gone, or show something else. */
 interface Motion {
@@ -62,11 +62,7 @@ function clipFor({ owner, comp }: Motion, comps: ReadonlySet<string>): Layer | u
 
 function give({ blk, mstr }: Motion, to: Layer, waits: boolean): void {
   const { waits: _, ...record } = blk;
-  const tr = mstr?.tr?.filter((track) => track.blk === blk.id);
-  MotionBlocks.handOver(
-    { mblk: [{ ...record, ...(waits && { waits }) }], mstr: { ...mstr, tr } } as Layer,
-    to,
-  );
+  MotionBlocks.handOver(ownPart({ mstr }, { ...record, ...(waits && { waits }) }), to);
 }
 
 /** The figure that moves, in its own composition. */

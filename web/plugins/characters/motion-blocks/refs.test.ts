@@ -61,13 +61,15 @@ test("both parts of a split character move by themselves, and a third clip of it
   expect(new Set(ids.flat()).size).toBe(6);
 });
 
-test("a clip without the motion, cut in two, moves nothing of the one that has it", () => {
+test("a clip that shares the motion of another, cut in two, gets one for each character of its own", () => {
   const compId = Project.createComp({ name: "Nhân vật" });
   const hand = Project.withComp(compId, () => clip({ dur: 9, keys: { rotation: [key("k1")] } }));
   clip({ type: "comp", dur: 9, data: { compId }, ...owner(compId, hand.id) });
   const other = clip({ type: "comp", start: 20, dur: 9, data: { compId } });
   App.Tracks.normalizeAll();
   const pieces = [other, Project.split(other, 25)!];
-  const arms = pieces.map(({ data }) => Project.getCompData(data.compId)!.layers[0]);
-  expect([...arms, hand].map((arm) => keyOf(arm).mb)).toEqual([undefined, undefined, "b1"]);
+  const arms = pieces.map(({ data }) => Project.getCompData(data.compId)!.layers[0]!);
+  const blocks = pieces.map(({ mblk, mstr }) => [mblk![0]!.id, mstr!.tr![0]!.l]);
+  expect(arms.map((arm) => [keyOf(arm).mb, arm.id])).toEqual(blocks);
+  expect([new Set(blocks.flat()).size, keyOf(hand).mb]).toEqual([4, "b1"]);
 });

@@ -1,7 +1,9 @@
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
+import { hostedComp } from "../../../model/project/nesting";
 import { refs } from "../../../model/refs";
-import type { StrengthTrack } from "../motion-blocks-api";
+import { MotionBlocks, type StrengthTrack } from "../motion-blocks-api";
+import { ownPart } from "./blocks";
 
 const keysOf = (layer: Layer) => Object.values(layer.keys).flat();
 
@@ -14,9 +16,24 @@ function keepOwn(layer: Layer, used: ReadonlySet<string | undefined>, copied: Re
   if (!mstr?.tr?.length) delete layer.mstr;
 }
 
+/**
+ * Of all clips that show a character one has its motions. Another one that is copied may get a character of its own,
+ * which then has them as well; if it doesn't, they are left out again.
+ */
+function takeShared(copy: Layer): void {
+  const shown = hostedComp(copy);
+  if (!shown) return;
+  const known = new Set(copy.mblk?.map(({ id }) => id));
+  const others = MotionBlocks.all().filter(
+    ({ owner, blk }) => hostedComp(owner) === shown && !known.has(blk.id),
+  );
+  for (const { owner, blk } of others) MotionBlocks.handOver(ownPart(owner, blk), copy);
+}
+
 refs.add({
   id: "motion-blocks",
   renew(layer, renew) {
+    takeShared(layer);
     for (const block of layer.mblk ?? []) block.id = renew("block", block.id, "mb");
   },
   visit(layer, ref) {
@@ -47,6 +64,9 @@ refs.add({
     const keys = copies.flatMap(keysOf).filter(({ mb }) => mb);
     const used = new Set(keys.map(({ mb }) => mb));
     const copied = new Set(copies.map(({ id }) => id));
-    for (const layer of copies) keepOwn(layer, used, copied);
+    for (const layer of copies) {
+      keepOwn(layer, used, copied);
+      for (const { id } of layer.mblk ?? []) used.delete(id);
+    }
   },
 });
