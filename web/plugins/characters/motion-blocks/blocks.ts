@@ -21,9 +21,11 @@ const TOUCHING = 1e-6;
 /** By less, the times of sped up keyframes are off. */
 const ROUNDED = 1e-3;
 
-function* keysWithBlock(): Generator<{ l: Layer; p: string; k: Keyframe }> {
+/** Those of one block, or of all. */
+function* keysWithBlock(id?: string): Generator<{ l: Layer; p: string; k: Keyframe }> {
   for (const l of Project.allLayers()) {
-    for (const [p, keys] of Object.entries(l.keys)) for (const k of keys) if (k.mb) yield { l, p, k };
+    for (const [p, keys] of Object.entries(l.keys))
+      for (const k of keys) if (k.mb && (id === undefined || k.mb === id)) yield { l, p, k };
   }
 }
 
@@ -159,7 +161,7 @@ const endOf = (id: string): number => Math.max(0, ...MotionBlocks.keysOf(id).map
 export const blocks = {
   all: () => Project.allLayers().flatMap((owner) => (owner.mblk ?? []).map((blk) => ({ owner, blk }))),
   find: (id) => (id ? (MotionBlocks.all().find(({ blk }) => blk.id === id) ?? null) : null),
-  keysOf: (id) => [...keysWithBlock()].filter(({ k }) => k.mb === id),
+  keysOf: (id) => [...keysWithBlock(id)],
 
   index() {
     const spans: Record<string, BlockSpan> = {};
