@@ -6,6 +6,8 @@ import { beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../core/app";
 import type { LayerState } from "../core/defs";
 import type { Layer, Matrix } from "../core/records";
+import { hold } from "../model/project/hanging";
+import { leaveParents } from "../model/project/parenting";
 
 const { Anim, Project, Renderer } = App;
 
@@ -170,6 +172,19 @@ describe("an animated layer goes on moving as before", () => {
   });
 });
 
+test("a layer off its parent keeps the poses that it had there where there is no room for every frame", () => {
+  const parent = add({ dur: 60 });
+  for (let t = 0; t <= 60; t += 10) Anim.setInterp(Anim.setKey(parent, "pos", t, [t * t, t % 20]), "easeOut");
+  const child = add({ dur: 60, pos: [10, 20], parent: parent.id });
+  const poses = () => [0, 10, 20, 30, 40, 50].map((t) => world(child, t).map(Math.round));
+  const before = poses();
+  const settle = hold(child, 0, { moments: 20 });
+  child.parent = null;
+  settle();
+  expect(poses()).toEqual(before);
+  expect(child.keys["pos"]!.length).toBeLessThan(30);
+});
+
 describe("a driven layer stays, however often it gets and loses a parent", () => {
   const expr = { pos: { on: true }, scale: { on: true } };
   const stayed = (fields: Partial<Layer>) => {
@@ -193,7 +208,7 @@ describe("a driven layer stays, however often it gets and loses a parent", () =>
       state.rot += 12;
     };
     App.registerStateModifier(loud, { id: "loud", order: 1 });
-    stayed({ name: "Miệng" });
+    for (const rotation of [15, 10, -100]) stayed({ name: "Miệng", rotation });
     App.reg.stateModifiers.remove("loud");
   });
 
@@ -213,7 +228,7 @@ describe("a driven layer stays, however often it gets and loses a parent", () =>
     delete child.expr!["scale"];
     App.state.time = 1;
     const before = world(child);
-    Project.setParent(child, null, "always");
+    leaveParents([child]);
     expectSame(world(child), before);
     Anim.exprEval = undefined;
     expect(Object.values(child.keys).flat()).toEqual([]);

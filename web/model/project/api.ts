@@ -258,7 +258,7 @@ export interface ProjectApi {
 
   // parents and pre-composing
   canParent(child: Layer, parent: Layer | null): boolean;
-  setParent(child: Layer, parent: Layer | null, compensate?: Compensation): boolean;
+  setParent(child: Layer, parent: Layer | null, compensate?: boolean): boolean;
   childrenOf(layer: Layer): Layer[];
   precompose(layers: Layer[], name?: string): Layer | null;
   /** The layers with all that goes along, in the order of `all`, their composition's layers. */
@@ -278,12 +278,6 @@ export interface ProjectApi {
 
 /** Who belongs to a set of layers, and moves with it into another composition. */
 export const companionKinds = new OrderedList<Companions>("Lớp đi cùng");
-
-/**
- * Whether a layer that hangs on something else keeps its picture: false lets it jump. It goes on with its own
- * movements, with "always" also with those that its former parents gave it.
- */
-export type Compensation = boolean | "always";
 
 /** A feature's own part of the saved document. */
 export const documentSections = new OrderedList<DocumentSection>("Phần của dự án");

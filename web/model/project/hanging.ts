@@ -16,12 +16,9 @@ function reframe(layer: Layer, frame: Matrix, place: Place, t: number): void {
   const side = isMirror(frame) ? -1 : 1;
   const { scale: size } = placeThrough(frame, { ...place, scale: [1, 1] });
   const turn = goal.rotation[0]! - side * place.rotation[0]!;
-  const own = Anim.valueRaw(layer, "rotation", t) as number;
-  // A layer that has turned several times keeps its turns.
-  const turns = 360 * Math.round((own - side * own - turn) / 360);
   changeAll(layer, "pos", (pos) => placeThrough(frame, { ...place, pos }).pos);
   changeAll(layer, "scale", (scale) => scale.map((one, i) => one * size[i]!));
-  changeAll(layer, "rotation", ([angle]) => [side * angle! + turn + turns]);
+  changeAll(layer, "rotation", ([angle]) => [side * angle! + turn]);
   reframed.each((one) => one.run(layer, frame));
   for (const prop of PLACE) showAs(layer, prop, goal[prop], t);
   if (!App.state.autoKey) return;
@@ -31,13 +28,13 @@ function reframe(layer: Layer, frame: Matrix, place: Place, t: number): void {
 
 /**
  * Notes where a layer stands. The answer leaves its picture there after what it hangs on has changed, and takes all
- * keyframes along: an animated layer goes on moving as before. With `motion` also as its parents moved it until now.
+ * keyframes along: an animated layer goes on moving as before, with so many `moments` also as its parents moved it then.
  */
-export function hold(layer: Layer, t: number, { motion = false } = {}): () => void {
+export function hold(layer: Layer, t: number, { moments = 0 } = {}): () => void {
   const { parentMatrix } = App.Renderer;
   const before = parentMatrix(layer, t);
   const place = shownPlace(layer, t);
-  const moved = motion ? motionOf(layer, t) : null;
+  const moved = moments ? motionOf(layer, t, moments) : null;
   return () => {
     const now = parentMatrix(layer, t);
     if (isFlat(before) || isFlat(now)) return;

@@ -5,8 +5,9 @@ import { util } from "../../core/util";
 import { withoutAutoKey } from "../anim/auto-key";
 import { piecesOf } from "../pieces";
 import { Tracks } from "../tracks/api";
-import { type Compensation, frameSources, Project, type ProjectApi } from "./api";
+import { frameSources, Project, type ProjectApi } from "./api";
 import { hold } from "./hanging";
+import { shareOf } from "./parents-motion";
 import { isFlat, placeThrough, shownPlace } from "./standing";
 
 const MAX_CHAIN = 100;
@@ -81,10 +82,21 @@ function momentFor(child: Layer, parent: Layer | null): number {
 export function freeFromParents(layers: readonly Layer[], { motion = false } = {}): void {
   const rows = new Set(layers.map(({ row }) => row).filter((row) => row && Tracks.meta(row)?.parent));
   const freed = new Set([...layers, ...[...rows].flatMap((row) => Tracks.clipsOf(row!))]);
-  const held = [...freed].map((layer) => hold(layer, momentFor(layer, null), { motion }));
+  const share = { moments: motion ? shareOf(freed.size) : 0 };
+  const held = [...freed].map((layer) => hold(layer, momentFor(layer, null), share));
   for (const row of rows) Tracks.setRowParent(row!, null, false);
   for (const layer of freed) if (layer.parent) Project.setParent(layer, null, false);
   for (const settle of held) settle();
+}
+
+/** Takes layers off their parents, one after another. They go on moving as they did there. */
+export function leaveParents(layers: readonly Layer[]): void {
+  const share = { moments: shareOf(layers.length) };
+  for (const layer of layers) {
+    const settle = hold(layer, momentFor(layer, null), share);
+    layer.parent = null;
+    besideRow(layer, settle);
+  }
 }
 
 export const parenting = {
@@ -100,9 +112,9 @@ export const parenting = {
     return true;
   },
 
-  setParent(child: Layer, parent: Layer | null, compensate: Compensation = true): boolean {
+  setParent(child: Layer, parent: Layer | null, compensate = true): boolean {
     if (!Project.canParent(child, parent)) return false;
-    const settle = compensate && hold(child, momentFor(child, parent), { motion: compensate === "always" });
+    const settle = compensate && hold(child, momentFor(child, parent));
     const id = parent?.id ?? null;
     if ((child.parent ?? null) !== id) child.parent = id;
     if (settle) besideRow(child, settle);

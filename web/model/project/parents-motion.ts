@@ -42,8 +42,17 @@ function isShownElsewhere(layer: Layer, t: number): boolean {
   return PLACE.some((prop) => missing(prop, [Anim.valueRaw(layer, prop, t)!].flat(), place[prop]));
 }
 
-/** The frames of the clip, and its own keyframes, in which what it hangs on may move it; none where nothing does. */
-function movingTimes(layer: Layer, parents: readonly Layer[]): number[] {
+/** More would make the edit slow and the project heavy: each may need a keyframe for each property. */
+const MOST_MOMENTS = 60_000;
+
+/** How many moments of its movements each of so many layers may keep in one edit. */
+export const shareOf = (layers: number): number => Math.ceil(MOST_MOMENTS / Math.max(1, layers));
+
+/**
+ * The frames of the clip, and its own keyframes, in which what it hangs on may move it; none where nothing does. Of a
+ * clip with more than `most` every few frames, and those with keyframes.
+ */
+function movingTimes(layer: Layer, parents: readonly Layer[], most: number): number[] {
   const all = [layer, ...parents];
   const driven = all.some((one) => isDriven(one, MOVERS));
   const keys = parents.flatMap(keysOf);
@@ -53,12 +62,15 @@ function movingTimes(layer: Layer, parents: readonly Layer[]): number[] {
   const end = layer.start + layer.dur;
   const from = driven ? layer.start : Math.max(layer.start, Math.min(...times));
   const to = driven ? end : Math.min(end, Math.max(...times));
-  const frames = [util.frameOf(from), util.frameOf(to)] as const;
-  const list = Array.from({ length: Math.max(0, frames[1] - frames[0] + 1) }, (_, i) =>
-    util.timeOfFrame(frames[0] + i),
+  const isInside = (t: number) => t >= from && t <= to;
+  const [first, last] = [util.frameOf(from), util.frameOf(to)];
+  const step = Math.max(1, Math.ceil((last - first + 1) / most));
+  const frames = new Set(times.filter(isInside).map((t) => util.frameOf(t)));
+  for (let frame = first; frame <= last; frame += step) frames.add(frame);
+  const between = own.map(({ t }) => t).filter(isInside);
+  return [...new Set([...[...frames].map((frame) => util.timeOfFrame(frame)), ...between])].sort(
+    (a, b) => a - b,
   );
-  const between = own.map(({ t }) => t).filter((t) => t >= from && t <= to);
-  return [...new Set([...list, ...between])].sort((a, b) => a - b);
 }
 
 /** Where the layer is shown at which times, and where it should be; at `exact` to the last digit. */
@@ -147,10 +159,10 @@ function restore(
  * from there: a hand still goes along with its arm. What carries the parents doesn't count: another bone moves the
  * layer in its own way.
  */
-export function motionOf(layer: Layer, t: number): (toNow: Matrix) => void {
+export function motionOf(layer: Layer, t: number, most: number): (toNow: Matrix) => void {
   const parents = parentsOf(layer, t);
   const { parentMatrix } = App.Renderer;
-  const times = movingTimes(layer, parents);
+  const times = movingTimes(layer, parents, most);
   const samples = times.map(
     (time): Sample => ({ t: time, frame: parentMatrix(layer, time, t), place: shownPlace(layer, time) }),
   );
@@ -168,7 +180,7 @@ export function motionOf(layer: Layer, t: number): (toNow: Matrix) => void {
  */
 export function besideOthers(layer: Layer, others: readonly Layer[], t: number): () => void {
   const { parentMatrix } = App.Renderer;
-  const times = keysOf(layer).length ? movingTimes(layer, others) : [];
+  const times = keysOf(layer).length ? movingTimes(layer, others, shareOf(others.length)) : [];
   const samples = times.map(
     (time): Sample => ({ t: time, frame: parentMatrix(layer, time), place: shownPlace(layer, time) }),
   );

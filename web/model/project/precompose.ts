@@ -7,19 +7,22 @@ import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi } from "./api";
 import { insertAt } from "./copies";
 import { changedStructure } from "./layers";
+import { leaveParents } from "./parenting";
 import { offsetAt } from "./timing";
 
 const MIN_DURATION = 0.5;
 
 /** Parents and mattes cannot reach into another composition. Layers that lose a parent go on moving as before. */
 function cutLinks(inside: ReadonlySet<Layer>): void {
+  const leaving: Layer[] = [];
   for (const layer of App.project.layers) {
     const parent = App.getLayer(layer.parent);
     if (layer.parent && !parent) layer.parent = null;
-    if (parent && inside.has(parent) !== inside.has(layer)) Project.setParent(layer, null, "always");
+    if (parent && inside.has(parent) !== inside.has(layer)) leaving.push(layer);
     const source = App.getLayer(layer.matte?.src);
     if (layer.matte && (!source || inside.has(source) !== inside.has(layer))) delete layer.matte;
   }
+  leaveParents(leaving);
 }
 
 /** Rows keep their names and their links to each other. The row rules drop what leads out of the composition. */

@@ -25,17 +25,18 @@ export function shownPlace(layer: Layer, t: number): Place {
 }
 
 /**
- * The same place seen through a matrix. The sign of the horizontal scale stays; a slant, which no layer can have, is
- * left out.
+ * The same place seen through a matrix. The sign of the horizontal scale stays, and so do the turns of a layer that has
+ * turned several times; a slant, which no layer can have, is left out.
  */
 export function placeThrough(matrix: Readonly<Matrix>, { pos, scale, rotation }: Place): Place {
   const turn = rotation[0]! / DEGREES;
   const x = along(matrix, [Math.cos(turn), Math.sin(turn)]);
   const wide = Math.hypot(...x);
+  const turned = angle(x) * DEGREES;
   return {
     pos: at(matrix, pos as Pair),
     scale: [scale[0]! * wide, wide && (scale[1]! * areaFactor(matrix)) / wide],
-    rotation: [angle(x) * DEGREES],
+    rotation: [turned + 360 * Math.round((rotation[0]! - turned) / 360)],
   };
 }
 
@@ -82,8 +83,13 @@ const isNone = (prop: PlaceProp, by: readonly number[]): boolean =>
   by.every((one) => Math.abs(one - corrections[prop].none) <= SAME / (prop === "scale" ? 100 : 1));
 
 /** What takes a property from one value to another; null where they are the same. */
-export function missing(prop: PlaceProp, now: readonly number[], goal: readonly number[]): number[] | null {
-  const by = goal.map((value, i) => corrections[prop].from(now[i]!, value));
+export function missing(
+  prop: PlaceProp,
+  now: readonly number[],
+  goal: readonly number[],
+  { from } = corrections[prop],
+): number[] | null {
+  const by = goal.map((value, i) => from(now[i]!, value));
   return isNone(prop, by) ? null : by;
 }
 
@@ -107,14 +113,15 @@ export function changeAll(layer: Layer, prop: PlaceProp, change: (value: number[
  * change arrives tells what is needed. Where nothing does, something else decides, and the values stay.
  */
 export function showAs(layer: Layer, prop: PlaceProp, goal: readonly number[], t: number): void {
-  // Of a driver that multiplies, more than a half turn may arrive.
-  const { none, from, undo } = prop === "rotation" ? distance : corrections[prop];
+  // Whole turns count: they would add up, and of a driver that multiplies more than a half turn may arrive.
+  const way = prop === "rotation" ? distance : corrections[prop];
+  const { none, from, undo } = way;
   const start = shownPlace(layer, t)[prop];
-  const first = missing(prop, start, goal);
+  const first = missing(prop, start, goal, way);
   if (!first) return;
   changeAll(layer, prop, (value) => corrected(prop, value, first));
   const then = shownPlace(layer, t)[prop];
-  if (!missing(prop, then, goal)) return;
+  if (!missing(prop, then, goal, way)) return;
   const more = first.map((by, i) => {
     const arrived = (from(start[i]!, then[i]!) - none) / (by - none);
     return undo(Math.abs(arrived) > LEAST_SHARE ? none + (by - none) / arrived : none, by);

@@ -1,7 +1,6 @@
 import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
 import type { RowMeta } from "../comp";
-import type { Compensation } from "../project/api";
 
 /** A row as the timeline lists it: its clips stand together in the layer list. */
 export interface Row {
@@ -43,7 +42,7 @@ export interface TracksApi {
   rowParentAt(layer: Layer, t: number, layers?: Layer[], comp?: Composition): Layer | null | undefined;
   rowMatteAt(layer: Layer, t: number, layers?: Layer[], comp?: Composition): Layer | null | undefined;
   applyRowLinks(layers: Layer[], comp: Composition): boolean;
-  setRowParent(rowId: string, parent: Layer | null, compensate?: Compensation): boolean;
+  setRowParent(rowId: string, parent: Layer | null, compensate?: boolean): boolean;
   setRowMatte(rowId: string, source: Layer | null, options?: { mode?: string }): boolean;
   sameKind(a: string | Layer, b: string | Layer): boolean;
   isFree(rowId: string, start: number, dur: number, ignoreIds?: readonly string[]): boolean;

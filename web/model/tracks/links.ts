@@ -2,13 +2,13 @@ import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
 import type { RowMeta } from "../comp";
 import { asideIn } from "../comp";
-import { type Compensation, Project } from "../project/api";
+import { Project } from "../project/api";
 import { Tracks, type TracksApi } from "./api";
 
 const MAX_STEPS = 50;
 
 /** Sets a parent, by the document's operation where it agrees, else directly. */
-function follow(clip: Layer, parent: Layer | null, compensate?: Compensation): void {
+function follow(clip: Layer, parent: Layer | null, compensate?: boolean): void {
   let done = false;
   try {
     done = Project.setParent(clip, parent, compensate);
@@ -143,7 +143,7 @@ export const links = {
     return sweepMeta(comp, alive) || push.changed;
   },
 
-  setRowParent(rowId: string, parent: Layer | null, compensate?: Compensation): boolean {
+  setRowParent(rowId: string, parent: Layer | null, compensate?: boolean): boolean {
     if (parent && (parent.row === rowId || closesLoop(rowId, parent))) return false;
     const row = parent?.row;
     const same = (Tracks.meta(rowId)?.parent ?? undefined) === row;

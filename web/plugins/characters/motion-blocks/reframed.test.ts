@@ -5,6 +5,7 @@ import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
+import { leaveParents } from "../../../model/project/parenting";
 import { clip } from "../../../model/test-kit";
 import { MotionBlocks, MotionStrength } from "../motion-blocks-api";
 import ".";
@@ -47,7 +48,7 @@ test("what a parent's motion did with a layer that is taken off goes on belongin
   const hand = clip({ dur: 10, pos: [0, 80], parent: arm.id });
   const id = move(arm, "rotation", [0, 0], [1, 60], [2, 0]);
   const before = places(hand);
-  Project.setParent(hand, null, "always");
+  leaveParents([hand]);
   expect(places(hand)).toEqual(before);
   MotionBlocks.shift(id, 3);
   expect(places(hand, 3)).toEqual(before);
