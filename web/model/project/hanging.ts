@@ -43,10 +43,13 @@ export function hold(layer: Layer, t: number, { moments = 0 } = {}): () => void 
   };
 }
 
-/** Puts the layer, with all its keyframes, where it fills this place of the composition, whatever it hangs on. */
-export function standAt(layer: Layer, world: Matrix, t: number): void {
+/**
+ * Puts the layer, with all its keyframes, where it fills this place of the composition, whatever it hangs on. Bones and
+ * the like stand as at `carriedAt`.
+ */
+export function standAt(layer: Layer, world: Matrix, t: number, carriedAt = t): void {
   const { parentMatrix, localMatrix } = App.Renderer;
-  const [now, own] = [parentMatrix(layer, t), localMatrix(layer, t)];
+  const [now, own] = [parentMatrix(layer, t, carriedAt), localMatrix(layer, t)];
   if (isFlat(now) || isFlat(own)) return;
   reframe(layer, mulMat(mulMat(invMat(now), world), invMat(own)), shownPlace(layer, t), t);
 }

@@ -143,6 +143,22 @@ describe("an animated figure", () => {
     expectStayed(found, before);
   });
 
+  test("that was cut behind the playhead moves on as before", () => {
+    figure();
+    const parts = walker();
+    const arm = parts[1]!;
+    const later = Project.copyLayers([arm])[0]!;
+    Object.assign(arm, { dur: 0.8 });
+    Object.assign(later, { start: 0.8, dur: 9.2, row: arm.row });
+    App.project.layers.splice(App.project.layers.indexOf(arm), 0, later);
+    const seen = () =>
+      [0.9, 1, 1.4, 2, 3].map((t) => worldOf(later, t).map((value) => Math.round(value * 5) / 5));
+    const before = seen();
+    App.state.time = 0.3;
+    Skeleton.autoAttachByName();
+    expect(seen()).toEqual(before);
+  });
+
   test("keeps the movements of a limb that reached for a target", () => {
     figure();
     const [, arm, forearm, hand] = walker();

@@ -1,7 +1,10 @@
 import { App } from "../../../../core/app";
+import { mulMat } from "../../../../core/geometry";
 import type { Layer, Matrix } from "../../../../core/records";
+import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../../model/anim/auto-key";
+import { Project } from "../../../../model/project/api";
 import { standAt } from "../../../../model/project/hanging";
 import { UI } from "../../../../ui/api";
 import { Skeleton } from "../../skeleton-api";
@@ -17,14 +20,22 @@ const SAME_PLACE = 1e-6;
 export function staying<T>(work: (free: Layer[]) => T): T {
   const { time } = App.state;
   const free = App.project.layers.filter((layer) => !isSkel(layer) && !layer.locked);
-  const places = free.map((layer) => Renderer.worldMatrix(layer, time));
+  // Where a clip isn't shown it has no place to keep: of its former parents' movements it has only what is seen.
+  const momentOf = (layer: Layer) =>
+    util.clamp(time, layer.start, Project.layerEnd(layer) - util.timeOfFrame(1));
+  const placeOf = (layer: Layer) => {
+    const t = momentOf(layer);
+    return mulMat(Renderer.parentMatrix(layer, t, time), Renderer.localMatrix(layer, t));
+  };
+  const places = free.map(placeOf);
   const isAway = (layer: Layer, place: Matrix) =>
-    Renderer.worldMatrix(layer, time).some((value, i) => Math.abs(value - place[i]!) > SAME_PLACE);
+    placeOf(layer).some((value, i) => Math.abs(value - place[i]!) > SAME_PLACE);
   const result = work(free);
   // Freeing one limb may end what bent the others: a chain that reaches for a target.
   for (const [i, layer] of free.entries()) {
     const place = places[i]!;
-    if (layer.bone && isAway(layer, place)) withoutAutoKey(() => standAt(layer, place, time));
+    if (layer.bone && isAway(layer, place))
+      withoutAutoKey(() => standAt(layer, place, momentOf(layer), time));
   }
   return result;
 }
