@@ -172,6 +172,23 @@ describe("an animated layer goes on moving as before", () => {
   });
 });
 
+test("a clip that was cut behind its parent's movements stays when both part before them", () => {
+  const parent = add({ dur: 9 });
+  Anim.setKey(parent, "pos", 0, [0, 0]);
+  Anim.setKey(parent, "pos", 1, [50, 30]);
+  const [first, later] = [0, 1].map(() => add({ dur: 2, parent: parent.id, pieceOf: "cut" })) as [
+    Layer,
+    Layer,
+  ];
+  Object.assign(later, { start: 2, dur: 7 });
+  const places = () =>
+    [world(first, 0.5), world(first, 1.5), world(later, 2), world(later, 5)].map((m) => m.map(Math.round));
+  const before = places();
+  App.state.time = 0.2;
+  leaveParents([first, later]);
+  expect([places(), later.keys["pos"]]).toEqual([before, []]);
+});
+
 test("a layer off its parent keeps the poses that it had there where there is no room for every frame", () => {
   const parent = add({ dur: 60 });
   for (let t = 0; t <= 60; t += 10) Anim.setInterp(Anim.setKey(parent, "pos", t, [t * t, t % 20]), "easeOut");

@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { invMat, mulMat, type Pair } from "../../core/geometry";
+import { distance, invMat, mulMat, type Pair } from "../../core/geometry";
 import type { Keyframe, Layer, Matrix } from "../../core/records";
 import { util } from "../../core/util";
 import { Anim } from "../anim/api";
@@ -60,8 +60,9 @@ function movingTimes(layer: Layer, parents: readonly Layer[], most: number): num
   const own = keysOf(layer);
   const times = [...keys, ...own].map(({ t }) => t);
   const end = layer.start + layer.dur;
-  const from = driven ? layer.start : Math.max(layer.start, Math.min(...times));
-  const to = driven ? end : Math.min(end, Math.max(...times));
+  // All may have come to rest before a later piece of a clip, or begin behind an earlier one.
+  const from = driven ? layer.start : util.clamp(Math.min(...times), layer.start, end);
+  const to = driven ? end : util.clamp(Math.max(...times), layer.start, end);
   const isInside = (t: number) => t >= from && t <= to;
   const [first, last] = [util.frameOf(from), util.frameOf(to)];
   const step = Math.max(1, Math.ceil((last - first + 1) / most));
@@ -100,15 +101,20 @@ function keyAll(
   { times, exact }: Course,
   values: readonly Pair[],
 ): Keyframe[] {
+  const valueAt = (i: number) => (prop === "rotation" ? values[i]![0] : values[i]!);
   const list = (layer.keys[prop] ??= []);
   const added: Keyframe[] = [];
   const isEmpty = !list.length;
+  if (isEmpty && values.every((value) => distance(value, values[0]!) <= TOLERANCE[prop])) {
+    Object.assign(layer, { [prop]: valueAt(Math.max(0, times.indexOf(exact))) });
+    return added;
+  }
   const own = new Map(list.map((key) => [key.t, key]));
   const chosen = needed(times, values, TOLERANCE[prop]);
   for (const [i, t] of times.entries()) {
     const before = own.get(t);
     if (!before && !chosen.has(i) && t !== exact) continue;
-    const v = prop === "rotation" ? values[i]![0] : values[i]!;
+    const v = valueAt(i);
     const key: Keyframe = before ?? { id: newId("k"), t, v };
     key.v = v;
     Anim.setInterp(key, "linear");
