@@ -4,11 +4,20 @@ import type { Keyframe, Layer, Matrix } from "../../core/records";
 import { util } from "../../core/util";
 import { Anim } from "../anim/api";
 import { isDriven } from "../anim/driven";
-import { fewer } from "../anim/fewer";
+import { between, fewer } from "../anim/fewer";
 import { newId } from "../refs";
 import { Tracks } from "../tracks/api";
 import { reframed } from "./api";
-import { corrected, missing, PLACE, type Place, type PlaceProp, placeThrough, shownPlace } from "./standing";
+import {
+  corrected,
+  missing,
+  PLACE,
+  type Place,
+  type PlaceProp,
+  placeThrough,
+  SAME,
+  shownPlace,
+} from "./standing";
 
 /** Pixels, hundredths and degrees that nobody sees. */
 const TOLERANCE: Record<PlaceProp, number> = { pos: 0.1, scale: 0.05, rotation: 0.05 };
@@ -94,6 +103,15 @@ function needed(times: readonly number[], values: readonly Pair[], tolerance: nu
   return found;
 }
 
+/** Whether the value at `i` needs no keyframe, not even to be exact: it lies right between those that get one. */
+function isBetween(kept: ReadonlySet<number>, i: number, times: readonly number[], values: readonly Pair[]) {
+  const a = times.findLastIndex((_, k) => k < i && kept.has(k));
+  const b = times.findIndex((_, k) => k > i && kept.has(k));
+  if (a < 0 || b < 0) return false;
+  const u = (times[i]! - times[a]!) / (times[b]! - times[a]!);
+  return distance(between(values[a]!, values[b]!, u), values[i]!) <= SAME;
+}
+
 /** The property's values as keyframes, as few as do. Those that are there stay where they are; answers the new ones. */
 function keyAll(
   layer: Layer,
@@ -105,15 +123,18 @@ function keyAll(
   const list = (layer.keys[prop] ??= []);
   const added: Keyframe[] = [];
   const isEmpty = !list.length;
+  const now = times.indexOf(exact);
   if (isEmpty && values.every((value) => distance(value, values[0]!) <= TOLERANCE[prop])) {
-    Object.assign(layer, { [prop]: valueAt(Math.max(0, times.indexOf(exact))) });
+    Object.assign(layer, { [prop]: valueAt(Math.max(0, now)) });
     return added;
   }
   const own = new Map(list.map((key) => [key.t, key]));
-  const chosen = needed(times, values, TOLERANCE[prop]);
+  const kept = needed(times, values, TOLERANCE[prop]);
+  for (const [i, t] of times.entries()) if (own.has(t)) kept.add(i);
+  if (now >= 0 && !isBetween(kept, now, times, values)) kept.add(now);
   for (const [i, t] of times.entries()) {
+    if (!kept.has(i)) continue;
     const before = own.get(t);
-    if (!before && !chosen.has(i) && t !== exact) continue;
     const v = valueAt(i);
     const key: Keyframe = before ?? { id: newId("k"), t, v };
     key.v = v;

@@ -4,7 +4,7 @@ import { along, angle, areaFactor, at, isMirror, type Pair } from "../../core/ge
 import type { Layer, Matrix, PropValue } from "../../core/records";
 
 /** Smaller differences are the rounding of the matrices. */
-const SAME = 1e-6;
+export const SAME = 1e-6;
 const FLAT = 1e-9;
 const DEGREES = 180 / Math.PI;
 /** With less of it arriving, a change would have to be enormous. */

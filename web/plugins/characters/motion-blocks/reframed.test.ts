@@ -48,7 +48,11 @@ test("what a parent's motion did with a layer that is taken off goes on belongin
   const hand = clip({ dur: 10, pos: [0, 80], parent: arm.id });
   const id = move(arm, "rotation", [0, 0], [1, 60], [2, 0]);
   const before = places(hand);
+  // Between two motions nothing needs a keyframe, or it would stay behind without them.
+  App.state.time = 3;
+  move(arm, "rotation", [5, 0], [6, -30], [7, 0]);
   leaveParents([hand]);
+  MotionBlocks.remove(MotionBlocks.all().find(({ blk }) => blk.id !== id)!.blk.id);
   expect(places(hand)).toEqual(before);
   MotionBlocks.shift(id, 3);
   expect(places(hand, 3)).toEqual(before);
