@@ -172,6 +172,37 @@ describe("an animated layer goes on moving as before", () => {
   });
 });
 
+test("a layer off a parent that has turned doesn't turn on to where changes are keyed by themselves", () => {
+  const parent = add({ dur: 9 });
+  Anim.setKey(parent, "rotation", 0, 0);
+  Anim.setKey(parent, "rotation", 1, 700);
+  const child = add({ dur: 9, parent: parent.id, pos: [10, 20] });
+  const before = course(child);
+  Object.assign(App.state, { time: 4, autoKey: true });
+  leaveParents([child]);
+  App.state.autoKey = false;
+  const away = course(child).flatMap((matrix, i) =>
+    matrix.map((value, k) => Math.abs(value - before[i]![k]!)),
+  );
+  expect(Math.max(...away)).toBeLessThan(0.2);
+});
+
+test("pre-composing one piece of a cut parent leaves its children on the other, and they don't move twice", () => {
+  const [parent, other] = [0, 1].map(() => add({ dur: 2, row: "above", pieceOf: "cut" })) as [Layer, Layer];
+  Object.assign(other, { start: 2 });
+  for (const piece of [parent, other]) {
+    Anim.setKey(piece, "pos", 0, [0, 0]);
+    Anim.setKey(piece, "pos", 3, [60, 30]);
+  }
+  const child = add({ dur: 4, pos: [10, 20], row: "below" });
+  App.Tracks.normalize();
+  App.Tracks.setRowParent(child.row!, parent);
+  const before = course(child);
+  Project.precompose([parent]);
+  expectSameCourse(child, before);
+  expect(child.parent).toBe(other.id);
+});
+
 test("a clip that was cut behind its parent's movements stays when both part before them", () => {
   const parent = add({ dur: 9 });
   Anim.setKey(parent, "pos", 0, [0, 0]);

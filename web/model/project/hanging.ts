@@ -11,7 +11,6 @@ import { changeAll, isFlat, PLACE, type Place, placeThrough, showAs, shownPlace 
  * from there to what it hangs on now. It was shown at `place` at that time.
  */
 function reframe(layer: Layer, frame: Matrix, place: Place, t: number): void {
-  const before = PLACE.map((prop) => layer[prop]);
   const goal = placeThrough(frame, place);
   const side = isMirror(frame) ? -1 : 1;
   const { scale: size } = placeThrough(frame, { ...place, scale: [1, 1] });
@@ -21,6 +20,12 @@ function reframe(layer: Layer, frame: Matrix, place: Place, t: number): void {
   changeAll(layer, "rotation", ([angle]) => [side * angle! + turn]);
   reframed.each((one) => one.run(layer, frame));
   for (const prop of PLACE) showAs(layer, prop, goal[prop], t);
+}
+
+/** While changes are keyed by themselves, what has changed and is without keyframes afterwards gets one. */
+function keying(layer: Layer, t: number, change: () => void): void {
+  const before = PLACE.map((prop) => layer[prop]);
+  change();
   if (!App.state.autoKey) return;
   for (const [i, prop] of PLACE.entries())
     if (layer[prop] !== before[i] && !Anim.hasKeys(layer, prop)) Anim.setKey(layer, prop, t, layer[prop]);
@@ -38,8 +43,10 @@ export function hold(layer: Layer, t: number, { moments = 0 } = {}): () => void 
   return () => {
     const now = parentMatrix(layer, t);
     if (isFlat(before) || isFlat(now)) return;
-    reframe(layer, mulMat(invMat(now), before), place, t);
-    moved?.(invMat(now));
+    keying(layer, t, () => {
+      reframe(layer, mulMat(invMat(now), before), place, t);
+      moved?.(invMat(now));
+    });
   };
 }
 
@@ -51,5 +58,6 @@ export function standAt(layer: Layer, world: Matrix, t: number, carriedAt = t): 
   const { parentMatrix, localMatrix } = App.Renderer;
   const [now, own] = [parentMatrix(layer, t, carriedAt), localMatrix(layer, t)];
   if (isFlat(now) || isFlat(own)) return;
-  reframe(layer, mulMat(mulMat(invMat(now), world), invMat(own)), shownPlace(layer, t), t);
+  const frame = mulMat(mulMat(invMat(now), world), invMat(own));
+  keying(layer, t, () => reframe(layer, frame, shownPlace(layer, t), t));
 }

@@ -89,13 +89,17 @@ export function freeFromParents(layers: readonly Layer[], { motion = false } = {
   for (const settle of held) settle();
 }
 
-/** Takes layers off their parents, one after another. They go on moving as they did there. */
+/**
+ * Takes layers off their parents, one after another. They go on moving as they did there. Their rows follow no other
+ * one any more, or its next clip would move them a second time.
+ */
 export function leaveParents(layers: readonly Layer[]): void {
   const share = { moments: shareOf(layers.length) };
   for (const layer of layers) {
     const settle = hold(layer, momentFor(layer, null), share);
     layer.parent = null;
-    besideRow(layer, settle);
+    if (layer.row) Tracks._setMeta(layer.row, "parent", null);
+    settle();
   }
 }
 

@@ -5,6 +5,7 @@ import { util } from "../../core/util";
 import { Anim } from "../anim/api";
 import { isDriven } from "../anim/driven";
 import { between, fewer } from "../anim/fewer";
+import { isPiece } from "../pieces";
 import { newId } from "../refs";
 import { Tracks } from "../tracks/api";
 import { reframed } from "./api";
@@ -51,6 +52,20 @@ function isShownElsewhere(layer: Layer, t: number): boolean {
   return PLACE.some((prop) => missing(prop, [Anim.valueRaw(layer, prop, t)!].flat(), place[prop]));
 }
 
+/** While the clip is on; longer where others hang on it, which may go on without it. */
+function spanOf(layer: Layer): [start: number, end: number] {
+  const { layers } = App.project;
+  const isCarrier = layers.some(({ parent }) => {
+    const named = parent && App.getLayer(parent);
+    return named && isPiece(named, layer);
+  });
+  const clips = isCarrier ? layers : [layer];
+  return [
+    Math.min(...clips.map(({ start }) => start)),
+    Math.max(...clips.map(({ start, dur }) => start + dur)),
+  ];
+}
+
 /** More would make the edit slow and the project heavy: each may need a keyframe for each property. */
 const MOST_MOMENTS = 60_000;
 
@@ -68,10 +83,10 @@ function movingTimes(layer: Layer, parents: readonly Layer[], most: number): num
   if (!driven && !keys.length) return [];
   const own = keysOf(layer);
   const times = [...keys, ...own].map(({ t }) => t);
-  const end = layer.start + layer.dur;
+  const [start, end] = spanOf(layer);
   // All may have come to rest before a later piece of a clip, or begin behind an earlier one.
-  const from = driven ? layer.start : util.clamp(Math.min(...times), layer.start, end);
-  const to = driven ? end : util.clamp(Math.max(...times), layer.start, end);
+  const from = driven ? start : util.clamp(Math.min(...times), start, end);
+  const to = driven ? end : util.clamp(Math.max(...times), start, end);
   const isInside = (t: number) => t >= from && t <= to;
   const [first, last] = [util.frameOf(from), util.frameOf(to)];
   const step = Math.max(1, Math.ceil((last - first + 1) / most));

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Anim } from "../anim/api";
+import { piecesOf } from "../pieces";
 import { type NestedLayers, refs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi } from "./api";
@@ -16,11 +17,18 @@ const MIN_DURATION = 0.5;
 function cutLinks(inside: ReadonlySet<Layer>): void {
   const leaving: Layer[] = [];
   for (const layer of App.project.layers) {
-    const parent = App.getLayer(layer.parent);
-    if (layer.parent && !parent) layer.parent = null;
-    if (parent && inside.has(parent) !== inside.has(layer)) leaving.push(layer);
-    const source = App.getLayer(layer.matte?.src);
-    if (layer.matte && (!source || inside.has(source) !== inside.has(layer))) delete layer.matte;
+    // Who names a clip that was cut means all its pieces: one of them may be on the same side.
+    const beside = (id: string | null | undefined) => {
+      const named = App.getLayer(id);
+      const isBeside = (one: Layer) => inside.has(one) === inside.has(layer);
+      return named && (isBeside(named) ? named : piecesOf(named).find(isBeside));
+    };
+    const parent = beside(layer.parent);
+    if (!parent && App.getLayer(layer.parent)) leaving.push(layer);
+    else layer.parent &&= parent?.id ?? null;
+    const source = beside(layer.matte?.src);
+    if (layer.matte && source) layer.matte.src = source.id;
+    else delete layer.matte;
   }
   leaveParents(leaving);
 }
