@@ -224,9 +224,9 @@ test("a layer off its parent keeps the poses that it had there where there is no
   const parent = add({ dur: 60 });
   for (let t = 0; t <= 60; t += 10) Anim.setInterp(Anim.setKey(parent, "pos", t, [t * t, t % 20]), "easeOut");
   const child = add({ dur: 60, pos: [10, 20], parent: parent.id });
-  const poses = () => [0, 10, 20, 30, 40, 50].map((t) => world(child, t).map(Math.round));
+  const poses = () => [0, 10, 20, 30, 37.1, 40, 50].map((t) => world(child, t).map(Math.round));
   const before = poses();
-  const settle = hold(child, 0, { moments: 20 });
+  const settle = hold(child, 37.1, { moments: 20 });
   child.parent = null;
   settle();
   expect(poses()).toEqual(before);

@@ -74,28 +74,25 @@ export const shareOf = (layers: number): number => Math.ceil(MOST_MOMENTS / Math
 
 /**
  * The frames of the clip, and its own keyframes, in which what it hangs on may move it; none where nothing does. Of a
- * clip with more than `most` every few frames, and those with keyframes.
+ * clip with more than `most` every few frames, those with keyframes and the one at `now`.
  */
-function movingTimes(layer: Layer, parents: readonly Layer[], most: number): number[] {
-  const all = [layer, ...parents];
-  const driven = all.some((one) => isDriven(one, MOVERS));
+function movingTimes(layer: Layer, parents: readonly Layer[], most: number, now: number): number[] {
+  const driven = [layer, ...parents].some((one) => isDriven(one, MOVERS));
   const keys = parents.flatMap(keysOf);
   if (!driven && !keys.length) return [];
   const own = keysOf(layer);
-  const times = [...keys, ...own].map(({ t }) => t);
+  const times = [...keys, ...own].map(({ t }) => t).sort((a, b) => a - b);
   const [start, end] = spanOf(layer);
   // All may have come to rest before a later piece of a clip, or begin behind an earlier one.
-  const from = driven ? start : util.clamp(Math.min(...times), start, end);
-  const to = driven ? end : util.clamp(Math.max(...times), start, end);
+  const from = driven ? start : util.clamp(times[0]!, start, end);
+  const to = driven ? end : util.clamp(times.at(-1)!, start, end);
   const isInside = (t: number) => t >= from && t <= to;
   const [first, last] = [util.frameOf(from), util.frameOf(to)];
   const step = Math.max(1, Math.ceil((last - first + 1) / most));
-  const frames = new Set(times.filter(isInside).map((t) => util.frameOf(t)));
+  const frames = new Set([...times, to, now].filter(isInside).map((t) => util.frameOf(t)));
   for (let frame = first; frame <= last; frame += step) frames.add(frame);
-  const between = own.map(({ t }) => t).filter(isInside);
-  return [...new Set([...[...frames].map((frame) => util.timeOfFrame(frame)), ...between])].sort(
-    (a, b) => a - b,
-  );
+  const all = [...frames].map((frame) => util.timeOfFrame(frame));
+  return [...new Set([...all, ...own.map(({ t }) => t).filter(isInside)])].sort((a, b) => a - b);
 }
 
 /** Where the layer is shown at which times, and where it should be; at `exact` to the last digit. */
@@ -204,7 +201,7 @@ function restore(
 export function motionOf(layer: Layer, t: number, most: number): (toNow: Matrix) => void {
   const parents = parentsOf(layer, t);
   const { parentMatrix } = App.Renderer;
-  const times = movingTimes(layer, parents, most);
+  const times = movingTimes(layer, parents, most, t);
   const samples = times.map(
     (time): Sample => ({ t: time, frame: parentMatrix(layer, time, t), place: shownPlace(layer, time) }),
   );
@@ -222,7 +219,7 @@ export function motionOf(layer: Layer, t: number, most: number): (toNow: Matrix)
  */
 export function besideOthers(layer: Layer, others: readonly Layer[], t: number): () => void {
   const { parentMatrix } = App.Renderer;
-  const times = keysOf(layer).length ? movingTimes(layer, others, shareOf(others.length)) : [];
+  const times = keysOf(layer).length ? movingTimes(layer, others, shareOf(others.length), t) : [];
   const samples = times.map(
     (time): Sample => ({ t: time, frame: parentMatrix(layer, time), place: shownPlace(layer, time) }),
   );
