@@ -23,6 +23,8 @@ export async function openInput(file: Blob): Promise<Input> {
     },
     // The page stands still while the browser opens a piece: whoever reads on gets larger and larger ones.
     prefetchProfile: "network",
+    // Nobody waits for what is read ahead of them: whoever needs it asks again, and hears that the file has gone.
+    handleUnhandledError: () => {},
   });
   return new Input({ source, formats: ALL_FORMATS });
 }

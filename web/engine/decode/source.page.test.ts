@@ -8,6 +8,7 @@ import counterUrl from "../../../tests/media/counter.mp4?url";
 import silentUrl from "../../../tests/media/silent.mp4?url";
 import { type Remux, remux } from "../../../tests/remux";
 import { type FilmPicture, type FrameSource, VideoDecodeSource } from "./api";
+import { openInput } from "./input";
 import { pictureAt } from "./plate";
 
 /** The film has 150 pictures, 30 a second, with a key frame at every 48th. */
@@ -221,4 +222,25 @@ it("decodes the sound of a film, as far as it is wanted, and knows a silent one"
   const same = start.getChannelData(0).subarray(0, 20_000);
   expect(same).toEqual(buffer!.getChannelData(0).subarray(0, 20_000));
   expect(await VideoDecodeSource.decodeAudio(silentUrl, context)).toEqual({ noTrack: true });
+});
+
+test("a file that goes while it is read is an error for who reads on, not for what was read ahead", async () => {
+  const { EncodedPacketSink } = await import("mediabunny");
+  // The head of a WAV file with two channels of 16 bits, and silence.
+  const size = 8_000_000;
+  const format = [0x46464952, 36 + size, 0x45564157, 0x20746d66, 16, 0x20001, 48_000, 192_000, 0x100004];
+  const sound = new Blob([new Uint32Array([...format, 0x61746164, size]), new Uint8Array(size)]);
+  const input = await openInput(sound);
+  const unhandled = vi.fn((event: Event) => event.preventDefault());
+  window.addEventListener("unhandledrejection", unhandled);
+  const packets = new EncodedPacketSink((await input.getPrimaryAudioTrack())!);
+  vi.spyOn(sound, "slice").mockImplementation(() => {
+    throw new DOMException("", "NotFoundError");
+  });
+  const readAll = async () => {
+    for await (const _ of packets.packets()) await new Promise((next) => setTimeout(next));
+  };
+  await expect(readAll()).rejects.toThrow();
+  window.removeEventListener("unhandledrejection", unhandled);
+  expect(unhandled).not.toHaveBeenCalled();
 });
