@@ -10,6 +10,7 @@ import { startJob } from "../../ui/job";
 import { releaseAddress } from "./address";
 import { adviceFor } from "./advice";
 import { Media, type MediaApi } from "./api";
+import { readable } from "./damage";
 import { offerSounds } from "./sound-alone";
 
 /** Packs and lists are small; anything larger is not read just to see what it is. */
@@ -22,10 +23,21 @@ const isCompItem = (result: unknown): result is CompItem => {
   return item?.kind === "comp" && Boolean(item.compId);
 };
 
-/** The missing medium that the file belongs to: of several with its name the one of its size. */
-export function lostFor(file: File, isNamed: (item: MediaItem) => boolean): MediaItem | undefined {
-  const lost = Media.list().filter((item) => item.missing && isNamed(item));
-  return lost.find(({ size }) => size === file.size) ?? lost[0];
+/**
+ * The missing medium that the file belongs to: of several with its name the one of its size. One whose file has gone while
+ * the project is open may still have a copy elsewhere: only the same file takes its place.
+ */
+export async function lostFor(
+  file: File,
+  isNamed: (item: MediaItem) => boolean,
+): Promise<MediaItem | undefined> {
+  const named = Media.list().filter(isNamed);
+  const lost = named.filter(({ missing }) => missing);
+  const sameSize = ({ size }: MediaItem) => size === file.size;
+  const known = lost.find(sameSize);
+  if (known) return known;
+  for (const item of named.filter(sameSize)) if (item.file && !(await readable(item.file))) return item;
+  return lost[0];
 }
 
 /** Some platforms play sound only from files that say what they are, and none shows such a drawing of shapes. */
@@ -71,7 +83,7 @@ async function importMedium(
   items: typeof Media.items,
   signal?: AbortSignal,
 ): Promise<MediaItem | undefined> {
-  const lost = lostFor(file, ({ name }) => isSameName(name, file.name));
+  const lost = await lostFor(file, ({ name }) => isSameName(name, file.name));
   const blank = { name: file.name, kind, size: file.size, width: 0, height: 0, duration: 0 };
   const target = lost ?? { ...blank, id: `m${++Media._n}` };
   const tried = await tryFile({ ...target, kind }, withType(file, kind));

@@ -232,6 +232,18 @@ describe("linking again", () => {
     expect(Media.list().map(({ missing }) => missing)).toEqual([false, false, true]);
   });
 
+  test("a file that went while the project is open is mended by itself, not by another one of its name", async () => {
+    const given = await file(pictureUrl, "a.png");
+    const [item] = await Media.importFiles([given]);
+    const unreadable = { arrayBuffer: () => Promise.reject(new DOMException("", "NotFoundError")) };
+    const gone = Object.assign(new File([given], "a.png"), { slice: () => unreadable });
+    Object.assign(item!, { file: gone });
+    await Media.importFiles([new File([given, "khác"], "a.png")]);
+    expect(Media.list().map((one) => one.file === gone)).toEqual([true, false]);
+    expect((await Media.importFiles([given]))[0]).toBe(item);
+    expect([Media.list().length, await readable(Media.get("m1"))]).toEqual([2, true]);
+  });
+
   test("by hand: another file, other facts; a file that fails changes nothing", async () => {
     const [item] = (await Media.importFiles([await file(silentUrl, "a.mp4")])) as MediaItem[];
     Object.assign(item, { audioTrack: false, peaks: { dur: 2 }, audioFix: "a (tiếng).wav" });

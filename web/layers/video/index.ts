@@ -76,8 +76,9 @@ function drawNotice(ctx: CanvasRenderingContext2D, layer: Layer, { w, h }: Layer
   ctx.font = `${Math.round(h / 14)}px sans-serif`;
   ctx.textAlign = "center";
   ctx.textBaseline = "middle";
-  const text =
-    layer.rt.video || layer.rt.freezeReady ? "Đang tải video..." : `Thiếu tệp: ${layer.name} (hãy nhập lại)`;
+  const { video, freezeReady } = layer.rt;
+  const comes = video ? !isForeign(video) : freezeReady;
+  const text = comes ? "Đang tải video..." : `Thiếu tệp: ${layer.name} (hãy nhập lại)`;
   ctx.fillText(text, 0, 0, w);
 }
 

@@ -64,7 +64,7 @@ function offer(title: string, text: string, hint: string, lost: readonly MediaIt
 /** Whether the file took the place of a missing medium; null when none has its name. */
 async function relinkOne(file: File): Promise<boolean | null> {
   const name = file.name.toLowerCase();
-  const item = lostFor(file, (one) => isSameName(one.name.toLowerCase(), name));
+  const item = await lostFor(file, (one) => isSameName(one.name.toLowerCase(), name));
   return item ? Media.relinkWith(item.id, file) : null;
 }
 
