@@ -213,6 +213,16 @@ test("who comes back from moving the project file finds its media read from wher
   await expect.poll(() => readable("m1")).toBe("ftyp");
 });
 
+test("who comes back once a film's file is there again sees the film again", async () => {
+  const { id } = await addMedium(await onDisk("a.mp4", await clipFile()));
+  const { rt } = Project.addLayer("video", { mediaId: id });
+  const { video } = rt;
+  const gone = { code: MediaError.MEDIA_ERR_SRC_NOT_SUPPORTED } as MediaError;
+  vi.spyOn(video!, "error", "get").mockReturnValue(gone);
+  window.dispatchEvent(new Event("focus"));
+  await expect.poll(() => rt.video !== video && rt.video?.error).toBe(null);
+});
+
 test("an export takes lost media from elsewhere, and names those that are lost for good", async () => {
   App.registerExporter({ id: "thử", label: "Thử", order: 1, options: [], run: () => ({}) });
   for (const name of ["a.mp4", "b.mp4"]) {

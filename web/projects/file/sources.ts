@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer, MediaItem } from "../../core/records";
 import { someOf } from "../../core/text";
+import { isForeign } from "../../engine/exact-picture";
 import { Media } from "../../engine/media/api";
 import { readable } from "../../engine/media/damage";
 import { Project } from "../../model/project/api";
@@ -24,9 +25,14 @@ export interface MediaError extends Error {
 export const isMediaError = (error: unknown): error is MediaError =>
   Boolean((error as Partial<MediaError> | null)?.svlBadMedia);
 
-/** An element that has failed once shows nothing any more, also when its file is back. */
-const hasFailed = ({ rt }: Layer): boolean =>
-  Boolean((rt.video ?? rt.audio)?.error || (rt.img?.src && rt.img.complete && !rt.img.naturalWidth));
+/**
+ * An element that has failed once shows nothing any more, also when its file is back. A film that has only met a damaged
+ * place goes on by itself.
+ */
+function hasFailed({ rt: { video, audio, img } }: Layer): boolean {
+  if (video) return isForeign(video);
+  return Boolean(audio?.error || (img?.src && img.complete && !img.naturalWidth));
+}
 
 export const sources = {
   async checkMedia() {
@@ -41,9 +47,15 @@ export const sources = {
 
   async rescueMedia() {
     const lost = await recover(await ProjectFile.checkMedia());
-    const isLost = ({ data }: Layer) => lost.some(({ id }) => id === data.mediaId);
-    // Those without a file would fail again, and take the others' pictures away for a moment.
-    if (Project.allLayers().some((layer) => hasFailed(layer) && !isLost(layer))) Project.reinitAllMedia();
+    const failed = new Set(
+      Project.allLayers()
+        .filter(hasFailed)
+        .map(({ data }) => data.mediaId),
+    );
+    // Those without a file would only fail again.
+    for (const { id } of Media.list()) {
+      if (failed.has(id) && !lost.some((item) => item.id === id)) Project.reinitMedia(id);
+    }
     return lost;
   },
 } satisfies Partial<typeof ProjectFile>;
@@ -83,7 +95,7 @@ async function recover(lost: readonly MediaItem[]): Promise<MediaItem[]> {
 
 // Files are moved and deleted in other windows. Until the next save, clips that are read from there would stay dark.
 window.addEventListener("focus", async () => {
-  if (ProjectFile.turn() === "yes") await recover(await ProjectFile.checkMedia());
+  if (ProjectFile.turn() === "yes") await ProjectFile.rescueMedia();
 });
 
 export const namesOf = (media: readonly { name: string }[]): string =>

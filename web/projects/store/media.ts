@@ -19,8 +19,11 @@ export async function linkCopies(items: readonly MediaItem[]): Promise<void> {
   if (back.length) App.emit("media:changed");
 }
 
-App.on("projects:arrived", ({ project, keys }) => {
-  if (project === Projects.current) void linkCopies(keys.flatMap((key) => Media.get(mediaIdOf(key)) ?? []));
+App.on("projects:arrived", async ({ project, keys }) => {
+  if (project !== Projects.current) return;
+  await linkCopies(keys.flatMap((key) => Media.get(mediaIdOf(key)) ?? []));
+  // Its file may have been away for a while.
+  if (App.ProjectFile.turn() === "yes") await App.ProjectFile.rescueMedia();
 });
 
 async function giveBack(projectId: string, mediaId: string): Promise<boolean> {
