@@ -14,23 +14,32 @@ const spare: ArrayBuffer[] = [];
 let count = 0;
 let idle: ReturnType<typeof setTimeout> | undefined;
 
+/** Whoever waits for a copy gets none, and draws the decoder's picture itself. */
 function end(): void {
   for (const worker of workers.splice(0)) worker.terminate();
   spare.length = 0;
-  // Nobody waits any more for what a worker did not answer in this time.
+  for (const answer of orders.values()) answer(null);
   orders.clear();
 }
 
-function workerFor(id: number): Worker {
-  const at = id % WORKERS;
-  if (!workers[at]) {
-    workers[at] = new CopyWorker();
-    workers[at].onmessage = ({ data }: MessageEvent<CopyAnswer>) => {
-      orders.get(data.id)?.(data.pixels);
-      orders.delete(data.id);
-    };
-  }
-  return workers[at];
+/** A slow computer may take long for a picture: the time counts from the last answer. */
+function endWhenIdle(): void {
+  clearTimeout(idle);
+  if (!orders.size) idle = setTimeout(end, IDLE);
+}
+
+function startWorker(): Worker {
+  const worker = new CopyWorker();
+  worker.onmessage = ({ data: { id, pixels } }: MessageEvent<CopyAnswer>) => {
+    orders.get(id)?.(pixels);
+    orders.delete(id);
+    endWhenIdle();
+  };
+  worker.onerror = (event) => {
+    event.preventDefault();
+    end();
+  };
+  return worker;
 }
 
 function memory(size: number): ArrayBuffer {
@@ -40,15 +49,15 @@ function memory(size: number): ArrayBuffer {
 
 /** Copies a picture out of the decoder's memory, and makes it small, away from the page. The frame is closed. */
 export function copyPixels(frame: VideoFrame, halvings: number): Promise<Pixels | null> {
-  clearTimeout(idle);
-  idle = setTimeout(end, IDLE);
   const id = count++;
   const { width, height } = frame.visibleRect!;
   const buffer = memory(roomFor(width, height));
+  const order: CopyOrder = { id, frame, halvings, buffer };
   return new Promise((resolve) => {
+    const worker = (workers[id % WORKERS] ??= startWorker());
+    worker.postMessage(order, [frame, buffer]);
     orders.set(id, resolve);
-    const order: CopyOrder = { id, frame, halvings, buffer };
-    workerFor(id).postMessage(order, [frame, buffer]);
+    clearTimeout(idle);
   });
 }
 
@@ -56,4 +65,5 @@ export function copyPixels(frame: VideoFrame, halvings: number): Promise<Pixels 
 export function giveBack({ data }: Pixels): void {
   spare.push(data);
   if (spare.length > MOST_SPARE) spare.shift();
+  endWhenIdle();
 }
