@@ -19,7 +19,7 @@ const SOON = 50;
 const LONGEST = 4000;
 /** A stroke that ends with an older one still waiting is stored at once: the next may begin within a moment. */
 const PATIENT = 1000;
-/** For a card whose picture was not ready. */
+/** The picture of the project's card follows so long after the work itself, and again while the user is busy. */
 const QUIET = 1500;
 /** A disk that was full may have room again. */
 const AGAIN = 20_000;
@@ -42,9 +42,7 @@ function scheduleChange(): void {
   schedule(waited() > PATIENT ? 0 : Math.max(0, wait - waited()));
 }
 
-async function run(): Promise<void> {
-  // A new project's card would have nothing to show.
-  if (!session.known) await pictured();
+function run(): void {
   if (App.ProjectFile.turn() !== "yes") schedule(SOON);
   else void saveNow();
 }
@@ -60,7 +58,10 @@ async function saveNow(): Promise<void> {
 
 async function addPicture(): Promise<void> {
   await pictured();
-  if (waitingSince === null && App.ProjectFile.turn() === "yes") await Projects.saveDocument(true);
+  // The next change brings the picture along.
+  if (waitingSince !== null) return;
+  if (App.ProjectFile.turn() === "yes") await Projects.saveDocument(true);
+  else timer = setTimeout(addPicture, QUIET);
 }
 
 App.on("dirty:changed", ({ dirty }) => {

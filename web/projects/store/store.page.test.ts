@@ -84,6 +84,20 @@ test("a save writes the document, and a medium only when it is new or another fi
   expect(await database.run("media", "readonly", (store) => store.count())).toBe(0);
 });
 
+test("the first change of a new project is stored before the picture for its card is ready", async () => {
+  const order: string[] = [];
+  const settle = vi.spyOn(App.FrameStep, "settle").mockImplementation(async () => order.push("picture"));
+  const off = App.on("projects:saved", ({ thumb }) => void order.push(thumb ? "with picture" : "work"));
+  const { Engine } = App;
+  Engine.ctx = Engine.canvas.getContext("2d")!;
+  Engine._dirty = true;
+  App.edit("Chữ", text);
+  await expect.poll(() => order, { timeout: 5000 }).toEqual(["work", "picture", "with picture"]);
+  off();
+  settle.mockRestore();
+  Reflect.deleteProperty(Engine, "ctx");
+});
+
 test("a project whose media are too many for a package opens all the same", async () => {
   await addMedium(new File([await clipFile()], "phim.mp4", { type: "video/mp4" }));
   Project.addMedia(Media.get("m1")!, 0);
