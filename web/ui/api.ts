@@ -2,7 +2,7 @@ import { App } from "../core/app";
 import type { FieldValue, PopupMenuItem, SchemaItem } from "../core/defs";
 
 export type ToastKind = "ok" | "warn" | "error";
-/** A button on a message. */
+/** A button inside a toast or notice. */
 export interface ToastAction {
   label: string;
   run(): void;
@@ -23,7 +23,7 @@ export interface DialogOptions {
   buttons?: DialogButton[];
   width?: number;
   onClose?(): void;
-  /** Answering exactly false keeps the dialog open. */
+  /** Called before the dialog closes; returning `false` keeps it open. */
   canClose?(reason: CloseReason): boolean | undefined;
   modal?: boolean;
 }
@@ -36,7 +36,7 @@ export interface DialogHandle {
 
 export interface Field {
   el: HTMLElement;
-  /** Reads the value again and shows it. */
+  /** Reads the current value and shows it in the field. */
   refresh(): void;
   input?: HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 }
@@ -48,15 +48,17 @@ export interface SchemaAccessor {
   set(key: string, value: FieldValue): void;
 }
 
-/** Remembered fold states by section key; true = folded. */
+/** Remembers which sections are folded, by section key. `true` means folded. */
 export interface CollapseStore {
   get(key: string, def?: boolean): boolean;
   set(key: string, folded: boolean): void;
   reset(): void;
   all(): Record<string, boolean>;
   /**
-   * Makes `head` a fold toggle for `body`. With `only` just the clicks inside a matching element count.
-   * The returned function shows a state without storing it.
+   * Makes a click on `head` fold and unfold `body`. If `only` is given, just clicks on elements that match
+   * this selector count.
+   *
+   * The returned function folds or unfolds the section without remembering it.
    */
   bind(
     key: string,
@@ -67,9 +69,9 @@ export interface CollapseStore {
   ): (folded: boolean) => void;
 }
 
-/** What this folder brings. */
+/** The part of `UI` that this folder implements. */
 export interface ToolkitApi {
-  /** A message that stays for a moment; longer when it offers something to do about it. */
+  /** Shows a short message that disappears by itself. A message with an action button stays longer. */
   toast(message: string, kind?: ToastKind, action?: ToastAction): void;
   dialog(options: DialogOptions): DialogHandle;
   confirm(message: string, okLabel?: string, title?: string): Promise<boolean>;
@@ -92,23 +94,29 @@ export interface ToolkitApi {
   collapse: CollapseStore;
 }
 
-/** The whole namespace. The shell adds docks, menubar and dialogs of its own by declaration merging. */
+/** All of `UI`. The shell adds docks, menubar and its dialogs by declaration merging. */
 export interface UIApi extends ToolkitApi {}
 
 declare module "../core/app" {
   interface Namespaces {
     UI: UIApi;
     /**
-     * The markup of an icon, for `h("button", { html: App.icon("plus", 14) })`; beside a text use `iconEl`
-     * of `ui/icons`. An unknown name gives a circle, no name the empty text, ready-made markup itself.
+     * Returns the SVG markup of an icon, for example `h("button", { html: App.icon("plus", 14) })`. Next to
+     * text use `iconEl` of `ui/icons`.
+     *
+     * An unknown name gives a circle and a missing name an empty string; a name that is markup already is
+     * returned as it is.
      */
     icon(name: string | null | undefined, size?: number): string;
-    /** Adds or replaces an icon: shapes on a 24 × 24 grid, stroked by the frame around them. */
+    /**
+     * Adds or replaces an icon. `inner` holds the SVG shapes on a 24 × 24 grid; stroke and size come from the
+     * surrounding `<svg>`.
+     */
     registerIcon(name: string, inner: string): void;
     icons: Record<string, string>;
   }
 }
 
-/** Toasts, dialogs, menus and fields; implemented by the files of `ui/`. */
+/** Toasts, dialogs, menus and form fields. The files of `ui/` fill this object. */
 export const UI = {} as UIApi;
 App.UI = UI;

@@ -2,7 +2,7 @@ import { util } from "../core/util";
 import { UI } from "./api";
 import { typeFirst } from "./dialog";
 
-/** Asks for a name; an empty one keeps the dialog open. */
+/** Opens a dialog that asks for a name. The dialog stays open as long as the name is empty. */
 export function askName(
   title: string,
   start: string,

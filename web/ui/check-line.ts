@@ -1,6 +1,6 @@
 import { util } from "../core/util";
 
-/** A check box with its text behind it, on a line of its own. */
+/** A check box with its label, on a line of its own. */
 export function checkLine(text: string, checked: boolean, set: (on: boolean) => void): HTMLLabelElement {
   const input = util.h("input", { type: "checkbox", checked });
   input.addEventListener("change", () => set(input.checked));

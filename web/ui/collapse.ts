@@ -16,7 +16,10 @@ function toggles(target: Element, only?: string): boolean {
   return !target.closest(INNER_CONTROLS) || !!target.closest(".card-fold");
 }
 
-/** A head without a fold button of its own is reached and pressed like a button. */
+/**
+ * Makes a section head focusable, so that Enter and Space fold the section. Used for heads without a fold
+ * button.
+ */
 function foldByKey(head: HTMLElement): void {
   head.tabIndex = 0;
   head.addEventListener("keydown", (event) => {
@@ -60,7 +63,7 @@ export const collapse: CollapseStore = {
     apply(collapse.get(key, def));
     head.addEventListener("click", (event) => {
       if (toggles(event.target as Element, options.only)) toggle();
-      // After a click with the pointer the keys belong to the shortcuts again.
+      // After a mouse click the head gives up the focus, so that Space and Enter are shortcuts again.
       if (event.detail) head.blur();
     });
     if (!options.only && !head.querySelector(".card-fold")) foldByKey(head);

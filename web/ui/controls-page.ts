@@ -1,4 +1,7 @@
-/** Every control in every state, for looking at while developing (`/controls.html` of the development server). */
+/**
+ * A page that shows every control in every state, for checking styles during development. The development
+ * server has it at `/controls.html`.
+ */
 import "../core/env";
 import "./error-guard";
 import ".";
@@ -12,7 +15,7 @@ import "./controls-page.css";
 const { h } = util;
 const LONG = "Ễ Ộ Ẵ Ữ: những lớp bị khóa sẽ không thể chỉnh sửa được nữa";
 
-/** Pointer and focus states that a page cannot take on by itself are copied to classes. */
+/** States that a script can't set. Their CSS rules are copied to classes such as `.is-hover`. */
 const STATES = { "": "Thường", hover: "Trỏ", active: "Nhấn", "focus-visible": "Tiêu điểm", disabled: "Tắt" };
 
 function copyStates(): void {

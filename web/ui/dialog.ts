@@ -11,7 +11,7 @@ import { iconButton } from "./icons";
 import { pushModal, topModal } from "./modal";
 import "./dialog.css";
 
-const WIDTH = 460;
+const DEFAULT_WIDTH_PX = 460;
 
 function footButton(def: DialogButton, close: () => void): HTMLElement {
   const onclick = () => (def.run ? def.run(close) : close());
@@ -25,8 +25,9 @@ function closeButton(close: () => void): HTMLElement {
 }
 
 /**
- * The click of a finger or pen comes after its release: closing earlier would let it hit what lay under the
- * dialog. A mouse press closes at once.
+ * Closes the dialog when the user presses beside it. A mouse press closes it at once. Touch and pen wait for
+ * the click, which comes after the release: with the dialog already closed, this click would hit whatever
+ * lies below.
  */
 function onBackdropPress(overlay: HTMLElement, close: () => void): void {
   let pressed = false;
@@ -41,10 +42,10 @@ function onBackdropPress(overlay: HTMLElement, close: () => void): void {
   });
 }
 
-/** Enter in the name presses the main button of the dialog. */
+/** Makes Enter in the text field `name` press the dialog's main button. */
 export function enterAnswers({ el }: DialogHandle, name: HTMLElement): void {
   name.addEventListener("keydown", (event) => {
-    // The Enter that ends a word being composed belongs to the keyboard.
+    // While an input method composes a word, Enter only confirms that word.
     if (event.key !== "Enter" || event.isComposing) return;
     event.preventDefault();
     event.stopPropagation();
@@ -52,7 +53,9 @@ export function enterAnswers({ el }: DialogHandle, name: HTMLElement): void {
   });
 }
 
-/** For a dialog that asks for one text: it can be typed at once, and Enter presses the main button. */
+/**
+ * Prepares a dialog that asks for a single text: the field has the focus, and Enter presses the main button.
+ */
 export function typeFirst(dialog: DialogHandle, input: HTMLInputElement): void {
   const { el } = dialog;
   enterAnswers(dialog, input);
@@ -61,18 +64,19 @@ export function typeFirst(dialog: DialogHandle, input: HTMLInputElement): void {
     input.focus();
     input.select();
   };
-  // Escape or a press beside the fields leaves the text, and the next letters would be lost.
+  // After Escape or a press beside the field nothing has the focus. Take it back, or the next letters would
+  // be lost.
   input.addEventListener("blur", ({ relatedTarget }) => {
     if (!relatedTarget) setTimeout(() => el.contains(document.activeElement) || input.focus());
   });
   take();
-  // The press that opened the dialog may still move the focus.
+  // The press that opened the dialog may still move the focus, so take it once more a moment later.
   setTimeout(take, 30);
 }
 
 /**
- * The focus must not stay on what lies below, where no key reaches it: Enter answers a dialog that was only read.
- * Returns what gives the focus back.
+ * Moves the focus from the page below to the dialog's main button, so that Enter confirms the dialog. Returns
+ * a function that gives the focus back.
  */
 function takeFocus(el: HTMLElement): () => void {
   const before = document.activeElement;
@@ -82,12 +86,12 @@ function takeFocus(el: HTMLElement): () => void {
     if (onTop && !el.contains(document.activeElement)) main?.focus({ preventScroll: true });
   };
   take();
-  // The press that opened the dialog may still move the focus.
+  // The press that opened the dialog may still move the focus, so take it once more a moment later.
   setTimeout(take, 30);
   el.addEventListener("keydown", (event) => {
-    // Enter means nothing to a box that was ticked last.
+    // Enter does nothing in a check box or radio button. There it presses the dialog's main button instead.
     if (event.key !== "Enter" || !(event.target as Element).matches("[type=checkbox], [type=radio]")) return;
-    // Else it would also press the button that gets the focus back, and open the dialog again.
+    // Without this, Enter would also press the button that gets the focus back, and open the dialog again.
     event.preventDefault();
     main?.click();
   });
@@ -99,7 +103,7 @@ function takeFocus(el: HTMLElement): () => void {
 
 export const dialogs = {
   dialog(options: DialogOptions): DialogHandle {
-    const { title = "", content, buttons = [], width = WIDTH, modal = false } = options;
+    const { title = "", content, buttons = [], width = DEFAULT_WIDTH_PX, modal = false } = options;
     let closed = false;
     const close = (reason: CloseReason = "button") => {
       if (closed || options.canClose?.(reason) === false) return;

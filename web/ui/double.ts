@@ -1,25 +1,31 @@
 import { util } from "../core/util";
 
-/** A double click so soon after a use was meant for what has just been used. */
-const AFTER_USE = 700;
-const TAPS = { ms: 500, px: 30 };
+/**
+ * Milliseconds after a button was used in which a double click is ignored: its second click was meant for
+ * that button.
+ */
+const IGNORE_AFTER_USE_MS = 700;
+const DOUBLE_TAP = { ms: 500, px: 30 };
 
 let tap: { key: string; time: number; x: number; y: number } | null = null;
 let used = Number.NEGATIVE_INFINITY;
 
-/** For a button inside that does the same as the double click. */
+/** Call this when a button inside a double-clickable element was used. */
 export function noteUse(): void {
   used = util.inputTime();
 }
 
 /**
- * Mouse: the browser's double click. Fingers and pens move more between two taps than it allows. Buttons inside are
- * left alone. `key` tells the element from others, also when it was built anew between the two.
+ * Calls `run` after a double click or double tap on `el`. For a mouse the browser's `dblclick` decides.
+ * Fingers and pens move further between two taps than `dblclick` allows, so taps are measured here. Presses
+ * on buttons inside `el` don't count.
+ *
+ * `key` identifies the element. It stays the same if the element is rebuilt between the two taps.
  */
 export function onDouble(el: HTMLElement, key: string, run: () => void): void {
   const onButton = (event: Event) => !!(event.target as Element).closest("button");
   el.addEventListener("dblclick", (event) => {
-    if (!onButton(event) && util.inputTime() - used >= AFTER_USE) run();
+    if (!onButton(event) && util.inputTime() - used >= IGNORE_AFTER_USE_MS) run();
   });
   el.addEventListener("pointerdown", (event) => {
     if (event.pointerType === "mouse" || onButton(event)) return;
@@ -27,8 +33,8 @@ export function onDouble(el: HTMLElement, key: string, run: () => void): void {
     const time = util.inputTime();
     const first = tap;
     tap = { key, time, x, y };
-    if (first?.key !== key || time - first.time >= TAPS.ms) return;
-    if (Math.hypot(x - first.x, y - first.y) >= TAPS.px) return;
+    if (first?.key !== key || time - first.time >= DOUBLE_TAP.ms) return;
+    if (Math.hypot(x - first.x, y - first.y) >= DOUBLE_TAP.px) return;
     tap = null;
     noteUse();
     event.preventDefault();

@@ -2,16 +2,19 @@ import { App } from "../core/app";
 import type { DragBreak } from "../core/defs";
 import { util } from "../core/util";
 
-/** How a drag ended: let go, or broken off as `DragBreak` says. */
+/** How a drag ended: by releasing the pointer, or interrupted for the reason that `DragBreak` gives. */
 export type DragEnding = "release" | DragBreak;
 
-/** What follows a pointer from its press on. */
+/** Callbacks for a pointer that is followed from its press on. */
 export interface DragFollower {
-  /** Whether the pointer, so many pixels from the press, has gone far enough to mean a drag; without it at once. */
+  /**
+   * Returns whether the pointer has moved far enough from the press (in pixels) to start a drag. If omitted,
+   * the first movement starts it.
+   */
   begins?(dx: number, dy: number): boolean;
-  /** Called for each motion from the beginning of the drag on. */
+  /** Called for each pointer movement once the drag has started. */
   move?(event: PointerEvent): void;
-  /** Called once in any case; `moved` tells whether the drag ever began. */
+  /** Called exactly once. `moved` is false if the pointer was released before a drag started. */
   end?(how: DragEnding, moved: boolean): void;
 }
 
@@ -24,10 +27,15 @@ interface Running {
 let running: Running | null = null;
 let count = 0;
 
-/** The number of the drag under way, 0 without one: edits made during one drag belong together. */
+/**
+ * Number of the current drag, 0 if there is none. Edits with the same drag number belong to one undo step.
+ */
 export const dragNumber = (): number => running?.number ?? 0;
 
-/** Tells later whether the composition's layers have been exchanged by someone who did not say so before. */
+/**
+ * Returns a function that tells whether the layers of the open composition have been replaced since this
+ * call.
+ */
 function watchLayers(): () => boolean {
   if (!App.project) return () => false;
   const { openId, layers } = App.project;
@@ -35,18 +43,20 @@ function watchLayers(): () => boolean {
 }
 
 /**
- * Makes a press the drag under way, of which there is one at a time: null for the second finger, and for the hand
- * that lies down beside the pen. Escape, undo, another tool and another document break it off. The answer ends it;
- * whoever hears the pointer calls it at the release.
+ * Makes `press` the current drag; only one drag can run at a time. Escape, undo, a change of tool and opening
+ * another document interrupt the drag and call `broken`.
+ *
+ * Returns a function that ends the drag, to be called on release. Returns null if the press can't drag: a
+ * second finger, or a palm resting beside the pen.
  */
 export function holdDrag(press: PointerEvent, broken: (why: DragBreak) => void): (() => void) | null {
   if (running) {
     const { pointerType } = running.press;
     const again = press.pointerType === pointerType && press.isPrimary;
-    // The hand that lies down before its pen drags nothing.
+    // A pen replaces a touch drag: the touch was the palm, which lands before the pen.
     const penComes = press.pointerType === "pen" && pointerType === "touch";
     if (!again && !penComes) return null;
-    // Or the release of the drag before never arrived.
+    // Either the pen comes after the palm, or the release of the previous drag never arrived.
     running.stop("cancel");
   }
   const listening = new AbortController();
@@ -77,7 +87,7 @@ export function holdDrag(press: PointerEvent, broken: (why: DragBreak) => void):
     App.on("project:changed", () => exchanged() && interrupt()),
   ];
   window.addEventListener("keydown", key, { capture: true, signal });
-  // The window may never hear of the release.
+  // When the window loses the focus, it may never receive the release.
   window.addEventListener("blur", interrupt, { signal });
   const drag: Running = { number: ++count, press, stop };
   running = drag;
@@ -88,13 +98,15 @@ function capture(holder: HTMLElement, { pointerId }: PointerEvent): void {
   try {
     holder.setPointerCapture(pointerId);
   } catch {
-    // A pointer that is already gone cannot be captured; its release still comes.
+    // Capturing fails for a pointer that is already gone. Its release still arrives.
   }
 }
 
 /**
- * Follows the pointer from a press to its release, wherever it goes and whatever is redrawn under it:
- * `holder` receives its events, as the pressed element may go.
+ * Follows a pointer from its press to its release, also outside the window and while the page below is
+ * redrawn.
+ *
+ * `holder` receives the pointer's events, because the pressed element may be removed during the drag.
  */
 export function followPointer(holder: HTMLElement, press: PointerEvent, follower: DragFollower): void {
   const listening = new AbortController();
@@ -111,10 +123,11 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
   };
   const begin = () => {
     moved = true;
-    // A press that became a drag is no first half of a double press.
+    // A press that became a drag doesn't count as the first click of a double click.
     util.isDouble("drag");
     capture(holder, press);
-    // Asked only now: right after a press the page would have to be styled anew for it.
+    // Reading the computed style right after the press would make the browser restyle the page, so this waits
+    // for the drag.
     holder.style.cursor = getComputedStyle(press.target as Element).cursor;
   };
   const move = (event: PointerEvent) => {
@@ -137,10 +150,11 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
     options,
   );
   window.addEventListener("pointercancel", cancel, options);
-  // Taken from a part of the holder, which a finger's press belongs to at first, it is not lost.
+  // Touch presses are captured by the pressed element first. When a child of `holder` loses the capture to
+  // `holder`, the drag goes on.
   holder.addEventListener("lostpointercapture", (event) => event.target === holder && cancel(event), {
     signal,
   });
-  // A mouse is held only once it drags, so that its clicks reach what was pressed.
+  // A mouse is captured only once it drags, so that plain clicks reach the pressed element.
   if (press.pointerType !== "mouse") capture(holder, press);
 }

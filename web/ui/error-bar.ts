@@ -1,9 +1,11 @@
 import type { AppObject } from "../core/app";
 
 /**
- * The last resort when an error escapes every handler: a bar that says so and offers to save and reload.
- * This module loads before everything else and imports nothing, so that a fault while the program loads is
- * shown as well; `error-guard` gives it the application object once there is one.
+ * The last resort when an error escapes every handler: a bar that reports the error and offers to save and
+ * reload.
+ *
+ * This module loads before everything else and imports nothing, so that errors while the program loads are
+ * shown too. `error-guard` passes in the application object once it exists.
  */
 export interface ErrorGuardApi {
   show(message?: string): void;
@@ -12,11 +14,11 @@ export interface ErrorGuardApi {
   shown(): boolean;
 }
 
-const MESSAGE_LENGTH = 400;
+const MAX_MESSAGE_CHARS = 400;
 const HEADLINE = "Đã xảy ra lỗi — Kivrel vẫn chạy, bạn có thể lưu dự án rồi tải lại.";
 
-/** What the browser reports without any harm to the user's work. */
-const IGNORE = [
+/** Parts of error messages that browsers report although nothing is wrong for the user. */
+const HARMLESS_ERRORS = [
   "Failed to load resource",
   "ServiceWorker",
   "service worker",
@@ -28,7 +30,7 @@ const IGNORE = [
   "SecurityError: Failed to register",
 ].map((text) => text.toLowerCase());
 
-/** The bar's own rules: it must look right when the style sheets are what failed. */
+/** The bar's CSS is kept here, so that the bar looks right even if the style sheets failed to load. */
 const CSS = `
 #kivrel-error-bar { position: fixed; z-index: 100000; top: 0; left: 0; right: 0; display: flex; flex-wrap: wrap;
   align-items: center; gap: 10px; padding: 8px 12px; background: #7a1f1f; color: #fff;
@@ -86,7 +88,7 @@ function makeBar(): HTMLElement {
     else if (act === "reload") location.reload();
     else if (act === "hide") setVisible(element, false);
   });
-  // A long message makes the bar higher; the page below moves down with it.
+  // A long message makes the bar higher. The page below moves down by the same height.
   new ResizeObserver(() => {
     document.body?.style.setProperty("--error-bar", `${element.offsetHeight}px`);
   }).observe(element);
@@ -125,7 +127,8 @@ export const ErrorGuard: ErrorGuardApi = {
   emergencySave() {
     try {
       if (app?.ProjectFile) {
-        // Always to a new file: the state after an error must not replace the last good one.
+        // Always save to a new file. The project may be damaged after an error and must not replace the last
+        // good file.
         const saving = Promise.resolve(app.ProjectFile.save(true));
         saving.catch(alertFailure);
         return saving;
@@ -151,8 +154,8 @@ export const ErrorGuard: ErrorGuardApi = {
 function handle(event: Event, given: string): void {
   const message = given || "Lỗi không xác định";
   const lower = message.toLowerCase();
-  if (IGNORE.some((text) => lower.includes(text))) return;
-  lastMsg = message.slice(0, MESSAGE_LENGTH);
+  if (HARMLESS_ERRORS.some((text) => lower.includes(text))) return;
+  lastMsg = message.slice(0, MAX_MESSAGE_CHARS);
   event.preventDefault();
   ErrorGuard.show(lastMsg);
   app?.emit("app:error", { message: lastMsg });
@@ -164,7 +167,7 @@ function reasonText(reason: unknown): string {
   return message || stack || String(reason);
 }
 
-/** The kernel is there: saving and reporting work from now on. */
+/** Connects the bar to the application object, from which saving and reporting need their functions. */
 export function connect(to: AppObject, reasons: typeof reasonOf): void {
   app = to;
   reasonOf = reasons;

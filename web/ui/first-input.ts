@@ -1,14 +1,17 @@
 import { type Ordered, OrderedList } from "../core/ordered";
 
-/** Somebody who is told of input anywhere in the page before tools, menus and panels get it. */
+/** A listener that receives input events anywhere in the page before tools, menus and panels do. */
 export interface InputWatcher extends Ordered {
-  /** Some of `INPUT_EVENTS`. */
+  /** The event types that the watcher wants. */
   events: readonly InputEventName[];
-  /** May change what the event reports for all who come later, or stop it: then nobody else gets it. */
+  /**
+   * May change the event's values for all later listeners. If it stops the event, no other listener receives
+   * it.
+   */
   see(event: Event): void;
 }
 
-/** What fingers, pens, mice and keys can do, and the loss of them all. */
+/** All events by which pointers and keys report something, and the window's loss of focus. */
 const INPUT_EVENTS = [
   "pointerdown",
   "pointermove",
@@ -28,7 +31,10 @@ const INPUT_EVENTS = [
 
 export type InputEventName = (typeof INPUT_EVENTS)[number];
 
-/** The touch interface comes first: it adds its modifier keys to the events. Who only takes notice comes last. */
+/**
+ * Watchers in the order in which they are called. Touch mode comes first, since it adds its on-screen
+ * modifier keys to the events. Watchers that only observe come last.
+ */
 export const firstInput = new OrderedList<InputWatcher>("Đầu vào");
 
 function tell(event: Event): void {
@@ -39,7 +45,8 @@ function tell(event: Event): void {
     } catch (error) {
       console.error(`[${firstInput.tag} ${watcher.id}]`, error);
     }
-    // Also true after stopPropagation; whoever stops an event here means everybody.
+    // `cancelBubble` is also true after `stopPropagation`. A watcher that stops an event stops it for
+    // everybody.
     if (!event.cancelBubble) continue;
     event.stopImmediatePropagation();
     return;
@@ -47,7 +54,7 @@ function tell(event: Event): void {
 }
 
 if (typeof window !== "undefined") {
-  // A listener that can't prevent scrolling lets the page scroll at once.
+  // Wheel listeners are passive: otherwise the browser would wait for them before it scrolls.
   for (const type of INPUT_EVENTS)
     window.addEventListener(type, tell, { capture: true, passive: type === "wheel" });
 }

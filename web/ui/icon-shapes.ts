@@ -1,4 +1,4 @@
-/** The shapes of the icons on a grid of 24 × 24 units; `iconMarkup` draws the frame, stroke and colour. */
+/** SVG shapes of all icons on a grid of 24 × 24 units. `iconMarkup` adds size, stroke and colour. */
 export const icons: Record<string, string> = {
   record: '<circle cx="12" cy="12" r="9"/><circle cx="12" cy="12" r="3" fill="currentColor" stroke="none"/>',
   splitrow:
@@ -79,7 +79,7 @@ export const icons: Record<string, string> = {
   expr: '<path d="M5 9h14M5 15h14"/>',
 };
 
-/** An unknown name gives a circle. */
+/** Returns the icon's SVG markup. An unknown name gives a circle. */
 export function iconMarkup(name: string, size = 16): string {
   const inner = Object.hasOwn(icons, name) ? icons[name] : '<circle cx="12" cy="12" r="8"/>';
   return (

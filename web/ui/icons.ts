@@ -14,7 +14,7 @@ App.icon = (name, size) => {
   return name.startsWith("<") ? name : iconMarkup(name, size || undefined);
 };
 
-/** The icon as a node, to stand beside texts; null without a name. */
+/** Creates an icon as a node that can stand beside text. Returns null if no name is given. */
 export function iconEl(name: string, size?: number): Node;
 export function iconEl(name: string | null | undefined, size?: number): Node | null;
 export function iconEl(name: string | null | undefined, size?: number): Node | null {
@@ -23,7 +23,7 @@ export function iconEl(name: string | null | undefined, size?: number): Node | n
   return template.content.firstChild;
 }
 
-/** A button that shows an icon alone; what it does can be read in its tooltip. */
+/** Creates a button that shows only an icon. The tooltip and the accessible name say what the button does. */
 export function iconButton(
   icon: string,
   title: string,

@@ -1,4 +1,4 @@
-/** The toolkit: the look, and the namespace `UI` filled from its parts. */
+/** Loads the styles and fills the namespace `UI` from its parts. */
 import "./style/index.css";
 import "./first-input";
 import "./icons";

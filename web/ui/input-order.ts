@@ -1,7 +1,10 @@
 let pending: Promise<void> | null = null;
 const waiting: (() => void)[] = [];
 
-/** Work that a press has begun and on which the next keys count, such as looking for what was clicked on. */
+/**
+ * Delays later input until `work` has finished. Used when a press starts something that the next keys depend
+ * on, such as finding out which layer was clicked.
+ */
 export function finishFirst(work: Promise<unknown>): void {
   const done = Promise.allSettled([pending, work]).then(() => {
     if (pending !== done) return;
@@ -13,7 +16,7 @@ export function finishFirst(work: Promise<unknown>): void {
 
 export const isBusy = (): boolean => pending !== null;
 
-/** Runs what the user has asked for, after what they asked for before. */
+/** Runs a user's action, after all the work that was passed to `finishFirst` before. */
 export function inOrder(run: () => void): void {
   if (pending) waiting.push(run);
   else run();

@@ -2,26 +2,26 @@ import { util } from "../core/util";
 import { noticeList } from "./toast";
 import "./job.css";
 
-/** What is over by then needs no notice. */
-const SHORT = 400;
+/** Milliseconds before a notice appears. Shorter work gets no notice. */
+const NOTICE_DELAY_MS = 400;
 
-/** Tells of work that goes on while the user does, in the corner of the messages. */
+/** A notice with a progress bar for work that goes on in the background. */
 export interface Job {
-  /** Whether it has taken long enough to be shown. */
+  /** Whether the work has taken long enough for the notice to be visible. */
   readonly shown: boolean;
-  /** Where the work is: what it is doing, and the part that is done. */
+  /** Updates the progress: what is being done, and the finished share from 0 to 1. */
   step(text: string, fraction: number): void;
   close(): void;
 }
 
-/** Without `cancel` the work can't be stopped. */
+/** Starts a progress notice. It has a cancel button only if `cancel` is given. */
 export function startJob(title: string, cancel?: () => void): Job {
   const text = util.h("span", { class: "job-text" });
   const filled = util.h("div", { class: "svl-bar-in" });
   const stop = util.h("button", { class: "btn small", type: "button", onclick: cancel }, "Hủy");
   const line = util.h("div", { class: "job-line" }, util.h("b", null, title), text, cancel && stop);
   const el = util.h("div", { class: "job" }, line, util.h("div", { class: "svl-bar" }, filled));
-  const timer = setTimeout(() => noticeList().prepend(el), SHORT);
+  const timer = setTimeout(() => noticeList().prepend(el), NOTICE_DELAY_MS);
   return {
     get shown() {
       return el.isConnected;

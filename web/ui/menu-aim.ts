@@ -3,12 +3,15 @@ interface Point {
   y: number;
 }
 
-/** How long a pointer may rest on the way before the row under it counts. */
+/** Milliseconds the pointer may rest on its way to a submenu before the row under the pointer reacts. */
 const PATIENCE_MS = 300;
-/** Where the pointer was so long ago tells its direction better than the last step, which may be one pixel. */
+/**
+ * Milliseconds of pointer movement that give its direction. A single step may be one pixel long, which tells
+ * too little.
+ */
 const TRAIL_MS = 80;
-/** A submenu may be missed by so much. */
-const SLACK = 24;
+/** Pixels by which the pointer's path may miss the submenu. */
+const MAX_MISS_PX = 24;
 
 let trail: (Point & { time: number })[] = [];
 
@@ -19,14 +22,14 @@ function isBetween(p: Point, from: Point, top: Point, bottom: Point): boolean {
   return sides.every((side) => side >= 0) || sides.every((side) => side <= 0);
 }
 
-/** Whether the pointer is on a straight way to the menu. */
+/** Returns whether a straight movement from `from` to `to` leads on into the box of a submenu. */
 export function headsFor(from: Point, to: Point, box: Pick<DOMRect, "left" | "right" | "top" | "bottom">) {
   const x = from.x < box.left ? box.left : box.right;
   if (Math.abs(x - to.x) >= Math.abs(x - from.x)) return false;
-  return isBetween(to, from, { x, y: box.top - SLACK }, { x, y: box.bottom + SLACK });
+  return isBetween(to, from, { x, y: box.top - MAX_MISS_PX }, { x, y: box.bottom + MAX_MISS_PX });
 }
 
-/** What waits while the pointer is on its way to a submenu. */
+/** The row action that waits while the pointer is on its way to an open submenu. */
 let meant: { submenu: HTMLElement; run(): void; timer: ReturnType<typeof setTimeout> } | undefined;
 
 export function forgetAim(): void {
@@ -46,15 +49,21 @@ function wait(submenu: HTMLElement, run: () => void): void {
 const isNearing = (to: Point, submenu: HTMLElement): boolean =>
   trail[0] !== undefined && headsFor(trail[0], to, submenu.getBoundingClientRect());
 
-/** A slow hand gets the time that it needs: it counts anew as long as the pointer comes nearer. */
+/**
+ * Restarts the waiting time while the pointer still approaches the submenu, so that slow movements have
+ * enough time.
+ */
 export function followAim({ clientX: x, clientY: y, timeStamp: time }: PointerEvent): void {
   if (meant && isNearing({ x, y }, meant.submenu)) wait(meant.submenu, meant.run);
   const recent = trail.filter((one) => time - one.time < TRAIL_MS);
-  // Of a hand slower than that, the last place tells the direction.
+  // A very slow pointer leaves no recent points. Its last point then gives the direction.
   trail = [...(recent.length ? recent : trail.slice(-1)), { x, y, time }];
 }
 
-/** Runs what a row does when the pointer comes upon it; later, or never, while the pointer is on its way to `submenu`. */
+/**
+ * Runs a row's hover action. If the pointer is on its way to `submenu`, the action waits, and is dropped if
+ * the pointer arrives there.
+ */
 export function whenMeant(event: PointerEvent, submenu: HTMLElement | undefined, run: () => void): void {
   forgetAim();
   if (submenu && isNearing({ x: event.clientX, y: event.clientY }, submenu)) wait(submenu, run);

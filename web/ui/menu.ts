@@ -7,12 +7,12 @@ import { inOrder } from "./input-order";
 import { followAim, forgetAim, whenMeant } from "./menu-aim";
 import "./menu.css";
 
-const BASE_LAYER = 11000;
-const EDGE = 4;
+const BASE_Z_INDEX = 11000;
+const WINDOW_MARGIN_PX = 4;
 
-/** The open menus, one for each level. */
+/** The open menus by level: the menu itself, its submenu, and so on. */
 const open: HTMLElement[] = [];
-/** The row that each submenu belongs to. */
+/** The menu row from which each submenu was opened. */
 const parents = new WeakMap<HTMLElement, HTMLElement>();
 
 function closeFrom(level: number): void {
@@ -22,31 +22,37 @@ function closeFrom(level: number): void {
   }
 }
 
-/** Keeps the press and its click from everybody else. */
+/**
+ * Hides a press and the click that follows it from the rest of the page, so that closing a menu triggers
+ * nothing below.
+ */
 function swallow(press: PointerEvent): void {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   const stop = (event: UIEvent) => {
-    // Keys and scripts click too.
+    // Clicks made by keys or scripts have no `detail` and pass through.
     if (event.type === "click" && !event.detail) return;
     event.preventDefault();
     event.stopPropagation();
   };
   stop(press);
   for (const type of ["mousedown", "mouseup", "click"] as const) window.addEventListener(type, stop, options);
-  // The click comes right after the release, or not at all.
+  // The click comes right after the release or not at all, so stop listening a moment later.
   const end = () => setTimeout(() => listening.abort());
   for (const type of ["pointerup", "pointercancel"] as const) window.addEventListener(type, end, options);
 }
 
-/** The secondary button may open another menu. */
+/**
+ * A press outside the menus closes them. The secondary button still reaches the page, where it may open
+ * another menu.
+ */
 function onPress(event: PointerEvent): void {
   if ((event.target as Element).closest?.(".menu-popup, .mb-item")) return;
   UI.closeMenus();
   if (event.button === 0) swallow(event);
 }
 
-/** Escape means the menu, and not what else it does in the editor. */
+/** Escape closes the menus and does nothing else in the editor. */
 function onKey(event: KeyboardEvent): void {
   if (event.key !== "Escape") return;
   event.preventDefault();
@@ -88,7 +94,7 @@ function menuRow(item: PopupMenuItem, level: number): HTMLElement {
       return;
     }
     UI.closeMenus();
-    // The menus are gone before the action starts: it may open a dialog or another menu.
+    // The menus close before the action starts, because the action may open a dialog or another menu.
     setTimeout(() => item.run?.());
   });
   return row;
@@ -99,20 +105,24 @@ function place(menu: HTMLElement, x: number, y: number, flipLeft?: number): void
   const W = window.innerWidth;
   const H = window.innerHeight;
   if (flipLeft !== undefined) {
-    // Beside its row and not over it, where the next click would hit an entry that nobody aimed at.
-    menu.style.setProperty("--room", `${Math.max(W - EDGE - x, flipLeft + 2 - EDGE)}px`);
+    // A submenu must not cover the row it belongs to, or the next click would hit a random entry. So its
+    // width is limited.
+    menu.style.setProperty(
+      "--room",
+      `${Math.max(W - WINDOW_MARGIN_PX - x, flipLeft + 2 - WINDOW_MARGIN_PX)}px`,
+    );
   }
   let box = menu.getBoundingClientRect();
   if (box.height > H - 60) {
-    y = Math.max(EDGE, Math.min(y, 32));
+    y = Math.max(WINDOW_MARGIN_PX, Math.min(y, 32));
     Object.assign(menu.style, { maxHeight: `${H - y - 6}px`, overflowY: "auto" });
     box = menu.getBoundingClientRect();
   }
-  const beside = flipLeft === undefined ? W - box.width - EDGE : flipLeft - box.width + 2;
-  if (x + box.width > W - EDGE) x = beside;
-  if (y + box.height > H - EDGE) y = H - box.height - EDGE;
-  menu.style.left = `${Math.max(EDGE, x)}px`;
-  menu.style.top = `${Math.max(EDGE, y)}px`;
+  const beside = flipLeft === undefined ? W - box.width - WINDOW_MARGIN_PX : flipLeft - box.width + 2;
+  if (x + box.width > W - WINDOW_MARGIN_PX) x = beside;
+  if (y + box.height > H - WINDOW_MARGIN_PX) y = H - box.height - WINDOW_MARGIN_PX;
+  menu.style.left = `${Math.max(WINDOW_MARGIN_PX, x)}px`;
+  menu.style.top = `${Math.max(WINDOW_MARGIN_PX, y)}px`;
 }
 
 export const menus = {
@@ -126,7 +136,7 @@ export const menus = {
     closeFrom(level);
     const menu = util.h(
       "div",
-      { class: level > 0 ? "menu-popup menu-sub" : "menu-popup", style: { zIndex: BASE_LAYER + level } },
+      { class: level > 0 ? "menu-popup menu-sub" : "menu-popup", style: { zIndex: BASE_Z_INDEX + level } },
       items.map((item) => (item.separator ? util.h("div", { class: "menu-sep" }) : menuRow(item, level))),
     );
     menu.addEventListener("pointerenter", forgetAim);

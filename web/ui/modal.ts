@@ -1,26 +1,32 @@
 /**
- * Everything that covers the page (dialogs, progress boxes, full-window overlays) stands on one stack, and
- * keys belong to the top one only. The covering element also carries the class `dlg-overlay`.
+ * A dialog, progress box or overlay that covers the page. Modals form a stack, and only the top one receives
+ * keys.
+ *
+ * The covering element must carry the class `dlg-overlay`.
  */
 export interface Modal {
   el: HTMLElement;
-  /** What Escape does here. Without it the key does nothing, also not to what lies below. */
+  /**
+   * What Escape does while this modal is on top. If omitted, Escape does nothing, not even in the modals
+   * below.
+   */
   escape?(): void;
-  /** Neighbours on the stack that both say so get the same press of Escape, the lower one first. */
+  /** Neighbours on the stack that both set this receive the same press of Escape, the lower one first. */
   together?: boolean;
 }
 
-/** Marks a control that answers Escape itself, for example to give up typing. */
+/** Marks a control that handles Escape itself, for example to give up typing. */
 export const OWN_ESCAPE = "data-own-escape";
-/** Marks a field in which Alt with a letter runs no command: whoever writes there wants letters only. */
+/** Marks a text field in which Alt with a letter types a character and runs no shortcut. */
 export const OWN_ALT = "data-own-alt";
 
 const FOCUSABLE = "button, input, select, textarea, a[href], [tabindex]";
 const stack: Modal[] = [];
 
-/** Puts a modal on top; returns its removal. */
+/** Puts a modal on top of the stack. Returns a function that removes it. */
 export function pushModal(modal: Modal): () => void {
-  // Listening begins late so that whoever records keys comes first.
+  // The listener is added only now, so that listeners which record shortcuts were added earlier and run
+  // first.
   if (!stack.length) document.addEventListener("keydown", onKey, true);
   stack.push(modal);
   return () => {
@@ -45,7 +51,8 @@ function onKey(event: KeyboardEvent): void {
     pressEscape();
   } else if (event.key === "Tab") cycle(event, top.el, target);
   else if (isBehind(target) && !/^F\d/.test(event.key) && !event.ctrlKey && !event.metaKey) {
-    // A button or field that kept the focus under the dialog must not be pressed or typed into.
+    // A button or field below the dialog may still have the focus. Keys must neither press it nor type into
+    // it.
     event.preventDefault();
   }
 }
@@ -62,7 +69,7 @@ function isBehind(target: Element): boolean {
   return !!page?.contains(target) || stack.some((modal) => modal.el.contains(target));
 }
 
-/** Keeps Tab inside the top modal, also when the focus was still behind it. */
+/** Keeps Tab inside the top modal, even if the focus was still on the page below. */
 function cycle(event: KeyboardEvent, box: HTMLElement, target: Element): void {
   const stops = [...box.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
     (el) => el.tabIndex >= 0 && !el.matches(":disabled") && el.checkVisibility({ visibilityProperty: true }),

@@ -8,7 +8,7 @@ export interface Notice {
   close(): void;
 }
 
-/** A message about something that lasts: it stays among the others until that is over or the user closes it. */
+/** Shows a message about a lasting state. It stays visible until `close` is called or the user closes it. */
 export function showNotice(text: string, onClosed?: () => void, action?: ToastAction): Notice {
   const close = iconButton("close", "Đóng", () => {
     el.remove();

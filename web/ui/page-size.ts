@@ -1,24 +1,27 @@
 /**
- * A page that changes its size, as on a tablet that is turned, moves everything away from under the hand. What fingers,
- * pen and mouse are doing then ends where it was, and they have to be lifted before they do anything more.
+ * Ends all drags when the page changes its size, for example because a tablet was turned. Everything has then
+ * moved away from under the fingers, pen or mouse. They must be lifted before they can do anything more.
  */
 import { App } from "../core/app";
 import { firstInput } from "./first-input";
 
-/** Bars that the system shows and hides take less of the page than so many pixels. */
-const BAR = 120;
+/** Pixels. Smaller changes come from system bars that appear or disappear, and end no drag. */
+const MAX_SYSTEM_BAR_PX = 120;
 
 const sizeNow = () => ({ width: window.innerWidth, height: window.innerHeight });
 
 const pressed = new Map<number, PointerEvent>();
-/** Those that have not been lifted since. */
+/** Pointers whose drag was ended and which have not been lifted since. */
 const stopped = new Set<number>();
-/** The page under the first press. */
+/** Size of the page when the first pointer was pressed. */
 let size = { width: 0, height: 0 };
-/** What has been pressed hears the end, and nobody here. */
+/** True while this module sends its own `pointercancel` events, which it must not handle itself. */
 let ending = false;
 
-/** The browser itself moves these. From a mouse they let go when they are switched off; of a finger they must not hear. */
+/**
+ * Ends the dragging of a slider, which the browser does by itself. Disabling the slider for a moment makes it
+ * let go of a mouse. A finger's further movements must be kept from it.
+ */
 function stopSlider(input: HTMLInputElement): void {
   if (input.disabled) return;
   input.disabled = true;
@@ -40,7 +43,11 @@ function stop({ target, pointerId, pointerType, isPrimary, clientX, clientY }: P
 function check(): void {
   if (!pressed.size) return;
   const now = sizeNow();
-  if (Math.abs(now.width - size.width) < BAR && Math.abs(now.height - size.height) < BAR) return;
+  if (
+    Math.abs(now.width - size.width) < MAX_SYSTEM_BAR_PX &&
+    Math.abs(now.height - size.height) < MAX_SYSTEM_BAR_PX
+  )
+    return;
   const presses = [...pressed.values()];
   pressed.clear();
   ending = true;
@@ -57,10 +64,11 @@ function check(): void {
 
 function see(given: Event): void {
   const event = given as PointerEvent;
-  // Others, too, tell of the end of what a finger was doing that is still down.
+  // Scripts elsewhere also send events that end a drag while the finger is still down. Only the browser's own
+  // events tell where the pointers are.
   if (ending || !event.isTrusted) return;
   const { type, pointerId } = event;
-  // A move may be the first to tell of the new size.
+  // A movement may arrive before the `resize` event.
   check();
   if (type === "pointerdown") {
     if (!pressed.size) size = sizeNow();

@@ -5,23 +5,23 @@ import "./toast.css";
 
 declare module "../core/events" {
   interface Events {
-    /** A message was shown for a moment. */
+    /** A toast was shown. */
     "ui:toast": { message: string; kind?: ToastKind };
   }
 }
 
-const MOST = 4;
-const STAYS = 2200;
-const ERROR_STAYS = 4500;
-const ACTION_STAYS = 8000;
-/** A letter takes so long to read. */
-const LETTER = 45;
-/** Some errors bring long texts of the system along. */
-const LONGEST = 15_000;
-/** From the start of the fade to the removal. */
-const FADES = 500;
+const MAX_TOASTS = 4;
+const MIN_DURATION_MS = 2200;
+const MIN_ERROR_DURATION_MS = 4500;
+const MIN_ACTION_DURATION_MS = 8000;
+/** Milliseconds needed to read one character. */
+const READING_MS_PER_CHARACTER = 45;
+/** Upper limit in milliseconds: some errors contain long texts from the operating system. */
+const MAX_DURATION_MS = 15_000;
+/** Milliseconds from the start of the fade-out to the removal. */
+const FADE_MS = 500;
 
-/** Where messages stand, the newest last. */
+/** Returns the element that holds all toasts and notices, the newest last. Creates it if necessary. */
 export function noticeList(): HTMLElement {
   const found = document.getElementById("toasts");
   if (found) return found;
@@ -30,11 +30,14 @@ export function noticeList(): HTMLElement {
   return made;
 }
 
-/** Messages are put together in many places; the user sees one kind of quotation marks. */
+/** Replaces straight and angled quotation marks by curly ones, so that all messages look alike. */
 const typographic = (text: string): string =>
   text.replace(/"([^"]*)"|«([^»]*)»/g, (_, a, b) => `“${a ?? b}”`);
 
-/** Messages that only count on take the place of the one before. */
+/**
+ * Returns the message without its percentage, or undefined if it doesn't end in one. A progress message
+ * replaces an earlier one that differs only in the percentage.
+ */
 const withoutPercent = (text: string | null | undefined): string | undefined =>
   text && /\d+ ?%$/.test(text) ? text.replace(/\d+ ?%$/, "%") : undefined;
 
@@ -57,11 +60,15 @@ export const toasts = {
     if (action) toast.append(actionButton(action, toast));
     list.append(toast);
     const shown = list.getElementsByClassName("toast");
-    while (shown.length > MOST) shown[0]!.remove();
-    const least = action ? ACTION_STAYS : kind === "error" ? ERROR_STAYS : STAYS;
-    const stays = util.clamp(message.length * LETTER, least, LONGEST);
+    while (shown.length > MAX_TOASTS) shown[0]!.remove();
+    const least = action
+      ? MIN_ACTION_DURATION_MS
+      : kind === "error"
+        ? MIN_ERROR_DURATION_MS
+        : MIN_DURATION_MS;
+    const stays = util.clamp(message.length * READING_MS_PER_CHARACTER, least, MAX_DURATION_MS);
     setTimeout(() => toast.classList.add("out"), stays);
-    setTimeout(() => toast.remove(), stays + FADES);
+    setTimeout(() => toast.remove(), stays + FADE_MS);
     App.emit("ui:toast", { message, kind });
   },
 } satisfies Partial<ToolkitApi>;

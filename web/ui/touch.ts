@@ -1,19 +1,19 @@
-/** A place as fractions of the window's width and height. */
+/** A position as fractions (0 to 1) of the window's width and height. */
 export interface TouchPlace {
   x: number;
   y: number;
 }
 
-/** What the user has chosen for fingers and pen, on this machine. */
+/** The user's settings for touch mode on this device. */
 export interface TouchSettings {
-  /** Whether the mode is on; "auto" follows the device. */
+  /** Whether touch mode is on. "auto" decides by the device. */
   mode: "auto" | "on" | "off";
-  /** What one finger does on the picture. */
+  /** What one finger does on the picture: pan the view or use the current tool. */
   finger: "auto" | "pan" | "tool";
   pressureSize: boolean;
   pressureOpacity: boolean;
   tilt: boolean;
-  /** The light preview is not off. */
+  /** Whether playback and painting use the light, lower-resolution preview. */
   proxy: boolean;
   autosave: boolean;
   pSens: number;
@@ -34,19 +34,19 @@ declare module "../core/events" {
   }
 }
 
-/** The mode for fingers and pens on small devices. */
+/** Touch mode: the interface for fingers and pens on small devices. */
 export interface TouchApi {
   on: boolean;
   st: TouchSettings;
   save(): void;
-  /** The keys on the screen: 0 off, 1 for the next press, 2 until they are released. */
+  /** On-screen modifier keys: 0 is off, 1 applies to the next press, 2 is locked until pressed again. */
   mods: { shift: number; ctrl: number; alt: number };
   penDown: boolean;
-  /** Writes into the status field of the touch bar. */
+  /** Shows a text in the status field of the touch bar. */
   status(text: string): void;
-  /** The status field keeps its text; the memory read-out stays away. */
+  /** Set while the status field shows a text that the memory read-out must not replace. */
   _statusText?: boolean;
-  /** Makes a button act on a short tap of a finger or pen and on a click of the mouse. */
+  /** Makes a button react to a short tap of a finger or pen and to a mouse click. */
   _tapBtn(button: HTMLElement, action: () => void): void;
 }
 

@@ -15,7 +15,7 @@ function bound(item: SchemaItem, accessor: SchemaAccessor): SchemaItem {
   };
 }
 
-/** Gives ids to check boxes, which their labels switch. */
+/** Counts the ids that connect check boxes with their labels. */
 let labelled = 0;
 
 export const form = {

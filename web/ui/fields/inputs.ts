@@ -5,7 +5,7 @@ import { holdDrag } from "../drag";
 
 const HEX = /^#[0-9a-f]{6}$/i;
 
-/** Keeps the key presses of a field from the shortcuts; Escape leaves the field, so that they work again. */
+/** Keeps key presses inside the field, so that typing triggers no shortcuts. Escape leaves the field. */
 function ownKeys<T extends HTMLElement>(input: T): T {
   input.addEventListener("keydown", (event) => {
     event.stopPropagation();
@@ -14,7 +14,7 @@ function ownKeys<T extends HTMLElement>(input: T): T {
   return input;
 }
 
-/** Shows the value, but never under the hands of someone who is using the field. */
+/** Adds a `refresh` that shows the current value, except while the user is typing in the field. */
 function shown<T extends HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>(
   input: T,
   def: SchemaItem,
@@ -86,7 +86,8 @@ export function range(def: SchemaItem): Field {
   input.addEventListener("input", change);
   input.addEventListener("pointerdown", (press) => {
     const before = input.value;
-    // What a drag changes is one step, however long the hand rests on the way.
+    // All changes made by one drag are one undo step, even if the pointer rests on the way. Escape restores
+    // the value.
     const release = holdDrag(press, (why) => {
       if (why !== "cancel") return;
       input.value = before;

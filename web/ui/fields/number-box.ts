@@ -1,7 +1,7 @@
 import { typedNumber } from "../../core/typed-number";
 import { util } from "../../core/util";
 
-/** The limits are hints for the arrow keys: what was typed counts. */
+/** `min` and `max` limit only the arrow keys. A typed value is kept as typed. */
 interface Steps {
   min: number;
   max: number;
@@ -9,8 +9,8 @@ interface Steps {
 }
 
 /**
- * A box for a number as people write it. The browser's own goes by the language of the browser: in one "1,5" is 15, in
- * the other "1.5" is.
+ * A text box for numbers that accepts both "1,5" and "1.5". The browser's own number field accepts only one
+ * of the two, depending on the browser's language.
  */
 export function numberBox(
   value: number,
@@ -27,5 +27,5 @@ export function numberBox(
   return box;
 }
 
-/** Not a number when the text is none. */
+/** Returns `NaN` if the text is no number. */
 export const numberIn = (box: HTMLInputElement): number => typedNumber(box.value);

@@ -7,21 +7,21 @@ import { followPointer } from "../drag";
 import { OWN_ESCAPE } from "../modal";
 
 const HINT = "Kéo trái/phải để đổi, bấm để gõ số (Shift: nhanh, Ctrl: chậm)";
-/** What a number may begin with: who comes by Tab types at once. */
-const BEGINS = /^[\d.,-]$/;
+/** Keys that open the box for typing when the field has the focus. */
+const OPENS_TYPING = /^[\d.,-]$/;
 /** Pixels before a press becomes a drag. */
-const SLACK = 3;
+const MIN_DRAG_PX = 3;
 
 function decimalsOf({ decimals, step = 1 }: SchemaItem): number {
   return decimals ?? (step < 0.1 ? 2 : step < 1 ? 1 : 0);
 }
 
-/** A value shown as text: dragging changes it, a click or Enter opens a box to type in. */
+/** A number shown as text. Dragging changes the number; a click or Enter opens a box to type in. */
 export function number(def: SchemaItem): Field {
   const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY, step = 1, suffix = "" } = def;
   const digits = decimalsOf(def);
   const read = () => Number(def.get?.()) || 0;
-  // Adding 0 turns a negative zero into a plain one.
+  // Adding 0 turns a negative zero into a plain zero.
   const rounded = (v: number) => Number(v.toFixed(digits)) + 0;
   const apply = (v: number, info: FieldInfo) => def.set?.(rounded(util.clamp(v, min, max)), info);
 
@@ -29,7 +29,7 @@ export function number(def: SchemaItem): Field {
   const el = util.h("span", { class: "f-number" }, display);
   const show = (v: number) => {
     const text = rounded(v).toFixed(digits) + suffix;
-    // While a film plays this runs for every frame, mostly with the text that stands there.
+    // During playback this runs in every frame. Writing an unchanged text again would cost layout time.
     if (display.textContent !== text) display.textContent = text;
   };
   const refresh = () => show(read());
@@ -44,16 +44,16 @@ export function number(def: SchemaItem): Field {
     });
   };
 
-  // After a drag the keys still mean the program's shortcuts.
+  // After a drag the field still has the focus, but digit keys must run shortcuts and not open the box.
   let dragged = false;
   display.addEventListener("blur", () => {
     dragged = false;
   });
   display.addEventListener("keydown", (event) => {
     const { key, ctrlKey, metaKey, altKey } = event;
-    const begins = !dragged && BEGINS.test(key) && !(ctrlKey || metaKey || altKey);
+    const begins = !dragged && OPENS_TYPING.test(key) && !(ctrlKey || metaKey || altKey);
     if (key !== "Enter" && !begins) return;
-    // A digit goes on into the box, in place of the number that is selected there.
+    // A digit is not prevented: it goes on into the box and replaces the selected number.
     if (!begins) event.preventDefault();
     event.stopPropagation();
     type(true);
@@ -65,7 +65,7 @@ export function number(def: SchemaItem): Field {
     const since = App.History?.undoStack.at(-1);
     let changed = false;
     followPointer(display, event, {
-      begins: (dx) => Math.abs(dx) >= SLACK,
+      begins: (dx) => Math.abs(dx) >= MIN_DRAG_PX,
       move(to) {
         const scale = to.shiftKey ? 10 : to.ctrlKey ? 0.1 : 1;
         const v = util.clamp(v0 + (to.clientX - event.clientX) * step * scale, min, max);
@@ -76,7 +76,8 @@ export function number(def: SchemaItem): Field {
       end(how, moved) {
         if (how === "release" && !moved) type(false);
         if (how !== "cancel" || !changed) return;
-        // What records no steps gets the value as it was, not as it was shown.
+        // Some settings are not part of the undo history. They get back their exact old value instead of the
+        // rounded one.
         if (!App.History?.takeBack(since)) def.set?.(v0, { scrub: true, v0 });
         refresh();
       },
@@ -88,8 +89,8 @@ export function number(def: SchemaItem): Field {
 }
 
 /**
- * Stands in for `display` while a number is typed. `done` gets the text, or null when it was given up, and
- * whether the focus has already gone elsewhere.
+ * Shows a text box in place of `display` while a number is typed. `done` receives the text, or null if typing
+ * was cancelled. `left` tells whether the focus has already moved elsewhere.
  */
 function typingBox(
   display: HTMLElement,
@@ -115,7 +116,8 @@ function typingBox(
     if (event.key === "Enter") finish(input.value);
     else if (event.key === "Escape") finish(null);
   });
-  // Leaving the box as it was must not round the value or level several selected layers.
+  // If the text wasn't changed, report no value: a rounded value or one value for several selected layers
+  // would be wrong.
   input.addEventListener("blur", () => finish(input.value === text ? null : input.value, true));
   display.replaceWith(input);
   input.focus();
