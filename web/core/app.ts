@@ -10,36 +10,36 @@ import { type Registries, reg } from "./registry";
 import { type AppState, state } from "./state";
 
 /**
- * The namespaces of all modules. A module adds its own with
- * `declare module "…/core/app" { interface Namespaces { Project: ProjectApi } }` and sets `App.Project`.
- * Code of an earlier folder reaches a later one only through them.
+ * The modules that hang on the application object. A module adds itself with `declare module "…/core/app" { interface
+ * Namespaces { Project: ProjectApi } }` and sets `App.Project`. Code in an earlier folder can reach a module of a
+ * later folder only through `App`.
  */
 // biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
 export interface Namespaces {}
 
-/** The kernel: identity, registries, state, event bus, commands and start-up. */
+/** The core of the application object: registries, state, event bus, commands and start-up. */
 export interface Kernel extends ReturnType<typeof registration> {
   version: string;
   title: string;
-  /** Start-up has passed the engine; later registrations reach the running interface. */
+  /** True once the engine runs. Whatever registers later is added to the running interface. */
   ready: boolean;
   Formats: typeof Formats;
   reg: Registries;
   state: AppState;
-  /** Which clipboard was filled last, by the name that its feature gave it: "pixels", "keys", "layers", "path". */
+  /** Which clipboard was filled last: "pixels", "keys", "layers" or "path". */
   clipKind?: string;
   on: EventBus["on"];
   off: EventBus["off"];
   once: EventBus["once"];
   emit: EventBus["emit"];
-  /** What file pickers offer for import. */
+  /** The file types that file pickers offer for import, as the value of an `accept` attribute. */
   importAccept(): string;
   runCommand(id: string, args?: unknown): unknown;
   setTool(id: string): void;
   getTool(): ToolDef | undefined;
-  /** The layer with that id in the open composition. */
+  /** Returns the layer with this id in the open composition. */
   getLayer(id: string | null | undefined): Layer | null;
-  /** The layer with that id in any composition, the open one first. */
+  /** Returns the layer with this id in any composition. The open composition is searched first. */
   findLayer(id: string | null | undefined): Layer | null;
   getSelectedLayers(): Layer[];
   getSelectedLayer(): Layer | null;
@@ -48,8 +48,8 @@ export interface Kernel extends ReturnType<typeof registration> {
   layerMedia(layer: Layer): HTMLVideoElement | HTMLAudioElement | null;
   markDirty(value?: unknown): void;
   /**
-   * The single door for undoable edits: runs `fn` as one step, tells everyone by `project:changed` and returns what
-   * `fn` did. When `fn` throws, the document is as it was before.
+   * The only way to make an undoable edit. Runs `fn` as one undo step, emits `project:changed` and returns the result
+   * of `fn`. If `fn` throws, the document is restored.
    */
   edit<T>(label: string, fn: () => T, options?: EditOptions): T;
   init(): void;
@@ -64,9 +64,9 @@ declare module "./object" {
 export type { AppObject };
 
 export interface EditOptions {
-  /** Quick successive edits with the same key become one undo step. */
+  /** Edits with the same key that follow each other quickly become one undo step. */
   coalesce?: string;
-  /** What `project:changed` says of the edit: a change of structure, unless told otherwise. */
+  /** The payload of `project:changed`. By default the edit counts as a change of structure. */
   change?: ProjectChange;
 }
 
@@ -190,7 +190,7 @@ const kernel: Kernel = {
     App.Keyboard.init();
     App.Engine.start();
     App.ready = true;
-    // Plugins registered while this loop runs are initialised by their registration.
+    // Plugins that register while this loop runs are initialised by `registerPlugin`.
     for (const plugin of reg.plugins.registered()) App._initPlugin(plugin);
     App.setTool("select");
     App.emit("app:ready");
@@ -198,7 +198,7 @@ const kernel: Kernel = {
   },
 };
 
-/** The application object. Members are looked up at each call, so that a replaced one takes effect everywhere. */
+/** The application object. Callers look up members on each call, so a plugin may replace a member for everybody. */
 export const App = kernel as AppObject;
 
 followJoining(() => App);

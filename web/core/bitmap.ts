@@ -1,8 +1,8 @@
 import type { Box } from "./box";
 
 /**
- * Pixels that belong to the user's work. A restart of the browser's graphics process blanks the canvases of the page;
- * these lie in main memory and outlive it.
+ * A canvas for pixels that belong to the user's work. It keeps its pixels in main memory. Canvases of the page may go
+ * blank when the browser's graphics process restarts.
  */
 export type Bitmap = OffscreenCanvas;
 export type Pen = OffscreenCanvasRenderingContext2D;
@@ -13,42 +13,45 @@ export function penOf(bitmap: Bitmap): Pen {
 
 export function newBitmap(width: number, height: number): Bitmap {
   const bitmap = new OffscreenCanvas(width, height);
-  // The first request decides where the pixels lie.
+  // The first `getContext` decides whether the pixels lie in main memory.
   penOf(bitmap);
   return bitmap;
 }
 
 /**
- * Drawing is put off until somebody looks. Till then a bitmap that was drawn from is held as it was, and its next
- * change would copy all of it.
+ * Makes the browser finish pending drawing on the bitmap. Browsers delay drawing until somebody reads the result, and
+ * keep old copies of every bitmap that was drawn from. The next change would then copy the whole bitmap.
  */
 export function settle(bitmap: Bitmap): Bitmap {
   penOf(bitmap).getImageData(0, 0, 1, 1);
   return bitmap;
 }
 
-let nowhere: MessagePort | null = null;
+let closedPort: MessagePort | null = null;
 
-/** A port whose other end is closed. Later on it would keep what it is given. */
-function portToNowhere(): MessagePort {
-  if (nowhere) return nowhere;
+/**
+ * Returns a message port whose other end is closed. A port is used only within one microtask, because it would later
+ * keep everything that is sent to it.
+ */
+function getClosedPort(): MessagePort {
+  if (closedPort) return closedPort;
   const { port1, port2 } = new MessageChannel();
   port2.close();
   queueMicrotask(() => {
-    nowhere = null;
+    closedPort = null;
   });
-  nowhere = port1;
+  closedPort = port1;
   return port1;
 }
 
 /**
- * Frees the memory of pixels that were read; they can't be used any more. The browser would let it lie for long: where
- * many pieces are read, fresh memory for each takes ten times longer than reading. A message to nobody is the one way
- * to free it at once.
+ * Frees the memory of pixels that were read; `data` can't be used afterwards. Browsers free such memory late, and
+ * allocating fresh memory takes ten times longer than reading the pixels. Transferring the buffer to a closed port is
+ * the only way to free it at once.
  */
-export const discard = ({ data }: ImageData): void => portToNowhere().postMessage(null, [data.buffer]);
+export const discard = ({ data }: ImageData): void => getClosedPort().postMessage(null, [data.buffer]);
 
-/** A bitmap of its own with a region of another picture, pixel on pixel. */
+/** Returns a new bitmap with a copy of a region of another picture, at the same scale. */
 export function cropOf(
   source: Bitmap | HTMLCanvasElement | ImageBitmap,
   x = 0,
@@ -61,7 +64,7 @@ export function cropOf(
   return settle(bitmap);
 }
 
-/** The smallest box with everything that is not wholly transparent; null when all is. */
+/** Returns the smallest box around all pixels that are not fully transparent, or null if there are none. */
 export function paintedBox({ data, width, height }: ImageData): Box | null {
   const pixels = new Uint32Array(data.buffer);
   const box = { x0: width, y0: height, x1: 0, y1: 0 };

@@ -1,4 +1,4 @@
-/** A region of a bitmap; the right and the lower edge no longer belong to it. Fractions are allowed. */
+/** A region of a bitmap. `x1` and `y1` are exclusive. Coordinates may be fractions. */
 export interface Box {
   x0: number;
   y0: number;
@@ -6,7 +6,7 @@ export interface Box {
   y1: number;
 }
 
-/** The smallest box around both; one that is missing adds nothing. */
+/** Returns the smallest box that contains both boxes. A missing box is ignored. */
 export function union<T extends Box | null>(a: T, b: Box): Box;
 export function union(a: Box | null, b: Box | null): Box | null;
 export function union(a: Box | null, b: Box | null): Box | null {
@@ -19,14 +19,14 @@ export function union(a: Box | null, b: Box | null): Box | null {
   };
 }
 
-/** What both have in common; null when that is nothing. */
+/** Returns the intersection of two boxes, or null if they don't overlap. */
 export function overlap(a: Box, b: Box): Box | null {
   const [x0, y0] = [Math.max(a.x0, b.x0), Math.max(a.y0, b.y0)];
   const [x1, y1] = [Math.min(a.x1, b.x1), Math.min(a.y1, b.y1)];
   return x1 > x0 && y1 > y0 ? { x0, y0, x1, y1 } : null;
 }
 
-/** The box of a region that is given by its corner and size. */
+/** Converts a corner and a size into a box. */
 export const boxAt = ({ x, y, w, h }: { x: number; y: number; w: number; h: number }): Box => ({
   x0: x,
   y0: y,
@@ -41,7 +41,7 @@ export const around = (x: number, y: number, r: number): Box => ({
   y1: y + r,
 });
 
-/** The whole pixels that the box touches, with a margin around, inside of others; null when there are none. */
+/** Rounds a box outwards to whole pixels, adds a margin and clips it to `limits`. Returns null if nothing is left. */
 export function wholeWithin(box: Box | null, limits: Box, margin = 1): Box | null {
   if (!box) return null;
   const x0 = Math.max(limits.x0, Math.floor(box.x0) - margin);
@@ -51,6 +51,9 @@ export function wholeWithin(box: Box | null, limits: Box, margin = 1): Box | nul
   return x1 > x0 && y1 > y0 ? { x0, y0, x1, y1 } : null;
 }
 
-/** The same inside of a picture. */
+/**
+ * Rounds a box outwards to whole pixels, adds a margin and clips it to a picture of the given size. Returns null if
+ * nothing is left.
+ */
 export const wholePixels = (box: Box | null, width: number, height: number, margin = 1): Box | null =>
   wholeWithin(box, { x0: 0, y0: 0, x1: width, y1: height }, margin);

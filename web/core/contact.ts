@@ -1,6 +1,6 @@
 /**
- * Where users reach support: the only place to set it. Editor, installation guide and desktop host show and open what
- * stands here. Whoever hands the program to users enters their own number and chat link.
+ * The phone number and chat link of support, which the editor, the installation guide and the desktop host show.
+ * Replace both placeholders before you hand the program to users.
  */
 export const CONTACT = {
   phone: "0000 000 000",

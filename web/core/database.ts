@@ -5,18 +5,21 @@ export function answerOf<T>(request: IDBRequest<T>): Promise<T> {
   });
 }
 
-/** One of the page's databases, opened at first use. Each access is a transaction of its own. */
+/** One of the page's databases. It opens at its first use, and each access is a transaction of its own. */
 export class Database {
   #opening: Promise<IDBDatabase> | null = null;
 
-  /** `upgrade` brings the stores from an older version, 0 for none, to this one. All of it happens or nothing. */
+  /**
+   * `upgrade` migrates the stores from an older version (0 for a new database) to this one. If it fails, nothing
+   * changes.
+   */
   constructor(
     readonly name: string,
     readonly version: number,
     readonly upgrade: (database: IDBDatabase, from: number, transaction: IDBTransaction) => void,
   ) {}
 
-  /** Runs `work` on a store and answers its request once everything is written. */
+  /** Runs a single request on a store. Resolves with its result once the data is written. */
   run<T>(
     store: string,
     mode: "readonly" | "readwrite",
@@ -26,8 +29,8 @@ export class Database {
   }
 
   /**
-   * Does all of `work` or, when anything fails, nothing of it. It may wait for requests of the transaction
-   * (`answerOf`) but for nothing else. What is written is on the disk when this answers.
+   * Runs `work` in one transaction: either all its changes are written, or none. `work` may only await requests of
+   * this transaction (`answerOf`). When the promise resolves, the data is on disk.
    */
   async transact<T>(
     stores: string[],
@@ -42,7 +45,8 @@ export class Database {
     });
     try {
       const result = await work(transaction);
-      // Said aloud, because a page that is being closed does not live to see its requests answered.
+      // Commit explicitly. A page that is being closed no longer sees its requests answered, so an automatic commit
+      // would never happen.
       transaction.commit();
       await written;
       return result;
@@ -51,13 +55,13 @@ export class Database {
       try {
         transaction.abort();
       } catch {
-        // It has ended by itself.
+        // The transaction has already ended.
       }
       throw error;
     }
   }
 
-  /** The open connection; the same one until it is closed from outside. */
+  /** Opens the database once and returns the shared connection. A closed connection is opened again. */
   open(): Promise<IDBDatabase> {
     this.#opening ??= this.#connect().catch((error) => {
       this.#opening = null;
@@ -77,7 +81,8 @@ export class Database {
         const forget = () => {
           this.#opening = null;
         };
-        // Another window with a newer version of the program must not wait for this one.
+        // Another window with a newer version of the program wants to upgrade the database. It must not wait for this
+        // window.
         database.onversionchange = () => {
           database.close();
           forget();

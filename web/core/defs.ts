@@ -5,19 +5,20 @@ import type { ViewerApi } from "./ports";
 import type { Composition, Layer, LayerData, LayerSize } from "./records";
 
 /**
- * What a feature hands to the registration functions. An absent callback is skipped by its caller.
- * `Given` leaves out what registration fills in.
+ * Definition records that features pass to the registration functions. Callers skip callbacks that are missing.
+ *
+ * `Given` makes those fields optional that registration fills with default values.
  */
 export type Given<T, Filled extends keyof T> = Omit<T, Filled> & Partial<Pick<T, Filled>>;
 
-/** One combination such as "Ctrl+P", or several. */
+/** One key combination such as "Ctrl+P", or several. */
 export type KeySpec = string | string[];
 
-/** How a number field came to a value. */
+/** How the user changed the value of a number field. */
 export interface FieldInfo {
   typed?: boolean;
   scrub?: boolean;
-  /** The first change of a drag. */
+  /** True for the first change of a drag. */
   first?: boolean;
   /** The value when the drag began. */
   v0?: number;
@@ -26,48 +27,48 @@ export interface FieldInfo {
 // biome-ignore lint/suspicious/noExplicitAny: a form holds values of every field type
 export type FieldValue = any;
 
-/** A row of a form built from data: tool options, fields of a layer type, export options. */
+/** A row of a form that is built from data, for example tool options, fields of a layer type or export options. */
 export interface SchemaItem {
-  /** number, text (when absent), textarea, color, select, checkbox, range or button. */
+  /** number, text (the default), textarea, color, select, checkbox, range or button. */
   type?: string;
   label?: string;
-  /** Said in the row's tooltip. */
+  /** Tooltip of the row. */
   description?: string;
-  /** The name under which the form's owner reads and writes the value. */
+  /** The key under which the form's owner reads and writes the value. */
   key?: string;
   default?: unknown;
   min?: number;
   max?: number;
-  /** Number: change per pixel of drag; range: the slider's step. */
+  /** For a number field the change per dragged pixel, for a slider its step. */
   step?: number;
-  /** What a typed 0 stands for, where the number can't be 0; the smallest one when absent. */
+  /** Replaces a typed 0 in fields whose value can't be 0. By default the smallest allowed value. */
   zero?: number;
-  /** Digits after the point of a number; follows from `step` when absent. */
+  /** Digits after the decimal point. By default derived from `step`. */
   decimals?: number;
   suffix?: string;
   options?: readonly (string | number | readonly [string | number, string])[];
   placeholder?: string;
   /** Visible lines of a text area. */
   rows?: number;
-  /** A check box without a labelled row. */
+  /** Shows a check box without a label in front of it. */
   inline?: boolean;
-  /** Asked once, when the form is built. */
+  /** Whether to show the row. Asked once, when the form is built. */
   when?(): boolean;
   get?(): FieldValue;
   set?(value: FieldValue, info?: FieldInfo): void;
   run?(): void;
 }
 
-/** A pointer event as tools see it. */
+/** A pointer event in the form that tools receive. */
 export interface ToolEvent {
   button: number;
   shift: boolean;
   ctrl: boolean;
   alt: boolean;
-  /** In pixels of the edited composition. */
+  /** Position in pixels of the composition that is being edited. */
   x: number;
   y: number;
-  /** In pixels of the stage. */
+  /** Position in pixels of the viewer. */
   sx: number;
   sy: number;
   pressure: number;
@@ -78,32 +79,35 @@ export interface ToolEvent {
 }
 
 /**
- * How a drag ends before its release. "cancel" (Escape, a lost pointer) takes back what it did; "interrupt" (another
- * tool, undo, another document) keeps and records it.
+ * Why a drag ends before the pointer is released. After "cancel" (Escape or a lost pointer) its changes are undone.
+ * After "interrupt" (another tool, undo or another document) they are kept as an undo step.
  */
 export type DragBreak = "cancel" | "interrupt";
 
-/** Follows a press on the picture until its end; exactly one of `up` and `end` is called last. */
+/** Receives a press on the picture until its end. The last call is either `up` or `end`, never both. */
 export interface PressOwner {
-  /** It changes the view only: playback, saving and what else waits for the end of an edit need not wait. */
+  /**
+   * Set if the drag changes only the view. Playback, saving and other work that waits for edits to end then needn't
+   * wait.
+   */
   viewOnly?: boolean;
-  /** Gets every sample of the pointer, also those between two frames. */
+  /** Receives every pointer sample, including those between two frames. */
   move?(event: ToolEvent): void;
   up?(event: ToolEvent): void;
   end?(why: DragBreak): void;
 }
 
-/**
- * Somebody who may take a press on the picture before the current tool, and then owns the drag to its end. The touch
- * interface with its `Viewer.inputHook` comes first.
- */
+/** A feature that may handle a press on the picture before the current tool does. It then receives the whole drag. */
 export interface PressDef extends Ordered {
   order: number;
-  /** Only asked while one of these tools is the current one; absent: with every tool. */
+  /** Ids of the tools with which this feature handles presses. If omitted, it does so with every tool. */
   tools?: readonly string[];
-  /** Takes the press by answering its owner. */
+  /** Returns an object that receives the drag, or nothing to leave the press to others. */
   press(event: ToolEvent): PressOwner | null | undefined;
-  /** The pointer moves without a press: true when it stands on something that would take one, the cursor is set. */
+  /**
+   * Called when the pointer moves without a press. Returns true, after setting the cursor, if a press here would be
+   * handled.
+   */
   hover?(event: ToolEvent): boolean;
 }
 
@@ -122,14 +126,14 @@ export interface ToolDef {
   redirect?: string;
   redirectNote?: boolean;
   usesAlt?: boolean | ((event: PointerEvent) => boolean);
-  /** Where the menubar offers it. */
+  /** Place of the tool in the menubar. */
   menu?: MenuPlace;
   onActivate?(): void;
   onDeactivate?(): void;
   onPointerDown?(event: ToolEvent): void;
   onPointerMove?(event: ToolEvent): void;
   onPointerUp?(event: ToolEvent): void;
-  /** The drag that a press began ended without a release: no `onPointerUp` follows. */
+  /** Called instead of `onPointerUp` when a drag ended without a release. */
   onCancel?(why: DragBreak): void;
   drawOverlay?(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void;
 }
@@ -140,7 +144,7 @@ export interface PanelInstance {
   key: string;
 }
 
-/** What a panel answers to the layout. */
+/** Callbacks by which a panel learns what the layout does with it. */
 export interface PanelApi {
   onShow?(): void;
   onActivated?(): void;
@@ -172,9 +176,9 @@ export interface LayerTypeDef {
   mediaKind?: "video" | "image" | "audio";
   hasAudio?: boolean;
   defaultDuration?: number;
-  /** A new layer lasts to the end of the composition, where that is not too near for it. */
+  /** New layers last until the end of the composition, unless the end is very near. */
   lastsToEnd?: boolean;
-  /** The user's new layers of this type lie below all others, from the composition's beginning to its end. */
+  /** Layers of this type that the user adds go below all others and last for the whole composition. */
   background?: boolean;
   originAtCenter?: boolean;
   /** False: layers of this type never draw pixels that could be graded or bent. */
@@ -185,12 +189,20 @@ export interface LayerTypeDef {
   getSize?(layer: Layer, time: number): LayerSize | null | undefined;
   draw?(ctx: CanvasRenderingContext2D, layer: Layer, time: number, size: LayerSize): void;
   hit?(layer: Layer, time: number, x: number, y: number): boolean;
-  /** Pointed at anywhere in its frame, as between the letters of a text; others where something is painted. */
+  /**
+   * Whether a click anywhere in the layer's frame hits the layer, also between the letters of a text. For other types
+   * only painted pixels count.
+   */
   solid?: boolean;
-  /** Saves what the runtime part holds, which then is the original and is never made anew. */
+  /**
+   * Returns the data to save from `layer.rt`. Types with this function keep their original data only in `layer.rt`.
+   */
   serialize?(layer: Layer): LayerData;
   onDuplicate?(source: Layer, copy: Layer): void;
-  /** Puts the cursor into the selected layer's text: after its creation, and on a double press on the picture. */
+  /**
+   * Puts the cursor into the text of the selected layer. Called after the layer's creation and after a double click
+   * on it.
+   */
   startTyping?(): void;
   whenReady?(layer: Layer): Promise<unknown> | null | void;
   mediaEl?(layer: Layer): HTMLVideoElement | HTMLAudioElement | null;
@@ -202,36 +214,47 @@ export interface LayerTypeDef {
     viewer: ViewerApi,
     corners: { x: number; y: number }[],
   ): void;
-  /** The child composition drawn at the layer's time; only types that show a composition have it. */
+  /** Draws the composition that the layer shows. Only types that show a composition have this function. */
   renderTo?(layer: Layer, time: number): HTMLCanvasElement | null;
   /**
-   * Of the composition that the layer shows, only this layer is seen, whatever its own time; null when none is. Types
-   * without an answer show all layers at their time.
+   * Returns the only visible layer of the composition that this layer shows, or null if none is visible. The layer is
+   * drawn whatever its own time. Types without this function show all layers of the composition.
    */
   shownInside?(layer: Layer, time: number): Layer | null;
-  /** The picture that fills the layer's box at a time, for those who bend or copy it; null while there is none. */
+  /**
+   * Returns the picture that fills the layer's box, for effects that distort or copy it. Null while there is none.
+   */
   picture?(layer: Layer, time: number): CanvasImageSource | null;
   /**
-   * Nothing that is drawn lies on other paint of the same layer, as letters do on their outline: the layer can fade while
-   * it is drawn. Types with a `picture` need not say so; others are drawn whole first.
+   * Whether no parts of the drawing overlap, unlike letters on their outlines. Such a layer can fade while it is
+   * drawn; other layers must be drawn completely before they are faded. Not needed for types with a `picture`.
    */
   paintsOnce?(layer: Layer, time: number): boolean;
-  /** Nothing outside of this box is drawn, in layer coordinates; null: nothing at all, undefined: nobody knows. */
+  /**
+   * Returns a box in layer coordinates outside of which nothing is drawn. Null means that nothing is drawn at all,
+   * undefined that the box is unknown.
+   */
   painted?(layer: Layer, time: number): Box | null | undefined;
-  /** All that is drawn is the picture, or made from `data`, and it stays as it is until another takes its place or "layer:pixels" comes. */
+  /**
+   * Whether the layer's content depends only on its picture and `data`, and changes only when the picture is replaced
+   * or "layer:pixels" is emitted.
+   */
   isStill?(layer: Layer): boolean;
-  /** What other layers decide of the picture, as bones do that carry parts of it: the same as long as it looks the same. */
+  /**
+   * Returns a value that stands for all influences of other layers on the content, for example of bones that move its
+   * parts. An equal value means an equal picture.
+   */
   fromOthers?(layer: Layer, time: number): unknown;
-  /** The layer is still to be seen in a frame for which it was not drawn anew. */
+  /** Called when the layer is visible in a frame for which it wasn't drawn again. */
   onShow?(layer: Layer): void;
 }
 
 export interface HoldInfo {
-  /** Milliseconds since the press. */
+  /** Milliseconds since the key was pressed. */
   dur: number;
-  /** The pointer was dragged or pressed meanwhile. */
+  /** Whether the pointer was pressed or dragged meanwhile. */
   moved: boolean;
-  /** The release was lost, for example to another window. */
+  /** Whether the key's release was lost, for example to another window. */
   cancel: boolean;
 }
 
@@ -240,7 +263,10 @@ export interface HoldDef {
   up?(event: undefined, info: HoldInfo): void;
 }
 
-/** The parts of the layers' context menu in their order: the top of it, then a flyout each. */
+/**
+ * The parts of the layers' context menu in their order. Entries of `top` stand in the menu itself, each other part is
+ * a submenu.
+ */
 export const LAYER_MENU = {
   top: "",
   cut: "Cắt & thời gian",
@@ -263,7 +289,7 @@ export interface LayerMenuItems extends Ordered {
   items(): PopupMenuItem[];
 }
 
-/** "line" draws one above the entry. */
+/** A place in the menubar. "line" draws a separator above the entry. */
 export type MenuPlace = readonly [menu: string, order: number, line?: "line"];
 
 export interface CommandDef {
@@ -275,24 +301,27 @@ export interface CommandDef {
   enabled?(): boolean;
   checked?(): boolean;
   contexts?: string[];
-  /** Where layers offer it in their context menu: the part and the order there. Others of context "layer" follow. */
+  /**
+   * Place in the layers' context menu: the part and the order in it. Other commands with the context "layer" follow
+   * below.
+   */
   layerMenu?: readonly [part: LayerMenuPart, order: number];
-  /** Its place in the menus of the menubar, or its places. */
+  /** The command's place or places in the menubar. */
   menu?: MenuPlace | readonly MenuPlace[];
   toolbar?: "main" | "timeline";
   icon?: string;
   order?: number;
   short?: string;
   title?(): string;
-  /** Which state a switch of several states is in: its toolbar button has a look for each. */
+  /** Current state of a switch with several states. Its toolbar button looks different in each. */
   state?(): number;
-  /** The command takes its key only while this answers true, and may share the key with others. */
+  /** The command uses its shortcut only while this returns true. Several such commands can share a key. */
   when?(): boolean;
-  /** Among the commands that share a key by `when`, higher ones are asked first. */
+  /** Commands with a shared key and a higher priority are asked first. */
   priority?: number;
-  /** Makes the command's key a hold key: the command acts while the key is down. */
+  /** Makes the command's shortcut a key to hold: the command acts while the key is down. */
   hold?: HoldDef;
-  /** Id of the command that a quick tap of a hold key runs. */
+  /** Id of the command that runs when a key to hold is only tapped. */
   tap?: string;
 }
 
@@ -302,7 +331,7 @@ export interface MenuDef {
   order: number;
 }
 
-/** An entry of a popup menu. `enabled` and `checked` are asked once, when the menu is built. */
+/** An entry of a popup menu. `enabled` and `checked` are called once, when the menu is built. */
 export interface PopupMenuItem {
   label?: string;
   shortcut?: string;
@@ -316,7 +345,10 @@ export interface PopupMenuItem {
 export interface MenuItemDef extends Ordered {
   menu: string;
   order: number;
-  /** For plugins from outside: a command of the house names its place itself. */
+  /**
+   * Id of the command that this entry runs. Only outside plugins need this; the program's own commands name their
+   * places in `menu`.
+   */
   command?: string;
   label?: string;
   run?(): void;
@@ -330,31 +362,31 @@ export interface MenuItemDef extends Ordered {
 /** The folder that the user chose for an export of several files. */
 export interface ExportFolder {
   name: string;
-  /** `path` stands below the folder, its parts parted by "/"; folders that are missing are made. */
+  /** Writes a file. `path` is relative to the folder and uses "/". Missing subfolders are created. */
   write(path: string, content: Blob): Promise<void>;
 }
 
 export interface ExportContext {
   /** The open composition. */
   comp: Composition;
-  /** A value for every option with a key. */
+  /** A value for every option that has a key. */
   options: Record<string, unknown>;
   onProgress(fraction: number, message?: string): void;
   signal: AbortSignal | null;
-  /** Present when `target` asked for a folder and this machine lets the user choose one. */
+  /** The folder for the files, if `target` asked for one and the browser supports choosing folders. */
   folder?: ExportFolder | null;
 }
 
-/** What an exporter made. Without `blob` it wrote its output itself or was cancelled. */
+/** The result of an export. `blob` is missing if the exporter wrote its files itself or was cancelled. */
 export interface ExportResult {
   blob?: Blob | null;
   filename?: string;
   cancelled?: boolean;
-  /** Shown after the outcome. */
+  /** A further message, shown after the result. */
   info?: string;
-  /** The name of the chosen file that was written. */
+  /** Name of the file that the user chose and that was written. */
   savedTo?: string;
-  /** Why the chosen file could not be written; it was downloaded instead. */
+  /** Why the chosen file could not be written. The file was downloaded instead. */
   saveError?: string;
 }
 
@@ -364,19 +396,19 @@ export interface ExporterDef {
   description?: string;
   options: SchemaItem[];
   order: number;
-  /** What the user is asked for with these options; a file when absent. */
+  /** Whether the user chooses a file or a folder for these options. By default a file. */
   target?(options: Record<string, unknown>): "file" | "folder";
   ext?: string;
   extFor?(options: Record<string, unknown>): string;
-  /** The name to suggest, without extension; by default the composition's. */
+  /** Suggested file name without extension. By default the name of the composition. */
   baseName?(): string;
   instant?: boolean;
-  /** Asks what the user has to know before a place for the file is chosen; false: no export. */
+  /** Called before the user chooses a file, to ask or warn about something. Returning false cancels the export. */
   agree?(options: Record<string, unknown>): boolean | Promise<boolean>;
   run(context: ExportContext): ExportResult | Promise<ExportResult>;
 }
 
-/** What a property section gets to build its fields; its members are added by the Properties panel. */
+/** Functions with which a section of the properties builds its fields. The properties panel adds the members. */
 // biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
 export interface SectionPort {}
 
@@ -394,7 +426,7 @@ export interface FileHandlerDef {
   order?: number;
   accept?: string;
   test(file: File): boolean;
-  /** The `format` that the handler's JSON files name: such a file comes here whatever it is called. */
+  /** Value of the field `format` in the handler's JSON files. Such a file is recognised whatever its name is. */
   format?: string;
   handle(file: File, options: Record<string, unknown>): Promise<unknown>;
 }
@@ -416,7 +448,10 @@ export interface PluginDef {
   _error?: unknown;
 }
 
-/** Draws the layer's content itself and answers true, or leaves it to the next hook and the type. */
+/**
+ * Draws a layer's content and returns true. Any other result leaves the drawing to the next hook or to the layer
+ * type.
+ */
 export type DrawHook = (
   ctx: CanvasRenderingContext2D,
   layer: Layer,
@@ -425,7 +460,7 @@ export type DrawHook = (
 ) => boolean | void;
 
 export interface DrawHookPlace extends Ordered {
-  /** False for layers that the hook leaves alone at all times; absent: it may draw any. */
+  /** Returns false for layers that the hook never draws. If omitted, the hook may draw any layer. */
   needed?(layer: Layer): boolean;
 }
 
@@ -437,24 +472,24 @@ export interface LayerState {
   pos: [number, number];
   scale: [number, number];
   anchor: [number, number];
-  /** Degrees. */
+  /** Rotation in degrees. */
   rot: number;
-  /** 0 to 1, fades included. */
+  /** From 0 to 1, including fades. */
   opacity: number;
-  /** The fade factor alone; sound is scaled by it. */
+  /** The fade alone, from 0 to 1. It also applies to the sound. */
   fade: number;
 }
 
-/** Changes the state of a layer at a time in place. */
+/** Changes `state`, the state of a layer at a certain time. */
 export type StateModifier = (layer: Layer, time: number, state: LayerState) => void;
 
 export interface StateModifierPlace extends Ordered {
   /**
-   * What the modifier changes of this layer at some time, for those who write its values down, such as exports to other
-   * programs; absent: it may change everything.
+   * The values of this layer that the modifier can change. Exports to other programs write these values as keyframes.
+   * If omitted, it may change all values.
    */
   changes?(layer: Layer): readonly (keyof LayerState)[];
-  /** What users call it, for those who tell why a value was written down. */
+  /** The user's name for the modifier, for messages that explain why values were written as keyframes. */
   label?(changed: keyof LayerState): string;
 }
 

@@ -1,26 +1,31 @@
 import { type Ordered, OrderedList } from "./ordered";
 
-/** How a finished file reached the user, and under which name. */
+/** How a finished file reached the user, and its final name. */
 export interface Delivery {
   via: "download" | "share";
   name: string;
 }
 
-/** Null when the user turned the file down: it then counts as not saved. A failure reaches the caller. */
+/**
+ * Gives a finished file to the user. Resolves with null if the user refused it, so the file counts as not saved.
+ * Rejects on failure.
+ */
 export type HandOver = (blob: Blob, name: string) => Promise<Delivery | null>;
 
-export interface DeliveryWay extends Ordered {
-  /** Takes the file, or hands it on with `next`, under another name where the user wants one. */
+export interface DeliveryMethod extends Ordered {
+  /** Delivers the file, or passes it on with `next`, possibly under another name. */
   deliver(blob: Blob, name: string, next: HandOver): Promise<Delivery | null>;
 }
 
-/** On what ways files reach the user, the first one first. */
-export const deliveries = new OrderedList<DeliveryWay>("Giao tệp");
+/**
+ * Ways to give files to the user, such as a download or the share menu. The first one may pass a file on to the next.
+ */
+export const deliveries = new OrderedList<DeliveryMethod>("Giao tệp");
 
-/** Long enough for the browser to begin reading. */
-const KEPT = 4000;
+/** Milliseconds before a download's address is revoked, so that the browser has begun to read the file. */
+const REVOKE_DELAY_MS = 4000;
 
-/** What becomes of a download, the browser never tells. */
+/** Starts a normal download. Browsers don't report whether the user kept the file. */
 async function byBrowser(blob: Blob, name: string): Promise<Delivery> {
   const href = URL.createObjectURL(blob);
   const link = Object.assign(document.createElement("a"), { href, download: name, hidden: true });
@@ -29,7 +34,7 @@ async function byBrowser(blob: Blob, name: string): Promise<Delivery> {
   setTimeout(() => {
     link.remove();
     URL.revokeObjectURL(href);
-  }, KEPT);
+  }, REVOKE_DELAY_MS);
   return { via: "download", name };
 }
 
@@ -42,7 +47,7 @@ deliveries.add({
   },
 });
 
-/** Hands a finished file to the user. */
+/** Gives a finished file to the user by the first way in `deliveries` that takes it. */
 export const handOver: HandOver = (blob, name) => {
   const ways = deliveries.sorted();
   const from =

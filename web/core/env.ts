@@ -1,10 +1,13 @@
 import { App } from "./app";
 
-/** What the page runs in; no module decides by the page's address. */
+/** The environment of the page. Modules ask this object and never look at the page's address. */
 export interface Env {
-  /** Our own desktop window with its bridge of native calls, a web address, or a plain file. */
+  /**
+   * "desktop": the program's own window with its native calls. "web": a web server. "file": a file opened in a
+   * browser.
+   */
   kind: "desktop" | "web" | "file";
-  /** The browser offers its own file pickers. */
+  /** Whether the browser offers its own file pickers. */
   pickers: boolean;
 }
 

@@ -5,21 +5,23 @@ export interface ProjectChange {
   nav?: boolean;
   comp?: boolean;
   source?: string;
-  /** Of the picture only the places of layers have changed, how they are turned and scaled. */
+  /** Only the position, rotation or scale of layers has changed. */
   places?: boolean;
 }
 
-/** Event names and their payloads. Modules add theirs by declaration merging. */
+/** Event names and their payloads. Modules add their events by declaration merging. */
 export interface Events {
   "registry:changed": { kind: string; id: string };
   "tool:changed": { id: string };
-  /** What a drag holds is about to be exchanged, or its tool: whoever drags records what it did and lets go. */
+  /**
+   * Emitted before the dragged objects or the current tool are replaced. A drag must record what it has done and end.
+   */
   "drag:interrupt": { tool: string } | undefined;
-  /** There is no drag under way any more. */
+  /** No drag is running any more. */
   "drag:ended": undefined;
   "selection:changed": { ids: string[] };
   "dirty:changed": { dirty: boolean };
-  /** The text of the selected layer wants to be typed. */
+  /** Asks the properties panel to put the cursor into the text of the selected layer. */
   "ui:focus-text": Record<string, never>;
   "app:ready": undefined;
   "project:changed": ProjectChange;

@@ -1,11 +1,11 @@
-/** The letters and digits after a name's last dot, as they stand; empty without any. */
+/** Returns a file name's extension without the dot, or an empty string. */
 export const extensionOf = (name: string): string => /\.([a-z0-9]+)$/i.exec(name)?.[1] ?? "";
 
-/** The name of a picture without the ending of its file. */
+/** Removes the extension of an image file from a name. */
 export const withoutEnding = (name: string): string =>
   name.replace(/\.(png|jpe?g|webp|gif|bmp|svg|avif)$/i, "");
 
-/** What a picture shows, by the name of its layer or file: without folders and the file's ending. */
+/** Returns what a picture shows, judging by its layer or file name: without folders and the image extension. */
 export const pictureName = (name: string): string => withoutEnding(name.slice(name.lastIndexOf("/") + 1));
 
 const endsIn =
@@ -15,7 +15,7 @@ const endsIn =
     return extensions.some((ext) => lower.endsWith(`.${ext}`));
   };
 
-/** The extensions of the program's own files; the legacy ones are still read. */
+/** File extensions of the program's own formats. The legacy extensions are still read. */
 export const Formats = {
   projectExt: "kivrel",
   projectLegacy: "svl",

@@ -1,17 +1,17 @@
 import type { Matrix } from "./records";
 
-/** A place in the plane. */
+/** A point in the plane. */
 export interface Point {
   x: number;
   y: number;
 }
 
-/** A place or a size as layers and keyframes hold it. */
+/** A point or a size in the form that layers and keyframes store. */
 export type Pair = [x: number, y: number];
 
 export const IDENTITY: Readonly<Matrix> = [1, 0, 0, 1, 0, 0];
 
-/** First n, then m. */
+/** Combines two transforms: `n` is applied first, then `m`. */
 export function mulMat(m: Readonly<Matrix>, n: Readonly<Matrix>): Matrix {
   return [
     m[0] * n[0] + m[2] * n[1],
@@ -23,16 +23,16 @@ export function mulMat(m: Readonly<Matrix>, n: Readonly<Matrix>): Matrix {
   ];
 }
 
-/** How much larger an area becomes; negative when it is mirrored. */
+/** Returns the factor by which a transform scales areas. The factor is negative if the transform mirrors. */
 export const areaFactor = ([a, b, c, d]: Readonly<Matrix>): number => a * d - b * c;
 export const isMirror = (m: Readonly<Matrix>): boolean => areaFactor(m) < 0;
 
-const TINY = 1e-12;
+const MIN_DETERMINANT = 1e-12;
 
-/** What is scaled to nothing still gives finite numbers. */
+/** Inverts a transform. A transform that scales to zero still gives finite numbers. */
 export function invMat([a, b, c, d, e, f]: Readonly<Matrix>): Matrix {
   let det = a * d - b * c;
-  if (Math.abs(det) < TINY) det = det < 0 ? -TINY : TINY;
+  if (Math.abs(det) < MIN_DETERMINANT) det = det < 0 ? -MIN_DETERMINANT : MIN_DETERMINANT;
   const [A, B, C, D] = [d / det, -b / det, -c / det, a / det];
   return [A, B, C, D, -(A * e + C * f), -(B * e + D * f)];
 }
@@ -42,13 +42,13 @@ export const at = ([a, b, c, d, e, f]: Readonly<Matrix>, [x, y]: readonly [numbe
   b * x + d * y + f,
 ];
 
-/** The same for a point. */
+/** Applies a transform to a point given as x and y. */
 export const pointAt = ([a, b, c, d, e, f]: Readonly<Matrix>, x: number, y: number): Point => ({
   x: a * x + c * y + e,
   y: b * x + d * y + f,
 });
 
-/** A direction through a matrix: without its shift. */
+/** Applies a transform to a direction, so its translation is ignored. */
 export const along = ([a, b, c, d]: Readonly<Matrix>, [x, y]: readonly [number, number]): Pair => [
   a * x + c * y,
   b * x + d * y,
@@ -61,20 +61,20 @@ export const distance = ([x, y]: Pair, [u, v]: Pair): number => Math.hypot(x - u
 export const angle = ([x, y]: Pair): number => Math.atan2(y, x);
 export const middle = ([x, y]: Pair, [u, v]: Pair): Pair => [(x + u) / 2, (y + v) / 2];
 
-/** A turn about a point; a positive angle goes clockwise on the screen. */
+/** Returns a rotation about a point. Positive angles turn clockwise on the screen. */
 export function turnAbout([x, y]: Pair, degrees: number): Matrix {
   const c = Math.cos((degrees * Math.PI) / 180);
   const s = Math.sin((degrees * Math.PI) / 180);
   return [c, s, -s, c, x - c * x + s * y, y - s * x - c * y];
 }
 
-/** A frame with its origin on the first point and its x axis towards the second, not stretched. */
+/** Returns a transform without scaling that puts the origin on `from` and points the x axis towards `to`. */
 export function frameAlong(from: Pair, to: Pair): Matrix {
   const a = angle(minus(to, from));
   return [Math.cos(a), Math.sin(a), -Math.sin(a), Math.cos(a), ...from];
 }
 
-/** How far a point lies from the line between two others. */
+/** Returns the distance of `p` from the line segment between `a` and `b`. */
 export function distanceToLine(p: Pair, a: Pair, b: Pair): number {
   const [dx, dy] = minus(b, a);
   const length = dx * dx + dy * dy;

@@ -1,2 +1,2 @@
-/** Names of the programs by which a processor imitates a graphics card. */
+/** Names of software renderers, which imitate a graphics card on the processor. */
 export const IMITATED_CARD = /swiftshader|llvmpipe|softpipe|basic render/i;

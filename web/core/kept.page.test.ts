@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { giveBack } from "./kept";
+import { restoreLost } from "./kept";
 import { stored } from "./stored";
 
 test("what the browser had not yet written when it was killed comes back, and nothing older than it has", async () => {
@@ -11,12 +11,12 @@ test("what the browser had not yet written when it was killed comes back, and no
   const values = () => [stored.read(lost), stored.read(later)];
   // Other pages write into the same store meanwhile.
   localStorage.setItem(later, "2");
-  await giveBack();
+  await restoreLost();
   expect(values()).toEqual([{ a: 8 }, 2]);
 
   await vi.waitFor(async () => {
     localStorage.clear();
-    await giveBack();
+    await restoreLost();
     expect(values()).toEqual([{ a: 8 }, 1]);
   });
 });

@@ -1,6 +1,7 @@
 /**
- * The browser writes its key-value store to the disk only after a while: whoever logs out or loses power soon after
- * saving a motion would lose it. A second copy lies where it is on the disk at once, and gives back what was lost.
+ * Keeps a second copy of values in `localStorage`. Browsers write `localStorage` to disk with a delay, so a value
+ * could be lost if the computer loses power soon after. The copies are on disk at once, and restore lost values at
+ * the next start.
  */
 
 import type { HostLibrary } from "../../main/bridge-types";
@@ -8,20 +9,20 @@ import { Database } from "./database";
 
 interface Copy {
   key: string;
-  /** Rises with each value of the key. */
+  /** When the value was written. Always larger than for the earlier values of the key. */
   at: number;
   text: string;
 }
 
-interface Keeper {
-  /** Copies of a later time than that which the function gives for their keys. */
+interface CopyStore {
+  /** Returns the copies that are newer than the time that `than` gives for their keys. */
   newer(than: (key: string) => number): Promise<Copy[]>;
   put(copy: Copy): Promise<unknown>;
 }
 
 const STORE = "values";
 
-function databaseKeeper(): Keeper {
+function databaseKeeper(): CopyStore {
   const database = new Database("svl-kept", 1, (db) => void db.createObjectStore(STORE, { keyPath: "key" }));
   return {
     newer: async (than) => {
@@ -32,7 +33,7 @@ function databaseKeeper(): Keeper {
   };
 }
 
-function hostKeeper(library: HostLibrary): Keeper {
+function hostKeeper(library: HostLibrary): CopyStore {
   const idOf = (key: string) => key.replace(/\W/g, "_");
   return {
     async newer(than) {
@@ -50,14 +51,14 @@ function hostKeeper(library: HostLibrary): Keeper {
 }
 
 const host = globalThis.svlNative?.values;
-const keeper = host ? hostKeeper(host) : databaseKeeper();
+const copyStore = host ? hostKeeper(host) : databaseKeeper();
 
-/** When each key was last written, in the store that may lose it. */
-const TIMES = "svl.kept.v1";
+/** The `localStorage` key under which the time of each key's last write is stored. */
+const TIMES_KEY = "svl.kept.v1";
 
 function times(): Record<string, number> {
   try {
-    return JSON.parse(localStorage.getItem(TIMES) ?? "{}") ?? {};
+    return JSON.parse(localStorage.getItem(TIMES_KEY) ?? "{}") ?? {};
   } catch {
     return {};
   }
@@ -65,45 +66,45 @@ function times(): Record<string, number> {
 
 function setTime(key: string, at: number): void {
   try {
-    localStorage.setItem(TIMES, JSON.stringify({ ...times(), [key]: at }));
+    localStorage.setItem(TIMES_KEY, JSON.stringify({ ...times(), [key]: at }));
   } catch {
-    // The value has taken the last room. Its copy is compared with it at the next start.
+    // `localStorage` is full now. The value counts as old at the next start, and is compared with its copy.
   }
 }
 
-const waiting = new Map<string, Copy>();
+const unwritten = new Map<string, Copy>();
 let writing = false;
 
 async function writeAll(): Promise<void> {
   writing = true;
-  for (const [key, copy] of waiting) {
-    waiting.delete(key);
-    await keeper.put(copy).catch((error) => console.warn("[Bản giữ]", key, error));
+  for (const [key, copy] of unwritten) {
+    unwritten.delete(key);
+    await copyStore.put(copy).catch((error) => console.warn("[Bản giữ]", key, error));
   }
   writing = false;
 }
 
-/** Copies what the key holds from now on. Of quick changes only the last one is written. */
+/** Stores a copy of the key's new value. If values change quickly, only the last one is written. */
 export function keepCopy(key: string, text: string): void {
   const at = Math.max(Date.now(), (times()[key] ?? 0) + 1);
   setTime(key, at);
-  waiting.set(key, { key, at, text });
+  unwritten.set(key, { key, at, text });
   if (!writing) void writeAll();
 }
 
-/** Puts back what the browser has lost; true when there was something. */
-export async function giveBack(): Promise<boolean> {
+/** Restores values that the browser has lost. Returns true if there were any. */
+export async function restoreLost(): Promise<boolean> {
   const known = times();
   let given = false;
   try {
-    for (const { key, at, text } of await keeper.newer((key) => known[key] ?? 0)) {
+    for (const { key, at, text } of await copyStore.newer((key) => known[key] ?? 0)) {
       const same = localStorage.getItem(key) === text;
       if (!same) localStorage.setItem(key, text);
       given ||= !same;
       setTime(key, at);
     }
   } catch (error) {
-    // Locked-down browsers have no store for the copies, and full ones no room to give them back.
+    // Some browsers forbid the database, and a full `localStorage` takes no values back.
     console.warn("[Bản giữ]", error);
   }
   return given;

@@ -1,3 +1,3 @@
-/** The application object as features get it; `app.ts` says what it holds. */
+/** The application object, as features receive it. `app.ts` declares its members. */
 // biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
 export interface AppObject {}

@@ -6,17 +6,19 @@ export interface Ordered {
 export const DEFAULT_ORDER = 100;
 
 /**
- * The one list type for everything that modules join: registries, hooks, handlers. Its owner exports it, others call `add`.
- * Entries with an equal order stay in the order in which they were added; adding an id
- * again replaces the entry and keeps its place.
+ * The list type for everything that modules can join: registries, hooks and handlers. The owner exports the list, and
+ * others call `add`.
+ *
+ * Entries are sorted by `order`, and entries with an equal order by the time when they were added. Adding an id again
+ * replaces the entry and keeps its place.
  */
 export class OrderedList<T extends Ordered, Joining extends Ordered = T> {
   #entries = new Map<string, T>();
   #sorted: readonly T[] | null = null;
-  /** What the list's owner does with each entry that joins. */
+  /** Called with each added entry. Only the list's owner sets it. */
   joined?: (entry: T) => void;
 
-  /** `tag` names the list in the log when an entry fails; `fill` gives an entry what it may leave out. */
+  /** `tag` names the list in error logs. `fill` completes an added entry with default values. */
   constructor(
     readonly tag: string,
     private readonly fill = (entry: Joining) => entry as unknown as T,
@@ -26,7 +28,7 @@ export class OrderedList<T extends Ordered, Joining extends Ordered = T> {
     return this.#entries.size;
   }
 
-  /** Adds or replaces an entry; returns its removal. */
+  /** Adds or replaces an entry. Returns a function that removes it. */
   add(joining: Joining): () => void {
     const entry = this.fill(joining);
     this.#entries.set(entry.id, entry);
@@ -55,7 +57,7 @@ export class OrderedList<T extends Ordered, Joining extends Ordered = T> {
     return [...this.#entries.values()];
   }
 
-  /** The entries by ascending `order`. The returned list is shared: do not change it. */
+  /** The entries sorted by `order`. Don't change the returned list: it is shared. */
   sorted(): readonly T[] {
     this.#sorted ??= this.registered().sort(
       (a, b) => (a.order ?? DEFAULT_ORDER) - (b.order ?? DEFAULT_ORDER),
@@ -67,12 +69,15 @@ export class OrderedList<T extends Ordered, Joining extends Ordered = T> {
     return this.sorted()[Symbol.iterator]();
   }
 
-  /** Calls `use` for every entry; a failing one is logged and the others go on. */
+  /** Calls `use` for every entry. If an entry fails, the error is logged and the next entry follows. */
   each(use: (entry: T) => void): void {
     for (const entry of this.sorted()) this.#guard(entry, use);
   }
 
-  /** The first truthy answer, or undefined; a failing entry is logged and counts as no answer. */
+  /**
+   * Returns the first truthy answer, or undefined. If an entry fails, the error is logged and the next entry is
+   * asked.
+   */
   first<R>(ask: (entry: T) => R): R | undefined {
     for (const entry of this.sorted()) {
       const answer = this.#guard(entry, ask);

@@ -1,22 +1,22 @@
 import { newBitmap, paintedBox, penOf } from "./bitmap";
 import { type Box, wholePixels } from "./box";
 
-/** Pixels along the longer side of a quick look at the whole picture, and of an exact one. */
-const COARSE = 480;
-export const FINE = 2048;
+/** Pixels along the longer side of the downscaled picture in which painted areas are searched first. */
+const SEARCH_SIDE_PX = 480;
+export const MAX_REGION_SIDE_PX = 2048;
 
-/** A region of a picture; its own pixels are `scale` to one of the picture's. */
+/** A region of a picture, drawn at a reduced size. */
 export interface Region extends Box {
   scale: number;
   image: ImageData;
-  /** What is painted in it, in pixels of the picture. */
+  /** Bounding box of the painted pixels, in pixels of the full picture. */
   painted: Box;
 }
 
 export type Drawing = (pen: OffscreenCanvasRenderingContext2D) => void;
 
-function look(draw: Drawing, { x0, y0, x1, y1 }: Box, most: number): Region | null {
-  const scale = Math.min(1, most / Math.max(x1 - x0, y1 - y0));
+function drawScaled(draw: Drawing, { x0, y0, x1, y1 }: Box, maxSide: number): Region | null {
+  const scale = Math.min(1, maxSide / Math.max(x1 - x0, y1 - y0));
   const pen = penOf(newBitmap(Math.ceil((x1 - x0) * scale), Math.ceil((y1 - y0) * scale)));
   pen.setTransform(scale, 0, 0, scale, -x0 * scale, -y0 * scale);
   draw(pen);
@@ -32,11 +32,15 @@ function look(draw: Drawing, { x0, y0, x1, y1 }: Box, most: number): Region | nu
   return { x0, y0, x1, y1, scale, image, painted };
 }
 
-/** The region in which something is painted; null where nothing is. `roughly` tells about where it lies. */
+/**
+ * Finds the part of a picture that isn't transparent, and returns it drawn at up to `MAX_REGION_SIDE_PX` pixels. `roughly` may give
+ * the approximate location if the caller knows it. Returns null if nothing is painted.
+ */
 export function paintedRegion(draw: Drawing, w: number, h: number, roughly?: Box | null): Region | null {
   const all = { x0: 0, y0: 0, x1: w, y1: h };
-  // Reading every sheet of a figure pixel by pixel would take a second.
-  const found = roughly === undefined ? look(draw, all, COARSE)?.painted : roughly;
-  const about = wholePixels(found ?? null, w, h, Math.ceil(Math.max(w, h) / COARSE));
-  return look(draw, about ?? all, FINE);
+  // Searching a downscaled picture first is much faster: at full size a character with many layers would take a
+  // second.
+  const found = roughly === undefined ? drawScaled(draw, all, SEARCH_SIDE_PX)?.painted : roughly;
+  const about = wholePixels(found ?? null, w, h, Math.ceil(Math.max(w, h) / SEARCH_SIDE_PX));
+  return drawScaled(draw, about ?? all, MAX_REGION_SIDE_PX);
 }

@@ -2,43 +2,49 @@ import type { Composition } from "./records";
 
 export interface SavedView {
   zoom: number;
-  /** The composition point at the centre of the view. */
+  /** The point of the composition at the centre of the viewer. */
   cx: number;
   cy: number;
   fit: boolean;
 }
 
 /**
- * Namespaces of the last folders that earlier ones call through `App`. Each owner adds its members with
- * `declare module "…/core/ports" { interface ViewerApi { … } }`. What is asked of a feature stands beside who asks.
+ * Members of later folders that earlier folders may call through `App`. The owner of each interface adds further
+ * members with `declare module "…/core/ports" { interface ViewerApi { … } }`.
  */
 export interface ViewerApi {
-  /** The composition on show: the parent while a nested one is edited in place. */
+  /** The composition that the viewer shows. While a nested one is edited in place, this is its parent. */
   dispComp(): Composition | null;
-  /** Zoom and place of every composition shown so far, for the saved document. */
+  /** The zoom and position of every composition that was shown so far, to be saved with the document. */
   exportViews(): Record<string, SavedView> | undefined;
-  /** Forgets all views and takes the saved ones. */
+  /** Replaces all remembered views by the saved ones. */
   resetViews(saved?: Record<string, SavedView>): void;
-  /** Redraws the tool's handles, selections and guides over the picture. */
+  /** Redraws the handles, selections and guides over the picture. */
   drawOverlay(): void;
 }
 
-/** Saving and opening project files. */
+/** Saves and opens project files. */
 export interface ProjectFileApi {
-  /** True when written; false when cancelled or failed, which it reports itself. `retry`: give up after this one. */
+  /**
+   * Returns true if the file was written, and false if the user cancelled or writing failed. Failures are reported to
+   * the user here. Set `retry` if the call is a second attempt, after which no further one is offered.
+   */
   save(asNew?: boolean, retry?: boolean): Promise<boolean>;
   open(): Promise<unknown>;
 }
 
-/** The library of stored projects. Earlier folders ask whether it is there: the editor also runs without it. */
+/** The library of stored projects. The editor also runs without it. */
 export interface ProjectsApi {
-  /** False where the page has no database, the user switched the library off, or a machine drives the page. */
+  /** False if the page has no database, the user has switched the library off, or a script controls the browser. */
   enabled(): boolean;
-  /** Stores the open project and starts a new one. False when the user kept the open one. */
+  /** Stores the open project and starts a new one. Returns false if the user decided to keep the open project. */
   create(): Promise<boolean>;
   /** Stores the open project and shows the home screen. */
   back(): Promise<unknown>;
-  /** Gives media whose files can't be read any more the library's copies; answers the ids that it could help. */
+  /**
+   * Replaces the files of media that can't be read any more by the library's copies. Returns the ids of the media
+   * that were recovered.
+   */
   recoverMedia(ids: readonly string[]): Promise<string[]>;
 }
 

@@ -1,6 +1,6 @@
 const DAMAGED = "nội dung tệp bị hỏng";
 
-/** The browser's own messages are English; each kind of failure by name or by a part of its message. */
+/** Translates browser errors, which are English. An error is recognised by its name or by a part of its message. */
 const REASONS: [names: string[], part: string | null, reason: string][] = [
   [["NotFoundError"], "could not be found", "tệp hoặc thư mục đã bị xoá / di chuyển"],
   [["NotReadableError"], "could not be read", "không đọc được tệp (tệp đã bị đổi hoặc bị khoá)"],
@@ -15,26 +15,26 @@ const REASONS: [names: string[], part: string | null, reason: string][] = [
   [[], "failed to fetch", "mất kết nối với cửa sổ Kivrel"],
 ];
 
-/** Our own messages: hardly a Vietnamese sentence does without its marks. */
+/** Whether the program wrote the message itself. Nearly every Vietnamese sentence contains accented letters. */
 const isOurs = (message: string): boolean => /[À-ỹ]/.test(message);
 
-/** The kinds that have one wording, whoever reports them. */
-const FIXED = 4;
+/** The first entries of `REASONS` also replace messages that the program wrote itself. */
+const ALWAYS_TRANSLATED = 4;
 
-/** What reading a damaged file comes upon besides: numbers that make no sense, values that are missing. */
-const DAMAGE = ["RangeError", "TypeError"];
+/** Errors that reading a damaged file also causes, such as impossible lengths or missing values. */
+const DAMAGE_ERRORS = ["RangeError", "TypeError"];
 
-/** Why a project file could not be read, in the user's language. */
+/** Returns in Vietnamese why a project file could not be read. */
 export function faultOf(error: unknown): string {
-  return DAMAGE.includes((error as Partial<Error> | null)?.name ?? "") ? DAMAGED : reasonOf(error);
+  return DAMAGE_ERRORS.includes((error as Partial<Error> | null)?.name ?? "") ? DAMAGED : reasonOf(error);
 }
 
-/** Why something failed, in the user's language where the reason is a known one. */
+/** Returns in Vietnamese why something failed, or the original message if the reason is unknown. */
 export function reasonOf(error: unknown): string {
   const message = (error as Error | null)?.message || String(error);
   const { name = "" } = (error ?? {}) as Partial<Error>;
   const fits = ([names, part]: (typeof REASONS)[number]) =>
     names.includes(name) || (part !== null && message.toLowerCase().includes(part));
-  const known = isOurs(message) ? REASONS.slice(0, FIXED) : REASONS;
+  const known = isOurs(message) ? REASONS.slice(0, ALWAYS_TRANSLATED) : REASONS;
   return known.find(fits)?.[2] ?? message;
 }

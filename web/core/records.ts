@@ -1,15 +1,15 @@
 /**
- * The records of the document are open: every module adds its own fields with
- * `declare module "…/core/records" { interface Layer { … } }` beside the code that
- * gives them their defaults. Copying, snapshots and saving carry all fields as plain values.
+ * The records of the document are open: each module adds its own fields with `declare module "…/core/records" {
+ * interface Layer { … } }`, next to the code that sets their default values. Copying, undo snapshots and saving
+ * include all fields.
  */
 
-/** A value of an animated property at a time. The fields are added by `model/layer.ts`. */
+/** A value of an animated property at a certain time. `model/layer.ts` adds the fields. */
 export interface Keyframe {
   id: string;
 }
 
-/** A clip on a row of a composition. The common fields are added by `model/layer.ts`. */
+/** A layer, shown as a clip on a row of the timeline. `model/layer.ts` adds the common fields. */
 export interface Layer {
   id: string;
   type: string;
@@ -18,20 +18,23 @@ export interface Layer {
   rt: LayerRuntime;
 }
 
-/** The layer type's own data. */
+/** Data of the layer's type, for example the text of a text layer. */
 export interface LayerData {
   [field: string]: unknown;
 }
 
-/** What exists only while the editor runs: never saved, kept by reference in undo snapshots. */
+/**
+ * Objects that exist only while the editor runs, such as media elements. They are never saved. Undo snapshots share
+ * them by reference.
+ */
 export interface LayerRuntime {
-  /** The layer type's `init` has run for this runtime part. */
+  /** Whether the layer type's `init` has run for this object. */
   _ok?: boolean;
-  /** The addresses of the media that it was made for. */
+  /** Addresses of the media files for which this object was created. */
   _source?: string;
 }
 
-/** The settings of a composition. The common fields are added by `model/comp.ts`. */
+/** The settings of a composition. `model/comp.ts` adds the common fields. */
 export interface Composition {
   id: string;
   name: string;
@@ -42,24 +45,24 @@ export interface CompData {
   layers: Layer[];
 }
 
-/** A media file of the project. The fields are added by `model/media-item.ts`. */
+/** A media file of the project. `model/media-item.ts` adds the fields. */
 export interface MediaItem {
   id: string;
   name: string;
 }
 
-/** The value of an animated property: a number, or one number for each component. */
+/** The value of an animated property: one number, or one number per component. */
 export type PropValue = number | number[];
 
-/** a, b, c, d, e, f with x' = a·x + c·y + e and y' = b·x + d·y + f. */
+/** A transform [a, b, c, d, e, f], with x' = a·x + c·y + e and y' = b·x + d·y + f. */
 export type Matrix = [number, number, number, number, number, number];
 
 export interface LayerSize {
   w: number;
   h: number;
-  /** Centre of the content box in layer coordinates; 0 when absent. */
+  /** Centre of the layer's box in layer coordinates. 0 if omitted. */
   cx?: number;
   cy?: number;
-  /** So far beyond the box the content may reach. */
+  /** Distance in pixels by which content may extend beyond the box. */
   bleed?: number;
 }

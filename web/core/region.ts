@@ -1,30 +1,30 @@
 import { type Box, union } from "./box";
 
-/** The side of a cell. */
-const CELL = 128;
-/** Cells side by side count as one part up to this width. */
-const WIDEST = 512;
+/** Side of a grid cell in pixels. */
+const CELL_PX = 128;
+/** Neighbouring cells are joined into one box up to this width in pixels. */
+const MAX_PART_WIDTH_PX = 512;
 
 /**
- * The places that were touched in a large picture. A long line touches little of the box around it: whoever works on
- * its parts alone is done many times sooner.
+ * The parts of a large picture that were touched, stored as boxes in a grid. The bounding box of a long diagonal line
+ * is huge, but the line touches only few cells, so it is much faster to update only these.
  */
 export class Region {
-  /** Row by row the cells, each with the box that was touched in it. */
+  /** For each row of the grid, the touched cells with the touched box inside each cell. */
   readonly #rows = new Map<number, Map<number, Box>>();
-  /** Around all parts. */
+  /** Bounding box of all touched parts. */
   box: Box | null = null;
 
   add(box: Box | null): this {
     if (!box) return this;
     this.box = union(this.box, box);
-    const [left, right] = [Math.floor(box.x0 / CELL), Math.ceil(box.x1 / CELL)];
-    for (let row = Math.floor(box.y0 / CELL); row * CELL < box.y1; row++) {
+    const [left, right] = [Math.floor(box.x0 / CELL_PX), Math.ceil(box.x1 / CELL_PX)];
+    for (let row = Math.floor(box.y0 / CELL_PX); row * CELL_PX < box.y1; row++) {
       const cells = this.#rows.get(row) ?? new Map<number, Box>();
       this.#rows.set(row, cells);
-      const [y0, y1] = [Math.max(box.y0, row * CELL), Math.min(box.y1, (row + 1) * CELL)];
+      const [y0, y1] = [Math.max(box.y0, row * CELL_PX), Math.min(box.y1, (row + 1) * CELL_PX)];
       for (let i = left; i < right; i++) {
-        const part = { x0: Math.max(box.x0, i * CELL), y0, x1: Math.min(box.x1, (i + 1) * CELL), y1 };
+        const part = { x0: Math.max(box.x0, i * CELL_PX), y0, x1: Math.min(box.x1, (i + 1) * CELL_PX), y1 };
         cells.set(i, union(cells.get(i) ?? null, part));
       }
     }
@@ -36,14 +36,14 @@ export class Region {
     return this;
   }
 
-  /** Boxes that don't overlap, none over more than 512 pixels in width or 128 in height. */
+  /** Yields the touched boxes. They don't overlap and are at most 512 pixels wide and 128 high. */
   *parts(): Generator<Box> {
     for (const cells of this.#rows.values()) {
       let run: Box | null = null;
       let next = 0;
       for (const [i, cell] of [...cells].sort(([a], [b]) => a - b)) {
         const goesOn: boolean =
-          run !== null && i === next && Math.ceil(cell.x1) - Math.floor(run.x0) <= WIDEST;
+          run !== null && i === next && Math.ceil(cell.x1) - Math.floor(run.x0) <= MAX_PART_WIDTH_PX;
         if (run && !goesOn) yield run;
         run = goesOn ? union(run, cell) : cell;
         next = i + 1;
@@ -52,7 +52,7 @@ export class Region {
     }
   }
 
-  /** Empties it; answers what was in it. */
+  /** Empties this region and returns its former content as a new region. */
   take(): Region {
     const taken = new Region();
     for (const [row, cells] of this.#rows) taken.#rows.set(row, cells);

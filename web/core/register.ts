@@ -21,7 +21,7 @@ import { DEFAULT_ORDER, type Ordered, type OrderedList } from "./ordered";
 import { reg } from "./registry";
 import { state } from "./state";
 
-/** What joining needs of the application object. */
+/** The members of the application object that are needed here. */
 interface Kernel {
   ready: boolean;
   emit: EventBus["emit"];
@@ -54,7 +54,9 @@ const newLayerCommand = (type: LayerTypeDef, app: () => Kernel): CommandDef => (
   },
 });
 
-/** What joining a list of the kernel brings about beyond the entry itself. */
+/**
+ * Sets what happens when something is added to a registry: a new tool also gets a command, and the interface is told.
+ */
 export function followJoining(app: () => Kernel): void {
   const changed = (kind: string, { id }: Ordered) => app().emit("registry:changed", { kind, id });
   reg.tools.joined = (tool) => {
@@ -78,7 +80,10 @@ export function followJoining(app: () => Kernel): void {
   };
 }
 
-/** The same lists for plugins from outside, which have only the application object. */
+/**
+ * The functions by which outside plugins add to the registries. Such plugins can't import the lists, since they know
+ * only the application object.
+ */
 export function registration(app: () => Kernel) {
   let unnamed = 0;
   const nameless = <T extends object>(def: T): T & Ordered => ({ ...def, id: `#${++unnamed}` });
@@ -110,7 +115,9 @@ export function registration(app: () => Kernel) {
       void join(reg.toolbarWidgets, def, "registerToolbarWidget"),
     registerPlugin: (def: PluginDef): void => void join(reg.plugins, def, "registerPlugin"),
 
-    /** `place` names the hook and gives its order; without it the hook comes in load order. */
+    /**
+     * `place` gives the hook an id and an order. If omitted, hooks run in the order in which they were registered.
+     */
     registerDrawHook: (run: DrawHook, place?: DrawHookPlace): void =>
       void reg.drawHooks.add({ ...(place ?? nameless({})), run }),
     registerStateModifier: (run: StateModifier, place?: StateModifierPlace): void =>

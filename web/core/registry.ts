@@ -33,7 +33,7 @@ export const layerTypes = new OrderedList<LayerTypeDef, Given<LayerTypeDef, "lab
   (def) => ({ label: def.id, color: "#888", creatable: false, ...def }),
 );
 
-/** Whoever replaces a command takes over its places in the menus. */
+/** A command that replaces another one with the same id also takes over its places in the menus. */
 export const commands: OrderedList<CommandDef> = new OrderedList<CommandDef>("Lệnh", (def) => {
   const menu = commands.get(def.id)?.menu;
   if (menu) def.menu ??= menu;
@@ -41,7 +41,7 @@ export const commands: OrderedList<CommandDef> = new OrderedList<CommandDef>("L�
 });
 
 export const menus = new OrderedList<MenuDef, Given<MenuDef, "order">>("Menu", (def) => ({ order, ...def }));
-/** Entries of menus that are no commands: those name their places themselves. */
+/** Menu entries that are no commands. Commands name their places in the menus themselves. */
 export const menuItems = new OrderedList<MenuItemDef>("Mục menu");
 export const layerMenuItems = new OrderedList<LayerMenuItems>("Menu lớp");
 
@@ -66,7 +66,7 @@ export const drawHooks = new OrderedList<DrawHookDef>("drawHook");
 export const presses = new OrderedList<PressDef>("Nhấn trên khung hình");
 export const stateModifiers = new OrderedList<StateModifierDef>("stateModifier");
 
-/** What features plugged in. Readers take the entries by `order`. */
+/** All registries. Iterating over one yields its entries sorted by `order`. */
 export const reg = {
   tools,
   panels,

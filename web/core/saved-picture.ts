@@ -1,9 +1,10 @@
 /**
- * A picture on its way out of the document. Whoever packs the document takes its file and leaves a reference; a
- * document that is written as plain text holds it as a data address, at the price of encoding it on the spot.
+ * A picture inside a document that is being saved. When the document is packed into a project file, `file` gives a
+ * separate file. When the document is written as plain text, `toJSON` encodes the picture into it, which takes
+ * longer.
  */
 export interface SavedPicture {
-  /** The picture as it is now. */
+  /** Returns the picture in its present state. */
   file(): Promise<Blob>;
   toJSON(): string;
 }

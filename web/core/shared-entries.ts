@@ -1,18 +1,19 @@
 /**
- * Several windows keep one list in the browser's storage. Whoever writes the whole list as they know it erases what
- * another window has added since: this remembers how each entry was found there, so that only own changes are written.
+ * Merges a list that several windows keep in the browser's storage. A window that simply wrote its whole list would
+ * erase entries that other windows have added. This class remembers the stored state of each entry, so a window
+ * writes only its own changes.
  */
 export class SharedEntries<T> {
   #seen = new Map<string, string>();
 
-  /** To be called with what was read from the store, and with what the store has taken. */
+  /** Call this with each list that was read from the store or written to it. */
   see(stored: ReadonlyMap<string, T>): void {
     this.#seen = new Map([...stored].map(([id, entry]) => [id, JSON.stringify(entry)]));
   }
 
   /**
-   * What is to be written, and what the window goes on with: the list as it is in the store now, with what was changed
-   * here. `stored`: undefined when the store has none, which is no reason to give up the own one.
+   * Returns the list to be stored and used from now on: the stored list with this window's own changes. Pass
+   * undefined for `stored` if nothing is stored; this window's list is then kept as it is.
    */
   merge(own: ReadonlyMap<string, T>, stored: ReadonlyMap<string, T> | undefined): Map<string, T> {
     if (!stored) return new Map(own);
@@ -20,7 +21,8 @@ export class SharedEntries<T> {
     for (const [id, entry] of own) {
       const changed = this.#seen.get(id) !== JSON.stringify(entry);
       const other = stored.get(id);
-      // Unchanged here, it is as the others have left it, also when they have removed it.
+      // An entry that this window hasn't changed is taken from the store. If another window removed it, it is gone
+      // here too.
       if (changed) merged.set(id, entry);
       else if (other !== undefined) merged.set(id, other);
     }

@@ -6,30 +6,30 @@ interface Size {
   height: number;
 }
 
-/** Long enough for a look at the drawing between two strokes. */
+/** Milliseconds after which unused bitmaps are freed. Long enough for pauses between two brush strokes. */
 const KEPT_MS = 60_000;
-const MOST_BYTES = 256 * 1_048_576;
+const MAX_SPARE_BYTES = 256 * 1_048_576;
 
-const LEAST_SIDE = 256;
-/** A piece of more pixels gets a bitmap for the whole picture. */
-const LARGE = 1_048_576;
+const MIN_SIDE_PX = 256;
+/** A larger region, in pixels, gets a bitmap of the full picture size. */
+const LARGE_REGION_PIXELS = 1_048_576;
 
-/** The next of a few lengths. */
-const stepped = (length: number): number =>
-  LEAST_SIDE * 2 ** Math.max(0, Math.ceil(Math.log2(length / LEAST_SIDE)));
+/** Rounds a length up to one of a few sizes. */
+const roundUpLength = (length: number): number =>
+  MIN_SIDE_PX * 2 ** Math.max(0, Math.ceil(Math.log2(length / MIN_SIDE_PX)));
 
 /**
- * The size of a bitmap for a piece of a picture. There are few of them, as the next piece is rarely as long: a line
- * that turns under the hand would ask for fresh memory again and again.
+ * Returns the size of a bitmap for a region of a picture, rounded up to one of a few sizes. A line that turns under
+ * the pointer needs a slightly different size each time, and could otherwise never reuse a bitmap.
  */
-export function roomFor(w: number, h: number, { width, height }: Size): [width: number, height: number] {
-  const isLarge = w * h > LARGE && w <= width && h <= height;
-  return isLarge ? [width, height] : [stepped(w), stepped(h)];
+export function reusableSize(w: number, h: number, { width, height }: Size): [width: number, height: number] {
+  const isLarge = w * h > LARGE_REGION_PIXELS && w <= width && h <= height;
+  return isLarge ? [width, height] : [roundUpLength(w), roundUpLength(h)];
 }
 
 /**
- * Bitmaps that were needed for a moment and will be again: fresh memory of a large one costs more than all that is
- * drawn in it. They are forgotten when nobody asks for a while.
+ * Keeps bitmaps for reuse that are needed only for a moment. Allocating a large bitmap takes longer than drawing in
+ * it. Bitmaps that nobody asks for are freed after a while.
  */
 export class Spares<Kind extends Bitmap | HTMLCanvasElement = Bitmap> {
   #kept: Kind[] = [];
@@ -39,12 +39,12 @@ export class Spares<Kind extends Bitmap | HTMLCanvasElement = Bitmap> {
 
   #take(i: number): Kind {
     const [bitmap] = this.#kept.splice(i, 1) as [Kind];
-    // The pen, too, would go on as the last one has left it.
+    // Resets the transform, colours and pixels left by the previous user.
     (bitmap as Bitmap).getContext("2d")!.reset();
     return bitmap;
   }
 
-  /** An empty bitmap of that size. */
+  /** Returns an empty bitmap of exactly this size. */
   lend(width: number, height: number): Kind {
     const i = this.#kept.findIndex((one) => one.width === width && one.height === height);
     return i < 0 ? this.make(width, height) : this.#take(i);
@@ -53,7 +53,7 @@ export class Spares<Kind extends Bitmap | HTMLCanvasElement = Bitmap> {
   giveBack(bitmap: Kind): void {
     this.#kept.push(bitmap);
     let bytes = 0;
-    const fits = ({ width, height }: Kind) => (bytes += width * height * 4) <= MOST_BYTES;
+    const fits = ({ width, height }: Kind) => (bytes += width * height * 4) <= MAX_SPARE_BYTES;
     this.#kept = this.#kept.reverse().filter(fits).reverse();
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => this.forget(), KEPT_MS);
@@ -68,7 +68,7 @@ export class Spares<Kind extends Bitmap | HTMLCanvasElement = Bitmap> {
   }
 }
 
-/** For everyone who works in main memory. */
+/** Shared spare bitmaps in main memory. */
 export const spares = new Spares(newBitmap);
 
 memoryHolders.add({ id: "spares", kind: "buffers", bytes: () => spares.bytes, free: () => spares.forget() });

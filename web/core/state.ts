@@ -1,32 +1,35 @@
-/** The working state of the interface; never saved with the project. Modules add fields by declaration merging. */
+/** The state of the interface. It isn't saved with the project. Modules add fields by declaration merging. */
 export interface AppState {
-  /** Playhead in seconds of the open composition. */
+  /** Position of the playhead in the open composition, in seconds. */
   time: number;
   playing: boolean;
-  /** Ids of the selected layers of the open composition, in selection order. */
+  /** Ids of the selected layers, in the order in which they were selected. */
   selection: string[];
   selectedKeys: string[];
   selBlock: { id: string; lid: string | null } | null;
   tool: string;
-  /** Tool option values by option key, shared by all tools. */
+  /** Values of the tool options by option key. All tools share them. */
   toolOpts: Record<string, unknown>;
   fg: string;
   bg: string;
   palette: string[];
   dirty: boolean;
-  /** Rises with every change of the project: who saved at one number knows by it whether more has come. */
+  /**
+   * Increases with every change of the project. Saving remembers the number, to find out later whether the project
+   * has changed.
+   */
   revision: number;
-  /** Changing an animatable value keys it at the playhead. */
+  /** Whether changing an animatable value sets a keyframe at the playhead. */
   autoKey?: boolean;
-  /** The selected lane of the timeline. */
+  /** The property whose lane is selected in the timeline. */
   selectedProp?: { layerId: string; prop: string } | null;
-  /** Media id, or "comp:" and a composition id, while it is being dragged. */
+  /** What is being dragged out of the project panel: a media id, or "comp:" followed by a composition id. */
   dragMedia?: string | null;
-  /** An export started from the dialog runs. */
+  /** Whether an export started from the export dialog is running. */
   exportingUI?: boolean;
-  /** The viewer stays on the composition it shows. */
+  /** Whether the viewer keeps showing its composition while another one is opened. */
   viewerLock?: boolean;
-  /** Touching another layer in the viewer does not change the selection. */
+  /** Whether clicks on other layers in the viewer leave the selection unchanged. */
   lockSel?: boolean;
 }
 

@@ -1,8 +1,8 @@
 import { keepCopy } from "./kept";
 
-/** The page's key-value store with JSON values. It may be missing, full or forbidden, and its content anything. */
+/** Reads and writes JSON values in `localStorage`, which may be missing, full or forbidden. */
 export const stored = {
-  /** Undefined when nothing readable stands there. */
+  /** Returns undefined if nothing readable is stored. */
   read(key: string): unknown {
     try {
       const text = localStorage.getItem(key);
@@ -22,7 +22,10 @@ export const stored = {
     }
   },
 
-  /** The same for what the user has made: a copy of it outlives whatever ends the program a moment later. */
+  /**
+   * Writes something that the user has made, and keeps a second copy that survives a crash or a power cut. Returns
+   * false if the store did not take the value.
+   */
   keep(key: string, value: unknown): boolean {
     try {
       const text = JSON.stringify(value);
@@ -39,7 +42,7 @@ export const stored = {
     try {
       localStorage.removeItem(key);
     } catch {
-      // Without a store there is nothing to remove.
+      // If there is no store, there is nothing to remove.
     }
   },
 };

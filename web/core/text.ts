@@ -1,36 +1,39 @@
-/** The letters without their marks, as people type them in a hurry: "Đầu" is "Dau". */
+/** Removes all accents, as people often type without them: "Đầu" becomes "Dau". */
 export const withoutAccents = (text: string): string =>
   text.normalize("NFD").replace(/\p{M}/gu, "").replaceAll("đ", "d").replaceAll("Đ", "D");
 
 /**
- * Names from macOS hold the marks of their letters as letters of their own: they look like others and are others.
- * Whoever looks for a name compares it in this form.
+ * Normalises a name so that it can be compared. macOS stores accents as separate characters, so equal-looking names
+ * can differ.
  */
 export const nameKey = (name: string): string => name.normalize("NFC");
 
 export const isSameName = (a: string | undefined, b: string | undefined): boolean =>
   a === b || (a !== undefined && b !== undefined && nameKey(a) === nameKey(b));
 
-/** The one of that name; exactly written names are found fast, as expressions ask in every frame. */
+/**
+ * Returns the first item with this name. Exact matches are tried first because they are fast, and expressions search
+ * in every frame.
+ */
 export const findNamed = <T extends { name: string }>(list: readonly T[], name: string): T | undefined =>
   list.find((one) => one.name === name) ?? list.find((one) => isSameName(one.name, name));
 
-const NAMED = 6;
+const MAX_NAMES = 6;
 
-/** The first of many names, and how many more there are. */
+/** Returns the first names as a text, followed by the number of the remaining ones. */
 export function someOf(names: readonly string[]): string {
-  const others = names.length > NAMED ? ` và ${names.length - NAMED} tệp khác` : "";
-  return names.slice(0, NAMED).join(", ") + others;
+  const others = names.length > MAX_NAMES ? ` và ${names.length - MAX_NAMES} tệp khác` : "";
+  return names.slice(0, MAX_NAMES).join(", ") + others;
 }
 
-const LONGEST_NAME = 24;
+const MAX_NAME_CHARS = 24;
 
-const short = (name: string): string =>
-  name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME - 1).trimEnd()}…` : name;
+const shortened = (name: string): string =>
+  name.length > MAX_NAME_CHARS ? `${name.slice(0, MAX_NAME_CHARS - 1).trimEnd()}…` : name;
 
-/** The first names of layers as a message tells them, and how many more there are. */
+/** Returns the first `most` layer names as a text for messages, followed by the number of the remaining layers. */
 export function listOfLayers(layers: readonly { name?: string }[], most: number): string {
-  const names = layers.slice(0, most).map(({ name }) => `"${short(name || "Lớp")}"`);
+  const names = layers.slice(0, most).map(({ name }) => `"${shortened(name || "Lớp")}"`);
   const more = layers.length - names.length;
   return names.join(", ") + (more > 0 ? ` và ${more} lớp khác` : "");
 }

@@ -1,4 +1,7 @@
-/** Answers what runs works one after another: each begins when the one before has ended, also when that failed. */
+/**
+ * Returns a function that runs asynchronous tasks one after another. A task starts when the previous one has ended,
+ * even if that one failed.
+ */
 export function takingTurns(): <T>(work: () => Promise<T>) => Promise<T> {
   let last: Promise<unknown> = Promise.resolve();
   return (work) => {

@@ -1,7 +1,7 @@
 /**
- * A number as people write it: "1,5" and "1.5", "1.234,5" and "1,234.5"; a unit may follow. For whole numbers a single
- * mark before three digits stands between thousands. Not a number when the text can't be understood as a whole: half
- * of a number is a wrong one.
+ * Reads a number as people write it: "1,5" and "1.5", "1.234,5" and "1,234.5", with or without a unit. If `whole` is
+ * set, a single comma or point before three digits separates thousands. Returns `NaN` if any part of the text can't
+ * be understood.
  */
 export function typedNumber(text: string, whole = false): number {
   const [, minus, digits = ""] = /^\s*([-−+]?)\s*((?:\d|[.,\s]\s*\d|[.,]$)+)/.exec(text.trim()) ?? [];
@@ -11,7 +11,7 @@ export function typedNumber(text: string, whole = false): number {
 
 const THOUSANDS = /^[1-9]\d{0,2}([., ])\d{3}(?:\1\d{3})*$/;
 
-/** With a point for the decimals and nothing between the thousands; null when neither can be told. */
+/** Returns the digits with a decimal point and without thousands separators, or null if the text is ambiguous. */
 function plainDigits(digits: string, whole: boolean): string | null {
   const joined = (text: string) => text.replace(/[., ]/g, "");
   const marks = digits.match(/[., ]/g) ?? [];

@@ -1,5 +1,5 @@
 import { App } from "../core/app";
-import { giveBack } from "../core/kept";
+import { restoreLost } from "../core/kept";
 import { OrderedList } from "../core/ordered";
 
 /**
@@ -19,7 +19,7 @@ startSteps.add({
   order: 0,
   async run() {
     // Every part of the program has read its values by now.
-    if (navigator.webdriver || !(await giveBack())) return;
+    if (navigator.webdriver || !(await restoreLost())) return;
     location.reload();
     await new Promise(() => {});
   },

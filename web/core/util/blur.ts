@@ -1,4 +1,4 @@
-/** A Gaussian approximated by three box blurs, for browsers whose canvas has no blur filter. */
+/** Approximates a Gaussian blur by three box blurs, for browsers whose canvas has no blur filter. */
 
 function boxRadii(sigma: number): number[] {
   const variance = 12 * sigma * sigma;
@@ -8,7 +8,10 @@ function boxRadii(sigma: number): number[] {
   return [0, 1, 2].map((pass) => ((pass < count ? low : low + 2) - 1) / 2);
 }
 
-/** Averages each sample with `radius` neighbours on both sides of its row; the edge samples are repeated. */
+/**
+ * Averages each sample with `radius` neighbours on either side in its row. Beyond the edges the last sample is
+ * repeated.
+ */
 export function blurRows(from: Float32Array, to: Float32Array, radius: number, w: number, h: number): void {
   const part = 1 / (2 * radius + 1);
   for (let row = 0; row < w * h; row += w) {
@@ -23,7 +26,10 @@ export function blurRows(from: Float32Array, to: Float32Array, radius: number, w
   }
 }
 
-/** The same along the columns: all of them at once, row by row, as the pixels lie in memory. */
+/**
+ * Averages each sample with `radius` neighbours above and below. All columns are processed together, row by row,
+ * because this follows the order of the pixels in memory.
+ */
 export function blurColumns(
   from: Float32Array,
   to: Float32Array,
@@ -64,7 +70,7 @@ function blurChannel(
   }
 }
 
-/** Blurs RGBA pixels in place, on premultiplied values so that transparent edges keep their colour. */
+/** Blurs RGBA pixels in place. The colours are premultiplied, so transparent pixels don't darken the edges. */
 function blurPixels(data: Uint8ClampedArray, w: number, h: number, sigma: number): void {
   const count = w * h;
   const radii = boxRadii(sigma);
@@ -97,10 +103,10 @@ function filterWorks(): boolean {
 }
 
 export const blur = {
-  /** The canvas of this browser has a blur filter of its own. */
+  /** Whether the browser's canvas has its own blur filter. */
   canvasFilterOK: typeof document !== "undefined" && filterWorks(),
 
-  /** A new canvas holding a region of `src` blurred with standard deviation `sigma`. */
+  /** Returns a new canvas with a region of `src`, blurred with the standard deviation `sigma`. */
   blurCanvas(
     src: HTMLCanvasElement | OffscreenCanvas,
     sigma: number,

@@ -5,7 +5,7 @@ let pixel: Pen | null = null;
 const hex2 = (v: number) => Math.round(v).toString(16).padStart(2, "0");
 
 export const color = {
-  /** Red, green, blue and alpha (0 to 255) of any colour text the canvas knows; opaque black otherwise. */
+  /** Converts any CSS colour to red, green, blue and alpha (0 to 255). An invalid colour gives opaque black. */
   toRGBA(text: string): [number, number, number, number] {
     pixel ??= penOf(newBitmap(1, 1));
     pixel.clearRect(0, 0, 1, 1);

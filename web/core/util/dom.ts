@@ -36,10 +36,13 @@ function append(element: HTMLElement, child: Child): void {
   else element.append(child instanceof Node ? child : String(child));
 }
 
-let last: { key: string; x: number; y: number; time: number } | null = null;
+let lastPress: { key: string; x: number; y: number; time: number } | null = null;
 
 export const dom = {
-  /** Builds one element. `html` is for markup of this program only; texts go through `text` or a child. */
+  /**
+   * Creates an element. Use `html` only for markup written in this program; other texts must be given as `text` or as
+   * children.
+   */
   h<K extends keyof HTMLElementTagNameMap>(
     tag: K,
     props?: ElementProps | null,
@@ -53,23 +56,32 @@ export const dom = {
     return element;
   },
 
-  /** Hands a finished file to the user; who wants to take it joins `deliveries`. Null when the user turned it down. */
+  /**
+   * Gives a finished file to the user. Resolves with null if the user refused it. Add to `deliveries` to change how
+   * files are delivered.
+   */
   download: handOver,
 
   /**
-   * When the user did what is being handled now. A busy page may only come to it much later, and still has to
-   * know two quick presses from two slow ones.
+   * Time of the input event that is being handled, in milliseconds. A busy page may handle events late, but must
+   * still tell a double click from two slow clicks.
    */
   inputTime: (): number => globalThis.event?.timeStamp || performance.now(),
 
   /**
-   * Whether this press is the second one on the same target. Works on presses because the first one
-   * may rebuild the element, which hides the browser's own double click. `near`: pixels between the two.
+   * Whether this press is the second one of a double press on the same target. `near` is the largest distance in
+   * pixels.
+   *
+   * This counts presses itself because the first press may rebuild the element, and then the browser reports no
+   * double click.
    */
   isDouble(key: string, x = 0, y = 0, near = 8): boolean {
     const time = dom.inputTime();
-    const pair = last?.key === key && time - last.time < 450 && Math.hypot(x - last.x, y - last.y) < near;
-    last = pair ? null : { key, x, y, time };
+    const pair =
+      lastPress?.key === key &&
+      time - lastPress.time < 450 &&
+      Math.hypot(x - lastPress.x, y - lastPress.y) < near;
+    lastPress = pair ? null : { key, x, y, time };
     return pair;
   },
 };

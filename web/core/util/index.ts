@@ -5,7 +5,7 @@ import { dom } from "./dom";
 import { time } from "./time";
 import { values } from "./values";
 
-/** The shared toolbox. Members may be replaced: call them through `util` each time. */
+/** Shared helper functions. Plugins may replace members, so always call them as `util.name()`. */
 export const util = { ...time, ...values, ...color, ...blur, ...dom };
 
 export type UtilApi = typeof util;

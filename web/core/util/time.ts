@@ -3,21 +3,21 @@ import { App } from "../app";
 export type TimeMode = "tc" | "frames" | "sf";
 
 const KEY = "svl.timefmt";
-const DEFAULT_RATE = 30;
-/** No sum of a few frame times is off by more, in films of many hours. */
-const ROUNDING = 1e-9;
+const DEFAULT_FPS = 30;
+/** Largest rounding error in seconds when a few frame times are added, even in films of many hours. */
+const MAX_ROUNDING_ERROR = 1e-9;
 let mode: TimeMode | null = null;
 
-/** Nearest whole number, halves upwards. */
+/** Rounds to the nearest whole number, halves upwards. */
 const round = Math.round;
 
 function pad2(n: number): string {
   return n < 10 ? `0${n}` : String(n);
 }
 
-function nominal(fps: number | null | undefined): number {
+function wholeFps(fps: number | null | undefined): number {
   const rate = Number(fps);
-  return rate ? Math.max(1, round(rate)) : DEFAULT_RATE;
+  return rate ? Math.max(1, round(rate)) : DEFAULT_FPS;
 }
 
 function readMode(): TimeMode {
@@ -29,13 +29,13 @@ function readMode(): TimeMode {
   }
 }
 
-/** Whole-frame time arithmetic and the texts that show times. */
+/** Converts between times and frame numbers, and formats times as text. */
 export const time = {
   pad2,
 
-  /** The nominal frame rate; without an argument that of the open composition. */
+  /** Returns the frame rate as a whole number. Without an argument, that of the open composition. */
   fpsOf(fps?: number | null): number {
-    return nominal(fps ?? App.project?.comp?.fps);
+    return wholeFps(fps ?? App.project?.comp?.fps);
   },
 
   frameOf(t?: number, fps?: number | null): number {
@@ -46,39 +46,39 @@ export const time = {
     return (n || 0) / time.fpsOf(fps);
   },
 
-  /** The nearest frame boundary. */
+  /** Returns the nearest frame boundary, in seconds. */
   snapTime(t?: number, fps?: number | null): number {
     return time.timeOfFrame(time.frameOf(t, fps), fps);
   },
 
   /**
-   * On the exact frame where only rounding lies in between: keyframes, neighbours and the picture compare times.
-   * A time between two frames stays there.
+   * Corrects rounding errors: a time that lies practically on a frame boundary becomes exactly that boundary, so that
+   * times can be compared. A time between two frames stays unchanged.
    */
   exactTime(t: number, fps?: number | null): number {
     const frame = time.snapTime(t, fps);
-    return Math.abs(frame - t) < ROUNDING ? frame : t;
+    return Math.abs(frame - t) < MAX_ROUNDING_ERROR ? frame : t;
   },
 
-  /** Time code h:mm:ss:ff without dropped frames. */
+  /** Formats a time as h:mm:ss:ff (non-drop-frame time code). */
   fmtTime(t: number, fps?: number): string {
-    const rate = nominal(fps);
+    const rate = wholeFps(fps);
     const frames = round(t * rate);
-    // Before the start of a nested clip, its own composition shows a time below 0.
+    // Inside a nested composition, times before the start of its clip are negative.
     if (frames < 0) return `-${time.fmtTime(-frames / rate, fps)}`;
     const seconds = Math.floor(frames / rate);
     const minutes = Math.floor(seconds / 60) % 60;
     return `${Math.floor(seconds / 3600)}:${pad2(minutes)}:${pad2(seconds % 60)}:${pad2(frames % rate)}`;
   },
 
-  /** The time display mode; with an argument, sets it. */
+  /** Returns the time display mode. If `next` is given, sets it first. */
   timeMode(next?: TimeMode): TimeMode {
     if (next) {
       mode = next;
       try {
         localStorage.setItem(KEY, next);
       } catch {
-        // Without a store the choice lasts until the page is left.
+        // Without a store, the choice lasts until the page is closed.
       }
     }
     mode ??= readMode();
@@ -86,15 +86,15 @@ export const time = {
   },
 
   fmtT(t?: number, fps?: number, as: TimeMode = time.timeMode()): string {
-    const frames = round((t || 0) * (fps || DEFAULT_RATE));
+    const frames = round((t || 0) * (fps || DEFAULT_FPS));
     if (as === "frames") return String(frames);
     if (as !== "sf") return time.fmtTime(t || 0, fps);
-    const rate = nominal(fps);
+    const rate = wholeFps(fps);
     const rest = frames % rate;
     return `${Math.floor(frames / rate)}s${rest ? ` ${rest}f` : ""}`;
   },
 
-  /** Minutes and seconds, with tenths only where there are any. */
+  /** Formats a time as minutes and seconds. Tenths are shown only if they aren't zero. */
   fmtShort(t?: number): string {
     const seconds = Math.max(0, t || 0);
     if (Number.isInteger(seconds)) return `${Math.floor(seconds / 60)}:${pad2(seconds % 60)}`;

@@ -1,10 +1,10 @@
 let counter = 0;
 
 const MIB = 1_048_576;
-/** Names under which Windows knows devices, whatever extension follows. */
+/** Reserved device names on Windows. They are forbidden as file names with any extension. */
 const DEVICE = /^(con|prn|aux|nul|(?:com|lpt)[\d¹²³])(?= *(?:\.|$))/i;
 
-/** Small values and short texts. */
+/** Helpers for numbers, ids, objects and names. */
 export const values = {
   clamp(v: number, a: number, b: number): number {
     return Math.min(b, Math.max(a, v));
@@ -14,27 +14,32 @@ export const values = {
     return a + (b - a) * t;
   },
 
-  /** An id for runtime objects: prefix, running number, up to three random characters. */
+  /** Creates an id for a runtime object: the prefix, a running number and up to three random characters. */
   uid(prefix = "id"): string {
     return prefix + ++counter + Math.random().toString(36).slice(2, 5);
   },
 
-  /** The number for a new name beside these: one more than the largest that their digits make. */
+  /** Returns a number for the next numbered name: one more than the largest number in `names`. */
   nextNumber(names: readonly string[]): number {
     return Math.max(0, ...names.map((name) => Number(name.replace(/\D/g, "")))) + 1;
   },
 
-  /** An object with names, as opposed to a list: what files and stores hold may be anything. */
+  /**
+   * Whether the value is an object with named fields and not an array. Values from files and stores may be anything.
+   */
   isRecord(value: unknown): value is Partial<Record<string, unknown>> {
     return typeof value === "object" && value !== null && !Array.isArray(value);
   },
 
-  /** A deep copy of what JSON can hold. */
+  /** Returns a deep copy of a value that JSON can represent. */
   clone<T>(value: T): T {
     return value === undefined ? value : JSON.parse(JSON.stringify(value));
   },
 
-  /** The content as a text that a document can hold; empty when it can't be read. */
+  /**
+   * Encodes a file as a data URL, which a document can store as text. Returns an empty string if the file can't be
+   * read.
+   */
   dataAddress(blob: Blob): Promise<string> {
     const reader = new FileReader();
     reader.readAsDataURL(blob);
@@ -47,7 +52,7 @@ export const values = {
     return n > MIB ? `${(n / MIB).toFixed(1)} MB` : `${Math.max(1, Math.round(n / 1024))} KB`;
   },
 
-  /** A text that can stand as a file name on every system, also with an extension behind it. */
+  /** Returns a file name without extension that is valid on every operating system. */
   safeName(s?: string | null): string {
     const name = (s ?? "").replace(/[\\/:*?"<>|\p{Cc}]+/gu, "_").replace(/[. ]+$/, "");
     return name.replace(DEVICE, "$1_") || "du-an";

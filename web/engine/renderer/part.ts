@@ -1,7 +1,7 @@
 import { type Box, wholePixels } from "../../core/box";
 import { mulMat, pointAt } from "../../core/geometry";
 import type { Layer, Matrix } from "../../core/records";
-import { roomFor, Spares } from "../../core/spares";
+import { reusableSize, Spares } from "../../core/spares";
 import { Inplace } from "../../model/inplace/api";
 import { type PictureChange, Renderer } from "./api";
 
@@ -72,7 +72,7 @@ export function drawPart(ctx: Ctx, change: PictureChange, t: number, scale: numb
   const { x0, y0 } = box;
   const [w, h] = [box.x1 - x0, box.y1 - y0];
   if (w * h > MOST * width * height) return false;
-  part = canvases.lend(...roomFor(w, h, ctx.canvas));
+  part = canvases.lend(...reusableSize(w, h, ctx.canvas));
   piece = { width: w, height: h };
   const own = part.getContext("2d")!;
   Renderer.within({ isPiece: true }, () =>

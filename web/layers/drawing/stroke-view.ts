@@ -1,7 +1,7 @@
 import { type Bitmap, discard, type Pen, penOf, settle } from "../../core/bitmap";
 import { type Box, union, wholeWithin } from "../../core/box";
 import { Region } from "../../core/region";
-import { roomFor, Spares, spares } from "../../core/spares";
+import { reusableSize, Spares, spares } from "../../core/spares";
 import { shownOf } from "../../engine/renderer/part";
 
 type Ctx = CanvasRenderingContext2D;
@@ -102,7 +102,7 @@ export class StrokeView {
     const { target, touched, room } = this.painting;
     const { x0, y0, x1, y1 } = seen;
     const [w, h] = [x1 - x0, y1 - y0];
-    const pen = penOf(spares.lend(...roomFor(w, h, target)));
+    const pen = penOf(spares.lend(...reusableSize(w, h, target)));
     pen.rect(0, 0, w, h);
     pen.clip();
     pen.globalCompositeOperation = "copy";
@@ -129,7 +129,7 @@ export class StrokeView {
       return;
     }
     const [w, h] = [part.x1 - part.x0, part.y1 - part.y0];
-    const own = penOf(spares.lend(...roomFor(w, h, painting.target)));
+    const own = penOf(spares.lend(...reusableSize(w, h, painting.target)));
     if (coat.lay(own)) {
       pen.globalAlpha = coat.opacity;
       pen.globalCompositeOperation = coat.mode;

@@ -1,4 +1,4 @@
-import { FINE, paintedRegion, type Region } from "../../../core/painted-region";
+import { MAX_REGION_SIDE_PX, paintedRegion, type Region } from "../../../core/painted-region";
 import type { MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { startJob } from "../../../ui/job";
@@ -19,7 +19,7 @@ async function see({ kind, file, width, height }: MediaItem): Promise<[Blob, Pai
   const known = studied.get(file);
   // Its layer may have become a part since.
   if (known === null || (known && "image" in known)) return [[file, known]];
-  const scale = Math.min(1, FINE / Math.max(width, height));
+  const scale = Math.min(1, MAX_REGION_SIDE_PX / Math.max(width, height));
   const size = { resizeWidth: Math.ceil(width * scale), resizeHeight: Math.ceil(height * scale) };
   // Drawings made of lines are only understood by elements: those are looked at when their turn comes.
   const bitmap = await createImageBitmap(file, scale < 1 ? size : {}).catch(() => null);
