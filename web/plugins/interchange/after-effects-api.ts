@@ -5,29 +5,34 @@ import type { Interpolation } from "../../model/layer";
 import type { FlatPath } from "../../model/path/bezier";
 
 /**
- * What the import script learns of the project. Lengths are pixels from the middle of a layer's content, times seconds
- * of the composition that holds the layer, angles degrees, scales and opacities percent, colours 0 to 1: the script
- * turns them into what After Effects expects. Everything is plain data, so that it survives as text.
+ * The data that the import script receives. Lengths are pixels, measured from the centre of a layer's content. Times
+ * are seconds of the composition that contains the layer. Angles are degrees, scales and opacities percent, colours 0
+ * to 1. The script converts them into the units of After Effects.
+ *
+ * Everything is plain data, because the script contains it as text.
  */
 export interface AEModel {
   version: string;
   projectName: string;
-  /** Of the folder in the project panel there. */
+  /** Name of the folder in the project panel of After Effects. */
   folderName: string;
-  /** The composition to open at the end. */
+  /** Id of the composition that opens at the end. */
   root: string;
   media: AEMedia[];
   comps: AEComp[];
   warnings: string[];
-  /** Added when the script is made. */
+  /** Name of the undo step. Added when the script is generated. */
   undoName?: string;
 }
 
 /** A file that the script imports. */
 export interface AEMedia {
-  /** "m:" and the id of a medium; "d:" and that of a layer whose picture was written; "p:" for a bent layer's frames. */
+  /**
+   * "m:" with the id of a media item, "d:" with the id of a layer whose picture was exported, or "p:" for the frames
+   * of a deformed layer.
+   */
   id: string;
-  /** Below the package's folder; of a sequence the first picture. */
+  /** Path in the package's folder. For an image sequence the path of its first picture. */
   file: string;
   kind: "video" | "image" | "audio" | "seq";
   seq?: { fps: number; count: number };
@@ -41,10 +46,10 @@ export interface AEComp {
   fps: number;
   dur: number;
   bg: AEColor;
-  /** The top layer first. */
+  /** From the top layer to the lowest. */
   layers: AELayer[];
   shyHide?: boolean;
-  /** The work area: start and length. */
+  /** The work area: start and length in seconds. */
   wa?: [start: number, dur: number];
 }
 
@@ -53,12 +58,12 @@ export type AEColor = [red: number, green: number, blue: number];
 export interface AEKey<T> {
   t: number;
   v: T;
-  /** How the value goes on from here. */
+  /** Interpolation from this keyframe to the next. */
   i: Interpolation;
 }
 
 export type AEValue<T> = { v: T } | { keys: AEKey<T>[] };
-/** `expr`: a text that After Effects computes the value with. */
+/** `expr` is an expression that After Effects evaluates. */
 export type AEProperty<T> = AEValue<T> & { expr?: string };
 
 export interface AETransform {
@@ -81,7 +86,7 @@ export interface AEMask {
 }
 
 export interface AEText {
-  /** Its lines end with carriage returns. */
+  /** Lines are separated by carriage returns. */
   text: string;
   font: string;
   size: number;
@@ -92,7 +97,10 @@ export interface AEText {
   italic: boolean;
   align: string;
   leading: number;
-  /** The middle of the letters, which is all that a script learns there, from the middle of the text's box. */
+  /**
+   * Position of the letters' centre relative to the centre of the text's box. Scripts in After Effects can measure
+   * only the letters.
+   */
   middle: Pair;
 }
 
@@ -119,11 +127,11 @@ export interface AEShapeStroke {
   color: AEInk;
   width: AEValue<number>;
   opacity: AEValue<number>;
-  /** 1 butt, 2 round, 3 square. */
+  /** 1 is butt, 2 round, 3 square. */
   cap: number;
-  /** 1 miter, 2 round, 3 bevel. */
+  /** 1 is miter, 2 round, 3 bevel. */
   join: number;
-  /** 0 makes a solid line. */
+  /** Length of the dashes in pixels; 0 draws a solid line. */
   dash: number;
   gap: number;
 }
@@ -135,21 +143,21 @@ export interface AEShapeGroup {
   fill: AEShapeFill | null;
   stroke: AEShapeStroke | null;
   trim: AETrim | null;
-  /** Null for a group that stands where it was drawn. */
+  /** Null if the group has no transform. */
   xf: AETransform | null;
 }
 
 export interface AEShape {
-  /** The lowest group first. */
+  /** From the lowest group to the top. */
   groups: AEShapeGroup[];
-  /** Of the lowest group, for scripts that know no groups. */
+  /** Fields of the lowest group, for scripts that don't know groups. */
   paths: AEShapePath[];
   fill: AEShapeFill | null;
   stroke: AEShapeStroke | null;
   trim: AETrim | null;
 }
 
-/** An effect as the colour grade gives it. */
+/** An effect that corresponds to the colour grade. */
 export interface AELayerEffect {
   match: string;
   name: string;
@@ -158,41 +166,41 @@ export interface AELayerEffect {
   note?: string;
 }
 
-/** What every layer has. */
+/** Fields that all layers have. */
 export interface AELayerBase {
-  /** Only unique within its composition. */
+  /** Unique only within its composition. */
   id: string;
   name: string;
   start: number;
   dur: number;
-  /** The time in the source at the layer's start. */
+  /** Position in the source file at the layer's start, in seconds. */
   srcOffset: number;
   enabled: boolean;
   locked: boolean;
   muted: boolean;
-  /** It may name a layer that was left out. */
+  /** May be the id of a layer that was left out. */
   parent: string | null;
-  /** The source has a time of its own. */
+  /** Whether the source plays over time, like a video. */
   hasSource: boolean;
-  /** Only its sound counts. */
+  /** Whether only the layer's sound is used. */
   noVisual: boolean;
-  /** How many properties have a keyframe for each frame. */
+  /** Number of properties that have a keyframe for every frame. */
   baked: number;
   masks: AEMask[];
-  /** The number of the label colour there; 0 for none. */
+  /** Index of the label colour in After Effects; 0 for none. */
   label?: number;
   shy?: boolean;
   xf: AETransform;
   matte?: { src: string; type: string };
-  /** The sound level in decibels. */
+  /** Volume in decibels. */
   audio?: AEValue<number>;
   effects?: AELayerEffect[];
   comment?: string;
 }
 
-/** What a layer is there. */
+/** The kind of layer in After Effects, with the fields of that kind. */
 export type AEContent =
-  /** Without a medium its file is missing. */
+  /** `media` is null if the file is missing. */
   | { kind: "footage"; media: string | null }
   | { kind: "solid"; color: AEColor; w: number; h: number; adjustment?: true }
   | { kind: "null" }
@@ -202,7 +210,7 @@ export type AEContent =
 
 export type AELayer = AELayerBase & AEContent;
 
-/** A file of the package; its content stays where it lies until the package is written. */
+/** A file of the package. A blob's content is read only when the package is written. */
 export interface AEPackageFile {
   path: string;
   blob?: Blob;
@@ -211,18 +219,18 @@ export interface AEPackageFile {
 
 export interface AEBuildResult {
   model: AEModel;
-  /** The import script. */
+  /** Text of the import script. */
   jsx: string;
   jsxName: string;
-  /** The script and the read-me first. */
+  /** The script and the instructions come first. */
   files: AEPackageFile[];
   warnings: string[];
-  /** The folder that holds all files. */
+  /** Name of the folder that contains all files. */
   folder: string;
   stats: { comps: number; mediaFiles: number; puppetFrames: number; drawings: number; bakedProps: number };
 }
 
-/** What the exporter answers. */
+/** The exporter's result. */
 export interface AEExportResult extends ExportResult {
   report: AEBuildResult;
 }
@@ -233,9 +241,9 @@ export interface AEBuildOptions {
 }
 
 export interface AEExportApi {
-  /** Reads the whole project, which stays as it is. */
+  /** Reads the whole project without changing it. */
   build(options?: AEBuildOptions): Promise<AEBuildResult>;
-  /** Into the folder when the target is one, else as one file. */
+  /** Writes the package into `folder` if the target is a folder, otherwise as one ZIP file. */
   write(
     result: AEBuildResult,
     target: "zip" | "folder",
@@ -246,9 +254,9 @@ export interface AEExportApi {
 }
 
 export interface AEJsxApi {
-  /** The script that builds the model's project when After Effects runs it. */
+  /** Returns the script that rebuilds the project when After Effects runs it. */
   generate(model: AEModel): string;
-  /** The script without a model. */
+  /** Returns the script without data. */
   runtimeSource(): string;
 }
 
@@ -259,7 +267,7 @@ declare module "../../core/app" {
   }
 }
 
-/** The way into After Effects; implemented by the files of `after-effects/`. */
+/** Export to After Effects, implemented by the files of `after-effects/`. */
 export const AEExport = {} as AEExportApi;
 App.AEExport = AEExport;
 

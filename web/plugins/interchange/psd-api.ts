@@ -5,33 +5,33 @@ import type { ImportOptions } from "../../engine/media/api";
 export type PsdImportMode = "layers" | "flat" | "both";
 
 export interface PsdImportOptions {
-  /** Each layer, only the picture of the whole document, or both. */
+  /** Import each layer, the picture of the whole document, or both. */
   mode: PsdImportMode;
   keepHidden: boolean;
-  /** The open composition takes the document's size. */
+  /** Give the open composition the size of the document. */
   resize: boolean;
-  /** Onto the timeline, not only into the media library. */
+  /** Add the pictures to the timeline, not only to the project panel. */
   add: boolean;
-  /** As one new composition instead of a row for each layer. */
+  /** Put the pictures into one new composition instead of a row for each layer. */
   asComp: boolean;
   autoRig: boolean;
-  /** Seconds. */
+  /** Duration of the new clips in seconds. */
   duration: number;
 }
 
-/** Layered documents coming in. */
+/** Imports layered documents. */
 export interface PsdImportApi {
-  /** Asks how and imports; the dialog decides, whoever hands the file over. */
+  /** Shows the import dialog, then imports the file. */
   handle(file: File, options?: Pick<ImportOptions, "signal" | "step">): Promise<void>;
-  /** The layers of a media group as a new composition on the timeline. */
+  /** Adds the layers of a media group to the timeline as a new composition. */
   addGroup(group: string): Promise<void>;
 }
 
 export interface PsdExportOptions {
   mode: "layers" | "flat";
-  /** Hidden layers are written too, as hidden ones. */
+  /** Also write hidden layers. They stay hidden in the document. */
   hidden: boolean;
-  /** A hidden marker for each part of a rigged character, where it turns. */
+  /** Write a hidden marker at the pivot of each part of a rigged character. */
   pivots: boolean;
 }
 
@@ -43,11 +43,11 @@ export interface PsdExportReport {
   skipped: string[];
 }
 
-/** Layered documents going out. */
+/** Exports layered documents. */
 export interface PsdExportApi {
-  /** The open composition at the playhead. Missing options take their defaults. */
+  /** Builds the document from the open composition at the playhead. Missing options get their default values. */
   build(options?: Partial<PsdExportOptions>): { psd: Psd; report: PsdExportReport };
-  /** Draws one layer after another and lets the page breathe between them. */
+  /** Builds and encodes the document. Pauses between layers, so that the page stays responsive. */
   toBlob(
     options?: Partial<PsdExportOptions>,
     progress?: { signal?: AbortSignal; step?(fraction: number): void },

@@ -1,4 +1,4 @@
-/** The whole project as a package that After Effects rebuilds with one script. */
+/** Exports the whole project as a package with a script that rebuilds the project in After Effects. */
 import { commands, exporters } from "../../../core/registry";
 import { ExportKeepAlive } from "../../../exporters/video/api";
 import { UI } from "../../../ui/api";

@@ -2,47 +2,53 @@ import type { Layer, PropValue } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
 import type { AEColor, AEKey, AEValue } from "../after-effects-api";
 
-/** Six decimals, as everything that the model holds. */
-export const r6 = (x: number): number => Math.round(x * 1e6) / 1e6;
+/** Rounds to six decimals, the precision of all exported numbers. */
+export const round6 = (x: number): number => Math.round(x * 1e6) / 1e6;
 
-/** Records hold what their files held: what is no number counts as its default. */
-export const num = (x: unknown, usual = 0): number =>
-  Number.isFinite(x) ? r6(x as number) : r6(Number.isFinite(usual) ? usual : 0);
+/**
+ * Returns a rounded number. Records from damaged files may contain anything, so other values are replaced by the
+ * default.
+ */
+export const finiteNumber = (x: unknown, usual = 0): number =>
+  Number.isFinite(x) ? round6(x as number) : round6(Number.isFinite(usual) ? usual : 0);
 
-/** A copy: what keyframes hold is never handed on. */
-export const vnum = <T extends PropValue>(value: T): T =>
-  (Array.isArray(value) ? value.map((one) => num(one)) : num(value)) as T;
+/** Returns a rounded copy, so that the export never shares arrays with keyframes. */
+export const copyOfValue = <T extends PropValue>(value: T): T =>
+  (Array.isArray(value) ? value.map((one) => finiteNumber(one)) : finiteNumber(value)) as T;
 
-/** "#rrggbb" or "#rgb"; black without a colour. */
+/** Converts "#rrggbb" or "#rgb". Anything else gives black. */
 export function hexRGB(text: unknown): AEColor {
   const digits = String(text ?? "").replace("#", "");
   const long = digits.length === 3 ? digits.replace(/./g, "$&$&") : digits;
   return [0, 2, 4].map((at) => {
     const pair = long.slice(at, at + 2);
-    return /^[0-9a-f]{2}$/i.test(pair) ? r6(Number.parseInt(pair, 16) / 255) : 0;
+    return /^[0-9a-f]{2}$/i.test(pair) ? round6(Number.parseInt(pair, 16) / 255) : 0;
   }) as AEColor;
 }
 
 export function keyList<T extends PropValue>(layer: Layer, prop: string): AEKey<T>[] {
   if (!Anim.hasKeys(layer, prop)) return [];
   return Anim.sorted(layer, prop).map((key) => ({
-    t: r6(key.t),
-    v: vnum(key.v) as T,
+    t: round6(key.t),
+    v: copyOfValue(key.v) as T,
     i: Anim.interpOf(key),
   }));
 }
 
-/** A number that may be keyed. */
+/** Exports a number that may have keyframes. */
 export function numberOf(layer: Layer, prop: string, value: unknown, usual = 0): AEValue<number> {
   const keys = keyList<number>(layer, prop);
-  return keys.length ? { keys } : { v: num(value, usual) };
+  return keys.length ? { keys } : { v: finiteNumber(value, usual) };
 }
 
-/** A path that may be keyed. After Effects has one number of vertices for all keys of a path. */
+/**
+ * Exports a path that may have keyframes. In After Effects all keyframes of a path must have the same number of
+ * vertices, so others are dropped.
+ */
 export function pathOf(layer: Layer, prop: string, value: number[]): AEValue<number[]> {
   const keys = keyList<number[]>(layer, prop);
   const same = keys.filter(({ v }) => v.length === keys[0]!.v.length);
-  return same.length ? { keys: same } : { v: vnum(value) };
+  return same.length ? { keys: same } : { v: copyOfValue(value) };
 }
 
 export function mapValue<T>(value: AEValue<T>, change: (one: T) => T): AEValue<T> {
@@ -52,11 +58,14 @@ export function mapValue<T>(value: AEValue<T>, change: (one: T) => T): AEValue<T
 
 const listOf = (value: PropValue): number[] => (Array.isArray(value) ? value : [value]);
 
-/** Slow curves leave the line by less than anybody checks from key to key; in the end it may be so many times that. */
-const DRIFT = 10;
+/**
+ * Largest total error of dropped keyframes, as a multiple of the error that is allowed from one keyframe to the next.
+ * Without this limit, the errors of a slow curve would add up.
+ */
+const MAX_TOTAL_ERROR_FACTOR = 10;
 
-/** The slopes of the lines from a key that pass near all keys that were left out since. */
-class Cone {
+/** The slopes of all lines from a keyframe that pass close enough to every keyframe dropped after it. */
+class SlopeRange {
   readonly #from: number[];
   readonly #low: number[];
   readonly #high: number[];
@@ -87,11 +96,11 @@ class Cone {
   }
 }
 
-/** Leaves out keys that lie on the line between their neighbours, the last kept one and the next one at all. */
-export function thin<T extends PropValue>(keys: AEKey<T>[], eps: number): AEKey<T>[] {
+/** Drops keyframes that lie practically on the line between the last kept keyframe and the next one. */
+export function dropNeedlessKeys<T extends PropValue>(keys: AEKey<T>[], eps: number): AEKey<T>[] {
   if (keys.length < 3) return keys;
   const kept = [keys[0]!];
-  let cone = new Cone(keys[0]!, DRIFT * eps);
+  let cone = new SlopeRange(keys[0]!, MAX_TOTAL_ERROR_FACTOR * eps);
   for (let i = 1; i < keys.length - 1; i++) {
     const [a, b, c] = [kept.at(-1)!, keys[i]!, keys[i + 1]!];
     const u = (b.t - a.t) / (c.t - a.t);
@@ -100,28 +109,28 @@ export function thin<T extends PropValue>(keys: AEKey<T>[], eps: number): AEKey<
     cone.pass(b);
     if (near && cone.leadsTo(c)) continue;
     kept.push(b);
-    cone = new Cone(b, DRIFT * eps);
+    cone = new SlopeRange(b, MAX_TOTAL_ERROR_FACTOR * eps);
   }
   return [...kept, keys.at(-1)!];
 }
 
-/** So far may a place, in pixels or percent, or a single number be from the line between its neighbours and still go. */
-export const PLACE_EPS = 0.005;
-export const NUMBER_EPS = 0.001;
+/** Largest error of a dropped keyframe: for positions in pixels and scales in percent, and for single numbers. */
+export const MAX_PLACE_ERROR = 0.005;
+export const MAX_NUMBER_ERROR = 0.001;
 
-/** A key for each of these times, without those that are not needed. */
+/** Returns a keyframe for each of the given times, without those that aren't needed. */
 export function bakedKeys<T extends PropValue>(
   times: readonly number[],
   valueAt: (index: number) => T,
   eps: number,
 ): AEKey<T>[] {
-  return thin(
-    times.map((t, i) => ({ t: r6(t), v: vnum(valueAt(i)), i: "linear" })),
+  return dropNeedlessKeys(
+    times.map((t, i) => ({ t: round6(t), v: copyOfValue(valueAt(i)), i: "linear" })),
     eps,
   );
 }
 
-/** Gives each name that has been there before a number: " 2", " 3" and so on. */
+/** Returns a function that makes names unique by appending " 2", " 3" and so on. */
 export function uniqueNames(): (name: string) => string {
   const taken = new Set<string>();
   return (name) => {

@@ -1,4 +1,4 @@
-/** Layered documents of image editors: in as pictures or compositions, out with a layer for each layer. */
+/** Imports PSD documents as pictures or compositions, and exports compositions as layered PSD documents. */
 import { App } from "../../../core/app";
 import { commands, fileHandlers, plugins } from "../../../core/registry";
 import { Media } from "../../../engine/media/api";
@@ -47,7 +47,7 @@ const holdsLayers = (group: string) =>
   Media.list().some((item) => item.group === group && item.psd && !item.psd.flat);
 const showsLayers = (group: string) => holdsLayers(group) || !Media.groupComp(group);
 
-/** Every group has one of these two. */
+/** Each media group has exactly one of these two actions. */
 Media.groupActions.push(
   {
     id: "psd",

@@ -1,4 +1,7 @@
-/** The package that knows the format. It is large and loads when it is needed, which may fail without a connection. */
+/**
+ * Loads the package that reads and writes PSD files. The package is large, so it loads at first use. Without a
+ * connection this may fail.
+ */
 export async function psdLibrary(): Promise<typeof import("ag-psd")> {
   try {
     return await import("ag-psd");

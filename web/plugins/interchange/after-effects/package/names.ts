@@ -1,11 +1,14 @@
 import { withoutAccents } from "../../../../core/text";
 
-const LONGEST = 60;
+const MAX_NAME_CHARS = 60;
 
-/** The extension with its dot, in lower case; empty without any. */
+/** Returns the extension with its dot in lower case, or an empty string. */
 export const extOf = (name: string): string => /\.[a-z0-9]{1,5}$/i.exec(name)?.[0].toLowerCase() ?? "";
 
-/** A name that every system, archive and script takes: letters without accents, digits, dots, hyphens. */
+/**
+ * Returns a file name that every operating system, archive and script accepts: unaccented letters, digits, dots,
+ * hyphens.
+ */
 export function safeFile(text?: string | null): string {
   const plain = withoutAccents(text || "tep")
     .replace(/[^A-Za-z0-9._-]+/g, "_")
@@ -15,12 +18,12 @@ export function safeFile(text?: string | null): string {
   const base = plain
     .slice(0, plain.length - ext.length)
     .replace(/_+$/, "")
-    .slice(0, LONGEST)
+    .slice(0, MAX_NAME_CHARS)
     .replace(/_+$/, "");
   return (base || "tep") + ext;
 }
 
-/** Hands out paths that differ in more than the case of their letters. */
+/** Hands out unique paths. Paths that differ only in upper and lower case count as equal, as on Windows. */
 export class Paths {
   readonly #used = new Set<string>();
 

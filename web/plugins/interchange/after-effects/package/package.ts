@@ -7,7 +7,7 @@ import { extOf, Paths, safeFile } from "./names";
 import { pictureFile } from "./picture-file";
 import { sameBytes } from "./same-bytes";
 
-/** What After Effects has no reader for. */
+/** Extensions of formats that After Effects can't import. */
 const UNREADABLE = [".webm", ".ogg", ".oga", ".ogv", ".opus", ".mkv"];
 const ADVICE =
   "mà After Effects KHÔNG nhập được. Hãy chuyển sang .mp4 (H.264) / .mov (video) hoặc .wav / .mp3 (âm thanh) " +
@@ -43,20 +43,22 @@ export async function pngOf(picture: Bitmap | HTMLCanvasElement): Promise<Blob> 
   }
 }
 
-/** The files that the script will need, each once; they stay where they lie until the package is written. */
+/** Collects the files for the package, each file once. Their contents are read only when the package is written. */
 export class Package {
   readonly files: AEPackageFile[] = [];
   readonly media: AEMedia[] = [];
   readonly paths = new Paths();
   drawings = 0;
   puppetFrames = 0;
-  /** The entry of each medium that was asked for; null where its file is missing. */
+  /** The entry for each requested media id; null if its file is missing. */
   readonly #known = new Map<string, Promise<string | null>>();
   readonly #packed: { item: MediaItem; id: string }[] = [];
 
   constructor(private readonly warn: (text: string) => void) {}
 
-  /** The id under which the script finds a medium of the library. */
+  /**
+   * Adds a media file to the package, unless it is there already. Returns the id by which the script finds the file.
+   */
   mediaFor(mediaId: string | undefined): Promise<string | null> {
     const key = mediaId ?? "";
     const known = this.#known.get(key) ?? this.#take(key);
@@ -73,7 +75,8 @@ export class Package {
     }
     for (const packed of this.#packed) {
       const alike = nameOf(packed.item) === nameOf(item) && packed.item.file!.size === item.file.size;
-      // Sounds and pictures without compression are often equally long, and called the same in each folder.
+      // Uncompressed sounds and pictures often have equal names and sizes in different folders, so compare their
+      // contents.
       if (alike && (await sameBytes(packed.item.file!, item.file))) return packed.id;
     }
     const asked = packedName(item);
@@ -89,7 +92,7 @@ export class Package {
     return id;
   }
 
-  /** Writes a picture that lies in no file. */
+  /** Adds a picture that has no file of its own, such as a drawing. */
   async addPicture(layer: Layer, picture: Bitmap): Promise<string> {
     const blob = await pngOf(picture);
     const id = `d:${layer.id}`;

@@ -1,41 +1,47 @@
 import { EncodeLane } from "../../../../engine/encode";
 
-/** The note lies among the first segments of a JPEG file; a preview of the photo may come before it. */
-const HEAD = 131_072;
-const JPEG = 0xffd8;
-const SEGMENT = 0xff;
+/**
+ * Bytes at the beginning of a JPEG file that are searched for the orientation. A preview of the photo may come before
+ * it.
+ */
+const SEARCHED_BYTES = 131_072;
+const JPEG_MARKER = 0xffd8;
+const SEGMENT_MARKER = 0xff;
 const APP1 = 0xe1;
-const EXIF = 0x45786966;
-const LITTLE = 0x4949;
-const ORIENTATION = 0x0112;
+const EXIF_MARKER = 0x45786966;
+const LITTLE_ENDIAN = 0x4949;
+const ORIENTATION_TAG = 0x0112;
 const UPRIGHT = 1;
 
 function noteIn(view: DataView, start: number): number {
-  const little = view.getUint16(start) === LITTLE;
+  const little = view.getUint16(start) === LITTLE_ENDIAN;
   const directory = start + view.getUint32(start + 4, little);
   const count = view.getUint16(directory, little);
   for (let i = 0; i < count; i++) {
     const entry = directory + 2 + i * 12;
-    if (view.getUint16(entry, little) === ORIENTATION) return view.getUint16(entry + 8, little);
+    if (view.getUint16(entry, little) === ORIENTATION_TAG) return view.getUint16(entry + 8, little);
   }
   return UPRIGHT;
 }
 
 async function orientation(file: Blob): Promise<number> {
-  const view = new DataView(await file.slice(0, HEAD).arrayBuffer());
-  if (view.byteLength < 4 || view.getUint16(0) !== JPEG) return UPRIGHT;
+  const view = new DataView(await file.slice(0, SEARCHED_BYTES).arrayBuffer());
+  if (view.byteLength < 4 || view.getUint16(0) !== JPEG_MARKER) return UPRIGHT;
   try {
-    for (let at = 2; view.getUint8(at) === SEGMENT; at += 2 + view.getUint16(at + 2)) {
-      if (view.getUint8(at + 1) === APP1 && view.getUint32(at + 4) === EXIF) return noteIn(view, at + 10);
+    for (let at = 2; view.getUint8(at) === SEGMENT_MARKER; at += 2 + view.getUint16(at + 2)) {
+      if (view.getUint8(at + 1) === APP1 && view.getUint32(at + 4) === EXIF_MARKER)
+        return noteIn(view, at + 10);
     }
   } catch {
-    // A segment that leads out of the file.
+    // The file is damaged: a segment points beyond its end.
   }
   return UPRIGHT;
 }
 
-/** Vector drawings are only understood by elements. Null for a damaged file. */
-async function drawn(file: Blob): Promise<ImageBitmap | null> {
+/**
+ * Decodes a picture with an `<img>` element, which also reads vector drawings. Returns null if the file is damaged.
+ */
+async function decodeByElement(file: Blob): Promise<ImageBitmap | null> {
   const picture = new Image();
   picture.src = URL.createObjectURL(file);
   try {
@@ -59,18 +65,18 @@ async function encoded(picture: ImageBitmap, type?: "image/png"): Promise<Blob |
   return file;
 }
 
-/** Browsers know these formats, After Effects doesn't. */
-const FOREIGN = /\.(webp|avif|svg)$/i;
+/** Picture formats that browsers read and After Effects doesn't. */
+const BROWSER_ONLY = /\.(webp|avif|svg)$/i;
 
 /**
- * The file of a picture as After Effects can show it, and its name. Cameras store photos as they were held, with a note
- * which way is up that is not heeded there: a photo that needs it is stored anew.
+ * Returns a picture's file and name in a form that After Effects shows correctly. Cameras store photos unrotated,
+ * with a note about their orientation. After Effects ignores this note, so rotated photos are encoded again.
  */
 export async function pictureFile(file: Blob, name: string): Promise<{ blob: Blob; name: string }> {
-  const foreign = FOREIGN.test(name);
+  const foreign = BROWSER_ONLY.test(name);
   const same = { blob: file, name };
   if (!foreign && (await orientation(file)) === UPRIGHT) return same;
-  const picture = await drawn(file);
+  const picture = await decodeByElement(file);
   const blob = picture && (await encoded(picture, foreign ? "image/png" : undefined));
-  return blob ? { blob, name: name.replace(FOREIGN, ".png") } : same;
+  return blob ? { blob, name: name.replace(BROWSER_ONLY, ".png") } : same;
 }

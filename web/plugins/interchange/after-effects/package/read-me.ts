@@ -1,4 +1,7 @@
-/** What to do with the package, for someone who has only unpacked it so far. Windows' own editor shows it right. */
+/**
+ * Returns the instructions that lie beside the script in the package. Lines end as on Windows, so that every editor
+ * there shows them correctly.
+ */
 export function readMe(version: string, folder: string, script: string): string {
   const lines = [
     `Selvaro ${version} - Xuất sang After Effects`,

@@ -1,12 +1,12 @@
-const CHUNK = 4 * 1_048_576;
+const CHUNK_BYTES = 4 * 1_048_576;
 
-/** Reads both only as far as they agree. */
+/** Whether two files have equal contents. Reading stops at the first difference. */
 export async function sameBytes(a: Blob, b: Blob): Promise<boolean> {
   if (a === b) return true;
   if (a.size !== b.size) return false;
-  for (let at = 0; at < a.size; at += CHUNK) {
+  for (let at = 0; at < a.size; at += CHUNK_BYTES) {
     const [one, other] = await Promise.all(
-      [a, b].map(async (blob) => new Uint8Array(await blob.slice(at, at + CHUNK).arrayBuffer())),
+      [a, b].map(async (blob) => new Uint8Array(await blob.slice(at, at + CHUNK_BYTES).arrayBuffer())),
     );
     if (!one!.every((byte, i) => byte === other![i])) return false;
   }

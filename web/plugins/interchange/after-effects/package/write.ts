@@ -2,8 +2,8 @@ import type { ExportFolder, ExportResult } from "../../../../core/defs";
 import { Zip } from "../../../../engine/zip/api";
 import type { AEBuildResult, AEPackageFile } from "../../after-effects-api";
 
-/** Where writing begins in the whole work. */
-const WRITING = 0.9;
+/** Progress of the whole export (0 to 1) at which writing the files begins. */
+const WRITING_STARTS_AT = 0.9;
 const TOO_LARGE =
   'gói lớn hơn 4 GB hoặc có quá nhiều tệp cho một tệp .zip. Hãy chọn "Ghi thẳng vào thư mục" rồi xuất lại';
 
@@ -11,7 +11,7 @@ type Progress = (fraction: number, text: string) => void;
 
 const contentOf = ({ blob, text }: AEPackageFile): Blob => blob ?? new Blob([text ?? ""]);
 
-/** Stops between two files when the user gives it up; what was written by then stays. */
+/** Writes the files into a folder. Cancelling stops between two files; the files written by then stay. */
 async function intoFolder(
   { folder, files }: AEBuildResult,
   target: ExportFolder,
@@ -21,7 +21,7 @@ async function intoFolder(
   for (const [i, file] of files.entries()) {
     if (signal?.aborted) throw new Error("Đã hủy");
     await target.write(`${folder}/${file.path}`, contentOf(file));
-    progress(WRITING + ((1 - WRITING) * (i + 1)) / files.length, `Ghi: ${file.path}`);
+    progress(WRITING_STARTS_AT + ((1 - WRITING_STARTS_AT) * (i + 1)) / files.length, `Ghi: ${file.path}`);
   }
   return { info: `Đã ghi thư mục "${folder}" (${files.length} tệp).` };
 }
@@ -33,12 +33,13 @@ async function asZip({ folder, files, jsxName }: AEBuildResult, progress: Progre
   } catch (error) {
     throw new Error(TOO_LARGE, { cause: error });
   }
-  const onProgress = (fraction: number) => progress(WRITING + (1 - WRITING) * fraction, "Đóng gói zip...");
+  const onProgress = (fraction: number) =>
+    progress(WRITING_STARTS_AT + (1 - WRITING_STARTS_AT) * fraction, "Đóng gói zip...");
   const { blob } = await Zip.build(entries, { onProgress });
   return { blob, filename: `${folder}.zip`, info: `Giải nén zip rồi chạy ${jsxName} trong After Effects.` };
 }
 
-/** Writes the package into a folder, or makes one file of it, also where no folder could be chosen. */
+/** Writes the package into a folder, or as one ZIP file if that was chosen or no folder is available. */
 export function writePackage(
   result: AEBuildResult,
   target: "zip" | "folder",

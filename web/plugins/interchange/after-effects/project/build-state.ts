@@ -4,33 +4,33 @@ import { Renderer } from "../../../../engine/renderer/api";
 import type { AEBuildOptions, AEComp, AELayer } from "../../after-effects-api";
 import { Package } from "../package/package";
 
-const FPS = 30;
+const DEFAULT_FPS = 30;
 
-/** Compositions of damaged files may have none. */
-export const fpsOf = ({ comp }: CompData): number => (Number.isFinite(comp.fps) && comp.fps) || FPS;
+/** Returns the composition's frame rate. Damaged files may contain compositions without one. */
+export const fpsOf = ({ comp }: CompData): number => (Number.isFinite(comp.fps) && comp.fps) || DEFAULT_FPS;
 
-/** A switch layer and what became of it. */
+/** A layer that switches pictures, and its exported record. Its pictures are completed at the end. */
 export interface SwitchJob {
   job: LayerJob;
   record: AELayer & { kind: "precomp" };
 }
 
-/** A layer that another one cuts out, and the list that it stands in. */
+/** A layer with a track matte, its exported record, and the exported list that contains the record. */
 export interface MattedJob {
   job: LayerJob;
   record: AELayer;
   list: AELayer[];
 }
 
-/** What one build gathers; it ends with it. */
+/** Everything that is collected during one export. */
 export class Build {
   readonly #warnings = new Set<string>();
   readonly package = new Package((text) => this.warn(text));
-  /** Compositions that only exist there. */
+  /** Compositions that are created for the export and do not exist in the project. */
   readonly extras: AEComp[] = [];
   readonly switches: SwitchJob[] = [];
   readonly matted: MattedJob[] = [];
-  /** Layers whose pictures are made when all others are read. */
+  /** Layers deformed by pins. Their pictures are drawn after all layers have been read. */
   readonly bent: LayerJob[] = [];
   bakedProps = 0;
 
@@ -57,10 +57,10 @@ export class Build {
   }
 }
 
-/** One layer on its way into the model. */
+/** A layer that is being exported. */
 export class LayerJob {
   readonly fps: number;
-  /** Lines for the layer's comment. */
+  /** Lines for the layer's comment in After Effects. */
   readonly notes: string[] = [];
 
   constructor(
@@ -71,32 +71,35 @@ export class LayerJob {
     this.fps = fpsOf(data);
   }
 
-  /** Tells what the user has to know about this layer. */
+  /** Adds a warning about this layer to the export's report. */
   warn(subject: string, text: string): void {
     this.build.warn(`${subject} "${this.layer.name}"${text}`);
   }
 
-  /** There is no counterpart: the layer stays out. */
+  /** Reports that After Effects has no counterpart for the layer. Returns null, which leaves the layer out. */
   unsupported(): null {
     const { type, name } = this.layer;
     this.build.warn(`Loại lớp "${type}" (lớp "${name}") chưa hỗ trợ xuất sang AE — đã bỏ qua.`);
     return null;
   }
 
-  /** Runs synchronous work as a part of drawing the layer's composition, whichever is open. */
+  /** Runs `work` as if the layer's composition were being drawn. `work` must be synchronous. */
   inComp<T>(work: () => T): T {
     const cur = this.data.comp === App.project.comp ? null : this.data;
     return Renderer.within({ cur }, work);
   }
 
-  /** The time of each of its frames; the last one ends with the layer. */
+  /** Returns the times of all frames of the layer. */
   frames(): number[] {
     const { start, dur } = this.layer;
     const count = Math.max(1, Math.round(dur * this.fps));
     return Array.from({ length: count }, (_, i) => start + i / this.fps);
   }
 
-  /** The same, and those of all that hangs on it: what carries others moves on when it is not seen itself. */
+  /**
+   * Returns the times of all frames in which the layer or one of its children is visible. A parent still moves its
+   * children when it is invisible itself.
+   */
   framesOfAll(): number[] {
     const family = new Set([this.layer.id]);
     const { layers } = this.data;

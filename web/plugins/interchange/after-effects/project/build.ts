@@ -9,23 +9,23 @@ import { safeFile } from "../package/names";
 import { readMe } from "../package/read-me";
 import { finishPuppets } from "../special/puppet";
 import { finishSwitches } from "../special/switches";
-import { hexRGB, num } from "../values";
+import { finiteNumber, hexRGB } from "../values";
 import { Build, LayerJob } from "./build-state";
 import { buildLayer } from "./layer";
 import { finishMattes } from "./mattes";
 
-/** Of the whole work, what reading the layers takes. */
-const READING = 0.8;
-const SCRIPT = 0.96;
+/** Progress of the whole export (0 to 1) when all layers have been read. */
+const READING_ENDS_AT = 0.8;
+const SCRIPT_STARTS_AT = 0.96;
 
 function compOf({ comp }: CompData, place: number): AEComp {
   return {
     id: comp.id,
     name: comp.name || `Comp ${place}`,
-    w: Math.round(num(comp.width, 1920)),
-    h: Math.round(num(comp.height, 1080)),
-    fps: num(comp.fps, 30),
-    dur: num(comp.duration, 1),
+    w: Math.round(finiteNumber(comp.width, 1920)),
+    h: Math.round(finiteNumber(comp.height, 1080)),
+    fps: finiteNumber(comp.fps, 30),
+    dur: finiteNumber(comp.duration, 1),
     bg: hexRGB(comp.bg),
     layers: [],
     shyHide: Boolean(comp.shyHide),
@@ -42,7 +42,7 @@ async function readComps(build: Build): Promise<AEComp[]> {
     for (const [k, layer] of data.layers.entries()) {
       build.checkCancel();
       const part = (i + k / Math.max(1, data.layers.length)) / all.length;
-      build.progress(part * READING, `Đang đọc lớp: ${layer.name}`);
+      build.progress(part * READING_ENDS_AT, `Đang đọc lớp: ${layer.name}`);
       await breathe();
       const job = new LayerJob(build, data, layer);
       const record = await buildLayer(job);
@@ -85,10 +85,10 @@ function rootComp(): CompData & { id: string } {
   return all.find(({ id }) => id === App.project.rootId) ?? all[0]!;
 }
 
-/** What the export is called. */
+/** Returns the name of the exported project. */
 export const displayName = (): string => rootComp().comp.name || "Du an";
 
-/** Reads the whole project and gathers what the package will hold; nothing is written. */
+/** Reads the whole project and collects the contents of the package. Writes no files. */
 export async function buildPackage(options: AEBuildOptions = {}): Promise<AEBuildResult> {
   Engine.pause();
   const build = new Build(options);
@@ -97,7 +97,7 @@ export async function buildPackage(options: AEBuildOptions = {}): Promise<AEBuil
   finishSwitches(build, comps);
   finishMattes(build);
   await finishPuppets(build);
-  build.progress(SCRIPT, "Đang tạo script...");
+  build.progress(SCRIPT_STARTS_AT, "Đang tạo script...");
   return result(build, {
     version: App.version,
     projectName,

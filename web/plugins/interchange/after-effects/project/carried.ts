@@ -6,14 +6,14 @@ import { frameSources } from "../../../../model/project/api";
 
 type Place = Pick<LayerState, "pos" | "scale" | "rot">;
 
-const TURN = 360;
+const FULL_TURN = 360;
 
-/** Something carries the layer that is no layer there, such as a bone. */
+/** Whether something that isn't a layer moves this layer, for example a bone. */
 export const isCarried = (layer: Layer): boolean =>
   !Renderer.parentOf(layer, layer.start) &&
   Boolean(frameSources.first((one) => one.matrix(layer, layer.start)));
 
-/** A place in a frame, which is not skewed, as a place outside of it. */
+/** Converts a layer's position, rotation and scale out of a coordinate frame. The frame must not be skewed. */
 function outOf(frame: Matrix, { pos, rot, scale }: Place): Place {
   const [right, down] = [along(frame, [1, 0]), along(frame, [0, 1])];
   const mirrored = right[0] * down[1] - right[1] * down[0] < 0;
@@ -25,12 +25,15 @@ function outOf(frame: Matrix, { pos, rot, scale }: Place): Place {
   };
 }
 
-/** Places of successive frames with what carries them: one movement, which turns on without jumps. */
+/**
+ * Converts the places of successive frames out of what carries the layer. The rotation continues past 360° without
+ * jumps.
+ */
 export function carried<T extends Place>(places: readonly T[], frameAt: (index: number) => Matrix): T[] {
   let before: number | undefined;
   return places.map((place, i) => {
     const outside = outOf(frameAt(i), place);
-    if (before !== undefined) outside.rot += Math.round((before - outside.rot) / TURN) * TURN;
+    if (before !== undefined) outside.rot += Math.round((before - outside.rot) / FULL_TURN) * FULL_TURN;
     before = outside.rot;
     return { ...place, ...outside };
   });

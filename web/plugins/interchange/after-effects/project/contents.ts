@@ -2,23 +2,23 @@ import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { compIn } from "../../../../model/project/within";
 import type { AEContent, AELayerBase } from "../../after-effects-api";
-import { hexRGB, num } from "../values";
+import { finiteNumber, hexRGB } from "../values";
 import type { LayerJob } from "./build-state";
 import { textOf } from "./text";
 
-/** What a layer becomes, and what that changes of the fields that all have; null leaves it out. */
+/** The exported content of a layer, and common fields that it overrides. */
 export type Content = AEContent & Partial<AELayerBase>;
 export type Converter = (job: LayerJob) => Content | null | Promise<Content | null>;
 
-const size = (value: unknown, usual: number) => Math.round(num(value, usual));
-const sourceOffset = ({ srcOffset }: Layer) => num(srcOffset);
+const size = (value: unknown, usual: number) => Math.round(finiteNumber(value, usual));
+const sourceOffset = ({ srcOffset }: Layer) => finiteNumber(srcOffset);
 
-/** Of a film whose one picture is there; else it is a film as any other. */
+/** Exports a freeze frame as a picture. Other videos are exported as normal footage. */
 export async function video(job: LayerJob): Promise<Content> {
   const { layer, build } = job;
   const { freezeCanvas } = layer.rt;
   if (!layer.data.freeze || !freezeCanvas) return footage(job);
-  const at = num(layer.data.freezeAt).toFixed(3);
+  const at = finiteNumber(layer.data.freezeAt).toFixed(3);
   job.notes.push(`Dừng hình: khung ${at}s của video, xuất thành ảnh tĩnh.`);
   const media = await build.package.addPicture(layer, freezeCanvas);
   return { kind: "footage", media, hasSource: true, muted: true };
@@ -48,7 +48,8 @@ export function adjustment(job: LayerJob): Content {
         "Adjustment Layer áp cho MỌI lớp bên dưới.",
     );
   }
-  // Here it shows nothing in its own place; there its eye decides whether it works on others.
+  // An adjustment layer has no picture of its own. In After Effects its visibility switch decides whether it affects
+  // other layers.
   const enabled = job.layer.visible !== false;
   return {
     kind: "solid",

@@ -1,7 +1,7 @@
 import type { Layer } from "../../../../core/records";
 
-/** What means the same there as here. */
-const KNOWN = new Set(
+/** Names that mean the same in expressions of After Effects and of this program. */
+const SHARED_NAMES = new Set(
   (
     "time value wiggle loopOut loopIn Math linear ease easeIn easeOut clamp add sub mul div degreesToRadians " +
     "radiansToDegrees index thisLayer thisComp thisProperty valueAtTime random seedRandom gaussRandom length " +
@@ -12,8 +12,9 @@ const KNOWN = new Set(
   ).split(" "),
 );
 
-/** Places are measured from elsewhere there, and effects are called otherwise. */
-const OTHERWISE = /anchor|toWorld|toComp|fromWorld|fromComp|parent|position|marker|\bpos\b|effect\s*\(/i;
+/** Names that mean something else in After Effects: positions have another origin there, and effects other names. */
+const DIFFERENT_NAMES =
+  /anchor|toWorld|toComp|fromWorld|fromComp|parent|position|marker|\bpos\b|effect\s*\(/i;
 
 const COMMENTS_AND_STRINGS =
   /\/\*[\s\S]*?(?:\*\/|$)|\/\/[^\r\n]*|"(?:\\[\s\S]|[^"\\])*"|'(?:\\[\s\S]|[^'\\])*'/g;
@@ -21,7 +22,7 @@ const NAMES = /(?<![.\w$])[A-Za-z_$][\w$]*/g;
 const DECLARED = /\b(?:var|function)\s+([A-Za-z_$][\w$]*)/g;
 const PARAMETERS = /\bfunction\b[^(]*\(([^)]*)\)/g;
 
-/** How an expression comes along: as it stands, or as the values that it gives. */
+/** How an expression is exported: as text, or "baked", which means as a keyframe for every frame. */
 export type ExpressionPlan = { bake: true } | { bake: false; text: string; wiggle: boolean };
 
 function ownNames(code: string): string[] {
@@ -30,12 +31,12 @@ function ownNames(code: string): string[] {
 }
 
 function isKnown(code: string): boolean {
-  if (OTHERWISE.test(code)) return false;
+  if (DIFFERENT_NAMES.test(code)) return false;
   const own = new Set(ownNames(code));
-  return [...code.matchAll(NAMES)].every(([name]) => KNOWN.has(name) || own.has(name));
+  return [...code.matchAll(NAMES)].every(([name]) => SHARED_NAMES.has(name) || own.has(name));
 }
 
-/** The text of an expression that is on. */
+/** Returns the text of a property's expression, or null if there is none or it is switched off. */
 export function activeExpression({ expr }: Layer, prop: string): string | null {
   const one = expr?.[prop];
   return one?.on && typeof one.text === "string" && one.text.trim() ? one.text : null;
@@ -44,7 +45,7 @@ export function activeExpression({ expr }: Layer, prop: string): string | null {
 export function exprPlan(layer: Layer, prop: string): ExpressionPlan | null {
   const text = activeExpression(layer, prop);
   if (text === null) return null;
-  // One pass for both: a comment may stand in a text, and a quote in a comment.
+  // Comments and strings are removed in a single pass, because each may contain the beginning of the other.
   const code = text.replace(COMMENTS_AND_STRINGS, (found) => (found.startsWith("/") ? " " : '""'));
   const free = ["rotation", "opacity", "scale"].includes(prop) || (prop === "pos" && !layer.parent);
   if (!free || !isKnown(code)) return { bake: true };

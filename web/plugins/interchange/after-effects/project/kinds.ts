@@ -17,7 +17,7 @@ import {
   video,
 } from "./contents";
 
-/** By the layer's type. */
+/** The converter for each layer type. */
 const KINDS: Partial<Record<string, Converter>> = {
   image: footage,
   video,
@@ -34,7 +34,7 @@ const KINDS: Partial<Record<string, Converter>> = {
   adjustment,
 };
 
-/** What the layer becomes; null leaves it out. */
+/** Converts the layer's content. Returns null if the layer is left out. */
 export async function contentOf(job: LayerJob): Promise<Content | null> {
   if (isPinned(job.layer)) return bakePuppet(job);
   return (KINDS[job.layer.type] ?? ((other) => other.unsupported()))(job);

@@ -4,7 +4,7 @@ import { Project } from "../../../../model/project/api";
 import { Tracks } from "../../../../model/tracks/api";
 import type { AELayer, AELayerBase } from "../../after-effects-api";
 import { isPinned } from "../special/puppet";
-import { num } from "../values";
+import { finiteNumber } from "../values";
 import type { LayerJob } from "./build-state";
 import { contentOf } from "./kinds";
 import { tellLosses } from "./losses";
@@ -15,16 +15,16 @@ import { transformOf } from "./transform";
 
 function baseOf(job: LayerJob): Omit<AELayerBase, "xf" | "baked" | "masks"> {
   const { layer, fps, data } = job;
-  const shown = job.inComp(() => Renderer.shownIn(data.comp, data.layers, num(layer.start)));
+  const shown = job.inComp(() => Renderer.shownIn(data.comp, data.layers, finiteNumber(layer.start)));
   return {
     id: layer.id,
     name: layer.name || layer.type,
-    start: num(layer.start),
-    dur: Math.max(1 / fps, num(layer.dur, 1)),
+    start: finiteNumber(layer.start),
+    dur: Math.max(1 / fps, finiteNumber(layer.dur, 1)),
     srcOffset: 0,
     enabled: shown.has(layer),
     locked: Boolean(layer.locked),
-    // A reversed clip is silent here; forwards, nobody wants to hear it.
+    // Reversed clips are silent in this program. After Effects would play them forwards, so mute them there.
     muted: Boolean(layer.muted || layer.reverse),
     parent: layer.parent ?? null,
     hasSource: false,
@@ -46,11 +46,11 @@ function effectsOf(job: LayerJob): Pick<AELayerBase, "effects"> {
   return effects.length ? { effects } : {};
 }
 
-/** What sounds there with a level of its own. */
+/** Whether the layer has sound with a volume of its own. */
 const sounds = ({ layer }: LayerJob): boolean =>
   Boolean(App.layerType(layer)?.hasAudio) && !layer.data.freeze;
 
-/** Null when the layer is left out. */
+/** Converts a layer. Returns null if the layer is left out. */
 export async function buildLayer(job: LayerJob): Promise<AELayer | null> {
   const { layer } = job;
   Project.ensureRt(layer);

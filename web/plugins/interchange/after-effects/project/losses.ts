@@ -5,9 +5,12 @@ import type { LayerJob } from "./build-state";
 import { activeExpression } from "./expressions";
 
 const TRANSFORM = ["anchor", "pos", "scale", "rotation", "opacity", "volume"];
-const SAME_PLACE = 0.01;
+const MAX_SAME_PLACE_PX = 0.01;
 
-/** Another clip carries the layer in the course of its time, and not to the same places. */
+/**
+ * Whether the layer's parent is replaced by another clip while the layer is visible, and that clip moves it
+ * elsewhere. This happens when the parent was cut.
+ */
 function changesParent({ layer, data }: LayerJob): boolean {
   const named = layer.parent ? data.layers.find(({ id }) => id === layer.parent) : null;
   if (!named) return false;
@@ -16,7 +19,7 @@ function changesParent({ layer, data }: LayerJob): boolean {
     const parent = Renderer.parentOf(layer, t);
     if (!parent || parent === named) return false;
     const [now, there] = [Renderer.localMatrix(parent, t), Renderer.localMatrix(named, t)];
-    return now.some((value, i) => Math.abs(value - there[i]!) > SAME_PLACE);
+    return now.some((value, i) => Math.abs(value - there[i]!) > MAX_SAME_PLACE_PX);
   });
 }
 
@@ -26,7 +29,7 @@ function isDeformed({ layer }: LayerJob, prop: "distort" | "warp"): boolean {
   return Anim.hasKeys(layer, prop) || !DistortWarp.nearZero(layer[prop]);
 }
 
-/** Paths whose keyframes have different numbers of vertices. */
+/** Returns the mask paths whose keyframes have different numbers of vertices. */
 const unevenPaths = ({ layer }: LayerJob): string[] =>
   Object.keys(layer.keys).filter((prop) => {
     if (!/^mask:.*:path$/.test(prop)) return false;
@@ -36,8 +39,8 @@ const unevenPaths = ({ layer }: LayerJob): string[] =>
 const percent = (factor: number) => `${Math.round(factor * 100)} %`;
 
 /**
- * What the layer has here and won't have there. `baked`: its pictures were written as they are seen here, so that only
- * what is done to them afterwards can get lost.
+ * Warns about everything that the layer loses in After Effects. Set `baked` if the layer was exported as finished
+ * pictures. Then only what is applied after the pictures can get lost.
  */
 export function tellLosses(job: LayerJob, baked = false): void {
   const { layer } = job;

@@ -1,7 +1,7 @@
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import type { AELayer, AELayerBase } from "../../after-effects-api";
-import { num } from "../values";
+import { finiteNumber } from "../values";
 import type { Build, LayerJob } from "./build-state";
 
 const TYPES: Partial<Record<string, string>> = {
@@ -16,14 +16,17 @@ export function matteOf({ layer, data }: LayerJob): Pick<AELayerBase, "matte"> {
   return there ? { matte: { src, type: TYPES[mode ?? ""] ?? "ALPHA" } } : {};
 }
 
-interface Stretch {
+interface MatteClip {
   src: Layer;
   start: number;
 }
 
-/** Which clip cuts the layer out from when on: the named one may have been cut, or be one of a row. */
-function stretches({ layer, data }: LayerJob, times: readonly number[]): Stretch[] {
-  const found: Stretch[] = [];
+/**
+ * Returns which clip serves as the layer's matte, and from what time on. The matte may consist of several clips,
+ * since it may have been cut.
+ */
+function matteClips({ layer, data }: LayerJob, times: readonly number[]): MatteClip[] {
+  const found: MatteClip[] = [];
   for (const start of times) {
     const src = Renderer.matteSource(data.comp, data.layers, layer, start);
     if (src && src !== found.at(-1)?.src) found.push({ src, start });
@@ -31,18 +34,21 @@ function stretches({ layer, data }: LayerJob, times: readonly number[]): Stretch
   return found;
 }
 
-/** A layer has one matte there: where another clip takes over, a further layer goes on with that one. */
+/**
+ * In After Effects a layer can have only one matte. Where another clip takes over as matte, the layer is continued by
+ * a copy.
+ */
 export function finishMattes({ matted }: Build): void {
   for (const { job, record, list } of matted) {
-    const all = job.inComp(() => stretches(job, job.frames()));
+    const all = job.inComp(() => matteClips(job, job.frames()));
     if (!all.length) continue;
     const end = record.start + record.dur;
     const pieces = all.map(({ src, start }, i): AELayer => {
-      const from = i ? num(start) : record.start;
-      const piece = { ...record, start: from, dur: num((all[i + 1]?.start ?? end) - from) };
+      const from = i ? finiteNumber(start) : record.start;
+      const piece = { ...record, start: from, dur: finiteNumber((all[i + 1]?.start ?? end) - from) };
       piece.matte = { ...record.matte!, src: src.id };
       if (!i) return piece;
-      const srcOffset = record.hasSource ? num(record.srcOffset + from - record.start) : 0;
+      const srcOffset = record.hasSource ? finiteNumber(record.srcOffset + from - record.start) : 0;
       return { ...piece, id: `${record.id}_${i + 1}`, srcOffset, baked: 0 };
     });
     list.splice(list.indexOf(record), 1, ...pieces);

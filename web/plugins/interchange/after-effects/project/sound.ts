@@ -1,19 +1,19 @@
 import { util } from "../../../../core/util";
 import { finite, layerGain, steadyGain } from "../../../../engine/playback/layer-gain";
 import type { AEValue } from "../../after-effects-api";
-import { num, r6, thin } from "../values";
+import { dropNeedlessKeys, finiteNumber, round6 } from "../values";
 import type { LayerJob } from "./build-state";
 
 const EPS = 1e-6;
 const SILENCE = 0.00001;
 const SILENT_DB = -100;
-/** Decibels that nobody hears. */
-const DB_EPS = 0.05;
-const FEWEST_SAMPLES = 10;
+/** Largest inaudible difference in decibels. */
+const INAUDIBLE_DB = 0.05;
+const MIN_SAMPLES = 10;
 
-const decibels = (gain: number): number => (gain < SILENCE ? SILENT_DB : num(20 * Math.log10(gain)));
+const decibels = (gain: number): number => (gain < SILENCE ? SILENT_DB : finiteNumber(20 * Math.log10(gain)));
 
-/** The gain of the layer alone; at the ends of its fades it is silent, though the layer is not there any more. */
+/** Returns the layer's own volume factor. At both ends of its fades the layer is silent. */
 function gainAt({ layer }: LayerJob, t: number): number {
   const end = layer.start + layer.dur;
   if ((layer.fadeIn > 0 && t <= layer.start) || (layer.fadeOut > 0 && t >= end)) return 0;
@@ -22,24 +22,24 @@ function gainAt({ layer }: LayerJob, t: number): number {
 
 function sampleTimes({ layer, fps }: LayerJob): number[] {
   const { start, dur, keys } = layer;
-  const rate = Math.max(FEWEST_SAMPLES, fps);
+  const rate = Math.max(MIN_SAMPLES, fps);
   const steps = Array.from({ length: Math.ceil(dur * rate - EPS) }, (_, i) => start + i / rate);
   const all = [...steps, start + dur, ...(keys.volume ?? []).map(({ t }) => t)];
-  const times = new Map(all.map((t) => [r6(t), t]));
+  const times = new Map(all.map((t) => [round6(t), t]));
   return [...times.values()].filter((t) => t >= start - EPS && t <= start + dur + EPS).sort((a, b) => a - b);
 }
 
-/** The sound level of the layer in decibels; nothing where it sounds as its source does. */
+/** Returns the volume in decibels, or undefined if the source plays at its original volume. */
 export function soundOf(job: LayerJob): AEValue<number> | undefined {
   const { layer } = job;
   return job.inComp(() => {
     const reference = gainAt(job, layer.start + Math.max(0, layer.fadeIn) + 0.0001);
     if (steadyGain(layer)) return Math.abs(reference - 1) > EPS ? { v: decibels(reference) } : undefined;
     const keys = sampleTimes(job).map((t) => ({
-      t: r6(t),
+      t: round6(t),
       v: decibels(gainAt(job, t)),
       i: "linear" as const,
     }));
-    return { keys: thin(keys, DB_EPS) };
+    return { keys: dropNeedlessKeys(keys, INAUDIBLE_DB) };
   });
 }

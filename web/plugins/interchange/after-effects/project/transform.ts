@@ -5,86 +5,114 @@ import { stateModifiers } from "../../../../core/registry";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
 import type { AEKey, AEProperty, AETransform, AEValue } from "../../after-effects-api";
-import { bakedKeys, keyList, mapValue, NUMBER_EPS, num, PLACE_EPS, r6, vnum } from "../values";
+import {
+  bakedKeys,
+  copyOfValue,
+  finiteNumber,
+  keyList,
+  MAX_NUMBER_ERROR,
+  MAX_PLACE_ERROR,
+  mapValue,
+  round6,
+} from "../values";
 import type { LayerJob } from "./build-state";
 import { carried, isCarried } from "./carried";
 import { type ExpressionPlan, exprPlan } from "./expressions";
 
 interface TransformProp {
-  /** As the layer has it. */
+  /** Name of the property in the exported layer. */
   id: keyof AETransform;
   state: keyof LayerState;
   label: string;
   usual: PropValue;
-  /** So far may a key be from the line between its neighbours and still go. */
+  /** A keyframe is dropped if it differs by at most this much from the line between its neighbours. */
   eps: number;
   read(state: LayerState): PropValue;
 }
 
 const PROPS: readonly TransformProp[] = [
-  { id: "anchor", state: "anchor", label: "Điểm neo", usual: [0, 0], eps: PLACE_EPS, read: (s) => s.anchor },
-  { id: "pos", state: "pos", label: "Vị trí", usual: [0, 0], eps: PLACE_EPS, read: (s) => s.pos },
-  { id: "scale", state: "scale", label: "Tỉ lệ", usual: [100, 100], eps: PLACE_EPS, read: (s) => s.scale },
-  { id: "rotation", state: "rot", label: "Xoay", usual: 0, eps: NUMBER_EPS, read: (s) => s.rot },
+  {
+    id: "anchor",
+    state: "anchor",
+    label: "Điểm neo",
+    usual: [0, 0],
+    eps: MAX_PLACE_ERROR,
+    read: (s) => s.anchor,
+  },
+  { id: "pos", state: "pos", label: "Vị trí", usual: [0, 0], eps: MAX_PLACE_ERROR, read: (s) => s.pos },
+  {
+    id: "scale",
+    state: "scale",
+    label: "Tỉ lệ",
+    usual: [100, 100],
+    eps: MAX_PLACE_ERROR,
+    read: (s) => s.scale,
+  },
+  { id: "rotation", state: "rot", label: "Xoay", usual: 0, eps: MAX_NUMBER_ERROR, read: (s) => s.rot },
   {
     id: "opacity",
     state: "opacity",
     label: "Độ mờ",
     usual: 100,
-    eps: NUMBER_EPS,
+    eps: MAX_NUMBER_ERROR,
     read: (s) => s.opacity * 100,
   },
 ];
 
-/** Told once for all that it changes. */
-const CARRIED = "Theo xương";
+/** Name that warnings use for movement by bones. */
+const CARRIED_BY_BONES = "Theo xương";
 
-export const hasFade = ({ fadeIn, fadeOut }: Layer): boolean => num(fadeIn) > 0 || num(fadeOut) > 0;
+export const hasFade = ({ fadeIn, fadeOut }: Layer): boolean =>
+  finiteNumber(fadeIn) > 0 || finiteNumber(fadeOut) > 0;
 
-/** What the layer's values are in the model where they are others than in its record. */
+/** Returns functions that correct values which After Effects measures differently from this program. */
 function corrections(job: LayerJob): Partial<Record<keyof AETransform, (value: Pair) => Pair>> {
   const { layer, data } = job;
   const mirror: Pair = [layer.flipH ? -1 : 1, layer.flipV ? -1 : 1];
   const parent = layer.parent ? data.layers.find(({ id }) => id === layer.parent) : null;
   const [x, y] = parent?.childShift ?? [0, 0];
   return {
-    // Adding zero turns a negative zero into a plain one.
+    // Adding zero turns a negative zero into a plain zero.
     scale: ([sx, sy]) => [sx * mirror[0] + 0, sy * mirror[1] + 0],
-    pos: ([px, py]) => [r6(px + x), r6(py + y)],
+    pos: ([px, py]) => [round6(px + x), round6(py + y)],
   };
 }
 
-/** Which features change a property on top of its keyframes, and what they are called. */
+/**
+ * Returns the properties that features such as expressions change in addition to keyframes, with the names of these
+ * features.
+ */
 function drivers(job: LayerJob): Map<keyof LayerState, string> {
   const found = new Map<keyof LayerState, string>();
   for (const { id, changes, label } of stateModifiers.sorted()) {
     const changed = changes?.(job.layer) ?? PROPS.map(({ state }) => state);
     for (const what of changed) if (!found.has(what)) found.set(what, label?.(what) ?? id);
   }
-  if (isCarried(job.layer)) for (const what of ["pos", "scale", "rot"] as const) found.set(what, CARRIED);
+  if (isCarried(job.layer))
+    for (const what of ["pos", "scale", "rot"] as const) found.set(what, CARRIED_BY_BONES);
   return found;
 }
 
-/** What the renderer makes of the layer in each of its frames. */
+/** Returns the layer's final state in each of the given frames. */
 function statesOf({ layer }: LayerJob, times: readonly number[]): LayerState[] {
   const states = times.map((t) => Renderer.layerState(layer, t));
   return isCarried(layer) ? carried(states, (i) => Renderer.parentMatrix(layer, times[i]!)) : states;
 }
 
-/** A steady opacity with a fade needs no more than four keys. */
+/** Returns the keyframes of a constant opacity with fades. Four keyframes are enough. */
 function fadeKeys({ start, dur, fadeIn, fadeOut }: Layer, opacity: number): AEKey<number>[] {
-  const [from, to] = [num(start), num(start + dur)];
-  const key = (t: number, v: number): AEKey<number> => ({ t: r6(t), v, i: "linear" });
+  const [from, to] = [finiteNumber(start), finiteNumber(start + dur)];
+  const key = (t: number, v: number): AEKey<number> => ({ t: round6(t), v, i: "linear" });
   return [
-    ...(num(fadeIn) > 0 ? [key(from, 0), key(from + fadeIn, opacity)] : [key(from, opacity)]),
-    ...(num(fadeOut) > 0 ? [key(to - fadeOut, opacity), key(to, 0)] : []),
+    ...(finiteNumber(fadeIn) > 0 ? [key(from, 0), key(from + fadeIn, opacity)] : [key(from, opacity)]),
+    ...(finiteNumber(fadeOut) > 0 ? [key(to - fadeOut, opacity), key(to, 0)] : []),
   ];
 }
 
-/** The five properties of a layer, in the order in which their notes are told. */
+/** Exports the five transform properties of a layer. Their order is also the order of the warnings. */
 class Transform {
   readonly #drivers: Map<keyof LayerState, string>;
-  /** Asked for once for all properties. */
+  /** The layer's state in each frame. Computed at first use and shared by all properties. */
   #states?: LayerState[];
   baked = 0;
 
@@ -111,7 +139,10 @@ class Transform {
     return this.#bake(prop);
   }
 
-  /** What the expression would do twice, or where it would meet other values than here. */
+  /**
+   * Whether the expression must be exported as keyframes, because After Effects would apply a mirroring or fade
+   * twice.
+   */
   #mustBake({ id }: TransformProp, plan: ExpressionPlan): boolean {
     const { layer } = this.job;
     const mirrored = id === "scale" && (layer.flipH || layer.flipV);
@@ -120,10 +151,10 @@ class Transform {
 
   #faded(prop: TransformProp): AEValue<PropValue> {
     const { layer, fps } = this.job;
-    const long = Math.max(1 / fps, num(layer.dur, 1));
-    if (Anim.hasKeys(layer, prop.id) || num(layer.fadeIn) + num(layer.fadeOut) > long)
+    const long = Math.max(1 / fps, finiteNumber(layer.dur, 1));
+    if (Anim.hasKeys(layer, prop.id) || finiteNumber(layer.fadeIn) + finiteNumber(layer.fadeOut) > long)
       return this.#bake(prop);
-    return { keys: fadeKeys(layer, num(layer.opacity, 100)) };
+    return { keys: fadeKeys(layer, finiteNumber(layer.opacity, 100)) };
   }
 
   of(prop: TransformProp): AEProperty<PropValue> {
@@ -133,13 +164,13 @@ class Transform {
     if (plan && this.#mustBake(prop, plan)) return this.#bakedExpression(prop);
     const driver = this.#drivers.get(prop.state);
     if (driver) {
-      const labels = driver === CARRIED ? "Vị trí, Tỉ lệ, Xoay" : prop.label;
+      const labels = driver === CARRIED_BY_BONES ? "Vị trí, Tỉ lệ, Xoay" : prop.label;
       job.warn("Lớp", `: ${driver} → ${labels} được bake thành keyframe từng khung.`);
       return this.#bake(prop);
     }
     if (prop.id === "opacity" && hasFade(layer)) return this.#faded(prop);
     const keys = keyList(layer, prop.id);
-    const value = keys.length ? { keys } : { v: vnum(Anim.getStatic(layer, prop.id) ?? prop.usual) };
+    const value = keys.length ? { keys } : { v: copyOfValue(Anim.getStatic(layer, prop.id) ?? prop.usual) };
     if (!plan || plan.bake) return value;
     if (plan.wiggle)
       job.warn("Lớp", ": wiggle() trong AE là nhiễu ngẫu nhiên, không giống hệt nhiễu của app.");
@@ -147,7 +178,7 @@ class Transform {
   }
 }
 
-/** The layer's transform, and how many of its properties have a key for each frame. */
+/** Returns the exported transform, and the number of properties that have a keyframe for every frame. */
 export function transformOf(job: LayerJob): { xf: AETransform; baked: number } {
   return job.inComp(() => {
     const transform = new Transform(job);

@@ -9,16 +9,18 @@ import state from "./runtime/state.js?raw";
 
 const UNDO_NAME = "Nhập từ Selvaro";
 
-/** After Effects reads scripts in whatever encoding its system prefers: escapes mean the same in all of them. */
+/**
+ * Escapes all characters beyond ASCII, because After Effects reads scripts in the encoding of its operating system.
+ */
 const asciiOnly = (text: string): string =>
-  // By code units: what takes two becomes two escapes.
+  // Works on UTF-16 code units: a character outside the basic plane becomes two escapes.
   text.replace(/[\u007f-\uffff]/g, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`);
 
 export const script: AEJsxApi = {
   runtimeSource: () =>
     `function aeRuntime(DATA) {\n${[state, media, properties, layers, looks, shapes, main].join("\n")}\nreturn run();\n}`,
 
-  /** The model stands in the script as a literal, since the old engine knows no JSON. */
+  /** The data are written as a literal, because the old script engine of After Effects has no JSON. */
   generate(model) {
     const data: AEModel = { ...model, undoName: UNDO_NAME };
     const head = [

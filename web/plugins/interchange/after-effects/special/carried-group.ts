@@ -5,9 +5,9 @@ import type { GroupTransform, ShapeApi, ShapeGroupEntry } from "../../../shapes/
 import type { AETransform } from "../../after-effects-api";
 import type { LayerJob } from "../project/build-state";
 import { carried } from "../project/carried";
-import { bakedKeys, NUMBER_EPS, num, PLACE_EPS } from "../values";
+import { bakedKeys, finiteNumber, MAX_NUMBER_ERROR, MAX_PLACE_ERROR } from "../values";
 
-/** Bones carry groups of shapes as well: what a group does with them becomes its own movement. */
+/** Bones can also move a group inside a shape layer. Returns this movement as the group's own transform. */
 export function carriedGroup(
   job: LayerJob,
   shape: ShapeApi,
@@ -17,7 +17,7 @@ export function carriedGroup(
   const times = job.frames();
   const places = times.map((t) => {
     const at = (name: keyof GroupTransform) =>
-      num(Anim.value(layer, group.prop(name), t), shape.TF_DEF[name]);
+      finiteNumber(Anim.value(layer, group.prop(name), t), shape.TF_DEF[name]);
     const pos: Pair = [at("posX"), at("posY")];
     const scale: Pair = [at("scaleX"), at("scaleY")];
     return { pos, scale, rot: at("rot") };
@@ -25,8 +25,8 @@ export function carriedGroup(
   const frameAt = (i: number) => shape.groupPre(layer, group, times[i]!) ?? ([...IDENTITY] as Matrix);
   const moved = carried(places, frameAt);
   return {
-    pos: { keys: bakedKeys(times, (i) => moved[i]!.pos, PLACE_EPS) },
-    scale: { keys: bakedKeys(times, (i) => moved[i]!.scale, PLACE_EPS) },
-    rotation: { keys: bakedKeys(times, (i) => moved[i]!.rot, NUMBER_EPS) },
+    pos: { keys: bakedKeys(times, (i) => moved[i]!.pos, MAX_PLACE_ERROR) },
+    scale: { keys: bakedKeys(times, (i) => moved[i]!.scale, MAX_PLACE_ERROR) },
+    rotation: { keys: bakedKeys(times, (i) => moved[i]!.rot, MAX_NUMBER_ERROR) },
   };
 }

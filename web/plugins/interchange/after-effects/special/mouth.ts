@@ -5,27 +5,32 @@ import type { MouthPicture, MouthSlot, MouthSwapData } from "../../../sound/mout
 import type { AEComp, AEKey, AELayer } from "../../after-effects-api";
 import type { LayerJob } from "../project/build-state";
 import type { Content } from "../project/contents";
-import { num, r6 } from "../values";
+import { finiteNumber, round6 } from "../values";
 
 const EPS = 1e-6;
-/** The top one first; each with the number of its state. */
+/** The mouth pictures from top to bottom, each with its state number. */
 const SLOTS: readonly (readonly [MouthSlot, number])[] = [
   ["open", 2],
   ["mid", 1],
   ["closed", 0],
 ];
 
-/** A key wherever the value changes. `times` stand for the frames that `valueAt` is asked for. */
-export function switching(times: readonly number[], valueAt: (frame: number) => number): AEKey<number>[] {
+/**
+ * Returns a keyframe for each change of the value. `times` are the times of the frames for which `valueAt` is called.
+ */
+export function switchKeys(times: readonly number[], valueAt: (frame: number) => number): AEKey<number>[] {
   const keys: AEKey<number>[] = [];
   for (const [frame, t] of times.entries()) {
     const v = valueAt(frame);
-    if (keys.at(-1)?.v !== v) keys.push({ t: r6(t), v, i: "hold" });
+    if (keys.at(-1)?.v !== v) keys.push({ t: round6(t), v, i: "hold" });
   }
   return keys;
 }
 
-/** The state in each frame of the mouth's own composition, which begins with the layer; null outside of it. */
+/**
+ * Returns the mouth's state in each frame of its exported composition. The composition starts with the layer; after
+ * the layer's end the state is null.
+ */
 function statesOf({ layer, fps }: LayerJob, dur: number): (number | null)[] {
   const end = layer.start + layer.dur - EPS;
   return Array.from({ length: Math.max(1, Math.round(dur * fps)) }, (_, frame) => {
@@ -41,7 +46,7 @@ async function pictureOf(
   comp: AEComp,
   states: readonly (number | null)[],
 ): Promise<AELayer> {
-  const scale = num((k || 1) * 100, 100);
+  const scale = finiteNumber((k || 1) * 100, 100);
   const times = states.map((_, frame) => frame / job.fps);
   return {
     id: `ms_${slot}`,
@@ -61,15 +66,15 @@ async function pictureOf(
     masks: [],
     xf: {
       anchor: { v: [0, 0] },
-      pos: { v: [num(comp.w / 2 + (dx || 0)), num(comp.h / 2 + (dy || 0))] },
+      pos: { v: [finiteNumber(comp.w / 2 + (dx || 0)), finiteNumber(comp.h / 2 + (dy || 0))] },
       scale: { v: [scale, scale] },
       rotation: { v: 0 },
-      opacity: { keys: switching(times, (frame) => (states[frame] === number ? 100 : 0)) },
+      opacity: { keys: switchKeys(times, (frame) => (states[frame] === number ? 100 : 0)) },
     },
   };
 }
 
-/** A mouth becomes a composition of its own in which its pictures are switched on and off. */
+/** Exports a mouth as a composition in which the mouth pictures are switched on and off. */
 export async function buildMouthSwap(job: LayerJob): Promise<Content | null> {
   const { layer, data, build } = job;
   const mouth = layer.data as unknown as MouthSwapData;
@@ -84,8 +89,8 @@ export async function buildMouthSwap(job: LayerJob): Promise<Content | null> {
     name: `${layer.name || "Đổi miệng"} (đổi miệng)`,
     w: Math.round(w),
     h: Math.round(h),
-    fps: num(job.fps, 30),
-    dur: num(data.comp.duration, 1),
+    fps: finiteNumber(job.fps, 30),
+    dur: finiteNumber(data.comp.duration, 1),
     bg: [0, 0, 0],
     layers: [],
   };

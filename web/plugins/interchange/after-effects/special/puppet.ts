@@ -10,20 +10,23 @@ import { safeFile } from "../package/names";
 import { pngOf } from "../package/package";
 import type { Build, LayerJob } from "../project/build-state";
 import type { Content } from "../project/contents";
-import { num } from "../values";
+import { finiteNumber } from "../values";
 
-/** Milliseconds that films get to reach the place of a frame. */
-const SEEK_LIMIT = 1500;
-const WIDEST_BORDER = 600;
-const MANY_FRAMES = 900;
-/** The part of the whole work that bending takes, and where it begins. */
-const [FROM, PART] = [0.8, 0.15];
+/** Maximum milliseconds to wait until the videos have reached a frame. */
+const SEEK_TIMEOUT_MS = 1500;
+const MAX_BORDER_PX = 600;
+const WARN_ABOVE_FRAMES = 900;
+/** Progress of the whole export (0 to 1) when drawing deformed layers begins, and its share of the export. */
+const [DRAWING_STARTS_AT, DRAWING_SHARE] = [0.8, 0.15];
 
-/** Pins pull the picture out of its frame. */
+/** Whether the layer is deformed by pins. */
 export const isPinned = (layer: Layer): boolean =>
   Boolean(layer.puppet?.pins.length && App.Puppet?.supported(layer));
 
-/** How far the furthest pin ever gets from its rest, with some room for what it pulls along. */
+/**
+ * Returns the margin in pixels around the layer that its deformed picture needs. It follows from the longest movement
+ * of any pin.
+ */
 export function borderOf({ layer }: LayerJob, times: readonly number[]): number {
   const { pins, expand } = layer.puppet!;
   let most = 0;
@@ -33,25 +36,31 @@ export function borderOf({ layer }: LayerJob, times: readonly number[]): number 
       most = Math.max(most, Math.hypot(x - pin.rest[0], y - pin.rest[1]));
     }
   }
-  return Math.min(WIDEST_BORDER, Math.ceil(most * 1.15 + (expand || 1) * 8 + 16));
+  return Math.min(MAX_BORDER_PX, Math.ceil(most * 1.15 + (expand || 1) * 8 + 16));
 }
 
-/** Brings the films that the layer shows, in whatever composition it lies, to one of its frames. */
-const bring = ({ layer, build }: LayerJob, t: number): Promise<number> =>
+/** Brings all videos that the layer shows to the given time. */
+const seekVideos = ({ layer, build }: LayerJob, t: number): Promise<number> =>
   FrameStep.settle(build.signal, { layers: [layer], t });
 
-/** The same, as long as that takes no longer than it may. Answers how many films are not there. */
+/**
+ * Brings all videos to the given time, but waits no longer than `SEEK_TIMEOUT_MS`. Returns the number of videos that
+ * aren't ready.
+ */
 async function settle(job: LayerJob, t: number): Promise<number> {
   const { signal } = job.build;
   try {
-    return await FrameStep.guard(bring(job, t), SEEK_LIMIT, "tua video", signal);
+    return await FrameStep.guard(seekVideos(job, t), SEEK_TIMEOUT_MS, "tua video", signal);
   } catch (error) {
     if ((error as LimitError).aborted) throw error;
     return 1;
   }
 }
 
-/** The layer as it is bent, frame by frame: without its transform, opacity and masks, which stay editable. */
+/**
+ * Draws the deformed layer frame by frame. Its transform, opacity and masks are not included, because they stay
+ * editable in After Effects.
+ */
 class Frames {
   readonly #canvas: HTMLCanvasElement;
   readonly #ctx: CanvasRenderingContext2D;
@@ -82,11 +91,12 @@ class Frames {
 
 const mediaId = (layer: Layer): string => `p:${layer.id}`;
 
-/** A layer that pins bend becomes a sequence of pictures, which are made when all layers are read. */
+/** Exports a layer deformed by pins as an image sequence. The images are drawn when all layers have been read. */
 export function bakePuppet(job: LayerJob): Content {
   const { layer, build } = job;
   const { length } = job.frames();
-  if (length > MANY_FRAMES) job.warn("Lớp", `: Puppet có ${length} khung PNG — dung lượng xuất sẽ lớn.`);
+  if (length > WARN_ABOVE_FRAMES)
+    job.warn("Lớp", `: Puppet có ${length} khung PNG — dung lượng xuất sẽ lớn.`);
   job.notes.push(`Puppet đã được bake thành chuỗi PNG (${length} khung) vì AE không có Puppet của app.`);
   job.warn("Lớp", `: Puppet được bake thành chuỗi PNG ${length} khung (không còn chỉnh ghim được trong AE).`);
   build.bent.push(job);
@@ -102,8 +112,8 @@ async function writeFrames(job: LayerJob, onFrame: (i: number) => void): Promise
   const pathOf = (i: number) => `${folder}${name}_${String(i).padStart(5, "0")}.png`;
   const [border, size] = job.inComp(() => [borderOf(job, times), Renderer.layerSize(layer, layer.start)]);
   const frames = new Frames(job, size, border);
-  // Opening a film takes longer than going on in it.
-  await bring(job, times[0]!);
+  // Opening the videos takes longer than a single frame may wait, so open them first.
+  await seekVideos(job, times[0]!);
   for (const [i, t] of times.entries()) {
     build.checkCancel();
     onFrame(i);
@@ -111,16 +121,16 @@ async function writeFrames(job: LayerJob, onFrame: (i: number) => void): Promise
     build.package.puppetFrames++;
   }
   if (frames.late) build.warn(lateNote(frames.late));
-  const seq = { fps: num(fps, 30), count: times.length };
+  const seq = { fps: finiteNumber(fps, 30), count: times.length };
   media.push({ id: mediaId(layer), file: pathOf(0), kind: "seq", seq });
 }
 
-/** Makes the pictures of all bent layers. */
+/** Draws the image sequences of all deformed layers. */
 export async function finishPuppets(build: Build): Promise<void> {
   const { bent } = build;
   const total = bent.reduce((sum, job) => sum + job.frames().length, 0);
   if (!total) return;
-  // Decoders give exactly the picture of each frame, and leave the films on show where they are.
+  // During an export, decoders deliver exact frames, and the videos in the viewer stay where they are.
   const release = Engine.holdExport();
   FrameStep.openDecoders();
   let before = 0;
@@ -129,7 +139,7 @@ export async function finishPuppets(build: Build): Promise<void> {
       const { length } = job.frames();
       await writeFrames(job, (i) => {
         const text = `Puppet: ${job.layer.name} (${i + 1}/${length})`;
-        if (i % 5 === 0) build.progress(FROM + (PART * (before + i)) / total, text);
+        if (i % 5 === 0) build.progress(DRAWING_STARTS_AT + (DRAWING_SHARE * (before + i)) / total, text);
       });
       before += length;
     }

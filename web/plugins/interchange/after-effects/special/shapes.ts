@@ -15,28 +15,28 @@ import type {
 } from "../../after-effects-api";
 import type { LayerJob } from "../project/build-state";
 import type { Content } from "../project/contents";
-import { hexRGB, keyList, num, numberOf, pathOf, uniqueNames } from "../values";
+import { finiteNumber, hexRGB, keyList, numberOf, pathOf, uniqueNames } from "../values";
 import { carriedGroup } from "./carried-group";
 
-/** Six numbers for each vertex. */
-const VERTEX = 6;
+/** Numbers per vertex in a stored path. */
+const NUMBERS_PER_VERTEX = 6;
 const CAPS: Partial<Record<string, number>> = { butt: 1, square: 3 };
 const JOINS: Partial<Record<string, number>> = { miter: 1, bevel: 3 };
 
 const ink = (color: string): AEInk => [...hexRGB(color), 1];
 
-/** Two numbers that are keyed apart become one pair with a key wherever either has one. */
+/** Combines two separately keyframed numbers into one pair, with a keyframe wherever either number has one. */
 function pairOf(layer: Layer, names: readonly [string, string], usual: number): AEValue<Pair> {
   const [x, y] = names.map((name) => keyList<number>(layer, name));
   if (!x!.length && !y!.length)
-    return { v: names.map((name) => num(Anim.getStatic(layer, name), usual)) as Pair };
+    return { v: names.map((name) => finiteNumber(Anim.getStatic(layer, name), usual)) as Pair };
   const times = new Map<number, AEKey<number>>();
   for (const key of [...x!, ...y!]) times.set(key.t, key);
   const keys = [...times.values()].sort((a, b) => a.t - b.t);
   return {
     keys: keys.map(({ t, i }) => ({
       t,
-      v: names.map((name) => num(Anim.value(layer, name, t), usual)) as Pair,
+      v: names.map((name) => finiteNumber(Anim.value(layer, name, t), usual)) as Pair,
       i,
     })),
   };
@@ -71,7 +71,7 @@ function placeOf(layer: Layer, group: ShapeGroupEntry): AETransform {
 
 function strokeOf(layer: Layer, { stroke, prop }: ShapeGroupEntry) {
   const { color, width, opacity, cap, join }: ShapeStroke = stroke;
-  const [dash, gap] = [stroke.dash, stroke.gap].map((one) => Math.max(0, num(one)));
+  const [dash, gap] = [stroke.dash, stroke.gap].map((one) => Math.max(0, finiteNumber(one)));
   return {
     color: ink(color),
     width: numberOf(layer, prop("strokeWidth"), width, 6),
@@ -93,7 +93,7 @@ function trimOf(layer: Layer, shape: ShapeApi): AETrim | null {
   };
 }
 
-/** One shape layer; names are unique in it as a whole, since the script finds its parts by them. */
+/** Converts one shape layer. Names must be unique in the whole layer, because the script finds its parts by name. */
 class Shapes {
   readonly #groupName = uniqueNames();
   readonly #pathName = uniqueNames();
@@ -112,8 +112,8 @@ class Shapes {
 
   #paths({ paths }: ShapeGroupEntry): AEShapePath[] {
     return paths.flatMap((path, i) => {
-      if (path.path.length < 2 * VERTEX) {
-        if (path.path.length >= VERTEX) this.#warn(": đường dẫn 1 đỉnh bị bỏ qua.");
+      if (path.path.length < 2 * NUMBERS_PER_VERTEX) {
+        if (path.path.length >= NUMBERS_PER_VERTEX) this.#warn(": đường dẫn 1 đỉnh bị bỏ qua.");
         return [];
       }
       return {

@@ -3,15 +3,21 @@ import { timeAround } from "../../../../model/project/within";
 import type { AEComp, AELayer } from "../../after-effects-api";
 import type { Build, LayerJob, SwitchJob } from "../project/build-state";
 import { type Content, nested } from "../project/contents";
-import { switching } from "./mouth";
+import { switchKeys } from "./mouth";
 
-/** A layer whose pictures are layers of a hidden composition; others have no counterpart there. */
+/**
+ * Exports a layer that switches between the layers of a hidden composition. Other kinds of switch layers can't be
+ * exported.
+ */
 export function buildSwitch(job: LayerJob): Content | null {
   if (App.Switch?.inner(job.layer)) return nested(job);
   return job.unsupported();
 }
 
-/** Pictures are seen whatever their own time is; those that stand still can be so long. */
+/**
+ * Makes a still picture last as long as its composition, because a switch layer shows its pictures whatever their own
+ * time is.
+ */
 function lengthen(comp: AEComp, layer: AELayer, media: ReadonlyMap<string, string>): void {
   const still =
     layer.kind !== "precomp" && (layer.kind !== "footage" || media.get(layer.media ?? "") === "image");
@@ -20,7 +26,7 @@ function lengthen(comp: AEComp, layer: AELayer, media: ReadonlyMap<string, strin
   layer.dur = Math.max(layer.dur, comp.dur - layer.start);
 }
 
-/** Switches the pictures of one layer on and off, as the layer shows them. */
+/** Adds the keyframes that show and hide the pictures like the switch layer does. */
 function switchPictures({ job, record }: SwitchJob, comp: AEComp, media: ReadonlyMap<string, string>): void {
   const { layer } = job;
   const Switch = App.Switch!;
@@ -33,15 +39,17 @@ function switchPictures({ job, record }: SwitchJob, comp: AEComp, media: Readonl
     if (!picture) continue;
     const { opacity } = picture.xf;
     const full = "v" in opacity ? opacity.v : 100;
-    picture.xf.opacity = { keys: switching(times, (frame) => (shown[frame] === index ? full : 0)) };
+    picture.xf.opacity = { keys: switchKeys(times, (frame) => (shown[frame] === index ? full : 0)) };
     lengthen(comp, picture, media);
   }
   job.warn("Lớp đổi hình", ': xuất thành bố cục con, các hình bật / tắt bằng keyframe độ mờ "giữ".');
 }
 
 /**
- * Runs when all compositions are there. Several layers may show the pictures of one composition, each at its own
- * moment: every further one gets a copy.
+ * Completes all switch layers. Runs when all compositions have been read.
+ *
+ * Several layers may show the pictures of one composition at different moments. Each further layer gets its own copy
+ * of the composition.
  */
 export function finishSwitches(build: Build, comps: readonly AEComp[]): void {
   const media = new Map(build.package.media.map(({ id, kind }) => [id, kind]));

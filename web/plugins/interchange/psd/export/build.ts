@@ -10,15 +10,15 @@ import { openableComp } from "../../../../model/project/nesting";
 import { timeInside } from "../../../../model/project/within";
 import type { PsdExportOptions, PsdExportReport } from "../../psd-api";
 import { insert } from "./paths";
-import { type Place, Sheet } from "./raster";
+import { LayerCanvas, type Place } from "./raster";
 
-const DEEPEST = 6;
-/** Half the side of a marker. */
-const MARK = 2;
-const RED = [255, 0, 0, 255];
+const MAX_GROUP_DEPTH = 6;
+/** Half the side of a pivot marker, in pixels. */
+const MARKER_RADIUS_PX = 2;
+const MARKER_COLOR = [255, 0, 0, 255];
 
 const DEFAULTS: PsdExportOptions = { mode: "layers", hidden: true, pivots: true };
-/** Sounds, skeletons and the like have a frame or a length, but never a picture. */
+/** Whether the layer can have a picture. Sounds and skeletons, for example, never do. */
 const hasPicture = ({ type }: Layer): boolean => type !== "null" && Boolean(layerTypes.get(type)?.draw);
 
 const ADJUSTMENT = "lớp chỉnh màu — hiệu ứng đã nằm trong ảnh tổng hợp";
@@ -26,8 +26,8 @@ const ADJUSTMENT = "lớp chỉnh màu — hiệu ứng đã nằm trong ảnh t
 /** Draws one picture of the document. */
 export type Step = () => void;
 
-/** Keeps the place in nested compositions at which a step was planned. */
-function here(step: Step): Step {
+/** Returns the step bound to the nested composition in which it was planned, since steps run later. */
+function inSameScope(step: Step): Step {
   const { cur, compStack, _depth } = Renderer;
   return () => Renderer.within({ cur, compStack, _depth }, step);
 }
@@ -37,11 +37,13 @@ class Writer {
   readonly steps: Step[] = [];
 
   constructor(
-    private readonly sheet: Sheet,
+    private readonly sheet: LayerCanvas,
     private readonly options: PsdExportOptions,
   ) {}
 
-  /** The layers of a composition as nodes, the lowest first, with the markers of its characters above. */
+  /**
+   * Converts the layers of a composition to PSD nodes, the lowest first. Pivot markers of characters lie above them.
+   */
   nodes(place: Place, depth: number): Node[] {
     const list: Node[] = [];
     const shown = Renderer.shownIn(place.comp, place.layers, place.t);
@@ -55,7 +57,7 @@ class Writer {
     return this.options.pivots ? [...list, ...this.#markers(place)] : list;
   }
 
-  /** Why the layer is not written; empty for one that is. */
+  /** Returns in Vietnamese why the layer is left out, or an empty string if it is written. */
   #missing(layer: Layer, hidden: boolean, t: number): string {
     if (layer.type === "adjustment") return ADJUSTMENT;
     if (hidden && !this.options.hidden) return "ẩn";
@@ -68,18 +70,21 @@ class Writer {
     const { name } = layer;
     const opacity = util.clamp(Renderer.layerState(layer, place.t).opacity, 0, 1);
     const common = { name, hidden, opacity };
-    const children = depth < DEEPEST ? this.#within(layer, place, depth) : null;
+    const children = depth < MAX_GROUP_DEPTH ? this.#within(layer, place, depth) : null;
     if (children) {
       this.report.groups++;
       return { ...common, opened: true, children };
     }
     this.report.layers++;
     const node: Node = common;
-    this.steps.push(here(() => void Object.assign(node, this.sheet.layer(layer, place))));
+    this.steps.push(inSameScope(() => void Object.assign(node, this.sheet.layer(layer, place))));
     return node;
   }
 
-  /** The layers of a nested composition on which nothing acts as a whole; else null. */
+  /**
+   * Returns the nodes of a nested composition that can become a group. Returns null if an effect or matte applies to
+   * the composition as a whole: it must then be written as one picture.
+   */
   #within(layer: Layer, { comp, layers, t, matrix }: Place, depth: number): Node[] | null {
     const child = Project.getCompData(openableComp(layer));
     const matte = Renderer.matteSource(comp, layers, layer, t);
@@ -108,15 +113,15 @@ class Writer {
 }
 
 function marker(part: string, x: number, y: number): Node {
-  const side = MARK * 2;
-  const data = Uint8ClampedArray.from({ length: side * side * 4 }, (_, i) => RED[i % 4]!);
+  const side = MARKER_RADIUS_PX * 2;
+  const data = Uint8ClampedArray.from({ length: side * side * 4 }, (_, i) => MARKER_COLOR[i % 4]!);
   return {
     name: `pivot:${part}`,
     hidden: true,
-    left: x - MARK,
-    top: y - MARK,
-    right: x + MARK,
-    bottom: y + MARK,
+    left: x - MARKER_RADIUS_PX,
+    top: y - MARKER_RADIUS_PX,
+    right: x + MARKER_RADIUS_PX,
+    bottom: y + MARKER_RADIUS_PX,
     imageData: { data, width: side, height: side },
   };
 }
@@ -126,7 +131,9 @@ const flattened = (name: string, imageData: PixelData): Node => {
   return { name: name || "Gộp", left: 0, top: 0, right, bottom, imageData };
 };
 
-/** The document without its pictures, which the steps draw one after another. */
+/**
+ * Returns the structure of the PSD document without pictures, and the steps that draw its pictures one after another.
+ */
 export function plan(given: Partial<PsdExportOptions> = {}): {
   psd: Psd;
   report: PsdExportReport;
@@ -136,7 +143,7 @@ export function plan(given: Partial<PsdExportOptions> = {}): {
   const { comp, layers } = App.project;
   const { width, height, name } = comp;
   const place: Place = { comp, layers, t: App.state.time, matrix: [1, 0, 0, 1, 0, 0] };
-  const sheet = new Sheet(width, height);
+  const sheet = new LayerCanvas(width, height);
   const writer = new Writer(sheet, options);
   const psd: Psd = { width, height };
   const whole = () => {

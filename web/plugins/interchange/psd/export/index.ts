@@ -7,8 +7,8 @@ import { build, plan } from "./build";
 import { dialog } from "./dialog";
 
 const TYPE = "image/vnd.adobe.photoshop";
-/** Time for the page to show how far it is, and to hear who wants to stop. */
-const moment = () => new Promise((resolve) => setTimeout(resolve, 20));
+/** Lets the page update its progress bar and react to clicks on "Hủy". */
+const letPageUpdate = () => new Promise((resolve) => setTimeout(resolve, 20));
 
 export const exporting = {
   build,
@@ -16,14 +16,14 @@ export const exporting = {
 
   async toBlob(options, { signal, step } = {}) {
     const { writePsd } = await psdLibrary();
-    await moment();
+    await letPageUpdate();
     await FrameStep.settle(signal);
     const { psd, report, steps } = plan(options);
     for (const [i, draw] of steps.entries()) {
       signal?.throwIfAborted();
       draw();
       step?.((i + 1) / steps.length);
-      await moment();
+      await letPageUpdate();
     }
     const bytes = writePsd(psd, { generateThumbnail: false, noBackground: true });
     const suffix = options?.mode === "flat" ? "-gop" : "";

@@ -1,6 +1,6 @@
 import type { LayerRawData } from "ag-psd";
 
-/** The places of red, green, blue and alpha among a pixel's bytes, by the document's names for them. */
+/** The channels of a PSD layer by their ids in the format, and the position of each in an RGBA pixel. */
 const CHANNELS = [
   { id: -1, byte: 3 },
   { id: 0, byte: 0 },
@@ -8,21 +8,23 @@ const CHANNELS = [
   { id: 2, byte: 2 },
 ] as const;
 const RGB = 3;
-const RUNS = 1;
+const PACKBITS = 1;
 
-/** A run or a stretch without one says its length in one byte. */
-const LONGEST = 128;
-/** Shorter runs take more room than the bytes themselves. */
-const SHORTEST = 3;
+/** Maximum number of bytes in one run or one uncompressed stretch: their length is stored in a single byte. */
+const MAX_RUN_BYTES = 128;
+/** Minimum number of equal bytes for a run. Shorter runs take more space than the bytes themselves. */
+const MIN_RUN_BYTES = 3;
 
-/** Writes one row as runs of equal bytes and the stretches between them; answers where it ends. */
+/**
+ * Compresses one row with PackBits: runs of equal bytes and uncompressed stretches. Returns the end of the output.
+ */
 function packRow(row: Uint8Array, out: Uint8Array, start: number): number {
   const { length } = row;
   let at = start;
   let literal = 0;
   const flush = (end: number) => {
     while (literal < end) {
-      const count = Math.min(LONGEST, end - literal);
+      const count = Math.min(MAX_RUN_BYTES, end - literal);
       out[at++] = count - 1;
       for (const stop = literal + count; literal < stop; literal++) out[at++] = row[literal]!;
     }
@@ -31,10 +33,10 @@ function packRow(row: Uint8Array, out: Uint8Array, start: number): number {
     const value = row[i]!;
     let end = i + 1;
     while (end < length && row[end] === value) end++;
-    if (end - i >= SHORTEST) {
+    if (end - i >= MIN_RUN_BYTES) {
       flush(i);
-      for (; i < end; i += LONGEST) {
-        const count = Math.min(LONGEST, end - i);
+      for (; i < end; i += MAX_RUN_BYTES) {
+        const count = Math.min(MAX_RUN_BYTES, end - i);
         out[at++] = (257 - count) & 255;
         out[at++] = value;
       }
@@ -47,8 +49,8 @@ function packRow(row: Uint8Array, out: Uint8Array, start: number): number {
 }
 
 /**
- * Part of a picture as the document will hold it. Whole pictures would pile up in memory until the last layer is
- * drawn.
+ * Compresses a part of a picture into the form that the PSD file stores. Uncompressed pictures would fill the memory
+ * until the last layer is drawn.
  */
 export function pack(
   image: ImageData,
@@ -58,8 +60,8 @@ export function pack(
   height: number,
 ): LayerRawData {
   const row = new Uint8Array(width);
-  // Every stretch of bytes takes one more, and every row tells its length.
-  const out = new Uint8Array(height * (2 + width + Math.ceil(width / LONGEST) + 1));
+  // The worst case: one extra byte for every uncompressed stretch, and two bytes for the length of every row.
+  const out = new Uint8Array(height * (2 + width + Math.ceil(width / MAX_RUN_BYTES) + 1));
   const channels = CHANNELS.map(({ id, byte }) => {
     let at = height * 2;
     for (let y = 0; y < height; y++) {
@@ -70,7 +72,7 @@ export function pack(
       out[y * 2 + 1] = (end - at) & 255;
       at = end;
     }
-    return { id, compression: RUNS, data: out.slice(0, at) };
+    return { id, compression: PACKBITS, data: out.slice(0, at) };
   });
   return { colorMode: RGB, bitsPerChannel: 8, large: false, channels } as LayerRawData;
 }

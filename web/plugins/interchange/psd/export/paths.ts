@@ -1,9 +1,15 @@
 import type { Layer as Node } from "ag-psd";
 
-/** Groups that come from names; those of nested compositions take in no strangers. */
+/**
+ * Groups that were created for layer names with slashes. Only these groups take in further layers by name; groups of
+ * nested compositions don't.
+ */
 const fromNames = new WeakSet<Node>();
 
-/** Puts a node on top of a list. A name such as "Đầu/Mắt" leads into a group, which neighbours share. */
+/**
+ * Puts a node on top of a list. A name such as "Đầu/Mắt" puts the node into the group "Đầu", which neighbouring nodes
+ * share.
+ */
 export function insert(node: Node, list: Node[]): void {
   const name = node.name ?? "";
   const slash = name.indexOf("/");

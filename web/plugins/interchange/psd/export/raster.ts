@@ -4,32 +4,32 @@ import { stateModifiers } from "../../../../core/registry";
 import { Renderer } from "../../../../engine/renderer/api";
 import { pack } from "./pack";
 
-/** Drawn at full strength: its opacity goes to the document's layer. */
-let strong: Layer | null = null;
+/** The layer that is being drawn for export. It is drawn fully opaque, because the PSD layer stores its opacity. */
+let drawnOpaque: Layer | null = null;
 
 stateModifiers.add({
   id: "psd-export",
-  // After all that has a say in the opacity.
+  // Runs after all other modifiers that change the opacity.
   order: 1000,
   changes: () => [],
   run(layer, _, state) {
-    if (layer === strong) state.opacity = 1;
+    if (layer === drawnOpaque) state.opacity = 1;
   },
 });
 
-/** Where a layer stands in the composition being written. */
+/** The composition in which a layer stands while it is exported. */
 export interface Place {
   comp: Composition;
   layers: Layer[];
   t: number;
-  /** Pixels of this composition to those of the document. */
+  /** Transform from pixels of this composition to pixels of the PSD document. */
   matrix: Matrix;
 }
 
 type Bounds = Pick<Node, "left" | "top" | "right" | "bottom">;
 const EMPTY: Bounds = { left: 0, top: 0, right: 0, bottom: 0 };
 
-/** The smallest frame around everything that is visible at all; null without any. */
+/** Returns the bounding box of all pixels that are not fully transparent, or null if there are none. */
 export function visibleFrame({ data, width, height }: ImageData): Required<Bounds> | null {
   const pixels = new Uint32Array(data.buffer, data.byteOffset, width * height);
   let [left, top, right, bottom] = [width, height, 0, 0];
@@ -45,8 +45,8 @@ export function visibleFrame({ data, width, height }: ImageData): Required<Bound
   return right ? { left, top, right, bottom } : null;
 }
 
-/** Draws layers one after the other on the same sheet of the document's size. */
-export class Sheet {
+/** A canvas of the document's size on which the layers are drawn one after another. */
+export class LayerCanvas {
   readonly #ctx: CanvasRenderingContext2D;
 
   constructor(width: number, height: number) {
@@ -60,18 +60,18 @@ export class Sheet {
     return this.#pixels();
   }
 
-  /** The layer's own picture, cut to what is visible of it. */
+  /** Draws a layer alone and returns its visible part with its position. */
   layer(layer: Layer, { comp, layers, t, matrix }: Place): Bounds & Pick<Node, "rawData"> {
     const ctx = this.#ctx;
     ctx.reset();
     ctx.setTransform(...matrix);
-    strong = layer;
+    drawnOpaque = layer;
     try {
       Renderer.borrowing(() => Renderer.drawMatted(ctx, comp, layers, layer, t), ctx);
     } catch (error) {
       console.warn("[Xuất PSD] lỗi vẽ lớp", layer.name, error);
     } finally {
-      strong = null;
+      drawnOpaque = null;
     }
     const image = this.#pixels();
     const frame = visibleFrame(image);

@@ -5,28 +5,28 @@ import { compositeOf, pixelsOf } from "./pixels";
 import { withProfile } from "./profile";
 import type { Shape } from "./read";
 
-/** A layer, or the whole document; with the colours that its numbers mean. */
+/** A layer or a whole document to decode, with the palette and colour profile of the document. */
 export type DecodeOrder = ({ layer: Shape; palette?: RGB[] } | { document: Psd }) & { profile?: Uint8Array };
 
 export interface Decoded {
   file: Blob;
   width: number;
   height: number;
-  /** Where something is painted; null: nowhere. */
+  /** Bounding box of the painted pixels; null if the picture is empty. */
   painted: Box | null;
-  /** Small, for lists. */
+  /** Small version of the picture for lists. */
   preview: ImageBitmap;
 }
 
-/** Null for what has no pixels after all. */
+/** `decoded` is null if the layer has no pixels. */
 export type DecodeAnswer = { decoded: Decoded | null } | { error: unknown };
 
-/** The longer side of the preview. */
-const PREVIEW = 240;
+/** Longer side of the preview in pixels. */
+const PREVIEW_SIDE_PX = 240;
 
 initializeCanvas((width, height) => {
   const canvas = new OffscreenCanvas(width, height);
-  // Whoever asks for the pen afterwards gets this one, which is quick at taking pixels and giving them back.
+  // The first `getContext` decides the canvas type. `willReadFrequently` makes reading and writing pixels fast.
   canvas.getContext("2d", { willReadFrequently: true });
   return canvas as unknown as HTMLCanvasElement;
 });
@@ -36,7 +36,7 @@ async function decode(order: DecodeOrder): Promise<Decoded | null> {
   if (!picture) return null;
   const { width, height } = picture;
   const painted = paintedRegion((pen) => pen.drawImage(picture, 0, 0), width, height)?.painted ?? null;
-  const scale = Math.min(1, PREVIEW / Math.max(width, height));
+  const scale = Math.min(1, PREVIEW_SIDE_PX / Math.max(width, height));
   const png = await (picture as unknown as OffscreenCanvas).convertToBlob({ type: "image/png" });
   const file = order.profile ? await withProfile(png, order.profile) : png;
   const preview = await createImageBitmap(order.profile ? file : picture, {

@@ -4,17 +4,17 @@ import type { DecodeAnswer, Decoded, DecodeOrder } from "./decode-worker";
 import DecodeWorker from "./decode-worker?worker&inline";
 import type { Cut, Shape } from "./read";
 
-/** Each holds several copies of the picture that it works on. */
-const MOST_WORKERS = 4;
+/** Limits memory: each worker holds several copies of the picture that it decodes. */
+const MAX_WORKERS = 4;
 
 const ALPHA = -1;
 const MASK = -2;
 
 /**
- * Only what a worker needs. The bytes of each picture are a part of the whole file's, which would go along with them:
- * these copies are handed over.
+ * Reduces an order to what the worker needs. The pixel data are views into the buffer of the whole file, and sending
+ * a view would copy that whole buffer. So the views are copied and the copies transferred.
  */
-class Parcel {
+class TransferableOrder {
   readonly bytes: Transferable[] = [];
 
   pack(order: DecodeOrder): DecodeOrder {
@@ -55,16 +55,19 @@ function ask(worker: Worker, order: DecodeOrder): Promise<Decoded | null> {
       "error" in data ? reject(data.error) : resolve(data.decoded);
     worker.onerror = ({ message }) => reject(new Error(message));
   });
-  // Heard when its turn comes.
+  // Errors are reported when the results are read in order. Until then they must not count as unhandled.
   answer.catch(() => {});
-  const parcel = new Parcel();
+  const parcel = new TransferableOrder();
   worker.postMessage(parcel.pack(order), parcel.bytes);
   return answer;
 }
 
-/** Decodes several pictures at a time, away from the page, which stays fluid; they come in the order of the orders. */
+/**
+ * Decodes several pictures at once in workers, so that the page stays responsive. Yields the results in the order of
+ * `orders`.
+ */
 export async function* decodeAll(orders: readonly DecodeOrder[]): AsyncGenerator<Decoded | null> {
-  const most = util.clamp(navigator.hardwareConcurrency - 1, 1, MOST_WORKERS);
+  const most = util.clamp(navigator.hardwareConcurrency - 1, 1, MAX_WORKERS);
   const workers = Array.from({ length: Math.min(most, orders.length) }, () => new DecodeWorker());
   try {
     const results = workers.map((worker, i) => ask(worker, orders[i]!));

@@ -8,7 +8,7 @@ import type { PsdImportMode, PsdImportOptions } from "../../psd-api";
 
 const { h } = util;
 
-/** What the document holds. */
+/** Summary of the document, shown in the import dialog. */
 export interface Summary {
   name: string;
   width: number;
@@ -30,10 +30,11 @@ const RIG_NAMES =
   "Lớp tên chuẩn: dau, than, hong, tay_tren_L, dui_R... (+ lớp ẩn pivot:<tên>) — xem Trợ giúp > Hướng dẫn tính năng Kivrel, mục 38";
 
 const DEFAULT_DURATION = 10;
-const SHORTEST = 0.5;
+const MIN_DURATION = 0.5;
 
-/** What was typed as a duration, in seconds. */
-export const durationOf = (text: string): number => Math.max(SHORTEST, typedNumber(text) || DEFAULT_DURATION);
+/** Returns the typed duration in seconds. */
+export const durationOf = (text: string): number =>
+  Math.max(MIN_DURATION, typedNumber(text) || DEFAULT_DURATION);
 
 function summaryLine({ name, width, height, layers, hidden, groups }: Summary): string {
   const parts = [
@@ -44,7 +45,7 @@ function summaryLine({ name, width, height, layers, hidden, groups }: Summary): 
   return parts.join("");
 }
 
-/** Flattened documents have nothing but their whole picture. */
+/** A flattened document has no layers, so only its whole picture can be imported. */
 function defaults(summary: Summary): PsdImportOptions {
   const { layers, comp } = App.project;
   return {
@@ -60,7 +61,7 @@ function defaults(summary: Summary): PsdImportOptions {
 
 type Switch = "keepHidden" | "resize" | "add" | "asComp" | "autoRig";
 
-/** Completes with null when the user would rather not. */
+/** Asks how to import the document. Resolves with null if the user cancels. */
 export function askHow(summary: Summary): Promise<PsdImportOptions | null> {
   const chosen = defaults(summary);
   const mode = h(
@@ -71,7 +72,7 @@ export function askHow(summary: Summary): Promise<PsdImportOptions | null> {
   const duration = numberBox(chosen.duration, {
     id: "psd-dur",
     class: "f-input",
-    min: SHORTEST,
+    min: MIN_DURATION,
     max: Number.POSITIVE_INFINITY,
     step: 0.5,
     style: { width: "70px" },

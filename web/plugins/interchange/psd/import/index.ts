@@ -10,9 +10,9 @@ import { placeComp, placeLayers } from "./place";
 import { groupsIn, hasComposite, picturesIn, readDocument, uniqueNames } from "./read";
 
 const NO_COMPOSITE = 'PSD không có ảnh gộp (lưu PSD với "Tương thích tối đa").';
-/** Shorter clips than this are no use: the composition gets longer instead. */
-const LEAST_ROOM = 0.5;
-const USUAL = 5;
+/** Minimum length in seconds of the new clips. If less time is left, the composition becomes longer. */
+const MIN_CLIP_SECONDS = 0.5;
+const DEFAULT_CLIP_SECONDS = 5;
 
 async function place(items: MediaItem[], file: File, options: PsdImportOptions): Promise<void> {
   const { psdW, psdH } = items[0]!.psd!;
@@ -52,7 +52,7 @@ export const importing = {
     const group = groupFor(file.name);
     const jobs = jobsFor(psd, pictures, options, composite);
     const { items, relinked } = await makeItems(group, jobs, { signal, step });
-    // Who has stopped the import has been told what is there.
+    // If the user stopped the import, a message about the imported layers has already been shown.
     if (signal?.aborted) return;
     if (relinked.length) UI.toast(`Đã liên kết lại ${relinked.length} lớp PSD.`);
     else if (!items.length) UI.toast("PSD này không có lớp ảnh nào để nhập", "warn");
@@ -72,7 +72,7 @@ export const importing = {
     }
     const { psdW, psdH } = layers[0]!.psd!;
     const room = App.project.comp.duration - App.state.time;
-    const duration = room > LEAST_ROOM ? room : USUAL;
+    const duration = room > MIN_CLIP_SECONDS ? room : DEFAULT_CLIP_SECONDS;
     await placeComp(layers, group, { mode: "layers", resize: false, autoRig: true, duration, psdW, psdH });
   },
 } satisfies PsdImportApi;

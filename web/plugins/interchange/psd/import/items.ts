@@ -19,7 +19,10 @@ interface Job {
   source: DecodeOrder;
 }
 
-/** A document whose media are all missing comes back into its group; beside a present one it gets a number. */
+/**
+ * Returns the name of the media group for a document. If all media of an existing group are missing, the document is
+ * relinked into this group. If they are present, the new group gets a number.
+ */
 export function groupFor(fileName: string): string {
   const items = Media.list();
   if (!items.some(({ group, missing }) => group === fileName && !missing)) return fileName;
@@ -54,7 +57,7 @@ const fileNameOf = (name: string): string => `${name.replace(/[\\/:*?"<>|]/g, "_
 
 const painted = new WeakMap<MediaItem, Decoded["painted"]>();
 
-/** Where in a picture that was imported in this session something is painted. */
+/** Returns the bounding box of the painted pixels of a picture that was imported in this session. */
 export const paintedIn = (item: MediaItem): Decoded["painted"] | undefined => painted.get(item);
 
 interface Made {
@@ -92,7 +95,7 @@ function store(group: string, job: Job, decoded: Decoded, made: Made): void {
   if (lost) made.relinked.push(item);
 }
 
-/** Makes a picture in the media library of each job, in their order. */
+/** Creates a media item for each job, in the order of the jobs. */
 export async function makeItems(
   group: string,
   jobs: readonly Job[],

@@ -8,13 +8,18 @@ const has = (effects: LayerEffectsInfo | undefined): boolean => {
 };
 const isEmpty = ({ left = 0, top = 0, right = 0, bottom = 0 }: Node) => right <= left || bottom <= top;
 
-/** Layers that fade as one picture: here each of them fades, and shows those below it. */
+/**
+ * Whether a group or a layer with clipped layers fades as one picture. After the import each layer fades alone, and
+ * the layers below show through.
+ */
 const fadesAsOne = ({ children = [], clipping, opacity = 1, fillOpacity = 1 }: Node, above?: Node) =>
   opacity * fillOpacity < 1 &&
   (children.filter(({ hidden }) => !hidden).length > 1 || (!clipping && above?.clipping && !above.hidden));
 
-/** What the program has no counterpart for, and how it is told. `above`: the next one in the document. */
-const KINDS: [what: string, isSo: (node: Node, above?: Node) => unknown][] = [
+/**
+ * PSD features that this program lacks, with their Vietnamese names. `above` is the next higher node of the document.
+ */
+const UNSUPPORTED: [what: string, isSo: (node: Node, above?: Node) => unknown][] = [
   ["lớp chỉnh màu", ({ adjustment }) => adjustment],
   [
     "lớp hình, chữ hay tô màu không có điểm ảnh",
@@ -29,20 +34,20 @@ const KINDS: [what: string, isSo: (node: Node, above?: Node) => unknown][] = [
   ["độ mờ chung của nhiều lớp", fadesAsOne],
 ];
 
-/** The message goes after some seconds: of several kinds each has one name. */
+/** The message disappears after some seconds. If it lists several features, only one layer is named for each. */
 const MOST_NAMES = 3;
 
-/** Those that are hidden make no difference to what is seen. */
-const having = (nodes: readonly Node[], isSo: (node: Node, above?: Node) => unknown): Node[] =>
+/** Returns all visible nodes for which `isSo` holds. Hidden nodes don't affect the picture. */
+const findVisible = (nodes: readonly Node[], isSo: (node: Node, above?: Node) => unknown): Node[] =>
   nodes.flatMap((node, i) => {
     if (node.hidden) return [];
-    const inside = having(node.children ?? [], isSo);
+    const inside = findVisible(node.children ?? [], isSo);
     return isSo(node, nodes[i + 1]) ? [node, ...inside] : inside;
   });
 
-/** Tells what of the document can't come along; null when all of it can. */
+/** Returns a message about everything that is lost in the import, or null if nothing is lost. */
 export function lossesOf(nodes: readonly Node[] = [], composite = true): string | null {
-  const found = KINDS.map(([what, isSo]) => [what, having(nodes, isSo)] as const);
+  const found = UNSUPPORTED.map(([what, isSo]) => [what, findVisible(nodes, isSo)] as const);
   const lost = found.filter(([, some]) => some.length);
   if (!lost.length) return null;
   const told = lost.map(

@@ -10,7 +10,7 @@ import type { Cut, Shape } from "./read";
 
 type Canvas = HTMLCanvasElement;
 
-/** Pixels of the document. */
+/** A rectangle in pixels of the document. */
 interface Frame {
   left: number;
   top: number;
@@ -21,8 +21,11 @@ interface Frame {
 const penOf = (canvas: Canvas) => canvas.getContext("2d", { willReadFrequently: true })!;
 const bytesOf = (canvas: Canvas) => penOf(canvas).getImageData(0, 0, canvas.width, canvas.height).data;
 
-/** Takes one byte of each pixel of a canvas whose corner lies at `left` and `top`; the others stay. */
-function take(
+/**
+ * Copies one byte of each pixel from a canvas into `covers`, where the canvas overlaps the frame. `left` and `top`
+ * give the canvas's position. Other values stay unchanged.
+ */
+function copyByte(
   covers: Uint8ClampedArray,
   frame: Frame,
   canvas: Canvas,
@@ -39,27 +42,29 @@ function take(
   }
 }
 
-/** How much of each pixel a mask lets through: its own grey inside of its frame, one value outside. */
-function throughMask(node: Node, frame: Frame): Uint8ClampedArray | null {
+/**
+ * Returns how much of each pixel a mask lets through (0 to 255). Outside its own rectangle a mask has a single value.
+ */
+function maskCoverage(node: Node, frame: Frame): Uint8ClampedArray | null {
   const { left = 0, top = 0, right = 0, bottom = 0, defaultColor } = node.mask!;
   const covers = new Uint8ClampedArray(frame.width * frame.height).fill(defaultColor === 255 ? 255 : 0);
-  // One colour all over has no pixels.
+  // A mask of one uniform value stores no pixels.
   if (right <= left || bottom <= top) return covers;
   const mask = getLayerMaskCanvas(node);
   if (!mask?.width) return null;
-  take(covers, frame, mask, left, top, 0);
+  copyByte(covers, frame, mask, left, top, 0);
   return covers;
 }
 
-/** How much there is of some pictures at each pixel. */
-function within(shapes: readonly Shape[], frame: Frame): Uint8ClampedArray {
+/** Returns how opaque some pictures together are at each pixel (0 to 255). */
+function shapeCoverage(shapes: readonly Shape[], frame: Frame): Uint8ClampedArray {
   const free = new Float32Array(frame.width * frame.height).fill(1);
   for (const { node, cuts, strength } of shapes) {
     const picture = getLayerCanvas(node);
     if (!picture?.width) continue;
     const covers = new Uint8ClampedArray(free.length);
-    take(covers, frame, picture, node.left ?? 0, node.top ?? 0, 3);
-    const passes = cuts.flatMap((cut) => passing(cut, frame) ?? []);
+    copyByte(covers, frame, picture, node.left ?? 0, node.top ?? 0, 3);
+    const passes = cuts.flatMap((cut) => coverageOf(cut, frame) ?? []);
     for (let i = 0; i < free.length; i++) {
       let part = (covers[i]! / 255) * strength;
       for (const pass of passes) part *= pass[i]! / 255;
@@ -69,19 +74,19 @@ function within(shapes: readonly Shape[], frame: Frame): Uint8ClampedArray {
   return Uint8ClampedArray.from(free, (part) => 255 * (1 - part));
 }
 
-/** Null for a mask that can't be read. */
-function passing(cut: Cut, frame: Frame): Uint8ClampedArray | null {
-  if ("shapes" in cut) return within(cut.shapes, frame);
+/** Returns how much of each pixel a cut lets through, or null if a mask can't be read. */
+function coverageOf(cut: Cut, frame: Frame): Uint8ClampedArray | null {
+  if ("shapes" in cut) return shapeCoverage(cut.shapes, frame);
   try {
-    return throughMask(cut.mask, frame);
+    return maskCoverage(cut.mask, frame);
   } catch (error) {
     console.warn("[PSD] không áp được mặt nạ", error);
     return null;
   }
 }
 
-/** The reader leaves the numbers of colours in the place of red. */
-function paint({ data }: ImageData, palette: readonly RGB[]): void {
+/** Replaces palette indices by colours. The PSD reader stores the index in the red channel. */
+function applyPalette({ data }: ImageData, palette: readonly RGB[]): void {
   for (let i = 0; i < data.length; i += 4) {
     const { r, g, b } = palette[data[i]!] ?? { r: 0, g: 0, b: 0 };
     data[i] = r;
@@ -90,7 +95,7 @@ function paint({ data }: ImageData, palette: readonly RGB[]): void {
   }
 }
 
-/** The pixels of a layer with all that cuts it; undefined when it has none after all. */
+/** Returns the pixels of a layer after all masks and clipping, or undefined if the layer has no pixels. */
 export function pixelsOf({ node, cuts, strength }: Shape, palette?: readonly RGB[]): Canvas | undefined {
   const picture = getLayerCanvas(node);
   if (!picture?.width || !picture.height) return undefined;
@@ -99,8 +104,8 @@ export function pixelsOf({ node, cuts, strength }: Shape, palette?: readonly RGB
   const frame = { left: node.left ?? 0, top: node.top ?? 0, width, height };
   const pen = penOf(picture);
   const image = pen.getImageData(0, 0, width, height);
-  if (palette) paint(image, palette);
-  const passes = cuts.flatMap((cut) => passing(cut, frame) ?? []);
+  if (palette) applyPalette(image, palette);
+  const passes = cuts.flatMap((cut) => coverageOf(cut, frame) ?? []);
   for (let i = 0; i < width * height; i++) {
     let part = strength;
     for (const pass of passes) part *= pass[i]! / 255;

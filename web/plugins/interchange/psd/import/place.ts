@@ -5,20 +5,21 @@ import { Project } from "../../../../model/project/api";
 import type { PsdImportOptions } from "../../psd-api";
 import { paintedIn } from "./items";
 
-/** Larger documents leave the composition as it is. */
-const MOST = 4096;
+/** Maximum side in pixels. Larger documents don't change the size of the composition. */
+const MAX_COMP_SIDE_PX = 4096;
 
 type Size = Pick<NonNullable<MediaItem["psd"]>, "psdW" | "psdH">;
 export type Placing = Pick<PsdImportOptions, "mode" | "resize" | "duration"> & Size;
 
-/** The open composition takes the document's size, where that was asked for, and is long enough. */
-function makeRoom({ resize, duration, psdW, psdH }: Placing): void {
-  if (resize && psdW <= MOST && psdH <= MOST) Project.setComp({ width: psdW & ~1, height: psdH & ~1 });
+/** Gives the open composition the size of the document if the user chose so, and makes it long enough. */
+function fitComposition({ resize, duration, psdW, psdH }: Placing): void {
+  if (resize && psdW <= MAX_COMP_SIDE_PX && psdH <= MAX_COMP_SIDE_PX)
+    Project.setComp({ width: psdW & ~1, height: psdH & ~1 });
   const end = App.state.time + duration;
   if (end > App.project.comp.duration) Project.setComp({ duration: Math.ceil(end) });
 }
 
-/** One picture at its place in the document, whose corner lies at `x` and `y`. */
+/** Adds one picture at its position in the document. `x` and `y` give the document's corner in the composition. */
 function addPicture(
   item: MediaItem,
   place: { start: number; index: number; x: number; y: number },
@@ -45,20 +46,20 @@ function addPicture(
 
 const fromBottom = (items: readonly MediaItem[]) => [...items].sort((a, b) => a.psd!.order - b.psd!.order);
 
-/** A row for each layer, the document in the middle of the composition. */
+/** Adds a row for each layer. The document is centred in the composition. */
 export function placeLayers(items: readonly MediaItem[], by: Placing): void {
   App.edit("Nhập PSD", () => {
-    makeRoom(by);
+    fitComposition(by);
     const { width, height } = App.project.comp;
     const [x, y] = [(width - by.psdW) / 2, (height - by.psdH) / 2];
-    // All at one place of the stack: each pushes those below it down.
+    // Every picture is inserted at the same index and moves the earlier ones down, so the order is right.
     const place = { start: App.state.time, index: Project.insertIndex(), x, y };
     for (const item of fromBottom(items)) addPicture(item, place, by);
     App.setSelection([]);
   });
 }
 
-/** Rigging is an extra: what it stumbles over must not cost the import. */
+/** Rigs the character and returns a report. A failure here must not make the import fail. */
 function rig(compId: string): string {
   try {
     const report = App.CharRig?.autoRigComp(compId);
@@ -70,8 +71,8 @@ function rig(compId: string): string {
 }
 
 /**
- * A new composition of the document's size with a layer that shows it; answers what rigging has to tell, or null when
- * another project was opened in the meantime.
+ * Creates a composition of the document's size and a layer that shows it. Returns the report on rigging, or null if
+ * another project was opened meanwhile.
  */
 export async function placeComp(
   items: readonly MediaItem[],
@@ -79,7 +80,7 @@ export async function placeComp(
   by: Placing & { autoRig: boolean },
 ): Promise<string | null> {
   const { mark } = App.project;
-  // Where parts turn is told by their paint, as the sheets may all be of one size.
+  // Pivots are derived from the painted pixels, because all layers may have the size of the whole document.
   const layers = items.map((item) => {
     const { id, psd } = item;
     return { name: psd!.layerName, data: { mediaId: id }, painted: paintedIn(item) };
@@ -90,7 +91,7 @@ export async function placeComp(
 
 function addComp(items: readonly MediaItem[], fileName: string, by: Placing & { autoRig: boolean }): string {
   return App.edit("Nhập PSD", () => {
-    makeRoom(by);
+    fitComposition(by);
     const { psdW, psdH, duration } = by;
     const name = fileName.replace(/\.ps[db]$/i, "") || "PSD";
     const compId = Project.createComp({ name, width: psdW, height: psdH, duration });

@@ -1,18 +1,20 @@
 import { crcUpdate } from "../../../../engine/zip/crc";
 
-/** Colours of a document belong to its profile: a picture that carries it is converted by the browser. */
+/**
+ * A PSD document may have a colour profile. Decoded pictures include it, so that the browser converts their colours.
+ */
 
-/** Other names of what a picture's colours mean. */
-const REPLACED = ["iCCP", "sRGB", "gAMA", "cHRM", "cICP"];
+/** PNG chunks that describe colours. The document's profile replaces all of them. */
+const COLOR_CHUNKS = ["iCCP", "sRGB", "gAMA", "cHRM", "cICP"];
 const HEADER_END = 33;
-const SPACE_AT = 16;
+const COLOR_SPACE_OFFSET = 16;
 
 const text = (bytes: Uint8Array, from: number, to: number) =>
   String.fromCharCode(...bytes.subarray(from, to));
 
-/** The profile that pictures of the document need; undefined where they are as the browser takes them anyway. */
+/** Returns the document's colour profile if its pictures need one. sRGB needs none, since browsers assume it. */
 export function neededProfile(profile: Uint8Array | undefined): Uint8Array | undefined {
-  if (!profile || text(profile, SPACE_AT, SPACE_AT + 4) !== "RGB ") return undefined;
+  if (!profile || text(profile, COLOR_SPACE_OFFSET, COLOR_SPACE_OFFSET + 4) !== "RGB ") return undefined;
   return new TextDecoder("latin1").decode(profile).includes("sRGB IEC61966") ? undefined : profile.slice();
 }
 
@@ -29,14 +31,14 @@ async function chunkOf(profile: Uint8Array): Promise<Uint8Array> {
   return chunk;
 }
 
-/** The same PNG with the profile in it. */
+/** Returns a copy of the PNG that contains the profile. */
 export async function withProfile(png: Blob, profile: Uint8Array): Promise<Blob> {
   const bytes = new Uint8Array(await png.arrayBuffer());
   const view = new DataView(bytes.buffer);
   const rest: Uint8Array[] = [];
   for (let at = HEADER_END; at < bytes.length; ) {
     const end = at + 12 + view.getUint32(at);
-    if (!REPLACED.includes(text(bytes, at + 4, at + 8))) rest.push(bytes.subarray(at, end));
+    if (!COLOR_CHUNKS.includes(text(bytes, at + 4, at + 8))) rest.push(bytes.subarray(at, end));
     at = end;
   }
   const parts = [bytes.subarray(0, HEADER_END), await chunkOf(profile), ...rest];

@@ -2,18 +2,18 @@ import type { Layer as Node, Psd } from "ag-psd";
 import { reasonOf } from "../../../../core/reasons";
 import { psdLibrary } from "../library";
 
-/** Pixels are seen only as far as a mask lets them through, or as there is something in the pictures below. */
+/** Limits the visible part of a layer: either by a mask, or by clipping to the shapes below. */
 export type Cut = { mask: Node } | { shapes: readonly Shape[] };
 
-/** Pixels, and how much is left of them. */
+/** A node with pixels, and everything that hides parts of them. */
 export interface Shape {
   node: Node;
   cuts: readonly Cut[];
-  /** 0 to 1. */
+  /** Opacity from 0 to 1. */
   strength: number;
 }
 
-/** A layer with pixels; its name tells the groups around it. They are decoded when their turn comes. */
+/** A layer with pixels. Its name includes the names of its groups. The pixels are decoded later. */
 export interface Picture extends Shape {
   name: string;
   left: number;
@@ -22,8 +22,8 @@ export interface Picture extends Shape {
   opacity: number;
 }
 
-/** The reader's own messages are English; each with what the user can do. */
-const TROUBLE: [RegExp, string][] = [
+/** Errors of the PSD reader, which are English, and Vietnamese messages that tell what to do. */
+const READER_ERRORS: [RegExp, string][] = [
   [/color mode/i, "chế độ màu này chưa đọc được, hãy chuyển tệp sang RGB rồi lưu lại"],
   [/larger than 4GB|memory limit/i, "tệp quá lớn, hãy chia nhỏ hoặc giảm kích thước"],
   [/invalid|past end|exceeds|unsupported/i, "tệp bị hỏng hoặc không phải PSD"],
@@ -36,7 +36,9 @@ export async function readDocument(file: File): Promise<Psd> {
     return readPsd(bytes, { skipThumbnail: true, skipLinkedFilesData: true, useRawData: true });
   } catch (error) {
     const message = reasonOf(error);
-    throw new Error(TROUBLE.find(([pattern]) => pattern.test(message))?.[1] ?? message, { cause: error });
+    throw new Error(READER_ERRORS.find(([pattern]) => pattern.test(message))?.[1] ?? message, {
+      cause: error,
+    });
   }
 }
 
@@ -64,27 +66,30 @@ function picturesOf(node: Node, above: Above): Picture[] {
   return [{ name, left, top, hidden, opacity, node, cuts, strength: node.fillOpacity ?? 1 }];
 }
 
-/** A colour or an adjustment reaches as far as its mask; what has no pixels otherwise leaves nothing to be seen on it. */
+/**
+ * Clips layers to a base without pixels. Fill and adjustment layers cover their mask's area. Any other base shows
+ * nothing, so the clipped layers are hidden.
+ */
 function clipToNone(base: Node, above: Above): Above {
   const covers = base.adjustment || base.vectorFill;
   const hidden = above.hidden || Boolean(base.hidden) || !covers;
   return { ...above, hidden, cuts: [...above.cuts, ...masksOf(base)] };
 }
 
-/** What is clipped to the layer below is seen only inside of that one's pictures, and hidden with them. */
+/** Clips layers to the pictures of the layer below, and hides them if those are hidden. */
 function clipTo(base: Node, below: readonly Picture[], above: Above): Above {
   if (!below.length) return clipToNone(base, above);
   const seen = below.filter(({ hidden }) => !hidden);
   const shapes = (seen.length ? seen : below).map(({ node, cuts, opacity, strength }) => ({
     node,
-    // What cuts the group cuts both of them already.
+    // The surrounding group's masks apply to both and must not count twice.
     cuts: cuts.slice(above.cuts.length),
     strength: above.opacity && (strength * opacity) / above.opacity,
   }));
   return { ...above, hidden: !seen.length, cuts: [...above.cuts, { shapes }] };
 }
 
-/** The layers with pixels in the order of the document, the lowest first. What hides or fades a group does so to all in it. */
+/** Returns all layers with pixels, the lowest first. Hidden or faded groups hide or fade everything in them. */
 export function picturesIn(nodes: readonly Node[] = [], above = TOP): Picture[] {
   let clipped = above;
   return nodes.flatMap((node) => {
@@ -98,7 +103,7 @@ export function picturesIn(nodes: readonly Node[] = [], above = TOP): Picture[] 
 export const groupsIn = (nodes: readonly Node[] = []): number =>
   nodes.reduce((count, { children }) => count + (children ? 1 + groupsIn(children) : 0), 0);
 
-/** Names taken before get a number, the first free one. */
+/** Makes names unique by adding the first free number. */
 export function uniqueNames(names: readonly string[]): string[] {
   const taken = new Set<string>();
   return names.map((name) => {
@@ -109,6 +114,9 @@ export function uniqueNames(names: readonly string[]): string[] {
   });
 }
 
-/** Without "maximum compatibility" such files hold a white picture in the place of the whole document's. */
+/**
+ * Whether the document contains a picture of the whole. Files saved without "maximum compatibility" contain a white
+ * one.
+ */
 export const hasComposite = ({ width, rawCompositeData, imageResources }: Psd): boolean =>
   width > 0 && Boolean(rawCompositeData) && imageResources?.versionInfo?.hasRealMergedData !== false;
