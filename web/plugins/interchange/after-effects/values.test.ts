@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { dropNeedlessKeys, finiteNumber, hexRGB } from "./values";
+import { hexRGB, num, thin } from "./values";
 
 test.each([
   ["#abc", [0.666667, 0.733333, 0.8]],
@@ -11,12 +11,12 @@ test.each([
 });
 
 test("what is no number counts as its default", () => {
-  expect([finiteNumber(Number.NaN, 5), finiteNumber("3", 1), finiteNumber(1 / 3)]).toEqual([5, 1, 0.333333]);
+  expect([num(Number.NaN, 5), num("3", 1), num(1 / 3)]).toEqual([5, 1, 0.333333]);
 });
 
 test("keys on the line between the last one kept and the next one go", () => {
   const keys = (...values: number[]) => values.map((v, t) => ({ t, v, i: "linear" as const }));
-  const left = (...values: number[]) => dropNeedlessKeys(keys(...values), 0.005).map(({ t }) => t);
+  const left = (...values: number[]) => thin(keys(...values), 0.005).map(({ t }) => t);
   expect([left(0, 1, 2), left(0, 1.1, 2), left(0, 1, 2, 3, 3, 3)]).toEqual([
     [0, 2],
     [0, 1, 2],
@@ -26,7 +26,7 @@ test("keys on the line between the last one kept and the next one go", () => {
 
 test("a slow curve stays one, however many keys go", () => {
   const curve = (t: number) => (t / 900) ** 2;
-  const kept = dropNeedlessKeys(
+  const kept = thin(
     Array.from({ length: 901 }, (_, t) => ({ t, v: curve(t), i: "linear" as const })),
     0.001,
   );

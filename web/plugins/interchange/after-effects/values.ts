@@ -3,18 +3,18 @@ import { Anim } from "../../../model/anim/api";
 import type { AEColor, AEKey, AEValue } from "../after-effects-api";
 
 /** Rounds to six decimals, the precision of all exported numbers. */
-export const round6 = (x: number): number => Math.round(x * 1e6) / 1e6;
+export const r6 = (x: number): number => Math.round(x * 1e6) / 1e6;
 
 /**
  * Returns a rounded number. Records from damaged files may contain anything, so other values are replaced by the
  * default.
  */
-export const finiteNumber = (x: unknown, usual = 0): number =>
-  Number.isFinite(x) ? round6(x as number) : round6(Number.isFinite(usual) ? usual : 0);
+export const num = (x: unknown, usual = 0): number =>
+  Number.isFinite(x) ? r6(x as number) : r6(Number.isFinite(usual) ? usual : 0);
 
 /** Returns a rounded copy, so that the export never shares arrays with keyframes. */
-export const copyOfValue = <T extends PropValue>(value: T): T =>
-  (Array.isArray(value) ? value.map((one) => finiteNumber(one)) : finiteNumber(value)) as T;
+export const vnum = <T extends PropValue>(value: T): T =>
+  (Array.isArray(value) ? value.map((one) => num(one)) : num(value)) as T;
 
 /** Converts "#rrggbb" or "#rgb". Anything else gives black. */
 export function hexRGB(text: unknown): AEColor {
@@ -22,15 +22,15 @@ export function hexRGB(text: unknown): AEColor {
   const long = digits.length === 3 ? digits.replace(/./g, "$&$&") : digits;
   return [0, 2, 4].map((at) => {
     const pair = long.slice(at, at + 2);
-    return /^[0-9a-f]{2}$/i.test(pair) ? round6(Number.parseInt(pair, 16) / 255) : 0;
+    return /^[0-9a-f]{2}$/i.test(pair) ? r6(Number.parseInt(pair, 16) / 255) : 0;
   }) as AEColor;
 }
 
 export function keyList<T extends PropValue>(layer: Layer, prop: string): AEKey<T>[] {
   if (!Anim.hasKeys(layer, prop)) return [];
   return Anim.sorted(layer, prop).map((key) => ({
-    t: round6(key.t),
-    v: copyOfValue(key.v) as T,
+    t: r6(key.t),
+    v: vnum(key.v) as T,
     i: Anim.interpOf(key),
   }));
 }
@@ -38,7 +38,7 @@ export function keyList<T extends PropValue>(layer: Layer, prop: string): AEKey<
 /** Exports a number that may have keyframes. */
 export function numberOf(layer: Layer, prop: string, value: unknown, usual = 0): AEValue<number> {
   const keys = keyList<number>(layer, prop);
-  return keys.length ? { keys } : { v: finiteNumber(value, usual) };
+  return keys.length ? { keys } : { v: num(value, usual) };
 }
 
 /**
@@ -48,7 +48,7 @@ export function numberOf(layer: Layer, prop: string, value: unknown, usual = 0):
 export function pathOf(layer: Layer, prop: string, value: number[]): AEValue<number[]> {
   const keys = keyList<number[]>(layer, prop);
   const same = keys.filter(({ v }) => v.length === keys[0]!.v.length);
-  return same.length ? { keys: same } : { v: copyOfValue(value) };
+  return same.length ? { keys: same } : { v: vnum(value) };
 }
 
 export function mapValue<T>(value: AEValue<T>, change: (one: T) => T): AEValue<T> {
@@ -97,7 +97,7 @@ class SlopeRange {
 }
 
 /** Drops keyframes that lie practically on the line between the last kept keyframe and the next one. */
-export function dropNeedlessKeys<T extends PropValue>(keys: AEKey<T>[], eps: number): AEKey<T>[] {
+export function thin<T extends PropValue>(keys: AEKey<T>[], eps: number): AEKey<T>[] {
   if (keys.length < 3) return keys;
   const kept = [keys[0]!];
   let cone = new SlopeRange(keys[0]!, MAX_TOTAL_ERROR_FACTOR * eps);
@@ -124,8 +124,8 @@ export function bakedKeys<T extends PropValue>(
   valueAt: (index: number) => T,
   eps: number,
 ): AEKey<T>[] {
-  return dropNeedlessKeys(
-    times.map((t, i) => ({ t: round6(t), v: copyOfValue(valueAt(i)), i: "linear" })),
+  return thin(
+    times.map((t, i) => ({ t: r6(t), v: vnum(valueAt(i)), i: "linear" })),
     eps,
   );
 }

@@ -9,7 +9,7 @@ import { safeFile } from "../package/names";
 import { readMe } from "../package/read-me";
 import { finishPuppets } from "../special/puppet";
 import { finishSwitches } from "../special/switches";
-import { finiteNumber, hexRGB } from "../values";
+import { hexRGB, num } from "../values";
 import { Build, LayerJob } from "./build-state";
 import { buildLayer } from "./layer";
 import { finishMattes } from "./mattes";
@@ -22,10 +22,10 @@ function compOf({ comp }: CompData, place: number): AEComp {
   return {
     id: comp.id,
     name: comp.name || `Comp ${place}`,
-    w: Math.round(finiteNumber(comp.width, 1920)),
-    h: Math.round(finiteNumber(comp.height, 1080)),
-    fps: finiteNumber(comp.fps, 30),
-    dur: finiteNumber(comp.duration, 1),
+    w: Math.round(num(comp.width, 1920)),
+    h: Math.round(num(comp.height, 1080)),
+    fps: num(comp.fps, 30),
+    dur: num(comp.duration, 1),
     bg: hexRGB(comp.bg),
     layers: [],
     shyHide: Boolean(comp.shyHide),

@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { compIn } from "../../../../model/project/within";
 import type { AEContent, AELayerBase } from "../../after-effects-api";
-import { finiteNumber, hexRGB } from "../values";
+import { hexRGB, num } from "../values";
 import type { LayerJob } from "./build-state";
 import { textOf } from "./text";
 
@@ -10,15 +10,15 @@ import { textOf } from "./text";
 export type Content = AEContent & Partial<AELayerBase>;
 export type Converter = (job: LayerJob) => Content | null | Promise<Content | null>;
 
-const size = (value: unknown, usual: number) => Math.round(finiteNumber(value, usual));
-const sourceOffset = ({ srcOffset }: Layer) => finiteNumber(srcOffset);
+const size = (value: unknown, usual: number) => Math.round(num(value, usual));
+const sourceOffset = ({ srcOffset }: Layer) => num(srcOffset);
 
 /** Exports a freeze frame as a picture. Other videos are exported as normal footage. */
 export async function video(job: LayerJob): Promise<Content> {
   const { layer, build } = job;
   const { freezeCanvas } = layer.rt;
   if (!layer.data.freeze || !freezeCanvas) return footage(job);
-  const at = finiteNumber(layer.data.freezeAt).toFixed(3);
+  const at = num(layer.data.freezeAt).toFixed(3);
   job.notes.push(`Dừng hình: khung ${at}s của video, xuất thành ảnh tĩnh.`);
   const media = await build.package.addPicture(layer, freezeCanvas);
   return { kind: "footage", media, hasSource: true, muted: true };

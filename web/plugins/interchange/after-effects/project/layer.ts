@@ -4,7 +4,7 @@ import { Project } from "../../../../model/project/api";
 import { Tracks } from "../../../../model/tracks/api";
 import type { AELayer, AELayerBase } from "../../after-effects-api";
 import { isPinned } from "../special/puppet";
-import { finiteNumber } from "../values";
+import { num } from "../values";
 import type { LayerJob } from "./build-state";
 import { contentOf } from "./kinds";
 import { tellLosses } from "./losses";
@@ -15,12 +15,12 @@ import { transformOf } from "./transform";
 
 function baseOf(job: LayerJob): Omit<AELayerBase, "xf" | "baked" | "masks"> {
   const { layer, fps, data } = job;
-  const shown = job.inComp(() => Renderer.shownIn(data.comp, data.layers, finiteNumber(layer.start)));
+  const shown = job.inComp(() => Renderer.shownIn(data.comp, data.layers, num(layer.start)));
   return {
     id: layer.id,
     name: layer.name || layer.type,
-    start: finiteNumber(layer.start),
-    dur: Math.max(1 / fps, finiteNumber(layer.dur, 1)),
+    start: num(layer.start),
+    dur: Math.max(1 / fps, num(layer.dur, 1)),
     srcOffset: 0,
     enabled: shown.has(layer),
     locked: Boolean(layer.locked),

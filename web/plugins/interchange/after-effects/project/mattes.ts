@@ -1,7 +1,7 @@
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import type { AELayer, AELayerBase } from "../../after-effects-api";
-import { finiteNumber } from "../values";
+import { num } from "../values";
 import type { Build, LayerJob } from "./build-state";
 
 const TYPES: Partial<Record<string, string>> = {
@@ -44,11 +44,11 @@ export function finishMattes({ matted }: Build): void {
     if (!all.length) continue;
     const end = record.start + record.dur;
     const pieces = all.map(({ src, start }, i): AELayer => {
-      const from = i ? finiteNumber(start) : record.start;
-      const piece = { ...record, start: from, dur: finiteNumber((all[i + 1]?.start ?? end) - from) };
+      const from = i ? num(start) : record.start;
+      const piece = { ...record, start: from, dur: num((all[i + 1]?.start ?? end) - from) };
       piece.matte = { ...record.matte!, src: src.id };
       if (!i) return piece;
-      const srcOffset = record.hasSource ? finiteNumber(record.srcOffset + from - record.start) : 0;
+      const srcOffset = record.hasSource ? num(record.srcOffset + from - record.start) : 0;
       return { ...piece, id: `${record.id}_${i + 1}`, srcOffset, baked: 0 };
     });
     list.splice(list.indexOf(record), 1, ...pieces);

@@ -1,7 +1,7 @@
 import { util } from "../../../../core/util";
 import { finite, layerGain, steadyGain } from "../../../../engine/playback/layer-gain";
 import type { AEValue } from "../../after-effects-api";
-import { dropNeedlessKeys, finiteNumber, round6 } from "../values";
+import { num, r6, thin } from "../values";
 import type { LayerJob } from "./build-state";
 
 const EPS = 1e-6;
@@ -11,7 +11,7 @@ const SILENT_DB = -100;
 const INAUDIBLE_DB = 0.05;
 const MIN_SAMPLES = 10;
 
-const decibels = (gain: number): number => (gain < SILENCE ? SILENT_DB : finiteNumber(20 * Math.log10(gain)));
+const decibels = (gain: number): number => (gain < SILENCE ? SILENT_DB : num(20 * Math.log10(gain)));
 
 /** Returns the layer's own volume factor. At both ends of its fades the layer is silent. */
 function gainAt({ layer }: LayerJob, t: number): number {
@@ -25,7 +25,7 @@ function sampleTimes({ layer, fps }: LayerJob): number[] {
   const rate = Math.max(MIN_SAMPLES, fps);
   const steps = Array.from({ length: Math.ceil(dur * rate - EPS) }, (_, i) => start + i / rate);
   const all = [...steps, start + dur, ...(keys.volume ?? []).map(({ t }) => t)];
-  const times = new Map(all.map((t) => [round6(t), t]));
+  const times = new Map(all.map((t) => [r6(t), t]));
   return [...times.values()].filter((t) => t >= start - EPS && t <= start + dur + EPS).sort((a, b) => a - b);
 }
 
@@ -36,10 +36,10 @@ export function soundOf(job: LayerJob): AEValue<number> | undefined {
     const reference = gainAt(job, layer.start + Math.max(0, layer.fadeIn) + 0.0001);
     if (steadyGain(layer)) return Math.abs(reference - 1) > EPS ? { v: decibels(reference) } : undefined;
     const keys = sampleTimes(job).map((t) => ({
-      t: round6(t),
+      t: r6(t),
       v: decibels(gainAt(job, t)),
       i: "linear" as const,
     }));
-    return { keys: dropNeedlessKeys(keys, INAUDIBLE_DB) };
+    return { keys: thin(keys, INAUDIBLE_DB) };
   });
 }

@@ -1,7 +1,7 @@
 import type { Layer } from "../../../../core/records";
 import { middleOfLetters } from "../../../../layers/text";
 import type { AEText } from "../../after-effects-api";
-import { copyOfValue, finiteNumber, hexRGB } from "../values";
+import { hexRGB, num, vnum } from "../values";
 
 type Faces = readonly [regular: string, bold: string, italic: string, both: string];
 
@@ -24,7 +24,7 @@ const family = (name: string): Faces => [name, `${name}-Bold`, `${name}-Italic`,
 /**
  * PostScript names of the fonts in each family, as After Effects needs them: regular, bold, italic and bold italic.
  */
-const POSTSCRIPT_NAMES: Partial<Record<string, Faces>> = {
+const PS: Partial<Record<string, Faces>> = {
   arial: ARIAL,
   "times new roman": TIMES,
   "courier new": COURIER,
@@ -50,7 +50,7 @@ const POSTSCRIPT_NAMES: Partial<Record<string, Faces>> = {
 
 function psFont(name: unknown, bold: boolean, italic: boolean): string {
   const asked = String(name ?? "");
-  const faces = POSTSCRIPT_NAMES[asked.toLowerCase()];
+  const faces = PS[asked.toLowerCase()];
   return faces ? faces[(bold ? 1 : 0) + (italic ? 2 : 0)]! : asked || "ArialMT";
 }
 
@@ -60,14 +60,14 @@ export function textOf(layer: Layer): AEText {
   return {
     text: String(data.text ?? "").replace(/\r\n|\n/g, "\r"),
     font: psFont(data.font, bold, italic),
-    size: finiteNumber(data.size, 48),
+    size: num(data.size, 48),
     color: hexRGB(data.color),
     stroke: hexRGB(data.stroke),
-    strokeWidth: finiteNumber(data.strokeWidth),
+    strokeWidth: num(data.strokeWidth),
     bold,
     italic,
     align: String(data.align || "center"),
-    leading: finiteNumber(finiteNumber(data.size, 48) * (finiteNumber(data.lineHeight) || 1.2)),
-    middle: copyOfValue(middleOfLetters(layer)),
+    leading: num(num(data.size, 48) * (num(data.lineHeight) || 1.2)),
+    middle: vnum(middleOfLetters(layer)),
   };
 }

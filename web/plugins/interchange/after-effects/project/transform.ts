@@ -5,16 +5,7 @@ import { stateModifiers } from "../../../../core/registry";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
 import type { AEKey, AEProperty, AETransform, AEValue } from "../../after-effects-api";
-import {
-  bakedKeys,
-  copyOfValue,
-  finiteNumber,
-  keyList,
-  MAX_NUMBER_ERROR,
-  MAX_PLACE_ERROR,
-  mapValue,
-  round6,
-} from "../values";
+import { bakedKeys, keyList, MAX_NUMBER_ERROR, MAX_PLACE_ERROR, mapValue, num, r6, vnum } from "../values";
 import type { LayerJob } from "./build-state";
 import { carried, isCarried } from "./carried";
 import { type ExpressionPlan, exprPlan } from "./expressions";
@@ -62,8 +53,7 @@ const PROPS: readonly TransformProp[] = [
 /** Name that warnings use for movement by bones. */
 const CARRIED_BY_BONES = "Theo xương";
 
-export const hasFade = ({ fadeIn, fadeOut }: Layer): boolean =>
-  finiteNumber(fadeIn) > 0 || finiteNumber(fadeOut) > 0;
+export const hasFade = ({ fadeIn, fadeOut }: Layer): boolean => num(fadeIn) > 0 || num(fadeOut) > 0;
 
 /** Returns functions that correct values which After Effects measures differently from this program. */
 function corrections(job: LayerJob): Partial<Record<keyof AETransform, (value: Pair) => Pair>> {
@@ -74,7 +64,7 @@ function corrections(job: LayerJob): Partial<Record<keyof AETransform, (value: P
   return {
     // Adding zero turns a negative zero into a plain zero.
     scale: ([sx, sy]) => [sx * mirror[0] + 0, sy * mirror[1] + 0],
-    pos: ([px, py]) => [round6(px + x), round6(py + y)],
+    pos: ([px, py]) => [r6(px + x), r6(py + y)],
   };
 }
 
@@ -101,11 +91,11 @@ function statesOf({ layer }: LayerJob, times: readonly number[]): LayerState[] {
 
 /** Returns the keyframes of a constant opacity with fades. Four keyframes are enough. */
 function fadeKeys({ start, dur, fadeIn, fadeOut }: Layer, opacity: number): AEKey<number>[] {
-  const [from, to] = [finiteNumber(start), finiteNumber(start + dur)];
-  const key = (t: number, v: number): AEKey<number> => ({ t: round6(t), v, i: "linear" });
+  const [from, to] = [num(start), num(start + dur)];
+  const key = (t: number, v: number): AEKey<number> => ({ t: r6(t), v, i: "linear" });
   return [
-    ...(finiteNumber(fadeIn) > 0 ? [key(from, 0), key(from + fadeIn, opacity)] : [key(from, opacity)]),
-    ...(finiteNumber(fadeOut) > 0 ? [key(to - fadeOut, opacity), key(to, 0)] : []),
+    ...(num(fadeIn) > 0 ? [key(from, 0), key(from + fadeIn, opacity)] : [key(from, opacity)]),
+    ...(num(fadeOut) > 0 ? [key(to - fadeOut, opacity), key(to, 0)] : []),
   ];
 }
 
@@ -151,10 +141,10 @@ class Transform {
 
   #faded(prop: TransformProp): AEValue<PropValue> {
     const { layer, fps } = this.job;
-    const long = Math.max(1 / fps, finiteNumber(layer.dur, 1));
-    if (Anim.hasKeys(layer, prop.id) || finiteNumber(layer.fadeIn) + finiteNumber(layer.fadeOut) > long)
+    const long = Math.max(1 / fps, num(layer.dur, 1));
+    if (Anim.hasKeys(layer, prop.id) || num(layer.fadeIn) + num(layer.fadeOut) > long)
       return this.#bake(prop);
-    return { keys: fadeKeys(layer, finiteNumber(layer.opacity, 100)) };
+    return { keys: fadeKeys(layer, num(layer.opacity, 100)) };
   }
 
   of(prop: TransformProp): AEProperty<PropValue> {
@@ -170,7 +160,7 @@ class Transform {
     }
     if (prop.id === "opacity" && hasFade(layer)) return this.#faded(prop);
     const keys = keyList(layer, prop.id);
-    const value = keys.length ? { keys } : { v: copyOfValue(Anim.getStatic(layer, prop.id) ?? prop.usual) };
+    const value = keys.length ? { keys } : { v: vnum(Anim.getStatic(layer, prop.id) ?? prop.usual) };
     if (!plan || plan.bake) return value;
     if (plan.wiggle)
       job.warn("Lớp", ": wiggle() trong AE là nhiễu ngẫu nhiên, không giống hệt nhiễu của app.");

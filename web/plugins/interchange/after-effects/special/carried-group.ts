@@ -5,7 +5,7 @@ import type { GroupTransform, ShapeApi, ShapeGroupEntry } from "../../../shapes/
 import type { AETransform } from "../../after-effects-api";
 import type { LayerJob } from "../project/build-state";
 import { carried } from "../project/carried";
-import { bakedKeys, finiteNumber, MAX_NUMBER_ERROR, MAX_PLACE_ERROR } from "../values";
+import { bakedKeys, MAX_NUMBER_ERROR, MAX_PLACE_ERROR, num } from "../values";
 
 /** Bones can also move a group inside a shape layer. Returns this movement as the group's own transform. */
 export function carriedGroup(
@@ -17,7 +17,7 @@ export function carriedGroup(
   const times = job.frames();
   const places = times.map((t) => {
     const at = (name: keyof GroupTransform) =>
-      finiteNumber(Anim.value(layer, group.prop(name), t), shape.TF_DEF[name]);
+      num(Anim.value(layer, group.prop(name), t), shape.TF_DEF[name]);
     const pos: Pair = [at("posX"), at("posY")];
     const scale: Pair = [at("scaleX"), at("scaleY")];
     return { pos, scale, rot: at("rot") };

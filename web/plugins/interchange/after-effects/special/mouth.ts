@@ -5,7 +5,7 @@ import type { MouthPicture, MouthSlot, MouthSwapData } from "../../../sound/mout
 import type { AEComp, AEKey, AELayer } from "../../after-effects-api";
 import type { LayerJob } from "../project/build-state";
 import type { Content } from "../project/contents";
-import { finiteNumber, round6 } from "../values";
+import { num, r6 } from "../values";
 
 const EPS = 1e-6;
 /** The mouth pictures from top to bottom, each with its state number. */
@@ -22,7 +22,7 @@ export function switchKeys(times: readonly number[], valueAt: (frame: number) =>
   const keys: AEKey<number>[] = [];
   for (const [frame, t] of times.entries()) {
     const v = valueAt(frame);
-    if (keys.at(-1)?.v !== v) keys.push({ t: round6(t), v, i: "hold" });
+    if (keys.at(-1)?.v !== v) keys.push({ t: r6(t), v, i: "hold" });
   }
   return keys;
 }
@@ -46,7 +46,7 @@ async function pictureOf(
   comp: AEComp,
   states: readonly (number | null)[],
 ): Promise<AELayer> {
-  const scale = finiteNumber((k || 1) * 100, 100);
+  const scale = num((k || 1) * 100, 100);
   const times = states.map((_, frame) => frame / job.fps);
   return {
     id: `ms_${slot}`,
@@ -66,7 +66,7 @@ async function pictureOf(
     masks: [],
     xf: {
       anchor: { v: [0, 0] },
-      pos: { v: [finiteNumber(comp.w / 2 + (dx || 0)), finiteNumber(comp.h / 2 + (dy || 0))] },
+      pos: { v: [num(comp.w / 2 + (dx || 0)), num(comp.h / 2 + (dy || 0))] },
       scale: { v: [scale, scale] },
       rotation: { v: 0 },
       opacity: { keys: switchKeys(times, (frame) => (states[frame] === number ? 100 : 0)) },
@@ -89,8 +89,8 @@ export async function buildMouthSwap(job: LayerJob): Promise<Content | null> {
     name: `${layer.name || "Đổi miệng"} (đổi miệng)`,
     w: Math.round(w),
     h: Math.round(h),
-    fps: finiteNumber(job.fps, 30),
-    dur: finiteNumber(data.comp.duration, 1),
+    fps: num(job.fps, 30),
+    dur: num(data.comp.duration, 1),
     bg: [0, 0, 0],
     layers: [],
   };

@@ -10,7 +10,7 @@ import { safeFile } from "../package/names";
 import { pngOf } from "../package/package";
 import type { Build, LayerJob } from "../project/build-state";
 import type { Content } from "../project/contents";
-import { finiteNumber } from "../values";
+import { num } from "../values";
 
 /** Maximum milliseconds to wait until the videos have reached a frame. */
 const SEEK_TIMEOUT_MS = 1500;
@@ -121,7 +121,7 @@ async function writeFrames(job: LayerJob, onFrame: (i: number) => void): Promise
     build.package.puppetFrames++;
   }
   if (frames.late) build.warn(lateNote(frames.late));
-  const seq = { fps: finiteNumber(fps, 30), count: times.length };
+  const seq = { fps: num(fps, 30), count: times.length };
   media.push({ id: mediaId(layer), file: pathOf(0), kind: "seq", seq });
 }
 

@@ -15,7 +15,7 @@ import type {
 } from "../../after-effects-api";
 import type { LayerJob } from "../project/build-state";
 import type { Content } from "../project/contents";
-import { finiteNumber, hexRGB, keyList, numberOf, pathOf, uniqueNames } from "../values";
+import { hexRGB, keyList, num, numberOf, pathOf, uniqueNames } from "../values";
 import { carriedGroup } from "./carried-group";
 
 /** Numbers per vertex in a stored path. */
@@ -29,14 +29,14 @@ const ink = (color: string): AEInk => [...hexRGB(color), 1];
 function pairOf(layer: Layer, names: readonly [string, string], usual: number): AEValue<Pair> {
   const [x, y] = names.map((name) => keyList<number>(layer, name));
   if (!x!.length && !y!.length)
-    return { v: names.map((name) => finiteNumber(Anim.getStatic(layer, name), usual)) as Pair };
+    return { v: names.map((name) => num(Anim.getStatic(layer, name), usual)) as Pair };
   const times = new Map<number, AEKey<number>>();
   for (const key of [...x!, ...y!]) times.set(key.t, key);
   const keys = [...times.values()].sort((a, b) => a.t - b.t);
   return {
     keys: keys.map(({ t, i }) => ({
       t,
-      v: names.map((name) => finiteNumber(Anim.value(layer, name, t), usual)) as Pair,
+      v: names.map((name) => num(Anim.value(layer, name, t), usual)) as Pair,
       i,
     })),
   };
@@ -71,7 +71,7 @@ function placeOf(layer: Layer, group: ShapeGroupEntry): AETransform {
 
 function strokeOf(layer: Layer, { stroke, prop }: ShapeGroupEntry) {
   const { color, width, opacity, cap, join }: ShapeStroke = stroke;
-  const [dash, gap] = [stroke.dash, stroke.gap].map((one) => Math.max(0, finiteNumber(one)));
+  const [dash, gap] = [stroke.dash, stroke.gap].map((one) => Math.max(0, num(one)));
   return {
     color: ink(color),
     width: numberOf(layer, prop("strokeWidth"), width, 6),
