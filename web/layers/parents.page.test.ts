@@ -6,8 +6,8 @@ import { beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../core/app";
 import type { LayerState } from "../core/defs";
 import type { Layer, Matrix } from "../core/records";
+import { leaveCarriers } from "../model/project/carriers";
 import { hold } from "../model/project/hanging";
-import { leaveParents } from "../model/project/parenting";
 
 const { Anim, Project, Renderer } = App;
 
@@ -179,7 +179,7 @@ test("a layer off a parent that has turned doesn't turn on to where changes are 
   const child = add({ dur: 9, parent: parent.id, pos: [10, 20] });
   const before = course(child);
   Object.assign(App.state, { time: 4, autoKey: true });
-  leaveParents([child]);
+  leaveCarriers([child]);
   App.state.autoKey = false;
   const away = course(child).flatMap((matrix, i) =>
     matrix.map((value, k) => Math.abs(value - before[i]![k]!)),
@@ -216,7 +216,7 @@ test("a clip that was cut behind its parent's movements stays when both part bef
     [world(first, 0.5), world(first, 1.5), world(later, 2), world(later, 5)].map((m) => m.map(Math.round));
   const before = places();
   App.state.time = 0.2;
-  leaveParents([first, later]);
+  leaveCarriers([first, later]);
   expect([places(), later.keys["pos"]]).toEqual([before, []]);
 });
 
@@ -276,7 +276,7 @@ describe("a driven layer stays, however often it gets and loses a parent", () =>
     delete child.expr!["scale"];
     App.state.time = 1;
     const before = world(child);
-    leaveParents([child]);
+    leaveCarriers([child]);
     expectSame(world(child), before);
     Anim.exprEval = undefined;
     expect(Object.values(child.keys).flat()).toEqual([]);

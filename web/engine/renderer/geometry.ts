@@ -54,7 +54,7 @@ export const geometry = {
     while (carriers.length <= MAX_PARENTS) {
       const at = carriers.at(-1)!;
       const parent = Renderer.parentOf(at, t);
-      const next = parent && parent !== at ? parent : frameSources.first((one) => one.carrier(at));
+      const next = parent && parent !== at ? parent : frameSources.first((one) => one.carrier?.(at));
       if (!next || carriers.includes(next)) break;
       carriers.push(next);
     }
@@ -70,7 +70,7 @@ export const geometry = {
       matrix = mulMat(Renderer.forChildren(parent, Renderer.localMatrix(parent, t)), matrix);
       child = parent;
     }
-    const frame = frameSources.first((source) => source.matrix(child, carriedAt));
+    const frame = frameSources.first((source) => source.matrix?.(child, carriedAt));
     return frame ? mulMat(frame, matrix) : matrix;
   },
 

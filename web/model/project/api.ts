@@ -285,15 +285,22 @@ export const documentSections = new OrderedList<DocumentSection>("Phần của d
 /** Brings older files up to date. */
 export const documentUpgrades = new OrderedList<DocumentUpgrade>("Nâng cấp dự án");
 
-/** Where the top of a parent chain hangs on something else than a layer, such as a bone. */
+/**
+ * Something that carries layers beside their parents, such as a bone. A path has neither matrix nor carrier: it only
+ * gives layers their places.
+ */
 export interface FrameSource extends Ordered {
-  /** What goes before the layer's own matrix; null when the layer hangs on nothing. */
-  matrix(layer: Layer, t: number): Matrix | null;
+  /** What goes before the layer's own matrix, at the top of a parent chain; null when the layer hangs on nothing. */
+  matrix?(layer: Layer, t: number): Matrix | null;
   /** The layer that owns it. */
-  carrier(layer: Layer): Layer | null;
+  carrier?(layer: Layer): Layer | null;
+  /** Hangs a layer there too that was made out of another one and has its values. `from` may be a copy of a record. */
+  handOn(from: Readonly<Layer>, to: Layer): void;
+  /** Takes the layer off and leaves its values as they are: `model/project/carriers` makes up for what they lack. */
+  release(layer: Layer): void;
 }
 
-/** Carries layers beside their parents, as the bones of a skeleton do. */
+/** Whoever makes a layer out of another one, takes it out of its composition or frees it asks `carriers.ts`. */
 export const frameSources = new OrderedList<FrameSource>("Khung gốc");
 
 /** What else of a layer counts from what it hangs on, besides its place and the keyframes of that. */

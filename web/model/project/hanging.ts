@@ -34,18 +34,19 @@ function keying(layer: Layer, t: number, change: () => void): void {
 /**
  * Notes where a layer stands. The answer leaves its picture there after what it hangs on has changed, and takes all
  * keyframes along: an animated layer goes on moving as before, with so many `moments` also as its parents moved it then.
+ * `whole`: and as bones, paths and the like did.
  */
-export function hold(layer: Layer, t: number, { moments = 0 } = {}): () => void {
+export function hold(layer: Layer, t: number, { moments = 0, whole = false } = {}): () => void {
   const { parentMatrix } = App.Renderer;
   const before = parentMatrix(layer, t);
   const place = shownPlace(layer, t);
-  const moved = moments ? motionOf(layer, t, moments) : null;
+  const moved = moments ? motionOf(layer, t, moments, whole) : null;
   return () => {
     const now = parentMatrix(layer, t);
     if (isFlat(before) || isFlat(now)) return;
     keying(layer, t, () => {
       reframe(layer, mulMat(invMat(now), before), place, t);
-      moved?.(invMat(now));
+      moved?.();
     });
   };
 }

@@ -10,8 +10,8 @@ import { passOn } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { rewrite } from "../tracks/place";
 import { type AddLayerOptions, Project, type ProjectApi } from "./api";
+import { keepCarried } from "./carriers";
 import { emptyRt, mediaAddresses } from "./media";
-import { keepCarried } from "./parenting";
 
 const DEFAULT_DURATION = 5;
 /** With less room than this before the composition's end, a new clip keeps its full length. */

@@ -5,7 +5,7 @@ import { util } from "../../core/util";
 import { Anim } from "../anim/api";
 import { isDriven } from "../anim/driven";
 import { between, fewer } from "../anim/fewer";
-import { isPiece } from "../pieces";
+import { isPiece, piecesOf } from "../pieces";
 import { newId } from "../refs";
 import { Tracks } from "../tracks/api";
 import { reframed } from "./api";
@@ -23,7 +23,8 @@ import {
 /** Pixels, hundredths and degrees that nobody sees. */
 const TOLERANCE: Record<PlaceProp, number> = { pos: 0.1, scale: 0.05, rotation: 0.05 };
 
-const MOVERS = [...PLACE, "anchor"];
+/** The properties by which a layer moves, and all that hangs on it. */
+export const MOVERS = [...PLACE, "anchor"];
 
 interface Sample {
   t: number;
@@ -32,19 +33,45 @@ interface Sample {
   place: Place;
 }
 
-/** The clips that the layer hangs on, at whatever time. */
-function parentsOf(layer: Layer, t: number): Layer[] {
-  const { parentOf, curLayers } = App.Renderer;
+/** A clip that a layer hangs on, and the properties by which that one moves it. */
+interface Carrier {
+  clip: Layer;
+  props: readonly string[];
+}
+
+/** With all that they were cut from, and what else stands on their rows. */
+const clipsOf = (layers: Iterable<Layer>): Layer[] => {
+  const all = App.Renderer.curLayers();
+  const clips = [...layers].flatMap((one) => [
+    ...piecesOf(one, all),
+    ...(one.row ? Tracks.clipsOf(one.row, all) : []),
+  ]);
+  return [...new Set(clips)];
+};
+
+/** The parents that the layer hangs on, at whatever time. */
+function parentsOf(layer: Layer, t: number): Carrier[] {
+  const { parentOf } = App.Renderer;
   const parents = new Set<Layer>();
   for (let at = parentOf(layer, t); at && at !== layer && !parents.has(at); at = parentOf(at, t))
     parents.add(at);
-  return [...parents].flatMap((one) => (one.row ? Tracks.clipsOf(one.row, curLayers()) : one));
+  return clipsOf(parents).map((clip) => ({ clip, props: MOVERS }));
 }
 
-const keysOf = (layer: Layer): Keyframe[] => MOVERS.flatMap((prop) => layer.keys[prop] ?? []);
+/** The same with skeletons and the like. Whatever is keyed there, such as the turns of bones, moves the layer. */
+function carriersOf(layer: Layer, t: number): Carrier[] {
+  const parents = parentsOf(layer, t);
+  const known = new Set(parents.map(({ clip }) => clip));
+  const others = clipsOf(App.Renderer.carriersOf(layer, t)).filter((one) => !known.has(one));
+  const propsOf = ({ keys, expr = {} }: Layer) => [...MOVERS, ...Object.keys({ ...keys, ...expr })];
+  return [...parents, ...others.map((clip) => ({ clip, props: propsOf(clip) }))];
+}
 
-const isMoved = (layer: Layer): boolean =>
-  MOVERS.some((prop) => (layer.keys[prop]?.length ?? 0) > 1) || isDriven(layer, MOVERS);
+const keysOf = (layer: Layer, props: readonly string[] = MOVERS): Keyframe[] =>
+  [...new Set(props)].flatMap((prop) => layer.keys[prop] ?? []);
+
+const isMoved = ({ clip, props }: Carrier): boolean =>
+  props.some((prop) => (clip.keys[prop]?.length ?? 0) > 1) || isDriven(clip, props);
 
 /** Something else than its own values decides where the layer is shown. */
 function isShownElsewhere(layer: Layer, t: number): boolean {
@@ -76,9 +103,9 @@ export const shareOf = (layers: number): number => Math.ceil(MOST_MOMENTS / Math
  * The frames of the clip, and its own keyframes, in which what it hangs on may move it; none where nothing does. Of a
  * clip with more than `most` every few frames, those with keyframes and the one at `now`.
  */
-function movingTimes(layer: Layer, parents: readonly Layer[], most: number, now: number): number[] {
-  const driven = [layer, ...parents].some((one) => isDriven(one, MOVERS));
-  const keys = parents.flatMap(keysOf);
+function movingTimes(layer: Layer, carriers: readonly Carrier[], most: number, now: number): number[] {
+  const driven = isDriven(layer, MOVERS) || carriers.some(({ clip, props }) => isDriven(clip, props));
+  const keys = carriers.flatMap(({ clip, props }) => keysOf(clip, props));
   if (!driven && !keys.length) return [];
   const own = keysOf(layer);
   const times = [...keys, ...own].map(({ t }) => t).sort((a, b) => a - b);
@@ -195,21 +222,29 @@ function restore(
 
 /**
  * Notes how its parents move the layer. Once it hangs elsewhere, the answer gives it keyframes that do the same, seen
- * from there: a hand still goes along with its arm. What carries the parents doesn't count: another bone moves the
- * layer in its own way.
+ * from there: a hand still goes along with its arm. What carries the parents doesn't count, as another bone moves the
+ * layer in its own way, unless the `whole` movement has to stay.
  */
-export function motionOf(layer: Layer, t: number, most: number): (toNow: Matrix) => void {
-  const parents = parentsOf(layer, t);
+export function motionOf(layer: Layer, t: number, most: number, whole: boolean): () => void {
+  const carriers = whole ? carriersOf(layer, t) : parentsOf(layer, t);
   const { parentMatrix } = App.Renderer;
-  const times = movingTimes(layer, parents, most, t);
+  const times = movingTimes(layer, carriers, most, t);
+  const carriedAt = (time: number) => (whole ? time : t);
   const samples = times.map(
-    (time): Sample => ({ t: time, frame: parentMatrix(layer, time, t), place: shownPlace(layer, time) }),
+    (time): Sample => ({
+      t: time,
+      frame: parentMatrix(layer, time, carriedAt(time)),
+      place: shownPlace(layer, time),
+    }),
   );
-  return (toNow) => {
+  return () => {
     // An expression or a sound goes on by itself; a target for which a limb reached may be out of reach now.
-    if (!parents.some(isMoved) && times.some((time) => isShownElsewhere(layer, time))) return;
-    const added = restore(layer, samples, t, () => toNow);
-    if (added.length) reframed.each((one) => one.tookOver?.(layer, parents, added));
+    if (!carriers.some(isMoved) && times.some((time) => isShownElsewhere(layer, time))) return;
+    const still = invMat(parentMatrix(layer, t));
+    const toNow = (time: number) => (whole ? invMat(parentMatrix(layer, time)) : still);
+    const added = restore(layer, samples, t, toNow);
+    const clips = carriers.map(({ clip }) => clip);
+    if (added.length) reframed.each((one) => one.tookOver?.(layer, clips, added));
   };
 }
 
@@ -219,7 +254,8 @@ export function motionOf(layer: Layer, t: number, most: number): (toNow: Matrix)
  */
 export function besideOthers(layer: Layer, others: readonly Layer[], t: number): () => void {
   const { parentMatrix } = App.Renderer;
-  const times = keysOf(layer).length ? movingTimes(layer, others, shareOf(others.length), t) : [];
+  const carriers = others.map((clip) => ({ clip, props: MOVERS }));
+  const times = keysOf(layer).length ? movingTimes(layer, carriers, shareOf(others.length), t) : [];
   const samples = times.map(
     (time): Sample => ({ t: time, frame: parentMatrix(layer, time), place: shownPlace(layer, time) }),
   );

@@ -6,31 +6,28 @@ import { piecesOf } from "../pieces";
 import { type NestedLayers, refs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi } from "./api";
+import { leaveCarriers } from "./carriers";
 import { insertAt } from "./copies";
 import { changedStructure } from "./layers";
-import { leaveParents } from "./parenting";
+
 import { offsetAt } from "./timing";
 
 const MIN_DURATION = 0.5;
 
 /** Parents and mattes cannot reach into another composition. Layers that lose a parent go on moving as before. */
 function cutLinks(inside: ReadonlySet<Layer>): void {
-  const leaving: Layer[] = [];
+  // Who names a clip that was cut means all its pieces: one of them may be on the same side.
+  const beside = (layer: Layer, named: Layer | null) => {
+    const isBeside = (one: Layer) => inside.has(one) === inside.has(layer);
+    return named && (isBeside(named) ? named : piecesOf(named).find(isBeside));
+  };
+  leaveCarriers(App.project.layers, { isParted: (layer, carrier) => !beside(layer, carrier) });
   for (const layer of App.project.layers) {
-    // Who names a clip that was cut means all its pieces: one of them may be on the same side.
-    const beside = (id: string | null | undefined) => {
-      const named = App.getLayer(id);
-      const isBeside = (one: Layer) => inside.has(one) === inside.has(layer);
-      return named && (isBeside(named) ? named : piecesOf(named).find(isBeside));
-    };
-    const parent = beside(layer.parent);
-    if (!parent && App.getLayer(layer.parent)) leaving.push(layer);
-    else layer.parent &&= parent?.id ?? null;
-    const source = beside(layer.matte?.src);
+    layer.parent &&= beside(layer, App.getLayer(layer.parent))?.id ?? null;
+    const source = beside(layer, App.getLayer(layer.matte?.src));
     if (layer.matte && source) layer.matte.src = source.id;
     else delete layer.matte;
   }
-  leaveParents(leaving);
 }
 
 /** Rows keep their names and their links to each other. The row rules drop what leads out of the composition. */
@@ -58,7 +55,10 @@ function fitInto(clip: Layer, duration: number): void {
   Object.assign(clip, { start: from, dur: to - from });
 }
 
-/** Copies layers from one side of the new composition to the other, each above the ones before. */
+/**
+ * Copies layers from one side of the new composition to the other, each above the ones before. The row rules give them
+ * rows: before these have run, the new composition doesn't know which numbers its layers have brought along.
+ */
 function copier({ comp, layers }: CompData, host: Layer): NestedLayers["copy"] {
   let top = host;
   return (layer, where) => {
@@ -67,7 +67,6 @@ function copier({ comp, layers }: CompData, host: Layer): NestedLayers["copy"] {
     const shift = inside ? -host.start : host.start;
     copy.start = util.exactTime(copy.start + shift);
     Anim.shiftKeys(copy, shift);
-    copy.row = Tracks.newRowId(inside ? comp : App.project.comp);
     if (inside) {
       fitInto(copy, comp.duration);
       layers.unshift(copy);

@@ -5,6 +5,7 @@ import { Anim } from "../../../model/anim/api";
 import { UI } from "../../../ui/api";
 import type { MotionApi, PathRef } from "../motion-path-api";
 import { PROGRESS } from "../motion-path-api";
+import { leavePath } from "./carry";
 import { DEFAULTS } from "./follow";
 
 const pathsOf = (layer: Layer) => App.Masks?.editables(layer) ?? [];
@@ -48,11 +49,7 @@ export const attaching = {
     const attached = layers.filter(({ motion }) => motion);
     if (!attached.length) return 0;
     App.edit("Gỡ khỏi đường đi", () => {
-      for (const layer of attached) {
-        delete layer.motion;
-        delete layer.keys[PROGRESS];
-        if (layer.expr) delete layer.expr[PROGRESS];
-      }
+      for (const layer of attached) leavePath(layer);
     });
     Renderer.request();
     return attached.length;

@@ -5,7 +5,7 @@ import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
-import { leaveParents } from "../../../model/project/parenting";
+import { leaveCarriers } from "../../../model/project/carriers";
 import { clip } from "../../../model/test-kit";
 import { MotionBlocks, MotionStrength } from "../motion-blocks-api";
 import ".";
@@ -51,7 +51,7 @@ test("what a parent's motion did with a layer that is taken off goes on belongin
   // Between two motions nothing needs a keyframe, or it would stay behind without them.
   App.state.time = 3;
   move(arm, "rotation", [5, 0], [6, -30], [7, 0]);
-  leaveParents([hand]);
+  leaveCarriers([hand]);
   MotionBlocks.remove(MotionBlocks.all().find(({ blk }) => blk.id !== id)!.blk.id);
   expect(places(hand)).toEqual(before);
   MotionBlocks.shift(id, 3);

@@ -1,14 +1,14 @@
 /** Sounds as numbers that pictures follow. */
 import { App } from "../../../core/app";
 import { stateModifiers } from "../../../core/registry";
-import { reframed } from "../../../model/project/api";
+import { frameSources, reframed } from "../../../model/project/api";
 import { Amplitude, type AmplitudeApi } from "../amplitude-api";
 import { choosing } from "./choices";
 import { converting } from "./convert";
 import { sliderKeys } from "./keys";
 import { addLanes } from "./lanes";
 import { levels } from "./level";
-import { changedBy, follow, linking, reframeLinks } from "./links";
+import { changedBy, follow, handLinksOn, linking, reframeLinks } from "./links";
 import { prefs } from "./prefs";
 import "./dialog";
 import "./key-commands";
@@ -20,6 +20,8 @@ const members: AmplitudeApi = { ...levels, ...converting, ...prefs, ...sliderKey
 Object.assign(Amplitude, members);
 
 reframed.add({ id: "amplitude-links", run: reframeLinks });
+
+frameSources.add({ id: "amplitude-links", handOn: handLinksOn, release() {} });
 
 stateModifiers.add({
   id: "amplitude-links",

@@ -37,6 +37,12 @@ export function follow(layer: Layer, t: number, state: LayerState): void {
     LINK_PROPS[link.prop]!.apply(state, Amplitude.linkValue(link, t, layer));
 }
 
+/** Those of puppet pins belong to the pins. */
+export function handLinksOn(from: Readonly<Layer>, to: Layer): void {
+  const links = targetsOf(from);
+  if (links.length) to.links = util.clone(links);
+}
+
 const LEVEL = 1e-6;
 const DIGITS = 1e6;
 

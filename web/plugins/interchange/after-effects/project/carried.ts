@@ -11,7 +11,7 @@ const FULL_TURN = 360;
 /** Whether something that isn't a layer moves this layer, for example a bone. */
 export const isCarried = (layer: Layer): boolean =>
   !Renderer.parentOf(layer, layer.start) &&
-  Boolean(frameSources.first((one) => one.matrix(layer, layer.start)));
+  Boolean(frameSources.first((one) => one.matrix?.(layer, layer.start)));
 
 /** Converts a layer's position, rotation and scale out of a coordinate frame. The frame must not be skewed. */
 function outOf(frame: Matrix, { pos, rot, scale }: Place): Place {

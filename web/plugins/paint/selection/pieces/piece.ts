@@ -10,6 +10,7 @@ import { History } from "../../../../model/history/api";
 import { newLayer } from "../../../../model/layer";
 import { copied } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
+import { handOn } from "../../../../model/project/carriers";
 import { Tracks } from "../../../../model/tracks/api";
 import { type PixelClipboard, type PixelExtraction, PixelSel } from "../../selection-api";
 import { sizeOf } from "../target";
@@ -74,7 +75,7 @@ function pieceOf(extraction: PixelExtraction): Layer {
     (piece as unknown as Record<string, unknown>)[prop] = util.clone(layer[prop]);
     piece.keys[prop] = util.clone(layer.keys[prop] ?? []);
   }
-  piece.parent = layer.parent ?? null;
+  handOn(layer, piece);
   if (Draw.bentPoints(layer, new Float64Array(2))) bend(piece, extraction);
   else crop(piece, extraction);
   return Object.assign(piece, timing(layer));

@@ -4,15 +4,13 @@ import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../../model/anim/auto-key";
+import { freeFromParents } from "../../../../model/project/carriers";
 import { hold } from "../../../../model/project/hanging";
-import { freeFromParents } from "../../../../model/project/parenting";
 import { type PinBone, Skeleton, type SkeletonApi } from "../../skeleton-api";
-import { isBend } from "../figure/carry";
+import { isBend, setHard, skeletonFrames } from "../figure/carry";
 import { findSkel, isSkel } from "../figure/find";
 import { BY } from "../figure/tables";
 import { anchorAt, layAlong } from "./place";
-
-const HARD_ZONE_DEF = 0.15;
 
 /** Nothing may hang on a skeleton that hangs on it. */
 export const canAttachLayer = (layer: Layer | null, s: Layer | null): s is Layer =>
@@ -21,25 +19,6 @@ export const canAttachLayer = (layer: Layer | null, s: Layer | null): s is Layer
   );
 
 export const canBend = (layer: Layer): boolean => Boolean(App.Puppet?.supported(layer));
-
-/** Whether the picture turns in blocks that only bend around the joints. */
-export function setHard(layer: Layer, hard: boolean): void {
-  const puppet = App.Puppet!.ensure(layer);
-  if (hard) {
-    puppet.hardJoint = true;
-    puppet.hardZone ??= HARD_ZONE_DEF;
-  } else {
-    delete puppet.hardJoint;
-    delete puppet.hardZone;
-  }
-}
-
-function removeBonePins(layer: Layer): void {
-  if (!layer.puppet) return;
-  const driven = layer.puppet.pins.filter(({ bone }) => bone);
-  App.Puppet!.removePins(layer, driven);
-  setHard(layer, false);
-}
 
 /** A pin on each joint of the chain, driven by the bone that begins there; the last bone also drives the last pin. */
 function setPins(layer: Layer, s: Layer, chain: string[], length: number | null, t: number): void {
@@ -114,8 +93,7 @@ export const layerBindings = {
   detachLayer(layer, t = App.state.time) {
     if (!layer?.bone) return;
     const settle = hold(layer, t);
-    if (isBend(layer.bone)) removeBonePins(layer);
-    delete layer.bone;
+    skeletonFrames.release(layer);
     settle();
   },
 

@@ -1,9 +1,13 @@
+import { App } from "../../../../core/app";
 import { invMat, mulMat } from "../../../../core/geometry";
 import type { Layer, Matrix } from "../../../../core/records";
+import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
-import { frameSources } from "../../../../model/project/api";
+import { type FrameSource, frameSources } from "../../../../model/project/api";
 import { type BoneBinding, Skeleton } from "../../skeleton-api";
 import { findSkel } from "./find";
+
+const HARD_ZONE_DEF = 0.15;
 
 export const isBend = (bone: BoneBinding | undefined): boolean => bone?.m === "puppet";
 
@@ -18,14 +22,43 @@ export function wholeChange(layer: Layer, s: Layer, t: number): Matrix | null {
   return change && !isNone(change) ? change : null;
 }
 
+/** Whether the picture turns in blocks that only bend around the joints. */
+export function setHard(layer: Layer, hard: boolean): void {
+  const puppet = App.Puppet!.ensure(layer);
+  if (hard) {
+    puppet.hardJoint = true;
+    puppet.hardZone ??= HARD_ZONE_DEF;
+  } else {
+    delete puppet.hardJoint;
+    delete puppet.hardZone;
+  }
+}
+
+function removeBonePins(layer: Layer): void {
+  if (!layer.puppet) return;
+  const driven = layer.puppet.pins.filter(({ bone }) => bone);
+  App.Puppet!.removePins(layer, driven);
+  setHard(layer, false);
+}
+
 /** Two skeletons can come to carry each other: bindings that would close such a ring are left out. */
-frameSources.add({
+export const skeletonFrames = {
   id: "skeleton",
-  carrier: ({ bone }) => findSkel(bone?.s),
-  matrix(top, t) {
+  carrier: ({ bone }: Layer) => findSkel(bone?.s),
+  matrix(top: Layer, t: number) {
     const { bone } = top;
     const s = findSkel(bone?.s, t);
     if (!bone || !s || Renderer.carriersOf(s, t).includes(top)) return null;
     return isBend(bone) ? wholeChange(top, s, t) : Skeleton.boneWorld(s, bone.b ?? "", t);
   },
-});
+  handOn({ bone }: Readonly<Layer>, to: Layer) {
+    if (bone) to.bone = util.clone(bone);
+    else delete to.bone;
+  },
+  release(layer: Layer) {
+    if (isBend(layer.bone)) removeBonePins(layer);
+    delete layer.bone;
+  },
+} satisfies FrameSource;
+
+frameSources.add(skeletonFrames);

@@ -1,0 +1,22 @@
+import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { frameSources } from "../../../model/project/api";
+import { PROGRESS } from "../motion-path-api";
+
+export function leavePath(layer: Layer): void {
+  delete layer.motion;
+  delete layer.keys[PROGRESS];
+  if (layer.expr) delete layer.expr[PROGRESS];
+}
+
+frameSources.add({
+  id: "motion-path",
+  handOn({ motion, keys, expr }, to) {
+    leavePath(to);
+    if (!motion) return;
+    to.motion = util.clone(motion);
+    if (keys[PROGRESS]) to.keys[PROGRESS] = util.clone(keys[PROGRESS]);
+    if (expr?.[PROGRESS]) to.expr = { ...to.expr, [PROGRESS]: util.clone(expr[PROGRESS]) };
+  },
+  release: leavePath,
+});
