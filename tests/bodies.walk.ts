@@ -21,7 +21,6 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
-const said = (text: string | RegExp) => app.page.locator(".toast", { hasText: text }).last().waitFor();
 const row = (name: string) => `.tl-row.layer .tl-name:text-is("${name}")`;
 
 async function openDocument(name: string): Promise<void> {
@@ -90,7 +89,7 @@ async function move(name: string): Promise<Moment[]> {
   ] as const) {
     await app.eval((t) => window.App.Engine.seek(t), begins);
     await app.click(`.cm-chips .btn:text-is("${motion}")`);
-    await said(`Đã áp “${motion}”`);
+    await app.said(`Đã áp “${motion}”`);
   }
   for (const t of [1, 4.5, 7]) {
     await app.eval((time) => window.App.Engine.seek(time), t);
@@ -105,7 +104,7 @@ let whole: Moment[];
 
 test("a figure from a document with full sheets", async () => {
   await openDocument("Bé Na.psd");
-  await said(/^Đã rig 16\/18 bộ phận \(Người thật\)/);
+  await app.said(/^Đã rig 16\/18 bộ phận \(Người thật\)/);
   whole = await move("psd");
   expect(torn(whole)).toEqual([]);
 });
@@ -123,7 +122,7 @@ test("a figure of picture files", async () => {
   });
   await app.menu("Nhân vật", "Tự động rig nhân vật...");
   await app.click(".dlg .btn.primary");
-  await said(/^Đã rig 16\/18 bộ phận/);
+  await app.said(/^Đã rig 16\/18 bộ phận/);
   expect(torn(await move("png"))).toEqual([]);
 });
 
@@ -148,7 +147,7 @@ test("a figure of which one half was drawn and mirrored", async () => {
   await app.keys("F2");
   await app.menu("Nhân vật", "Tự động rig nhân vật...");
   await app.click(".dlg .btn.primary");
-  await said(/^Đã rig 16\/18 bộ phận/);
+  await app.said(/^Đã rig 16\/18 bộ phận/);
   const mirrored = await move("mirrored");
   expect(torn(mirrored)).toEqual([]);
   const strayed = mirrored.filter(({ x, y }, i) => Math.hypot(x - whole[i]!.x, y - whole[i]!.y) > 3);

@@ -31,7 +31,7 @@ describe.runIf(process.platform === "linux")("capturing the screen in a browser"
     await user.menu("Tệp", "Chụp màn hình");
     await user.click(".dlg-foot .btn.primary");
     await chooseRegion();
-    await user.page.locator(".toast", { hasText: "Đã chụp và thêm vào thư viện + timeline" }).waitFor();
+    await user.said("Đã chụp và thêm vào thư viện + timeline");
     expect(await user.steps()).toHaveLength(1);
   });
 
@@ -45,7 +45,7 @@ describe.runIf(process.platform === "linux")("capturing the screen in a browser"
     });
     await pause(2500);
     await bar.getByText("Dừng", { exact: true }).click();
-    await user.page.locator(".toast", { hasText: "Đã lưu QuayManHinh-" }).waitFor();
+    await user.said("Đã lưu QuayManHinh-");
     const film = await user.eval(async () => {
       const { App } = window;
       App.Project.loadJSON(JSON.parse(JSON.stringify(App.Project.toJSON())), { quiet: true });
@@ -76,7 +76,7 @@ test.runIf(process.platform === "linux")(
       await user.kill();
       user = await start(true);
       await user.page.locator(".dlg").getByText("Khôi phục", { exact: true }).click();
-      await user.page.locator(".toast", { hasText: "Đã lưu QuayManHinh-" }).waitFor();
+      await user.said("Đã lưu QuayManHinh-");
       const length = await user.eval(async () => {
         const folder = await navigator.storage.getDirectory();
         for await (const [name, handle] of folder.entries()) {

@@ -4,15 +4,16 @@ import { Driver, media } from "./driver";
 const d = await Driver.open({ width: 1280, height: 800 });
 afterAll(() => d.close());
 
-const wait = (ms: number) => d.page.waitForTimeout(ms);
+const count = () => d.eval(() => window.App.project.layers.length);
 const button = (name: string) => d.page.getByRole("button", { name, exact: true }).last();
 const card = (name: string) => d.page.locator(".cl-card", { hasText: name });
 const cards = () => d.page.locator(".cl-name").allTextContents();
 const dragCard = async (name: string, to: { x: number; y: number }) => {
   await card(name).scrollIntoViewIfNeeded();
   const box = (await card(name).boundingBox())!;
+  const before = await count();
   await d.drag({ x: box.x + 40, y: box.y + 40 }, to);
-  await wait(500);
+  await expect.poll(count).toBe(before + 1);
 };
 const dropCard = async (name: string, x: number, y: number) => dragCard(name, await d.at(x, y));
 
@@ -54,7 +55,7 @@ test("a figure rigs itself from its names: nothing moves, and the arm turns abou
   expect(await rows.nth(6).innerText()).toMatch(/tay_tren_L\s+Cánh tay trái — điểm pivot/);
   await button("Rig").click();
   await d.check();
-  expect(await d.toast()).toMatch(/^Đã rig 5\/18 bộ phận \(Người thật\) • 1 điểm xoay từ lớp pivot • thiếu:/);
+  await d.said(/^Đã rig 5\/18 bộ phận \(Người thật\) • 1 điểm xoay từ lớp pivot • thiếu:/);
   expect(await d.colours(...points)).toEqual(before);
   const shoulder = await d.eval(() => {
     const { App } = window;
@@ -92,8 +93,7 @@ test("dropped on the picture it stands there; one undo removes it; two copies li
   await dropCard("Đầu tròn", 600, 500);
   const [host] = await d.eval(() => window.App.project.layers.map(({ name, pos }) => ({ name, pos })));
   expect([host!.name, ...host!.pos.map((value) => Math.round(value / 10))]).toEqual(["Đầu tròn", 60, 50]);
-  await wait(300);
-  expect((await d.colours([600, 460]))[0]).toBe("#6688cc");
+  await expect.poll(() => d.colours([600, 460])).toEqual(["#6688cc"]);
   await d.keys("Control+z");
   expect(
     await d.eval(() => [window.App.project.layers.length, window.App.Project.allComps().length]),
@@ -168,9 +168,8 @@ test("the head of another character fits, and its motion goes on", async () => {
   await button("Đổi bộ phận").click();
   await d.screenshot("characters-swap");
   await button("Đổi").click();
-  await wait(500);
+  await d.said("Đã đổi 1 bộ phận từ “Đầu tròn”");
   await d.check();
-  expect(await d.toast()).toBe("Đã đổi 1 bộ phận từ “Đầu tròn”");
   expect((await d.colours([960, 290]))[0]).toBe("#eebb99");
   expect(
     await d.eval(
@@ -184,7 +183,7 @@ test("everything goes into one file and comes back from it", async () => {
   const download = d.page.waitForEvent("download");
   await button("Xuất .kivlib").click();
   const path = await (await download).path();
-  expect(await d.toast()).toMatch(/^Đã xuất 3 mục thư viện \([\d.]+ [KM]B\)/);
+  await d.said(/^Đã xuất 3 mục thư viện \([\d.]+ [KM]B\)/);
   for (const name of await cards()) {
     await card(name).hover();
     await card(name).getByTitle("Xóa khỏi thư viện máy này").click();

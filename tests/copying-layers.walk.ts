@@ -31,7 +31,6 @@ beforeEach(async () => {
     });
     App.setSelection([]);
   });
-  await app.page.waitForTimeout(500);
 });
 
 const openComp = (name: string) => app.doubleClick(`.comp-item:has(.mi-name:text-is("${name}"))`);

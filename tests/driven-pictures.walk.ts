@@ -65,7 +65,7 @@ test("its level becomes keyframes of another layer by Ctrl+C and Ctrl+V", async 
   });
   await app.click(`.tl-row.prop[data-layer="${solid}"][data-prop="scale"] .tl-head`);
   await app.keys("Control+V");
-  expect(await app.toast()).toMatch(/^Đã dán \d+ keyframe biên độ vào Tỉ lệ$/);
+  await app.said(/^Đã dán \d+ keyframe biên độ vào Tỉ lệ$/);
   const first = await app.eval((id) => window.App.getLayer(id)!.keys.scale![0], solid);
   expect([first!.t, (first!.v as number[])[0]]).toEqual([1, (first!.v as number[])[1]]);
   await app.keys("Control+Z");

@@ -12,6 +12,14 @@ import {
 } from "playwright-core";
 import { findBrowser } from "../scripts/lib/browser.mjs";
 import { serve } from "../scripts/lib/serve.mjs";
+import {
+  hasSaid,
+  nameCard,
+  noteMessages,
+  notePresses,
+  untilSingle,
+  usePrivateFolderForPickers,
+} from "./in-page";
 import { documentFaults, savedText } from "./rules";
 
 const here = dirname(fileURLToPath(import.meta.url));
@@ -99,6 +107,8 @@ export class Driver {
     // Some TypeScript runners wrap functions in a helper that the page does not have.
     await context.addInitScript("globalThis.__name ??= (fn) => fn");
     await context.addInitScript(usePrivateFolderForPickers);
+    await context.addInitScript(notePresses);
+    await context.addInitScript(noteMessages);
     if (options.card) await context.addInitScript(nameCard);
     const page = context.pages()[0] ?? (await context.newPage());
     const close = async () => {
@@ -169,8 +179,10 @@ export class Driver {
     return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
   }
 
-  async click(where: Where, options: { button?: "left" | "right"; clickCount?: number } = {}): Promise<void> {
+  /** One click by itself, however soon it follows another one on the same place. */
+  async click(where: Where, options: { button?: "left" | "right" } = {}): Promise<void> {
     const { x, y } = await this.#point(where);
+    if (options.button !== "right") await this.eval(untilSingle, { x, y });
     await this.page.mouse.click(x, y, options);
     await this.check();
   }
@@ -183,6 +195,7 @@ export class Driver {
   async quickClicks(...places: Where[]): Promise<void> {
     const points: { x: number; y: number }[] = [];
     for (const place of places) points.push(await this.#point(place));
+    await this.eval(untilSingle, points[0]!);
     const events = points.flatMap((point, i) => {
       const again = i > 0 && places[i] === places[i - 1];
       return (["mouseMoved", "mousePressed", "mouseReleased"] as const).map((type) =>
@@ -203,6 +216,7 @@ export class Driver {
     if (!by) await this.#point(to as Where);
     const a = await this.#point(from);
     const b = by ? { x: a.x + by.dx, y: a.y + by.dy } : await this.#point(to as Where);
+    await this.eval(untilSingle, a);
     await this.page.mouse.move(a.x, a.y);
     await this.page.mouse.down();
     await this.page.mouse.move(b.x, b.y, { steps });
@@ -231,6 +245,15 @@ export class Driver {
   /** Presses keys such as "Control+Z", one after another. */
   async keys(...keys: string[]): Promise<void> {
     for (const key of keys) await this.page.keyboard.press(key);
+    await this.check();
+  }
+
+  /** Presses the key of a letter twice, as fast as a hand can, however long the program takes for each press. */
+  async doubleKey(letter: string): Promise<void> {
+    const code = `Key${letter.toUpperCase()}`;
+    const key = { key: letter, code, windowsVirtualKeyCode: letter.toUpperCase().charCodeAt(0) };
+    const types = ["rawKeyDown", "keyUp", "rawKeyDown", "keyUp"] as const;
+    await Promise.all(types.map((type) => this.cdp.send("Input.dispatchKeyEvent", { type, ...key })));
     await this.check();
   }
 
@@ -274,9 +297,12 @@ export class Driver {
     return this.eval(() => window.App.History.undoStack.map(({ label }) => label));
   }
 
-  /** What the program has said last. */
-  toast(): Promise<string> {
-    return this.page.locator(".toast").last().innerText();
+  /** Waits until the program has said something with this text; each of its messages counts once. */
+  async said(text: string | RegExp): Promise<void> {
+    await this.page.waitForFunction(hasSaid, text, { polling: 50 }).catch(async () => {
+      const said = await this.eval(() => (window as { said?: string[] }).said);
+      throw new Error(`The program did not say "${text}", but: ${said?.join(" / ") || "nothing"}`);
+    });
   }
 
   /** What the viewer shows at points of the composition. */
@@ -347,45 +373,4 @@ function difference(a: string, b: string): string {
   while (i < a.length && a[i] === b[i]) i++;
   const around = (text: string) => text.slice(Math.max(0, i - 80), i + 80);
   return `${around(a)}\n${around(b)}`;
-}
-
-/** The program leaves an imitated card alone where it knows its name. */
-function nameCard(): void {
-  const { prototype } = WebGLRenderingContext;
-  const { getParameter } = prototype;
-  const NAME = 0x9246;
-  prototype.getParameter = function (name) {
-    return name === NAME ? "Card 3000" : getParameter.call(this, name);
-  };
-}
-
-/**
- * The browser's own dialogs cannot be driven: the pickers answer with files of the page's private folder. Like
- * the real ones they open only inside a click or key press. What they were asked is kept in `pickerCalls`.
- */
-function usePrivateFolderForPickers(): void {
-  const folder = () => navigator.storage.getDirectory();
-  const page = window as { openNext?: string; pickerCalls?: object[] };
-  const asked = (options: object = {}) => {
-    if (!navigator.userActivation.isActive)
-      throw new DOMException("Must be handling a user gesture to show a file picker.", "SecurityError");
-    (page.pickerCalls ??= []).push({ ...options });
-  };
-  // The program shows no pickers to machines.
-  Object.defineProperty(Navigator.prototype, "webdriver", { get: () => false });
-  Object.assign(window, {
-    showSaveFilePicker: async (options?: { suggestedName?: string }) => {
-      asked(options);
-      return (await folder()).getFileHandle(options?.suggestedName ?? "tep", { create: true });
-    },
-    showDirectoryPicker: async (options?: object) => {
-      asked(options);
-      return folder();
-    },
-    showOpenFilePicker: async (options?: object) => {
-      asked(options);
-      if (!page.openNext) throw new DOMException("The user aborted a request.", "AbortError");
-      return [await (await folder()).getFileHandle(page.openNext)];
-    },
-  });
 }

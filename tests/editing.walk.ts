@@ -49,8 +49,6 @@ beforeEach(async () => {
     window.App.UI.closeMenus();
     window.App.Project.newProject();
   });
-  // Two presses on the same place count as one double press when they come soon after each other.
-  await app.page.waitForTimeout(500);
 });
 
 /** Two texts of four seconds, both unfolded, with rotation keyed at 0, 30 and 60. */

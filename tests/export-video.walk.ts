@@ -97,5 +97,5 @@ test("a frame saved from the menu is suggested with its time in its name", async
   await app.click("text=Đóng");
   await app.eval(() => window.App.Engine.seek(1.5));
   await app.menu("Tệp", "Xuất ra...", "Khung hình hiện tại (PNG)");
-  await app.page.locator(".toast", { hasText: "Đã lưu “Phim-0-00-01-15.png”" }).waitFor();
+  await app.said("Đã lưu “Phim-0-00-01-15.png”");
 });

@@ -31,8 +31,6 @@ const boxOf = async (selector: string) => (await app.page.locator(selector).firs
 const xOf = (time: number) => app.eval((t) => window.App.Timeline!.timeToClientX(t), time);
 const selectedLayer = () => app.eval(() => ({ ...window.App.getSelectedLayer()!, rt: undefined }));
 const seek = async (time: number) => app.click({ x: await xOf(time), y: (await boxOf(".tl-scroll")).y + 10 });
-/** Two presses on one place only count as a double press when they come soon after each other. */
-const rest = () => app.page.waitForTimeout(500);
 
 /** Clips from the top: name, row, start and end in frames. */
 const clips = () =>
@@ -85,7 +83,6 @@ test("clips are placed, trimmed, split, frozen, faded, coloured and renamed", as
   expect((await selectedLayer()).fadeIn).toBeGreaterThan(0.2);
   await app.click(".tl-row.layer:nth-child(2) .tl-swatch");
   await app.click('.pal-cell[title="Lục lam"]');
-  await rest();
   await app.doubleClick(`${bar("song.mp3")} > .tl-bar-label`);
   await app.page.locator(".tl-rename-bar").waitFor();
   await app.type("Nhạc nền");
@@ -111,7 +108,6 @@ test("a title is written, moved, turned and keyed; its keyframes ease", async ()
   const { keys } = await selectedLayer();
   expect(keys.pos!.map(({ t }) => t)).toEqual([0, 1]);
   await app.keys("Control+a", "Escape");
-  await rest();
   await app.click(bar("Xin chào"));
   await app.keys("Control+Shift+k", "F9");
   const halfway = await app.eval(() => {

@@ -5,11 +5,6 @@ let app: Driver;
 
 beforeAll(async () => {
   app = await Driver.open();
-  await app.eval(() => {
-    const page = window as { said?: string[] };
-    page.said = [];
-    window.App.on("ui:toast", ({ message }) => page.said!.push(message));
-  });
 });
 afterAll(() => app.close());
 
@@ -34,7 +29,6 @@ beforeEach(async () => {
 });
 
 const row = (name: string) => `.tl-row.layer:has(.tl-name:text-is("${name}")) .tl-name`;
-const said = () => app.eval(() => (window as { said?: string[] }).said!.splice(0).at(-1));
 
 /** Holds the mouse down on a point of the composition and moves it to the right, for so long. */
 async function hold(x: number, y: number, ms: number): Promise<void> {
@@ -88,7 +82,7 @@ test("the selected layer follows the mouse while the film plays, and the motion 
   const held = await place();
   expect(held).toBeGreaterThan(700);
   await app.page.mouse.up();
-  expect(await said()).toMatch(/^Đã ghi \d+ keyframe/);
+  await app.said(/^Đã ghi \d+ keyframe/);
   expect(await state()).toEqual({ calm: true, keyed: [true, false] });
   expect(Math.abs((await place()) - held)).toBeLessThan(150);
   await app.keys("Control+z");
@@ -106,7 +100,7 @@ test("a layer that runs along a path tells why it does not follow the mouse", as
     App.setSelection([layer.id]);
   });
   await app.drag(await app.at(960, 100), { dx: 60, dy: 40 });
-  expect(await said()).toContain("vị trí của lớp do “Chuyển động theo đường” quyết định");
+  await app.said("vị trí của lớp do “Chuyển động theo đường” quyết định");
 });
 
 test("a pin of a puppet follows the mouse as well", async () => {
@@ -131,7 +125,7 @@ test("a pin of a puppet follows the mouse as well", async () => {
   await hold(800, 500, 600);
   expect(await pin()).toBeGreaterThan(before + 100);
   await app.page.mouse.up();
-  expect(await said()).toMatch(/^Đã ghi \d+ keyframe/);
+  await app.said(/^Đã ghi \d+ keyframe/);
 });
 
 test("Escape writes nothing; what is not selected does not begin a take", async () => {
@@ -139,14 +133,12 @@ test("Escape writes nothing; what is not selected does not begin a take", async 
   await hold(500, 500, 200);
   await app.page.keyboard.press("Escape");
   await app.page.mouse.up();
-  expect([await said(), await state()]).toEqual([
-    "Đã hủy ghi chuyển động",
-    { calm: true, keyed: [false, false] },
-  ]);
+  await app.said("Đã hủy ghi chuyển động");
+  expect(await state()).toEqual({ calm: true, keyed: [false, false] });
   await hold(500, 500, 200);
   await app.keys("Delete");
   await app.page.mouse.up();
-  expect(await said()).toBe("Đã hủy ghi chuyển động");
+  await app.said("Đã hủy ghi chuyển động");
   await app.keys("Control+z");
   expect(await state()).toEqual({ calm: true, keyed: [false, false] });
   await app.click(row("trái"));

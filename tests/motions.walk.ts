@@ -79,7 +79,8 @@ test("what a character does becomes a template, goes out in a pack and comes bac
     await d.drop(".cl-grid", `${path}.kivmotion`);
     await chips.waitFor();
   }
-  expect([await chips.count(), await d.toast()]).toEqual([1, expect.stringContaining("Đã nhập gói")]);
+  await d.said("Đã nhập gói");
+  expect(await chips.count()).toBe(1);
 });
 
 test("a character keeps its motion in the library, also when another composition showed it", async () => {

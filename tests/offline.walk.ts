@@ -103,7 +103,7 @@ test("after one visit the program starts without a network, and every file of it
   expect(await app.eval(() => fetch("/api/x").then(String, () => "no network"))).toBe("no network");
   await app.eval(() => window.App.PWA!.dialog());
   await app.page.locator(".pwa-row .btn", { hasText: "Kiểm tra bản mới" }).click();
-  await app.page.locator(".toast", { hasText: "Không kiểm tra được bản mới" }).waitFor();
+  await app.said("Không kiểm tra được bản mới");
   await start();
 });
 

@@ -88,11 +88,11 @@ test("an outline is filled, its colour picked from the picture, and the brush si
   await take("#123456");
   await app.keys("b");
   await holding(["Alt"], () => drag([200, 200], [900, 540]));
-  expect(await app.toast()).toBe("Đã lấy màu #0000FF");
+  await app.said("Đã lấy màu #0000FF");
   const from = await app.at(900, 540);
   await holding(["Alt", "Control"], () => app.drag(from, { dx: 20, dy: 0 }));
   const size = await app.eval(() => Math.round(40 + 40 / window.App.Viewer.effZoom()));
-  expect(await app.toast()).toBe(`Cỡ cọ ${size} px • độ cứng 100%`);
+  await app.said(`Cỡ cọ ${size} px • độ cứng 100%`);
   expect((await app.steps()).length).toBe(before);
 });
 

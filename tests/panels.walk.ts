@@ -49,7 +49,7 @@ test("files dropped on the panel wait there; a double click adds one once, also 
   expect(await layers()).toHaveLength(3);
   await app.page.hover(row("picture.png"));
   await app.click(`${row("picture.png")} .mi-del`);
-  expect(await app.toast()).toBe("Media đang được dùng trong timeline, hãy xóa lớp trước.");
+  await app.said("Media đang được dùng trong timeline, hãy xóa lớp trước.");
   expect(await app.page.locator(row("picture.png")).count()).toBe(1);
 });
 

@@ -41,7 +41,6 @@ beforeEach(async () => {
     App.markDirty(false);
   });
   await app.keys("v");
-  await app.page.waitForTimeout(500);
 });
 
 test("a figure is cut out of its white background, onto a layer of its own and back", async () => {
@@ -128,8 +127,7 @@ test("part of a film becomes a still from the playhead to the end of the clip", 
   await app.drop(".viewer-stage", media("clip.mp4"));
   await expect.poll(layers).toHaveLength(1);
   await app.eval(() => window.App.Engine.seek(0.5));
-  await app.page.waitForTimeout(500);
-  await expect.poll(() => app.eval(() => window.App.project.layers[0]!.rt.video!.seeking)).toBe(false);
+  await app.eval(() => window.App.FrameStep.settle());
   await app.keys("Alt+Shift+M");
   const { width, height } = await app.eval(() => window.App.project.comp);
   await app.drag(await app.at(width * 0.2, height * 0.2), await app.at(width * 0.8, height * 0.8));

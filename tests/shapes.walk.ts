@@ -48,7 +48,6 @@ afterAll(() => app.close());
 beforeEach(async () => {
   await app.eval(() => window.App.Project.newProject());
   await app.keys("v");
-  await app.page.waitForTimeout(500);
 });
 
 const addPicture = () =>
@@ -90,8 +89,7 @@ test("a box cuts a layer, a second mask is drawn by points, and its curve is ani
   expect(await filled([500, 600])).toEqual([true]);
   await app.keys("m");
   expect(await app.page.locator(".tl-row.prop").count()).toBe(2);
-  await app.page.waitForTimeout(500);
-  await app.keys("m", "m");
+  await app.doubleKey("m");
   expect(await app.page.locator(".tl-row.prop").count()).toBe(8);
 });
 
@@ -188,7 +186,6 @@ test("a group is moved by itself; Escape leaves its vertices, then the group, th
   await app.keys("Control+z");
   expect(await filled([400, 300])).toEqual([true]);
 
-  await app.page.waitForTimeout(500);
   await app.doubleClick(await at(300, 300));
   await app.drag(await vertex(0), await at(500, 500));
   expect(await filled([300, 300])).toEqual([false]);

@@ -115,9 +115,6 @@ const anchor = () =>
     return [x, y] as const;
   });
 
-/** Two presses on one place only count as a double press when they come soon after each other. */
-const rest = () => app.page.waitForTimeout(500);
-
 /** The viewer's picture, or that of an element, made small: single pixels may differ after coding. */
 const look = () => lookAt(app);
 
@@ -168,7 +165,7 @@ test("it hangs on a skeleton by the names of its parts; one arm reaches for a ta
   await app.click('.dlg .btn:text-is("Tạo")');
   await drag([320, 191], [198, 202]);
   await button("Gắn theo tên");
-  expect(await app.toast()).toContain("Đã gắn 11 mục theo tên");
+  await app.said("Đã gắn 11 mục theo tên");
   await app.keys("Escape", "Escape");
   await app.click(`${row("Bộ xương")} [title^="Ẩn/hiện CẢ HÀNG"]`);
 
@@ -181,7 +178,7 @@ test("it hangs on a skeleton by the names of its parts; one arm reaches for a ta
     "cẳng tay phải < bắp tay phải",
   ]);
   await layerMenu("bàn tay phải", "Rigging & khẩu hình", "Tạo IK 2 khúc");
-  expect(await app.toast()).toContain("Đã tạo IK");
+  await app.said("Đã tạo IK");
   await app.keys("Escape");
   await select("Đích IK - bàn tay phải");
   await drag(await anchor(), [140, 160]);
@@ -196,7 +193,6 @@ test("it hangs on a skeleton by the names of its parts; one arm reaches for a ta
     [176, 222],
   ] as const) {
     await press(pin);
-    await rest();
   }
   await drag([176, 222], [150, 214]);
   expect(await app.colours([146, 214])).not.toEqual([BLACK]);

@@ -11,7 +11,6 @@ afterAll(() => app.close());
 beforeEach(async () => {
   await app.eval(() => window.App.Project.newProject());
   await app.keys("v");
-  await app.page.waitForTimeout(500);
 });
 
 const button = (name: string) => `.skel-hud .btn:text-is("${name}")`;
@@ -80,10 +79,8 @@ test("a character is hung on a skeleton by its names, posed, keyed and drawn on"
   const before = await places();
   await create("Góc 3/4");
   await app.click(button("Gắn theo tên"));
-  expect([await app.toast(), await places()]).toEqual([
-    expect.stringContaining("Đã gắn 3 mục theo tên: đùi phải → Đùi phải"),
-    before,
-  ]);
+  await app.said("Đã gắn 3 mục theo tên: đùi phải → Đùi phải");
+  expect(await places()).toEqual(before);
 
   await app.keys("Escape");
   const shoulder = await joint("shoulderL");
@@ -101,7 +98,7 @@ test("a character is hung on a skeleton by its names, posed, keyed and drawn on"
 
   await app.click(await bone("shoulderL", "elbowL"));
   await app.keys("Shift+K");
-  expect(await app.toast()).toContain("3 xương: Cánh tay trái, Cẳng tay trái, Bàn tay trái");
+  await app.said("3 xương: Cánh tay trái, Cẳng tay trái, Bàn tay trái");
   await seek(1);
   await app.drag(await bone("shoulderL", "elbowL"), { dx: -60, dy: 40 });
   const angles = await app.eval(() => {
@@ -161,8 +158,7 @@ test("a picture bends along two bones, joints are edited under it, and the whole
   await app.keys("Escape");
   await app.click(await bone("hipL", "kneeL"));
   await ctrl(async () => app.click('.tl-row.layer:has(.tl-name:text-is("chân")) .tl-name'));
-  await app.page.waitForTimeout(50);
-  expect(await app.toast()).toBe("Đã gắn “chân” vào Đùi trái");
+  await app.said("Đã gắn “chân” vào Đùi trái");
 
   await app.click(await bone("shoulderL", "elbowL"));
   const picture = await app.at(1065, 360);
@@ -170,7 +166,7 @@ test("a picture bends along two bones, joints are edited under it, and the whole
     await app.click(await bone("elbowL", "wristL"));
     await app.click(picture);
   });
-  expect(await app.toast()).toBe("Đã gắn uốn “tay” vào Cánh tay trái + Cẳng tay trái");
+  await app.said("Đã gắn uốn “tay” vào Cánh tay trái + Cẳng tay trái");
   const rest = await pins("tay");
   expect(rest.map(({ off }) => off)).toEqual([0, 0, 0]);
   await app.click(await bone("elbowL", "wristL"));
@@ -215,21 +211,19 @@ test("a picture bends along two bones, joints are edited under it, and the whole
 test("a figure of hip and arms is drawn, moved by a motion's keys, and nested whole", async () => {
   await addLayers(["tay trái", "solid", 1100, 430, 130, 40], ["quần", "solid", 960, 640, 130, 90]);
   await create("Chính diện", true);
-  const draw = async (name: string, from: [number, number], to: [number, number]) => {
+  const draw = async (name: string, from: [number, number], to: [number, number], next: string) => {
     await app.click(`.skel-bone:has-text("${name}")`);
     await app.drag(await app.at(...from), await app.at(...to));
-    return app.toast();
+    await app.said(`Đã vẽ ${name} — tiếp: ${next}`);
   };
-  expect(await draw("Hông", [960, 600], [960, 680])).toBe("Đã vẽ Hông — tiếp: Thân");
-  expect(await draw("Cánh tay trái", [1040, 430], [1170, 430])).toBe(
-    "Đã vẽ Cánh tay trái — tiếp: Cẳng tay trái",
-  );
+  await draw("Hông", [960, 600], [960, 680], "Thân");
+  await draw("Cánh tay trái", [1040, 430], [1170, 430], "Cẳng tay trái");
   await app.drag(await app.at(1175, 433), await app.at(1300, 430));
   expect(await joint("elbowL")).toEqual(near(await app.at(1170, 430)));
-  await draw("Cánh tay phải", [880, 430], [750, 430]);
+  await draw("Cánh tay phải", [880, 430], [750, 430], "Cẳng tay phải");
   await app.keys("Escape");
   await app.click(button("Gắn theo tên"));
-  expect(await app.toast()).toContain("Đã gắn 2 mục theo tên");
+  await app.said("Đã gắn 2 mục theo tên");
 
   const keyed = await app.eval(() => {
     const { App } = window;
@@ -259,8 +253,9 @@ test("a figure of hip and arms is drawn, moved by a motion's keys, and nested wh
   await app.click('.tl-row.layer:has(.tl-name:text-is("tay trái")) .tl-name');
   await app.keys("Control+Shift+C");
   await app.page.keyboard.press("Enter");
-  await app.page.waitForTimeout(200);
-  expect(await app.eval(() => window.App.project.layers.map(({ type }) => type))).toEqual(["comp"]);
+  await expect
+    .poll(() => app.eval(() => window.App.project.layers.map(({ type }) => type)))
+    .toEqual(["comp"]);
   await app.eval(() => {
     const { App } = window;
     App.Project.openComp(App.project.layers[0]!.data.compId!);

@@ -152,7 +152,7 @@ test("without the library, work that a crash interrupted is offered at the next 
 
   app = await start();
   await app.page.locator(".dlg").getByText("Khôi phục", { exact: true }).click();
-  await app.page.locator(".toast", { hasText: "Đã khôi phục dự án từ phiên trước" }).waitFor();
+  await app.said("Đã khôi phục dự án từ phiên trước");
   expect(await layerName()).toBe("Chỉ trong bản dự phòng");
   await stored();
   await expect.poll(() => app.eval(() => window.App.AutoSave.get())).toBe(null);

@@ -79,6 +79,6 @@ test("speech moves the mouth", async () => {
   await app.menu("Lớp", "Tự khớp khẩu hình (lip-sync)...");
   await app.click("text=Phân tích & tạo keyframe");
   await app.page.waitForFunction(() => window.App.History.undoStack.at(-1)?.label === "Tự khớp khẩu hình");
-  expect(await app.toast()).toMatch(/^Đã tạo \d+ keyframe khẩu hình/);
+  await app.said(/^Đã tạo \d+ keyframe khẩu hình/);
   await app.keys("Control+z");
 });

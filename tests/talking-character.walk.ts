@@ -41,7 +41,6 @@ afterAll(async () => {
 
 const layers = () => app.eval(() => window.App.project.layers.length);
 const lastStep = async () => (await app.steps()).at(-1);
-const said = (text: string | RegExp) => app.page.locator(".toast", { hasText: text }).last().waitFor();
 const seek = (t: number) => app.eval((time) => window.App.Engine.seek(time), t);
 /** The name at the head of a layer's row; of several the highest. */
 const row = (name: string) => `.tl-row.layer .tl-name:text-is("${name}")`;
@@ -55,7 +54,7 @@ async function openDocument(path: string): Promise<void> {
 test("a layered picture becomes a character of the library, which stands twice in the next project", async () => {
   await openDocument(join(folder, `${NAME}.psd`));
   await app.keys("Enter");
-  await said(/^Đã rig 15\/18 bộ phận/);
+  await app.said(/^Đã rig 15\/18 bộ phận/);
   await app.menu("Nhân vật", "Lưu vào thư viện...");
   await app.keys("Enter");
   await app.menu("Nhân vật", "Hiện panel Thư viện");
@@ -84,7 +83,7 @@ test("one walks along a drawn path and waves, by half and a little later", async
   await app.click(row("Lớp hình"));
   await app.page.keyboard.up("Control");
   await app.menu("Hoạt ảnh", "Gắn vào đường đi (clip chọn đi dọc đường dẫn)");
-  await said("Đã gắn 1 clip vào đường đi");
+  await app.said("Đã gắn 1 clip vào đường đi");
 
   await app.click(walker);
   await app.click(".cm-toggle");
@@ -95,8 +94,6 @@ test("one walks along a drawn path and waves, by half and a little later", async
   const bar = '.mblk:has-text("Vẫy tay") .mblk-name';
   await app.click(bar);
   await app.page.locator(".motion-scale input[type=range]").first().fill("50");
-  // No hand comes back from the slider fast enough for a double click.
-  await app.page.waitForTimeout(500);
   await app.drag(bar, { dx: 80, dy: 0 });
   const { begins, strength } = await app.eval(() => {
     const { blk } = window.App.MotionBlocks!.selected()!;
@@ -117,7 +114,7 @@ test("the head of the other follows the mouse while the film plays", async () =>
     await app.page.waitForTimeout(50);
   }
   await app.page.mouse.up();
-  await said(/^Đã ghi \d+ keyframe/);
+  await app.said(/^Đã ghi \d+ keyframe/);
   await app.keys("Control+Shift+M");
   await app.click('.crumbs >> text="Bố cục 1"');
 });
@@ -128,7 +125,7 @@ test("five mouths speak; a lantern sways, and grows with the loudness", async ()
   await openDocument(join(folder, "Miệng.psd"));
   await app.click("text=Tạo 1 BỐ CỤC");
   await app.keys("Enter");
-  await said("Đã nhập PSD: 5 lớp ảnh");
+  await app.said("Đã nhập PSD: 5 lớp ảnh");
   await app.click(row("M"));
   await app.page.keyboard.down("Shift");
   await app.click(row("Nghỉ"));
@@ -195,7 +192,7 @@ test("all of it is cut, nested, undone to the start and redone to the end", asyn
 
 test("saved and killed, it goes on", async () => {
   await app.keys("Control+S");
-  await said("Đã lưu Bố cục 1.kivrel");
+  await app.said("Đã lưu Bố cục 1.kivrel");
   await app.page.waitForFunction(() => window.App.Projects.current && !window.App.state.dirty);
   await app.kill();
   app = await start(true);
@@ -230,7 +227,7 @@ test("it leaves as a film, for After Effects, and as a layered picture that rigs
   await (await download).saveAs(path);
   await openDocument(path);
   await app.keys("Enter");
-  await said(/^Đã rig 15\/18 bộ phận.*15 điểm xoay từ lớp pivot/);
+  await app.said(/^Đã rig 15\/18 bộ phận.*15 điểm xoay từ lớp pivot/);
 });
 
 test("without a network it opens on a tablet, plays lightly, and is sharp when it stops", async () => {

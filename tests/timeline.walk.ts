@@ -10,8 +10,6 @@ const bar = (name: string) => `.tl-bar:has(> .tl-bar-label:text-is("${name}"))`;
 /** What is selected, by name. */
 const selected = () => app.eval(() => window.App.getSelectedLayers().map((layer) => layer.name));
 const rowNames = () => app.page.locator(".tl-row.layer .tl-name").allInnerTexts();
-/** Two presses on the same place only count as one double press when they come soon after each other. */
-const rest = () => app.page.waitForTimeout(500);
 
 async function holding(key: string, work: () => Promise<void>): Promise<void> {
   await app.page.keyboard.down(key);
@@ -39,7 +37,6 @@ beforeEach(async () => {
     });
     App.setSelection([]);
   }, NAMES.toReversed());
-  await rest();
 });
 
 test("heads select rows, with Ctrl more of them, with Shift all up to there; bars select clips", async () => {
@@ -47,7 +44,6 @@ test("heads select rows, with Ctrl more of them, with Shift all up to there; bar
   expect(await selected()).toEqual(["Trời", "Trời 2"]);
   await holding("Control", () => app.click(row(3)));
   expect(await selected()).toEqual(["Trời", "Trời 2", "Thuyền", "Thuyền 2"]);
-  await rest();
   await app.click(row(3));
   expect(await selected()).toEqual(["Thuyền", "Thuyền 2"]);
   await app.click(bar("Trời 2"));
@@ -78,7 +74,6 @@ test("double presses rename: a clip on its label, a row on its name", async () =
   await app.type("Nước");
   await app.keys("Enter");
   expect((await rowNames())[1]).toBe("Nước");
-  await rest();
   await app.doubleClick(row(2));
   await app.page.locator(".tl-rename").waitFor();
   await app.type("Khác");
@@ -107,7 +102,6 @@ test("a row dragged by its head changes places, and next to itself nothing happe
   await app.drag(from, { x: from.x, y: second.y + 4 });
   expect(await rows()).toEqual(NAMES);
   expect(await steps()).toBe(before);
-  await rest();
   await app.drag(from, { x: from.x, y: third.y + 24 });
   expect(await rows()).toEqual(["Biển", "Thuyền", "Trời", "Người"]);
 });
@@ -152,7 +146,7 @@ test("the timeline of a nested composition: its time follows, a press opens it, 
 
   await app.eval(() => void (window.App.state.viewerLock = true));
   await app.click(name);
-  expect(await app.text(".toast.warn")).toContain("KHÓA vào bố cục “Bố cục 1”");
+  await app.said("KHÓA vào bố cục “Bố cục 1”");
   await app.click({ x: ruler.x + 80, y: ruler.y + 10 });
   expect(await state()).toEqual({ comp: "Bố cục 1", t: 2 });
 

@@ -2,13 +2,11 @@ import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import type { Layer, LayerRuntime } from "../../../core/records";
 import { commands } from "../../../core/registry";
+import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
 import { Reveal, type RevealApi } from "../reveal-api";
 import { revealed } from "./filter";
-
-/** Two presses of U within this time are one double press. */
-const DOUBLE_MS = 450;
 
 const changed = () => History.announce({ structure: true });
 
@@ -64,14 +62,9 @@ const members: RevealApi = {
 Object.assign(Reveal, members);
 Anim.revealFilter = revealed;
 
-let lastPress = 0;
-
 /** The first press of two has shown the keyed properties by now; the second one puts the changed ones in their place. */
 function pressU(): void {
-  const now = Date.now();
-  const twice = now - lastPress < DOUBLE_MS;
-  lastPress = twice ? 0 : now;
-  Reveal.mode(twice ? "modified" : "keyed");
+  Reveal.mode(util.isDouble("U") ? "modified" : "keyed");
 }
 
 function showAll(): void {

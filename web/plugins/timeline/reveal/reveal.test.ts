@@ -1,12 +1,12 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import { clip } from "../../../model/test-kit";
 import ".";
 
+beforeAll(() => void vi.useFakeTimers());
 beforeEach(() => {
-  vi.useFakeTimers();
   vi.advanceTimersByTime(1000);
   Project.newProject();
 });

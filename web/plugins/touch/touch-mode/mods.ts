@@ -1,5 +1,6 @@
 /** The keys on the screen, and the events that report them as if a keyboard were there. */
 import { App } from "../../../core/app";
+import { util } from "../../../core/util";
 import { firstInput } from "../../../ui/first-input";
 import type { TouchApi } from "../../../ui/touch";
 import { type ModKey, Touch, type VirtualMods } from "../touch-mode-api";
@@ -37,8 +38,8 @@ export const mods = {
 
 /** A tap: for the next press, or off again; two quick ones: locked. */
 export function tapMod(key: ModKey): void {
-  const now = Date.now();
-  const again = now - (taps[key] ?? 0) < DOUBLE;
+  const now = util.inputTime();
+  const again = now - (taps[key] ?? Number.NEGATIVE_INFINITY) < DOUBLE;
   const state = Touch.mods[key];
   taps[key] = now;
   Touch.setMod(key, state === 2 ? 0 : again ? 2 : 1 - state);
