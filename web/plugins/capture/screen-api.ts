@@ -9,18 +9,18 @@ import type {
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 
-/** What the user ticks before a capture. */
+/** Options that the user chooses before a capture. */
 export interface RecordOptions {
-  /** The system's sound; of a recording only, as the microphone. */
+  /** Record the system's sound. This option and `mic` apply only to recordings, not to screenshots. */
   sys: boolean;
   mic: boolean;
-  /** Lets the user drag a region; otherwise the whole source is captured. */
+  /** Let the user drag a region. Otherwise the whole source is captured. */
   region: boolean;
-  /** Places what was captured on the timeline, at the playhead. */
+  /** Add the result to the timeline at the playhead. */
   timeline: boolean;
 }
 
-/** The screen or window that is captured, as far as the browser tells. */
+/** The captured screen or window. Browsers don't report every field. */
 export interface PickedSource {
   sourceId: string;
   display_id?: string;
@@ -28,7 +28,7 @@ export interface PickedSource {
   name?: string;
 }
 
-/** In pixels. */
+/** A rectangle in pixels. */
 export interface Rect {
   x: number;
   y: number;
@@ -36,23 +36,23 @@ export interface Rect {
   h: number;
 }
 
-/** "full": the whole picture. */
+/** The user's choice of a region. "full" means the whole source. */
 export interface RegionChoice {
   kind: "cancel" | "full" | "region";
   region: CaptureRegion | null;
 }
 
-/** What keeps drawing the region while it is recorded. The way may change while it runs. */
+/** Keeps drawing the captured region while it is recorded. `kind` tells how, and may change while the pump runs. */
 export interface CropPumpHandle {
   kind: "track" | "worker" | "timeout";
-  /** Drawn so far. */
+  /** Number of frames drawn so far. */
   frames: number;
   stop(): void;
 }
 
 export interface AudioMix {
   ctx: AudioContext | null;
-  /** The mixed sound; null when there is none. */
+  /** The mixed sound; null if there is none. */
   stream: MediaStream | null;
 }
 
@@ -60,27 +60,30 @@ export interface ActiveRecording {
   rec: MediaRecorder;
   display: MediaStream;
   mic: MediaStream | null;
-  /** Plays the display stream out of sight. */
+  /** An invisible element that plays the captured stream. */
   video: HTMLVideoElement;
-  /** The region is drawn there; null without one, and where frames are cut without being drawn. */
+  /**
+   * The canvas on which the region is drawn. Null if everything is recorded, or if frames are cropped without
+   * drawing.
+   */
   canvas: HTMLCanvasElement | null;
-  /** What is recorded. */
+  /** The stream that is recorded. */
   out: MediaStream;
   pump: CropPumpHandle | null;
   chunks: Blob[];
-  /** Forgets the pieces, which are also kept where no crash reaches them until there is a file. */
+  /** Deletes the stored pieces of the recording. Until a file is saved, they protect the recording from crashes. */
   drop(): Promise<void>;
-  /** Ends the watch over the room on the disk. */
+  /** Stops watching the free disk space. */
   unwatch(): void;
   mime: string;
   audio: AudioMix;
   region: CaptureRegion | null;
   opts: RecordOptions;
-  /** Milliseconds of the clock. */
+  /** Start of the recording as a Unix time in milliseconds. */
   start: number;
   paused: boolean;
   pauseAt: number;
-  /** Milliseconds spent paused. */
+  /** Total milliseconds spent paused. */
   accum: number;
 }
 
@@ -88,17 +91,17 @@ export interface TranscodeResult {
   blob: Blob;
   mime: string;
   name: string;
-  /** The service made an MP4 of it. */
+  /** Whether the service has converted the recording to MP4. */
   converted: boolean;
 }
 
 export type TranscoderStatus =
   { ffmpeg: true; path?: string; base: string; at: number } | { ffmpeg: false; at: number };
 
-/** Its path in the desktop window, its handle in a browser. */
+/** The folder for recordings: a path in the desktop window, a handle in a browser. */
 export type RecordFolder = string | FileSystemDirectoryHandle;
 
-/** Where a recording went. */
+/** How and where a recording was saved. */
 export interface SaveResult {
   via: "native" | "fsa" | "download" | "share";
   name: string;
@@ -107,26 +110,29 @@ export interface SaveResult {
 
 export interface ImportClipOptions {
   timeline?: boolean;
-  /** Seconds on the timeline; the playhead when absent. */
+  /** Position on the timeline in seconds. By default the playhead. */
   time?: number;
   type?: string;
 }
 
-/** Any picture that a canvas can draw, with its size under one of several names. */
+/** Anything that can be drawn on a canvas. Each type names its width and height differently. */
 export type FrameSource = HTMLVideoElement | VideoFrame | HTMLCanvasElement;
 
-/** Screenshots and screen recordings. */
+/** Takes screenshots and records the screen. */
 export interface RecordApi {
   _pendingMode: CaptureMode | null;
   _lastPick: PickedSource | null;
-  /** A recording is under way. */
+  /** Whether a recording is running. */
   readonly busy: boolean;
   readonly current: ActiveRecording | null;
 
   open(mode?: CaptureMode): void;
   showUnavailable(mode: CaptureMode, why?: string | null): void;
   showStartDialog(mode: CaptureMode): void;
-  /** Asks for a screen and captures it. Null when refused, cancelled or failed, which it tells the user itself. */
+  /**
+   * Asks for a screen or window and captures it. Resolves with null if the user cancels or the capture fails;
+   * failures are reported to the user here.
+   */
   begin(mode: CaptureMode, options?: RecordOptions): Promise<MediaItem | ActiveRecording | null>;
   afterShare(
     display: MediaStream,
@@ -139,19 +145,21 @@ export interface RecordApi {
     region: CaptureRegion | null,
     options: Pick<RecordOptions, "timeline">,
   ): Promise<MediaItem>;
-  /** Why nothing can be captured here; null when it may be tried. */
+  /** Returns why capturing is impossible here, or null if it may work. */
   captureBlockReason(): string | null;
   explainGdmError(error?: unknown): string;
   available(): boolean;
   supported(): boolean;
   isIos(): boolean;
   insecureWeb(): boolean;
-  /** Take the editor's own window out of sight and bring it back; without the desktop window they do nothing. */
+  /**
+   * Hide the editor's own window during a capture, and show it again. Without the desktop window, both do nothing.
+   */
   hideMain(): Promise<void>;
   restoreMain(): Promise<void>;
   stopTracks(stream: MediaStream | null | undefined): void;
   fileName(prefix?: string, ext?: string, date?: Date): string;
-  /** Resolves once nothing of the region's window is on the screen any more. */
+  /** Resolves once the window for choosing a region has disappeared from the screen. */
   _afterOverlayGone(): Promise<void>;
 
   getRegion(): CaptureRegion | null;
@@ -174,7 +182,7 @@ export interface RecordApi {
     stream: MediaStream,
     region: CaptureRegion | null,
     canvas: HTMLCanvasElement | null,
-    /** `take` gets each picture instead of the canvas. */
+    /** `take` receives each frame instead of the canvas. */
     options?: { force?: "track" | "worker"; take?(source: FrameSource): void },
   ): CropPumpHandle;
   cropCanvas(
@@ -193,44 +201,50 @@ export interface RecordApi {
   pause(): void;
   resume(): void;
   stop(): void;
-  /** Milliseconds recorded, without the pauses. */
+  /** Recorded time in milliseconds, without pauses. */
   elapsed(): number;
   formatTime(milliseconds: number): string;
-  /** Records any stream, to its end or for a time. */
+  /** Records a stream until it ends, or for the given time. */
   recordStream(stream: MediaStream, milliseconds?: number): Promise<Blob>;
 
   snapshotDuring(): Promise<MediaItem | null>;
   _barState(): RecBarState;
   _onBarAction(action: RecBarAction | RecBarAction["action"]): void;
-  /** Shows the bar in its first possible place: a window of the host, the browser's small one, the page. */
+  /**
+   * Shows the recording bar in the first place that works: a window of the desktop host, the browser's
+   * picture-in-picture window, or the page.
+   */
   _showBar(): void;
-  /** Fails where the browser has no small window. */
+  /** Rejects if the browser has no picture-in-picture window for documents. */
   _showBarPip(): Promise<void>;
   _showBarInApp(): Promise<void>;
   _refreshBar(): void;
   _hideBar(): void;
-  /** Shows a text in place of the state for a moment. */
+  /** Shows a text in the bar for a moment. */
   _flashBar(text: string): void;
-  /** Builds the bar there; from then on it is the one that shows the state. */
+  /** Builds the recording bar inside `root`. From then on, this bar shows the recording's state. */
   _mountBar(root: HTMLElement): HTMLElement;
-  /** The bar can be dragged, and stays inside its window. */
+  /** Lets the user drag the bar inside its window. */
   _bindBarDrag(bar: HTMLElement): void;
 
   _finish(): Promise<void>;
   transcodeIfNeeded(blob: Blob, mime: string, name: string): Promise<TranscodeResult>;
-  /** The last answer of the service. */
+  /** The last known status of the conversion service. */
   _ff: TranscoderStatus | null;
   ffmpegStatus(): Promise<TranscoderStatus>;
   serverBases(): string[];
-  /** Into the recording folder, else as a download. Null when the user turned that down. */
+  /**
+   * Saves into the recording folder, or as a download if there is none. Resolves with null if the user refuses the
+   * download.
+   */
   saveToDisk(blob: Blob, name: string, folder?: Promise<RecordFolder | null>): Promise<SaveResult | null>;
   importClip(blob: Blob, name: string, options?: ImportClipOptions): Promise<MediaItem>;
   getNativeFolder(): string;
   setNativeFolder(path: string): void;
   getWebFolder(): Promise<FileSystemDirectoryHandle | null>;
-  /** Lets the user choose where recordings go. */
+  /** Lets the user choose the folder for recordings. */
   pickFolder(): Promise<RecordFolder | null>;
-  /** The remembered folder, else the user is asked. */
+  /** Returns the remembered folder for recordings, or asks the user for one. */
   ensureFolder(): Promise<RecordFolder | null>;
   folderLabel(): string;
 

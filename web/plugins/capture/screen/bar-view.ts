@@ -3,7 +3,7 @@ import { util } from "../../../core/util";
 import { Recorder } from "../screen-api";
 import "./bar.css";
 
-/** The bar's elements, in the page or in a window of their own. */
+/** The elements of the recording bar. The bar may stand in the page or in a window of its own. */
 export class BarView {
   readonly #dot = util.h("span", { class: "svl-rec-dot" });
   readonly #label = util.h("span", { class: "svl-rec-label" }, "Đang quay");
@@ -48,7 +48,7 @@ function button(label: string, action: RecBarAction["action"], primary = false):
   return util.h("button", { class: `btn${primary ? " primary" : ""}`, type: "button", onclick }, label);
 }
 
-/** The bar stays where it is dragged, inside the window. */
+/** Lets the user drag the bar inside the window. */
 export function followDrag(el: HTMLElement): void {
   let grip: { x: number; y: number } | null = null;
   el.addEventListener("pointerdown", (event) => {

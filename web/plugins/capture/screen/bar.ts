@@ -8,18 +8,20 @@ import { type RecordApi, Recorder } from "../screen-api";
 import { BarView, followDrag } from "./bar-view";
 import { barPlace, fillsScreen } from "./display";
 
-const REFRESH = 200;
-const FLASH = 1800;
-const SIZE = { width: 420, height: 64 };
+const REFRESH_MS = 200;
+const FLASH_MS = 1800;
+const PIP_SIZE = { width: 420, height: 64 };
 
 interface PictureInPicture {
   requestWindow(options: { width: number; height: number }): Promise<Window>;
 }
 
 /**
- * The bar's own window, the browser's small one on top of all others, or the page. "title": on a screen that is
- * captured as a whole every bar would be recorded; the editor's title tells the time, and whoever opens the editor
- * finds the bar there.
+ * Where the bar is shown: in a window of the desktop host, in the browser's picture-in-picture window, or in the
+ * page.
+ *
+ * "title" is for captures of a whole screen, where every bar would be recorded. Then the editor's title shows the
+ * time, and the bar appears when the user opens the editor.
  */
 type Place = "host" | "pip" | "page" | "title";
 
@@ -28,8 +30,8 @@ let tick: ReturnType<typeof setInterval> | undefined;
 let pip: Window | null = null;
 let view: BarView | null = null;
 let flash = "";
-/** Something went wrong while nobody looked at the editor. It stays until it was seen. */
-let trouble = "";
+/** An error that happened while the editor's window was hidden. It stays in the bar until the user has seen it. */
+let unseenError = "";
 let notice: Notice | undefined;
 
 const pipMaker = () =>
@@ -41,15 +43,18 @@ export function refreshBar(): void {
   if (place === "host") void updateHost(state);
   else view?.show(state);
   if (place === "title")
-    setTitlePrefix(`${state.paused ? "❚❚" : "●"} ${state.time} ${trouble && `⚠ ${trouble} — `}`);
+    setTitlePrefix(`${state.paused ? "❚❚" : "●"} ${state.time} ${unseenError && `⚠ ${unseenError} — `}`);
 }
 
 export function tellInBar(text: string): void {
-  trouble = text;
+  unseenError = text;
   refreshBar();
 }
 
-/** Somebody may have closed the host's bar: without one the recording could not be ended. */
+/**
+ * Updates the host's bar. If the user has closed it, it opens again, since there would be no other way to stop the
+ * recording.
+ */
 async function updateHost(state: RecBarState): Promise<void> {
   const reply = await globalThis.svlNative?.updateRecBar?.(state).catch(() => null);
   if (reply?.open === false && place === "host") await showInHost();
@@ -70,22 +75,22 @@ async function showInHost(): Promise<void> {
 function copyStyles(from: Document, to: Document): void {
   for (const sheet of from.querySelectorAll('style, link[rel="stylesheet"]')) {
     const copy = to.importNode(sheet, true);
-    // The small window has no address of its own by which it could find them.
+    // Relative addresses don't work in the picture-in-picture window, because it has no address of its own.
     if (sheet instanceof HTMLLinkElement) (copy as HTMLLinkElement).href = sheet.href;
     to.head.append(copy);
   }
 }
 
-/** Browsers open the small window only in answer to a press in this page. */
+/** Browsers open a picture-in-picture window only in response to a click in this page. */
 async function openPip(): Promise<Window> {
   const maker = pipMaker();
   const { current } = Recorder;
   if (!maker || !current) throw new Error("Không có cửa sổ nổi");
   const host = globalThis.svlNative?.openBarWindow;
-  if (!host) return maker.requestWindow(SIZE);
+  if (!host) return maker.requestWindow(PIP_SIZE);
   let opened: Window | undefined;
   const open = async () => {
-    opened = await maker.requestWindow(SIZE);
+    opened = await maker.requestWindow(PIP_SIZE);
   };
   try {
     await host(open, await barPlace(current.video, current.region));
@@ -118,7 +123,7 @@ async function showInPip(): Promise<void> {
   });
 }
 
-/** The page's own bar serves nobody while the editor's window is out of sight. */
+/** Shows the bar in the page. The editor's window must then be visible, so it is restored. */
 async function showInPage(): Promise<void> {
   if (!Recorder.busy || document.getElementById("svl-rec-bar")) return;
   place = "page";
@@ -127,7 +132,10 @@ async function showInPage(): Promise<void> {
   await Recorder.restoreMain();
 }
 
-/** The editor was opened from the taskbar: it must not be recorded, and is the place to go on or to stop. */
+/**
+ * Pauses when the user opens the editor's window from the taskbar: the editor must not be recorded, and its bar lets
+ * the user continue or stop.
+ */
 async function pauseWhenOpened(): Promise<void> {
   if (place !== "title" || document.hidden) return;
   Recorder.pause();
@@ -152,7 +160,7 @@ export function showBar(): void {
   if (!Recorder.busy) return;
   flash = "";
   notice?.close();
-  tick ??= setInterval(refreshBar, REFRESH);
+  tick ??= setInterval(refreshBar, REFRESH_MS);
   void showBest();
 }
 
@@ -162,9 +170,9 @@ export function hideBar(): void {
   if (place === "title") setTitlePrefix("");
   document.removeEventListener("visibilitychange", pauseWhenOpened);
   place = null;
-  // The editor's window may take a while to come back.
-  if (trouble) notice = showNotice(trouble);
-  trouble = "";
+  // The editor's window may reappear late, so the message stays until the user closes it.
+  if (unseenError) notice = showNotice(unseenError);
+  unseenError = "";
   globalThis.svlNative?.closeRecBar?.().catch(() => {});
   pip?.close();
   pip = null;
@@ -179,16 +187,16 @@ function flashBar(text: string): void {
     if (flash !== text) return;
     flash = "";
     refreshBar();
-  }, FLASH);
+  }, FLASH_MS);
 }
 
-/** Long enough for the system to take the editor's window off the screen. */
-const GONE = 400;
+/** Milliseconds until the system has removed the editor's window from the screen. */
+const WINDOW_HIDING_MS = 400;
 
 async function resume(): Promise<void> {
   if (place === "title") {
     await Recorder.hideMain();
-    await new Promise((done) => setTimeout(done, GONE));
+    await new Promise((done) => setTimeout(done, WINDOW_HIDING_MS));
   }
   Recorder.resume();
 }
@@ -200,7 +208,7 @@ const ACTIONS: Record<RecBarAction["action"], () => unknown> = {
   shot: () => Recorder.snapshotDuring(),
 };
 
-/** The small bar that shows and steers a recording. */
+/** The small bar that shows the recording's state and controls it. */
 export const bar = {
   _showBar: showBar,
   _showBarPip: showInPip,
@@ -219,14 +227,14 @@ export const bar = {
     const { current } = Recorder;
     if (!current) return { time: "00:00", paused: false, label: "Đang quay" };
     const { paused, region } = current;
-    const label = flash || trouble || (paused ? "Tạm dừng" : "Đang quay");
+    const label = flash || unseenError || (paused ? "Tạm dừng" : "Đang quay");
     return { time: Recorder.formatTime(Recorder.elapsed()), paused, label, flash, region };
   },
 
   _onBarAction(given) {
     const action = typeof given === "string" ? given : given?.action;
-    // Who stops the recording is told in the editor once more.
-    if (action !== "stop") trouble = "";
+    // When the recording stops, the error is shown again in the editor.
+    if (action !== "stop") unseenError = "";
     if (Object.hasOwn(ACTIONS, action)) ACTIONS[action]();
   },
 

@@ -2,7 +2,7 @@ import type { CaptureRegion } from "../../../../main/bridge-types";
 import { type FrameSource, type RecordApi, Recorder } from "../screen-api";
 import { cropRect, fitBox } from "./geometry";
 
-/** Under these names pictures of several kinds tell their size; the first that is not 0 counts. */
+/** All names under which the different kinds of pictures store their size. The first one that isn't 0 is used. */
 interface Sized {
   videoWidth?: number;
   videoHeight?: number;
@@ -17,7 +17,7 @@ interface Sized {
 
 const context = (canvas: HTMLCanvasElement) => canvas.getContext("2d", { alpha: false });
 
-/** Cutting the captured region out of a picture. */
+/** Crops the captured region out of a picture. */
 export const cropping = {
   cropRect,
 
@@ -34,7 +34,7 @@ export const cropping = {
     const size = Recorder.sourceSize(source);
     const { x, y, w, h } = cropRect(size.w, size.h, region, even);
     const canvas = given ?? document.createElement("canvas");
-    // Setting a size clears the canvas, and a recording of it would stall.
+    // Setting the size clears a canvas even if the size stays equal, and a recording of the canvas would stall.
     if (canvas.width !== w) canvas.width = w;
     if (canvas.height !== h) canvas.height = h;
     context(canvas)?.drawImage(source, x, y, w, h, 0, 0, w, h);
@@ -49,8 +49,8 @@ export const cropping = {
 } satisfies Partial<RecordApi>;
 
 /**
- * Draws the region into a canvas that is being recorded. That one keeps its size when the captured window gets another:
- * encoders don't take a change, and the picture is fitted in.
+ * Draws the region into a canvas that is being recorded. The canvas keeps its size even if the captured window
+ * changes, because encoders can't change their size. The picture is scaled to fit.
  */
 export function drawInto(canvas: HTMLCanvasElement, source: FrameSource, region: CaptureRegion | null): void {
   const size = Recorder.sourceSize(source);

@@ -3,16 +3,19 @@ import { type FrameSource, Recorder } from "../screen-api";
 import { drawInto } from "./crop";
 import { cropRect } from "./geometry";
 
-/** The region as a picture track of its own, fed frame by frame. */
+/** A video track that shows only the captured region. It receives its frames one by one. */
 export interface CroppedTrack {
   track: MediaStreamTrack;
-  /** Absent where frames are cut without being drawn. */
+  /** Undefined if frames are cropped without drawing them. */
   canvas: HTMLCanvasElement | null;
   take(source: FrameSource): void;
 }
 
-/** Frames stay where they are, in memory or on the graphics card: reading large canvases back takes longer than a frame. */
-function cut(first: FrameSource, region: CaptureRegion): CroppedTrack {
+/**
+ * Crops frames without drawing them. They stay in memory or on the graphics card, since reading a large canvas takes
+ * longer than a frame lasts.
+ */
+function cropWithoutDrawing(first: FrameSource, region: CaptureRegion): CroppedTrack {
   const track = new MediaStreamTrackGenerator({ kind: "video" });
   const writer = track.writable.getWriter();
   const rectOf = (source: FrameSource) => {
@@ -22,7 +25,7 @@ function cut(first: FrameSource, region: CaptureRegion): CroppedTrack {
   };
   const { width, height } = rectOf(first);
   let canvas: HTMLCanvasElement | undefined;
-  /** Only drawn can the region of a window that got another size keep its own. */
+  /** When the captured window changes its size, frames must be drawn to keep the track's size. */
   const fitted = (source: FrameSource) => {
     canvas ??= Object.assign(document.createElement("canvas"), { width, height });
     drawInto(canvas, source, region);
@@ -38,15 +41,15 @@ function cut(first: FrameSource, region: CaptureRegion): CroppedTrack {
       const frame = same
         ? new VideoFrame(source, { timestamp, visibleRect })
         : new VideoFrame(fitted(source), { timestamp });
-      // Refused once the recording has ended.
+      // Writing fails once the recording has ended.
       writer.write(frame).catch(() => frame.close());
     },
   };
 }
 
-function draw(source: FrameSource, region: CaptureRegion): CroppedTrack {
+function cropByDrawing(source: FrameSource, region: CaptureRegion): CroppedTrack {
   const canvas = Recorder.cropCanvas(source, region, document.createElement("canvas"), true);
-  // Every picture is taken as it is drawn. A stream with a pace of its own misses half of them.
+  // With rate 0, the stream takes a frame only on request. An automatic rate would miss half of the frames.
   const [track] = canvas.captureStream(0).getVideoTracks() as CanvasCaptureMediaStreamTrack[];
   return {
     track,
@@ -59,4 +62,6 @@ function draw(source: FrameSource, region: CaptureRegion): CroppedTrack {
 }
 
 export const cropTrack = (source: FrameSource, region: CaptureRegion): CroppedTrack =>
-  typeof globalThis.MediaStreamTrackGenerator === "function" ? cut(source, region) : draw(source, region);
+  typeof globalThis.MediaStreamTrackGenerator === "function"
+    ? cropWithoutDrawing(source, region)
+    : cropByDrawing(source, region);

@@ -3,7 +3,7 @@ import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
 import { type RecordApi, Recorder, type RecordOptions } from "../screen-api";
 import { storedOptions, storeOptions } from "./flow";
-import { isTaken } from "./turn";
+import { isCaptureRunning } from "./turn";
 import "./dialogs.css";
 
 const WIDTH = 480;
@@ -49,7 +49,7 @@ function folderLine(): HTMLElement {
 export const dialogs = {
   open(mode = "record") {
     if (Recorder.isIos()) return Recorder.showUnavailable(mode);
-    if (Recorder.busy || isTaken()) return UI.toast("Đang quay màn hình…", "warn");
+    if (Recorder.busy || isCaptureRunning()) return UI.toast("Đang quay màn hình…", "warn");
     const reason = Recorder.captureBlockReason();
     if (!reason) return Recorder.showStartDialog(mode);
     UI.toast(reason, "error");
@@ -89,11 +89,12 @@ export const dialogs = {
       const [sys, mic, region, timeline] = (["sys", "mic", "region", "timeline"] as const).map(ticked);
       const options = { sys, mic, region, timeline };
       storeOptions(options);
-      // Asked before the recording, so that nothing stands in its way at the end; once, as the user may want none.
+      // Ask for the folder before the recording, so that saving needs no dialog at the end. Ask only once, because
+      // the user may not want a folder.
       if (recording && !asked) await Recorder.ensureFolder().catch(() => null);
       asked = true;
       if (!dialog.el.isConnected) return;
-      // The browser asks for a screen only soon after a press, and choosing a folder may have taken longer.
+      // Browsers allow screen capture only shortly after a click. Choosing a folder may have taken too long.
       if (navigator.userActivation?.isActive === false) {
         started = button.disabled = false;
         hint.textContent = `Bấm “${button.textContent}” lần nữa để chọn màn hình.`;

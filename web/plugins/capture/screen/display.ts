@@ -7,8 +7,8 @@ const displays = async (): Promise<DisplayInfo[]> =>
   (await globalThis.svlNative?.listDisplays?.().catch(() => null)) ?? [];
 
 /**
- * The display that a stream shows; null for a window. The browser does not say which one the user has chosen: it is
- * known by its size.
+ * Returns the display that a stream shows, or null for a window. Browsers don't tell which display the user chose, so
+ * it is recognised by its size.
  */
 export async function displayOf(video: FrameSource): Promise<DisplayInfo | null> {
   if (Recorder._lastPick?.kind !== "screen") return null;
@@ -18,13 +18,13 @@ export async function displayOf(video: FrameSource): Promise<DisplayInfo | null>
   return (await displays()).find(fits) ?? null;
 }
 
-/** Wherever the bar stood on the captured screen, it would be recorded. */
+/** Whether every place for the bar would be recorded, because the only display is captured completely. */
 export async function fillsScreen({ display, region, video }: ActiveRecording): Promise<boolean> {
   if (surfaceOf(display) !== "monitor" || region) return false;
   return !(await otherDisplay(video));
 }
 
-/** A display that certainly is not the captured one: they are told apart by their sizes. */
+/** Returns a display that certainly isn't captured, or undefined. Displays are told apart by their sizes. */
 async function otherDisplay(video: FrameSource): Promise<DisplayInfo | undefined> {
   const captured = await displayOf(video);
   const sizeOf = ({ bounds, scaleFactor }: DisplayInfo) =>
@@ -32,12 +32,18 @@ async function otherDisplay(video: FrameSource): Promise<DisplayInfo | undefined
   return captured ? (await displays()).find((one) => sizeOf(one) !== sizeOf(captured)) : undefined;
 }
 
-/** With the title that the browser gives its small windows, and above its notice about the shared screen. */
-const WINDOW = { width: 428, height: 102, below: 84, above: 24 };
+/**
+ * Size of the bar's window including the browser's title bar, and its distances from the screen's edges. The lower
+ * one leaves space for the browser's notice about the shared screen.
+ */
+const BAR_WINDOW = { width: 428, height: 102, below: 84, above: 24 };
 
-/** Where the bar's own window belongs: on the captured display, outside of the region. */
+/**
+ * Returns where the bar's own window should open: on a display that isn't captured, or else outside the captured
+ * region.
+ */
 export async function barPlace(video: HTMLVideoElement, region: CaptureRegion | null) {
   const elsewhere = region ? undefined : await otherDisplay(video);
   const display = elsewhere ?? (await displayOf(video)) ?? (await displays()).find(({ primary }) => primary);
-  return display ? placeRecBarBounds(display, region, WINDOW) : { x: 0, y: 0, ...WINDOW };
+  return display ? placeRecBarBounds(display, region, BAR_WINDOW) : { x: 0, y: 0, ...BAR_WINDOW };
 }

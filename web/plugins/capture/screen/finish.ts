@@ -18,7 +18,7 @@ import {
 } from "../screen-api";
 import { takeRecording } from "./recording";
 import { askForRoom, isFull } from "./room";
-import { endTurn } from "./turn";
+import { endCapture } from "./turn";
 
 function release({ pump, display, mic, out, video, audio }: ActiveRecording): void {
   pump?.stop();
@@ -28,8 +28,8 @@ function release({ pump, display, mic, out, video, audio }: ActiveRecording): vo
   if (audio.ctx && audio.ctx.state !== "closed") audio.ctx.close().catch(() => {});
 }
 
-/** Recorders leave out the length and the index; a file that can't be given them is kept as it is. */
-async function finished(recorded: Blob, mp4: boolean): Promise<Blob> {
+/** Adds the duration and the index, which media recorders leave out. If that fails, the file is kept as it is. */
+async function withIndex(recorded: Blob, mp4: boolean): Promise<Blob> {
   if (!recorded.size) return recorded;
   const job = startJob("Đang lưu bản quay");
   try {
@@ -61,13 +61,13 @@ function placeOf({ via, path }: SaveResult): string {
   return path ? ` — ${path}` : "";
 }
 
-/** The composition grows with a film that reaches past its end, in a step of its own. */
-function makeRoom(end: number): void {
+/** Makes the composition long enough for the recording, as an undo step of its own. */
+function lengthenComposition(end: number): void {
   if (!Number.isFinite(end) || end <= App.project.comp.duration) return;
   App.edit("Kéo dài bố cục sau bản quay", () => Project.setComp({ duration: Math.ceil(end) }));
 }
 
-/** What became of the file, for the user. */
+/** Returns a message that says in which format and where the file was saved. */
 function resultText(mime: string, converted: boolean, saved: SaveResult): string {
   if (converted) return ` (đã đổi sang MP4)${placeOf(saved)}`;
   const webm = Recorder.isMp4Mime(mime) ? "" : " (WebM — máy này không ghi MP4 trực tiếp)";
@@ -77,21 +77,24 @@ function resultText(mime: string, converted: boolean, saved: SaveResult): string
 interface Recorded {
   film: Blob;
   mime: string;
-  /** By which the file is named; now when absent. */
+  /** Date for the file name. By default now. */
   date?: Date;
-  /** Called once the file is safe, or not wanted. */
+  /** Called when the file is safely saved or the user doesn't want it. */
   drop(): Promise<void>;
 }
 
 /**
- * Browsers don't tell whether a download came through. One that stands in for a folder which can't be written, on a
- * full disk perhaps, may fail as well.
+ * Whether the file has certainly been saved. Browsers don't report whether a download succeeded. A download that
+ * replaces a folder without free space may fail for the same reason.
  */
 const isSafe = (saved: SaveResult | null, folder: RecordFolder | null): boolean =>
   saved?.via !== "download" || !folder || App.env.kind === "desktop";
 
-/** Null when the user has left it for later: then it stays where its pieces are. */
-async function written(
+/**
+ * Saves the file. Resolves with null if the user postpones saving; the recording then stays in the browser's
+ * database.
+ */
+async function saveFile(
   { blob, name }: TranscodeResult,
   folder: RecordFolder | null,
   drop: () => Promise<void>,
@@ -109,19 +112,19 @@ async function written(
   }
 }
 
-/** Makes a file of a recording and, unless `place` is null, brings it into the project. */
-async function keep(
+/** Saves a recording as a file. Also imports it into the project, unless `place` is null. */
+async function saveAndImport(
   { film, mime, date, drop }: Recorded,
   place: { timeline: boolean } | null,
 ): Promise<void> {
   const name = Recorder.fileName("QuayManHinh", Recorder.extOf(mime), date);
-  // Asked at once: the browser shows its dialog only soon after the user's press.
+  // Start this at once, because browsers show the folder dialog only shortly after a click.
   const folder = Recorder.ensureFolder().catch(() => null);
-  const whole = await finished(film, Recorder.isMp4Mime(mime));
+  const whole = await withIndex(film, Recorder.isMp4Mime(mime));
   const made = await Recorder.transcodeIfNeeded(whole, mime, name);
   const type = made.mime || made.blob.type;
   const [saved, item] = await Promise.all([
-    written(made, await folder, drop),
+    saveFile(made, await folder, drop),
     place && Recorder.importClip(made.blob, made.name, { ...place, type }),
   ]);
   if (!saved) return;
@@ -129,43 +132,43 @@ async function keep(
   UI.toast(place ? `${text} và thêm vào ${place.timeline ? "timeline" : "thư viện"}` : text);
 }
 
-/** Recordings on their way into a file. */
-let saving = 0;
+/** Number of recordings that are being saved. */
+let savingCount = 0;
 
 leaveSteps.add({
   id: "recording",
-  // Before those that end the matter because the project is stored.
+  // Must run before the steps that allow leaving because the project is stored.
   order: -10,
   run(event) {
-    if (Recorder.busy || saving) event.preventDefault();
+    if (Recorder.busy || savingCount) event.preventDefault();
   },
   reason() {
-    if (!Recorder.busy && !saving) return undefined;
+    if (!Recorder.busy && !savingCount) return undefined;
     const message = Recorder.busy ? "Đang quay màn hình. Vẫn thoát?" : "Bản quay đang được lưu. Vẫn thoát?";
     return { message, detail: "Phần đã quay vẫn còn: ở lần mở tới, Kivrel hỏi bạn có khôi phục không." };
   },
 });
 
-/** `keep`, with a failure told to the user. */
+/** Saves a recording. If that fails, tells the user. */
 export async function save(recorded: Recorded, place: { timeline: boolean } | null): Promise<void> {
-  saving++;
+  savingCount++;
   try {
-    await keep(recorded, place);
+    await saveAndImport(recorded, place);
   } catch (error) {
     console.error("[Quay màn hình]", error);
     UI.toast(`Lỗi khi lưu bản quay: ${reasonOf(error)}`, "error");
   } finally {
-    saving--;
+    savingCount--;
   }
 }
 
-/** What becomes of a recording. */
+/** Finishes a recording: saves the file and imports it. */
 export const finishing = {
   async _finish() {
     const done = takeRecording();
     if (!done) return;
     release(done);
-    endTurn();
+    endCapture();
     const mime = done.rec.mimeType || done.mime || "video/webm";
     const film = new Blob(done.chunks, { type: mime.split(";")[0] });
     await save({ film, mime, drop: done.drop }, { timeline: done.opts.timeline });
@@ -177,7 +180,7 @@ export const finishing = {
       try {
         return await writeInto(folder, blob, name);
       } catch (error) {
-        // A download would go to a full disk as well, and say nothing.
+        // On a full disk a download would fail too, and without a message.
         if (isFull(error)) throw error;
         console.warn("[Quay màn hình] không ghi được vào thư mục:", error);
       }
@@ -191,7 +194,7 @@ export const finishing = {
     if (!item) throw new Error(`Không nhập được ${name}`);
     if (!timeline) return item;
     const layer = Project.addMedia(item, time ?? App.state.time ?? 0);
-    if (layer && item.kind !== "image") makeRoom(layer.start + (layer.dur || item.duration || 0));
+    if (layer && item.kind !== "image") lengthenComposition(layer.start + (layer.dur || item.duration || 0));
     return item;
   },
 } satisfies Partial<RecordApi>;

@@ -4,40 +4,43 @@ import { stored } from "../../../core/stored";
 import { UI } from "../../../ui/api";
 import { type FrameSource, type RecordApi, Recorder, type RecordOptions } from "../screen-api";
 import { tellInBar } from "./bar";
-import { frozen } from "./region";
+import { frameCopy } from "./region";
 import { microphoneFault } from "./support";
 import { changesSize, noteSurface, showsEditor, usualSurface } from "./surface";
-import { endTurn, takeTurn } from "./turn";
+import { beginCapture, endCapture } from "./turn";
 
-const OPTIONS = "svl.recordOpts";
+const OPTIONS_KEY = "svl.recordOpts";
 const DEFAULTS: RecordOptions = { sys: true, mic: false, region: true, timeline: true };
-const RATE = 30;
-const SIZE_POLL = 50;
-const SIZE_POLLS = 81;
-/** The stream shows by then neither the editor's hidden window nor the page dimmed for the browser's own dialog. */
-const SETTLED = 300;
+const FRAME_RATE = 30;
+const SIZE_POLL_MS = 50;
+const MAX_SIZE_POLLS = 81;
+/**
+ * Milliseconds until the captured stream shows neither the editor's window nor the dimming behind the browser's
+ * dialog.
+ */
+const STREAM_SETTLES_MS = 300;
 
-/** Chromium's words for the user's own "Cancel", which it reports like a refusal. */
+/** Chromium's error message when the user clicks "Cancel". The error type is the same as for a missing permission. */
 const CANCELLED = /^permission denied( by user)?\.?$/i;
 
 export function storedOptions(): RecordOptions {
-  const found = stored.read(OPTIONS);
+  const found = stored.read(OPTIONS_KEY);
   return { ...DEFAULTS, ...(typeof found === "object" ? found : null) };
 }
 
 export const storeOptions = (options: RecordOptions) =>
-  void stored.write(OPTIONS, { ...storedOptions(), ...options });
+  void stored.write(OPTIONS_KEY, { ...storedOptions(), ...options });
 
 const pause = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
 
-/** Members of the request that only some browsers know. */
+/** Request options that only some browsers support. */
 interface DisplayOptions extends DisplayMediaStreamOptions {
   systemAudio?: "include" | "exclude";
 }
 
 async function askForScreen(mode: CaptureMode, sound: boolean): Promise<MediaStream> {
-  const video = { frameRate: RATE, displaySurface: usualSurface() };
-  // In a screenshot the pointer would stand where the chooser's button was.
+  const video = { frameRate: FRAME_RATE, displaySurface: usualSurface() };
+  // In a screenshot, the pointer would be visible where the user clicked in the browser's dialog.
   const request: DisplayOptions = {
     video: mode === "shot" ? ({ ...video, cursor: "never" } as MediaTrackConstraints) : video,
     audio: sound,
@@ -63,7 +66,7 @@ async function askForMicrophone(): Promise<MediaStream | null> {
   }
 }
 
-/** What the browser tells of the source that the user chose in its own dialog. */
+/** Remembers the source that the user chose in the browser's own dialog. */
 function notePick(stream: MediaStream): void {
   noteSurface(stream);
   const [track] = stream.getVideoTracks();
@@ -73,16 +76,16 @@ function notePick(stream: MediaStream): void {
   Recorder._lastPick = { sourceId: deviceId, display_id: "", kind, name: track.label };
 }
 
-/** Plays the stream out of sight, so that its pictures can be drawn. */
+/** Plays the stream in an invisible element, so that its frames can be drawn. */
 async function play(stream: MediaStream): Promise<HTMLVideoElement> {
   const video = document.createElement("video");
   Object.assign(video, { srcObject: stream, muted: true, playsInline: true, autoplay: true });
   video.play().catch(() => {});
-  for (let i = 0; i < SIZE_POLLS && !video.videoWidth; i++) await pause(SIZE_POLL);
+  for (let i = 0; i < MAX_SIZE_POLLS && !video.videoWidth; i++) await pause(SIZE_POLL_MS);
   return video;
 }
 
-/** The region to capture; null for the whole source, undefined when the user gives up. */
+/** Returns the region to capture, null for the whole source, or undefined if the user cancels. */
 async function regionOf(video: FrameSource, mode: CaptureMode): Promise<CaptureRegion | null | undefined> {
   const { kind, region } = await Recorder.pickRegion(video, { mode, pick: Recorder._lastPick });
   if (kind === "cancel") return undefined;
@@ -90,7 +93,7 @@ async function regionOf(video: FrameSource, mode: CaptureMode): Promise<CaptureR
   return region;
 }
 
-/** From the request for a screen to the screenshot, or to the start of the recording. */
+/** The steps from the request for a screen to the screenshot, or to the start of the recording. */
 export const flow = {
   _pendingMode: null,
   _lastPick: null,
@@ -102,7 +105,7 @@ export const flow = {
       Recorder.showUnavailable(mode, reason);
       return null;
     }
-    if (!takeTurn()) {
+    if (!beginCapture()) {
       UI.toast("Đang quay màn hình…", "warn");
       return null;
     }
@@ -122,8 +125,8 @@ export const flow = {
       return null;
     } finally {
       Recorder._pendingMode = null;
-      // A recording ends its turn itself.
-      if (!Recorder.busy) endTurn();
+      // A recording releases the lock itself when it ends.
+      if (!Recorder.busy) endCapture();
     }
   },
 
@@ -137,18 +140,19 @@ export const flow = {
     try {
       video = await play(display);
       const own = App.env.kind === "desktop" && changesSize(display) && (await showsEditor(video));
-      // Out of sight it would be recorded as an empty window.
+      // If the editor's own window is captured, it must stay visible: a hidden window would be recorded as an empty
+      // one.
       if (!own) await Recorder.hideMain();
-      await pause(SETTLED);
-      // The picture on which the user drags is the one that is kept.
-      const still = mode === "shot" ? frozen(video) : null;
+      await pause(STREAM_SETTLES_MS);
+      // For a screenshot, the frame on which the user chooses the region is also the frame that is kept.
+      const still = mode === "shot" ? frameCopy(video) : null;
       const region = options.region ? await regionOf(still ?? video, mode) : null;
       if (region === undefined) {
         await release();
         return null;
       }
       await Recorder._afterOverlayGone();
-      // The browser's own button may have ended it all while the region was being chosen.
+      // The user may have stopped sharing by the browser's own button while choosing the region.
       if (display.getVideoTracks().every(({ readyState }) => readyState === "ended"))
         throw new DOMException("", "AbortError");
       if (mode === "record") return Recorder.startRecording(display, mic, video, region, options);
@@ -177,7 +181,7 @@ export const flow = {
     await globalThis.svlNative?.restoreMainAfterCapture?.().catch(() => null);
   },
 
-  /** A host closes its window before it answers. What the stream shows then may still be a moment older. */
+  /** The desktop host closes its window before it answers, but the captured stream may lag a little behind. */
   _afterOverlayGone: () => pause(200),
 
   stopTracks(stream) {
@@ -185,7 +189,7 @@ export const flow = {
       try {
         track.stop();
       } catch {
-        // The others are stopped all the same.
+        // Continue with the other tracks.
       }
     }
   },

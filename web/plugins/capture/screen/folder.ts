@@ -4,11 +4,11 @@ import { type RecordApi, Recorder } from "../screen-api";
 import { database, STORE } from "./database";
 
 const KEY = "svl.recordFolder";
-const FOLDER = "folder";
-/** Gives the browser's picker the id "svl-record". */
-const KIND = "record";
+const FOLDER_KEY = "folder";
+/** The folder picker's name for remembering its last folder. Together with the prefix it becomes "svl-record". */
+const PICKER_KIND = "record";
 
-/** Members for permissions that only some browsers have. */
+/** Permission functions that only some browsers have. */
 interface AskingHandle extends FileSystemDirectoryHandle {
   queryPermission?(options: { mode: "readwrite" }): Promise<PermissionState>;
   requestPermission?(options: { mode: "readwrite" }): Promise<PermissionState>;
@@ -17,7 +17,7 @@ interface AskingHandle extends FileSystemDirectoryHandle {
 const MODE = { mode: "readwrite" } as const;
 const isDesktop = () => App.env.kind === "desktop";
 
-/** Where recordings are kept. */
+/** Remembers the folder for recordings. */
 export const folders = {
   getNativeFolder() {
     try {
@@ -32,17 +32,17 @@ export const folders = {
       if (path) localStorage.setItem(KEY, path);
       else localStorage.removeItem(KEY);
     } catch {
-      // Then the user is asked again the next time.
+      // If the folder can't be remembered, the user is asked again next time.
     }
   },
 
   async getWebFolder() {
     if (!FolderTarget.available()) return null;
     try {
-      const read = (store: IDBObjectStore) => store.get(FOLDER) as IDBRequest<AskingHandle | undefined>;
+      const read = (store: IDBObjectStore) => store.get(FOLDER_KEY) as IDBRequest<AskingHandle | undefined>;
       const handle = await database.run(STORE, "readonly", read);
       if (!handle) return null;
-      // After a restart the browser wants to hear it from the user again.
+      // After a restart, browsers ask the user for permission again.
       const known = (await handle.queryPermission?.(MODE)) ?? "granted";
       const state = known === "prompt" ? await handle.requestPermission?.(MODE) : known;
       return state === "granted" ? handle : null;
@@ -54,14 +54,14 @@ export const folders = {
   async pickFolder() {
     if (!FolderTarget.available()) return null;
     try {
-      const folder = await FolderTarget.pick(KIND);
+      const folder = await FolderTarget.pick(PICKER_KIND);
       if (folder === "cancel") return null;
       if (folder.native) {
         Recorder.setNativeFolder(folder.path);
         return folder.path;
       }
       await (folder.handle as AskingHandle).requestPermission?.(MODE);
-      await database.run(STORE, "readwrite", (store) => store.put(folder.handle, FOLDER));
+      await database.run(STORE, "readwrite", (store) => store.put(folder.handle, FOLDER_KEY));
       return folder.handle;
     } catch (error) {
       console.warn("[Quay màn hình] thư mục:", error);

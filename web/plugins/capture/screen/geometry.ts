@@ -9,7 +9,9 @@ export interface Size {
 export const clamp = (value: number, least: number, most: number): number =>
   Math.min(most, Math.max(least, value));
 
-/** The selection with positive sizes, which a drag up or to the left has not, cut at the edges of the overlay. */
+/**
+ * Clips the selection to the overlay and makes its size positive. Dragging up or to the left gives a negative size.
+ */
 export function normalizeDipRect(
   { x = 0, y = 0, w = 0, h = 0 }: Partial<Rect>,
   width: number,
@@ -22,14 +24,14 @@ export function normalizeDipRect(
   return { x: left, y: top, w: right - left, h: bottom - top };
 }
 
-/** Null for a selection too small to be meant. */
+/** Converts a selection into fractions of the display. Returns null if the selection is too small to be intended. */
 export function regionFromDip(selection: Partial<Rect>, { width, height }: Size): CaptureRegion | null {
   if (!width || !height) return null;
   const { x, y, w, h } = normalizeDipRect(selection, width, height);
   return w < 1 || h < 1 ? null : { x: x / width, y: y / height, w: w / width, h: h / height };
 }
 
-/** From the plane on which all displays lie into the one display. */
+/** Converts coordinates of the whole desktop into coordinates of one display. */
 export const toLocalDip = <T extends Partial<Rect>>(
   selection: T,
   { x = 0, y = 0 }: Partial<ScreenRect>,
@@ -39,7 +41,9 @@ export const toLocalDip = <T extends Partial<Rect>>(
   y: (selection.y ?? 0) - y,
 });
 
-/** The selection on a display as a region, and as the pixels of a video that shows the display. */
+/**
+ * Converts a selection on a display into a region, and into the matching pixels of a video that shows this display.
+ */
 export function dipToVideoRect(
   selection: Partial<Rect>,
   display: ScreenRect | { bounds: ScreenRect },
@@ -53,18 +57,21 @@ export function dipToVideoRect(
   return { region, rect: width && height ? cropRect(width, height, region, even) : null };
 }
 
-/** Start and length of a whole number of pixels, which are an even number where encoders need that. */
+/**
+ * Converts a start and a length from fractions into whole pixels. With `even` both are even numbers, which encoders
+ * need.
+ */
 function cropSide(frame: number, start: number, length: number, even: boolean): [number, number] {
   const least = even ? 2 : 1;
   const whole = (size: number) => (even ? size - (size % 2) : size);
-  // A frame of a single pixel has no even part; its encoder refuses it anyway.
+  // One pixel can't be made even. Encoders refuse such a frame anyway.
   if (frame <= least) return [0, Math.max(1, frame)];
   const from = whole(clamp(Math.round(start * frame), 0, frame - least));
   const to = clamp(Math.round((start + length) * frame), from + least, frame);
   return [from, whole(to - from)];
 }
 
-/** The pixels of a frame that a region covers, always inside the frame; without a region all of it. */
+/** Returns the pixels of a frame that a region covers. Without a region, that is the whole frame. */
 export function cropRect(width: number, height: number, region: CaptureRegion | null, even = false): Rect {
   const { x, y, w, h } = region ?? { x: 0, y: 0, w: 1, h: 1 };
   const [left, across] = cropSide(Math.floor(width), x, w, even);
@@ -77,7 +84,7 @@ export function sizeLabel(width: number, height: number, scale = 1): string {
   return `${pixels(width)} × ${pixels(height)}`;
 }
 
-/** Null when no display has that id. */
+/** Returns null if no display has this id. */
 export function matchDisplay<T extends { id?: unknown; display_id?: unknown }>(
   displays: readonly T[],
   id: unknown,
@@ -87,10 +94,10 @@ export function matchDisplay<T extends { id?: unknown; display_id?: unknown }>(
   return displays.find((one) => [one.id, one.display_id].some((own) => String(own ?? "") === wanted)) ?? null;
 }
 
-/** The bar's window and its distance from the display's edges. */
+/** Size of the bar's window and its distances from the display's edges, in pixels. */
 const BAR = { width: 420, height: 56, below: 24, above: 24 };
 
-/** Where the bar stands: at the bottom of the display, or at its top when the region reaches down to there. */
+/** Returns the bar's position at the bottom of the display, or at the top if the region reaches to the bottom. */
 export function placeRecBarBounds(
   { bounds: { x, y, width, height } }: { bounds: ScreenRect },
   region: CaptureRegion | null,
@@ -103,7 +110,7 @@ export function placeRecBarBounds(
   return { x: left, y: Math.round(free ? strip : y + bar.above), ...size };
 }
 
-/** The rectangle that a picture fills when it is fitted into a box with its proportions kept. */
+/** Returns the largest rectangle inside a box that has the proportions of a picture. */
 export function fitBox(box: DOMRect, { width, height }: Size): Rect {
   const aspect = width / Math.max(1, height);
   if (box.width / Math.max(1, box.height) > aspect) {

@@ -1,4 +1,4 @@
-/** Screenshots and recordings of a screen, a window or a region, brought into the project. */
+/** Takes screenshots and records a screen, window or region, and imports the result into the project. */
 import type { CaptureMode } from "../../../../main/bridge-types";
 import { commands } from "../../../core/registry";
 import { type RecordApi, Recorder } from "../screen-api";
@@ -32,7 +32,7 @@ const members: Omit<RecordApi, keyof typeof recording> = {
   ...sourcePicker,
 };
 Object.assign(Recorder, members);
-// With what is under way as it is when it is asked for.
+// These members are getters, which `Object.assign` would read only once.
 Object.defineProperties(Recorder, Object.getOwnPropertyDescriptors(recording));
 
 function command(mode: CaptureMode, label: string, icon: string, order: number, place: number): void {
@@ -43,7 +43,7 @@ function command(mode: CaptureMode, label: string, icon: string, order: number, 
     icon,
     order,
     menu: ["file", place],
-    // Where nothing can be captured, the menu tells why.
+    // If nothing can be captured here, the menu entry remains and explains why.
     toolbar: Recorder.available() ? "main" : undefined,
     run: () => Recorder.open(mode),
   });

@@ -4,23 +4,23 @@ import { startSteps } from "../../../shell/start";
 import { save } from "./finish";
 import { forget, lostRecordings } from "./pieces";
 
-const PRICE = "Khôi phục lưu phần đã quay thành tệp. Bỏ qua sẽ xóa phần đó.";
+const EXPLANATION = "Khôi phục lưu phần đã quay thành tệp. Bỏ qua sẽ xóa phần đó.";
 
-/** Offers the recordings that a crash or a full disk kept from becoming files. */
-async function offer(): Promise<void> {
+/** Offers to restore recordings that were never saved as files because of a crash or a full disk. */
+async function offerLostRecordings(): Promise<void> {
   const lost = await lostRecordings();
   if (!lost.length) return;
   const times = lost.map(({ start }) => new Date(start).toLocaleString("vi-VN"));
   const text = `Bản quay màn hình chưa kịp lưu thành tệp: ${times.join("; ")}.`;
-  const answer = await askBack("Khôi phục bản quay", text, [PRICE]);
+  const answer = await askBack("Khôi phục bản quay", text, [EXPLANATION]);
   if (answer === "discard") await Promise.all(lost.map(({ start }) => forget(start)));
   if (answer !== "restore") return;
   for (const { start, film } of lost) {
     const drop = () => forget(start).then(() => {});
-    // Before a project is open there is nothing that the film could be brought into.
+    // While the home screen is shown, no project is open that could receive the recording.
     const place = App.Projects?.homeOpen() ? null : { timeline: false };
     await save({ film, mime: film.type, date: new Date(start), drop }, place);
   }
 }
 
-startSteps.add({ id: "lost-recordings", order: 50, run: offer });
+startSteps.add({ id: "lost-recordings", order: 50, run: offerLostRecordings });

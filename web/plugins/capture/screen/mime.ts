@@ -26,7 +26,7 @@ function accepted(type: string): boolean {
   }
 }
 
-/** The file types of recordings. */
+/** Chooses and describes the file types of recordings. */
 export const types = {
   pickMime(preference) {
     if (typeof globalThis.MediaRecorder?.isTypeSupported !== "function") return "";

@@ -1,4 +1,4 @@
-/** The page of the window that the desktop host opens over a display, for choosing what to capture. */
+/** The page inside the window that the desktop host opens over a display, where the user chooses a region. */
 import "../../../ui/style/index.css";
 import type { RegionOverlayInit, RegionOverlayResult } from "../../../../main/bridge-types";
 import type { RegionChoice } from "../screen-api";
@@ -11,7 +11,7 @@ const RESULTS: Record<RegionChoice["kind"], RegionOverlayResult> = {
   region: { canceled: false, full: false },
 };
 
-/** The whole display, where no picture of it was sent. */
+/** Size of the captured picture, or of the display if there is no picture. */
 const sizeOf = ({ videoSize, bounds }: RegionOverlayInit) => (videoSize?.width ? videoSize : bounds);
 
 globalThis.svlNative?.onRegionOverlayInit?.(async (init) => {

@@ -2,17 +2,17 @@ import { answerOf } from "../../../core/database";
 import { database, STORE } from "./database";
 import { isFull } from "./room";
 
-/** The key of a piece: when its recording began, and its number. */
+/** Key of a stored piece: the start time of its recording, and the piece's number. */
 type Key = [start: number, number: number];
 
 const allOf = (start: number) => IDBKeyRange.bound([start], [start, []]);
 
-/** Held while a page still works on a recording. */
+/** Name of the browser lock that a page holds while it works on a recording. */
 const lockOf = (start: number) => `svl-record-${start}`;
 
 /**
- * Puts a recording into the browser's database as it comes: a crash costs no more than its last moment, and an hour
- * takes no more memory than a minute.
+ * Stores a recording piece by piece in the browser's database. A crash then loses only the last moment, and long
+ * recordings don't fill the memory.
  */
 export class PieceKeeper {
   #stored = 0;
@@ -21,23 +21,23 @@ export class PieceKeeper {
 
   constructor(
     private readonly start: number,
-    /** Pieces that are stored take the place of those in memory. */
+    /** Pieces in memory. Once a piece is stored, it is replaced by its stored copy. */
     private readonly pieces: Blob[],
-    /** There is no room for more. */
+    /** Called when the disk is full. */
     private readonly full: () => void = () => {},
   ) {
     const done = new Promise<void>((resolve) => {
       this.#letGo = resolve;
     });
     navigator.locks?.request(lockOf(start), () => done).catch(() => {});
-    // Where the disk is nearly full, browsers throw away what nobody asked them to keep.
+    // When the disk is nearly full, browsers delete data for which no page has requested permanent storage.
     navigator.storage?.persist?.().catch(() => {});
   }
 
   add(piece: Blob): void {
     this.pieces.push(piece);
     this.#writing ??= this.#write()
-      // They stay in memory; with the next piece they are tried again.
+      // Pieces that could not be stored stay in memory and are tried again with the next piece.
       .catch((error) => {
         console.warn("[Quay màn hình] không cất được phần đã quay:", error);
         if (isFull(error)) this.full();
@@ -47,14 +47,14 @@ export class PieceKeeper {
       });
   }
 
-  /** The file is safe elsewhere. */
+  /** Deletes the stored pieces. Call this once the recording is saved as a file. */
   async drop(): Promise<void> {
     await this.#writing;
     await forget(this.start).catch((error) => console.warn("[Quay màn hình]", error));
     this.#letGo();
   }
 
-  /** One after another: a recording with a hole can't be read. */
+  /** Writes pieces strictly in order, because a recording with a gap can't be played. */
   async #write(): Promise<void> {
     for (; this.#stored < this.pieces.length; this.#stored++) {
       const key: Key = [this.start, this.#stored];
@@ -74,12 +74,12 @@ export interface LostRecording {
 export const forget = (start: number): Promise<undefined> =>
   database.run(STORE, "readwrite", (store) => store.delete(allOf(start)));
 
-/** Recordings whose page went away before their file was saved. */
+/** Returns recordings whose page was closed before their file was saved. */
 export async function lostRecordings(): Promise<LostRecording[]> {
   const { held = [] } = (await navigator.locks?.query()) ?? {};
   return database.transact([STORE], "readonly", async (transaction) => {
     const store = transaction.objectStore(STORE);
-    // Behind all keys that are texts.
+    // Only recordings have arrays as keys. Databases sort arrays after all strings.
     const keys = (await answerOf(store.getAllKeys(IDBKeyRange.lowerBound([])))) as Key[];
     const starts = [...new Set(keys.map(([start]) => start))];
     const lost = starts.filter((start) => !held.some(({ name }) => name === lockOf(start)));

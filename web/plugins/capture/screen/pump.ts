@@ -1,9 +1,12 @@
 import type { CropPumpHandle, FrameSource, RecordApi, Recorder } from "../screen-api";
 import { drawInto } from "./crop";
 
-const TICK = 33;
+const TICK_MS = 33;
 
-/** A worker's timer keeps its pace when the page is hidden; the page's own ticks once a second then. */
+/**
+ * Source of a worker that ticks 30 times a second. The page's own timers tick only once a second while the page is
+ * hidden.
+ */
 const CLOCK = `let timer, next = performance.now();
 const tick = () => {
   postMessage(0);
@@ -15,7 +18,7 @@ tick();`;
 
 type Draw = (source: FrameSource) => void;
 
-/** Hands every frame of the track over. `ended` is called when there are no more although nobody has stopped it. */
+/** Passes every frame of the track to `draw`. Calls `ended` if the track ends although nobody stopped it. */
 function followTrack(track: MediaStreamVideoTrack, draw: Draw, ended: () => void): () => void {
   const reader = new MediaStreamTrackProcessor({ track }).readable.getReader();
   let stopped = false;
@@ -51,11 +54,14 @@ function followWorker(tick: () => void): () => void {
 }
 
 function followTimer(tick: () => void): () => void {
-  const timer = setInterval(tick, TICK);
+  const timer = setInterval(tick, TICK_MS);
   return () => clearInterval(timer);
 }
 
-/** Draws the region again and again. No animation frames: they stop when the window is hidden, as it is while recording. */
+/**
+ * Draws the region again and again. Animation frames can't be used, because they stop while the editor's window is
+ * hidden during the recording.
+ */
 export const pumping = {
   startCropPump(video, stream, region, canvas, { force, take } = {}) {
     let stopped = false;
@@ -75,7 +81,7 @@ export const pumping = {
         else if (canvas) drawInto(canvas, source, region);
         handle.frames++;
       } catch {
-        // The next frame may be drawn.
+        // Ignore the failure: the next frame may succeed.
       }
     };
     const byClock = () => {

@@ -9,22 +9,25 @@ import { isWhole } from "./pump";
 import { watchRoom } from "./room";
 import { changesSize, WHOLE } from "./surface";
 
-const RATE = 30;
-const SLICE = 1000;
-/** Milliseconds between key frames. Recorders of MP4 hand out nothing between two, and a crash costs what they hold. */
-const KEY_FRAMES = 2000;
-/** Enough for small letters that move; what stands still takes hardly any of it. */
+const FRAME_RATE = 30;
+const PIECE_MS = 1000;
+/**
+ * Milliseconds between key frames. MP4 recorders release data only at key frames, and a crash loses everything that
+ * wasn't released.
+ */
+const KEY_FRAME_INTERVAL_MS = 2000;
+/** Enough for small moving letters. Still pictures need far less. */
 const BITS_PER_PIXEL = 0.11;
-/** Small regions are watched closely: running digits stay sharp. */
-const LEAST_BITS = 3_000_000;
-const SOUND_BITS = 160_000;
+/** Minimum video bit rate. In small regions details matter, for example running digits. */
+const MIN_VIDEO_BIT_RATE = 3_000_000;
+const AUDIO_BIT_RATE = 160_000;
 
 const NO_ROOM = "Ổ đĩa sắp đầy: đã dừng quay, phần đã quay được giữ lại";
 const NO_MICROPHONE = "Micro đã ngắt: phim từ đây không có tiếng nói";
 
 let current: ActiveRecording | null = null;
 
-/** Hands the recording over to whoever ends it. Only the first one gets it. */
+/** Ends the recording's state and returns the recording, so that exactly one caller can finish it. */
 export function takeRecording(): ActiveRecording | null {
   const taken = current;
   if (taken) hideBar();
@@ -33,7 +36,7 @@ export function takeRecording(): ActiveRecording | null {
   return taken;
 }
 
-/** System sound and microphone as one track: recorders take no more than one. */
+/** Mixes system sound and microphone into one track, because recorders accept only one. */
 function mixAudio(display: MediaStream, mic: MediaStream | null): AudioMix {
   if (typeof globalThis.AudioContext !== "function") return { ctx: null, stream: null };
   const ctx = new AudioContext();
@@ -48,18 +51,18 @@ function mixAudio(display: MediaStream, mic: MediaStream | null): AudioMix {
       console.warn("[Quay màn hình] âm thanh:", error);
     }
   }
-  // Without a click of late a context may begin asleep, and the recording would be silent.
+  // Without a recent click, the context may start suspended, and the recording would be silent.
   if (sources) ctx.resume().catch(() => {});
   return { ctx, stream: sources ? mixed.stream : null };
 }
 
 function recorderFor(out: MediaStream, mimeType: string, region: { w: number; h: number }): MediaRecorder {
-  const wanted = Math.round(region.w * region.h * RATE * BITS_PER_PIXEL);
-  const videoBitsPerSecond = wanted ? Math.max(LEAST_BITS, wanted) : undefined;
+  const wanted = Math.round(region.w * region.h * FRAME_RATE * BITS_PER_PIXEL);
+  const videoBitsPerSecond = wanted ? Math.max(MIN_VIDEO_BIT_RATE, wanted) : undefined;
   const bits = {
     videoBitsPerSecond,
-    audioBitsPerSecond: SOUND_BITS,
-    videoKeyFrameIntervalDuration: KEY_FRAMES,
+    audioBitsPerSecond: AUDIO_BIT_RATE,
+    videoKeyFrameIntervalDuration: KEY_FRAME_INTERVAL_MS,
   };
   try {
     return new MediaRecorder(out, mimeType ? { ...bits, mimeType } : bits);
@@ -74,7 +77,7 @@ const playSilently = (video: HTMLVideoElement) => {
   video.play().catch(() => {});
 };
 
-/** The screen's own pictures, or those of a region or a window, which a pump draws one by one. */
+/** Returns the captured stream's own video track, or a track with a cropped or resized picture that a pump draws. */
 function takePictures(display: MediaStream, video: HTMLVideoElement, region: CaptureRegion | null) {
   const crop = region ?? (changesSize(display) ? WHOLE : null);
   const cropped = crop && cropTrack(video, crop);
@@ -99,11 +102,11 @@ function followRecorder(made: ActiveRecording, keeper: PieceKeeper): void {
     track.addEventListener("ended", () => current === made && tellInBar(NO_MICROPHONE));
   }
   rec.onstop = () => void Recorder._finish();
-  // Shared no more: by the browser's own button, or because the window was closed.
+  // Sharing ended: the user clicked the browser's own button or closed the captured window.
   for (const track of display.getVideoTracks()) track.addEventListener("ended", () => stopOnly(made));
 }
 
-/** The recording that is under way, from its start to its stop. */
+/** The running recording, from its start to its end. */
 export const recording = {
   get busy() {
     return current !== null;
@@ -155,7 +158,7 @@ export const recording = {
     current = made;
     followRecorder(made, keeper);
     try {
-      rec.start(SLICE);
+      rec.start(PIECE_MS);
     } catch (error) {
       made.unwatch();
       void keeper.drop();

@@ -5,28 +5,28 @@ import { clamp, fitBox, type Size, sizeLabel } from "./geometry";
 import "./region.css";
 
 export interface BoardOptions {
-  /** Shows the captured picture, fitted into the board. */
+  /** Element that shows the captured picture, scaled to fit. */
   picture: HTMLElement;
-  /** In pixels of the captured picture. */
+  /** Size of the captured picture in pixels. */
   size: Size;
   remembered?: CaptureRegion | null;
   hint: string;
 }
 
-/** What a press without a drag leaves: too small to count. */
-const MARK = 0.002;
-const MOVED = 0.003;
-const LEAST = 0.004;
+/** Size of the selection after a press without a drag, as a fraction of the picture. It is too small to count. */
+const PRESS_SIZE = 0.002;
+const MIN_MOVE = 0.003;
+const MIN_SIDE = 0.004;
 
-/** Room for the size beside the selection. */
-const LABEL = { above: 24, below: 6, edge: 4, width: 80, right: 90 };
+/** Space in pixels that the size label needs around the selection. */
+const LABEL_SPACE = { above: 24, below: 6, edge: 4, width: 80, right: 90 };
 
 const { h } = dom;
 
 const isLarge = (region: CaptureRegion | null): region is CaptureRegion =>
-  Boolean(region && region.w > LEAST && region.h > LEAST);
+  Boolean(region && region.w > MIN_SIDE && region.h > MIN_SIDE);
 
-/** A frozen picture that fills the window and on which the user drags a rectangle. It answers once. */
+/** Shows a frozen picture that fills the window and lets the user drag a region on it. `choice` resolves once. */
 export class RegionBoard {
   readonly el: HTMLElement;
   readonly choice: Promise<RegionChoice>;
@@ -64,7 +64,7 @@ export class RegionBoard {
     );
   }
 
-  /** Shows the board in its document and takes keys and pointer. */
+  /** Adds the board to the page and starts listening to keys and the pointer. */
   open(parent: HTMLElement): void {
     const { signal } = this.#closing;
     parent.append(this.el);
@@ -94,7 +94,7 @@ export class RegionBoard {
   }
 
   #key(event: KeyboardEvent): void {
-    // On a button, Enter presses that one.
+    // While a button has the focus, Enter presses this button.
     const pressed = event.key === "Enter" && (event.target as Element).closest?.(".svl-rec-actions");
     if (pressed || (event.key !== "Enter" && event.key !== "Escape")) return;
     event.preventDefault();
@@ -120,7 +120,7 @@ export class RegionBoard {
     event.preventDefault();
     const at = this.#at(event);
     this.#drag = { ...at, moved: false };
-    this.#region = { ...at, w: MARK, h: MARK };
+    this.#region = { ...at, w: PRESS_SIZE, h: PRESS_SIZE };
     this.#draw();
   }
 
@@ -131,7 +131,7 @@ export class RegionBoard {
     const w = Math.abs(x - drag.x);
     const h = Math.abs(y - drag.y);
     this.#region = { x: Math.min(x, drag.x), y: Math.min(y, drag.y), w, h };
-    drag.moved ||= w > MOVED || h > MOVED;
+    drag.moved ||= w > MIN_MOVE || h > MIN_MOVE;
     this.#draw();
   }
 
@@ -158,10 +158,10 @@ export class RegionBoard {
       height: `${height}px`,
     });
     this.#label.textContent = sizeLabel(region.w * this.#size.width, region.h * this.#size.height);
-    const { above, below, edge, right } = LABEL;
+    const { above, below, edge, right } = LABEL_SPACE;
     const over = top - above;
     const y = over < edge ? Math.min(top + height + below, innerHeight - above) : over;
-    const x = left + LABEL.width > innerWidth ? innerWidth - right : left;
+    const x = left + LABEL_SPACE.width > innerWidth ? innerWidth - right : left;
     Object.assign(this.#label.style, { left: `${Math.max(edge, x)}px`, top: `${y}px` });
   }
 }

@@ -11,14 +11,14 @@ import { clamp, sizeLabel } from "./geometry";
 import { RegionBoard } from "./region-board";
 import { REGION_HINT } from "./texts";
 
-const KEY = "svl.recordRegion";
-const LEAST = 0.001;
+const REGION_KEY = "svl.recordRegion";
+const MIN_SIDE = 0.001;
 
 const inside = ({ x, y, w, h }: CaptureRegion): CaptureRegion => ({
   x: clamp(x, 0, 1),
   y: clamp(y, 0, 1),
-  w: clamp(w, LEAST, 1),
-  h: clamp(h, LEAST, 1),
+  w: clamp(w, MIN_SIDE, 1),
+  h: clamp(h, MIN_SIDE, 1),
 });
 
 function choiceOf(answer: RegionOverlayResult | null | undefined): RegionChoice {
@@ -27,8 +27,8 @@ function choiceOf(answer: RegionOverlayResult | null | undefined): RegionChoice 
   return { kind: region ? "region" : "full", region };
 }
 
-/** The frame as it is now; left blank where the browser does not give its pixels. */
-export function frozen(video: FrameSource): HTMLCanvasElement {
+/** Returns a copy of the current frame. The copy stays empty if the browser refuses access to the pixels. */
+export function frameCopy(video: FrameSource): HTMLCanvasElement {
   const canvas = document.createElement("canvas");
   const { w, h } = Recorder.sourceSize(video);
   canvas.width = w || 1;
@@ -41,7 +41,10 @@ export function frozen(video: FrameSource): HTMLCanvasElement {
   return canvas;
 }
 
-/** Leaving full screen is what Escape does there, and the page does not hear the key. */
+/**
+ * Shows the board in full screen. There, Escape only leaves full screen and the page doesn't receive the key, so
+ * leaving full screen cancels the board.
+ */
 async function fillScreen(board: RegionBoard): Promise<() => void> {
   const left = () => {
     if (!document.fullscreenElement) board.cancel();
@@ -50,7 +53,7 @@ async function fillScreen(board: RegionBoard): Promise<() => void> {
     await board.el.requestFullscreen();
     document.addEventListener("fullscreenchange", left);
   } catch {
-    // The window is large enough.
+    // Without full screen, the window is large enough too.
   }
   return () => {
     document.removeEventListener("fullscreenchange", left);
@@ -58,24 +61,24 @@ async function fillScreen(board: RegionBoard): Promise<() => void> {
   };
 }
 
-/** Which part of the source is captured. */
+/** Lets the user choose the part of the source to capture, and remembers it. */
 export const regions = {
   sizeLabel,
 
   getRegion() {
-    const found = stored.read(KEY) as CaptureRegion | null | undefined;
+    const found = stored.read(REGION_KEY) as CaptureRegion | null | undefined;
     const sound = [found?.x, found?.y, found?.w, found?.h].every(Number.isFinite);
     return found && sound && found.w > 0 && found.h > 0 ? inside(found) : null;
   },
 
   setRegion(region) {
     if (!region?.w || !region.h) {
-      stored.remove(KEY);
+      stored.remove(REGION_KEY);
       return null;
     }
     const { x, y, w, h } = inside(region);
     const kept = { x, y, w: Math.min(w, 1 - x), h: Math.min(h, 1 - y) };
-    stored.write(KEY, kept);
+    stored.write(REGION_KEY, kept);
     return kept;
   },
 
@@ -86,7 +89,7 @@ export const regions = {
       return await Recorder.pickRegionNative(video, context);
     } catch (error) {
       UI.toast(`Không mở được lớp chọn vùng: ${reasonOf(error)}`, "warn");
-      // The picker in the page needs the editor's window, which is out of sight for the capture.
+      // The fallback runs in the editor's window, which is hidden during captures.
       await Recorder.restoreMain();
       const choice = await Recorder.pickRegionFrozen(video, context);
       await Recorder.hideMain();
@@ -102,14 +105,14 @@ export const regions = {
         remembered: Recorder.getRegion(),
         mode: mode ?? Recorder._pendingMode ?? "record",
         videoSize: { width: w, height: h },
-        // Not even a screen can be seen through the window on which the user drags.
+        // The overlay window isn't transparent, so it shows a picture of the screen.
         frameDataUrl: Recorder.grabFrozenDataUrl(video),
       }),
     );
   },
 
   async pickRegionFrozen(video) {
-    const picture = frozen(video);
+    const picture = frameCopy(video);
     const board = new RegionBoard({
       picture,
       size: picture,
@@ -128,7 +131,7 @@ export const regions = {
 
   grabFrozenDataUrl(video, type = "image/jpeg", quality = 0.92) {
     try {
-      return frozen(video).toDataURL(type, quality);
+      return frameCopy(video).toDataURL(type, quality);
     } catch {
       return "";
     }

@@ -3,22 +3,22 @@ import { roomLeft } from "../../../projects/store/shortage";
 import { UI } from "../../../ui/api";
 import { Recorder, type RecordFolder } from "../screen-api";
 
-const LOOK = 5000;
-/** What system and browser need beside the recording's file. */
-const SPARE = 300 * 1_048_576;
+const CHECK_INTERVAL_MS = 5000;
+/** Bytes of free disk space that the system and the browser need in addition to the recording's file. */
+const RESERVED_BYTES = 300 * 1_048_576;
 
 export const isFull = (error: unknown): boolean =>
   (error as Partial<Error> | null)?.name === "QuotaExceededError";
 
-/** Calls back once when the disk has hardly more room than the recording's file will take. */
+/** Watches the free disk space. Calls `tight` once if it hardly suffices for the recording's file. */
 export function watchRoom(recorded: () => number, tight: () => void): () => void {
   const look = async () => {
     const figures = await App.Projects?.storage?.();
-    if (!figures || roomLeft(figures) > recorded() + SPARE) return;
+    if (!figures || roomLeft(figures) > recorded() + RESERVED_BYTES) return;
     stop();
     tight();
   };
-  const timer = setInterval(() => void look().catch(() => {}), LOOK);
+  const timer = setInterval(() => void look().catch(() => {}), CHECK_INTERVAL_MS);
   const stop = () => clearInterval(timer);
   return stop;
 }
@@ -27,7 +27,10 @@ const TEXT =
   "Ổ đĩa đã đầy nên bản quay chưa được lưu thành tệp. Phần đã quay vẫn còn: hãy dọn bớt chỗ rồi bấm “Lưu lại”, " +
   "hoặc chọn thư mục ở ổ đĩa khác. Nếu để sau, Kivrel hỏi lại ở lần mở tới.";
 
-/** Where to try again after the disk was full; null leaves the recording where it is kept. */
+/**
+ * Asks where to save after the disk was full. Resolves with null if the recording should stay in the browser's
+ * database.
+ */
 export function askForRoom(folder: RecordFolder | null): Promise<RecordFolder | null> {
   return new Promise((resolve) => {
     const answer =

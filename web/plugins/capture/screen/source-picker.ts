@@ -38,7 +38,10 @@ function fill(grid: HTMLElement, sources: readonly CaptureSource[], choose: (id:
   grid.replaceChildren(...(sources.length ? content.filter((one) => one instanceof Node) : [empty]));
 }
 
-/** Choosing a screen or window in the page, for hosts that answer capture requests by asking it. */
+/**
+ * A dialog in the page for choosing a screen or window. Used if the desktop host handles capture requests by asking
+ * the page.
+ */
 export const sourcePicker = {
   showSourcePicker({ id, sources: given, ownId }: DisplayPickRequest): Promise<DisplayPickResult> {
     const sources = sortSources(given).map((one) => ({ ...one, own: isOwnSource(one, ownId) }));

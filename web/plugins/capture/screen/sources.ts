@@ -5,12 +5,12 @@ type Source = Partial<CaptureSource> & { sourceId?: string };
 export const isScreen = ({ kind, id, sourceId }: Source): boolean =>
   kind === "screen" || (id || sourceId || "").startsWith("screen:");
 
-/** One of the program's own windows, whose titles begin with its name. */
+/** Whether the source is one of the program's own windows. Their titles begin with its name. */
 export const isOwnSource = ({ id, own, name = "" }: Source, ownId?: string): boolean =>
   Boolean((ownId && id === ownId) || own) || /^kivrel(?![\p{L}\p{N}_])|selvaro/iu.test(name);
 
 const { compare } = new Intl.Collator("vi");
 
-/** Screens before windows, each by name. */
+/** Sorts screens before windows, and each kind by name. */
 export const sortSources = <T extends Source>(list: readonly T[]): T[] =>
   [...list].sort((a, b) => Number(isScreen(b)) - Number(isScreen(a)) || compare(a.name ?? "", b.name ?? ""));

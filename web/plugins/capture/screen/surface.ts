@@ -3,7 +3,7 @@ import { stored } from "../../../core/stored";
 import { util } from "../../../core/util";
 import { Recorder } from "../screen-api";
 
-/** What is shared: a whole screen, a window, a browser's tab. */
+/** What the user shares: a whole screen, a window or a browser tab. */
 type Surface = "monitor" | "window" | "browser";
 
 const KEY = "svl.recordSurface";
@@ -11,7 +11,7 @@ const KEY = "svl.recordSurface";
 export const surfaceOf = (stream: MediaStream): Surface | undefined =>
   stream.getVideoTracks()[0]?.getSettings().displaySurface as Surface | undefined;
 
-/** The browser's chooser opens on the kind that the user took before. */
+/** Returns the kind of source that the user chose last time. The browser's dialog opens with it. */
 export function usualSurface(): Surface {
   const kept = stored.read(KEY);
   return kept === "window" || kept === "browser" ? kept : "monitor";
@@ -22,19 +22,25 @@ export function noteSurface(stream: MediaStream): void {
   if (surface) stored.write(KEY, surface);
 }
 
-/** Windows get other sizes while they are recorded, which no encoder takes: their pictures are fitted in. */
+/**
+ * Whether the captured source can change its size while it is recorded. Encoders can't follow, so such pictures are
+ * scaled to fit.
+ */
 export const changesSize = (stream: MediaStream): boolean =>
   ["window", "browser"].includes(surfaceOf(stream) ?? "monitor");
 
 export const WHOLE: CaptureRegion = { x: 0, y: 0, w: 1, h: 1 };
 
-const MARK = 72;
-const COLOURS = ["#ff00ff", "#00ff00"];
-const POLLS = 8;
-const POLL = 50;
+const MARK_SIDE_PX = 72;
+const MARK_COLOURS = ["#ff00ff", "#00ff00"];
+const MAX_POLLS = 8;
+const POLL_MS = 50;
 
-/** The colour in the middle of this page, if the picture shows its window, or the page alone. */
-function middle(video: HTMLVideoElement): number[][] {
+/**
+ * Returns the colours at two points. One is the middle of the editor's page if the picture shows the whole window,
+ * the other if it shows only the page.
+ */
+function coloursInMiddle(video: HTMLVideoElement): number[][] {
   const { w, h } = Recorder.sourceSize(video);
   const ctx = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
   const scale = h / Math.max(1, outerHeight);
@@ -49,19 +55,22 @@ const isNear = (pixel: readonly number[], colour: string) =>
   pixel.every((value, i) => Math.abs(value - Number.parseInt(colour.slice(1 + 2 * i, 3 + 2 * i), 16)) < 60);
 
 /**
- * Whether the captured window is the editor's own. Browsers don't tell: it is the one that shows what appears here for
- * a moment.
+ * Whether the captured window is the editor's own. Browsers don't tell, so the page shows a coloured mark for a
+ * moment and this function looks for it in the captured picture.
  */
 export async function showsEditor(video: HTMLVideoElement): Promise<boolean> {
-  const mark = util.h("div", { class: "svl-rec-probe", style: { width: `${MARK}px`, height: `${MARK}px` } });
+  const mark = util.h("div", {
+    class: "svl-rec-probe",
+    style: { width: `${MARK_SIDE_PX}px`, height: `${MARK_SIDE_PX}px` },
+  });
   document.body.append(mark);
   try {
-    for (const colour of COLOURS) {
+    for (const colour of MARK_COLOURS) {
       mark.style.background = colour;
       let seen = false;
-      for (let i = 0; i < POLLS && !seen; i++) {
-        await new Promise((done) => setTimeout(done, POLL));
-        seen = middle(video).some((pixel) => isNear(pixel, colour));
+      for (let i = 0; i < MAX_POLLS && !seen; i++) {
+        await new Promise((done) => setTimeout(done, POLL_MS));
+        seen = coloursInMiddle(video).some((pixel) => isNear(pixel, colour));
       }
       if (!seen) return false;
     }

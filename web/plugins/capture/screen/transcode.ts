@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import { type RecordApi, Recorder, type TranscoderStatus } from "../screen-api";
 
-const FRESH = 15_000;
+const STATUS_VALID_MS = 15_000;
 const MP4 = "video/mp4";
 
 let asking: Promise<TranscoderStatus> | null = null;
@@ -36,14 +36,14 @@ async function convert(base: string, blob: Blob, type: string): Promise<Blob | n
   }
 }
 
-/** A WebM becomes an MP4 where the page's own address offers a service for that. */
+/** Converts WebM recordings to MP4 if the web server that serves the page offers this. */
 export const transcoding = {
   _ff: null,
 
   serverBases: () => (App.env.kind === "web" && /^https?:$/.test(location.protocol) ? [""] : []),
 
   async ffmpegStatus() {
-    if (Recorder._ff && Date.now() - Recorder._ff.at < FRESH) return Recorder._ff;
+    if (Recorder._ff && Date.now() - Recorder._ff.at < STATUS_VALID_MS) return Recorder._ff;
     asking ??= ask().finally(() => {
       asking = null;
     });

@@ -1,14 +1,14 @@
-/** From the press of the start button to the end of what it began there is one capture. */
-let taken = false;
+/** True from the click on the start button until the capture has ended. Only one capture can run at a time. */
+let captureRunning = false;
 
-export const isTaken = (): boolean => taken;
+export const isCaptureRunning = (): boolean => captureRunning;
 
-export function takeTurn(): boolean {
-  if (taken) return false;
-  taken = true;
+export function beginCapture(): boolean {
+  if (captureRunning) return false;
+  captureRunning = true;
   return true;
 }
 
-export function endTurn(): void {
-  taken = false;
+export function endCapture(): void {
+  captureRunning = false;
 }
