@@ -35,7 +35,6 @@ interface Stored {
   places: WebGLBuffer;
   /** What never changes of a mesh. */
   meshes: WeakMap<Mesh, { rest: WebGLBuffer; triangles: WebGLBuffer }>;
-  textures: Pictures<Texture>;
 }
 let stored: Stored | null = null;
 
@@ -51,24 +50,27 @@ const painter = gpuPainter("Lưới ảnh", {
     // Where a picture is folded over itself, its empty parts hide nothing.
     gl.enable(gl.BLEND);
     gl.blendFunc(gl.ONE, gl.ONE_MINUS_SRC_ALPHA);
-    stored = { places: gl.createBuffer()!, meshes: new WeakMap(), textures: texturesOf(gl) };
+    stored = { places: gl.createBuffer()!, meshes: new WeakMap() };
+    textures.clear();
+    // To delete what was lost with the card counts as an error.
+    gl.getError();
   },
 });
 
-const texturesOf = (gl: WebGLRenderingContext) =>
-  new Pictures<Texture>(
-    ({ canvas }, old) => {
-      const texture = old?.texture ?? addTexture(gl, 0);
-      gl.bindTexture(gl.TEXTURE_2D, texture);
-      painter()!.upload(0, canvas, true);
-      return { texture, width: canvas.width, height: canvas.height };
-    },
-    ({ texture }) => gl.deleteTexture(texture),
-  );
+const textures = new Pictures<Texture>(
+  "mesh-textures",
+  ({ canvas }, old) => {
+    const { gl } = painter()!;
+    const texture = old?.texture ?? addTexture(gl, 0);
+    gl.bindTexture(gl.TEXTURE_2D, texture);
+    painter()!.upload(0, canvas, true);
+    return { texture, width: canvas.width, height: canvas.height };
+  },
+  ({ texture }) => painter()?.gl.deleteTexture(texture),
+);
 
 export const drawsOnCard = () => painter() !== null;
-export const freeTextures = () => stored?.textures.clear();
-export const forgetTexture = (owner: object) => stored?.textures.forget(owner);
+export const forgetTexture = (owner: object) => textures.forget(owner);
 
 function bindMesh(gl: WebGLRenderingContext, { meshes }: Stored, mesh: Mesh): void {
   let own = meshes.get(mesh);
@@ -98,7 +100,7 @@ export function drawOnGpu(
   if (!gpu?.isReady() || !stored) return false;
   const { gl } = gpu;
   // First the picture: meshes may be drawn on the way.
-  const { made, scale } = stored.textures.of(picture, seen);
+  const { made, scale } = textures.of(picture, seen);
   if (!gpu.begin(width, height)) return false;
   gl.bindTexture(gl.TEXTURE_2D, made.texture);
   gl.uniform2f(gpu.at("corner"), left, top);

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { Project } from "../../model/project/api";
 import { Renderer } from "../renderer/api";
-import { drawOnGpu, forgetTexture, freeTextures } from "./gpu";
+import { drawOnGpu, forgetTexture } from "./gpu";
 import { BORDER, type Box, boxOf, type Mesh, stretchOf } from "./mesh";
 import { type MeshPicture, Pictures } from "./pictures";
 import { drawTriangles, type Texels, texelsOf } from "./raster";
@@ -14,6 +14,7 @@ export type { MeshPicture } from "./pictures";
 type Ctx = CanvasRenderingContext2D;
 
 const texels = new Pictures<Texels>(
+  "mesh-texels",
   (pen) => texelsOf(pen.getImageData(0, 0, pen.canvas.width, pen.canvas.height)),
   undefined,
   true,
@@ -70,10 +71,4 @@ export function forgetPicture(owner: object): void {
 
 App.on("layer:pixels", ({ id }) => {
   for (const layer of Project.allLayers()) if (layer.id === id) forgetPicture(layer.rt);
-});
-
-App.on("project:changed", ({ reset }) => {
-  if (!reset) return;
-  texels.clear();
-  freeTextures();
 });

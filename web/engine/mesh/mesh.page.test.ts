@@ -1,7 +1,8 @@
 import "../../ui";
 import { expect, test, vi } from "vitest";
+import type { Lack } from "../../core/memory";
 import { imitateCard, made } from "../gpu-test-kit";
-import { type Lack, type Purpose, Renderer } from "../renderer/api";
+import { type Purpose, Renderer } from "../renderer/api";
 import "../renderer/test-kit";
 import { drawMesh, forgetPicture, Mesh, type MeshPicture } from ".";
 

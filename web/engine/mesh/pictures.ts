@@ -1,4 +1,6 @@
-import { type Lack, Renderer } from "../renderer/api";
+import { App } from "../../core/app";
+import { canvasBytes, MemoryCache, makeRoom } from "../../core/memory";
+import { Renderer } from "../renderer/api";
 import { BORDER } from "./mesh";
 
 type Ctx = CanvasRenderingContext2D;
@@ -16,80 +18,64 @@ export interface MeshPicture {
   still?: { owner: object; version: unknown };
 }
 
-/** Stands for the owner of every picture that moves: none of them is needed after it was drawn. */
-const MOVING = {};
+/** Stands for the owner of every picture that is not needed after it was drawn. */
+const PASSING = {};
 /** Sizes that change slowly stay the same for a while: a picture has so many. */
 const SIZES = 8;
-/** Pictures beyond this are those that were not needed for the longest time. */
-const MOST_BYTES = 1 << 28;
 
-interface Kept<T> {
-  version: unknown;
-  width: number;
-  height: number;
+interface Made<T> {
   /** Pixels to a unit. */
   scale: number;
-  lack: Lack;
   made: T;
   bytes: number;
 }
 
 /** Makes something of pictures, and keeps it while they look the same. */
 export class Pictures<T> {
-  /** By their last use, the oldest first. */
-  readonly #kept = new Map<object, Kept<T>>();
+  readonly #kept: MemoryCache<object, Made<T>>;
 
   constructor(
+    id: string,
     private readonly make: (pen: Ctx, old?: T) => T,
-    private readonly free: (made: T) => void = () => {},
+    free: (made: T) => void = () => {},
     private readonly read = false,
-  ) {}
+  ) {
+    this.#kept = new MemoryCache({
+      id,
+      kind: "buffers",
+      bytes: ({ bytes }) => bytes,
+      free: ({ made }) => free(made),
+      until: (clear) => App.on("project:changed", ({ reset }) => reset && clear()),
+    });
+  }
 
   /** The picture for a target on which a unit takes so many pixels at most. */
-  of(picture: MeshPicture, seen: number): Kept<T> {
+  of(picture: MeshPicture, seen: number): Made<T> {
     const { width, height, longest, still } = picture;
-    const owner = still?.owner ?? MOVING;
+    const owner = still?.owner ?? PASSING;
+    const look = [still?.version, width, height];
     // A picture much larger than what is seen of it would flicker.
     const wanted = Math.max(1, Math.min(SIZES, Math.ceil(seen * SIZES))) / SIZES;
     const scale = Math.min(wanted, longest / Math.max(width, height));
-    const known = this.#known(picture);
-    if (known && known.scale >= scale && known.scale <= 2 * scale) return this.#use(owner, known);
+    const known = still && this.#kept.get(owner, ...look);
+    if (known && known.scale >= scale && known.scale <= 2 * scale) return known;
     let pen!: Ctx;
     const lack = Renderer.lackOf(() => {
       pen = this.#drawn(picture, scale);
     });
     // Until all of it is there, the picture in another size is better than a gap.
-    if (lack === "part" && known && known === this.#kept.get(owner)) return this.#use(owner, known);
-    const bytes = 4 * pen.canvas.width * pen.canvas.height;
-    // Other pictures may have been made on the way.
-    const made = this.make(pen, this.#kept.get(owner)?.made);
-    const kept = { version: still?.version, width, height, scale, lack, made, bytes };
-    this.#use(owner, kept);
-    this.#freeOldest();
-    return kept;
-  }
-
-  /** The one that there is, if it looks like that. */
-  #known({ still, width, height }: MeshPicture): Kept<T> | undefined {
-    const kept = still && this.#kept.get(still.owner);
-    const isSame = kept?.width === width && kept.height === height && kept.version === still!.version;
-    return isSame && Renderer.suffices(kept.lack) ? kept : undefined;
-  }
-
-  #use(owner: object, kept: Kept<T>): Kept<T> {
-    this.#kept.delete(owner);
-    this.#kept.set(owner, kept);
-    return kept;
+    if (lack === "part" && known && known === this.#kept.at(owner)) return known;
+    const bytes = canvasBytes(pen.canvas);
+    const made = this.make(pen, this.#kept.take(owner)?.made);
+    return this.#kept.keep(makeRoom(bytes) ? owner : PASSING, { scale, made, bytes }, lack, ...look);
   }
 
   forget(owner: object): void {
-    const kept = this.#kept.get(owner);
-    if (kept) this.free(kept.made);
-    this.#kept.delete(owner);
+    this.#kept.forget(owner);
   }
 
   clear(): void {
-    for (const owner of [...this.#kept.keys()]) this.forget(owner);
+    this.#kept.clear();
   }
 
   #drawn({ width, height, draw }: MeshPicture, scale: number): Ctx {
@@ -102,15 +88,5 @@ export class Pictures<T> {
     pen.clip();
     draw(pen);
     return pen;
-  }
-
-  #freeOldest(): void {
-    let bytes = 0;
-    for (const kept of this.#kept.values()) bytes += kept.bytes;
-    for (const [owner, kept] of this.#kept) {
-      if (bytes <= MOST_BYTES || this.#kept.size === 1) return;
-      this.forget(owner);
-      bytes -= kept.bytes;
-    }
   }
 }

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { Box as PixelBox } from "../../core/box";
 import type { LayerState } from "../../core/defs";
 import type { Point } from "../../core/geometry";
+import type { Lack } from "../../core/memory";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type { CompData, Composition, Layer, LayerSize, Matrix } from "../../core/records";
 import type { Box } from "../mesh/mesh";
@@ -43,9 +44,6 @@ export interface NestEntry {
  * - `film`: frame by frame, from exactly the pictures that were prepared.
  */
 export type Purpose = "show" | "light" | "whole" | "film";
-
-/** What a drawn picture lacks: nothing, fineness that only lasting pictures need, or something still on its way. */
-export type Lack = "nothing" | "detail" | "part";
 
 /** Where drawing stands. `within` changes it for the length of one call. */
 export interface DrawScope {

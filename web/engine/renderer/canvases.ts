@@ -1,4 +1,4 @@
-import { canvasBytes, memoryHolders } from "../../core/memory";
+import { canvasBytes, frameBegins, memoryHolders } from "../../core/memory";
 import type { LayerSize } from "../../core/records";
 import { hasCard } from "../gpu";
 import { type CanvasOptions, Renderer, type RendererApi } from "./api";
@@ -109,6 +109,7 @@ export const canvases = {
 
   borrowing<T>(work: () => T, target?: Ctx): T {
     const before = lent.length;
+    if (!borrowers) frameBegins();
     borrowers++;
     try {
       return work();

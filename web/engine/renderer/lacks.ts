@@ -1,4 +1,5 @@
-import { type Lack, Renderer, type RendererApi } from "./api";
+import type { Lack } from "../../core/memory";
+import { Renderer, type RendererApi } from "./api";
 
 /** The worst one last. */
 const DEGREES: readonly Lack[] = ["nothing", "detail", "part"];

@@ -1,7 +1,7 @@
-import { canvasBytes, memoryHolders } from "../../core/memory";
+import { canvasBytes, type Lack, memoryHolders } from "../../core/memory";
 import { Spares } from "../../core/spares";
 import type { Box } from "../mesh/mesh";
-import { type Lack, Renderer } from "./api";
+import { Renderer } from "./api";
 
 type Ctx = CanvasRenderingContext2D;
 

@@ -1,6 +1,7 @@
+import type { Lack } from "../../../core/memory";
 import type { Layer, LayerRuntime } from "../../../core/records";
 import { stillOf } from "../../../engine/mesh";
-import { type Lack, type LayerDraw, Renderer } from "../../../engine/renderer/api";
+import { type LayerDraw, Renderer } from "../../../engine/renderer/api";
 import { whenLooksChange } from "../../../engine/renderer/looks";
 import type { Grade } from "./formula";
 
