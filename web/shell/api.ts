@@ -7,7 +7,7 @@ import "./keyboard/api";
 
 declare module "../ui/api" {
   interface UIApi {
-    /** Builds menubar, toolbar and docks. */
+    /** Builds the menubar, the toolbar and the dock area. */
     build(): void;
     compDialog(): void;
   }
@@ -18,15 +18,18 @@ export interface LayerMenuApi {
   build(): PopupMenuItem[];
 }
 
-/** Durations that follow the content. */
+/** Adapts the duration of compositions to their content. */
 export interface AutoFitApi {
-  /** Fits every composition that asks for it. `inTx`: inside an edit, which reports the change itself. */
+  /**
+   * Adapts every composition whose duration follows its content. Set `inTx` inside an edit, which then reports the
+   * change itself.
+   */
   apply(options?: { inTx?: boolean }): boolean;
 }
 
-/** The contact for help and the installation guide. */
+/** Contact with support, and the installation guide. */
 export interface SupportApi {
-  /** A button that opens the chat with support; `icon: false` leaves out the sign before its text. */
+  /** Returns a button that opens the chat with support. `icon: false` omits the icon. */
   button(options?: { cls?: string; text?: string; icon?: boolean }): HTMLButtonElement;
   /** Shows the installation guide. */
   guide(): DialogHandle;

@@ -16,7 +16,7 @@ import "./shell.css";
 import { updateTitle } from "./title";
 import { followRegistry, renderToolbar, updateToolbar } from "./toolbar";
 
-/** Tab bars and the toolbar scroll sideways when they are too narrow; a plain wheel does it too. */
+/** Lets a plain mouse wheel scroll the tab bars and the toolbar sideways when they are too narrow. */
 function followWheel(root: HTMLElement): void {
   const onWheel = ({ target, deltaY }: WheelEvent) => {
     const bar = (target as Element).closest(".dock-tabs, .toolbar");
@@ -27,7 +27,7 @@ function followWheel(root: HTMLElement): void {
 
 function followEvents(menubar: HTMLElement): void {
   App.on("registry:changed", (change) => {
-    // Plugins join while they are initialised, when the bar stands already.
+    // Plugins register while they are initialised, when the menubar already exists.
     if (change.kind === "menu") renderMenubar(menubar);
     if (!App.ready) return;
     followRegistry(change);

@@ -26,10 +26,11 @@ function form(copy: Settings): HTMLElement {
     const preset = SIZE_PRESETS.find((one) => sizeOf(one) === value);
     if (preset) Object.assign(copy, { width: preset.width, height: preset.height, ownSize: true });
     for (const field of fields) field.refresh();
-    // A list that has the focus keeps its choice on a refresh; this one only offers sizes.
+    // Refreshing a list that has the focus keeps its chosen entry. The list of preset sizes must show no entry as
+    // chosen.
     (fields[1].input as HTMLSelectElement).value = "";
   };
-  // A rate of its own, for example from an older file, can be kept and gone back to.
+  // Compositions from older files may have an unusual frame rate. The list offers it too, so that it can be kept.
   const ownRate = FPS.includes(copy.fps) ? undefined : copy.fps;
   const element = util.h("div", { style: { "--label-w": "120px" } });
   const fields = UI.buildSchema(
@@ -75,7 +76,10 @@ function form(copy: Settings): HTMLElement {
   return element;
 }
 
-/** At a lower rate clips of a frame or two get longer, and no longer stand on one row. */
+/**
+ * Tells the user if rows were added. At a lower frame rate very short clips become longer and may overlap on their
+ * row.
+ */
 function tellOfRows(added: number, fps: number): void {
   if (added <= 0) return;
   const step = History.undoStack.at(-1);
@@ -89,7 +93,10 @@ function tellOfRows(added: number, fps: number): void {
   });
 }
 
-/** Edits a copy of the open composition's settings; "Áp dụng" makes them one step. */
+/**
+ * Shows the composition settings. The dialog edits a copy of the settings, and "Áp dụng" applies them as one undo
+ * step.
+ */
 UI.compDialog = () => {
   const { name, width, height, fps, duration, bg, autoFit } = App.project.comp;
   const copy: Settings = { name, width, height, fps, duration, bg, autoFit: autoFit === true };
@@ -97,7 +104,7 @@ UI.compDialog = () => {
     const rows = Tracks.rows().length;
     App.edit("Cài đặt bố cục", () => {
       Project.setComp(copy);
-      // In the same step, so that the duration follows the content at once.
+      // Run this inside the same step, so that the duration follows the content at once.
       if (copy.autoFit) App.AutoFit?.apply({ inTx: true });
     });
     tellOfRows(Tracks.rows().length - rows, App.project.comp.fps);

@@ -3,10 +3,12 @@ import { firstInput } from "../ui/first-input";
 
 const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes("Files") === true;
 
-/** Behind a dialog or a running save nothing may change. */
+/** Whether a dialog covers the target. Nothing may change behind a dialog or while the project is being saved. */
 const isCovered = ({ target }: Event) => target instanceof Element && !!target.closest(".dlg-overlay");
 
-/** Files dropped anywhere are imported; panels with a place of their own for them stop the drop. */
+/**
+ * Imports files that are dropped anywhere in the window. Panels that handle dropped files themselves stop the event.
+ */
 export function followFileDrops(root: HTMLElement): void {
   const invite = (on: boolean) => root.classList.toggle("dropping", on);
   window.addEventListener("dragover", (event) => {
@@ -19,7 +21,8 @@ export function followFileDrops(root: HTMLElement): void {
   window.addEventListener("dragleave", (event) => {
     if (!event.relatedTarget) invite(false);
   });
-  // A drag given up elsewhere is not always reported, but while one goes on the pointer is silent.
+  // Browsers don't always report a drag that ended outside. During a drag there are no pointer events, so any pointer
+  // event means that it has ended.
   firstInput.add({ id: "file-drop", events: ["pointermove"], see: () => invite(false) });
   window.addEventListener("drop", (event) => {
     invite(false);

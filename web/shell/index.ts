@@ -1,4 +1,4 @@
-/** The window around the panels: one import for each part, in load order. */
+/** Loads the parts of the window around the panels in the right order. */
 import "./keyboard";
 import "./docks";
 import "./build";

@@ -2,13 +2,19 @@ import type { LeaveReason } from "../../main/bridge-types";
 import { App } from "../core/app";
 import { OrderedList } from "../core/ordered";
 
-/** What has to happen before the page goes away, in this order; no other code listens for it. */
+/**
+ * A task that runs before the page is closed. Tasks run by ascending `order`. Other code must not listen for this
+ * event.
+ */
 export interface LeaveStep {
   id: string;
   order: number;
-  /** Answering true ends the matter: later steps do not run. */
+  /** Returning true skips the later steps. */
   run(event: BeforeUnloadEvent): boolean | void;
-  /** What the desktop window asks while something other than the project would suffer; browsers ask in their own words. */
+  /**
+   * The question of the desktop window if something other than the project would be lost. Browsers show their own
+   * question.
+   */
   reason?(): LeaveReason | undefined;
 }
 
@@ -26,14 +32,14 @@ leaveSteps.add({
 
 const takeSteps = (event: BeforeUnloadEvent) => leaveSteps.first((step) => step.run(event));
 
-/** Whether a step would keep the user from leaving now. */
+/** Whether a step would ask the user before leaving now. */
 export function holdsBack(): boolean {
   const event = new Event("beforeunload", { cancelable: true }) as BeforeUnloadEvent;
   takeSteps(event);
   return event.defaultPrevented;
 }
 
-/** The first reason that has nothing to do with the project's changes. */
+/** Returns the first reason to stay that isn't an unsaved project. */
 export function leaveReason(): LeaveReason | undefined {
   for (const step of leaveSteps) {
     const reason = step.reason?.();

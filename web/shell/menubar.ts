@@ -25,7 +25,7 @@ function menuItem(def: MenuItemDef): PopupMenuItem {
 const several = (places: NonNullable<CommandDef["menu"]>): places is readonly MenuPlace[] =>
   typeof places[0] !== "string";
 
-/** A command's entries in the menus. */
+/** Returns a command's entries in the menubar. */
 function placed({ id, menu = [] }: CommandDef): MenuItemDef[] {
   const places = several(menu) ? menu : [menu];
   return places.map(([menu, order, line]) => ({
@@ -46,7 +46,10 @@ function rowsOf(defs: readonly MenuItemDef[]): PopupMenuItem[] {
 const partOf = ({ command }: MenuItemDef): LayerMenuPart =>
   commands.get(command ?? "")?.layerMenu?.[0] ?? "top";
 
-/** Layers offer more than a screen holds: here and in their context menu the same flyouts gather it. */
+/**
+ * Groups the entries of the layer menu into submenus, because they wouldn't fit on the screen. The layers' context
+ * menu has the same submenus.
+ */
 function layerRows(defs: readonly MenuItemDef[]): PopupMenuItem[] {
   const own = defs.filter((def) => partOf(def) === "top");
   const flyouts = Object.entries(LAYER_MENU).map(([part, label]) => ({
@@ -57,7 +60,7 @@ function layerRows(defs: readonly MenuItemDef[]): PopupMenuItem[] {
   return filled.length ? [...rowsOf(own), { separator: true }, ...filled] : rowsOf(own);
 }
 
-/** What a menu offers at this moment. */
+/** Returns the current entries of a menu. */
 function menuItemsFor(menuId: string): PopupMenuItem[] {
   const defs = [...commands.registered().flatMap(placed), ...menuItems.registered()]
     .filter(({ menu }) => menu === menuId)
@@ -67,7 +70,7 @@ function menuItemsFor(menuId: string): PopupMenuItem[] {
 
 function openMenu(item: HTMLElement, id: string): void {
   const { left, bottom } = item.getBoundingClientRect();
-  // This also ends the highlight of the item whose menu was open.
+  // Closing the menus also removes the highlight of the item whose menu was open.
   UI.closeMenus();
   UI.popupMenu(menuItemsFor(id), left, bottom);
   item.classList.add("open");
@@ -82,7 +85,7 @@ function menuElement(def: MenuDef): HTMLElement {
     else openMenu(item, def.id);
   });
   item.addEventListener("pointerenter", (event) => {
-    // A finger enters right before its click, which would then close the menu again.
+    // On touch screens this event comes directly before the click, which would then close the menu again.
     if (event.pointerType === "touch") return;
     const open = document.querySelector(".mb-item.open");
     if (open && open !== item && popupOpen()) openMenu(item, def.id);

@@ -6,7 +6,7 @@ import { UI } from "../ui/api";
 import { checkLine } from "../ui/check-line";
 import { typeFirst } from "../ui/dialog";
 
-/** Files in which users hand on what they have made, several pieces in one. */
+/** Common fields of pack files, in which users share several of their own motions or effects. */
 export interface PackHead {
   format: string;
   version: number;
@@ -29,13 +29,13 @@ interface PackKind {
   format: string;
   extension: string;
   legacy: string;
-  /** What the pieces are called: "động tác". */
+  /** Vietnamese name of the pack's items, for example "động tác". */
   pieces: string;
-  /** The names of a pack that has none, and of one that the user makes. */
+  /** Default names: `name` for packs that have none, `ownName` for packs that the user creates. */
   name: string;
   ownName: string;
   quotes: readonly [string, string];
-  /** The id of a pack without a name. */
+  /** Id for packs without a name. */
   nameless: string;
 }
 
@@ -43,11 +43,11 @@ type Given = Partial<Record<string, unknown>>;
 
 const { h } = util;
 
-/** A text or a number as a text; empty for everything else. */
+/** Returns a text or number as text, and an empty string for anything else. */
 export const textOf = (value: unknown): string =>
   typeof value === "string" || typeof value === "number" ? String(value) : "";
 
-/** The letters and digits of a text, joined by dashes; empty when there are none. */
+/** Returns the letters and digits of a text, joined by hyphens. */
 const bareSlug = (text: string): string =>
   withoutAccents(text.toLowerCase())
     .replace(/[^a-z0-9]+/g, "-")
@@ -63,7 +63,7 @@ export class Packs {
 
   readonly slugify = (text: string): string => bareSlug(text) || `goi-${bareSlug(this.kind.pieces)}`;
 
-  /** Throws when the object is no such pack. */
+  /** Reads the common fields. Throws if the object isn't a pack of this kind. */
   readHead(given: unknown): PackHead {
     const { format, extension, legacy, name, nameless, pieces } = this.kind;
     const raw: Given = util.isRecord(given) ? given : {};
@@ -80,20 +80,23 @@ export class Packs {
     };
   }
 
-  /** The pieces as the pack holds them; throws when there are none. */
+  /** Returns the first non-empty list of items. Throws if there is none. */
   piecesOf(...lists: unknown[]): unknown[] {
     const list = lists.find((one): one is unknown[] => Array.isArray(one) && one.length > 0);
     if (!list) throw new Error(`Gói không có ${this.kind.pieces} nào`);
     return list;
   }
 
-  /** Every piece is known by its pack and a name of its own, so that no pack takes the pieces of another. */
+  /**
+   * Returns the id of an item, made of the pack's id and the item's name. Items of different packs thus never
+   * collide.
+   */
   idOf(packId: string, piece: Given, missing: string): string {
     const own = textOf(piece["id"]) || textOf(piece["slug"]) || bareSlug(textOf(piece["name"])) || missing;
     return own.startsWith(`${packId}:`) ? own : `${packId}:${own.slice(own.lastIndexOf(":") + 1)}`;
   }
 
-  /** Two pieces of one name would be one to whoever applies or deletes them. */
+  /** Makes the ids of the items unique by adding numbers. */
   toldApart<T extends { id: string }>(pieces: readonly T[]): T[] {
     const taken = new Set<string>();
     return pieces.map((piece) => {
@@ -124,7 +127,7 @@ export class Packs {
     UI.toast(`${what} gói ${open}${packName}${close} (${count} ${this.kind.pieces})`, "ok");
   }
 
-  /** `take` reads the document, stores it and tells `loaded` of it. */
+  /** Loads a pack and shows errors to the user. `take` reads the document, stores its items and calls `loaded`. */
   async load<T>(
     source: Blob | string | object,
     take: (document: unknown) => T | Promise<T>,
@@ -137,7 +140,7 @@ export class Packs {
     }
   }
 
-  /** Gives the user the file; null when there is nothing in it, or when it did not arrive. */
+  /** Saves a pack as a file. Resolves with null if the pack is empty or wasn't saved. */
   async save<T extends PackHead>(pack: T, count: number): Promise<T | null> {
     const { pieces, extension } = this.kind;
     if (!count) {
@@ -156,7 +159,7 @@ export class Packs {
     return pack;
   }
 
-  /** Asks for the pack's name and which pieces go into it. */
+  /** Asks for the pack's name and its items. */
   choose(
     pieces: readonly { id: string; name: string; packName?: string }[],
     hint: string,

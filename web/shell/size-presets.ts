@@ -4,7 +4,7 @@ export interface SizePreset {
   label: string;
 }
 
-/** The quick sizes of a composition, offered by its settings dialog and by the Composition menu. */
+/** Common sizes of compositions, offered in the composition settings and in the Composition menu. */
 export const SIZE_PRESETS: readonly SizePreset[] = [
   { width: 1920, height: 1080, label: "Full HD 1920×1080 (ngang, YouTube)" },
   { width: 1080, height: 1920, label: "Dọc 1080×1920 (TikTok/Reels/Shorts)" },

@@ -3,8 +3,8 @@ import { restoreLost } from "../core/kept";
 import { OrderedList } from "../core/ordered";
 
 /**
- * What shows or opens something by itself once the interface stands. The steps run one after the other, so
- * that each finds what the earlier ones have decided.
+ * A task that runs when the interface is ready, for example to open a project. Tasks run one after another, so that
+ * each knows the results of the earlier ones.
  */
 export interface StartStep {
   id: string;
@@ -18,7 +18,7 @@ startSteps.add({
   id: "given-back",
   order: 0,
   async run() {
-    // Every part of the program has read its values by now.
+    // If lost values were restored, reload the page: all modules have already read their old values.
     if (navigator.webdriver || !(await restoreLost())) return;
     location.reload();
     await new Promise(() => {});
@@ -35,5 +35,5 @@ async function start(): Promise<void> {
   }
 }
 
-// The new project is announced right after the interface; the steps come after both.
+// The new project is announced right after "app:ready", and the tasks must run after both.
 App.once("app:ready", () => queueMicrotask(start));

@@ -5,7 +5,7 @@ import { util } from "../core/util";
 import { iconEl } from "../ui/icons";
 import { Keyboard } from "./keyboard/api";
 
-const ICON = 18;
+const ICON_SIZE_PX = 18;
 
 let bar: HTMLElement | null = null;
 
@@ -13,12 +13,15 @@ function button(data: Record<string, string>, icon: string | undefined, tip: str
   const key = Keyboard.label(data["cmd"] ?? `tool.${data["tool"]}`);
   const title = key ? `${tip} (${key})` : tip;
   const props = { class: "tool-btn", type: "button", dataset: data, title, "aria-label": tip, onclick: run };
-  return util.h("button", props, icon && iconEl(icon, ICON));
+  return util.h("button", props, icon && iconEl(icon, ICON_SIZE_PX));
 }
 
 const separator = () => util.h("div", { class: "tb-sep" });
 
-/** The tools with a button: groups by their smallest order, inside a group by the tools' own. */
+/**
+ * Returns the tools that have a button, in groups. Groups are sorted by their smallest `order`, and tools by their
+ * own.
+ */
 function toolGroups(): ToolDef[][] {
   const groups = new Map<string, ToolDef[]>();
   for (const tool of tools.registered()) {
@@ -85,7 +88,7 @@ function updateWidget(container: HTMLElement): void {
   });
 }
 
-/** Shows the state of the moment; runs on every selection and builds nothing. */
+/** Updates which buttons are active and enabled. Runs on every selection, so it creates no elements. */
 export function updateToolbar(): void {
   if (!bar) return;
   for (const element of bar.querySelectorAll<HTMLButtonElement>(".tool-btn")) {
@@ -99,7 +102,7 @@ export function updateToolbar(): void {
   if (hint) hint.title = hint.textContent = text;
 }
 
-/** A registration or a changed key. Commands without a place here do not touch the toolbar. */
+/** Rebuilds the toolbar if a registered command or a changed shortcut affects it. */
 export function followRegistry({ kind, id }: { kind: string; id: string }): void {
   const command = kind === "command" ? commands.get(id) : undefined;
   const shown = bar?.querySelector(`[data-cmd="${CSS.escape(id)}"]`);

@@ -8,7 +8,7 @@ import { typeFirst } from "../ui/dialog";
 const NO_PANELS = "Chưa có bảng nào để lưu: hãy mở ít nhất một bảng";
 const NOT_STORED = "Không lưu được: bộ nhớ của trình duyệt đã đầy hoặc bị chặn";
 
-/** Answers whether the name was taken; otherwise says why not. */
+/** Saves the current layout as a workspace. Returns false and shows the reason if the name isn't possible. */
 function saveAs(typed: string): boolean {
   const { Workspace } = UI;
   const name = typed.trim();

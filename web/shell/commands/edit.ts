@@ -8,7 +8,7 @@ import { deleteSelected, deselectSteps, needSelection, selectAllSteps } from "./
 const category = "Chỉnh sửa";
 const contexts = ["layer"];
 
-/** Layers duplicated together belong together: a copied child follows the copy of its parent. */
+/** Duplicates the selected layers together, so that a copied child belongs to the copy of its parent. */
 function duplicate(): void {
   const layers = needSelection();
   if (!layers.length) return;
@@ -80,7 +80,7 @@ commands.add({
   toolbar: "main",
   order: 22,
   icon: "deselect",
-  // Keyframes can be selected while no layer is.
+  // Keyframes can be selected even if no layer is.
   enabled: () => App.state.selection.length > 0 || App.state.selectedKeys.length > 0,
   run: () => {
     App.state.selectedKeys = [];

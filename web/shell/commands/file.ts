@@ -19,7 +19,7 @@ async function newProject(): Promise<void> {
   Project.newProject();
 }
 
-/** Compositions that came in as project files go onto the timeline at once. */
+/** Adds compositions that were imported from project files to the timeline. */
 function placeComps(items: (MediaItem | CompItem)[]): void {
   const placed = placeInTurn(items.filter((item) => item.kind === "comp"));
   if (!placed.length) return;

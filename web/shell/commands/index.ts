@@ -1,4 +1,4 @@
-/** The editor's own commands and menus. They come first, so that lists of commands begin with them. */
+/** The editor's own commands and menus. They are registered first, so lists of commands begin with them. */
 import "./file";
 import "./edit";
 import "./layer";

@@ -21,7 +21,7 @@ function split(label: string, newRow: boolean): void {
   if (!cut) UI.toast("Đầu phát phải nằm bên trong clip để chia", "warn");
 }
 
-/** Cuts the head or the tail off; keyframes keep their times. */
+/** Removes the part of a clip before or after time `t`. Keyframes keep their times. */
 function trimLayer(layer: Layer, t: number, side: "in" | "out"): void {
   if (!canTrimAt(layer, t, side)) return;
   if (side === "in") {
@@ -37,7 +37,7 @@ function trimLayer(layer: Layer, t: number, side: "in" | "out"): void {
   Project.snapLayerTiming(layer);
 }
 
-/** One edit of all selected layers; with none selected it warns and records nothing. */
+/** Edits all selected layers in one undo step. If none is selected, shows a warning and records nothing. */
 function editTogether(label: string, change: (layers: Layer[]) => void): void {
   const layers = needSelection();
   App.edit(label, () => {
@@ -63,7 +63,7 @@ function moveRow(target: (index: number) => number): void {
   });
 }
 
-/** Puts the anchor on the middle of the picture, also under a parent, and drops all animation. */
+/** Centres the layer in the composition, even if it has a parent, and removes its transform and its keyframes. */
 function center(layer: Layer): void {
   const { width, height } = App.project.comp;
   const parent = Renderer.parentMatrix(layer, App.state.time);

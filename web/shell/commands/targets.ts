@@ -4,35 +4,38 @@ import type { Layer } from "../../core/records";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 
-/** One kind of thing that a command such as Delete is for. */
+/** A kind of object to which a command such as Delete can apply. */
 export interface CommandTarget {
   id: string;
   order: number;
-  /** Acts on what there is of this kind, an edit as a step of its own; true ends the command. */
+  /**
+   * Applies the command if there are objects of this kind. Returns true if so, and the command ends. Edits must be
+   * undo steps of their own.
+   */
   run(): boolean;
 }
 
-/** Asked in order, the most special selection first; exactly one kind is deleted. */
+/** What Delete can apply to, the most specific selection first. Only the first kind that is selected is deleted. */
 export const deleteTargets = new OrderedList<CommandTarget>("Xóa");
 
-/** What "select all" selects depends on where the user works: the first that answers true has done it. */
+/** What "select all" can select. The first entry that returns true has done it, depending on where the user works. */
 export const selectAllSteps = new OrderedList<CommandTarget>("Chọn tất cả");
 
-/** Every kind of selection that "deselect everything" clears; a failing one does not stop the others. */
+/** All kinds of selections, which "deselect everything" clears. A failing entry doesn't stop the others. */
 export const deselectSteps = new OrderedList<{ id: string; order: number; run(): void }>("Bỏ chọn");
 
 export function deleteSelected(): void {
   deleteTargets.first((target) => target.run());
 }
 
-/** The selected layers; warns when there are none. */
+/** Returns the selected layers. Shows a warning if there are none. */
 export function needSelection(): Layer[] {
   const layers = App.getSelectedLayers();
   if (!layers.length) UI.toast("Hãy chọn một lớp trước", "warn");
   return layers;
 }
 
-/** Removes the selected keyframes, whichever layers have them, as one step. */
+/** Removes the selected keyframes of all layers in one undo step. */
 export function removeSelectedKeys(label: string): boolean {
   const ids = new Set(App.state.selectedKeys);
   if (!ids.size) return false;

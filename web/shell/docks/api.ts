@@ -3,16 +3,19 @@ import "../../ui/api";
 
 export type DockSide = "left" | "right" | "top" | "bottom";
 
-/** A panel, or one instance of a `multi` panel. Its body is made once and only moved afterwards. */
+/**
+ * A panel, or one instance of a panel that can be open several times (`multi`). Its body is created once and only
+ * moved afterwards.
+ */
 export interface PanelRecord {
   def: PanelDef;
-  /** The panel's body, the element its `create` was given. */
+  /** The panel's body: the element that its `create` received. */
   wrap: HTMLElement;
   api: PanelApi | null;
   inst: PanelInstance | null;
-  /** The definition's id, for an instance followed by a colon and its key. */
+  /** Id of the definition. For an instance, followed by a colon and the instance's key. */
   id: string;
-  /** The tab of the last rendering. */
+  /** The panel's tab in the most recently rendered layout. */
   tab: HTMLElement | null;
 }
 
@@ -25,7 +28,7 @@ export interface DockInfo {
 
 export type SavedNode = SavedGroup | SavedSplit;
 
-/** A multi panel's instances stand under their definition's id. */
+/** A saved tab group. Instances of a multi panel are saved under the id of their definition. */
 export interface SavedGroup {
   t: "g";
   tabs: string[];
@@ -44,7 +47,10 @@ export interface SavedSplit {
 export interface LayoutSnapshot {
   v: 1;
   tree: SavedNode | null;
-  /** Every panel the program had when this was saved: one that is missing in the tree was closed. */
+  /**
+   * Ids of all panels that existed when the layout was saved. If such a panel is missing in the tree, the user had
+   * closed it.
+   */
   known: string[];
 }
 
@@ -52,7 +58,7 @@ export interface WorkspaceApi {
   DEFAULT: string;
   list(): string[];
   current(): string;
-  /** False when the name is refused, nothing is docked or the store did not take it. */
+  /** Returns false if the name isn't allowed, no panel is docked or the browser's storage refused the layout. */
   save(name: string): boolean;
   switchTo(name: string): boolean;
   reset(): boolean;
@@ -60,19 +66,19 @@ export interface WorkspaceApi {
 }
 
 export interface DocksApi {
-  /** Opens or brings forward a panel; `key` names the instance of a multi panel. */
+  /** Opens a panel or brings it to the front. `key` selects the instance of a multi panel. */
   openPanel(defId: string, key?: string, options?: { activate?: boolean }): PanelRecord | null;
   closePanel(id: string, byUser?: boolean): void;
   activatePanel(id: string): void;
-  /** Brings a panel before the user's eyes, also on tablets, where panels wait in drawers. */
+  /** Makes a panel visible. On tablets this also opens the drawer that contains the panel. */
   revealPanel(id: string): void;
   togglePanel(id: string): void;
   movePanel(id: string, target: string, side: "center" | DockSide): boolean;
   panelVisible(id: string): boolean;
   panelClosedByUser(defId: string): boolean;
-  /** Reads the titles of all tabs again. */
+  /** Updates the titles of all tabs. */
   refreshTabs(): void;
-  /** The tab groups, left to right and top to bottom. */
+  /** Describes the tab groups, from left to right and top to bottom. */
   dockInfo(): DockInfo[];
 }
 

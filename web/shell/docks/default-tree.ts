@@ -3,22 +3,25 @@ import { type DockNode, newGroup, newSplit } from "./tree";
 
 export const SLOTS: readonly DockSlot[] = ["left", "center", "bottom", "right", "right2"];
 
-const SIDE = 310;
-const LEFT = 270;
-const LOW = 330;
-/** What menus and toolbar take of the height. */
-const ABOVE = 60;
-/** In windows lower than this the picture gets a fixed share, or the timeline would take half of everything. */
-const TALL = 900;
+const SIDE_WIDTH_PX = 310;
+const LEFT_WIDTH_PX = 270;
+const TIMELINE_HEIGHT_PX = 330;
+/** Height of the menubar and the toolbar in pixels. */
+const BARS_HEIGHT_PX = 60;
+/**
+ * In lower windows the picture gets a fixed share of the height. Otherwise the timeline would take half of the
+ * window.
+ */
+const TALL_WINDOW_PX = 900;
 const PICTURE_SHARE = 0.6;
 
-/** The standard arrangement for a window of that size, in pixels as weights. */
+/** Returns the default layout for a window of this size. Weights are sizes in pixels. */
 export function defaultTree(
   placed: readonly { id: string; slot: string }[],
   innerWidth: number,
   innerHeight: number,
 ): DockNode {
-  // In smaller windows all parts shrink alike: the picture must not pay for all of it.
+  // For smaller windows the layout is computed at this minimum size and scaled down, so that all panels shrink alike.
   const width = Math.max(1280, innerWidth || 1500);
   const height = Math.max(720, innerHeight || 900);
   const slotOf = (slot: string) => SLOTS.find((known) => known === slot) ?? "right";
@@ -26,18 +29,26 @@ export function defaultTree(
     const tabs = placed.filter((panel) => slotOf(panel.slot) === slot).map((panel) => panel.id);
     return newGroup(tabs, slot, weight);
   };
-  const whole = height - ABOVE;
-  const low = height < TALL ? whole * (1 - PICTURE_SHARE) : LOW;
-  const upper = newSplit("row", [group("left", LEFT), group("center", width - SIDE - LEFT)], whole - low);
+  const whole = height - BARS_HEIGHT_PX;
+  const low = height < TALL_WINDOW_PX ? whole * (1 - PICTURE_SHARE) : TIMELINE_HEIGHT_PX;
+  const upper = newSplit(
+    "row",
+    [group("left", LEFT_WIDTH_PX), group("center", width - SIDE_WIDTH_PX - LEFT_WIDTH_PX)],
+    whole - low,
+  );
   return newSplit("row", [
-    newSplit("col", [upper, group("bottom", low)], width - SIDE),
-    newSplit("col", [group("right", whole - LOW), group("right2", LOW)], SIDE),
+    newSplit("col", [upper, group("bottom", low)], width - SIDE_WIDTH_PX),
+    newSplit(
+      "col",
+      [group("right", whole - TIMELINE_HEIGHT_PX), group("right2", TIMELINE_HEIGHT_PX)],
+      SIDE_WIDTH_PX,
+    ),
   ]);
 }
 
 const isNear = (a: number, b = Number.NaN) => Math.abs(a - b) < 1e-6;
 
-/** Each node beside the one in the same place of the other tree; null when the trees differ in shape. */
+/** Pairs each node with its counterpart in another tree. Returns null if the trees have different shapes. */
 function pairs(a: DockNode, b: DockNode): [DockNode, DockNode][] | null {
   if (a.t === "g" || b.t === "g") return a.t === "g" && b.t === "g" && a.slot === b.slot ? [[a, b]] : null;
   if (a.dir !== b.dir || a.kids.length !== b.kids.length) return null;
@@ -51,15 +62,19 @@ function pairs(a: DockNode, b: DockNode): [DockNode, DockNode][] | null {
 }
 
 /**
- * Makes the standard arrangement fit another window. One in which somebody has moved a border or a group is the user's
- * own and stays: its weights are those of no window. Answers whether anything has changed.
+ * Adapts the default layout to another window size. A layout that the user has changed stays as it is; such a layout
+ * is recognised because its weights match no window size. Returns whether anything has changed.
  */
 export function fitDefault(root: DockNode | null, innerWidth: number, innerHeight: number): boolean {
   if (root?.t !== "s") return false;
   const [main, side] = root.kids;
   if (main?.t !== "s" || side?.t !== "s") return false;
-  const madeFor = defaultTree([], main.w + SIDE, (side.kids[0]?.w ?? 0) + LOW + ABOVE);
-  // Older versions divided both columns alike in every window.
+  const madeFor = defaultTree(
+    [],
+    main.w + SIDE_WIDTH_PX,
+    (side.kids[0]?.w ?? 0) + TIMELINE_HEIGHT_PX + BARS_HEIGHT_PX,
+  );
+  // Older versions divided both columns in the same proportions for every window size.
   const isOlder = (node: DockNode) => isNear(node.w, side.kids[main.kids.indexOf(node)]?.w);
   const isStandard = pairs(root, madeFor)?.every(([a, b]) => a === root || isNear(a.w, b.w) || isOlder(a));
   const nodes = isStandard ? pairs(root, defaultTree([], innerWidth, innerHeight))! : [];

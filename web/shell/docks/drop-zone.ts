@@ -4,23 +4,23 @@ import { layout } from "./state";
 import type { DockGroup } from "./tree";
 
 export interface DropZone {
-  /** Null for a side of the whole window. */
+  /** The group that receives the panel; null to dock at a side of the whole window. */
   group: DockGroup | null;
   side: "center" | DockSide;
-  /** Place among the tabs; without it the end. */
+  /** Position among the group's tabs. By default the end. */
   index?: number;
-  /** What the highlight covers. */
+  /** The highlighted area. */
   rect: DOMRect;
 }
 
-/** Width of the band along the window's sides. */
-const BAND = 22;
-/** Tab bars fill the upper band, so it goes on above them, over the lower edge of the toolbar. */
-const ABOVE = 12;
+/** Width in pixels of the zone along each side of the window. */
+const EDGE_ZONE_PX = 22;
+/** Pixels by which the upper zone extends above the dock area. Tab bars cover the rest of this zone. */
+const EXTRA_TOP_ZONE_PX = 12;
 const WINDOW_SHARE = 0.15;
 
-/** The part of a box at one of its sides. */
-function strip(box: DOMRect, side: DockSide, share: number): DOMRect {
+/** Returns the part of a box along one of its sides. */
+function partAtSide(box: DOMRect, side: DockSide, share: number): DOMRect {
   const width = side === "left" || side === "right" ? box.width * share : box.width;
   const height = side === "top" || side === "bottom" ? box.height * share : box.height;
   const x = side === "right" ? box.right - width : box.left;
@@ -29,15 +29,18 @@ function strip(box: DOMRect, side: DockSide, share: number): DOMRect {
 }
 
 function windowSide(area: DOMRect, x: number, y: number): DockSide | null {
-  if (x < area.left || x > area.right || y < area.top - ABOVE || y > area.bottom) return null;
+  if (x < area.left || x > area.right || y < area.top - EXTRA_TOP_ZONE_PX || y > area.bottom) return null;
   if (y < area.top) return "top";
-  if (x - area.left < BAND) return "left";
-  if (area.right - x < BAND) return "right";
-  if (y - area.top < BAND) return "top";
-  return area.bottom - y < BAND ? "bottom" : null;
+  if (x - area.left < EDGE_ZONE_PX) return "left";
+  if (area.right - x < EDGE_ZONE_PX) return "right";
+  if (y - area.top < EDGE_ZONE_PX) return "top";
+  return area.bottom - y < EDGE_ZONE_PX ? "bottom" : null;
 }
 
-/** The side that a point is nearest to, by fractions of the box; the middle joins the group. */
+/**
+ * Returns the side of the group that is nearest to a point. In the middle the panel joins the group. Coordinates are
+ * fractions of the group's size.
+ */
 function groupSide(fx: number, fy: number): "center" | DockSide {
   const inner = (fraction: number) => fraction > 0.28 && fraction < 0.72;
   if (inner(fx) && inner(fy)) return "center";
@@ -59,7 +62,10 @@ function tabIndex(bar: Element, x: number): number {
   return next < 0 ? tabs.length : next;
 }
 
-/** Where a tab released at that point of the window would go. Tab bars come before the window's sides. */
+/**
+ * Returns where a tab would be docked if it were released at this point. Tab bars take precedence over the window's
+ * sides.
+ */
 export function zoneAt(x: number, y: number): DropZone | null {
   if (!layout.area) return null;
   const element = document.elementFromPoint(x, y)?.closest(".dock");
@@ -70,9 +76,9 @@ export function zoneAt(x: number, y: number): DropZone | null {
   }
   const area = layout.area.getBoundingClientRect();
   const edge = windowSide(area, x, y);
-  if (edge) return { group: null, side: edge, rect: strip(area, edge, WINDOW_SHARE) };
+  if (edge) return { group: null, side: edge, rect: partAtSide(area, edge, WINDOW_SHARE) };
   if (!element || group?.t !== "g") return null;
   const box = element.getBoundingClientRect();
   const side = groupSide((x - box.left) / box.width, (y - box.top) / box.height);
-  return { group, side, rect: side === "center" ? box : strip(box, side, 0.5) };
+  return { group, side, rect: side === "center" ? box : partAtSide(box, side, 0.5) };
 }

@@ -1,4 +1,4 @@
-/** The dock area with its tabbed panels, in load order. */
+/** Loads the parts of the dock area, which holds the tabbed panels, in the right order. */
 import "./docks.css";
 import "./members";
 import "./workspaces";

@@ -29,7 +29,7 @@ export function snapshot(): LayoutSnapshot {
   return { v: 1, tree: root && saveNode(root, names), known: definitions().map((def) => def.id) };
 }
 
-/** The store keeps the last layout that had panels. */
+/** Stores the layout. A layout without panels is not stored, so that the last useful one remains. */
 export function saveLayout(): void {
   if (layout.tree.hasPanels && layout.area) stored.write(LS_LAYOUT, snapshot());
 }
@@ -38,8 +38,8 @@ export const firstGroup = (): DockGroup | null => layout.tree.groups()[0] ?? nul
 
 export const slotGroup = (def: PanelDef) => layout.tree.groupBySlot(def.dock);
 
-/** Where a panel goes that the user did not ask for. */
-const quietPlace = (def: PanelDef) => slotGroup(def) ?? layout.tree.groupBySlot("right") ?? firstGroup();
+/** Returns where to dock a panel that opens without being requested by the user. */
+const defaultPlace = (def: PanelDef) => slotGroup(def) ?? layout.tree.groupBySlot("right") ?? firstGroup();
 
 function useDefaultTree(): void {
   const shown = panels.sorted().filter((def) => !def.startHidden);
@@ -49,16 +49,16 @@ function useDefaultTree(): void {
   layout.tree.root = defaultTree(placed, window.innerWidth, window.innerHeight);
 }
 
-/** Panels that the program did not have yet when the layout was saved. One that was closed stays closed. */
+/** Docks panels that didn't exist when the layout was saved. Panels that the user had closed stay closed. */
 function addNewPanels(known: readonly unknown[]): void {
   for (const def of definitions()) {
     const old = def.multi || def.startHidden || known.includes(def.id);
     if (old || !openPanels.has(def.id) || layout.tree.groupOf(def.id)) continue;
-    layout.tree.append(def.id, quietPlace(def), false);
+    layout.tree.append(def.id, defaultPlace(def), false);
   }
 }
 
-/** A layout without any timeline gets that of the open composition, unless the user closed it. */
+/** If no timeline is docked, docks that of the open composition, unless the user has closed it. */
 function addTimeline(): void {
   const docked = layout.tree.groups().flatMap((group) => group.tabs);
   const def = panels.get("timeline");
@@ -67,7 +67,10 @@ function addTimeline(): void {
   if (openPanels.has(id)) layout.tree.append(id, slotGroup(def) ?? firstGroup(), true);
 }
 
-/** Every single panel, and for each multi panel the instance of what is open unless the user closed it. */
+/**
+ * Creates all panels that don't exist yet. For a multi panel, this is the instance for the open composition, unless
+ * the user has closed it.
+ */
 function createMissing(): void {
   const defs = panels.sorted();
   for (const def of defs) if (!def.multi && !openPanels.has(def.id)) createPanel(def, null, def.id);
@@ -78,7 +81,7 @@ function createMissing(): void {
   }
 }
 
-/** Arranges the panels as in the snapshot; without a usable one, in the standard way. */
+/** Restores a saved layout, or the default layout if the saved one is unusable. */
 export function restore(saved: unknown): void {
   createMissing();
   const { tree, known } = (saved ?? {}) as Partial<LayoutSnapshot>;
@@ -91,20 +94,23 @@ export function restore(saved: unknown): void {
   render();
 }
 
-/** The window has another size: an arrangement that nobody changed is made anew for it. */
+/** Adapts the layout to a new window size, if the user hasn't changed the layout. */
 export function followWindow(): void {
   if (fitDefault(layout.tree.root, window.innerWidth, window.innerHeight)) refreshWeights();
 }
 
-/** A panel registered after the start takes its place at every start, since its plugin comes late each time. */
+/**
+ * Docks a panel that a plugin registers after the start. This happens at every start, because plugins always register
+ * late.
+ */
 export function addPanelDef(def: PanelDef): void {
   if (def.multi || openPanels.has(def.id)) return;
   createPanel(def, null, def.id);
-  if (!layout.tree.groupOf(def.id)) layout.tree.append(def.id, quietPlace(def), false);
+  if (!layout.tree.groupOf(def.id)) layout.tree.append(def.id, defaultPlace(def), false);
   render();
 }
 
-/** Brings a docked panel to the front of its group; `byUser` when its tab was clicked or dropped. */
+/** Brings a docked panel to the front of its group. `byUser` tells that the user clicked or moved its tab. */
 export function setActive(id: string, byUser = false): void {
   const group = layout.tree.groupOf(id);
   if (!group) return;

@@ -7,7 +7,9 @@ import { createPanel, destroyPanel, instanceId, instancesOf, openPanels } from "
 import { refreshTitles, render } from "./render";
 import { layout } from "./state";
 
-/** Docks a panel that stands nowhere, in front: beside its own kind, else at home, else anywhere. */
+/**
+ * Docks a panel in front: next to instances of the same panel, otherwise in its default place, otherwise anywhere.
+ */
 function dockInFront(record: PanelRecord): void {
   const { tree } = layout;
   const sibling = instancesOf(record.def.id).find((other) => tree.groupOf(other.id));
@@ -102,7 +104,10 @@ const members: DocksApi = {
 
 Object.assign(UI, members);
 
-/** Keeps the instances in step with the project: the open composition in front, deleted ones gone. */
+/**
+ * Updates the instances of multi panels after a change of the project: shows that of the open composition, and closes
+ * those of deleted compositions.
+ */
 export function syncMultiPanels(): void {
   if (!layout.area || !App.project?.comp) return;
   for (const def of panels.registered().filter((one) => one.multi)) {

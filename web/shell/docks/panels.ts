@@ -4,7 +4,7 @@ import { reasonOf } from "../../core/reasons";
 import { util } from "../../core/util";
 import type { PanelRecord } from "./api";
 
-/** Every panel that was created, in that order. Single ones stay for as long as the page is open. */
+/** All created panels in the order of their creation. Panels that aren't `multi` exist until the page is closed. */
 export const openPanels = new Map<string, PanelRecord>();
 
 export const instanceId = (defId: string, key: string) => `${defId}:${key}`;
@@ -13,10 +13,10 @@ export function instancesOf(defId: string): PanelRecord[] {
   return [...openPanels.values()].filter((record) => record.inst && record.def.id === defId);
 }
 
-/** The id of the instance of a multi panel that belongs to what is open now. */
+/** Returns the id of the instance that belongs to the open composition. */
 export const currentInstance = (def: PanelDef) => instanceId(def.id, def.defaultKey?.() ?? "");
 
-/** Makes the panel's body and lets the definition fill it; a failing one says so in its own place. */
+/** Creates a panel's body and lets its definition fill it. If that fails, the panel shows the error. */
 export function createPanel(def: PanelDef, inst: PanelInstance | null, id: string): PanelRecord {
   const wrap = util.h("div", { class: "panel-body", dataset: { panel: id } });
   const record: PanelRecord = { def, wrap, api: null, inst, id, tab: null };
@@ -30,14 +30,14 @@ export function createPanel(def: PanelDef, inst: PanelInstance | null, id: strin
   return record;
 }
 
-/** Ends an instance of a multi panel; its body leaves the page. */
+/** Closes an instance of a multi panel and removes its body. */
 export function destroyPanel(record: PanelRecord): void {
   tell(record, "onClose");
   record.wrap.remove();
   openPanels.delete(record.id);
 }
 
-/** Tells the panel what happened to it. One that fails does not disturb the layout. */
+/** Notifies a panel. An error in the panel is logged and doesn't disturb the layout. */
 export function tell(record: PanelRecord | undefined, what: "onShow" | "onActivated" | "onClose"): void {
   try {
     record?.api?.[what]?.();

@@ -3,11 +3,14 @@ import { setActive } from "./layout";
 import { dragSplitter } from "./splitter";
 import { pressTab } from "./tab-drag";
 
-const MIDDLE = 1;
+const MIDDLE_BUTTON = 1;
 
 const tabId = (target: Element) => target.closest<HTMLElement>(".dock-tab")?.dataset["panel"];
 
-/** Enter brings the panel of a focused tab forward. After a press with the pointer the keys belong to the shortcuts. */
+/**
+ * Enter brings the panel of a focused tab to the front. After a click on a tab the focus is dropped, so that keys are
+ * shortcuts again.
+ */
 function followKeys(area: HTMLElement): void {
   area.addEventListener("focusin", ({ target }) => {
     if (target instanceof HTMLElement && target.matches(".dock-tab:not(:focus-visible)")) target.blur();
@@ -21,7 +24,10 @@ function followKeys(area: HTMLElement): void {
   });
 }
 
-/** Presses on tabs and splitters. The frame is rebuilt often, so the dock area listens for all of it. */
+/**
+ * Handles presses on tabs and splitters. The dock area listens for all of them, because its elements are often
+ * rebuilt.
+ */
 export function listenToPointer(area: HTMLElement): void {
   followKeys(area);
   area.addEventListener("pointerdown", (event) => {
@@ -37,17 +43,17 @@ export function listenToPointer(area: HTMLElement): void {
     if (id) UI.closePanel(id, true);
   });
   area.addEventListener("pointerover", ({ target }) => {
-    // A title that is cut off can be read in its tooltip.
+    // Shows a title that is cut off in a tooltip.
     const title = (target as Element).closest<HTMLElement>(".tab-title");
     if (title && title.scrollWidth > title.clientWidth) title.title = title.textContent;
     else title?.removeAttribute("title");
   });
   area.addEventListener("mousedown", (event) => {
-    // The browser would start its own scrolling with the middle button.
-    if (event.button === MIDDLE && tabId(event.target as Element)) event.preventDefault();
+    // Prevents the browser's automatic scrolling, which starts with the middle button.
+    if (event.button === MIDDLE_BUTTON && tabId(event.target as Element)) event.preventDefault();
   });
   area.addEventListener("auxclick", (event) => {
-    const id = event.button === MIDDLE && tabId(event.target as Element);
+    const id = event.button === MIDDLE_BUTTON && tabId(event.target as Element);
     if (id) UI.closePanel(id, true);
   });
 }

@@ -10,14 +10,17 @@ const EMPTY =
 const TAB_TIP = "Kéo để dời / thả vào mép bảng khác để chia";
 const CLOSE_TIP = "Đóng bảng (mở lại: Cửa sổ > Bảng)";
 
-/** The nodes that the elements on screen stand for. */
+/** The tree node for each element on the screen. */
 export const nodeOf = new WeakMap<Element, DockNode>();
 
 export function notifyResize(): void {
   window.dispatchEvent(new Event("resize"));
 }
 
-/** Shares add up to 100 in every split: with a sum below 1 the browser would leave a gap. */
+/**
+ * Sets the sizes of a split's children. The shares add up to 100, because the browser leaves a gap if their sum is
+ * below 1.
+ */
 export function applyWeights(split: DockSplit, elements: readonly HTMLElement[]): void {
   const sum = split.kids.reduce((total, kid) => total + kid.w, 0);
   split.kids.forEach((kid, i) => {
@@ -25,7 +28,7 @@ export function applyWeights(split: DockSplit, elements: readonly HTMLElement[])
   });
 }
 
-/** Brings what is on screen in line with weights that have changed in the tree. */
+/** Updates the elements on the screen after the weights of the tree have changed. */
 export function refreshWeights(): void {
   for (const element of layout.area?.querySelectorAll(".dock-split") ?? []) {
     const split = nodeOf.get(element) as DockSplit;
@@ -88,7 +91,7 @@ function show(record: PanelRecord, active: boolean): void {
   record.wrap.hidden = !active;
 }
 
-/** What a panel needs when it has come to the front: its tab in view and its content where it was. */
+/** Scrolls the tab of a panel that came to the front into view, and restores the panel's scroll position. */
 function reveal(front: PanelRecord): void {
   const bar = front.tab?.parentElement;
   if (front.tab && bar) {
@@ -99,7 +102,7 @@ function reveal(front: PanelRecord): void {
   restoreScrolls(front);
 }
 
-/** Builds the frame anew after a change of the tree. Panel bodies are moved into it, never rebuilt. */
+/** Rebuilds the elements of the dock area after a change of the tree. Panel bodies are moved and never rebuilt. */
 export function render(): void {
   const { area, tree } = layout;
   if (!area) return;
@@ -119,7 +122,7 @@ export function render(): void {
   notifyResize();
 }
 
-/** Brings a docked panel to the front of its group without rebuilding anything. */
+/** Brings a docked panel to the front of its group without rebuilding elements. */
 export function bringForward(group: DockGroup, id: string): void {
   group.active = id;
   for (const tab of group.tabs) {

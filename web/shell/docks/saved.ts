@@ -3,11 +3,11 @@ import type { SavedNode } from "./api";
 import { SLOTS } from "./default-tree";
 import { type DockNode, DockTree, newGroup, newSplit } from "./tree";
 
-/** What the saved form needs to know about the program's panels. */
+/** Translates between ids of panels and ids in saved layouts. */
 export interface PanelNames {
-  /** The id under which a docked panel is saved. */
+  /** Returns the id under which a docked panel is saved. */
   savedId(id: string): string;
-  /** The panels that a saved id stands for now: none, one, or the open instances of a multi panel. */
+  /** Returns the panels for a saved id: none, one, or all open instances of a multi panel. */
   panelsOf(savedId: string): string[];
 }
 
@@ -24,7 +24,7 @@ export function saveNode(node: DockNode, names: PanelNames): SavedNode {
   };
 }
 
-/** The tree of a saved root without its empty groups; whatever cannot be read is left out. */
+/** Rebuilds the tree from a saved layout. Skips unreadable parts and empty groups. */
 export function readTree(saved: unknown, names: PanelNames): DockTree {
   const tree = new DockTree();
   tree.root = new Reader(names, saved).node(saved);
@@ -54,7 +54,10 @@ function savedGroups(saved: unknown): Loose[] {
 class Reader {
   readonly #shares = new Map<Loose, string[]>();
 
-  /** Every panel goes to one group: where several name a multi panel, its instances are dealt out in turn. */
+  /**
+   * Each panel is docked only once. If several groups contain a multi panel, its instances are distributed among
+   * them.
+   */
   constructor(
     readonly names: PanelNames,
     saved: unknown,

@@ -6,9 +6,11 @@ interface Offset {
 }
 
 /**
- * An element forgets its scroll offsets when it leaves the page, and panel bodies leave it whenever the frame
- * around them is rebuilt. Timelines are known by panel id, so that one that is closed and opened again finds
- * its place.
+ * Remembered scroll positions. Browsers reset the position when an element leaves the page, which happens to panel
+ * bodies at every rebuild.
+ *
+ * Positions of timelines are stored by panel id, so that a timeline keeps its position when it is closed and opened
+ * again.
  */
 const timelines = new Map<string, Offset>();
 const others = new WeakMap<Element, Map<Element, Offset>>();
@@ -33,7 +35,10 @@ export function watchScrolls(area: HTMLElement): void {
   area.addEventListener("scroll", onScroll, { capture: true, passive: true });
 }
 
-/** Scroll events arrive a frame late: what is on screen is read once more before the frame goes. */
+/**
+ * Stores the current position of all visible timelines. Scroll events arrive up to a frame late, so the last one may
+ * be missing.
+ */
 export function keepScrolls(records: Iterable<PanelRecord>): void {
   for (const { wrap } of records) {
     const timeline = wrap.isConnected && !wrap.hidden && timelineOf(wrap);
@@ -47,7 +52,7 @@ function put(scroller: Element | null, offset: Offset | undefined): void {
   scroller.scrollTop = offset.y;
 }
 
-/** Only an element on screen takes offsets: call this when the body has just been shown. */
+/** Restores scroll positions. Call this after the panel has become visible, because hidden elements can't scroll. */
 export function restoreScrolls({ wrap, id }: PanelRecord): void {
   put(timelineOf(wrap), timelines.get(id));
   const known = others.get(wrap);

@@ -4,7 +4,7 @@ import { saveLayout } from "./layout";
 import { applyWeights, nodeOf, notifyResize } from "./render";
 import { minSize } from "./tree";
 
-/** Drags the border between two neighbours; the others of the split keep their size. */
+/** Drags the border between two neighbours. Other parts of the same split keep their size. */
 export function dragSplitter(press: PointerEvent, splitter: HTMLElement): void {
   const first = splitter.previousElementSibling as HTMLElement;
   const second = splitter.nextElementSibling as HTMLElement;

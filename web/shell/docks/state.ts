@@ -2,8 +2,8 @@ import { DockTree } from "./tree";
 
 export const layout = {
   tree: new DockTree(),
-  /** The element below the toolbar; null until the shell is built. */
+  /** The element below the toolbar that holds all panels. Null until the interface is built. */
   area: null as HTMLElement | null,
-  /** Multi panels whose last instance the user closed since the page was opened. */
+  /** Ids of multi panels whose last instance was closed by the user since the page was opened. */
   closedByUser: new Set<string>(),
 };

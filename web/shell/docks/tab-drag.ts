@@ -7,7 +7,7 @@ import { openPanels, panelTitle, tell } from "./panels";
 import { render } from "./render";
 import { layout } from "./state";
 
-const THRESHOLD = 6;
+const MIN_DRAG_PX = 6;
 
 let highlight: HTMLElement | null = null;
 
@@ -41,7 +41,7 @@ function drop(id: string, { group, side, index }: DropZone): void {
   App.emit("layout:changed");
 }
 
-/** Follows a press on a tab: a click brings the panel forward, a drag docks it somewhere else. */
+/** Handles a press on a tab. A click brings the panel to the front; a drag docks it elsewhere. */
 export function pressTab(press: PointerEvent, id: string): void {
   const record = openPanels.get(id);
   if (!record) return;
@@ -54,9 +54,9 @@ export function pressTab(press: PointerEvent, id: string): void {
     document.body.classList.add("dock-dragging");
     return label;
   };
-  // The tab itself may be made anew meanwhile.
+  // The tab bar receives the events, because the tab may be rebuilt during the drag.
   followPointer(press.currentTarget as HTMLElement, press, {
-    begins: (dx, dy) => Math.hypot(dx, dy) >= THRESHOLD,
+    begins: (dx, dy) => Math.hypot(dx, dy) >= MIN_DRAG_PX,
     move({ clientX: x, clientY: y }) {
       label ??= begin();
       label.style.translate = `${x + 12}px ${y + 8}px`;

@@ -6,9 +6,9 @@ export interface DockGroup {
   id: string;
   tabs: string[];
   active: string | null;
-  /** Share of the parent split, relative to its neighbours. */
+  /** Share of the parent split, relative to the other children. */
   w: number;
-  /** The slot the group was made for; null when the user made it by docking. */
+  /** The default slot for which the group was created. Null if the user created the group by docking a panel. */
   slot: DockSlot | null;
 }
 
@@ -25,7 +25,7 @@ const GMIN_W = 150;
 const GMIN_H = 90;
 const SPL = 5;
 
-/** Share of the window that a panel docked at one of its sides takes. */
+/** Share of the window for a panel that is docked at one of the window's sides. */
 const SIDE_SHARE = 0.3;
 
 let counter = 0;
@@ -53,13 +53,13 @@ export function minSize(node: DockNode): { w: number; h: number } {
 }
 
 /**
- * Which panel is docked where. A panel id stands in one group only, and no split keeps a single kid.
- * Knows nothing of the page.
+ * The arrangement of the docked panels. Each panel id occurs in one group only, and every split has at least two
+ * children. This class doesn't access the page.
  */
 export class DockTree {
   root: DockNode | null = null;
 
-  /** Left to right and top to bottom. */
+  /** All groups, from left to right and top to bottom. */
   groups(): DockGroup[] {
     return groupsIn(this.root);
   }
@@ -86,7 +86,7 @@ export class DockTree {
     return null;
   }
 
-  /** Appends a panel without any rearranging; an empty tree gets a group for it. */
+  /** Adds a panel to a group without changing the arrangement. If the tree is empty, creates a group. */
   append(id: string, group: DockGroup | null, activate: boolean): void {
     const target = group ?? (this.root = newGroup());
     target.tabs.push(id);
@@ -99,11 +99,11 @@ export class DockTree {
     group.tabs.splice(group.tabs.indexOf(id), 1);
     if (group.active === id) group.active = group.tabs[0] ?? null;
     this.prune(group);
-    // Groups that were empty from the start do not make a layout.
+    // If no panel is left, drop the empty default groups too.
     if (!this.hasPanels) this.root = null;
   }
 
-  /** Removes an empty node and every split that this leaves without purpose. */
+  /** Removes an empty node, and splits that no longer have two children. */
   prune(node: DockNode): void {
     if (node.t === "g" && node.tabs.length > 0) return;
     const parent = this.parentOf(node);
@@ -116,12 +116,12 @@ export class DockTree {
     else if (parent.kids.length === 1) this.#dissolve(parent);
   }
 
-  /** Puts the only kid of a split in the split's place. */
+  /** Replaces a split by its only child. */
   #dissolve(split: DockSplit): void {
     const kid = split.kids[0]!;
     const above = this.parentOf(split);
     if (above && kid.t === "s" && kid.dir === above.dir) {
-      // Weights count among siblings only: scaled, the kid's kids keep the size that they have on screen.
+      // Weights are relative to siblings. Scaling keeps the size on the screen.
       const scale = split.w / kid.kids.reduce((sum, one) => sum + one.w, 0);
       for (const one of kid.kids) one.w *= scale;
       above.kids.splice(above.kids.indexOf(split), 1, ...kid.kids);
@@ -132,7 +132,7 @@ export class DockTree {
     else this.root = kid;
   }
 
-  /** Docks a panel among the tabs of a group, at the end without an index. */
+  /** Docks a panel among the tabs of a group. By default at the end. */
   dockTab(id: string, group: DockGroup, index = Number.POSITIVE_INFINITY): void {
     if (group.tabs.length === 1 && group.tabs[0] === id) return;
     this.detach(id);
@@ -143,7 +143,7 @@ export class DockTree {
     target.active = id;
   }
 
-  /** Docks a panel in a new group beside another one or, without a target, at a side of the window. */
+  /** Docks a panel in a new group next to another group, or at a side of the window if `target` is null. */
   dockSide(id: string, target: DockGroup | null, side: DockSide): void {
     if (target?.tabs.length === 1 && target.tabs[0] === id) return;
     this.detach(id);

@@ -13,7 +13,7 @@ interface WorkspaceStore {
   names: Record<string, LayoutSnapshot>;
 }
 
-/** The names are the user's own, so the map must not know any word by itself. */
+/** Reads the saved workspaces. The map has no prototype, because users may choose any name, such as "constructor". */
 function read(): WorkspaceStore {
   const names: WorkspaceStore["names"] = Object.create(null);
   const saved = stored.read(LS_WS) as Partial<WorkspaceStore> | null | undefined;
@@ -21,8 +21,8 @@ function read(): WorkspaceStore {
   return { current: String(saved.current || DEFAULT), names: Object.assign(names, saved.names) };
 }
 
-/** Without a snapshot the standard layout, with the timeline back in its place. */
-function show(saved: LayoutSnapshot | null): true {
+/** Applies a saved layout. Null gives the default layout, with the timeline in its default place. */
+function applyLayout(saved: LayoutSnapshot | null): true {
   restore(saved);
   saveLayout();
   App.emit("layout:changed");
@@ -32,7 +32,7 @@ function show(saved: LayoutSnapshot | null): true {
 function useDefault(store: WorkspaceStore): true {
   stored.keep(LS_WS, { ...store, current: DEFAULT });
   layout.closedByUser.clear();
-  return show(null);
+  return applyLayout(null);
 }
 
 const Workspace: WorkspaceApi = {
@@ -58,7 +58,7 @@ const Workspace: WorkspaceApi = {
     const saved = store.names[name];
     if (!saved) return false;
     stored.keep(LS_WS, { ...store, current: name });
-    return show(saved);
+    return applyLayout(saved);
   },
 
   reset() {
@@ -66,7 +66,7 @@ const Workspace: WorkspaceApi = {
     const saved = store.names[store.current];
     if (!saved) return useDefault(store);
     layout.closedByUser.clear();
-    return show(saved);
+    return applyLayout(saved);
   },
 
   remove(name) {

@@ -2,9 +2,9 @@ import type { ExportResult } from "../../core/defs";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type { FolderChoice, SaveTargetChoice } from "../files/api";
 
-/** What the user chose before the export: the file, or the folder for an exporter that asks for one. */
+/** The file or folder that the user chose before the export. */
 export interface ExportPlace {
-  /** Without one the file is downloaded. */
+  /** If omitted, the file is downloaded. */
   target?: SaveTargetChoice | null;
   folder?: FolderChoice | null;
 }
@@ -12,11 +12,11 @@ export interface ExportPlace {
 export interface ExportHooks extends ExportPlace {
   onProgress?(fraction: number, message?: string): void;
   signal?: AbortSignal | null;
-  /** The user's own name for the file; it keeps the extension of what was made. */
+  /** File name chosen by the user. The exporter determines the extension. */
   fileName?: string | null;
 }
 
-/** What has to happen before the user exports, with a dialog or without. */
+/** A task that runs before every export. */
 export interface ExportStep extends Ordered {
   run(): void;
 }
@@ -24,20 +24,23 @@ export const exportSteps = new OrderedList<ExportStep>("Trước khi xuất");
 
 declare module "../../ui/api" {
   interface UIApi {
-    /** Opens on the given exporter, or on the first. */
+    /** Opens the export dialog with the given exporter, or with the first one. */
     exportDialog(exporterId?: string): DialogHandle;
   }
 }
 
 declare module "../../core/app" {
   interface Namespaces {
-    /** Runs an exporter and hands its file over. */
+    /** Runs an exporter and saves or downloads the result. */
     runExporter(
       id: string,
       options?: Record<string, unknown> | null,
       hooks?: ExportHooks,
     ): Promise<ExportResult>;
-    /** For exporters that need no dialog. Failures are shown; null when there is no such exporter or the user cancels. */
+    /**
+     * Runs an exporter that needs no dialog. Shows errors to the user. Resolves with null if the exporter doesn't
+     * exist or the user cancels.
+     */
     quickExport(id: string): Promise<ExportResult | null>;
   }
 }

@@ -41,7 +41,10 @@ function askAgain(name: string, reason: string): Promise<boolean> {
   });
 }
 
-/** Null: there is no dialog here, so the file is downloaded. */
+/**
+ * Lets the user choose another place for the file. Resolves with null if this browser has no dialog; the file is then
+ * downloaded.
+ */
 async function otherPlace(name: string, ext: string, reason: string): Promise<Place | "give up"> {
   while (await askAgain(name, reason)) {
     const chosen = await SaveTarget.pick(name, ext);
@@ -51,8 +54,8 @@ async function otherPlace(name: string, ext: string, reason: string): Promise<Pl
 }
 
 /**
- * Hands a finished file over. Making it may have taken hours: when it can't be written, it is kept until it has
- * another place or the user gives it up.
+ * Saves an exported file. Since the export may have taken hours, a failure doesn't lose the file: the user can choose
+ * another place until saving succeeds or the user gives up.
  */
 export async function deliver(
   made: ExportResult,

@@ -13,10 +13,16 @@ import "./dialog.css";
 const STARTED =
   "Đang xuất... Có thể chuyển cửa sổ khác, xuất vẫn chạy; xong sẽ báo. Bấm «Hủy xuất» nếu muốn dừng.";
 
-/** With each change of its texts the page is laid out anew, and exporters tell of every step of each picture. */
-const TELL_EVERY = 250;
+/**
+ * Milliseconds between two updates of the progress text. Exporters report progress very often, and each new text
+ * costs layout time.
+ */
+const PROGRESS_INTERVAL_MS = 250;
 
-/** Asked after the first export: before it, the question looks as if the download had been blocked. */
+/**
+ * Asks for permission to show notifications. This happens after the first export, because before it the question
+ * looks as if the download had been blocked.
+ */
 function askForNotices(): void {
   if (globalThis.Notification?.permission !== "default") return;
   Notification.requestPermission().catch(() => {});
@@ -28,7 +34,7 @@ class ExportDialog {
   readonly #fill = util.h("div", { class: "svl-bar-in" });
   readonly #bar = util.h("div", { class: "svl-bar", role: "progressbar", hidden: true }, this.#fill);
   readonly #status = util.h("div", { class: "export-status", role: "status" });
-  /** Warnings of the export: whoever comes back after it still finds them here. */
+  /** Messages that appeared during the export. They stay visible for users who return later. */
   readonly #notes = util.h("ul", { class: "export-notes" });
   readonly #closeButton: HTMLButtonElement;
   readonly #startButton: HTMLButtonElement;
@@ -45,7 +51,7 @@ class ExportDialog {
       width: 460,
       content: [this.#form.el, this.#bar, this.#status, this.#notes],
       buttons: [{ label: "Đóng" }, { label: "Bắt đầu xuất", primary: true, run: () => this.#start() }],
-      // Someone who comes back to the window and presses somewhere does not want to lose the export.
+      // During an export only the button closes the dialog. A click beside the dialog must not cancel the export.
       canClose: (reason) => !this.#abort || reason === "button",
       onClose: () => {
         this.#closed = true;
@@ -93,7 +99,7 @@ class ExportDialog {
         fileName: this.#form.fileName.trim(),
         onProgress: (fraction, message) => {
           this.#news = { fraction, message: message ?? this.#news?.message };
-          this.#telling ??= setTimeout(this.#tell, TELL_EVERY);
+          this.#telling ??= setTimeout(this.#tell, PROGRESS_INTERVAL_MS);
         },
       });
       this.#forgetNews();
@@ -102,7 +108,7 @@ class ExportDialog {
       this.#progress(1);
       if (exporter.id === "video") askForNotices();
     } catch (error) {
-      // Whoever stops an export expects it to end, however the exporter reports it.
+      // After cancelling, exporters may fail in different ways. None of these errors is shown.
       if (!signal.aborted) throw error;
     } finally {
       this.#forgetNews();

@@ -6,11 +6,11 @@ import { UI } from "../../ui/api";
 import { SaveTarget } from "../files/api";
 import { defaultValues } from "./run";
 
-/** What the user asks for in the export dialog. */
+/** The form of the export dialog. */
 export class ExportForm {
   exporter: ExporterDef | undefined;
   values: Record<string, unknown> = {};
-  /** A name of the user's own, where no picker asks for one. */
+  /** File name typed by the user, if the browser has no dialog that asks for one. */
   fileName = "";
   readonly el = util.h("div");
   readonly #description = util.h("p", { class: "hint export-about" });

@@ -1,3 +1,3 @@
-/** Running exporters and handing their files over. */
+/** Runs exporters and saves their files. */
 import "./run";
 import "./dialog";

@@ -2,21 +2,24 @@ import { App } from "../../core/app";
 import type { ExportContext, ExporterDef, ExportResult } from "../../core/defs";
 import { isDrawing } from "../../engine/graphics";
 
-/** An encoder may fail a moment before the page hears that the graphics process has ended. */
-const HEARD = 500;
-const PATIENCE = 15_000;
-const AGAIN = "Card màn hình vừa khởi động lại — làm lại từ đầu...";
-const GONE = "card màn hình không hoạt động trở lại. Hãy lưu dự án rồi mở lại Kivrel.";
+/**
+ * Milliseconds to wait after an encoder error. The error may arrive before the page learns that the browser's
+ * graphics process has ended.
+ */
+const GRAPHICS_LOSS_DELAY_MS = 500;
+const RESTORE_TIMEOUT_MS = 15_000;
+const RESTARTED_TEXT = "Card màn hình vừa khởi động lại — làm lại từ đầu...";
+const NOT_RESTORED_TEXT = "card màn hình không hoạt động trở lại. Hãy lưu dự án rồi mở lại Kivrel.";
 
 const restored = () =>
   new Promise<void>((done, fail) => {
     App.once("graphics:restored", () => done());
-    setTimeout(() => fail(new Error(GONE)), PATIENCE);
+    setTimeout(() => fail(new Error(NOT_RESTORED_TEXT)), RESTORE_TIMEOUT_MS);
   });
 
 /**
- * Runs the exporter. Pictures drawn while the browser's graphics process is away are blank and nothing tells them
- * from others, so what was made by then is made anew.
+ * Runs the exporter. If the browser's graphics process restarts, the export begins again: frames drawn meanwhile are
+ * blank, and nothing tells which ones.
  */
 export async function make(exporter: ExporterDef, context: ExportContext): Promise<ExportResult> {
   for (;;) {
@@ -32,12 +35,12 @@ export async function make(exporter: ExporterDef, context: ExportContext): Promi
       if (!isDrawing()) back ??= restored();
       if (!back || context.signal?.aborted) return result;
     } catch (error) {
-      if (!back) await new Promise((done) => setTimeout(done, HEARD));
+      if (!back) await new Promise((done) => setTimeout(done, GRAPHICS_LOSS_DELAY_MS));
       if (!back) throw error;
     } finally {
       stop();
     }
-    context.onProgress(0, AGAIN);
+    context.onProgress(0, RESTARTED_TEXT);
     await back;
   }
 }

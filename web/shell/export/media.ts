@@ -5,21 +5,23 @@ import { Project } from "../../model/project/api";
 import { namedBy } from "../../model/refs";
 import { UI } from "../../ui/api";
 
-const NAMED = 6;
+const MAX_NAMES = 6;
 
-/** The ids of all media in the composition and those inside it. */
+/** Returns the ids of all media in the composition and in the compositions nested in it. */
 function mediaIn({ id }: Composition): Set<string> {
   const inside = Project.allComps().filter((one) => Project.compUses(id, one.id));
   return new Set(inside.flatMap(({ layers }) => layers.flatMap((layer) => [...namedBy(layer, "media")])));
 }
 
 function warn(lost: readonly MediaItem[]): void {
-  const names = lost.slice(0, NAMED).map(({ name }) => `"${name}"`);
-  const others = lost.length > NAMED ? ` và ${lost.length - NAMED} tệp khác` : "";
+  const names = lost.slice(0, MAX_NAMES).map(({ name }) => `"${name}"`);
+  const others = lost.length > MAX_NAMES ? ` và ${lost.length - MAX_NAMES} tệp khác` : "";
   UI.toast(`Tệp xuất ra thiếu ${lost.length} media không đọc được: ${names.join(", ")}${others}.`, "warn");
 }
 
-/** Files may have been moved or deleted since they were read last. What can't be had any more is named. */
+/**
+ * Prepares the media of an export, since files may have been moved or deleted. Warns about media that can't be read.
+ */
 export async function prepareMedia(comp: Composition): Promise<void> {
   const unreadable = (await App.ProjectFile?.rescueMedia?.()) ?? [];
   const used = mediaIn(comp);

@@ -20,8 +20,8 @@ export function defaultValues(exporter: ExporterDef): Record<string, unknown> {
 }
 
 /**
- * Asks for the place that the export needs: at once, because the browser shows its pickers only inside the user's
- * click. Where no folder can be chosen, the exporter makes one file of them all.
+ * Asks where to save the export. Call this directly in the click handler, because browsers show their dialogs only
+ * then. If folders can't be chosen, the exporter packs all files into one.
  */
 export async function askPlace(
   exporter: ExporterDef,
@@ -43,13 +43,13 @@ function openFolder(choice: FolderChoice | null | undefined): ExportFolder | nul
   return { name: choice.name, write: (path, content) => FolderTarget.write(choice, path, content) };
 }
 
-/** Says so when the film would only show its background. */
+/** Returns a warning if the composition has no layers, so that the export would show only the background. */
 export function emptyNote(): string | null {
   const { comp, layers } = App.project;
   return layers.length ? null : `Bố cục "${comp.name}" chưa có lớp nào: tệp xuất ra chỉ có nền.`;
 }
 
-/** What became of an export, in words. */
+/** Returns the message about the result of an export. */
 export function outcome({ cancelled, savedTo, blob, saveError, info }: ExportResult): string {
   let text = "Xong!";
   if (cancelled) text = "Đã hủy.";
@@ -79,36 +79,38 @@ async function run(
   const context = { comp, options: values, onProgress, signal, folder: openFolder(folder) };
   const result = await make(exporter, context);
   if (!result?.blob) return result;
-  // Some exporters notice too late; nobody wants the file of an export that was stopped.
+  // Some exporters finish although the user has cancelled. Then the file isn't saved.
   if (signal?.aborted) return { ...result, blob: null, cancelled: true };
   const made = result.filename || `${util.safeName(comp.name)}.${exporter.ext ?? "bin"}`;
   const name = ownName(made, fileName);
   return deliver(result, result.blob, name, target);
 }
 
-/** Exports under way. */
-let running = 0;
+/** Number of running exports. */
+let runningExports = 0;
 
 leaveSteps.add({
   id: "export",
-  // Before those that end the matter because the project is stored.
+  // Must run before the steps that allow leaving because the project is stored.
   order: -10,
   run(event) {
-    if (running) event.preventDefault();
+    if (runningExports) event.preventDefault();
   },
   reason: () =>
-    running ? { message: "Đang xuất tệp. Vẫn thoát?", detail: "Tệp đang xuất dở sẽ bị bỏ." } : undefined,
+    runningExports
+      ? { message: "Đang xuất tệp. Vẫn thoát?", detail: "Tệp đang xuất dở sẽ bị bỏ." }
+      : undefined,
 });
 
 App.runExporter = async (id, options, hooks = {}) => {
   let saved = false;
-  running++;
+  runningExports++;
   try {
     const result = await run(id, options, hooks);
     saved = Boolean(result?.savedTo);
     return result;
   } finally {
-    running--;
+    runningExports--;
     if (hooks.target && !saved) await SaveTarget.discard(hooks.target);
   }
 };
@@ -117,7 +119,7 @@ App.quickExport = async (id) => {
   const exporter = exporters.get(id);
   if (!exporter) return null;
   exportSteps.each((step) => step.run());
-  // The frame that is seen now is meant, however long choosing a place takes.
+  // Stop the playback first, so that the exported frame is the one on the screen, however long the file dialog takes.
   Engine.pause();
   try {
     const place = await askPlace(exporter, defaultValues(exporter));

@@ -14,7 +14,10 @@ const GROUPS: Record<string, string[]> = {
   "application/json": [".json"],
 };
 
-/** A picker's list of files carries one media type: the first whose extension is in it. */
+/**
+ * The browser's file dialog needs a media type for its list of extensions. The first entry that shares an extension
+ * is used.
+ */
 const TYPES: [string, string[]][] = [
   ["video/mp4", [".mp4", ".webm", ".mov"]],
   ["audio/mpeg", [".mp3", ".wav"]],
@@ -29,14 +32,14 @@ const TYPES: [string, string[]][] = [
 const DESCRIPTION = "Tệp Kivrel";
 export const EVERY_FILE = [{ name: "Tất cả tệp", extensions: ["*"] }];
 
-/** The extensions, with their dots, that an accept list such as "image/*,.psd" stands for. */
+/** Converts an accept list such as "image/*,.psd" into extensions with their dots. */
 export function extensionsOf(accept = ""): string[] {
   const entries = accept.split(/[,;]/).map((entry) => entry.trim().toLowerCase());
   const known = entries.flatMap((entry) => GROUPS[entry] ?? (/^\.\w{1,12}$/.test(entry) ? [entry] : []));
   return [...new Set(known)];
 }
 
-/** For the browser's picker; undefined when the list names no extension. */
+/** Returns the file types for the browser's dialog, or undefined if the list contains no extension. */
 export function pickerTypes(accept?: string, description = DESCRIPTION): PickerType[] | undefined {
   const extensions = extensionsOf(accept);
   if (!extensions.length) return undefined;
@@ -44,13 +47,16 @@ export function pickerTypes(accept?: string, description = DESCRIPTION): PickerT
   return [{ description, accept: { [type ?? "application/octet-stream"]: extensions } }];
 }
 
-/** For the host's dialog; undefined when the list names no extension. */
+/** Returns the file types for the desktop host's dialog, or undefined if the list contains no extension. */
 export function hostFilters(accept?: string, description = DESCRIPTION) {
   const extensions = extensionsOf(accept).map((ext) => ext.slice(1));
   if (!extensions.length) return undefined;
   return [{ name: description, extensions }, ...EVERY_FILE];
 }
 
-/** Tablets grey out files of types that they don't know: such a list gives way to none. */
+/**
+ * Returns an empty list if it contains file types that tablets don't know, because their dialogs would grey out such
+ * files.
+ */
 export const withoutUnknown = (accept = ""): string =>
   /\.(svl|vqlib|psd|psb|vqbrush|json|zip)\b/i.test(accept) ? "" : accept;

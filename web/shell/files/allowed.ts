@@ -1,10 +1,10 @@
 import { App } from "../../core/app";
 
-/** Whether the browser's own pickers can be shown here at all; whether it has them is another question. */
+/** Whether the browser's own file dialogs may be used here. This doesn't tell whether the browser has them. */
 export function pickersAllowed(): boolean {
   if (App.env.kind === "desktop") return true;
   return !navigator.webdriver && isSecureContext && window.top === window && !App.Touch?.on;
 }
 
-/** The user closed the dialog without an answer. */
+/** Whether the error means that the user closed the dialog. */
 export const isCancel = (error: unknown): boolean => (error as Error | null)?.name === "AbortError";

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import type { CompItem } from "../../model/media-item";
 
-/** A file on disk that the desktop host writes. */
+/** A file on disk, written by the desktop host. */
 export interface NativeFileTarget {
   native: true;
   path: string;
@@ -10,7 +10,7 @@ export interface NativeFileTarget {
   ext: string;
 }
 
-/** A file chosen in the browser's own save picker. */
+/** A file chosen in the browser's own save dialog. */
 export interface HandleFileTarget {
   native?: undefined;
   handle: FileSystemFileHandle;
@@ -23,41 +23,43 @@ export type SaveTargetChoice = NativeFileTarget | HandleFileTarget;
 type OnProgress = (fraction: number) => void;
 type Finish = (last: () => Promise<void>) => Promise<void>;
 
-/** Choosing where a file goes, and writing it there. */
+/** Lets the user choose where a file is saved, and writes it. */
 export interface SaveTargetApi {
-  /** Where the wish to be asked is stored. */
+  /** Storage key of the setting `ask`. */
   KEY: string;
   MIME: Record<string, string>;
-  /** The user wants to choose the place; otherwise files are downloaded. */
+  /** Whether the user wants to choose where files are saved. Otherwise files are downloaded. */
   ask(): boolean;
   setAsk(on: boolean): void;
-  /** The host shows the dialog and writes the file. */
+  /** Whether the desktop host shows the dialog and writes the file. */
   native(): boolean;
   available(): boolean;
   enabled(): boolean;
   /**
-   * Call it inside the user's click or key press, before any long work. "cancel": write nothing;
-   * null: there is no dialog, go on and download.
+   * Asks where to save a file. Call this directly in the click or key handler, before any long work.
+   *
+   * Resolves with "cancel" if the user cancels, and with null if no dialog is available; the file should then be
+   * downloaded.
    */
   pick(fileName: string, ext?: string): Promise<SaveTargetChoice | "cancel" | null>;
   /**
-   * Writes chunk by chunk; until the last one is on the disk, and after any failure, the old file is whole. `finish` runs
-   * the last step, in which the new file takes its place.
+   * Writes a file piece by piece through the desktop host. The old file stays intact until the new one is complete,
+   * also if writing fails. `finish` is called with the last step, which replaces the old file.
    */
   nativeWrite(path: string, blob: Blob, onProgress?: OnProgress, finish?: Finish): Promise<void>;
   write(target: SaveTargetChoice, blob: Blob, onProgress?: OnProgress, finish?: Finish): Promise<void>;
-  /** Takes away the empty file that the browser's picker leaves where nothing was written. Never fails. */
+  /** Deletes the empty file that the browser's dialog creates, if nothing was written. Never rejects. */
   discard(target: SaveTargetChoice): Promise<void>;
 }
 
-/** A folder on disk in which the desktop host writes. */
+/** A folder on disk, in which the desktop host writes. */
 export interface NativeFolder {
   native: true;
   path: string;
   name: string;
 }
 
-/** A folder chosen in the browser's own picker. The handle can be stored for another day. */
+/** A folder chosen in the browser's own dialog. The handle can be stored for later sessions. */
 export interface HandleFolder {
   native?: undefined;
   handle: FileSystemDirectoryHandle;
@@ -66,17 +68,18 @@ export interface HandleFolder {
 
 export type FolderChoice = NativeFolder | HandleFolder;
 
-/** Choosing a folder, and writing several files into it. */
+/** Lets the user choose a folder, and writes files into it. */
 export interface FolderTargetApi {
   available(): boolean;
   /**
-   * Call it inside the user's click or key press. The dialog starts where the last one of this kind was chosen, else in
-   * that of the fallback.
+   * Asks for a folder. Call this directly in the click or key handler.
+   *
+   * The dialog opens in the folder that was last chosen for this `kind`, or else for `fallbackKind`.
    */
   pick(kind: string, fallbackKind?: string): Promise<FolderChoice | "cancel">;
-  /** The folder as the desktop host knows it by its path. */
+  /** Returns the target for a folder that the desktop host knows by its path. */
   native(path: string): NativeFolder;
-  /** `path` names the file below the folder, its parts parted by "/"; folders that are missing are made. */
+  /** Writes a file. `path` is relative to the folder and uses "/". Missing subfolders are created. */
   write(
     folder: FolderChoice,
     path: string,
@@ -90,10 +93,10 @@ export interface PickerType {
   accept: Record<string, string[]>;
 }
 
-/** What the browser's own pickers for files and folders take. */
+/** Options of the browser's own dialogs for files and folders. */
 export interface PickerOptions {
   id?: string;
-  /** A well-known folder by name, or one chosen before. */
+  /** Name of a well-known folder, or a file or folder chosen before. */
   startIn?: string | FileSystemHandle;
   types?: PickerType[];
   multiple?: boolean;
@@ -101,45 +104,45 @@ export interface PickerOptions {
   mode?: "read" | "readwrite";
 }
 
-/** The file or folder last chosen for each kind of file: there the next picker starts. */
+/** Remembers the last file or folder for each kind of file. The next dialog opens there. */
 export interface LastDirApi {
-  /** Reads what earlier runs remembered, once. */
+  /** Loads the folders remembered in earlier sessions. Further calls do nothing. */
   load(): Promise<void>;
   get(kind: string): FileSystemHandle | null;
   set(kind: string, handle: FileSystemHandle | null | undefined): void;
-  /** Adds id and start folder to the options and returns them. */
+  /** Adds the dialog's id and its start folder to the options and returns them. */
   opts<T extends PickerOptions>(kind: string, options: T, fallbackKind?: string): T;
-  /** Runs a picker, once more without the start folder when that is what failed. */
+  /** Opens a dialog. If this fails because of the start folder, opens it again without one. */
   call<R>(picker: (options: PickerOptions) => Promise<R>, options: PickerOptions): Promise<R>;
-  /** The browser's own picker for opening files may be shown. */
+  /** Whether the browser's own dialog for opening files can be used. */
   usable(): boolean;
 }
 
 export interface PickRequest {
-  /** Names the place in the program that asks. */
+  /** Identifies the part of the program that asks. */
   id?: string;
-  /** "import" when absent. */
+  /** Kind of file, for remembering folders. By default "import". */
   kind?: string;
   /** Extensions such as ".png" and media types such as "image/*", separated by commas. */
   accept?: string;
   multiple?: boolean;
-  /** What the dialog calls the accepted files. */
+  /** Name of the accepted files in the dialog. */
   description?: string;
-  /** In place of what follows from `accept`, for the browser's picker. */
+  /** File types for the browser's dialog. By default derived from `accept`. */
   types?: PickerType[];
-  /** In place of what follows from `accept`, for the host's dialog. */
+  /** File types for the desktop host's dialog. By default derived from `accept`. */
   filters?: { name: string; extensions: string[] }[];
 }
 
-/** Choosing files to open. */
+/** Lets the user choose files to open. */
 export interface FilePickerApi {
-  /** The three choosers that remember a folder each. */
+  /** Ids of the three dialogs that remember a folder each. */
   IDS: { import: string; export: string; project: string };
-  /** Empty when the user cancels. */
+  /** Resolves with an empty list if the user cancels. */
   open(request: PickRequest): Promise<File[]>;
   mapId(id?: string, kind?: string): string;
   dirOf(path: string): string;
-  /** In lower case, without the dot. */
+  /** Returns the extension in lower case without the dot. */
   extOfPath(path: string): string;
   isProjectName(name?: string | null): boolean;
   isLibName(name?: string | null): boolean;
@@ -148,7 +151,7 @@ export interface FilePickerApi {
 }
 
 export interface PlaceImported {
-  /** Place the items on the timeline too, from the playhead on. */
+  /** Also add the items to the timeline, beginning at the playhead. */
   add?: boolean;
   [option: string]: unknown;
 }
@@ -159,19 +162,19 @@ declare module "../../core/app" {
     FolderTarget: FolderTargetApi;
     LastDir: LastDirApi;
     FilePicker: FilePickerApi;
-    /** Files that the user chooses; empty when cancelled. */
+    /** Lets the user choose files. Resolves with an empty list if the user cancels. */
     pickFiles(pickerId: string, accept?: string, multiple?: boolean): Promise<File[]>;
-    /** The same through a plain file input, which works everywhere. */
+    /** Lets the user choose files with a plain file input, which works in every browser. */
     _pickInput(pickerId: string, accept?: string, multiple?: boolean): Promise<File[]>;
     importFiles(files: Iterable<File>, options?: PlaceImported): Promise<(MediaItem | CompItem)[]>;
-    /** Saves to the file used last. */
+    /** Saves to the file that was used last. */
     saveProject(): Promise<boolean>;
   }
 }
 
 declare global {
   interface FileSystemFileHandle {
-    /** Not in every browser. */
+    /** Missing in some browsers. */
     remove?(): Promise<void>;
   }
   interface Window {

@@ -5,7 +5,10 @@ import { FilePicker, type FilePickerApi, LastDir, type PickerOptions, type PickR
 
 const { isProjectName, isLibName, isMotionName, isFxName } = App.Formats;
 
-/** The content stays on the disk until it is read. Without a type, so that importers go by the name. */
+/**
+ * Returns a file whose content is read from disk only when needed. The file has no type, so importers decide by its
+ * name.
+ */
 async function fileAt(path: string): Promise<File> {
   const file = await globalThis.svlNative!.fileAt(path);
   return new File([file], file.name, { lastModified: file.lastModified });

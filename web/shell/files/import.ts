@@ -4,7 +4,10 @@ import { Media } from "../../engine/media/api";
 import type { CompItem } from "../../model/media-item";
 import { Project } from "../../model/project/api";
 
-/** Places items from the playhead on. Pictures and films follow one another; sound lies beside what comes next. */
+/**
+ * Adds items to the timeline from the playhead on. Pictures and videos follow one another. Sounds start together with
+ * the item after them.
+ */
 export function placeInTurn(items: readonly (MediaItem | CompItem)[]): Layer[] {
   let { time } = App.state;
   const placed: Layer[] = [];
@@ -20,7 +23,7 @@ export function placeInTurn(items: readonly (MediaItem | CompItem)[]): Layer[] {
 App.importFiles = async (files, options = {}) => {
   const { items } = Media;
   const imported = await Media.importFiles(files, options);
-  // Another project may have been opened meanwhile.
+  // The user may have opened another project meanwhile.
   if (options.add && items === Media.items) placeInTurn(imported);
   return imported;
 };

@@ -1,4 +1,4 @@
-/** Choosing files to open and places to save to. */
+/** Lets the user choose files to open and places to save to. */
 
 import { App } from "../../core/app";
 import { plugins } from "../../core/registry";

@@ -1,7 +1,10 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
 
-/** Each chooser keeps an input of its own, by which the browser can remember its folder. */
+/**
+ * Returns the file input with this id. Each kind of dialog has its own input, so that the browser can remember a
+ * folder for each.
+ */
 function inputFor(id: string): HTMLInputElement {
   const found = document.getElementById(id);
   if (found instanceof HTMLInputElement) return found;
@@ -16,7 +19,7 @@ App._pickInput = (pickerId, accept = "", multiple = false) =>
     Object.assign(input, { accept, multiple });
     input.onchange = input.oncancel = () => {
       const files = [...(input.files ?? [])];
-      // Otherwise choosing the same file again would be no change.
+      // Clear the input, or choosing the same file again would trigger no event.
       input.value = "";
       resolve(files);
     };

@@ -2,19 +2,19 @@ import { Database } from "../../core/database";
 import { isCancel, pickersAllowed } from "./allowed";
 import { LastDir, type LastDirApi } from "./api";
 
-const STORE = "h";
-const database = new Database("svl-lastdir", 1, (db) => db.createObjectStore(STORE));
+const STORE_NAME = "h";
+const database = new Database("svl-lastdir", 1, (db) => db.createObjectStore(STORE_NAME));
 const handles = new Map<string, FileSystemHandle>();
 let loading: Promise<void> | undefined;
 
 async function read(): Promise<void> {
   let kinds: IDBRequest<IDBValidKey[]> | undefined;
-  const stored = await database.run<FileSystemHandle[]>(STORE, "readonly", (store) => {
+  const stored = await database.run<FileSystemHandle[]>(STORE_NAME, "readonly", (store) => {
     kinds = store.getAllKeys();
     return store.getAll();
   });
   for (const [index, kind] of (kinds?.result ?? []).entries()) {
-    // What was chosen while the database opened is newer.
+    // Folders that were chosen while the database opened are newer.
     if (!handles.has(String(kind))) handles.set(String(kind), stored[index]);
   }
 }
@@ -30,7 +30,7 @@ const members: LastDirApi = {
   set(kind, handle) {
     if (!kind || typeof handle?.kind !== "string") return;
     handles.set(kind, handle);
-    database.run(STORE, "readwrite", (store) => store.put(handle, kind)).catch(() => {});
+    database.run(STORE_NAME, "readwrite", (store) => store.put(handle, kind)).catch(() => {});
   },
 
   opts(kind, options, fallbackKind = "") {
@@ -45,7 +45,7 @@ const members: LastDirApi = {
       return await picker(options);
     } catch (error) {
       if (isCancel(error) || typeof (options.startIn ?? "") === "string") throw error;
-      // The folder may have been deleted, or its drive taken out.
+      // The remembered folder may have been deleted, or its drive removed.
       delete options.startIn;
       return picker(options);
     }

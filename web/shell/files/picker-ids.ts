@@ -6,13 +6,16 @@ const IDS: FilePickerApi["IDS"] = {
   project: "kivrel-project",
 };
 
-/** "file-import-svl" also begins the ids of the choosers for effect and motion packs: they count as projects. */
+/**
+ * Recognises dialogs for projects by their id. The ids for effect and motion packs begin with "file-import-svl" too,
+ * so these dialogs share the folder of projects.
+ */
 const PROJECT = /file-open|project|file-import-svl|file-import-kivrel/;
 const PACK = /export|save|vqlib|kivlib|svlmotion|kivmotion|svlfx|kivfx|png|mp4|webm/;
 const MADE = /export|save|pack/;
 const IMPORT = /file-import|file-lib|file-relink|file-switch|psd|brush/;
 
-/** Many places of the program ask for files; those of one kind start in the same folder. */
+/** Maps a dialog's id to one of the three shared ids, so that dialogs for similar files open in the same folder. */
 function mapId(id = "", kind = "import"): string {
   if (kind === "save" || kind === "export") return IDS.export;
   if (PROJECT.test(id)) return IDS.project;

@@ -27,7 +27,7 @@ const MIME: Record<string, string> = {
   json: "application/json",
 };
 
-/** The legacy extensions are read, but never written. */
+/** Replaces legacy extensions when files are written. The program only reads legacy extensions. */
 const CURRENT: Record<string, string> = {
   [Formats.projectLegacy]: Formats.projectExt,
   [Formats.libLegacy]: Formats.libExt,

@@ -1,38 +1,41 @@
 import { SaveTarget, type SaveTargetApi } from "./api";
 
-const CHUNK = 16 * 1_048_576;
+const CHUNK_BYTES = 16 * 1_048_576;
 
-/** The host reads the range itself, which is faster than passing its bytes through the page. */
+/** Lets the desktop host copy the piece directly, which is faster than sending its bytes through the page. */
 async function send(path: string, chunk: Blob, options: { append: boolean; last: boolean }): Promise<void> {
   try {
     await globalThis.svlNative!.writeFile(path, chunk, options);
   } catch (error) {
-    // When it was the source that failed, reading it here tells why.
+    // If reading the source was what failed, reading it here throws the real reason.
     await chunk.slice(0, 1).arrayBuffer();
     throw error;
   }
 }
 
-const atOnce = (last: () => Promise<void>) => last();
+const runAtOnce = (last: () => Promise<void>) => last();
 
 export const writing = {
-  async nativeWrite(path, blob, onProgress, finish = atOnce) {
+  async nativeWrite(path, blob, onProgress, finish = runAtOnce) {
     let written = 0;
-    for (; written + CHUNK < blob.size; written += CHUNK) {
-      await send(path, blob.slice(written, written + CHUNK), { append: written > 0, last: false });
-      onProgress?.((written + CHUNK) / blob.size);
+    for (; written + CHUNK_BYTES < blob.size; written += CHUNK_BYTES) {
+      await send(path, blob.slice(written, written + CHUNK_BYTES), { append: written > 0, last: false });
+      onProgress?.((written + CHUNK_BYTES) / blob.size);
     }
     await finish(() => send(path, blob.slice(written, blob.size), { append: written > 0, last: true }));
     onProgress?.(1);
   },
 
-  /** The browser gathers what is written beside the file; only closing puts it in the old one's place. */
-  async write(target, blob, onProgress, finish = atOnce) {
+  /**
+   * Writes a file. The browser collects the data in a temporary file, which replaces the old file when the stream is
+   * closed.
+   */
+  async write(target, blob, onProgress, finish = runAtOnce) {
     if (target.native) return SaveTarget.nativeWrite(target.path, blob, onProgress, finish);
     const stream = await target.handle.createWritable();
     try {
-      for (let at = 0; at < blob.size; at += CHUNK) {
-        const end = Math.min(at + CHUNK, blob.size);
+      for (let at = 0; at < blob.size; at += CHUNK_BYTES) {
+        const end = Math.min(at + CHUNK_BYTES, blob.size);
         await stream.write(blob.slice(at, end));
         onProgress?.(end / blob.size);
       }
@@ -49,7 +52,7 @@ export const writing = {
       const { size } = await target.handle.getFile();
       if (!size) await target.handle.remove?.();
     } catch {
-      // An empty file is left, as the picker made it.
+      // The empty file that the dialog created remains.
     }
   },
 } satisfies Partial<SaveTargetApi>;

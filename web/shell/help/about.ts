@@ -10,7 +10,7 @@ const OPEN_ARCHITECTURE =
 
 const NOTICES = "Giấy phép của các gói đi kèm";
 
-/** What others ask to be told of the packages in the program. */
+/** Shows the licences of the packages in the program, as these licences require. */
 async function noticesDialog(event: Event): Promise<void> {
   event.preventDefault();
   const reply = await fetch("notices.txt").catch(() => null);

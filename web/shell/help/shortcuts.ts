@@ -37,7 +37,7 @@ function gestureRows(): HTMLElement[] {
   return [heading("Chuột"), ...rows];
 }
 
-/** The keys in force and what the mouse does. */
+/** Shows all current keyboard shortcuts and the mouse gestures. */
 export function shortcutsDialog(): void {
   UI.dialog({
     title: "Phím tắt (đang áp dụng)",

@@ -2,10 +2,10 @@ import { App } from "../../core/app";
 import type { KeySpec } from "../../core/defs";
 import { type Ordered, OrderedList } from "../../core/ordered";
 
-/** The user's keys by command id. An empty list means that the command has no key. */
+/** The user's own shortcuts by command id. An empty list means that the command has no shortcut. */
 export type KeyOverrides = Map<string, string[]>;
 
-/** What the storage and an exported keymap hold of the user's keys. */
+/** The format in which the user's shortcuts are stored and exported. */
 export interface KeymapFile {
   format: string;
   version: number;
@@ -20,10 +20,13 @@ export interface KeymapItem {
   custom: boolean;
 }
 
-/** The key that is held down for a command with `hold`. */
+/** The key that is being held for a command with `hold`. */
 export interface HeldKey {
   id: string;
-  /** The key's value in lower case and its place on the keyboard: the release may bring only one of them. */
+  /**
+   * The key's value in lower case, and below its position on the keyboard. The key's release may report only one of
+   * them.
+   */
   key: string;
   code: string;
   t0: number;
@@ -37,49 +40,52 @@ export interface EscapeHandler extends Ordered {
 }
 
 /**
- * The one keymap. A combination ("combo") names a key press: present modifiers in the order Ctrl, Alt, Shift,
- * then the key, as in "Ctrl+Shift+Z", "Space" or "[". Specs are written freely and brought to that form.
+ * The keymap. A key combination ("combo") consists of the pressed modifiers in the order Ctrl, Alt, Shift, followed
+ * by the key, for example "Ctrl+Shift+Z", "Space" or "[". Other spellings are normalised.
  */
 export interface KeyboardApi {
   overrides: KeyOverrides;
-  /** Combo to command. */
+  /** The command for each combo. */
   map: Map<string, string>;
-  /** Combo to the commands that share it by their `when`, in the order in which they are asked. */
+  /** For each combo that several commands share by `when`, these commands in the order in which they are asked. */
   alts: Map<string, string[]>;
   held: HeldKey | null;
-  /** The Alt key is down. The overlay of the picture is redrawn when that changes: tools show what Alt does. */
+  /**
+   * Whether the Alt key is down. When this changes, the viewer's overlay is redrawn, because tools show what Alt
+   * does.
+   */
   altDown: boolean;
-  /** The last position of the pointer anywhere in the window. */
+  /** The last position of the pointer in the window. */
   mouse: { x: number; y: number };
   escapeHandlers: OrderedList<EscapeHandler>;
-  /** Sees every key press first; answering true swallows it. */
+  /** Receives every key press first. Returning true keeps the key from everybody else. */
   recorder: ((event: KeyboardEvent) => boolean) | null;
-  /** What the last upgrade of an old keymap took back. */
+  /** Shortcuts that the last upgrade of an old keymap removed. */
   migrationNotes: { id: string; combo: string }[];
   lineNote: string[] | null;
-  /** A hold key released within this time (ms) was tapped. */
+  /** Milliseconds. A key to hold that is released sooner was tapped. */
   TAP_MS: number;
   RESERVED_V18: readonly string[];
 
   norm(spec: string): string;
   combo(event: KeyboardEvent): string;
-  /** The command that the map names for the combo; of a shared combo only that one. */
+  /** Returns the command for a combo. Commands that share the combo by `when` are ignored. */
   owner(spec: string): string | undefined;
 
   defaults(id: string): string[];
-  /** The keys in force. */
+  /** Returns the shortcuts in force. */
   get(id: string): string[];
   isCustom(id: string): boolean;
-  /** The first key in force, or the empty text. */
+  /** Returns the first shortcut in force, or an empty string. */
   label(id: string): string;
   labelAll(id: string): string;
   list(): { id: string; category: string; label: string; shortcut: string }[];
   groups(): { category: string; items: KeymapItem[] }[];
-  /** The hold key of that command is down. */
+  /** Whether the user is holding the command's key. */
   holding(id: string): boolean;
 
   set(id: string, specs: KeySpec): void;
-  /** Puts a combo at a position of the command's keys; −1 appends. */
+  /** Sets one of the command's shortcuts. Slot −1 adds one. */
   bind(
     id: string,
     spec: string,
@@ -95,15 +101,17 @@ export interface KeyboardApi {
   migrate(): void;
   migrate3(): void;
   exportJSON(): KeymapFile;
-  /** Replaces all of the user's keys; throws when that is no keymap. */
+  /** Replaces all of the user's shortcuts. Throws if `json` isn't a keymap. */
   importJSON(json: unknown): void;
 
   rebuild(): void;
-  /** The command that a press of that combo runs now. */
+  /** Returns the command that the combo runs at the moment. */
   resolve(combo: string): string | undefined;
   /**
-   * Asks the handlers on Esc by ascending `order`; the first that answers true consumes the key.
-   * Handlers without a place are asked in the order in which they came. Returns the removal.
+   * Adds a handler for Escape. Handlers run by ascending `order` until one returns true. Handlers without an order
+   * run in the order in which they were added.
+   *
+   * Returns a function that removes the handler.
    */
   onEscape(fn: () => boolean, place?: Ordered): () => void;
   runEscape(): boolean;
@@ -115,12 +123,12 @@ export interface KeyboardApi {
   unfocus(element: EventTarget | null): void;
 }
 
-/** The dialog in which the user sees and changes the keys. */
+/** The dialog in which the user sees and changes shortcuts. */
 export interface ShortcutsApi {
   open(): void;
 }
 
-/** Who may take Escape before the selection goes: the first that answers true. */
+/** Handlers that may use Escape before it clears the selection. They run until one returns true. */
 export const escapeHandlers = new OrderedList<EscapeHandler>("Esc");
 
 declare module "../../core/app" {
@@ -136,6 +144,6 @@ declare module "../../core/events" {
   }
 }
 
-/** The keymap; filled by the files of this folder. */
+/** The keymap. The files of this folder fill this object. */
 export const Keyboard = {} as KeyboardApi;
 App.Keyboard = Keyboard;

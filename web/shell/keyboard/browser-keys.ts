@@ -2,8 +2,8 @@ import { isTyping } from "./focus";
 import { names } from "./names";
 
 /**
- * Keys whose own action in the browser would tear the user out of the work, whatever the editor does with
- * them: also while a dialog is open, in a text field, or when the command declines.
+ * Shortcuts of the browser that would interrupt the user's work. They are suppressed everywhere, also in dialogs and
+ * text fields, even if the editor has no use for the key.
  */
 const SUPPRESSED = new Set([
   "F1", // opens the browser's help
@@ -18,7 +18,10 @@ const SUPPRESSED = new Set([
   "Ctrl+Shift+J", // opens their console
 ]);
 
-/** Alt picks colours and pans; released alone it would put the focus into the window's menu. */
+/**
+ * Whether only Alt is pressed. The editor uses it to pick colours and to pan. On release, the browser would move the
+ * focus to its menu.
+ */
 const isLoneAlt = (event: KeyboardEvent): boolean => event.key === "Alt" && !isTyping(event.target);
 
 export function suppressBrowserKeys(event: KeyboardEvent): void {

@@ -10,19 +10,25 @@ import { releasesHold, startHold, trackAlt, trackPointer } from "./hold";
 import { isModifier } from "./names";
 import { ERASING, finishWaiting, isReplacement, unlessReplaced, wasTakenAway } from "./typing-program";
 
-/** What acts although a field has the focus: saving, opening, exporting, importing, composition settings. */
+/** Shortcuts that also work in text fields: save, open, export, import and composition settings. */
 const ALLOW_IN_INPUT = new Set(["Ctrl+S", "Ctrl+O", "Ctrl+M", "Ctrl+I", "Ctrl+K"]);
 
 const isHold = (id: string): boolean => !!reg.commands.get(id)?.hold;
 
-/** Alt with a letter or digit types nothing, so such a shortcut works inside fields too. AltGr does type. */
+/**
+ * Whether the key is a shortcut with Alt and a letter or digit. Such keys type no character, so they also work in
+ * text fields. AltGr types characters and doesn't count.
+ */
 function isAltShortcut(event: KeyboardEvent, combo: string): boolean {
   if (!event.altKey || event.ctrlKey || event.metaKey || event.getModifierState("AltGraph")) return false;
   if ((event.target as Element).closest?.(`[${OWN_ALT}]`)) return false;
   return /^Alt\+(Shift\+)?[A-Z0-9]$/.test(combo) && Keyboard.resolve(combo) !== undefined;
 }
 
-/** Listens at the window, before every dialog: Esc is to end the recording only. */
+/**
+ * Passes keys to the recorder for new shortcuts. The listener is on the window and runs before those of dialogs, so
+ * Escape ends only the recording.
+ */
 function record(event: KeyboardEvent): void {
   if (!Keyboard.recorder?.(event)) return;
   event.preventDefault();
@@ -40,8 +46,8 @@ function pressAltInField(event: KeyboardEvent): boolean {
 const SAVING = ["project.save", "project.saveAs"];
 
 /**
- * Fields keep their keys to themselves, but who saves while typing must not be left believing that it worked. The
- * field keeps the focus, so that typing can go on; only a number that is still being written has to be finished.
+ * Saves the project when Ctrl+S is pressed inside a field, which otherwise keeps its keys. The field keeps the focus,
+ * so that the user can continue typing. Only a number field is left, to apply its value first.
  */
 function pressSaveInField(event: KeyboardEvent): boolean {
   if (Keyboard.recorder || dialogOpen() || !isField(event.target)) return false;
@@ -63,7 +69,7 @@ function pressHold(event: KeyboardEvent): void {
   event.stopPropagation();
   Keyboard.unfocus(event.target);
   if (event.repeat) return;
-  // A hold that still stands has lost its release, for example to another window.
+  // If another key is still being held, its release was lost, for example to another window.
   Keyboard.endHold({ cancel: true });
   startHold(id, event);
 }
@@ -81,12 +87,12 @@ function pressPointer(event: PointerEvent): void {
   leaveFieldOnPress(event.target);
 }
 
-/** In a field most keys belong to the field. Answers whether the key may go on to the commands. */
+/** Whether the key may run a command. In a field, most keys belong to the field. */
 function passesField(event: KeyboardEvent, combo: string): boolean {
   if (!isField(event.target)) return true;
   const field = event.target as HTMLElement;
   if (isAltShortcut(event, combo)) {
-    // Commits the value being written.
+    // Leaving the field applies the value that was being typed.
     field.blur();
     return true;
   }
@@ -125,7 +131,7 @@ function listen(): void {
 
 let unnamed = 0;
 
-/** From key presses to commands. */
+/** Converts key presses into commands. */
 export const dispatch = {
   recorder: null,
   escapeHandlers,
@@ -151,7 +157,7 @@ export const dispatch = {
     if (isModifier(event.key) || dialogOpen()) return;
     const combo = Keyboard.combo(event);
     if (!passesField(event, combo)) return;
-    // What the key means may depend on what is still being looked for.
+    // A click may still be being evaluated, and the key's meaning may depend on the clicked object.
     if (isBusy() && !isHold(Keyboard.resolve(combo) ?? "")) {
       event.preventDefault();
       inOrder(() => Keyboard.onKey(event));
@@ -173,7 +179,7 @@ export const dispatch = {
       startHold(id, event);
       return;
     }
-    // Holding a tool's key chooses it once; holding an arrow repeats its command.
+    // A held tool key selects the tool only once. Other held keys, such as arrows, repeat their command.
     if (event.repeat && id.startsWith("tool.")) return;
     leaveButton();
     if (mayErase) unlessReplaced(() => App.runCommand(id));

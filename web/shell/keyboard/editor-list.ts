@@ -2,15 +2,15 @@ import { reg } from "../../core/registry";
 import { util } from "../../core/util";
 import { Keyboard, type KeymapItem } from "./api";
 
-/** The key that waits for a press: its place among the command's keys, −1 for a further one. */
+/** The shortcut that is being recorded. `slot` is its position among the command's shortcuts; −1 adds one. */
 export interface Recording {
   id: string;
   slot: number;
-  /** The pressed key belongs to another command; the user decides. */
+  /** Set if the pressed key belongs to another command. The user then decides. */
   conflict: { combo: string; other: string } | null;
 }
 
-/** What the buttons of the list do. */
+/** Callbacks of the buttons in the list. */
 export interface ListActions {
   record(id: string, slot: number): void;
   remove(id: string, slot: number): void;
@@ -19,7 +19,7 @@ export interface ListActions {
   cancel(): void;
 }
 
-export const nameOf = (id: string): string => reg.commands.get(id)?.label || id;
+export const commandLabel = (id: string): string => reg.commands.get(id)?.label || id;
 
 const button = (cls: string, text: string, title: string, onclick: () => void) =>
   util.h("button", { class: cls, type: "button", title, onclick }, text);
@@ -64,7 +64,7 @@ function conflictBox({ conflict }: Recording, actions: ListActions): HTMLElement
   return util.h(
     "div",
     { class: "km-conflict", role: "alert" },
-    util.h("span", null, `⚠ Phím ${combo} đang dùng cho "${nameOf(other)}". `),
+    util.h("span", null, `⚠ Phím ${combo} đang dùng cho "${commandLabel(other)}". `),
     button("btn small", "Hoán đổi", "Lệnh kia nhận phím cũ của lệnh này", () => actions.settle("swap")),
     button("btn small", "Chiếm phím", "Gỡ phím khỏi lệnh kia", () => actions.settle("take")),
     util.h("button", { class: "btn small", type: "button", onclick: () => actions.cancel() }, "Hủy"),
@@ -75,7 +75,7 @@ function matches({ label, id, keys }: KeymapItem, query: string): boolean {
   return [label, id, ...keys].some((text) => text.toLowerCase().includes(query));
 }
 
-/** Fills the list anew and keeps its place. */
+/** Rebuilds the list and keeps its scroll position. */
 export function renderList(
   list: HTMLElement,
   query: string,
@@ -96,6 +96,6 @@ export function renderList(
   if (!rows.length) rows.push(util.h("p", { class: "hint" }, "Không có lệnh nào khớp."));
   list.replaceChildren(...rows.filter((element) => element !== null));
   list.scrollTop = top;
-  // At the lower edge the question would stand out of sight.
+  // The question about a conflict might otherwise be below the visible part of the list.
   list.querySelector(".km-conflict")?.scrollIntoView({ block: "nearest" });
 }

@@ -4,7 +4,7 @@ import { commands, plugins } from "../../core/registry";
 import { util } from "../../core/util";
 import { UI } from "../../ui/api";
 import { Keyboard } from "./api";
-import { type ListActions, nameOf, type Recording, renderList } from "./editor-list";
+import { commandLabel, type ListActions, type Recording, renderList } from "./editor-list";
 import { isModifier } from "./names";
 import "./editor.css";
 
@@ -54,7 +54,7 @@ class KeymapEditor implements ListActions {
   reset(id: string): void {
     this.#stop();
     Keyboard.reset(id);
-    this.#say(`Đã đặt lại "${nameOf(id)}" về mặc định`);
+    this.#say(`Đã đặt lại "${commandLabel(id)}" về mặc định`);
   }
 
   settle(how: "swap" | "take"): void {
@@ -66,8 +66,8 @@ class KeymapEditor implements ListActions {
     Keyboard.bind(id, combo, slot, { [how]: true });
     this.#say(
       how === "swap"
-        ? `Đã hoán đổi phím ${combo} với "${nameOf(other)}"`
-        : `Đã chuyển phím ${combo} từ "${nameOf(other)}" sang "${nameOf(id)}"`,
+        ? `Đã hoán đổi phím ${combo} với "${commandLabel(other)}"`
+        : `Đã chuyển phím ${combo} từ "${commandLabel(other)}" sang "${commandLabel(id)}"`,
     );
   }
 
@@ -89,7 +89,7 @@ class KeymapEditor implements ListActions {
     renderList(this.#list, this.#query, this.#recording, this);
   }
 
-  /** Takes the next key for the waiting command; answers whether the key was used up. */
+  /** Uses the next key press as the new shortcut. Returns whether the key was used. */
   #press(event: KeyboardEvent): boolean {
     const recording = this.#recording;
     if (!recording || recording.conflict) return false;
@@ -108,7 +108,7 @@ class KeymapEditor implements ListActions {
     }
     this.#stop();
     Keyboard.bind(id, combo, slot);
-    this.#say(`Đã gán ${combo} cho "${nameOf(id)}"`);
+    this.#say(`Đã gán ${combo} cho "${commandLabel(id)}"`);
     return true;
   }
 
@@ -129,7 +129,7 @@ class KeymapEditor implements ListActions {
     const chooser = util.h("input", { type: "file", accept: `.json,${JSON_TYPE}`, hidden: true });
     chooser.addEventListener("change", () => {
       const file = chooser.files?.[0];
-      // The same file can be chosen again.
+      // Clear the input, so that the same file can be chosen again.
       chooser.value = "";
       if (file) this.#import(file);
     });
@@ -147,7 +147,7 @@ class KeymapEditor implements ListActions {
   }
 
   async #resetAll(): Promise<void> {
-    // A key meant for the question must not be recorded.
+    // Stop recording, or the key that answers the question would be recorded.
     this.cancel();
     if (!(await UI.confirm("Đặt lại TẤT CẢ phím tắt về mặc định?", "Đặt lại"))) return;
     Keyboard.resetAll();

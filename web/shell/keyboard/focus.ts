@@ -10,12 +10,12 @@ const KEEPS_FOCUS = "input, textarea, select, label, [data-keepfocus]";
 const editable = (target: EventTarget | null): boolean =>
   target instanceof HTMLElement && target.isContentEditable;
 
-/** Inputs of every kind, lists and texts: whatever may want a key for itself. */
+/** Whether the element is an input, a list or editable text, and may need a key for itself. */
 export function isField(target: EventTarget | null): boolean {
   return (target instanceof Element && target.matches("input, textarea, select")) || editable(target);
 }
 
-/** The user writes text there; sliders, check boxes, lists and buttons don't count. */
+/** Whether the user types text in this element. Sliders, check boxes, lists and buttons don't count. */
 export function isTyping(element: EventTarget | null): boolean {
   if (element instanceof HTMLInputElement) {
     return TYPED.has((element.getAttribute("type") || "text").toLowerCase());
@@ -27,14 +27,14 @@ export function unfocus(element: EventTarget | null): void {
   if (element instanceof HTMLElement && element.matches(PRESSABLE)) element.blur();
 }
 
-/** A button that keeps the focus after a click would take the next Space or Enter. */
+/** Removes the focus from a button. After a click the button would otherwise react to Space and Enter. */
 export function leaveButton(): void {
   if (document.activeElement instanceof HTMLButtonElement) document.activeElement.blur();
 }
 
 let pressed: Element | null = null;
 
-/** A press outside the field in use ends its use, so that shortcuts work again at once. */
+/** Ends the use of a text field when the user presses elsewhere, so that shortcuts work again at once. */
 export function leaveFieldOnPress(target: EventTarget | null): void {
   pressed = target instanceof Element ? target : null;
   const active = document.activeElement;
@@ -42,12 +42,15 @@ export function leaveFieldOnPress(target: EventTarget | null): void {
   if (!active.contains(pressed) && !editable(target) && !pressed.closest(KEEPS_FOCUS)) active.blur();
 }
 
-/** What was chosen with the pointer is done; who came by keyboard may want the next value of the same field. */
+/**
+ * Leaves a list or check box after the user has chosen a value with the pointer. Keyboard users stay in the field,
+ * because they may want to choose again.
+ */
 export function leaveChosen({ target }: Event): void {
   if (!(target instanceof HTMLElement) || isTyping(target) || dialogOpen()) return;
   if (pressed === target || pressed?.closest("label")?.control === target) target.blur();
 }
 
-/** Dialogs, and whatever else covers the window. */
+/** Whether a dialog or something else covers the window. */
 export const dialogOpen = (): boolean =>
   topModal() !== undefined || document.getElementsByClassName("dlg-overlay").length > 0;

@@ -20,7 +20,10 @@ export function startHold(id: string, event: KeyboardEvent): void {
   guarded(id, () => reg.commands.get(id)?.hold?.down?.(event));
 }
 
-/** The release may name another character than the press, for example when Shift came in between. */
+/**
+ * Whether the event releases the held key. If Shift was pressed meanwhile, the release reports another character, so
+ * the key's position is compared too.
+ */
 export function releasesHold(event: KeyboardEvent): boolean {
   const held = Keyboard.held;
   if (!held) return false;
@@ -42,7 +45,7 @@ export function trackAlt(event: KeyboardEvent | FocusEvent): void {
   App.Viewer?.drawOverlay();
 }
 
-/** Keys that act while they are down; a quick tap may run another command. */
+/** Keys that act while they are held. Tapping such a key can run another command. */
 export const hold = {
   held: null,
   altDown: false,

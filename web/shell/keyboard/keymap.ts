@@ -9,7 +9,7 @@ const NO_CATEGORY = "Khác";
 const same = (a: readonly string[], b: readonly string[]): boolean =>
   a.length === b.length && a.every((combo, i) => combo === b[i]);
 
-/** A condition that fails counts as not met. */
+/** Whether the command's `when` allows it. An error counts as no. */
 function applies(command: CommandDef | undefined): boolean {
   try {
     return !!command?.when?.();
@@ -33,14 +33,14 @@ function put(command: CommandDef, combos: readonly string[]): void {
 
 const priorityOf = (id: string): number => reg.commands.get(id)?.priority ?? 0;
 
-/** Takes the combo from its command, which gets the key in return that it makes free, if any. */
+/** Takes a combo from its command. If another combo becomes free in exchange, the command receives it. */
 function dispossess(id: string, combo: string, inReturn: string | undefined): void {
   const rest = Keyboard.get(id).filter((key) => key !== combo);
   if (inReturn && inReturn !== combo && !rest.includes(inReturn)) rest.push(inReturn);
   Keyboard.overrides.set(id, rest);
 }
 
-/** Which command has which keys: the defaults, the user's own, and the map made from both. */
+/** Assigns keys to commands, from the default shortcuts and the user's own. */
 export const keymap = {
   map: new Map(),
   alts: new Map(),
@@ -126,7 +126,10 @@ export const keymap = {
     App.emit("keymap:changed");
   },
 
-  /** The user's keys come last, so that they beat the defaults; of two equal defaults the later command wins. */
+  /**
+   * Rebuilds the map from combos to commands. The user's own shortcuts are added last and override defaults. If two
+   * commands have the same default, the later command wins.
+   */
   rebuild() {
     Keyboard.map.clear();
     Keyboard.alts.clear();

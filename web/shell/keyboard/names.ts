@@ -1,6 +1,6 @@
 import type { KeySpec } from "../../core/defs";
 
-/** What the name of a key press is made from. */
+/** The fields of a keyboard event from which the name of a key press is built. */
 export type KeyPress = Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey">;
 
 const NAMES: Record<string, string> = {
@@ -10,7 +10,7 @@ const NAMES: Record<string, string> = {
   ArrowUp: "Up",
   ArrowDown: "Down",
   Escape: "Esc",
-  // "+" separates the parts of a combination, so it cannot stand as a key.
+  // "+" separates the parts of a combo, so the plus key needs another name.
   "+": "Plus",
 };
 
@@ -31,12 +31,12 @@ const CODE_KEYS: Record<string, string> = {
 const UNUSABLE = new Set(["Process", "Unidentified", "Dead"]);
 const MODIFIERS = new Set(["Control", "Shift", "Alt", "Meta", "AltGraph", "CapsLock", "OS"]);
 
-/** Keys that never are a shortcut by themselves. */
+/** Whether the key is a modifier, which can't be a shortcut by itself. */
 export const isModifier = (key: string): boolean => MODIFIERS.has(key);
 
 /**
- * The key's value decides, so that every keyboard layout is respected. Where it is no plain letter or digit
- * (Alt types "®", an input method reports "Process"), the place of the key does.
+ * Returns the name of a key. Normally this is the key's value, so that every keyboard layout works. If the value
+ * isn't a letter or digit (Alt may type "®", and an input method reports "Process"), the key's position is used.
  */
 function keyName({ key, code }: KeyPress): string {
   if (/^[a-z0-9]$/i.test(key)) return key;
@@ -58,7 +58,7 @@ export const names = {
   combo(event: KeyPress): string {
     const key = keyName(event);
     const name = upper(NAMES[key] ?? key);
-    // Punctuation already tells that Shift is down: Shift+[ arrives as "{".
+    // Punctuation already includes Shift: Shift+[ arrives as "{".
     const shift = event.shiftKey && (name.length > 1 || /[A-Z0-9]/.test(name));
     return join(event.ctrlKey || event.metaKey, event.altKey, shift, name);
   },
@@ -72,7 +72,7 @@ export const names = {
   },
 };
 
-/** One spec or several, brought to the form in which key presses are named. */
+/** Returns one or several shortcuts in their normalised form. */
 export function combosOf(specs: KeySpec | undefined): string[] {
   const list = Array.isArray(specs) ? specs : [specs];
   return list.filter((spec) => !!spec).map((spec) => names.norm(String(spec)));

@@ -30,7 +30,7 @@ function upgrade(version = 1): void {
   if (version < 3) Keyboard.migrate3();
 }
 
-/** The user's keys in the browser's storage and in keymap files, with the upgrades of older ones. */
+/** Stores, exports and imports the user's shortcuts, and upgrades older ones. */
 export const store = {
   overrides: new Map(),
   migrationNotes: [],
@@ -39,7 +39,7 @@ export const store = {
 
   save() {
     const now = readStored();
-    // An older list is brought up to date as a whole.
+    // Stored shortcuts of an older version are ignored here, because they are upgraded as a whole.
     const others = now?.version === VERSION ? readOverrides(now.overrides) : null;
     Keyboard.overrides = shared.merge(Keyboard.overrides, others ?? undefined);
     const value = { version: VERSION, overrides: Object.fromEntries(Keyboard.overrides) };
@@ -53,7 +53,9 @@ export const store = {
     if (keymap) upgrade(keymap.version);
   },
 
-  /** Version 2 gave some keys to the commands that reveal properties: other commands hand them back. */
+  /**
+   * Version 2 reserved some keys for the commands that reveal properties. Removes these keys from all other commands.
+   */
   migrate() {
     Keyboard.migrationNotes = [];
     for (const [id, combos] of [...Keyboard.overrides]) {
@@ -72,7 +74,7 @@ export const store = {
     setTimeout(() => UI.toast(`Phím tắt: ${notes} ${why}`, "warn"), 1500);
   },
 
-  /** Version 3 merged the line tool into the brush; its keys stay and now choose the brush. */
+  /** Version 3 merged the line tool into the brush. The user's shortcuts for the line tool now select the brush. */
   migrate3() {
     const keys = Keyboard.overrides.get("tool.line");
     Keyboard.lineNote = keys?.length ? [...keys] : null;

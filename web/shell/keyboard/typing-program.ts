@@ -1,71 +1,87 @@
 /**
- * The programs with which most people type Vietnamese on Windows send no composition. They take a key away and send
- * Backspaces and new letters in its place, also to a page in which no text is being written: A and S arrive as A,
- * Backspace, "á". Whose a Backspace was shows only by what follows it.
+ * Handles input method programs for Vietnamese on Windows. Most of them send no composition events. They replace a
+ * key press by Backspaces and new letters, even if no text is being edited: typing A and S arrives as A, Backspace,
+ * "á".
+ *
+ * So a Backspace may come from the user or from such a program. Only the next key shows which. This is the number of
+ * milliseconds to wait for it.
  */
-const AT_ONCE = 30;
-/** Some select the letter in browsers instead, and write over it. */
+const REPLACEMENT_DELAY_MS = 30;
+/** Keys that may come from such a program. Some programs select the old letter with Shift+Left and overwrite it. */
 export const ERASING: readonly string[] = ["Backspace", "Shift+Backspace", "Shift+Left"];
-/** The key that was taken away is still let go of as itself, when the finger leaves it. */
-const LET_GO = 1000;
+/** Milliseconds. The program swallows a key press, but the key's release still arrives within this time. */
+const MAX_RELEASE_DELAY_MS = 1000;
 
-interface Waiting {
+interface DelayedCommand {
   run(): void;
   timer: ReturnType<typeof setTimeout>;
 }
 
-let waiting: Waiting[] = [];
-/** When the program last sent a letter to somewhere that is no text field. */
-let wrote = Number.NEGATIVE_INFINITY;
-const down = new Set<string>();
+let delayedCommands: DelayedCommand[] = [];
+/** Time at which the program last sent a letter although no text field had the focus. */
+let lastSentAt = Number.NEGATIVE_INFINITY;
+const pressedKeys = new Set<string>();
 
 const isForeign = (key: string): boolean => key.length === 1 && key > "\x7f";
 
-/** Such letters come from no place on the keyboard; some browsers don't tell which letter it is either. */
+/**
+ * Whether a program sent this letter. Such letters have no position on the keyboard, and some browsers don't even
+ * report the letter.
+ */
 function isSent({ key, code }: KeyboardEvent): boolean {
   return (!code && (key.length === 1 || key === "Unidentified")) || isForeign(key);
 }
 
-function drop(): void {
-  for (const { timer } of waiting) clearTimeout(timer);
-  waiting = [];
+function cancelDelayed(): void {
+  for (const { timer } of delayedCommands) clearTimeout(timer);
+  delayedCommands = [];
 }
 
-/** Runs what Backspace is for, unless the next letter shows that no finger pressed it. */
+/** Runs the command for Backspace, unless the next letter shows that a program sent the Backspace. */
 export function unlessReplaced(run: () => void): void {
-  const one: Waiting = {
+  const one: DelayedCommand = {
     run,
     timer: setTimeout(() => {
-      waiting = waiting.filter((other) => other !== one);
+      delayedCommands = delayedCommands.filter((other) => other !== one);
       run();
-    }, AT_ONCE),
+    }, REPLACEMENT_DELAY_MS),
   };
-  waiting.push(one);
+  delayedCommands.push(one);
 }
 
-/** Other input counts on what was asked for before it. */
+/** Runs delayed commands at once, because the next input may depend on them. */
 export function finishWaiting(): void {
-  const due = waiting;
-  drop();
+  const due = delayedCommands;
+  cancelDelayed();
   for (const { run } of due) run();
 }
 
-/** True when the key press is part of what the program sends in place of a key; the Backspaces before it are too. */
+/**
+ * Whether the key press was sent by an input method program as a replacement. If so, the Backspaces before it are
+ * cancelled.
+ */
 export function isReplacement(event: KeyboardEvent): boolean {
   const { key, timeStamp, ctrlKey, altKey, metaKey } = event;
   if (ctrlKey || altKey || metaKey || !isSent(event)) return false;
-  const goesOn = waiting.length > 0 || timeStamp - wrote < AT_ONCE;
+  const goesOn = delayedCommands.length > 0 || timeStamp - lastSentAt < REPLACEMENT_DELAY_MS;
   if (!goesOn && key.length === 1 && !isForeign(key)) return false;
-  drop();
-  wrote = timeStamp;
+  cancelDelayed();
+  lastSentAt = timeStamp;
   return goesOn;
 }
 
-/** Keeps the book of pressed keys. True when a key is let go of that the program had taken away. */
+/**
+ * Keeps track of pressed keys. Returns true if a key is released whose press was swallowed by an input method
+ * program.
+ */
 export function wasTakenAway({ type, code, timeStamp }: KeyboardEvent): boolean {
-  if (type === "keydown") down.add(code);
-  else if (!down.delete(code) && /^(Key|Digit|Bracket)/.test(code) && timeStamp - wrote < LET_GO) {
-    wrote = Number.NEGATIVE_INFINITY;
+  if (type === "keydown") pressedKeys.add(code);
+  else if (
+    !pressedKeys.delete(code) &&
+    /^(Key|Digit|Bracket)/.test(code) &&
+    timeStamp - lastSentAt < MAX_RELEASE_DELAY_MS
+  ) {
+    lastSentAt = Number.NEGATIVE_INFINITY;
     return true;
   }
   return false;
