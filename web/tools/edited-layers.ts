@@ -16,46 +16,49 @@ export function hasSize(layer: Layer): boolean {
   return Renderer.layerSize(layer).w > 0;
 }
 
-/** Hidden and locked layers keep their place. */
+/** Whether a tool may change the layer. Hidden and locked layers can't be changed. */
 export function editable(layer: Layer | null | undefined): layer is Layer {
   return !!layer && !layer.locked && layer.visible !== false && hasSize(layer);
 }
 
 export const editableSelection = () => App.getSelectedLayers().filter(editable);
 
-/** Answers the layer to move instead of one that follows it. */
+/** Returns the layer that must be moved instead of `layer`, for example because `layer` follows it. */
 export interface Leader extends Ordered {
   of(layer: Layer): Layer | undefined;
 }
 export const leaders = new OrderedList<Leader>("Di chuyển");
 
-/** What has to be moved so that these layers do, each once. */
+/** Returns the layers to move so that the given ones move, each only once. */
 export const leadersOf = (layers: readonly Layer[]): Layer[] => [
   ...new Set(layers.map((layer) => leaders.first((leader) => leader.of(layer)) ?? layer)),
 ];
 
-/** After every change of a drag on the picture. */
+/** Call this after every change during a drag on the picture. */
 export function changedOnCanvas(): void {
   History.announce({ source: "canvas" });
   Renderer.request();
 }
 
-/** The same where layers were only moved, turned or scaled. */
+/**
+ * Call this instead of `changedOnCanvas` if layers were only moved, rotated or scaled. The picture is then updated
+ * faster.
+ */
 export const movedOnCanvas = (): void => History.announce({ source: "canvas", places: true });
 
-/** "Xoay lớp", or "Xoay 3 lớp". */
+/** Returns a label for undo steps, such as "Xoay lớp" or "Xoay 3 lớp". */
 export const countLabel = (verb: string, count: number) =>
   count > 1 ? `${verb} ${count} lớp` : `${verb} lớp`;
 
 export const number = (layer: Layer, prop: string) => Anim.valueRaw(layer, prop, now()) as number;
 export const pair = (layer: Layer, prop: string) => Anim.valueRaw(layer, prop, now()) as [number, number];
 
-/** Ends the undo step of a drag; `why` when the pointer was not let go. */
+/** Ends the undo step of a drag. `why` is set if the pointer wasn't released normally. */
 export function endStep(tx: HistoryTx | undefined, why?: DragBreak, change?: ProjectChange): void {
   if (why === "cancel") tx?.takeBack();
   else tx?.commit(change && { change });
 }
 
-/** The same for a drag that has only moved, turned or scaled layers. */
+/** Ends the undo step of a drag that has only moved, rotated or scaled layers. */
 export const endMove = (tx: HistoryTx | undefined, why?: DragBreak): void =>
   endStep(tx, why, { structure: true, places: true });

@@ -1,27 +1,37 @@
 import { at, invMat, type Point, pairOf } from "../core/geometry";
 
-/** Handles reach into a thing from all sides, but never over more of it than this: the rest moves it. */
-const MOST = 1 / 4;
+/** Maximum share of an object's side that its handles may cover. The rest is for moving the object. */
+const MAX_HANDLE_SHARE = 1 / 4;
 
-/** For the width and the height of a frame: how far a point lies inside, and whether handles still reach there. */
-function depths([a, b, , d]: readonly Point[], point: Point, reach: number) {
+/**
+ * Returns for width and height how far a point lies inside the frame, whether it is out of the handles' reach, and
+ * whether the frame is small.
+ */
+function depthsInFrame([a, b, , d]: readonly Point[], point: Point, reach: number) {
   const [u, v] = at(invMat([b!.x - a!.x, b!.y - a!.y, d!.x - a!.x, d!.y - a!.y, a!.x, a!.y]), pairOf(point));
   const side = (share: number, end: Point) => {
     const length = Math.hypot(end.x - a!.x, end.y - a!.y);
     const depth = Math.min(share, 1 - share) * length;
-    return { depth, isDeep: depth > Math.min(reach, length * MOST), isSmall: length * MOST < reach };
+    return {
+      depth,
+      isDeep: depth > Math.min(reach, length * MAX_HANDLE_SHARE),
+      isSmall: length * MAX_HANDLE_SHARE < reach,
+    };
   };
   return [side(u, b!), side(v, d!)];
 }
 
-/** Whether a point inside the frame, given by its corners on the stage, is too far from them to pull one. */
+/**
+ * Whether a point inside the frame is too far from the corners to grab one. The frame is given by its corners in the
+ * viewer.
+ */
 export function isPastCorners(frame: readonly Point[], point: Point, reach: number): boolean {
-  const sides = depths(frame, point, reach);
+  const sides = depthsInFrame(frame, point, reach);
   return sides.every(({ depth }) => depth >= 0) && sides.some(({ isDeep }) => isDeep);
 }
 
-/** Whether a point is the middle of a thing so small that its edges would take all of it. */
+/** Whether a point lies in the middle of an object so small that its edges would otherwise cover it completely. */
 export function isMiddleOfSmall(frame: readonly Point[], point: Point, reach: number): boolean {
-  const sides = depths(frame, point, reach);
+  const sides = depthsInFrame(frame, point, reach);
   return sides.every(({ isDeep }) => isDeep) && sides.some(({ isSmall }) => isSmall);
 }

@@ -1,4 +1,4 @@
-/** The tools, in load order. */
+/** Loads the tools in the right order. */
 import "./select";
 import "./rotate";
 import "./anchor";

@@ -17,8 +17,8 @@ import {
 import { type Turning, TurnMeter, turnAll, turning } from "./turning";
 
 const YELLOW = "#ffd45c";
-/** Closer to the anchor, the pointer's angle means nothing. */
-const DEAD_ZONE = 3;
+/** Pixels around the anchor in which the pointer's angle is too inexact to be used. */
+const DEAD_ZONE_PX = 3;
 
 interface Rotation {
   tx: HistoryTx;
@@ -43,7 +43,7 @@ function onPointerDown(event: ToolEvent): void {
     layers = [hit];
   }
   const center = Renderer.anchorWorld(layers[0], now());
-  if (Math.hypot(event.x - center.x, event.y - center.y) < DEAD_ZONE) return;
+  if (Math.hypot(event.x - center.x, event.y - center.y) < DEAD_ZONE_PX) return;
   const press = { x: event.x, y: event.y };
   drag = {
     tx: History.begin(countLabel("Xoay", layers.length)),
@@ -120,7 +120,7 @@ function drawProtractor(ctx: CanvasRenderingContext2D, viewer: ViewerApi, state:
   drawLabel(ctx, viewer, p, state);
 }
 
-/** Beside the pointer, and never out of the picture's stage. */
+/** Draws the angle next to the pointer, but always inside the viewer. */
 function drawLabel(
   ctx: CanvasRenderingContext2D,
   viewer: ViewerApi,

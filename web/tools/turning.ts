@@ -6,12 +6,12 @@ import { now, number } from "./edited-layers";
 
 const FULL_TURN = Math.PI * 2;
 
-/** A layer that turns with others, each about its own anchor. */
+/** A layer that is rotated around its own anchor, possibly together with others. */
 export interface Turning {
   layer: Layer;
-  /** Rotation when the drag began. */
+  /** Rotation in degrees when the drag began. */
   r0: number;
-  /** −1 under a mirrored parent, so that the layer still turns with the pointer. */
+  /** −1 if the parent mirrors the layer, so that the layer still rotates in the pointer's direction. */
   sign: 1 | -1;
 }
 
@@ -20,7 +20,10 @@ export function turning(layer: Layer): Turning {
   return { layer, r0: number(layer, "rotation"), sign: a * d - b * c < 0 ? -1 : 1 };
 }
 
-/** Turns all layers by one angle; with a step, the main one lands on its multiples. Returns the angle used. */
+/**
+ * Rotates all layers by the same angle. With a `step`, the rotation of `main` snaps to its multiples. Returns the
+ * applied angle in degrees.
+ */
 export function turnAll(items: readonly Turning[], main: Turning, degrees: number, step: number): number {
   let angle = degrees;
   if (step) {
@@ -31,7 +34,7 @@ export function turnAll(items: readonly Turning[], main: Turning, degrees: numbe
   return angle;
 }
 
-/** Adds up the pointer's way around a centre, so that full turns count. */
+/** Measures the angle by which the pointer has moved around a centre. Full turns add up. */
 export class TurnMeter {
   #last: number;
   #sum = 0;
@@ -47,7 +50,7 @@ export class TurnMeter {
     return Math.atan2(y - this.center.y, x - this.center.x);
   }
 
-  /** The angle so far in degrees. */
+  /** Returns the total angle in degrees. */
   move(to: Point): number {
     const angle = this.#angle(to);
     const step = angle - this.#last;

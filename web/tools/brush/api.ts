@@ -12,7 +12,7 @@ import type { TipImage } from "./engine/tip-image";
 
 export type { BrushParams, BrushTip } from "./engine/params";
 
-/** Both tools paint with the same engine, each with parameters of its own. */
+/** Brush and eraser share one engine. Each has its own parameters. */
 export type BrushKind = "brush" | "eraser";
 
 export interface BrushPreset extends Ordered {
@@ -30,80 +30,91 @@ export type BrushPresetDef = Partial<Omit<BrushPreset, "params">> & {
 };
 
 export interface StrokeOptions {
-  /** Bitmap pixels for each composition pixel. */
+  /** Number of bitmap pixels per composition pixel. */
   unit?: number;
   color?: string;
-  /** Of the stroke's random sequence. */
+  /** Seed for the stroke's random numbers. */
   seed?: number;
-  /** Where the stroke before on the same layer ended: a click with Ctrl joins it. */
+  /** End of the previous stroke on the same layer. A click with Ctrl draws a line from there. */
   lineFrom?: Point | null;
   alphaLock?: boolean;
-  /** Where can be painted, in whole pixels; by default on the bitmap. */
+  /** The area that can be painted, in whole pixels. By default the whole bitmap. */
   room?: Box;
-  /** Told in advance where the finished stroke will lie, as it grows. */
+  /** Called while the stroke grows, with the area that the finished stroke will cover. */
   touch?(box: Box): void;
-  /** Takes the finished stroke, in pieces that don't overlap; by default it is put into the bitmap. */
+  /** Receives the finished stroke in pieces that don't overlap. By default the stroke is drawn into the bitmap. */
   paint?(box: Box, pieces: Iterable<PaintPiece>): void;
 }
 
-/** What was held and measured with a sample of the pointer. */
+/** Keys and pen values at one sample of the pointer. */
 export interface StrokeMods {
-  /** A straight line. */
+  /** Draws a straight line. */
   ctrl?: boolean;
-  /** More smoothing; with `ctrl`, the angle goes by steps. */
+  /** Smooths more. Together with `ctrl`, the line's angle snaps to steps. */
   shift?: boolean;
-  /** A size factor; 0 or none: the sample has no reading. */
+  /** A factor for the size. 0 or undefined if the pen reported no pressure. */
   pressure?: number;
   penUp?: boolean;
-  /** 0 to 1, and its direction in radians. */
+  /** How far the pen is tilted, from 0 to 1. `az` is the direction in radians. */
   tilt?: number;
   az?: number;
 }
 
-/** One drag of the brush or the eraser. Positions are bitmap pixels, times milliseconds. */
+/**
+ * A stroke of the brush or the eraser, from press to release. Positions are pixels of the bitmap, times milliseconds.
+ */
 export interface Stroke extends LiveStroke {
   readonly p: BrushParams;
   readonly color: string;
   readonly sizePx: number;
   readonly erase: boolean;
   readonly mode: "free" | "line";
-  /** The smoothed path, and what is drawn: the same, or the ends of a straight line. */
+  /** The smoothed path. */
   readonly free: readonly PathPoint[];
   readonly pts: readonly PathPoint[];
-  /** The last point of the finished stroke. */
+  /** Last point of the finished stroke. */
   readonly endPt: Point | null;
-  /** The tip that follows the pointer on its string. */
+  /** Position of the brush tip, which lags behind the pointer as if on a string. */
   readonly brush: Point | null;
   readonly lastMods: StrokeMods;
   down(x: number, y: number, t: number, mods?: StrokeMods): void;
   move(x: number, y: number, t: number, mods?: StrokeMods): void;
-  /** Puts the stroke into the bitmap; the box that it changed, null when it painted nothing. */
+  /** Ends the stroke and draws it into the bitmap. Returns the changed area, or null if nothing was painted. */
   up(x: number, y: number, t: number, mods?: StrokeMods): Box | null;
-  /** Ends the stroke; the bitmap stays as it was. */
+  /** Ends the stroke without changing the bitmap. */
   cancel(): void;
-  /** Draws a lagging tip towards a resting pointer by the factor `k`; true when there is something new to see. */
+  /**
+   * Moves a lagging brush tip towards the resting pointer by the fraction `k` of the distance. Returns whether the
+   * preview has changed.
+   */
   settle(k?: number): boolean;
-  /** How strongly the path is smoothed with these keys. */
+  /** Returns how strongly the path is smoothed while these keys are held. */
   _effSmooth(mods: StrokeMods): number;
-  /** Where the preview has changed since it was last asked. */
+  /** Returns the area of the preview that has changed since the previous call. */
   take(): Box | null;
 }
 
-/** Helps with the brush or the eraser, and is asked in order before they paint. */
+/** A feature that assists with the brush or the eraser. Assistants are asked in order before the tool paints. */
 export interface BrushAssistant extends Ordered {
-  /** Takes the press: it then owns the drag to its end. */
+  /** May handle the press. The returned object then receives the whole drag. */
   press?(event: ToolEvent, kind: BrushKind): PressOwner | null | undefined;
-  /** Wants the drag when the pointer is held still: after how long, and how far it may stray meanwhile. */
+  /**
+   * May take over the drag if the pointer is held still. Returns after what time, and how far the pointer may move
+   * meanwhile.
+   */
   hold?(event: ToolEvent, kind: BrushKind): HoldWish | null | undefined;
-  /** Draws on the picture; true when the brush's own cursor is not needed. */
+  /** Draws over the picture. Returns true to hide the brush's own cursor. */
   draw?(ctx: CanvasRenderingContext2D, viewer: ViewerApi, kind: BrushKind): boolean;
 }
 
 export interface HoldWish {
   ms: number;
-  /** Pixels of the stage. */
+  /** Tolerated movement in pixels of the viewer. */
   slop: number;
-  /** The stroke is taken back without a trace, and the drag goes on here. */
+  /**
+   * Called when the pointer was held still. The stroke so far is removed without an undo step, and the returned
+   * object receives the rest of the drag.
+   */
   take(): PressOwner;
 }
 
@@ -111,65 +122,68 @@ export interface BrushApi {
   DEFAULTS: Readonly<BrushParams>;
   LIMITS: Readonly<Record<NumericParam, readonly [min: number, max: number]>>;
   SHIFT_SMOOTH_DEF: number;
-  /** The tool options that hold four of the parameters. */
+  /** The keys of the tool options that store four of the parameters. */
   OPT: Readonly<Record<BrushKind, Readonly<Record<"size" | "opacity" | "smooth" | "hardness", string>>>>;
   presets: OrderedList<BrushPreset>;
   cur: Record<BrushKind, BrushParams>;
-  /** The preset applied last; "default" is the plain one. */
+  /** Id of the preset that was applied last. "default" means the default parameters. */
   activeId: Record<BrushKind, string>;
-  /** The parameters were edited since. */
+  /** Whether the parameters were changed since the preset was applied. */
   dirty: Record<BrushKind, boolean>;
 
-  /** What the pen does. The settings for touch devices write here. */
+  /** What the pen's values control. The touch settings write these fields. */
   usePressure: boolean;
   pressureOpacity: boolean;
   useTilt: boolean;
-  /** Only false keeps the pressure from changing the size. */
+  /** Pressure changes the size unless this is exactly false. */
   _sizeByPressure?: boolean;
   pressureCfg: PressureCurve;
 
   norm(params?: unknown): BrushParams;
   compOp(blend: string): GlobalCompositeOperation;
   clone(params: BrushParams): BrushParams;
-  /** The parameters that count now. */
+  /** Returns the current parameters. */
   get(kind: BrushKind): BrushParams;
   set<K extends keyof BrushParams>(kind: BrushKind, key: K, value: BrushParams[K]): void;
   apply(kind: BrushKind, params?: unknown, id?: string): void;
   reset(kind: BrushKind): void;
   kindOfTool(): BrushKind;
-  /** The size factor of a raw pen pressure. */
+  /** Converts the pressure that the pen reports into a size factor. */
   mapPressure(raw: number, curve?: PressureCurve): number;
-  /** How much Shift smooths, 0 to 100, and the strength that it gives. */
+  /**
+   * How much the Shift key smooths, as set by the user (0 to 100). `shiftEff` converts this level into the strength
+   * that is applied.
+   */
   shiftSmooth(): number;
   shiftEff(level: number): number;
   setShiftSmooth(level: unknown): void;
 
-  /** The entry of a tip's picture; asking for it starts loading it. */
+  /** Returns the picture of an image tip. The first call starts loading it. */
   tipImage(data: string): TipImage;
   tipReady(data: string): boolean;
 
   stroke(bitmap: Bitmap, params: unknown, options?: StrokeOptions): Stroke;
-  /** Paints a whole stroke through the points. */
+  /** Paints a complete stroke through the given points. */
   renderPoints(
     bitmap: Bitmap,
     points: readonly { x: number; y: number; t?: number }[],
     params: unknown,
     options?: StrokeOptions & { mods?: StrokeMods },
   ): { box: Box | null; stroke: Stroke };
-  /** Replaces the canvas' content by a sample of the brush. */
+  /** Replaces the canvas content by a sample stroke. */
   previewStroke(
     canvas: HTMLCanvasElement | Bitmap,
     params: unknown,
     options?: { color?: string; under?: string },
   ): void;
 
-  /** The end of the last stroke, in pixels of that layer's bitmap. */
+  /** End of the last stroke, in pixels of the layer's bitmap. */
   lastEnd: { layerId: string; x: number; y: number } | null;
   makeTool(kind: BrushKind): Partial<ToolDef>;
   optionsFor(kind: BrushKind): SchemaItem[];
 }
 
-/** Helpers that may take over a press with the brush. */
+/** Features that may handle presses with the brush or the eraser. */
 export const brushAssistants = new OrderedList<BrushAssistant>("Trợ giúp cọ");
 
 declare module "../../core/app" {
@@ -184,11 +198,11 @@ declare module "../../core/events" {
     "brush:presets": { id?: string; removed?: boolean; fav?: boolean; imported?: number };
     "brush:changed": { kind?: BrushKind; key?: string; preset?: string; all?: boolean };
     "brush:tipready": { data: string };
-    /** A drag of the brush or the eraser has reached its release; the box is null when it changed nothing. */
+    /** The user finished a stroke. `box` is null if nothing has changed. */
     "brush:stroke": { kind: BrushKind; box: Box | null; layerId: string; stroke: Stroke };
   }
 }
 
-/** The brush engine and its two tools; implemented by the files of this folder. */
+/** The brush engine and its two tools. The files of this folder fill this object. */
 export const Brush = {} as BrushApi;
 App.Brush = Brush;

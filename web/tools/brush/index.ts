@@ -39,7 +39,7 @@ tools.add({
   shortcut: "E",
   group: "draw",
   order: 31,
-  // Alt alone moves the view.
+  // Alt alone pans the view, so the eraser needs Ctrl as well.
   usesAlt: ({ ctrlKey, metaKey }) => ctrlKey || metaKey,
   options: Brush.optionsFor("eraser"),
   hint: "Kéo để tẩy lớp vẽ / ảnh PNG đang chọn (ảnh tự thành lớp vẽ) • Shift: mượt • Ctrl: tẩy thẳng • Alt+Ctrl kéo: đổi cỡ / độ cứng tẩy",

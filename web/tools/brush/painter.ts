@@ -7,14 +7,14 @@ import { Draw, type PaintEdit } from "../../layers/drawing/api";
 import { Brush, type BrushKind, type Stroke } from "./api";
 import { PenReader } from "./pen";
 
-const TICK = 16;
-/** So long the pointer rests before a lagging tip comes after it. */
-const REST = 70;
-const MOVED = 0.001;
+const TICK_MS = 16;
+/** Milliseconds the pointer must rest before a lagging brush tip follows. */
+const REST_MS = 70;
+const MIN_TIP_MOVE = 0.001;
 
 const timeOf = ({ raw }: ToolEvent) => raw.timeStamp || performance.now();
 
-/** One stroke from press to release, inside one paint edit. */
+/** A stroke from press to release, recorded as one edit of the drawing. */
 export class Painter {
   readonly stroke: Stroke;
   readonly #edit: PaintEdit;
@@ -48,7 +48,7 @@ export class Painter {
     const { x, y } = this.#placeOf(press);
     this.stroke.down(x, y, timeOf(press), this.#pen.read(press, "press"));
     for (const type of ["keydown", "keyup"] as const) window.addEventListener(type, this.#key, true);
-    this.#timer = setInterval(this.#settle, TICK);
+    this.#timer = setInterval(this.#settle, TICK_MS);
     this.#show();
   }
 
@@ -62,7 +62,7 @@ export class Painter {
     Renderer.request(this.#change);
   }
 
-  /** Ctrl and Shift change the stroke at once, also while the pointer rests. */
+  /** Applies Ctrl and Shift immediately, even if the pointer rests. */
   readonly #key = ({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): void => {
     if (!["Control", "Shift", "Meta"].includes(key)) return;
     const { x, y } = Draw.toLocal(this.layer, this.#last.x, this.#last.y);
@@ -74,13 +74,13 @@ export class Painter {
   readonly #settle = (): void => {
     const { stroke } = this;
     const smooth = stroke._effSmooth(stroke.lastMods);
-    if (smooth <= 0 || performance.now() - this.#movedAt <= REST) return;
+    if (smooth <= 0 || performance.now() - this.#movedAt <= REST_MS) return;
     if (stroke.settle(0.18 + 0.2 * (1 - smooth / 100))) this.#show();
   };
 
   move(event: ToolEvent): void {
     const moved = Math.hypot(event.x - this.#last.x, event.y - this.#last.y);
-    if (moved > MOVED) this.#movedAt = performance.now();
+    if (moved > MIN_TIP_MOVE) this.#movedAt = performance.now();
     this.#last = event;
     const { x, y } = this.#placeOf(event);
     this.stroke.move(x, y, timeOf(event), this.#pen.read(event, "move"));
@@ -95,7 +95,7 @@ export class Painter {
     this.#show();
   }
 
-  /** Without an event, at the last place that the pointer was seen. */
+  /** Finishes the stroke. Without a release event, it ends at the last known position of the pointer. */
   finish(release?: ToolEvent): void {
     const { kind, layer, stroke } = this;
     const event = release ?? this.#last;
@@ -113,12 +113,12 @@ export class Painter {
     const { color, sizePx, p, pts, endPt } = this.stroke;
     edit.stroke = { erase: edit.erase, color, sizePx, opacity: p.opacity, points: pts };
     const { x, y } = edit.shift ?? { x: 0, y: 0 };
-    // Before the end, so that it moves when the bitmap gets another frame.
+    // Set this before the edit ends. Ending it may resize the bitmap and then also shifts this position.
     if (endPt) Brush.lastEnd = { layerId: this.layer.id, x: endPt.x - x, y: endPt.y - y };
     Draw.end(edit, edit.erase ? "Tẩy" : "Nét cọ");
   }
 
-  /** Takes the stroke back without a trace. */
+  /** Removes the stroke without an undo step. */
   discard(): void {
     this.stroke.cancel();
     this.#leave();

@@ -5,27 +5,36 @@ import { clamp } from "./engine/params";
 
 export type Phase = "press" | "move" | "release";
 
-/** What a pen counts as before it has reported any force. */
-const LIGHT = 0.15;
-/** A pen leans this much in every hand; from here on it is tilted, and lies flat that much further. */
-const LEANING = 15;
-const FLAT = 50;
-/** With the Shift key of the screen a tap means a line and a drag a smooth stroke: pixels of the stage between them. */
-const TAP = 6;
+/** Pressure (0 to 1) that is assumed until the pen reports one. */
+const FIRST_PRESSURE = 0.15;
+/**
+ * Degrees. Every hand holds a pen slightly tilted, so smaller angles don't count as tilt. The pen lies flat `FLAT_TILT_DEGREES`
+ * degrees beyond this angle.
+ */
+const NATURAL_TILT_DEGREES = 15;
+const FLAT_TILT_DEGREES = 50;
+/**
+ * Pixels of the viewer. With the on-screen Shift key, a shorter movement draws a line and a longer one a smooth
+ * stroke.
+ */
+const MAX_TAP_PX = 6;
 
 const isPen = ({ raw }: ToolEvent) => (raw as PointerEvent).pointerType === "pen";
 
-/** Reads the keys and the pen of one stroke. */
+/** Reads the pressed keys and the pen's values during one stroke. */
 export class PenReader {
-  /** The last size factor; null before the first reading. */
+  /** The last size factor; null before the first value. */
   pressure: number | null = null;
   #even: number | null = null;
   #tap: { sx: number; sy: number; dragged: boolean } | null = null;
 
-  /** Pens report no force at the first touch, in gaps, and a wrong one when they lift: the last reading stands. */
+  /**
+   * Returns the size factor for the pen's pressure. At the first contact and in gaps pens report no pressure, and a
+   * wrong one when they are lifted. In these cases the last value is kept.
+   */
   #force({ pressure }: ToolEvent, phase: Phase): number {
     if (phase === "release" || !(pressure > 0) || !Number.isFinite(pressure)) {
-      return this.pressure ?? Brush.mapPressure(LIGHT);
+      return this.pressure ?? Brush.mapPressure(FIRST_PRESSURE);
     }
     const k = 1 - (0.85 * clamp(Brush.pressureCfg.smooth, 0, 100)) / 100;
     this.#even = this.#even === null ? pressure : this.#even + (pressure - this.#even) * k;
@@ -33,10 +42,10 @@ export class PenReader {
     return this.pressure;
   }
 
-  /** The Shift key of the screen alone; true while the press is still a tap. */
+  /** Whether the press is still a tap. Only used with the on-screen Shift key. */
   #tapping({ sx, sy }: ToolEvent, phase: Phase): boolean {
     if (phase === "press" || !this.#tap) this.#tap = { sx, sy, dragged: false };
-    if (Math.hypot(sx - this.#tap.sx, sy - this.#tap.sy) > TAP) this.#tap.dragged = true;
+    if (Math.hypot(sx - this.#tap.sx, sy - this.#tap.sy) > MAX_TAP_PX) this.#tap.dragged = true;
     return !this.#tap.dragged;
   }
 
@@ -47,7 +56,7 @@ export class PenReader {
     if (pen && phase === "release") mods.penUp = true;
     const { tiltX, tiltY } = event;
     if (pen && Brush.useTilt && (tiltX || tiltY)) {
-      mods.tilt = clamp((Math.hypot(tiltX, tiltY) - LEANING) / FLAT, 0, 1);
+      mods.tilt = clamp((Math.hypot(tiltX, tiltY) - NATURAL_TILT_DEGREES) / FLAT_TILT_DEGREES, 0, 1);
       mods.az = Math.atan2(tiltY, tiltX);
     }
     const keys = App.Touch?.on ? App.Touch.mods : undefined;

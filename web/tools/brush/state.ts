@@ -16,7 +16,7 @@ import {
 import { tipImage, tipReady } from "./engine/tip-image";
 
 const SHIFT_KEY = "svl.brush.shiftSmooth";
-const ERASER = { blend: "erase", size: 30 } as const;
+const ERASER_DEFAULTS = { blend: "erase", size: 30 } as const;
 const DEFAULT_ORDER = 100;
 
 const MIRRORED = ["size", "opacity", "smooth", "hardness"] as const;
@@ -25,7 +25,9 @@ const isMirrored = (key: string): key is Mirrored => (MIRRORED as readonly strin
 
 const given = (value: unknown) => value !== undefined && value !== null && value !== "";
 
-/** The parameters of both tools. Four of them live in the tool options, where every panel writes them. */
+/**
+ * The parameters of brush and eraser. Four of them are stored in the tool options, which panels can edit directly.
+ */
 export const parameters = {
   DEFAULTS,
   LIMITS,
@@ -40,7 +42,7 @@ export const parameters = {
     },
   },
   presets: new OrderedList<BrushPreset>("Cọ"),
-  cur: { brush: norm(), eraser: norm(ERASER) },
+  cur: { brush: norm(), eraser: norm(ERASER_DEFAULTS) },
   activeId: { brush: "default", eraser: "default" },
   dirty: { brush: false, eraser: false },
 
@@ -82,7 +84,7 @@ export const parameters = {
     App.emit("brush:changed", { kind, preset: Brush.activeId[kind], all: true });
   },
 
-  reset: (kind) => Brush.apply(kind, kind === "eraser" ? ERASER : {}),
+  reset: (kind) => Brush.apply(kind, kind === "eraser" ? ERASER_DEFAULTS : {}),
   kindOfTool: () => (App.state.tool === "eraser" ? "eraser" : "brush"),
 
   mapPressure: (raw, curve = Brush.pressureCfg) => mapPressure(raw, curve),
@@ -103,7 +105,7 @@ export const parameters = {
   },
 } satisfies Partial<BrushApi>;
 
-/** The level that the last session left. */
+/** Restores the level that was set in the last session. */
 export function recallShiftSmooth(): void {
   const level = stored.read(SHIFT_KEY);
   if (given(level) && Number.isFinite(Number(level))) {

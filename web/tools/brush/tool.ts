@@ -7,7 +7,7 @@ import { Draw } from "../../layers/drawing/api";
 import { Brush, type BrushApi, type BrushKind, brushAssistants, type HoldWish } from "./api";
 import { Painter } from "./painter";
 
-/** The string between the pointer and the tip that lags behind it. */
+/** Draws a line from the pointer to the brush tip that lags behind it. */
 function drawString(ctx: CanvasRenderingContext2D, viewer: ViewerApi, { layer, stroke }: Painter): void {
   const smooth = stroke._effSmooth(stroke.lastMods);
   if (!stroke.brush || stroke.mode !== "free" || smooth <= 0 || !viewer.mouse || !layer.rt.canvas) return;
@@ -30,7 +30,7 @@ function drawString(ctx: CanvasRenderingContext2D, viewer: ViewerApi, { layer, s
   ctx.restore();
 }
 
-/** A press that may turn into something else when it is held still. */
+/** A press that an assistant takes over if the pointer is held still. */
 interface Hold {
   press: ToolEvent;
   wish: HoldWish;
@@ -39,7 +39,7 @@ interface Hold {
 
 function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
   let painter: Painter | null = null;
-  /** Who has taken the drag instead of the brush. */
+  /** The assistant that handles the current drag instead of the brush. */
   let helper: PressOwner | null | undefined = null;
   let hold: Hold | null = null;
 
@@ -68,7 +68,7 @@ function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
     if (owner) end(owner);
   };
 
-  // Another tool in mid-stroke: the stroke was not meant.
+  // If the user selects another tool during a stroke, the stroke is removed.
   App.on("drag:interrupt", (by) => {
     if (by?.tool) discard();
   });
@@ -102,7 +102,7 @@ function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
 
     onCancel(why) {
       stop((owner) => owner.end?.(why));
-      // What the drag painted on may have left the document.
+      // The layer may no longer be part of the document.
       if (why === "interrupt" && painter && App.findLayer(painter.layer.id) === painter.layer)
         painter.finish();
       else discard();
@@ -123,7 +123,7 @@ function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
   };
 }
 
-/** The rows of the tools panel; the first four write the parameters that every panel shows. */
+/** Returns the options for the tools panel. The first four edit the same parameters as the brush panel. */
 function optionsFor(kind: BrushKind): ReturnType<BrushApi["optionsFor"]> {
   const eraser = kind === "eraser";
   const row = (key: "size" | "opacity" | "smooth" | "hardness", label: string, more: object) => {

@@ -19,12 +19,12 @@ import {
 import { TurnMeter, turnAll, turning } from "../turning";
 import type { HandleHit } from "./handles";
 
-/** Smaller movements are a tap. */
-const TAP = 2;
+/** Pixels. Shorter movements count as a click. */
+const MAX_CLICK_PX = 2;
 
 export interface Drag {
   move(event: ToolEvent): void;
-  /** Ends the drag and its undo step; `why` when the pointer was not let go. */
+  /** Ends the drag and its undo step. `why` is set if the pointer wasn't released normally. */
   end(why?: DragBreak): void;
 }
 
@@ -32,18 +32,21 @@ interface Moving {
   layer: Layer;
   pos0: [number, number];
   inverse: Matrix;
-  /** Where the picture shows it, whatever its own position is. */
+  /** The layer's position in the picture, including expressions and other influences. */
   shown: readonly number[];
 }
 
 const shownAt = (layer: Layer): readonly number[] => [...Renderer.layerState(layer, now()).pos];
-const isSame = (a: readonly number[], b: readonly number[]) =>
+const isSamePosition = (a: readonly number[], b: readonly number[]) =>
   a.every((at, i) => Math.abs(at - b[i]!) < 1e-6);
 
-/** Where something else decides of a layer's place, a drag would seem to have failed. */
+/**
+ * Tells the user if a layer didn't move because something else determines its position, for example an expression.
+ */
 function tellUnmoved(items: readonly Moving[]): void {
   const layer = items.find(
-    ({ layer, pos0, shown }) => !isSame(pair(layer, "pos"), pos0) && isSame(shownAt(layer), shown),
+    ({ layer, pos0, shown }) =>
+      !isSamePosition(pair(layer, "pos"), pos0) && isSamePosition(shownAt(layer), shown),
   )?.layer;
   if (!layer) return;
   const cause = stateModifiers.first(
@@ -53,13 +56,17 @@ function tellUnmoved(items: readonly Moving[]): void {
   UI.toast(`“${layer.name}” không dời theo tay kéo: vị trí của lớp do ${by} quyết định`, "warn");
 }
 
-/** Whether the layer comes along with another one: moved itself as well, it would run ahead of the pointer. */
+/**
+ * Whether the layer is moved by another of the moved layers. If it were moved itself too, it would move twice as far.
+ */
 const isCarried = (layer: Layer, moved: readonly Layer[]): boolean =>
   Renderer.carriersOf(layer, now()).some((carrier) => moved.includes(carrier));
 
 /**
- * Moves layers with the pointer, each in its parent's space. `tap` is the selection to make when the
- * pointer never moved: a layer id, null for none, undefined to leave it.
+ * Moves layers with the pointer, each in the coordinates of its parent.
+ *
+ * `tap` is the selection for a press without movement: a layer id, null to deselect, or undefined to keep the
+ * selection.
  */
 export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null): Drag {
   const tx = History.begin("Di chuyển lớp");
@@ -76,7 +83,7 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
   return {
     move(event) {
       let [dx, dy] = [event.x - start.x, event.y - start.y];
-      moved ||= Math.hypot(dx, dy) * App.Viewer.zoom >= TAP;
+      moved ||= Math.hypot(dx, dy) * App.Viewer.zoom >= MAX_CLICK_PX;
       if (!moved) return;
       if (event.shift) {
         if (Math.abs(dx) > Math.abs(dy)) dy = 0;
@@ -95,7 +102,7 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
   };
 }
 
-/** Scales or turns all selected layers, each about its own anchor. */
+/** Scales or rotates all selected layers, each around its own anchor. */
 export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit): Drag {
   const layers = editableSelection();
   const tx = History.begin(countLabel(mode === "rot" ? "Xoay" : "Đổi tỉ lệ", layers.length));

@@ -6,8 +6,8 @@ import { Renderer } from "../../engine/renderer/api";
 import { editable, hasSize, now } from "../edited-layers";
 import { isPastCorners } from "../grip";
 
-const REACH = 9;
-const KNOB_DISTANCE = 26;
+const HANDLE_REACH_PX = 9;
+const KNOB_DISTANCE_PX = 26;
 const ACCENT = "#4aa3ff";
 
 export interface HandleHit {
@@ -15,7 +15,7 @@ export interface HandleHit {
   mode: "scale" | "rot";
 }
 
-/** Something that draws handles of its own in place of a layer's frame. */
+/** A feature that draws its own handles for some layers instead of the normal frame. */
 export interface FrameStandIn extends Ordered {
   order: number;
   stands(layer: Layer): boolean;
@@ -23,14 +23,14 @@ export interface FrameStandIn extends Ordered {
 
 export const frameStandIns = new OrderedList<FrameStandIn>("Khung chọn");
 
-/** The layers whose frame can be seen and taken. */
-const framed = () =>
+/** Returns the selected layers whose frame is visible. */
+const layersWithFrame = () =>
   App.getSelectedLayers().filter(
     (layer) => Renderer.isActive(layer, now()) && !frameStandIns.first((one) => one.stands(layer)),
   );
 
 const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 });
-const near = (a: Point, b: Point, reach = REACH) => Math.hypot(a.x - b.x, a.y - b.y) <= reach;
+const near = (a: Point, b: Point, reach = HANDLE_REACH_PX) => Math.hypot(a.x - b.x, a.y - b.y) <= reach;
 
 function screenCorners(layer: Layer): Point[] {
   return Renderer.corners(layer, now()).map(({ x, y }) => App.Viewer.compToScreen(x, y));
@@ -39,32 +39,36 @@ function screenCorners(layer: Layer): Point[] {
 const onStage = ({ x, y }: Point) => x >= 0 && y >= 0 && x <= App.Viewer.stageW && y <= App.Viewer.stageH;
 
 /**
- * Outside the top edge, away from the centre, so that it follows rotation and flips. Where the picture fills the stage
- * it would be out of sight: then it stands inside.
+ * Returns the position of the rotation handle: beyond the top edge, seen from the centre, so it follows rotation and
+ * flips. If this is outside the viewer, the handle is placed inside the frame.
  */
-function knob([a, b, c]: Point[]): Point {
+function rotationHandle([a, b, c]: Point[]): Point {
   const top = middle(a, b);
   const center = middle(a, c);
   const [dx, dy] = [top.x - center.x, top.y - center.y];
   const length = Math.hypot(dx, dy) || 1;
   const at = (far: number) => ({ x: top.x + (dx / length) * far, y: top.y + (dy / length) * far });
-  const outside = at(KNOB_DISTANCE);
-  return onStage(outside) || length < 3 * KNOB_DISTANCE ? outside : at(-KNOB_DISTANCE);
+  const outside = at(KNOB_DISTANCE_PX);
+  return onStage(outside) || length < 3 * KNOB_DISTANCE_PX ? outside : at(-KNOB_DISTANCE_PX);
 }
 
-/** The handle under a stage point; the layer selected last wins, the knob before the corners. */
+/**
+ * Returns the handle at a point of the viewer. The layer that was selected last comes first, and its rotation handle
+ * comes before its corners.
+ */
 export function handleAt(point: Point): HandleHit | null {
-  for (const layer of framed().reverse()) {
+  for (const layer of layersWithFrame().reverse()) {
     if (!editable(layer)) continue;
     const corners = screenCorners(layer);
-    // Scaled to nothing it has only one point, which belongs to what is painted there.
+    // A layer scaled to zero has only one point. Clicks there are for the layers below.
     if (near(corners[0], corners[2], 1)) continue;
-    if (near(knob(corners), point)) return { layer, mode: "rot" };
+    if (near(rotationHandle(corners), point)) return { layer, mode: "rot" };
     const { x, y } = Renderer.anchorWorld(layer, now());
     const anchor = App.Viewer.compToScreen(x, y);
-    // A corner on the anchor stays where it is: pulling it would scale without measure.
+    // A corner that coincides with the anchor can't be used for scaling: its distance is 0.
     const scales = (corner: Point) => near(corner, point) && !near(corner, anchor, 2);
-    if (!isPastCorners(corners, point, REACH) && corners.some(scales)) return { layer, mode: "scale" };
+    if (!isPastCorners(corners, point, HANDLE_REACH_PX) && corners.some(scales))
+      return { layer, mode: "scale" };
   }
   return null;
 }
@@ -77,7 +81,7 @@ function drawFrame(ctx: CanvasRenderingContext2D, layer: Layer): void {
   ctx.stroke();
   if (layer.locked) return;
   const top = middle(corners[0], corners[1]);
-  const round = knob(corners);
+  const round = rotationHandle(corners);
   ctx.beginPath();
   ctx.moveTo(top.x, top.y);
   ctx.lineTo(round.x, round.y);
@@ -93,5 +97,5 @@ export function drawFrames(ctx: CanvasRenderingContext2D): void {
   ctx.strokeStyle = ACCENT;
   ctx.fillStyle = "#fff";
   ctx.lineWidth = 1.5;
-  for (const layer of framed()) if (layer.visible && hasSize(layer)) drawFrame(ctx, layer);
+  for (const layer of layersWithFrame()) if (layer.visible && hasSize(layer)) drawFrame(ctx, layer);
 }

@@ -19,8 +19,8 @@ function toggle(layer: Layer): void {
   App.setSelection(isSelected(layer) ? ids.filter((id) => id !== layer.id) : [...ids, layer.id]);
 }
 
-/** What a double press on the layer does: it goes into a nested composition, or into a text. */
-function way(layer: Layer): (() => void) | undefined {
+/** Returns what a double click on the layer does: open its composition or edit its text. */
+function doubleClickAction(layer: Layer): (() => void) | undefined {
   const compId = openableComp(layer);
   if (compId) return () => void Project.openComp(compId, { fromLayer: layer });
   const { startTyping } = App.layerType(layer) ?? {};
@@ -46,7 +46,7 @@ function onPointerDown(event: ToolEvent): void {
     return;
   }
   const hit = Renderer.hitTest(event.x, event.y, now());
-  const into = hit && !event.shift && way(hit);
+  const into = hit && !event.shift && doubleClickAction(hit);
   if (into && util.isDouble(`vw${hit.id}`, event.sx, event.sy)) {
     into();
     return;
@@ -55,7 +55,7 @@ function onPointerDown(event: ToolEvent): void {
     toggle(hit);
     return;
   }
-  // A selected layer can be dragged from anywhere; a mere tap selects what lies under the pointer.
+  // Selected layers can be dragged from anywhere. A click without movement selects the layer under the pointer.
   const shown = editableSelection().filter((layer) => Renderer.isActive(layer, now()));
   if (shown.length && !event.shift && !event.ctrl && !isSelected(hit)) {
     drag = moveDrag(event, shown, App.state.lockSel ? undefined : (hit?.id ?? null));

@@ -1,21 +1,21 @@
 import type { BrushParams } from "./params";
 import { clamp } from "./params";
-import type { Stop } from "./path";
+import type { DabPosition } from "./path";
 import type { Random } from "./random";
 
-/** How the tip is stamped once. */
+/** A single imprint of the brush tip. A stroke consists of many. */
 export interface Dab {
   x: number;
   y: number;
-  /** Its width, and its height as a part of that. */
+  /** Width in pixels. `flat` is the height as a fraction of the width. */
   size: number;
   flat: number;
-  /** Radians. */
+  /** Rotation in radians. */
   angle: number;
   alpha: number;
 }
 
-/** What a pen changes. */
+/** Which values of the pen affect the stroke. */
 export interface PenSwitches {
   usePressure: boolean;
   pressureOpacity: boolean;
@@ -30,32 +30,35 @@ export interface Tilt {
 
 export interface DabContext {
   p: BrushParams;
-  /** Bitmap pixels for each composition pixel. */
+  /** Number of bitmap pixels per composition pixel. */
   unit: number;
   pen: PenSwitches;
 }
 
-const SMALLEST = 0.05;
-const FASTEST = 2.5;
-const UPRIGHT = 0.02;
+const MIN_DAB_PX = 0.05;
+const MAX_SPEED = 2.5;
+const MIN_TILT = 0.02;
 const radians = (degrees: number) => (degrees * Math.PI) / 180;
 
-/** The thickness along a taper: thin at its tip, round towards its full width. */
-function ramp(x: number): number {
+/** Returns the relative thickness along a tapered end: thin at the tip, and rounded towards the full thickness. */
+function taperFactor(x: number): number {
   const rest = 1 - clamp(x, 0, 1);
   return 0.03 + 0.97 * (1 - rest * rest);
 }
 
-/** The part of its size that a dab has at a place of the stroke. `total`: the whole length, once it is known. */
+/**
+ * Returns the factor for the size of a dab at a point of the stroke. `total` is the length of the whole stroke, or
+ * infinite if it isn't known yet.
+ */
 export function sizeFactor(
   { p, unit, pen }: DabContext,
-  { arc, speed, pr }: Pick<Stop, "arc" | "speed" | "pr">,
+  { arc, speed, pr }: Pick<DabPosition, "arc" | "speed" | "pr">,
   total: number,
 ): number {
   let factor = 1;
-  if (p.taperIn > 0) factor = Math.min(factor, ramp(arc / (p.taperIn * unit)));
-  if (p.taperOut > 0) factor = Math.min(factor, ramp((total - arc) / (p.taperOut * unit)));
-  if (p.velocity > 0) factor *= 1 - (p.velocity / 100) * 0.75 * clamp(speed / FASTEST, 0, 1);
+  if (p.taperIn > 0) factor = Math.min(factor, taperFactor(arc / (p.taperIn * unit)));
+  if (p.taperOut > 0) factor = Math.min(factor, taperFactor((total - arc) / (p.taperOut * unit)));
+  if (p.velocity > 0) factor *= 1 - (p.velocity / 100) * 0.75 * clamp(speed / MAX_SPEED, 0, 1);
   if (pen.usePressure && pen._sizeByPressure !== false && pr > 0) {
     factor *= Math.max(0.05, 1 - (p.pressureSize / 100) * (1 - pr));
   }
@@ -69,17 +72,20 @@ function flowOf({ p, pen }: DabContext, pr: number): number {
   return alpha * (1 - (p.pressureFlow / 100) * (1 - pr * pr));
 }
 
-/** The dab at a place; null where it is too small to see. Draws of `random` come in one order: size, angle, x, y. */
+/**
+ * Returns the dab at a point of the stroke, or null if it is too small to see. Random numbers are always drawn in the
+ * order size, angle, x, y, so that a stroke can be repeated exactly.
+ */
 export function dabAt(
   context: DabContext,
-  { x, y, dir, pr }: Pick<Stop, "x" | "y" | "dir" | "pr">,
+  { x, y, dir, pr }: Pick<DabPosition, "x" | "y" | "dir" | "pr">,
   factor: number,
   { tl, az }: Tilt,
   random: Random,
 ): Dab | null {
   const { p, unit, pen } = context;
   const either = (reach: number) => (2 * random.next() - 1) * reach;
-  const tilt = pen.useTilt && tl > UPRIGHT ? tl : 0;
+  const tilt = pen.useTilt && tl > MIN_TILT ? tl : 0;
   let size = p.size * unit * factor * (1 + 0.9 * tilt);
   if (p.jitterSize > 0) size *= 1 - (p.jitterSize / 100) * random.next();
   let angle = radians(p.angle) + (p.followDir ? dir : 0);
@@ -90,8 +96,8 @@ export function dabAt(
     dab.x += either(reach);
     dab.y += either(reach);
   }
-  if (size < SMALLEST) return null;
-  // The flat side lies across the pen.
+  if (size < MIN_DAB_PX) return null;
+  // The flat side of the tip is perpendicular to the pen's direction.
   if (tilt) angle = az + Math.PI / 2;
   const flat = (p.roundness / 100) * (1 - 0.7 * tilt);
   return { ...dab, size, flat, angle, alpha: flowOf(context, pr) };

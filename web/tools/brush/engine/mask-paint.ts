@@ -3,14 +3,22 @@ import type { Region } from "../../../core/region";
 import { util } from "../../../core/util";
 import type { Dab } from "./dab";
 import { Mask, type MaskTip } from "./mask";
-import { boxAround, boxOfAll, CORNERED, type Paint, ROUND, TILE, tilePixels } from "./paint";
+import {
+  boxAround,
+  boxOfAll,
+  CORNERED_REACH,
+  type Paint,
+  ROUND_REACH,
+  TILE_SIDE_PX,
+  tilePixels,
+} from "./paint";
 
-/** The last mask that nobody needs any more, all empty: most strokes follow one on the same bitmap. */
-let spare: WeakRef<Uint16Array<ArrayBuffer>> | undefined;
+/** The last discarded mask, cleared. The next stroke on the same bitmap can reuse its memory. */
+let spareCover: WeakRef<Uint16Array<ArrayBuffer>> | undefined;
 
 function emptyCover(length: number): Uint16Array<ArrayBuffer> {
-  const kept = spare?.deref();
-  spare = undefined;
+  const kept = spareCover?.deref();
+  spareCover = undefined;
   return kept?.length === length ? kept : new Uint16Array(length);
 }
 
@@ -38,27 +46,30 @@ function putRows(rows: Iterable<Numbers>, kept: Numbers): void {
   for (const row of rows) row.set(kept.subarray(at, (at += row.length)));
 }
 
-/** Round and square tips of one colour, and soft ones with a bright core. */
+/** Paint for round and square tips of one colour, and for soft tips with a bright core. */
 export class MaskPaint implements Paint {
   box: Box | null = null;
   readonly reach: number;
   readonly #mask: Mask;
   readonly #colour: number;
-  /** Where the tail lies, and the box without it. What it has covered is copied in each frame, to the same memory. */
+  /**
+   * Position of the preview tail, and the painted area without it. `#covers` and `#shines` keep what the tail covers.
+   * They are reused in each frame.
+   */
   #under: { at: Box; box: Box | null } | null = null;
   #covers = new Uint16Array(0);
   #shines = new Uint8Array(0);
-  /** The colour by how white it is. */
+  /** The brush colour at each level of whiteness. */
   readonly #shades = new Int32Array(256);
 
   constructor(
-    /** Where can be painted, in whole pixels: the mask begins there. */
+    /** The area that can be painted, in whole pixels. The mask has its origin at this area's corner. */
     readonly room: Box,
     tip: MaskTip,
     color: string,
   ) {
     const [width, height] = [room.x1 - room.x0, room.y1 - room.y0];
-    this.reach = tip.square ? CORNERED : ROUND;
+    this.reach = tip.square ? CORNERED_REACH : ROUND_REACH;
     this.#mask = new Mask(width, height, tip, emptyCover(width * height));
     const [r, g, b] = util.toRGBA(color);
     this.#colour = (b << 16) | (g << 8) | r;
@@ -69,7 +80,7 @@ export class MaskPaint implements Paint {
     return box && wholeWithin(box, this.room);
   }
 
-  /** Where each of the mask's rows lies in the box. */
+  /** Yields the index range of each mask row inside the box. */
   *#spans({ x0, y0, x1, y1 }: Box): Generator<[from: number, to: number]> {
     const { room } = this;
     for (let y = y0 - room.y0; y < y1 - room.y0; y++) {
@@ -135,16 +146,16 @@ export class MaskPaint implements Paint {
         const cover = row[i]!;
         any |= cover;
         const shade = white ? shades[white[i]!]! : colour;
-        // The rounded 257th part of the cover, as alpha.
+        // Converts the 16-bit cover to an 8-bit alpha: divides by 257 and rounds.
         all[start + i] = cover && (Math.imul(cover + 128, 65_281) & 0xff000000) | shade;
       }
-      start += TILE;
+      start += TILE_SIDE_PX;
     }
     return any ? image : null;
   }
 
   release(touched: Region): void {
     this.clear(touched);
-    spare = new WeakRef(this.#mask.cover as Uint16Array<ArrayBuffer>);
+    spareCover = new WeakRef(this.#mask.cover as Uint16Array<ArrayBuffer>);
   }
 }

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import type { Dab } from "./dab";
-import { FULL, Mask, type MaskTip } from "./mask";
+import { FULL_COVER, Mask, type MaskTip } from "./mask";
 import { coreOf, profileOf } from "./profile";
 
 const dab = (more: Partial<Dab>): Dab => ({ x: 20, y: 20, size: 20, flat: 1, angle: 0, alpha: 1, ...more });
@@ -12,9 +12,9 @@ function mask(tip: MaskTip, ...dabs: Partial<Dab>[]): Mask {
   return made;
 }
 
-const at = ({ cover }: Mask, x: number, y: number) => cover[y * 40 + x]! / FULL;
+const at = ({ cover }: Mask, x: number, y: number) => cover[y * 40 + x]! / FULL_COVER;
 /** In pixels. */
-const area = ({ cover }: Mask) => cover.reduce((sum, v) => sum + v, 0) / FULL;
+const area = ({ cover }: Mask) => cover.reduce((sum, v) => sum + v, 0) / FULL_COVER;
 
 describe("a hard tip covers as much as its shape", () => {
   test.each<[string, MaskTip, Partial<Dab>, number]>([

@@ -1,19 +1,22 @@
 import type { Dab } from "./dab";
-import { CORE_ENDS } from "./profile";
+import { CORE_RADIUS } from "./profile";
 
-/** Full cover. Eight bits would be too few: a light spray adds less than one of 255 with each dab. */
-export const FULL = 65_535;
+/** Value of a fully covered pixel. 8 bits would not suffice, because a dab of a light spray adds less than 1/255. */
+export const FULL_COVER = 65_535;
 
-/** Smaller soft dabs would fall between the pixels; they get lighter instead. */
-const FINEST = 0.75;
+/**
+ * Minimum diameter of soft dabs in pixels. A smaller dab would fall between the pixel centres, so it is drawn at this
+ * size and lighter.
+ */
+const MIN_SOFT_DAB_PX = 0.75;
 
 const clamp = (v: number, max: number) => (v < 0 ? 0 : Math.min(v, max));
 
-/** Where a row cuts a shape: from and to, beside its middle. */
-type Cut = readonly [from: number, to: number] | null;
+/** The part of a pixel row inside a shape, relative to the shape's centre. Null if the row misses the shape. */
+type RowPart = readonly [from: number, to: number] | null;
 
-/** `cos` and `sin` turn the shape. */
-function cutEllipse(a: number, b: number, cos: number, sin: number, dy: number): Cut {
+/** Intersects a row with an ellipse, which is rotated by the angle with the given `cos` and `sin`. */
+function cutEllipse(a: number, b: number, cos: number, sin: number, dy: number): RowPart {
   const [aa, bb] = [1 / (a * a), 1 / (b * b)];
   const p = cos * cos * aa + sin * sin * bb;
   const q = cos * sin * (aa - bb) * dy;
@@ -23,15 +26,15 @@ function cutEllipse(a: number, b: number, cos: number, sin: number, dy: number):
   return [(-q - half) / p, (-q + half) / p];
 }
 
-/** Where |k · dx + d| stays below a limit. */
-function cutBand(limit: number, k: number, d: number): Cut {
+/** Returns where |k · dx + d| is smaller than a limit. */
+function cutBand(limit: number, k: number, d: number): RowPart {
   if (Math.abs(k) < 1e-9)
     return Math.abs(d) <= limit ? [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY] : null;
   const [one, other] = [(-limit - d) / k, (limit - d) / k];
   return one < other ? [one, other] : [other, one];
 }
 
-function cutBox(a: number, b: number, cos: number, sin: number, dy: number): Cut {
+function cutBox(a: number, b: number, cos: number, sin: number, dy: number): RowPart {
   const [across, down] = [cutBand(a, cos, sin * dy), cutBand(b, -sin, cos * dy)];
   if (!across || !down) return null;
   const cut = [Math.max(across[0], down[0]), Math.min(across[1], down[1])] as const;
@@ -40,20 +43,20 @@ function cutBox(a: number, b: number, cos: number, sin: number, dy: number): Cut
 
 export interface MaskTip {
   square: boolean;
-  /** The soft edge of a round tip: its cover over the squared distance. Without one the edge is one pixel wide. */
+  /** For soft round tips: the cover by squared distance from the centre. If omitted, the edge is one pixel wide. */
   soft?: Float32Array;
-  /** The bright core of a soft tip: how white it is, of 255, over the squared distance. */
+  /** For soft tips with a bright core: the whiteness (0 to 255) by squared distance from the centre. */
   core?: Uint8Array;
 }
 
 /**
- * How much paint lies on each pixel. Hard dabs join without adding up, so that the edge of a line stays as smooth as
- * that of a single dab.
+ * Stores how much paint covers each pixel. Hard dabs don't add up where they overlap, so the edge of a line stays as
+ * smooth as that of a single dab.
  */
 export class Mask {
   /**
-   * How white the paint on each pixel is. It is told by the way to the middle of the stroke: if each dab had a core of
-   * its own, the next one would cover it, and many light ones would leave nothing but white.
+   * Whiteness of the paint on each pixel. It depends on the pixel's distance from the middle of the stroke. If every
+   * dab had its own core, the next dab would cover it, and many light dabs would add up to white.
    */
   readonly white: Uint8Array | null;
 
@@ -61,7 +64,7 @@ export class Mask {
     readonly width: number,
     readonly height: number,
     readonly tip: MaskTip,
-    /** Empty, a number for each pixel. */
+    /** One value per pixel, all 0 at the beginning. */
     readonly cover = new Uint16Array(width * height),
   ) {
     this.white = tip.core ? new Uint8Array(width * height) : null;
@@ -70,7 +73,7 @@ export class Mask {
   stamp(dab: Dab): void {
     const [a, b] = [dab.size / 2, (dab.size * dab.flat) / 2];
     const [cos, sin] = [Math.cos(dab.angle), Math.sin(dab.angle)];
-    const reach = Math.max(a, b, FINEST) * (this.tip.square ? Math.SQRT2 : 1) + 1;
+    const reach = Math.max(a, b, MIN_SOFT_DAB_PX) * (this.tip.square ? Math.SQRT2 : 1) + 1;
     const last = Math.min(this.height - 1, Math.ceil(dab.y + reach));
     for (let row = Math.max(0, Math.floor(dab.y - reach)); row <= last; row++) {
       if (this.tip.soft) this.#softRow(row, dab, a, b, cos, sin, this.tip.soft);
@@ -87,14 +90,14 @@ export class Mask {
     sin: number,
     soft: Float32Array,
   ): void {
-    const [a, b] = [Math.max(a0, FINEST), Math.max(b0, FINEST)];
+    const [a, b] = [Math.max(a0, MIN_SOFT_DAB_PX), Math.max(b0, MIN_SOFT_DAB_PX)];
     const dy = row + 0.5 - dab.y;
     const cut = cutEllipse(a, b, cos, sin, dy);
     if (!cut) return;
     const alpha = dab.alpha * ((a0 * b0) / (a * b));
     const first = Math.max(0, Math.ceil(dab.x + cut[0] - 0.5));
     const last = Math.min(this.width - 1, Math.floor(dab.x + cut[1] - 0.5));
-    // Along a row the squared distance from the middle is (k2 · dx + k1) · dx + k0, in entries of the profile.
+    // Along a row, the squared distance from the centre is (k2 · dx + k1) · dx + k0, measured in entries of `soft`.
     const entries = soft.length - 1;
     const [aa, bb] = [entries / (a * a), entries / (b * b)];
     const k2 = cos * cos * aa + sin * sin * bb;
@@ -105,10 +108,10 @@ export class Mask {
     let dx = first + 0.5 - dab.x;
     for (let at = start + first; at <= start + last; at++, dx++) {
       const under = cover[at]!;
-      cover[at] = under + (FULL - under) * alpha * soft[((k2 * dx + k1) * dx + k0) | 0]! + 0.5;
+      cover[at] = under + (FULL_COVER - under) * alpha * soft[((k2 * dx + k1) * dx + k0) | 0]! + 0.5;
     }
     const { core } = this.tip;
-    const shining = white && core && cutEllipse(a * CORE_ENDS, b * CORE_ENDS, cos, sin, dy);
+    const shining = white && core && cutEllipse(a * CORE_RADIUS, b * CORE_RADIUS, cos, sin, dy);
     if (!shining) return;
     const end = start + Math.min(last, Math.floor(dab.x + shining[1] - 0.5));
     const from = Math.max(first, Math.ceil(dab.x + shining[0] - 0.5));
@@ -135,12 +138,16 @@ export class Mask {
       this.#add(start + i, dab.alpha, this.#edge(cos * dx + sin * dy, cos * dy - sin * dx, a, b));
     };
     for (let i = from; i <= to && i < fullFrom; i++) edge(i);
-    if (dab.alpha >= 1 && fullFrom <= fullTo) this.cover.fill(FULL, start + fullFrom, start + fullTo + 1);
+    if (dab.alpha >= 1 && fullFrom <= fullTo)
+      this.cover.fill(FULL_COVER, start + fullFrom, start + fullTo + 1);
     else for (let i = fullFrom; i <= fullTo; i++) this.#add(start + i, dab.alpha, 1);
     for (let i = Math.max(from, fullFrom, fullTo + 1); i <= to; i++) edge(i);
   }
 
-  /** The part of a pixel inside the shape, from the distance of its middle to the edge. */
+  /**
+   * Returns how much of a pixel lies inside the shape, estimated from the distance between the pixel's centre and the
+   * edge.
+   */
   #edge(u: number, v: number, a: number, b: number): number {
     const [thin, flat] = [Math.min(1, 2 * a), Math.min(1, 2 * b)];
     if (this.tip.square) return clamp(a + 0.5 - Math.abs(u), thin) * clamp(b + 0.5 - Math.abs(v), flat);
@@ -152,6 +159,7 @@ export class Mask {
 
   #add(at: number, alpha: number, part: number): void {
     const under = this.cover[at]!;
-    this.cover[at] = alpha >= 1 ? Math.max(under, part * FULL) : under + (FULL - under) * alpha * part + 0.5;
+    this.cover[at] =
+      alpha >= 1 ? Math.max(under, part * FULL_COVER) : under + (FULL_COVER - under) * alpha * part + 0.5;
   }
 }

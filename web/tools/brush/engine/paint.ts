@@ -3,44 +3,53 @@ import { type Box, union } from "../../../core/box";
 import type { Region } from "../../../core/region";
 import type { Dab } from "./dab";
 
-/** Large boxes are put together piece by piece, each side at most this long. */
-export const TILE = 512;
+/** Maximum side in pixels of the pieces in which large areas are processed. */
+export const TILE_SIDE_PX = 512;
 
 let pixels: { image: ImageData; all: Int32Array } | undefined;
 
-/** For the paint in a tile: only one is looked at at a time. */
+/** Returns a shared buffer for the paint of one piece. The next call overwrites it. */
 export function tilePixels() {
   if (!pixels) {
-    const image = new ImageData(TILE, TILE);
+    const image = new ImageData(TILE_SIDE_PX, TILE_SIDE_PX);
     pixels = { image, all: new Int32Array(image.data.buffer) };
   }
   return pixels;
 }
 
-/** Where the dabs of one stroke add up, beside the bitmap that it belongs to. Boxes are those of the bitmap. */
+/** Collects the dabs of one stroke, separately from the bitmap. Boxes are in pixels of the bitmap. */
 export interface Paint {
-  /** Around all that was stamped. */
+  /** Bounding box of all dabs. */
   readonly box: Box | null;
-  /** How far its dabs reach, as a part of their size. */
+  /** How far a dab extends from its centre, as a fraction of its size. */
   readonly reach: number;
-  /** Only without a tail. */
+  /** Adds a dab. Not allowed while there is a tail. */
   stamp(dab: Dab): void;
-  /** Shows where the stroke will go, until `dropTail`. */
+  /** Adds a preview of the stroke's next dabs. `dropTail` removes them again. */
   addTail(dabs: readonly Dab[]): void;
-  /** Takes the tail away; the box that it was in. */
+  /** Removes the tail and returns its area. */
   dropTail(): Box | null;
-  /** Takes all paint away, the tail too. It lies nowhere but in the places that were touched. */
+  /** Removes all paint, including the tail. Paint exists only inside the touched region. */
   clear(touched: Region): void;
-  /** The paint inside a tile, until the next call; its rows may be longer. Null where there is none. */
+  /**
+   * Returns the paint inside a piece of the bitmap, or null if there is none. The result is valid until the next
+   * call, and its rows may be longer than the piece.
+   */
   ink(tile: Box): ImageData | null;
-  /** Draws the same into an empty bitmap, where that is quicker; false where there is none. */
+  /**
+   * Draws the paint of a piece into an empty bitmap. Only implemented where this is faster than `ink`. Returns false
+   * if there is no paint.
+   */
   lay?(pen: Pen, tile: Box): boolean;
   release(touched: Region): void;
 }
 
-/** How far the tips reach from their middle, as a part of their size. Those with corners may be turned. */
-export const ROUND = 0.5;
-export const CORNERED = 0.75;
+/**
+ * How far tips extend from their centre, as a fraction of their size. Tips with corners may be rotated, so they
+ * extend further.
+ */
+export const ROUND_REACH = 0.5;
+export const CORNERED_REACH = 0.75;
 
 export function boxAround({ x, y, size }: Dab, reach: number): Box {
   const r = reach * size + 2;

@@ -1,41 +1,44 @@
-/** What a brush is made of. Nothing here knows the editor. */
+/** The parameters of a brush. This file doesn't depend on the editor. */
 
 export type Blend = "normal" | "erase" | "add" | "screen";
 
 export interface BrushTip {
   type: "round" | "square" | "image";
-  /** The picture of an image tip as a data address. */
+  /** For image tips: the picture as a data URL. */
   data?: string;
 }
 
-/** In composition pixels, degrees and percent. The order of the keys is part of the record: libraries compare texts. */
+/**
+ * Lengths are in composition pixels, angles in degrees, all other values in percent. Don't change the order of the
+ * fields, because libraries compare brushes by their JSON text.
+ */
 export interface BrushParams {
   size: number;
-  /** Of the whole stroke; `flow` is that of each dab. */
+  /** Opacity of the whole stroke. `flow` is the opacity of a single dab. */
   opacity: number;
   flow: number;
   hardness: number;
-  /** Between dabs, percent of the size. */
+  /** Distance between dabs, in percent of the size. */
   spacing: number;
   tip: BrushTip;
   angle: number;
-  /** The tip turns with the stroke. */
+  /** Whether the tip rotates with the direction of the stroke. */
   followDir: boolean;
-  /** Height of the tip, percent of its width. */
+  /** Height of the tip, in percent of its width. */
   roundness: number;
   jitterSize: number;
   jitterAngle: number;
   scatter: number;
   grain: number;
   grainScale: number;
-  /** Lengths over which the stroke gets thick and thin. */
+  /** Lengths over which the stroke becomes thicker at its start and thinner at its end. */
   taperIn: number;
   taperOut: number;
-  /** Thinner with speed. */
+  /** How much the stroke becomes thinner when the pointer moves faster. */
   velocity: number;
   smooth: number;
   blend: Blend;
-  /** A soft tip gets white in the middle. */
+  /** How white the middle of a soft tip is. */
   core: number;
   pressureFlow: number;
   pressureSize: number;
@@ -43,7 +46,10 @@ export interface BrushParams {
 
 export type NumericParam = Exclude<keyof BrushParams, "tip" | "followDir" | "blend">;
 
-/** Percent each: how soon a pen gives its full size, the smallest size, and how much the force is evened out. */
+/**
+ * Pen settings in percent: how quickly pressure leads to the full size, the smallest size, and the smoothing of the
+ * pressure.
+ */
 export interface PressureCurve {
   sens: number;
   min: number;
@@ -104,7 +110,10 @@ const COMPOSITING: Record<Blend, GlobalCompositeOperation> = {
   screen: "screen",
 };
 
-/** A brush comes from files of strangers: any other address would call their servers, and taint what it paints. */
+/**
+ * Brushes may come from files of other people, so only embedded pictures are allowed. Loading a picture from the web
+ * would contact a server, and the browser would forbid reading the painted pixels.
+ */
 const IMAGE_DATA = /^data:image\//i;
 
 export const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value));
@@ -118,7 +127,7 @@ function normalTip(given: unknown): BrushTip {
   return tip.type === "image" && !tip.data ? { type: "round" } : tip;
 }
 
-/** A whole record of whatever is given, with each value inside its limits. */
+/** Returns a complete set of parameters with every value inside its limits, whatever is given. */
 export function norm(params?: unknown): BrushParams {
   const given = (params ?? {}) as Record<string, unknown>;
   const value = (key: keyof BrushParams): unknown => {
@@ -142,5 +151,5 @@ export function mapPressure(raw: number, { sens, min }: PressureCurve): number {
   return least + (1 - least) * clamp(raw / (1 - 0.5 * s), 0, 1) ** (1.4 - 0.9 * s);
 }
 
-/** The lower half of the level is where a hand feels the difference. */
+/** Converts a level into a strength. The curve is steeper for low levels, where users notice differences most. */
 export const shiftEff = (level: number): number => 85 * percent(level) ** 0.62;

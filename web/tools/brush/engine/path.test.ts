@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { dabAt, sizeFactor } from "./dab";
 import { norm } from "./params";
-import { type PathPoint, type Stop, Walk } from "./path";
+import { type DabPosition, type PathPoint, PathWalker } from "./path";
 import { Random } from "./random";
 import { Stabiliser } from "./stabiliser";
 
@@ -10,9 +10,9 @@ const at = (x: number, y: number, more: Partial<PathPoint> = {}): PathPoint => (
   ...more,
 });
 
-function stops(spacing: number, points: PathPoint[]): Stop[] {
-  const found: Stop[] = [];
-  const walk = new Walk(spacing, (stop) => found.push(stop));
+function stops(spacing: number, points: PathPoint[]): DabPosition[] {
+  const found: DabPosition[] = [];
+  const walk = new PathWalker(spacing, (stop) => found.push(stop));
   for (let i = 0; i < points.length - 1; i++) walk.segment(points, i);
   return found;
 }
@@ -41,10 +41,10 @@ describe("dabs", () => {
   test("go on from a copy as they would have", () => {
     const points = [at(0, 0), at(7, 3), at(15, -4), at(30, 2)];
     const all = stops(1.5, points);
-    const found: Stop[] = [];
-    const walk = new Walk(1.5, (stop) => found.push(stop));
+    const found: DabPosition[] = [];
+    const walk = new PathWalker(1.5, (stop) => found.push(stop));
     walk.segment(points, 0);
-    const rest: Stop[] = [];
+    const rest: DabPosition[] = [];
     const copy = walk.copy((stop) => rest.push(stop));
     copy.segment(points, 1);
     copy.segment(points, 2);

@@ -1,32 +1,32 @@
-/** The way of a stroke, and the places on it where dabs fall. Nothing here draws. */
+/** Computes the path of a stroke and the positions of its dabs. Nothing is drawn here. */
 
 export interface PathPoint {
   x: number;
   y: number;
-  /** Composition pixels for each millisecond. */
+  /** Speed in composition pixels per millisecond. */
   speed: number;
-  /** Pen pressure as a factor, tilt from 0 to 1 and its direction. */
+  /** Pen pressure as a size factor, tilt from 0 to 1, and direction of the tilt in radians. */
   pr: number;
   tl: number;
   az: number;
 }
 
-/** A place where a dab falls. */
-export interface Stop {
+/** A position on the path where a dab is placed. */
+export interface DabPosition {
   x: number;
   y: number;
-  /** The direction of the stroke, which turns a little late. */
+  /** Direction of the stroke in radians. It follows the path with a slight delay. */
   dir: number;
-  /** The way up to here. */
+  /** Length of the path up to this position. */
   arc: number;
   speed: number;
   pr: number;
 }
 
-const NOTHING = 0.000001;
-/** How far the direction turns with each step. */
-const TURN = 0.35;
-const FULL = Math.PI * 2;
+const MIN_STEP = 0.000001;
+/** Fraction by which the direction approaches that of the path with each step. */
+const TURN_PER_STEP = 0.35;
+const FULL_TURN = Math.PI * 2;
 
 export function pathLength(points: readonly PathPoint[]): number {
   let length = 0;
@@ -36,31 +36,31 @@ export function pathLength(points: readonly PathPoint[]): number {
   return length;
 }
 
-/** A uniform Catmull-Rom spline from b to c. */
+/** Interpolates between `b` and `c` with a uniform Catmull-Rom spline. */
 function spline(a: number, b: number, c: number, d: number, t: number): number {
   return (
     0.5 * (2 * b + (c - a) * t + (2 * a - 5 * b + 4 * c - d) * t * t + (3 * b - a - 3 * c + d) * t * t * t)
   );
 }
 
-/** Walks along a path and stops at equal distances, across all its segments. */
-export class Walk {
-  /** The way so far. */
+/** Walks along a path and places dabs at equal distances, also across segments. */
+export class PathWalker {
+  /** Length of the path so far. */
   arc = 0;
   dir = 0;
   #last: { x: number; y: number } | null = null;
-  /** The first stop waits until the stroke has a direction. */
+  /** The first dab, which is delayed until the stroke has a direction. */
   #first: { x: number; y: number; speed: number; pr: number } | null = null;
   #since = 0;
 
   constructor(
     readonly spacing: number,
-    readonly stop: (stop: Stop) => void,
+    readonly stop: (stop: DabPosition) => void,
   ) {}
 
-  /** Goes on from here on its own. */
-  copy(stop: (stop: Stop) => void): Walk {
-    const copy = new Walk(this.spacing, stop);
+  /** Returns an independent copy that continues from the present position. */
+  copy(stop: (stop: DabPosition) => void): PathWalker {
+    const copy = new PathWalker(this.spacing, stop);
     copy.arc = this.arc;
     copy.dir = this.dir;
     copy.#last = this.#last;
@@ -69,7 +69,7 @@ export class Walk {
     return copy;
   }
 
-  /** The segment after point `i`; its neighbours bend it. */
+  /** Walks along the segment after point `i`. The neighbouring points determine its curve. */
   segment(points: readonly PathPoint[], i: number): void {
     const [from, to] = [points[i]!, points[i + 1]!];
     const before = points[i - 1] ?? from;
@@ -88,10 +88,10 @@ export class Walk {
   }
 
   #turn(towards: number): void {
-    let by = (towards - this.dir) % FULL;
-    if (by > Math.PI) by -= FULL;
-    if (by < -Math.PI) by += FULL;
-    this.dir += by * TURN;
+    let by = (towards - this.dir) % FULL_TURN;
+    if (by > Math.PI) by -= FULL_TURN;
+    if (by < -Math.PI) by += FULL_TURN;
+    this.dir += by * TURN_PER_STEP;
   }
 
   #step(x: number, y: number, speed: number, pr: number): void {
@@ -102,7 +102,7 @@ export class Walk {
     }
     const [dx, dy] = [x - this.#last.x, y - this.#last.y];
     const length = Math.hypot(dx, dy);
-    if (length < NOTHING) return;
+    if (length < MIN_STEP) return;
     const towards = Math.atan2(dy, dx);
     if (this.#first) {
       this.dir = towards;

@@ -1,31 +1,31 @@
-/** The soft edge of round tips goes by so many steps from the middle outwards. */
-const STEPS = 16;
+/** Number of steps from the centre to the edge in which the soft edge of round tips falls off. */
+const EDGE_STEPS = 16;
 
 const smoothstep = (x: number) => x * x * (3 - 2 * x);
 
-/** How much a round tip covers at a part of its radius; `hardness` is percent. */
+/** Returns the cover of a round tip at the fraction `t` of its radius. `hardness` is in percent. */
 function coverAt(hardness: number, t: number): number {
   const hard = hardness / 100;
   return t <= hard ? 1 : 1 - smoothstep((t - hard) / Math.max(0.000001, 1 - hard));
 }
 
-const ENTRIES = 1024;
-/** The core ends at this part of the radius. */
-export const CORE_ENDS = 0.6;
+const PROFILE_ENTRIES = 1024;
+/** The bright core ends at this fraction of the radius. */
+export const CORE_RADIUS = 0.6;
 
-/** How white the middle of a shining stroke is, of 255, over the squared distance; `core` is percent. */
+/** Returns the whiteness (0 to 255) of a tip's core, indexed by squared distance. `core` is in percent. */
 export const coreOf = (core: number): Uint8Array =>
   Uint8Array.from(
-    { length: ENTRIES + 1 },
-    (_, i) => 2.55 * core * Math.max(0, 1 - Math.sqrt(i / ENTRIES) / CORE_ENDS) + 0.5,
+    { length: PROFILE_ENTRIES + 1 },
+    (_, i) => 2.55 * core * Math.max(0, 1 - Math.sqrt(i / PROFILE_ENTRIES) / CORE_RADIUS) + 0.5,
   );
 
-/** The same as a list over the squared distance, which needs no root for each pixel. */
+/** Returns the cover of a round tip, indexed by squared distance, so that no square root is needed per pixel. */
 export function profileOf(hardness: number): Float32Array {
-  return Float32Array.from({ length: ENTRIES + 1 }, (_, i) => {
-    const place = Math.sqrt(i / ENTRIES) * STEPS;
-    const step = Math.min(STEPS - 1, Math.floor(place));
-    const [from, to] = [step, step + 1].map((s) => coverAt(hardness, s / STEPS)) as [number, number];
+  return Float32Array.from({ length: PROFILE_ENTRIES + 1 }, (_, i) => {
+    const place = Math.sqrt(i / PROFILE_ENTRIES) * EDGE_STEPS;
+    const step = Math.min(EDGE_STEPS - 1, Math.floor(place));
+    const [from, to] = [step, step + 1].map((s) => coverAt(hardness, s / EDGE_STEPS)) as [number, number];
     return from + (to - from) * (place - step);
   });
 }

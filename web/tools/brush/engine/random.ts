@@ -1,4 +1,4 @@
-/** Numbers from 0 up to 1 that are the same for the same seed (Mulberry32). */
+/** Generates random numbers from 0 to 1 (Mulberry32). Equal seeds give equal sequences. */
 export class Random {
   #state: number;
 
@@ -13,7 +13,7 @@ export class Random {
     return ((t ^ (t >>> 14)) >>> 0) / 4294967296;
   }
 
-  /** Goes on with the same numbers, on its own. */
+  /** Returns an independent copy that continues with the same numbers. */
   copy(): Random {
     return new Random(this.#state);
   }

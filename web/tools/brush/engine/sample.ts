@@ -3,20 +3,20 @@ import type { BrushApi } from "../api";
 import { compOp, norm } from "./params";
 import { BrushStroke } from "./stroke";
 
-const SEED = 7;
-const POINTS = 48;
-/** Of the picture's height. */
-const THICKEST = 0.34;
+const SAMPLE_SEED = 7;
+const SAMPLE_POINTS = 48;
+/** Maximum brush size in samples, as a fraction of the picture's height. */
+const MAX_SIZE_SHARE = 0.34;
 const LIGHT_BLENDS = ["add", "screen"];
 
-/** One wave across the picture. */
+/** Returns the points of a wave across the picture. */
 const wave = (w: number, h: number) =>
-  Array.from({ length: POINTS + 1 }, (_, i) => {
-    const u = i / POINTS;
+  Array.from({ length: SAMPLE_POINTS + 1 }, (_, i) => {
+    const u = i / SAMPLE_POINTS;
     return { x: (0.12 + 0.76 * u) * w, y: h / 2 + 0.2 * h * Math.sin(2 * Math.PI * u), t: 12 * i };
   });
 
-/** Whole strokes that no hand draws. */
+/** Paints strokes that don't come from the pointer, for example samples in lists of brushes. */
 export const samples = {
   stroke: (bitmap, params, options) => new BrushStroke(bitmap, params, options),
 
@@ -32,14 +32,14 @@ export const samples = {
   previewStroke(canvas, params, { color = "#e9ecf4", under = "#8a8f9c" } = {}) {
     const brush = norm(params);
     const { width, height } = canvas;
-    const unit = Math.min(1, (THICKEST * height) / brush.size);
+    const unit = Math.min(1, (MAX_SIZE_SHARE * height) / brush.size);
     const erases = brush.blend === "erase";
     const sample: Bitmap = newBitmap(width, height);
     samples.renderPoints(
       sample,
       wave(width, height),
       { ...brush, blend: "normal" },
-      { unit, color: erases ? "#000000" : color, seed: SEED },
+      { unit, color: erases ? "#000000" : color, seed: SAMPLE_SEED },
     );
     const ctx = canvas.getContext("2d") as CanvasRenderingContext2D;
     ctx.save();
@@ -53,7 +53,7 @@ export const samples = {
       ctx.fillRect(0, 0, width, height);
       ctx.globalCompositeOperation = compOp(brush.blend);
     }
-    // Light shows its nature where it falls twice.
+    // Brushes that add light show their effect only where paint overlaps, so the sample is drawn twice.
     for (let i = 0; i < (light ? 2 : 1); i++) ctx.drawImage(sample, 0, 0);
     ctx.restore();
   },

@@ -1,7 +1,7 @@
 import { type Bitmap, discard, type Pen, penOf, settle } from "../../../core/bitmap";
 import { type Box, union } from "../../../core/box";
 import { spares } from "../../../core/spares";
-import { TILE } from "./paint";
+import { TILE_SIDE_PX } from "./paint";
 
 interface Tile {
   x: number;
@@ -9,33 +9,37 @@ interface Tile {
   canvas: Bitmap;
 }
 
-/** The part of a tile inside the box, in whole pixels of the tile. */
-function within({ x, y }: Tile, box: Box) {
+/** Returns the part of a tile inside the box, in whole pixels of the tile. */
+function partOfTile({ x, y }: Tile, box: Box) {
   const left = Math.max(0, Math.floor(box.x0) - x);
   const top = Math.max(0, Math.floor(box.y0) - y);
   return {
     left,
     top,
-    width: Math.min(TILE, Math.ceil(box.x1) - x) - left,
-    height: Math.min(TILE, Math.ceil(box.y1) - y) - top,
+    width: Math.min(TILE_SIDE_PX, Math.ceil(box.x1) - x) - left,
+    height: Math.min(TILE_SIDE_PX, Math.ceil(box.y1) - y) - top,
   };
 }
 
 /**
- * A transparent picture over a bitmap, in tiles that come as they are needed: a stroke rarely crosses all of a large
- * one, and browsers copy a picture that is drawn from while it changes. Boxes are those of the bitmap.
+ * A transparent picture over a bitmap, stored in tiles that are created when needed. A stroke rarely touches all of a
+ * large bitmap. Also, browsers copy a canvas that was drawn from before they change it, which is cheaper for small
+ * tiles.
+ *
+ * Boxes are in pixels of the bitmap.
  */
-export class Sheet {
-  /** Around all that was drawn. */
+export class TiledPicture {
+  /** Bounding box of everything that was drawn. */
   box: Box | null = null;
   readonly #tiles = new Map<string, Tile>();
 
   #tilesIn({ x0, y0, x1, y1 }: Box, make = false): Tile[] {
     const found: Tile[] = [];
-    for (let y = TILE * Math.floor(y0 / TILE); y < y1; y += TILE) {
-      for (let x = TILE * Math.floor(x0 / TILE); x < x1; x += TILE) {
+    for (let y = TILE_SIDE_PX * Math.floor(y0 / TILE_SIDE_PX); y < y1; y += TILE_SIDE_PX) {
+      for (let x = TILE_SIDE_PX * Math.floor(x0 / TILE_SIDE_PX); x < x1; x += TILE_SIDE_PX) {
         const key = `${x} ${y}`;
-        const tile = this.#tiles.get(key) ?? (make ? { x, y, canvas: spares.lend(TILE, TILE) } : null);
+        const tile =
+          this.#tiles.get(key) ?? (make ? { x, y, canvas: spares.lend(TILE_SIDE_PX, TILE_SIDE_PX) } : null);
         if (!tile) continue;
         this.#tiles.set(key, tile);
         found.push(tile);
@@ -44,18 +48,18 @@ export class Sheet {
     return found;
   }
 
-  /** For drawing inside the box, tile by tile: the pen's origin is (−x, −y). */
+  /** Calls `work` for every tile in the box. The tile's corner is at (x, y). */
   draw(box: Box, work: (pen: Pen, x: number, y: number) => void): void {
     this.box = union(this.box, box);
     for (const { canvas, x, y } of this.#tilesIn(box, true)) work(penOf(canvas), x, y);
   }
 
-  /** Answers how to make the box what it is now, whatever will have been drawn in it. */
+  /** Returns a function that restores the present content of the box. */
   keep(box: Box): () => void {
     const before = this.box;
     const kept = this.#tilesIn(box, true).map((tile) => {
       const { canvas } = tile;
-      tile.canvas = spares.lend(TILE, TILE);
+      tile.canvas = spares.lend(TILE_SIDE_PX, TILE_SIDE_PX);
       penOf(tile.canvas).drawImage(canvas, 0, 0);
       settle(tile.canvas);
       return { tile, canvas };
@@ -69,13 +73,16 @@ export class Sheet {
     };
   }
 
-  /** Puts the pixels in a box, whose sides are whole, into an image; false when nothing was drawn near it. */
+  /**
+   * Copies the pixels of a box into an image. The box must have whole coordinates. Returns false if no tile touches
+   * it.
+   */
   read(box: Box, image: ImageData): boolean {
     const tiles = this.#tilesIn(box);
     const all = new Int32Array(image.data.buffer);
     if (tiles.length) all.fill(0, 0, image.width * (box.y1 - box.y0));
     for (const tile of tiles) {
-      const { left, top, width, height } = within(tile, box);
+      const { left, top, width, height } = partOfTile(tile, box);
       const piece = penOf(tile.canvas).getImageData(left, top, width, height);
       const words = new Int32Array(piece.data.buffer);
       const at = (tile.y + top - box.y0) * image.width + tile.x + left - box.x0;
@@ -86,11 +93,14 @@ export class Sheet {
     return tiles.length > 0;
   }
 
-  /** Draws the pixels in a box, whose sides are whole; false when nothing was drawn near it. */
+  /**
+   * Draws the pixels of a box with the given context. The box must have whole coordinates. Returns false if no tile
+   * touches it.
+   */
   copyTo(pen: Pen, box: Box): boolean {
     const tiles = this.#tilesIn(box);
     for (const tile of tiles) {
-      const { left, top, width, height } = within(tile, box);
+      const { left, top, width, height } = partOfTile(tile, box);
       const [x, y] = [tile.x + left - box.x0, tile.y + top - box.y0];
       pen.drawImage(tile.canvas, left, top, width, height, x, y, width, height);
     }

@@ -5,10 +5,10 @@ import { spares } from "../../../core/spares";
 import type { Dab } from "./dab";
 import type { MaskTip } from "./mask";
 import { MaskPaint } from "./mask-paint";
-import { boxAround, type Paint, ROUND, TILE } from "./paint";
+import { boxAround, type Paint, ROUND_REACH, TILE_SIDE_PX } from "./paint";
 
-/** Neighbours on which the smoothing looks. */
-const EDGE = 2;
+/** Number of neighbouring pixels that smooth upscaling reads. */
+const SMOOTHING_PX = 2;
 
 const scaled = ({ x0, y0, x1, y1 }: Box, k: number): Box => ({
   x0: x0 * k,
@@ -17,19 +17,19 @@ const scaled = ({ x0, y0, x1, y1 }: Box, k: number): Box => ({
   y1: y1 * k,
 });
 const whole = ({ x0, y0, x1, y1 }: Box): Box => ({
-  x0: Math.floor(x0) - EDGE,
-  y0: Math.floor(y0) - EDGE,
-  x1: Math.ceil(x1) + EDGE,
-  y1: Math.ceil(y1) + EDGE,
+  x0: Math.floor(x0) - SMOOTHING_PX,
+  y0: Math.floor(y0) - SMOOTHING_PX,
+  x1: Math.ceil(x1) + SMOOTHING_PX,
+  y1: Math.ceil(y1) + SMOOTHING_PX,
 });
 
 /**
- * Soft paint on fewer pixels, for the eye only. A long line is painted anew with each move of the hand: what is soft
- * looks the same when it is made larger afterwards, and takes a fraction of the time.
+ * Paints a soft line at a lower resolution, for the preview only. A long line is repainted with every movement of the
+ * pointer. Soft paint looks the same after upscaling, and takes a fraction of the time.
  */
-export class SketchPaint implements Paint {
+export class LowResolutionPaint implements Paint {
   box: Box | null = null;
-  readonly reach = ROUND;
+  readonly reach = ROUND_REACH;
   readonly #small: MaskPaint;
   #read: ImageData | null = null;
 
@@ -37,7 +37,7 @@ export class SketchPaint implements Paint {
     room: Box,
     tip: MaskTip,
     color: string,
-    /** So many pixels are one. */
+    /** Number of bitmap pixels per pixel of the small picture, in each direction. */
     readonly step: number,
   ) {
     this.#small = new MaskPaint(whole(scaled(room, 1 / step)), tip, color);
@@ -49,7 +49,7 @@ export class SketchPaint implements Paint {
     this.#small.stamp({ ...dab, x: dab.x / step, y: dab.y / step, size: dab.size / step });
   }
 
-  /** Lines have none. */
+  /** Only lines are painted at low resolution, and lines have no tail. */
   addTail(): void {}
   dropTail(): null {
     return null;
@@ -68,7 +68,7 @@ export class SketchPaint implements Paint {
     const ink = this.#small.ink({ x0, y0, x1, y1 });
     if (!ink) return false;
     const [w, h] = [x1 - x0, y1 - y0];
-    const own = penOf(spares.lend(TILE, TILE));
+    const own = penOf(spares.lend(TILE_SIDE_PX, TILE_SIDE_PX));
     own.putImageData(ink, 0, 0, 0, 0, w, h);
     pen.drawImage(own.canvas, 0, 0, w, h, x0 * step - tile.x0, y0 * step - tile.y0, w * step, h * step);
     spares.giveBack(own.canvas);
@@ -77,7 +77,7 @@ export class SketchPaint implements Paint {
 
   ink(tile: Box): ImageData | null {
     if (this.#read) discard(this.#read);
-    const own = penOf(spares.lend(TILE, TILE));
+    const own = penOf(spares.lend(TILE_SIDE_PX, TILE_SIDE_PX));
     const isPainted = this.lay(own, tile);
     this.#read = isPainted ? own.getImageData(0, 0, tile.x1 - tile.x0, tile.y1 - tile.y0) : null;
     spares.giveBack(own.canvas);

@@ -1,16 +1,16 @@
 import type { Point } from "../../../core/geometry";
 import { clamp } from "./params";
 
-/** Up to this strength the tip hangs on no string. */
-const NO_STRING = 0.15;
-const LONGEST = 36;
+/** Up to this strength, the tip follows the averaged pointer directly, without a string. */
+const MAX_STRENGTH_WITHOUT_STRING = 0.15;
+const MAX_STRING_PX = 36;
 
 /**
- * Evens out a shaky hand: the tip is drawn on a string behind a moving average of the pointer. Lengths are bitmap
- * pixels; `unit` is how many make one of the composition.
+ * Smooths a shaky stroke: the brush tip is pulled on a string behind a moving average of the pointer. Positions are
+ * in pixels of the bitmap, and `unit` is the number of these pixels per composition pixel.
  */
 export class Stabiliser {
-  /** Where the tip is, and the average that pulls it. */
+  /** Position of the brush tip. `#average` is the averaged pointer that pulls it. */
   tip: Point;
   #average: Point;
 
@@ -22,18 +22,24 @@ export class Stabiliser {
     this.#average = start;
   }
 
-  /** The pointer has moved; `strength` is 0 to 100. Answers how far the tip has moved. */
+  /** Follows the pointer. `strength` is from 0 to 100. Returns how far the tip has moved. */
   follow(pointer: Point, strength: number): number {
     const e = clamp(strength, 0, 100) / 100;
     this.#average = towards(this.#average, pointer, 1 - 0.8 * e ** 0.8);
-    const string = e <= NO_STRING ? 0 : ((e - NO_STRING) / (1 - NO_STRING)) * LONGEST * this.unit;
+    const string =
+      e <= MAX_STRENGTH_WITHOUT_STRING
+        ? 0
+        : ((e - MAX_STRENGTH_WITHOUT_STRING) / (1 - MAX_STRENGTH_WITHOUT_STRING)) * MAX_STRING_PX * this.unit;
     const distance = Math.hypot(this.#average.x - this.tip.x, this.#average.y - this.tip.y);
     if (distance <= string) return 0;
     this.tip = towards(this.tip, this.#average, 1 - string / distance);
     return distance - string;
   }
 
-  /** Draws the tip towards a resting pointer; the last stretch at once. False when it has arrived. */
+  /**
+   * Moves the tip towards a resting pointer by the fraction `k`. When it is close, the tip jumps to the pointer.
+   * Returns false when it has arrived.
+   */
   settle(pointer: Point, k: number): boolean {
     const distance = Math.hypot(pointer.x - this.tip.x, pointer.y - this.tip.y);
     if (distance < 0.35 * this.unit) return false;

@@ -2,15 +2,15 @@ import type { Bitmap, Pen } from "../../../core/bitmap";
 import type { Box } from "../../../core/box";
 import { util } from "../../../core/util";
 import type { Dab } from "./dab";
-import { boxAround, boxOfAll, CORNERED, type Paint, TILE, tilePixels } from "./paint";
+import { boxAround, boxOfAll, CORNERED_REACH, type Paint, TILE_SIDE_PX, tilePixels } from "./paint";
 import { type BrushParams, clamp } from "./params";
-import { Sheet } from "./sheet";
+import { TiledPicture } from "./sheet";
 import { tipFor } from "./tips";
 
-/** Tips with a shape of their own: each dab is a picture, turned and scaled. */
+/** Paint for tips that are pictures: each dab is a rotated and scaled copy. */
 export class StampedPaint implements Paint {
-  readonly reach = CORNERED;
-  readonly #sheet = new Sheet();
+  readonly reach = CORNERED_REACH;
+  readonly #sheet = new TiledPicture();
   #tail: { at: Box; drop(): void } | null = null;
   readonly #res: number;
   readonly #colour: number;
@@ -32,7 +32,7 @@ export class StampedPaint implements Paint {
     return this.#sheet.box;
   }
 
-  /** Without a tip, while its picture loads, nothing is painted. */
+  /** Adds a dab. Nothing is painted while the tip's picture is loading. */
   stamp(dab: Dab): void {
     this.#tip ??= tipFor(this.p.tip.data ?? "", this.#res, this.color);
     const tip = this.#tip;
@@ -70,8 +70,8 @@ export class StampedPaint implements Paint {
   ink(tile: Box): ImageData | null {
     const { image, all } = tilePixels();
     if (!this.#sheet.read(tile, image)) return null;
-    // Many faint dabs have left little of the colour.
-    const end = TILE * (tile.y1 - tile.y0);
+    // The colour becomes inexact when many faint dabs are drawn, so it is set again.
+    const end = TILE_SIDE_PX * (tile.y1 - tile.y0);
     for (let i = 0; i < end; i++) all[i] = (all[i]! & 0xff000000) | this.#colour;
     return image;
   }

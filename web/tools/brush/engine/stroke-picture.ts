@@ -11,24 +11,27 @@ import { mix } from "./mix";
 import { boxAround, type Paint } from "./paint";
 import { type BrushParams, compOp } from "./params";
 import { coreOf, profileOf } from "./profile";
-import { SketchPaint } from "./sketch-paint";
+import { LowResolutionPaint } from "./sketch-paint";
 import { StampedPaint } from "./stamped-paint";
 import { roughen } from "./tips";
 
-/** A soft edge narrower than this many pixels is drawn as a hard one, which stays smooth where dabs add up. */
-const NARROW = 1.5;
+/** In pixels. A narrower soft edge is drawn as a hard one, which stays smooth where dabs overlap. */
+const MIN_SOFT_EDGE_PX = 1.5;
 
-const SKETCH_STEPS = [4, 2];
-/** A soft edge over so many pixels looks the same when they were made larger. */
-const SOFTEST = 32;
+const DOWNSCALE_FACTORS = [4, 2];
+/** Minimum width in pixels of a soft edge after downscaling. Such an edge looks the same after upscaling. */
+const MIN_SMALL_EDGE_PX = 32;
 
-let lent = new Uint8ClampedArray(0);
+let sharedPixels = new Uint8ClampedArray(0);
 
-/** Until the next one: fresh memory for all of a long stroke takes longer than its paint. */
-function lentCopy({ data, width }: ImageData): ImageData {
-  if (lent.length < data.length) lent = new Uint8ClampedArray(data.length);
-  lent.set(data);
-  return new ImageData(lent.subarray(0, data.length), width);
+/**
+ * Copies the image into shared memory, which the next call overwrites. Allocating memory for a long stroke would take
+ * longer than painting it.
+ */
+function copyToSharedPixels({ data, width }: ImageData): ImageData {
+  if (sharedPixels.length < data.length) sharedPixels = new Uint8ClampedArray(data.length);
+  sharedPixels.set(data);
+  return new ImageData(sharedPixels.subarray(0, data.length), width);
 }
 
 export interface PictureOptions {
@@ -44,7 +47,7 @@ const softEdge = ({ hardness }: BrushParams, sizePx: number): number => ((1 - ha
 function tipOf(p: BrushParams, sizePx: number): MaskTip {
   const { hardness, core } = p;
   const square = p.tip.type === "square";
-  const narrow = softEdge(p, sizePx) < NARROW;
+  const narrow = softEdge(p, sizePx) < MIN_SOFT_EDGE_PX;
   const hard = square || hardness >= 99.5 || (narrow && !core);
   return hard ? { square } : { square, soft: profileOf(hardness), core: core ? coreOf(core) : undefined };
 }
@@ -54,18 +57,18 @@ function paintFor(room: Box, p: BrushParams, sizePx: number, color: string): Pai
   return new MaskPaint(room, tipOf(p, sizePx), color);
 }
 
-/** Null where it could be told from the paint that stays. */
-function sketchFor(room: Box, p: BrushParams, sizePx: number, color: string): Paint | null {
+/** Returns a low-resolution paint for the preview, or null if the difference would be visible. */
+function lowResolutionPaint(room: Box, p: BrushParams, sizePx: number, color: string): Paint | null {
   const isEven = !p.taperIn && !p.taperOut && !p.jitterSize;
   const edge = (softEdge(p, sizePx) * p.roundness) / 100;
-  const step = SKETCH_STEPS.find((pixels) => edge >= pixels * SOFTEST);
+  const step = DOWNSCALE_FACTORS.find((pixels) => edge >= pixels * MIN_SMALL_EDGE_PX);
   if (p.tip.type !== "round" || !isEven || !step) return null;
-  return new SketchPaint(room, tipOf(p, sizePx), color, step);
+  return new LowResolutionPaint(room, tipOf(p, sizePx), color, step);
 }
 
 /**
- * The paint of one stroke beside the bitmap that it belongs to. Overlapping dabs add up here; the whole then gets
- * the stroke's opacity once. What the preview shows is made the way the bitmap will be.
+ * The picture of one stroke, separate from the bitmap. Dabs add up here, and the stroke's opacity is applied once to
+ * the whole. The preview is computed in the same way as the final result.
  */
 export class StrokePicture implements Painting {
   readonly room: Box;
@@ -74,7 +77,7 @@ export class StrokePicture implements Painting {
   #paint: Paint;
   #sketch: Paint | null | undefined;
   readonly #view = new StrokeView(this);
-  /** Changed since the last `take`. */
+  /** Area that has changed since the last call of `take`. */
   #fresh: Box | null = null;
 
   constructor(
@@ -109,21 +112,24 @@ export class StrokePicture implements Painting {
     if (this.#paint === this.#fine) this.options.touch?.(box);
   }
 
-  /** Where the stroke will go; only for the eye. */
+  /** Adds a preview of how the stroke continues. */
   addTail(dabs: readonly Dab[]): void {
     const seen = dabs.filter((dab) => !this.#isOutside(dab));
     this.#paint.addTail(seen);
     for (const dab of seen) this.#touch(this.#boxOf(dab));
   }
 
-  /** True when there was one. */
+  /** Removes the tail. Returns true if there was one. */
   dropTail(): boolean {
     const box = this.#paint.dropTail();
     if (box) this.#changed(box);
     return box !== null;
   }
 
-  /** Takes all paint away, for drawing the stroke anew; `roughly`: as a picture that is only seen for a moment. */
+  /**
+   * Removes all paint, so that the stroke can be painted again. `roughly` allows a low resolution, for pictures that
+   * are visible only for a moment.
+   */
   clear(roughly = false): void {
     this.dropTail();
     const touched = this.touched.take();
@@ -134,7 +140,7 @@ export class StrokePicture implements Painting {
 
   get #sketchPaint(): Paint | null {
     if (this.#sketch === undefined)
-      this.#sketch = sketchFor(this.room, this.p, this.sizePx, this.options.color);
+      this.#sketch = lowResolutionPaint(this.room, this.p, this.sizePx, this.options.color);
     return this.#sketch;
   }
 
@@ -161,7 +167,7 @@ export class StrokePicture implements Painting {
     return ink !== null;
   }
 
-  /** Mixes the stroke into the bitmap's pixels of a part; false where it changes nothing. */
+  /** Mixes the stroke into the given pixels of the bitmap. Returns false if nothing changes. */
   #mixInto(image: ImageData, part: Box): boolean {
     const { p } = this;
     const ink = this.#ink(part);
@@ -183,13 +189,13 @@ export class StrokePicture implements Painting {
       const whole = wholeWithin(part, this.room, 0);
       if (!whole) continue;
       const before = pixelsOf(this.target, whole);
-      const after = lentCopy(before);
+      const after = copyToSharedPixels(before);
       if (this.#mixInto(after, whole)) yield { x: whole.x0, y: whole.y0, before, after };
       discard(before);
     }
   }
 
-  /** How far the paint reaches beyond the bitmap. */
+  /** How far the paint extends beyond the bitmap, in pixels. */
   get bleed(): number {
     return beyond(this.target, wholeWithin(this.touched.box, this.room));
   }
@@ -204,7 +210,7 @@ export class StrokePicture implements Painting {
     this.#view.draw(ctx, x, y);
   }
 
-  /** Puts the paint into the bitmap; the box that has changed. */
+  /** Draws the paint into the bitmap and returns the changed area. */
   commit(): Box | null {
     const box = wholeWithin(this.#paint.box, this.room);
     const { paint } = this.options;

@@ -4,19 +4,19 @@ import type { Point } from "../../../core/geometry";
 import { Brush, type Stroke, type StrokeMods, type StrokeOptions } from "../api";
 import { type Dab, type DabContext, dabAt, sizeFactor, type Tilt } from "./dab";
 import { type BrushParams, norm } from "./params";
-import { type PathPoint, pathLength, type Stop, Walk } from "./path";
+import { type DabPosition, type PathPoint, PathWalker, pathLength } from "./path";
 import { Random } from "./random";
 import { Stabiliser } from "./stabiliser";
 import { StrokePicture } from "./stroke-picture";
 
 const ANGLE_STEP = Math.PI / 12;
-const STILL = 0.05;
+const MIN_END_DISTANCE_PX = 0.05;
 const UPRIGHT: Tilt = { tl: 0, az: 0 };
 
 const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y);
 const still = (x: number, y: number): PathPoint => ({ x, y, speed: 0, pr: 1, tl: 0, az: 0 });
 
-/** Turns samples of the pointer into a smooth path and stamps the tip along it. */
+/** Converts samples of the pointer into a smooth path and paints dabs along it. */
 export class BrushStroke implements Stroke {
   readonly p: BrushParams;
   readonly color: string;
@@ -36,15 +36,15 @@ export class BrushStroke implements Stroke {
   readonly #picture: StrokePicture;
   #hand!: Stabiliser;
   #start: Point = { x: 0, y: 0 };
-  /** The pointer itself, ahead of the smoothed path. */
+  /** Actual position of the pointer, ahead of the smoothed path. */
   #pointer: Point | null = null;
   #speed = 0;
   #time = 0;
   #pressure = 0;
 
-  #walk!: Walk;
+  #walk!: PathWalker;
   #random!: Random;
-  /** The whole length where it is known: only then the end of the stroke can get thin. */
+  /** Length of the whole stroke. It must be known to taper the stroke's end; until then it is infinite. */
   #total = Number.POSITIVE_INFINITY;
   #segments = 0;
   #tilt = UPRIGHT;
@@ -92,7 +92,10 @@ export class BrushStroke implements Stroke {
 
   // The pointer
 
-  /** A sample without a reading repeats the last one: full pressure would leave a blot. */
+  /**
+   * Returns the pen's pressure. Samples without a value repeat the last one, because full pressure would leave a
+   * blot.
+   */
   #pressureOf({ pressure }: StrokeMods): number {
     if (pressure && pressure > 0 && Number.isFinite(pressure)) this.#pressure = pressure;
     return this.#pressure || 1;
@@ -127,7 +130,7 @@ export class BrushStroke implements Stroke {
     this.#time = t;
     this.#speed += (distance(before, this.#pointer) / this.#unit / passed - this.#speed) * 0.4;
     this.#tailStale = true;
-    if (this.#hand.follow(this.#pointer, this._effSmooth(mods)) < STILL) return;
+    if (this.#hand.follow(this.#pointer, this._effSmooth(mods)) < MIN_END_DISTANCE_PX) return;
     this.#add(this.#hand.tip, this.#speed, mods);
   }
 
@@ -159,10 +162,10 @@ export class BrushStroke implements Stroke {
     this.endPt = { x, y };
   }
 
-  /** However far the smoothed path lags behind: the stroke ends where the pointer was let go. */
+  /** Ends the stroke exactly where the pointer was released, however far the smoothed path lags behind. */
   #endFree(end: Point, mods: StrokeMods): void {
     const last = this.free.at(-1)!;
-    if (distance(end, last) > STILL) {
+    if (distance(end, last) > MIN_END_DISTANCE_PX) {
       this.#add(end, this.#speed, mods.penUp ? { ...mods, pressure: this.#pressure || last.pr } : mods);
     }
     const whole = this.p.taperOut > 0 || !this.#segments;
@@ -175,7 +178,7 @@ export class BrushStroke implements Stroke {
   cancel(): void {
     if (this.done) return;
     this.done = true;
-    // What it has shown is to be drawn over.
+    // The preview must be redrawn where the stroke was visible.
     this.#picture.clear();
     this.#picture.release();
   }
@@ -186,17 +189,17 @@ export class BrushStroke implements Stroke {
     this.#random = new Random(this.#seed);
     this.#total = Number.POSITIVE_INFINITY;
     this.#segments = 0;
-    this.#walk = new Walk(this.#spacing, (stop) => this.#stamp(stop));
+    this.#walk = new PathWalker(this.#spacing, (stop) => this.#stamp(stop));
   }
 
-  /** With a tail, the dab is only noted there. */
-  #stamp(stop: Stop, factor = this.#factor(stop), random = this.#random, tail?: Dab[]): void {
+  /** Paints a dab. If `tail` is given, the dab is only added to this list. */
+  #stamp(stop: DabPosition, factor = this.#factor(stop), random = this.#random, tail?: Dab[]): void {
     const dab = dabAt(this.#context, stop, factor, this.#tilt, random);
     if (dab && tail) tail.push(dab);
     else if (dab) this.#picture.stamp(dab);
   }
 
-  #factor(stop: Stop): number {
+  #factor(stop: DabPosition): number {
     return sizeFactor(this.#context, stop, this.#total);
   }
 
@@ -207,12 +210,15 @@ export class BrushStroke implements Stroke {
     }
   }
 
-  /** The newest segment waits for the point after it, which bends it. */
+  /** Paints all segments except the newest. The next point still affects the newest segment's curve. */
   #flush(): void {
     if (this.mode === "free") this.#segmentsTo(this.free.length - 2);
   }
 
-  /** Draws anew, with the same random sequence. `finished`: up to the last point, and the length is known. */
+  /**
+   * Repaints the stroke with the same random numbers. `finished` means that all points are known, so the length is
+   * too.
+   */
   #redraw(points: PathPoint[], finished: boolean, roughly = false): void {
     this.pts = points;
     this.#lineStale = false;
@@ -223,7 +229,10 @@ export class BrushStroke implements Stroke {
     else this.#segmentsTo(points.length - (finished ? 1 : 2));
   }
 
-  /** A tap: a taper has no way to get thick, so it counts only for a pen that presses lightly. */
+  /**
+   * Paints a single dab for a tap. A taper would make it invisible, so tapers are ignored unless a pen presses
+   * lightly.
+   */
   #dot(point: PathPoint, random = this.#random, tail?: Dab[]): void {
     const light = Brush.usePressure && point.pr < 1;
     const stop = { ...point, dir: 0, arc: 0 };
@@ -231,7 +240,10 @@ export class BrushStroke implements Stroke {
     this.#stamp(stop, this.#tapers && !light ? 1 : this.#factor(stop), random, tail);
   }
 
-  /** Only the last of the lines between two frames is drawn: a long one with a large brush takes a while. */
+  /**
+   * Sets the end of a straight line. It is painted only once per frame, because a long line with a large brush takes
+   * a while.
+   */
   #line(from: Point, to: Point, { shift }: StrokeMods): void {
     let end = to;
     if (shift) {
@@ -256,7 +268,7 @@ export class BrushStroke implements Stroke {
 
   // The preview
 
-  /** What would still be added if the pointer were let go now, on its string or not. */
+  /** Paints the rest of the stroke that would be added if the pointer were released now. */
   #drawTail(): void {
     this.#tailStale = false;
     this.#picture.dropTail();
@@ -266,13 +278,14 @@ export class BrushStroke implements Stroke {
     const last = this.free.at(-1)!;
     const from = Math.max(0, this.#segments - 1);
     const way = this.free.slice(from);
-    if (distance(this.#pointer, last) > STILL) way.push({ ...last, ...this.#pointer, speed: this.#speed });
+    if (distance(this.#pointer, last) > MIN_END_DISTANCE_PX)
+      way.push({ ...last, ...this.#pointer, speed: this.#speed });
     const walk = this.#walk.copy((stop) => this.#stamp(stop, this.#factor(stop), random, tail));
     for (let i = this.#segments - from; i < way.length - 1; i++) {
       this.#tilt = way[i + 1]!;
       walk.segment(way, i);
     }
-    // A thin beginning must not flash up as a whole dot.
+    // A stroke that begins thin must not appear as a full dot for a moment.
     if (way.length === 1 && this.free.length === 1 && !this.#tapers) this.#dot(last, random, tail);
     this.#picture.addTail(tail);
   }

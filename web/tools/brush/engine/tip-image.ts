@@ -1,27 +1,27 @@
 import { App } from "../../../core/app";
 
-/** The picture of an image tip. Once asked for, it stays. */
+/** The picture of an image tip. It stays in memory after the first use. */
 export interface TipImage {
   picture: HTMLImageElement;
-  /** Decoded. */
+  /** Whether the picture is decoded. */
   ready: boolean;
   w: number;
   h: number;
-  /** Its transparency gives the shape; otherwise its darkness does. */
+  /** Whether the picture has transparent parts, which then define the tip's shape. Otherwise its darkness does. */
   hasAlpha: boolean;
 }
 
-const LOOK_AT = 128;
-const SOLID = 250;
+const ANALYSED_SIDE_PX = 128;
+const MIN_OPAQUE_ALPHA = 250;
 const images = new Map<string, TipImage>();
 
 function hasAlpha(picture: HTMLImageElement, w: number, h: number): boolean {
-  const k = Math.min(1, LOOK_AT / Math.max(w, h));
+  const k = Math.min(1, ANALYSED_SIDE_PX / Math.max(w, h));
   const [width, height] = [Math.max(1, Math.round(w * k)), Math.max(1, Math.round(h * k))];
   const ctx = new OffscreenCanvas(width, height).getContext("2d", { willReadFrequently: true })!;
   ctx.drawImage(picture, 0, 0, width, height);
   const { data } = ctx.getImageData(0, 0, width, height);
-  for (let i = 3; i < data.length; i += 4) if (data[i]! < SOLID) return true;
+  for (let i = 3; i < data.length; i += 4) if (data[i]! < MIN_OPAQUE_ALPHA) return true;
   return false;
 }
 

@@ -7,16 +7,16 @@ import { tipImage } from "./tip-image";
 
 type Color = readonly [r: number, g: number, b: number];
 
-const MOST = 60;
-const GRAIN = 128;
-const MOST_GRAINS = 12;
+const MAX_TIPS = 60;
+const TEXTURE_SIDE_PX = 128;
+const MAX_TEXTURES = 12;
 const GRAIN_SEED = 20260101;
 
 const tips = new Map<string, Bitmap>();
 const grains = new Map<string, Grain>();
 
-/** Ink where the picture covers, or where it is dark. */
-function ink(data: Uint8ClampedArray, hasAlpha: boolean, [r, g, b]: Color): void {
+/** Colours the picture. If it has no transparency, dark pixels become opaque and light ones transparent. */
+function colourTip(data: Uint8ClampedArray, hasAlpha: boolean, [r, g, b]: Color): void {
   for (let i = 0; i < data.length; i += 4) {
     const dark = 255 - (0.299 * data[i]! + 0.587 * data[i + 1]! + 0.114 * data[i + 2]!);
     if (!hasAlpha) data[i + 3] = (dark * data[i + 3]!) / 255;
@@ -26,8 +26,8 @@ function ink(data: Uint8ClampedArray, hasAlpha: boolean, [r, g, b]: Color): void
   }
 }
 
-/** False while the picture is still loading. */
-function image(pen: Pen, res: number, data: string, color: Color): boolean {
+/** Draws the picture of an image tip. Returns false while the picture is loading. */
+function drawTipImage(pen: Pen, res: number, data: string, color: Color): boolean {
   const { picture, ready, w, h, hasAlpha } = tipImage(data);
   if (!ready) return false;
   const k = Math.min(res / w, res / h);
@@ -35,14 +35,14 @@ function image(pen: Pen, res: number, data: string, color: Color): boolean {
   pen.imageSmoothingQuality = "high";
   pen.drawImage(picture, (side - w * k) / 2, (side - h * k) / 2, w * k, h * k);
   const pixels = pen.getImageData(0, 0, side, side);
-  ink(pixels.data, hasAlpha, color);
+  colourTip(pixels.data, hasAlpha, color);
   pen.putImageData(pixels, 0, 0);
   return true;
 }
 
 /**
- * The picture that every dab stamps: `res` pixels wide, with an empty pixel around, so that it stays smooth when it
- * is turned and scaled. Null while an image tip is loading.
+ * Returns the picture that is drawn for every dab, `res` pixels wide. An empty border of one pixel keeps the edges
+ * smooth when it is rotated and scaled. Returns null while the picture is loading.
  */
 export function tipFor(data: string, res: number, colorText: string): Bitmap | null {
   const key = [data.length, data.slice(-24), res, colorText].join("|");
@@ -51,49 +51,51 @@ export function tipFor(data: string, res: number, colorText: string): Bitmap | n
   const [r, g, b] = util.toRGBA(colorText);
   const tip = newBitmap(res + 2, res + 2);
   const pen = penOf(tip);
-  if (!image(pen, res, data, [r, g, b])) return null;
-  if (tips.size > MOST) tips.clear();
+  if (!drawTipImage(pen, res, data, [r, g, b])) return null;
+  if (tips.size > MAX_TIPS) tips.clear();
   tips.set(key, tip);
   return tip;
 }
 
-/** The paper: black, and more or less see-through from pixel to pixel. */
-function paper(strength: number): Bitmap {
+/** Returns the texture of the paper: black pixels with random transparency. */
+function paperTexture(strength: number): Bitmap {
   const random = new Random(GRAIN_SEED);
-  const pixels = new ImageData(GRAIN, GRAIN);
+  const pixels = new ImageData(TEXTURE_SIDE_PX, TEXTURE_SIDE_PX);
   for (let i = 3; i < pixels.data.length; i += 4) {
     const v = 0.7 * random.next() + 0.3 * random.next();
     pixels.data[i] = Math.round(255 * Math.max(0, Math.min(1, 1 - 1.5 * (strength / 100) * (1 - v))));
   }
-  const grain = newBitmap(GRAIN, GRAIN);
+  const grain = newBitmap(TEXTURE_SIDE_PX, TEXTURE_SIDE_PX);
   penOf(grain).putImageData(pixels, 0, 0);
   return grain;
 }
 
-/** How much the paper takes, pixel by pixel; it repeats itself after each side. */
+/** The paper's texture: how much paint each pixel takes. The texture repeats after `side` pixels. */
 interface Grain {
   side: number;
   alpha: Uint8Array;
 }
 
-/** Magnified once: done anew for each piece of a stroke, the pieces would not quite fit. */
+/**
+ * Returns the scaled texture. It is scaled once as a whole, because separately scaled pieces would not fit together.
+ */
 function grainFor(strength: number, scale: number): Grain {
-  const side = Math.round(GRAIN * scale);
+  const side = Math.round(TEXTURE_SIDE_PX * scale);
   const key = `${strength}|${side}`;
   const known = grains.get(key);
   if (known) return known;
   const pen = penOf(newBitmap(side, side));
-  pen.fillStyle = pen.createPattern(paper(strength), "repeat")!;
-  pen.scale(side / GRAIN, side / GRAIN);
-  pen.fillRect(0, 0, GRAIN, GRAIN);
+  pen.fillStyle = pen.createPattern(paperTexture(strength), "repeat")!;
+  pen.scale(side / TEXTURE_SIDE_PX, side / TEXTURE_SIDE_PX);
+  pen.fillRect(0, 0, TEXTURE_SIDE_PX, TEXTURE_SIDE_PX);
   const { data } = pen.getImageData(0, 0, side, side);
   const grain = { side, alpha: Uint8Array.from({ length: side * side }, (_, i) => data[4 * i + 3]!) };
-  if (grains.size > MOST_GRAINS) grains.clear();
+  if (grains.size > MAX_TEXTURES) grains.clear();
   grains.set(key, grain);
   return grain;
 }
 
-/** Leaves of the paint in a tile what reaches the paper, which lies still under all strokes. */
+/** Applies the paper's texture to the paint of a piece. The texture has a fixed position, so all strokes share it. */
 export function roughen({ data, width }: ImageData, { x0, y0, x1, y1 }: Box, p: BrushParams): void {
   const { side, alpha } = grainFor(Math.round(p.grain), p.grainScale);
   for (let y = y0; y < y1; y++) {
