@@ -1,7 +1,7 @@
 import { App } from "../core/app";
 import type { Layer } from "../core/records";
 import { Media } from "../engine/media/api";
-import { Renderer } from "../engine/renderer/api";
+import { askFor, showNew } from "./on-show";
 
 interface LoadedImage {
   url: string;
@@ -29,13 +29,16 @@ export function imageOf({ rt }: Layer, mediaId: string | undefined): HTMLImageEl
 /** An element with the picture at that address, which is still loading. */
 export function pictureAt(url: string): HTMLImageElement {
   const img = new Image();
-  img.onload = () => Renderer.request();
+  img.onload = () => showNew(img);
   img.src = url;
   return img;
 }
 
-export const isLoaded = (img: HTMLImageElement | null): img is HTMLImageElement =>
-  Boolean(img?.complete && img.naturalWidth);
+/** Whether a picture can be drawn. One that is still on its way is shown as soon as it has arrived. */
+export function isLoaded(img: HTMLImageElement | null): img is HTMLImageElement {
+  if (img?.complete === false) askFor(img);
+  return Boolean(img?.complete && img.naturalWidth);
+}
 
 export const imageReady = (layer: Layer, mediaId: string | undefined): Promise<void> =>
   App.imgReady(imageOf(layer, mediaId));

@@ -4,6 +4,7 @@ import type { Layer, LayerSize } from "../../core/records";
 import { layerTypes } from "../../core/registry";
 import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
+import { askFor } from "../on-show";
 import { Draw, type DrawApi, type DrawingData, type StrokeRecord } from "./api";
 import { limits } from "./beyond";
 import { conversion } from "./convert";
@@ -109,7 +110,9 @@ layerTypes.add({
 
   whenReady: (layer) => layer.rt.loading ?? null,
   getSize(layer) {
-    const { stroke } = layer.rt;
+    const { stroke, loading } = layer.rt;
+    // Whoever draws the layer, in whatever way, asks for its size first.
+    if (loading) askFor(layer.rt);
     const bleed = stroke && !stroke.done && stroke.bleed;
     return bleed ? { ...sizeOf(layer), bleed } : sizeOf(layer);
   },

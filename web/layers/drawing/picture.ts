@@ -10,6 +10,7 @@ import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
 import { walkWithin } from "../../model/project/within";
 import { UI } from "../../ui/api";
+import { showNew } from "../on-show";
 import { encodePicture } from "./encode";
 import { findPaint } from "./paint";
 
@@ -146,7 +147,8 @@ export function restorePicture({ id, name, rt }: Layer, address: string, blank =
     rt.savedPicture = undefined;
     rt.loading = null;
     const unchanged = blank && rt.encoded === reading && file.type === "image/png";
-    pixelsChanged({ id });
+    showNew(rt);
+    App.emit("layer:pixels", { id });
     findPaint(rt.canvas!);
     rt.encoded = unchanged ? reading : undefined;
   };

@@ -2,7 +2,7 @@ import { type Bitmap, newBitmap, penOf } from "../../core/bitmap";
 import type { Layer, LayerRuntime } from "../../core/records";
 import { INTO_PICTURE } from "../../engine/exact-picture";
 import { openFilm, sizeOf } from "../../engine/film";
-import { Renderer } from "../../engine/renderer/api";
+import { showNew } from "../on-show";
 
 declare module "../../core/records" {
   interface LayerRuntime {
@@ -28,7 +28,7 @@ async function capture(rt: LayerRuntime, url: string, at: number): Promise<void>
     rt.freezeCanvas = canvas;
   }
   picture?.close();
-  Renderer.request();
+  showNew(rt);
 }
 
 /** Takes the one picture that the clip shows. */

@@ -12,6 +12,7 @@ import { Renderer } from "../../engine/renderer/api";
 import { isPassing } from "../../engine/renderer/lacks";
 import { away, hand } from "../../engine/seeking";
 import { shownLength } from "../../model/media-item";
+import { askFor } from "../on-show";
 import { fillPicture, importedItem, mediaSize } from "../source";
 import { decorateBar } from "./bar";
 import { initFreeze, whenFrozen } from "./freeze";
@@ -47,6 +48,7 @@ function reversedPicture(layer: Layer, t: number): ImageBitmap | null {
 
 function pictureAt(layer: Layer, t: number): CanvasImageSource | null {
   const { rt, data } = layer;
+  askFor(rt);
   if (data.freeze && rt.freezeCanvas) return rt.freezeCanvas;
   const decoded = decodedFor(layer)?.whole;
   if (decoded && usable(decoded)) return decoded;

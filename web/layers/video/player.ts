@@ -7,9 +7,9 @@ import { loadInTurn } from "../../engine/loading";
 import { Media } from "../../engine/media/api";
 import { tellDamaged } from "../../engine/media/damage";
 import { Engine } from "../../engine/playback/api";
-import { Renderer } from "../../engine/renderer/api";
 import { VideoReverse } from "../../engine/reverse/api";
 import { away, hand, isGoing } from "../../engine/seeking";
+import { showNew } from "../on-show";
 
 declare module "../../core/records" {
   interface LayerRuntime {
@@ -39,7 +39,7 @@ async function hold(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
   }
   rt.held?.picture.close();
   rt.held = { time, picture };
-  Renderer.request();
+  showNew(rt);
 }
 
 async function correct(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
@@ -51,7 +51,7 @@ async function correct(rt: LayerRuntime, video: HTMLVideoElement): Promise<void>
 /** Draws a parked element anew, and sees to it that its picture is that of its time. */
 function showParked(rt: LayerRuntime): void {
   if (App.state.playing) return;
-  Renderer.request();
+  showNew(rt);
   rt.correct?.();
 }
 
@@ -112,7 +112,7 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
   video.playsInline = true;
   video.addEventListener("loadeddata", () => {
     rt.pictured = true;
-    Renderer.request();
+    showNew(rt);
   });
   video.addEventListener("emptied", () => {
     rt.pictured = false;

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer, LayerSize } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
+import { isLoaded } from "../../../layers/images";
 import type { PathPoint } from "../../../model/path/bezier";
 import { Project } from "../../../model/project/api";
 import { type LayerPlan, Whiteboard, type WhiteboardApi, type WhiteboardTrace } from "../whiteboard-api";
@@ -49,8 +50,8 @@ function searched(layer: Layer, key: string, search: () => Promise<WhiteboardTra
 export const isSearching = ({ rt }: Layer): boolean => Boolean(rt.wbTrace && !rt.wbTrace.trace);
 
 function imageSource(layer: Layer, t: number, detail: number): Source | null {
-  const { img } = layer.rt;
-  if (!img?.complete || !img.naturalWidth) return null;
+  const { img = null } = layer.rt;
+  if (!isLoaded(img)) return null;
   const key = [img.src, img.naturalWidth, img.naturalHeight, detail].join();
   return {
     key,
