@@ -3,6 +3,7 @@ import { invMat, mulMat, type Point, pointAt } from "../../core/geometry";
 import type { Layer, Matrix } from "../../core/records";
 import { pieceAt } from "../../model/pieces";
 import { frameSources } from "../../model/project/api";
+import { inheritedAt } from "../../model/project/inherited";
 import { Tracks } from "../../model/tracks/api";
 import type { Box } from "../mesh/mesh";
 import { drawStages, Renderer, type RendererApi } from "./api";
@@ -62,12 +63,14 @@ export const geometry = {
   },
 
   parentMatrix(layer: Layer, t: number, carriedAt = t): Matrix {
-    let matrix: Matrix = [1, 0, 0, 1, 0, 0];
+    let matrix: Matrix = inheritedAt(layer, t) ?? [1, 0, 0, 1, 0, 0];
     let child = layer;
     for (let i = 0; i < MAX_PARENTS; i++) {
       const parent = Renderer.parentOf(child, t);
       if (!parent || parent === child || parent === layer) break;
       matrix = mulMat(Renderer.forChildren(parent, Renderer.localMatrix(parent, t)), matrix);
+      const inherited = inheritedAt(parent, t);
+      if (inherited) matrix = mulMat(inherited, matrix);
       child = parent;
     }
     const frame = frameSources.first((source) => source.matrix?.(child, carriedAt));

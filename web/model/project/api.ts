@@ -13,6 +13,7 @@ import type {
 } from "../../core/records";
 import type { CompItem, MediaMeta } from "../media-item";
 import type { RefMaps } from "../refs";
+import type { Inheritance } from "./inheriting";
 import "../comp";
 import "../layer";
 
@@ -307,6 +308,13 @@ export const frameSources = new OrderedList<FrameSource>("Khung gốc");
 export interface Reframed extends Ordered {
   /** The layer hangs on something else now: `frame` leads there from where it hung. Its keyframes have been changed. */
   run(layer: Layer, frame: Matrix): void;
+  /**
+   * Whether the movements of these parents stay what they are when a layer leaves them. If nobody says so, they become
+   * keyframes of the layer's own place.
+   */
+  keepsApart?(parents: readonly Layer[]): boolean;
+  /** The layer goes on making movements that it has inherited from its parents until now. */
+  inherited?(layer: Layer, keys: readonly Inheritance[]): void;
   /** These keyframes were added: they do what its parents until now did with the layer. */
   tookOver?(layer: Layer, parents: readonly Layer[], added: readonly Keyframe[]): void;
 }

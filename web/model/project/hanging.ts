@@ -3,6 +3,7 @@ import { invMat, isMirror, mulMat } from "../../core/geometry";
 import type { Layer, Matrix } from "../../core/records";
 import { Anim } from "../anim/api";
 import { reframed } from "./api";
+import { reframeInherited } from "./inherited";
 import { motionOf } from "./parents-motion";
 import { changeAll, isFlat, PLACE, type Place, placeThrough, showAs, shownPlace } from "./standing";
 
@@ -18,6 +19,7 @@ function reframe(layer: Layer, frame: Matrix, place: Place, t: number): void {
   changeAll(layer, "pos", (pos) => placeThrough(frame, { ...place, pos }).pos);
   changeAll(layer, "scale", (scale) => scale.map((one, i) => one * size[i]!));
   changeAll(layer, "rotation", ([angle]) => [side * angle! + turn]);
+  reframeInherited(layer, frame, t);
   reframed.each((one) => one.run(layer, frame));
   for (const prop of PLACE) showAs(layer, prop, goal[prop], t);
 }

@@ -9,6 +9,8 @@ import { isPiece, piecesOf } from "../pieces";
 import { newId } from "../refs";
 import { Tracks } from "../tracks/api";
 import { reframed } from "./api";
+import { inheritedProps } from "./inherited";
+import { inheritMoves } from "./inheriting";
 import {
   corrected,
   missing,
@@ -25,6 +27,7 @@ const TOLERANCE: Record<PlaceProp, number> = { pos: 0.1, scale: 0.05, rotation: 
 
 /** The properties by which a layer moves, and all that hangs on it. */
 export const MOVERS = [...PLACE, "anchor"];
+const moversOf = (layer: Layer): string[] => [...MOVERS, ...inheritedProps(layer)];
 
 interface Sample {
   t: number;
@@ -37,6 +40,7 @@ interface Sample {
 interface Carrier {
   clip: Layer;
   props: readonly string[];
+  isParent?: boolean;
 }
 
 /** With all that they were cut from, and what else stands on their rows. */
@@ -55,7 +59,7 @@ function parentsOf(layer: Layer, t: number): Carrier[] {
   const parents = new Set<Layer>();
   for (let at = parentOf(layer, t); at && at !== layer && !parents.has(at); at = parentOf(at, t))
     parents.add(at);
-  return clipsOf(parents).map((clip) => ({ clip, props: MOVERS }));
+  return clipsOf(parents).map((clip) => ({ clip, props: moversOf(clip), isParent: true }));
 }
 
 /** The same with skeletons and the like. Whatever is keyed there, such as the turns of bones, moves the layer. */
@@ -67,7 +71,7 @@ function carriersOf(layer: Layer, t: number): Carrier[] {
   return [...parents, ...others.map((clip) => ({ clip, props: propsOf(clip) }))];
 }
 
-const keysOf = (layer: Layer, props: readonly string[] = MOVERS): Keyframe[] =>
+const keysOf = (layer: Layer, props: readonly string[] = moversOf(layer)): Keyframe[] =>
   [...new Set(props)].flatMap((prop) => layer.keys[prop] ?? []);
 
 const isMoved = ({ clip, props }: Carrier): boolean =>
@@ -237,11 +241,15 @@ export function motionOf(layer: Layer, t: number, most: number, whole: boolean):
       place: shownPlace(layer, time),
     }),
   );
+  const isApart = reframed.first((one) => one.keepsApart?.(carriers.map(({ clip }) => clip)));
+  const canInherit = isApart && carriers.every(({ clip, isParent }) => isParent && !isDriven(clip, MOVERS));
+  const inherit = canInherit ? inheritMoves(layer, t) : null;
   return () => {
     // An expression or a sound goes on by itself; a target for which a limb reached may be out of reach now.
     if (!carriers.some(isMoved) && times.some((time) => isShownElsewhere(layer, time))) return;
-    const still = invMat(parentMatrix(layer, t));
-    const toNow = (time: number) => (whole ? invMat(parentMatrix(layer, time)) : still);
+    const keys = inherit?.() ?? [];
+    if (keys.length) reframed.each((one) => one.inherited?.(layer, keys));
+    const toNow = (time: number) => invMat(parentMatrix(layer, time, carriedAt(time)));
     const added = restore(layer, samples, t, toNow);
     const clips = carriers.map(({ clip }) => clip);
     if (added.length) reframed.each((one) => one.tookOver?.(layer, clips, added));

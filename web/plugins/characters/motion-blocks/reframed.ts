@@ -1,6 +1,7 @@
 import type { Keyframe, Layer, Matrix, PropValue } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
 import { Project, reframed } from "../../../model/project/api";
+import type { Inheritance } from "../../../model/project/inheriting";
 import { distanceThrough, PLACE } from "../../../model/project/standing";
 import { type BlockRef, MotionBlocks, type StrengthTrack } from "../motion-blocks-api";
 
@@ -88,8 +89,33 @@ function joinMotions(layer: Layer, parents: readonly Layer[], added: readonly Ke
   }
 }
 
+/** Where a keyframe would stand without its motion. */
+function restOf({ v, md }: Keyframe, strength: number): PropValue {
+  const by = [md ?? 0].flat();
+  const rest = [v].flat().map((one, i) => one - (by[i] ?? 0) * strength);
+  return Array.isArray(v) ? rest : rest[0]!;
+}
+
+/** Motions whose keyframes another layer has now as well are as strong there. */
+function spread(layer: Layer, { from, prop, own, keys }: Inheritance): void {
+  for (const owner of Project.allLayers()) {
+    const tracks = owner.mstr?.tr ?? [];
+    const added = tracks.flatMap((track) => {
+      const isSame = track.l === from.id && track.p === prop;
+      const first = isSame && keys.find(({ mb, md }) => mb === track.blk && md !== undefined);
+      return first ? [{ ...track, l: layer.id, p: own, b: restOf(first, track.k ?? 1) }] : [];
+    });
+    if (added.length) owner.mstr = { ...owner.mstr, tr: [...tracks, ...added] };
+  }
+}
+
 reframed.add({
   id: "motion-blocks",
+  keepsApart: (parents) =>
+    parents.some(({ keys }) => Object.values(keys).some((list) => list.some(({ mb }) => mb))),
+  inherited(layer, all) {
+    for (const one of all) spread(layer, one);
+  },
   run(layer, frame) {
     turnDistances(layer, frame);
     findRest(layer);

@@ -3,15 +3,21 @@ import { along, pairOf, pointAt } from "../../../../core/geometry";
 import type { Layer, Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { frameSources } from "../../../../model/project/api";
+import { inheritedAt } from "../../../../model/project/inherited";
 
 type Place = Pick<LayerState, "pos" | "scale" | "rot">;
 
 const FULL_TURN = 360;
 
-/** Whether something that isn't a layer moves this layer, for example a bone. */
+/** Whether something that isn't a layer moves this layer, for example a bone or the movement of a former parent. */
 export const isCarried = (layer: Layer): boolean =>
-  !Renderer.parentOf(layer, layer.start) &&
-  Boolean(frameSources.first((one) => one.matrix?.(layer, layer.start)));
+  Boolean(layer.inherited) ||
+  (!Renderer.parentOf(layer, layer.start) &&
+    Boolean(frameSources.first((one) => one.matrix?.(layer, layer.start))));
+
+/** Where that takes the layer, seen from the layer's parent. */
+export const carriedTo = (layer: Layer, t: number): Matrix =>
+  (Renderer.parentOf(layer, layer.start) && inheritedAt(layer, t)) || Renderer.parentMatrix(layer, t);
 
 /** Converts a layer's position, rotation and scale out of a coordinate frame. The frame must not be skewed. */
 function outOf(frame: Matrix, { pos, rot, scale }: Place): Place {

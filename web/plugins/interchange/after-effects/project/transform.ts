@@ -7,7 +7,7 @@ import { Anim } from "../../../../model/anim/api";
 import type { AEKey, AEProperty, AETransform, AEValue } from "../../after-effects-api";
 import { bakedKeys, keyList, MAX_NUMBER_ERROR, MAX_PLACE_ERROR, mapValue, num, r6, vnum } from "../values";
 import type { LayerJob } from "./build-state";
-import { carried, isCarried } from "./carried";
+import { carried, carriedTo, isCarried } from "./carried";
 import { type ExpressionPlan, exprPlan } from "./expressions";
 
 interface TransformProp {
@@ -86,7 +86,7 @@ function drivers(job: LayerJob): Map<keyof LayerState, string> {
 /** Returns the layer's final state in each of the given frames. */
 function statesOf({ layer }: LayerJob, times: readonly number[]): LayerState[] {
   const states = times.map((t) => Renderer.layerState(layer, t));
-  return isCarried(layer) ? carried(states, (i) => Renderer.parentMatrix(layer, times[i]!)) : states;
+  return isCarried(layer) ? carried(states, (i) => carriedTo(layer, times[i]!)) : states;
 }
 
 /** Returns the keyframes of a constant opacity with fades. Four keyframes are enough. */

@@ -1,0 +1,100 @@
+import "../../../ui";
+import "../../../model";
+import "../../../engine";
+import "../../../layers";
+import "../../../tools";
+import "../../../panels/viewer";
+import "../../../shell/keyboard";
+import "../../shapes/masks";
+import "../../shapes/shape-layer";
+import "../../rig/ik";
+import "../../rig/puppet";
+import "../../rig/skeleton";
+import "../motion-blocks";
+import ".";
+import { beforeEach, describe, expect, test } from "vitest";
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { CharRig } from "../auto-rig-api";
+
+const { Project, Renderer } = App;
+const { Skeleton, MotionBlocks } = App as Required<typeof App>;
+
+beforeEach(() => {
+  App.state.time = 0;
+  Project.newProject();
+});
+
+type Place = [name: string, x: number, y: number, w: number, h: number];
+
+const PARTS: Place[] = [
+  ["Hông", 960, 640, 100, 60],
+  ["Thân", 960, 530, 120, 200],
+  ["Đầu", 960, 370, 100, 120],
+  ["Tay trên trái", 1040, 500, 30, 110],
+  ["Tay dưới trái", 1040, 600, 28, 100],
+  ["Bàn tay trái", 1040, 665, 30, 30],
+  ["Tay trên phải", 880, 500, 30, 110],
+  ["Tay dưới phải", 880, 600, 28, 100],
+  ["Đùi trái", 985, 730, 40, 130],
+  ["Ống chân trái", 985, 860, 36, 130],
+  ["Đùi phải", 935, 730, 40, 130],
+];
+
+/** A rigged figure that walks for four seconds and waves from the second one on. */
+function walker(): Layer[] {
+  const parts = PARTS.map(([name, x, y, w, h]) => {
+    const layer = Project.addLayer("solid", { select: false, start: 0, dur: 10 });
+    Object.assign(layer.data, { w, h });
+    return Object.assign(layer, { name, pos: [x, y] });
+  });
+  CharRig.rig({ skeleton: "real" });
+  App.setSelection([]);
+  CharRig.applyMotion!(CharRig.findChar()!, { motion: "walk", t0: 0, duration: 4, arm: "L" });
+  CharRig.applyMotion!(CharRig.findChar()!, { motion: "wave", t0: 1, duration: 2, arm: "L" });
+  return parts;
+}
+
+const TIMES = Array.from({ length: 30 }, (_, i) => i / 5);
+const seen = (parts: readonly Layer[]) =>
+  parts.map(({ id }) => TIMES.map((t) => Renderer.corners(App.getLayer(id)!, t)));
+
+/** How far the corners of both are apart at most. */
+const apart = (one: ReturnType<typeof seen>, other: ReturnType<typeof seen>) =>
+  Math.max(
+    ...one.flatMap((times, i) =>
+      times.flatMap((corners, k) =>
+        corners.map(({ x, y }, c) => Math.hypot(x - other[i]![k]![c]!.x, y - other[i]![k]![c]!.y)),
+      ),
+    ),
+  );
+
+const block = (motion: string) =>
+  MotionBlocks.all().find(({ blk }) => blk.name === CharRig.MOTIONS![motion]!.label)!.blk.id;
+
+describe("two motions at a time", () => {
+  test.each<[string, () => void]>([
+    ["deleting the first", () => MotionBlocks.remove(block("walk"))],
+    ["deleting the second", () => MotionBlocks.remove(block("wave"))],
+    ["moving", () => MotionBlocks.shift(block("wave"), 1.5)],
+    ["slowing down", () => MotionBlocks.setSpeed(block("walk"), 0.8)],
+    ["weakening", () => MotionBlocks.setAmp(block("wave"), 40)],
+  ])("look the same on bones after %s", (_, edit) => {
+    const free = walker();
+    const before = seen(free);
+    App.edit("Sửa", edit);
+    const wanted = seen(free);
+    Project.newProject();
+    const bound = walker();
+    Skeleton.create();
+    App.state.time = 1.3;
+    Skeleton.autoAttachByName();
+    expect(apart(seen(bound), before)).toBeLessThan(0.3);
+    Project.loadJSON(Project.toJSON());
+    App.edit("Sửa", edit);
+    expect(apart(seen(bound), wanted)).toBeLessThan(0.3);
+    App.edit("Gỡ", () => App.project.layers.forEach((layer) => Skeleton.detachLayer(layer)));
+    expect(apart(seen(bound), wanted)).toBeLessThan(0.3);
+    expect(apart(wanted, before)).toBeGreaterThan(5);
+  });
+});
