@@ -384,10 +384,11 @@ test("figures on bones neither get parts of others nor give theirs away", async 
     return parts;
   };
   const [plain, boned] = [await saveSelected(await figure(false)), await saveSelected(await figure(true))];
-  const refusal = expect.stringContaining('Nhân vật dùng Bộ xương chưa hỗ trợ "Đổi bộ phận"');
-  for (const [bones, from] of [
-    [true, plain],
-    [false, boned],
+  const own = expect.stringContaining('Nhân vật dùng Bộ xương chưa hỗ trợ "Đổi bộ phận"');
+  const theirs = expect.stringMatching(/ trong Thư viện (đều )?dùng Bộ xương/);
+  for (const [bones, from, refusal] of [
+    [true, plain, own],
+    [false, boned, theirs],
   ] as const) {
     await figure(bones);
     said();

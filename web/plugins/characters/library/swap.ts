@@ -19,6 +19,8 @@ const { h } = util;
 const NO_CHARACTER = "Chọn nhân vật đã rig trong bố cục trước";
 const SKELETON =
   'Nhân vật dùng Bộ xương chưa hỗ trợ "Đổi bộ phận" — hãy thay hình từng bộ phận rồi gắn lại vào xương';
+/** Of a character in the library. */
+const bonesOf = (name: string) => `“${name}” trong Thư viện dùng Bộ xương — không lấy bộ phận được`;
 const CHOOSE = "Chọn nhân vật đã rig trong bố cục (lớp comp nhân vật) trước";
 const HINT =
   "Bộ phận mới được đặt khớp điểm xoay của nhân vật đang chọn (tỉ lệ theo chiều cao nhân vật). Keyframe chuyển động " +
@@ -142,7 +144,7 @@ export const swapping = {
     const item = CharLib.get(itemId);
     if (!item) return null;
     if (hangsOnBones(character) || savedWithBones(item)) {
-      UI.toast(SKELETON, "warn");
+      UI.toast(hangsOnBones(character) ? SKELETON : bonesOf(item.name), "warn");
       return null;
     }
     const wanted = CharRig.SWAP_GROUPS.flatMap(([id, , parts]) => (groups.includes(id) ? parts : []));
@@ -177,7 +179,8 @@ export const swapping = {
     const items = alike.filter((item) => !savedWithBones(item));
     if (!items.length) {
       const none = `Thư viện chưa có nhân vật khác kiểu “${kind}” để lấy bộ phận`;
-      UI.toast(alike.length ? SKELETON : none, "warn");
+      const boned = `Nhân vật kiểu “${kind}” trong Thư viện đều dùng Bộ xương — không lấy bộ phận được`;
+      UI.toast(alike.length ? boned : none, "warn");
       return;
     }
     const choice: Choice = { item: items[0]!.id, groups: new Set(USUAL) };
