@@ -129,3 +129,9 @@ export function reframeInherited(layer: Layer, frame: Matrix, t: number): void {
   first.before = mulMat(mulMat(mulMat(now, frame), invMat(now)), first.before);
   inherited.after = mulMat(inherited.after, invMat(frame));
 }
+
+/** The layer makes its own movements only, and is shown elsewhere by that. */
+export function dropInherited(layer: Layer): void {
+  for (const prop of inheritedProps(layer)) delete layer.keys[prop];
+  delete layer.inherited;
+}

@@ -258,14 +258,25 @@ export function motionOf(layer: Layer, t: number, most: number, whole: boolean):
 
 /**
  * For layers that were moved side by side and are about to carry each other: they would move twice. The answer takes
- * from this one what its parents do by then. A layer that stood still goes along with them.
+ * from this one what its parents do by then. A layer that stood still goes along with them, or stands on with `still`.
  */
-export function besideOthers(layer: Layer, others: readonly Layer[], t: number): () => void {
+export function besideOthers(
+  layer: Layer,
+  others: readonly Layer[],
+  t: number,
+  { still = false } = {},
+): () => void {
   const { parentMatrix } = App.Renderer;
-  const carriers = others.map((clip) => ({ clip, props: MOVERS }));
-  const times = keysOf(layer).length ? movingTimes(layer, carriers, shareOf(others.length), t) : [];
+  const beside = others.map((clip) => ({ clip, props: moversOf(clip) }));
+  const carriers = [...parentsOf(layer, t), ...beside];
+  const counts = still || keysOf(layer).length > 0;
+  const times = counts ? movingTimes(layer, carriers, shareOf(others.length), t) : [];
   const samples = times.map(
     (time): Sample => ({ t: time, frame: parentMatrix(layer, time), place: shownPlace(layer, time) }),
   );
-  return () => void restore(layer, samples, t, (time) => invMat(parentMatrix(layer, time)));
+  return () => {
+    const added = restore(layer, samples, t, (time) => invMat(parentMatrix(layer, time)));
+    const clips = carriers.map(({ clip }) => clip);
+    if (added.length) reframed.each((one) => one.tookOver?.(layer, clips, added));
+  };
 }

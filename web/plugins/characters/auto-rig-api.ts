@@ -100,8 +100,8 @@ export interface RigPlan {
   /** Layers whose part another one has taken already. */
   dup: Layer[];
   others: Layer[];
-  /** Those of both that lie on the head and go along with it. */
-  worn: Layer[];
+  /** Those of both that lie on a part, and go along with it. */
+  worn: Map<Layer, PartName>;
   count: number;
   height: number;
   headRatio: number;

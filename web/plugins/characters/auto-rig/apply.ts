@@ -4,9 +4,11 @@ import { listOfLayers } from "../../../core/text";
 import { Renderer } from "../../../engine/renderer/api";
 import { moveAnchor } from "../../../model/anchor";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
-import { piecesOf } from "../../../model/pieces";
+import { isPiece, piecesOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { freeFromParents } from "../../../model/project/carriers";
+import { hold } from "../../../model/project/hanging";
+import { dropInherited } from "../../../model/project/inherited";
 import { besideOthers } from "../../../model/project/parents-motion";
 import type {
   CharRigApi,
@@ -20,7 +22,7 @@ import type {
 import { finding } from "./find";
 import { hangAlong } from "./hang";
 import { naming } from "./names";
-import { carrierOf, headOf, vocabulary } from "./parts";
+import { carrierOf, vocabulary } from "./parts";
 import { planning } from "./plan";
 import { localScale } from "./scale";
 import { isLoose } from "./worn";
@@ -57,23 +59,54 @@ const clipsOf = (plan: RigPlan): PartClip[] =>
     piecesOf(layer).map((piece): PartClip => [part, { layer: piece, anchor }]),
   );
 
-/** Nothing moves: anchors and parents change under a still picture. */
+/** A bone or the like carries the layer, and goes on doing so: under a parent it would no longer follow that. */
+const isCarried = (layer: Layer, t: number): boolean =>
+  !Renderer.parentOf(layer, t) && Renderer.carriersOf(layer, t).length > 0;
+
+/** What each part is going to hang on; the root stays on whatever carries the figure. */
+function parentFor(part: PartName, { parts, root }: RigPlan): Layer | null {
+  const name = part === root ? null : (carrierOf(part, parts) ?? root);
+  return name && parts[name]!.layer;
+}
+
+function hangsThere([part, { layer }]: PartClip, plan: RigPlan, t: number): boolean {
+  const parent = parentFor(part, plan);
+  if (!parent)
+    return !Renderer.carriersOf(layer, t).some((one) => clipsOf(plan).some(([, { layer }]) => layer === one));
+  const now = Renderer.parentOf(layer, t);
+  return now !== null && isPiece(now, parent);
+}
+
+/** What the layer has inherited from its former parents it gets from the new ones. */
+function leaveMoves(layer: Layer, t: number): void {
+  if (!layer.inherited) return;
+  const settle = hold(layer, t);
+  dropInherited(layer);
+  settle();
+}
+
+/**
+ * Nothing moves: anchors and parents change under a still picture. What was a part before, or moves by itself, goes on
+ * moving as it did; a new part that stood still goes along with the one that it hangs on.
+ */
 function link(plan: RigPlan, t: number): void {
-  const clips = clipsOf(plan);
-  const layers = clips.map(([, { layer }]) => layer);
-  const loose = layers.filter((layer) => !layer.rig && !Renderer.parentOf(layer, t));
+  const free = clipsOf(plan).filter(([, { layer }]) => !isCarried(layer, t));
+  for (const [, { layer, anchor }] of free) moveAnchor(layer, anchor, t);
+  const moving = free.filter((clip) => !hangsThere(clip, plan, t));
+  const layers = moving.map(([, { layer }]) => layer);
+  const all = clipsOf(plan).map(([, { layer }]) => layer);
+  const settle = layers.map((layer) => besideOthers(layer, all, t, { still: Boolean(layer.rig) }));
   freeFromParents(layers);
-  for (const [, { layer, anchor }] of clips) moveAnchor(layer, anchor, t);
-  const settle = loose.map((layer) => besideOthers(layer, loose, t));
-  for (const [part, { layer }] of clips) {
-    const parent = part === plan.root ? null : (carrierOf(part, plan.parts) ?? plan.root);
-    if (parent) Project.setParent(layer, plan.parts[parent]!.layer);
+  for (const [part, { layer }] of moving) {
+    const parent = parentFor(part, plan);
+    if (parent) Project.setParent(layer, parent);
   }
+  for (const layer of layers) leaveMoves(layer, t);
   for (const one of settle) one();
   // But for their accents eyes («Mắt») are called like the face («Mặt»), and they belong to it.
   const eyes = plan.others.filter(({ name, parent }) => !parent && naming.partKey(name) === "mat");
   for (const layer of eyes) hangAlong(layer, plan.parts.mat!.layer, t);
-  for (const layer of plan.worn) if (isLoose(layer, t)) hangAlong(layer, headOf(plan.parts)!.layer, t);
+  for (const [layer, part] of plan.worn) if (isLoose(layer, t)) hangAlong(layer, plan.parts[part]!.layer, t);
 }
 
 /** Runs inside an edit, with the character's composition open. */

@@ -175,16 +175,16 @@ test("what lies on a turned, mirrored and hidden head goes along with it; what s
   );
 });
 
-test("before a head as large as the body, what lies on a hand or on the body belongs there", () => {
+test("what lies on a hand or on the body belongs there, also before a head as large as the body", () => {
   const head = part("Đầu", [500, 300, 400, 400]);
   part("Hông", [500, 520, 80, 40]);
-  part("Thân", [500, 440, 100, 110]);
+  const torso = part("Thân", [500, 440, 100, 110]);
   const button = part("Cúc áo", [500, 440, 10, 10]);
   const mouth = part("Miệng", [500, 340, 60, 20]);
-  part("Bàn tay trái", [600, 200, 60, 60]);
+  const hand = part("Bàn tay trái", [600, 200, 60, 60]);
   const ring = part("Nhẫn", [600, 200, 10, 10]);
   CharRig.rig();
-  expect(parentsOf(button, mouth, ring)).toEqual([null, head.id, null]);
+  expect(parentsOf(button, mouth, ring)).toEqual([torso.id, head.id, hand.id]);
 });
 
 test("on sheets as large as the picture the paint tells what lies on the head; an unpainted head carries nothing", () => {
@@ -197,8 +197,10 @@ test("on sheets as large as the picture the paint tells what lies on the head; a
   sheet("hong", [800, 600, 200, 50]);
   const head = sheet("dau", [850, 300, 100, 100]);
   const [brows, ear] = [sheet("Lông mày", [870, 320, 60, 5]), sheet("Tai", [940, 340, 30, 20])];
+  const [scarf, cloud] = [sheet("Khăn", [850, 380, 100, 60]), sheet("Mây", [945, 280, 60, 30])];
   CharRig.rig();
-  expect(parentsOf(brows, ear)).toEqual([head.id, null]);
+  expect(parentsOf(brows, ear, cloud)).toEqual([head.id, head.id, null]);
+  expect(App.getLayer(scarf.parent)!.name).toBe("than");
   App.History.undo();
   App.getLayer(head.id)!.name = "Khác";
   sheet("dau");

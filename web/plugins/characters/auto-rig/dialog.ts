@@ -32,12 +32,12 @@ function explain(): void {
 
 function summary({ name }: RigTarget, plan: RigPlan): string {
   const guides = Object.keys(plan.guides).length;
-  const worn = plan.worn.length;
-  const others = plan.others.filter((layer) => !plan.worn.includes(layer)).length;
+  const worn = plan.worn.size;
+  const others = plan.others.filter((layer) => !plan.worn.has(layer)).length;
   return [
     `"${name}": tìm thấy ${plan.count}/${PARTS.length} bộ phận chuẩn`,
     guides ? `, ${guides} lớp pivot` : "",
-    worn ? `, ${worn} lớp trên đầu (đi theo đầu)` : "",
+    worn ? `, ${worn} lớp khác nằm trên bộ phận (đi theo bộ phận)` : "",
     others ? `, ${others} lớp khác (giữ nguyên)` : "",
     `. Tỉ lệ đầu/người ≈ ${Math.round(plan.headRatio * 100)}%.`,
   ].join("");

@@ -72,6 +72,12 @@ const apart = (one: ReturnType<typeof seen>, other: ReturnType<typeof seen>) =>
 const block = (motion: string) =>
   MotionBlocks.all().find(({ blk }) => blk.name === CharRig.MOTIONS![motion]!.label)!.blk.id;
 
+function onBones(): void {
+  Skeleton.create();
+  App.state.time = 1.3;
+  Skeleton.autoAttachByName();
+}
+
 describe("two motions at a time", () => {
   test.each<[string, () => void]>([
     ["deleting the first", () => MotionBlocks.remove(block("walk"))],
@@ -86,15 +92,55 @@ describe("two motions at a time", () => {
     const wanted = seen(free);
     Project.newProject();
     const bound = walker();
-    Skeleton.create();
-    App.state.time = 1.3;
-    Skeleton.autoAttachByName();
+    onBones();
     expect(apart(seen(bound), before)).toBeLessThan(0.3);
     Project.loadJSON(Project.toJSON());
     App.edit("Sửa", edit);
     expect(apart(seen(bound), wanted)).toBeLessThan(0.3);
-    App.edit("Gỡ", () => App.project.layers.forEach((layer) => Skeleton.detachLayer(layer)));
+    App.edit("Gỡ", () => {
+      for (const layer of App.project.layers) Skeleton.detachLayer(layer);
+    });
     expect(apart(seen(bound), wanted)).toBeLessThan(0.3);
     expect(apart(wanted, before)).toBeGreaterThan(5);
+  });
+});
+
+/** The figure's parts, and whether a block still moves all that it moved. */
+describe("rigging a figure again leaves its picture and its motions", () => {
+  test.each<[string, () => void]>([
+    ["without bones", () => {}],
+    ["on bones", onBones],
+    [
+      "on bones that move",
+      () => {
+        onBones();
+        const s = App.project.layers.find(({ type }) => type === "skeleton")!;
+        CharRig.applyMotion!(Skeleton.proxyChar(s), { motion: "walk", t0: 4.2, duration: 1.5 });
+      },
+    ],
+    [
+      "whose bones were deleted",
+      () => {
+        onBones();
+        const s = App.project.layers.find(({ type }) => type === "skeleton")!;
+        App.edit("Xóa", () => Project.removeLayers([s.id]));
+      },
+    ],
+  ])("%s", (_, prepare) => {
+    const parts = walker();
+    prepare();
+    const before = seen(parts);
+    const without = () => {
+      App.edit("Xóa", () => MotionBlocks.remove(block("walk")));
+      const places = seen(parts);
+      App.History.undo();
+      return places;
+    };
+    const wanted = without();
+    App.state.time = 0.7;
+    App.setSelection([]);
+    expect(CharRig.rig({ keepAnchors: true }).ok).toBe(true);
+    expect(apart(seen(parts), before)).toBeLessThan(0.3);
+    expect(apart(without(), wanted)).toBeLessThan(0.3);
   });
 });

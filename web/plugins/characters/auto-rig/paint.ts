@@ -47,9 +47,8 @@ function known({ name, data, painted }: Studied): [Blob, Painted | null][] {
 
 export const studying = {
   async study(layers) {
-    // Whatever lies on a head goes along with it.
-    const hasHead = layers.some(({ name }) => ["dau", "mat"].includes(naming.partKey(name) ?? ""));
-    const wanted = hasHead ? layers : layers.filter(({ name }) => naming.parseName(name).part);
+    // Whatever lies on a part goes along with it.
+    const wanted = layers.some(({ name }) => naming.partKey(name)) ? layers : [];
     const found = wanted.flatMap(known);
     const unknown = wanted
       .filter((layer) => !known(layer).length)

@@ -45,8 +45,8 @@ export const vocabulary = {
 
 export const HEAD: readonly PartName[] = ["dau", "toc_sau", "toc_truoc", "mat"];
 
-/** What carries a mouth and the like: many a head is called a face. */
-export const headOf = <T>({ dau, mat }: Partial<Record<PartName, T>>): T | undefined => dau ?? mat;
+/** What can carry a whole character, the best first. */
+export const TRUNK: readonly PartName[] = ["hong", "than", "dau"];
 
 /** The nearest part above that is there. */
 export function carrierOf(part: PartName, there: Partial<Record<PartName, unknown>>): PartName | null {

@@ -2,15 +2,14 @@ import { type Pair, type Point, pairOf } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
+import { turnsItself } from "../../../model/anim/driven";
 import type { CharRigApi, PartBox, PartName, PlannedPart, RigPlan } from "../auto-rig-api";
-import { seen } from "./box";
+import { type Seen, seen } from "./box";
 import { type Limb, limbOf } from "./limb";
 import { accents, naming } from "./names";
-import { carrierOf, HEAD, vocabulary } from "./parts";
-import { wornOnHead } from "./worn";
+import { carrierOf, HEAD, TRUNK, vocabulary } from "./parts";
+import { wornOnParts } from "./worn";
 
-/** What can carry a whole character, the best first. */
-const TRUNK: readonly PartName[] = ["hong", "than", "dau"];
 const LEAST_PARTS = 3;
 const isLimb = (part: PartName): boolean => /_[LR]$/.test(part);
 /** Above this share of the height, the head is a cartoon's. */
@@ -83,18 +82,20 @@ function pivotOf(
     const { cx: x, cy: y } = seen(guide, t).box;
     return { world: { x, y }, src: "guide" };
   }
-  if (keep && layer.rig?.part === part) return { world: Renderer.anchorWorld(layer, t), src: "keep" };
+  // A part that turns already does so about its joint, and would go other ways about another one.
+  if ((keep && layer.rig?.part === part) || turnsItself(layer))
+    return { world: Renderer.anchorWorld(layer, t), src: "keep" };
   return { world: guessed, src: "guess" };
 }
 
 /** What is planned for the parts, and what each depends on comes before it. */
-function partsOf({ found, guides }: Sorted, t: number, keep: boolean): RigPlan["parts"] {
+function partsOf({ found, guides }: Sorted, t: number, keep: boolean, look: Look): RigPlan["parts"] {
   const parts: RigPlan["parts"] = {};
   const limbs = new Map<PartName, Limb>();
   for (const part of vocabulary.PARTS) {
     const layer = found.get(part);
     if (!layer) continue;
-    const { box: bbox, paint } = seen(layer, t);
+    const { box: bbox, paint } = look(layer);
     const body = isLimb(part) ? bodyAt(part, bbox, parts, limbs) : null;
     const painted = body && paint();
     const limb = painted && limbOf(painted, body);
@@ -107,10 +108,23 @@ function partsOf({ found, guides }: Sorted, t: number, keep: boolean): RigPlan["
   return parts;
 }
 
+/** Reading what is painted takes its time: each layer is looked at once. */
+type Look = (layer: Layer) => Seen;
+
+function lookingAt(t: number): Look {
+  const known = new Map<Layer, Seen>();
+  return (layer) => {
+    const found = known.get(layer) ?? seen(layer, t);
+    known.set(layer, found);
+    return found;
+  };
+}
+
 export const planning = {
   plan(layers, t, { keepAnchors: keep = false } = {}) {
     const { found, ...sorted } = sortByName(layers);
-    const parts = partsOf({ found, ...sorted }, t, keep);
+    const look = lookingAt(t);
+    const parts = partsOf({ found, ...sorted }, t, keep, look);
     const boxes = (names: readonly PartName[]) => names.flatMap((part) => parts[part]?.bbox ?? []);
     const height = heightOf(boxes(vocabulary.PARTS));
     const headRatio = height && heightOf(boxes(HEAD)) / height;
@@ -120,7 +134,7 @@ export const planning = {
     return {
       ...sorted,
       parts,
-      worn: wornOnHead(parts, [...sorted.others, ...sorted.dup], t),
+      worn: wornOnParts(parts, [...sorted.others, ...sorted.dup], t, look),
       missing: absent.filter((part) => !isOptional(part)),
       optionalMissing: absent.filter(isOptional),
       count: found.size,

@@ -1,23 +1,17 @@
 import { App } from "../../../core/app";
-import { type Box, overlap } from "../../../core/box";
+import { type Box, overlap, union } from "../../../core/box";
 import type { Point } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { isVisual } from "../../../model/layer";
 import { piecesOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
-import type { RigPlan } from "../auto-rig-api";
-import { boxAround, seen } from "./box";
-import { HEAD, headOf } from "./parts";
+import type { PartName, PlannedPart, RigPlan } from "../auto-rig-api";
+import type { Seen } from "./box";
+import { HEAD, TRUNK } from "./parts";
 
-/** Soft edges reach a little further than what was measured. */
-const EDGE = 1;
-
-const holds = (outer: Box, inner: Box): boolean =>
-  inner.x0 >= outer.x0 - EDGE &&
-  inner.y0 >= outer.y0 - EDGE &&
-  inner.x1 <= outer.x1 + EDGE &&
-  inner.y1 <= outer.y1 + EDGE;
+/** What lies on a part by less only touches it. */
+const LEAST_SHARE = 0.25;
 
 /** It shows something and hangs on nothing. */
 export const isLoose = (layer: Layer, t: number): boolean =>
@@ -29,33 +23,68 @@ const meet = (part: Layer, layer: Layer): boolean =>
     (piece) => piece.start < Project.layerEnd(layer) && layer.start < Project.layerEnd(piece),
   );
 
-/** What lies on a hand before the face, or on a body before a large head, belongs there. */
-function liesOnBody(layer: Layer, place: Box, parts: RigPlan["parts"]): boolean {
-  const { layers } = App.project;
-  const covering = Object.values(parts).filter(({ bbox }) => holds(bbox, place));
-  const below = layers.slice(layers.indexOf(layer) + 1);
-  const on = below.find((one) => covering.some((part) => part.layer === one));
-  return on !== undefined && !HEAD.some((part) => parts[part]?.layer === on);
+interface Part {
+  name: PartName;
+  layer: Layer;
+  covers(place: Point): boolean;
 }
 
-/** Of layers that are no parts, those that lie on the head, such as a mouth, brows and glasses. */
-export function wornOnHead(parts: RigPlan["parts"], others: readonly Layer[], t: number): Layer[] {
-  const head = headOf(parts)?.layer;
-  const painted = head && seen(head, t).corners;
-  if (!painted) return [];
-  // The head may be turned: its own frame tells what lies within.
-  const inHead = (corners: readonly Point[]): Box =>
-    boxAround(corners.map(({ x, y }) => Renderer.toLocal(head, t, x, y)));
-  const face = inHead(painted);
-  const placeOn = (layer: Layer): readonly Point[] | null => {
-    const frame = Renderer.corners(layer, t);
-    if (holds(face, inHead(frame))) return frame;
-    // Sheets as large as the whole picture have to be looked at.
-    const corners = overlap(face, inHead(frame)) && seen(layer, t).corners;
-    return corners && holds(face, inHead(corners)) ? corners : null;
-  };
-  return others.filter((layer) => {
-    const place = isLoose(layer, t) && meet(head, layer) && placeOn(layer);
-    return place && !liesOnBody(layer, boxAround(place), parts);
-  });
+/**
+ * The part that a place of a layer lies on: the next one below the layer, or else the next above, as ears are drawn
+ * behind the head. Face and hair lie on the head themselves.
+ */
+function partUnder(place: Point, layer: Layer, parts: readonly Part[]): PartName | undefined {
+  const { layers } = App.project;
+  const covering = parts.filter((part) => part.covers(place));
+  const under =
+    covering.find((part) => layers.indexOf(part.layer) > layers.indexOf(layer)) ?? covering.at(-1);
+  if (!under || !HEAD.includes(under.name)) return under?.name;
+  const names = covering.map(({ name }) => name);
+  return (["dau", "mat"] as const).find((name) => names.includes(name)) ?? under.name;
+}
+
+/** From the hips to the head. */
+function trunkArea(parts: RigPlan["parts"]): number {
+  const boxes = TRUNK.flatMap((name) => parts[name]?.bbox ?? []);
+  const around = boxes.reduce<Box | null>((one, other) => union(one, other), null);
+  return around ? (around.x1 - around.x0) * (around.y1 - around.y0) : 0;
+}
+
+/** The part on which most of a layer lies. */
+function partOf(layer: Layer, places: readonly Point[], parts: readonly Part[]): PartName | undefined {
+  const counts = new Map<PartName, number>();
+  for (const place of places) {
+    const name = partUnder(place, layer, parts);
+    if (name) counts.set(name, (counts.get(name) ?? 0) + 1);
+  }
+  const [most] = [...counts].sort(([, a], [, b]) => b - a);
+  return most && most[1] >= LEAST_SHARE * places.length ? most[0] : undefined;
+}
+
+/**
+ * Of layers that are no parts, those that belong to one because they lie on it, such as a mouth, ears, a hat and pockets.
+ * What is larger than the trunk is no part of the figure, but lies behind it or before it.
+ */
+export function wornOnParts(
+  parts: RigPlan["parts"],
+  others: readonly Layer[],
+  t: number,
+  look: (layer: Layer) => Seen,
+): RigPlan["worn"] {
+  const { layers } = App.project;
+  const all = Object.entries(parts) as [PartName, PlannedPart][];
+  const known = all
+    .map(([name, { layer }]): Part => ({ name, layer, covers: look(layer).covers }))
+    .sort((a, b) => layers.indexOf(a.layer) - layers.indexOf(b.layer));
+  const most = trunkArea(parts);
+  const worn: RigPlan["worn"] = new Map();
+  for (const layer of others) {
+    if (!isLoose(layer, t)) continue;
+    const { box, places } = look(layer);
+    if (box.w * box.h > most || !all.some(([, { bbox }]) => overlap(bbox, box))) continue;
+    const there = known.filter((part) => meet(part.layer, layer));
+    const name = partOf(layer, places(), there);
+    if (name) worn.set(layer, name);
+  }
+  return worn;
 }

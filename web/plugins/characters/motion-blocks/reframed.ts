@@ -99,7 +99,8 @@ function restOf({ v, md }: Keyframe, strength: number): PropValue {
 /** Motions whose keyframes another layer has now as well are as strong there. */
 function spread(layer: Layer, { from, prop, own, keys }: Inheritance): void {
   for (const owner of Project.allLayers()) {
-    const tracks = owner.mstr?.tr ?? [];
+    // Of what the layer had inherited before, nothing may be left.
+    const tracks = (owner.mstr?.tr ?? []).filter(({ l, p }) => l !== layer.id || !p || layer.keys[p]?.length);
     const added = tracks.flatMap((track) => {
       const isSame = track.l === from.id && track.p === prop;
       const first = isSame && keys.find(({ mb, md }) => mb === track.blk && md !== undefined);
