@@ -11,6 +11,7 @@ import { piecesOf } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { frameSources, Project } from "./api";
 import { hold } from "./hanging";
+import { handInherited } from "./inheriting";
 import { MOVERS, shareOf } from "./parents-motion";
 import { isFlat } from "./standing";
 
@@ -24,6 +25,7 @@ export function handOn(from: Readonly<Layer>, to: Layer): void {
     const expression = from.expr?.[prop];
     if (expression) to.expr = { ...to.expr, [prop]: util.clone(expression) };
   }
+  handInherited(from, to);
   frameSources.each((source) => source.handOn(from, to));
 }
 
@@ -34,6 +36,7 @@ export function handOn(from: Readonly<Layer>, to: Layer): void {
 export function hangBeside(other: Readonly<Layer>, layer: Layer, t = App.state.time): void {
   const settle = hold(layer, t);
   layer.parent = other.parent ?? null;
+  handInherited(other, layer);
   for (const source of frameSources) if (source.matrix) source.handOn(other, layer);
   withoutAutoKey(settle);
 }

@@ -3,11 +3,12 @@ import { IDENTITY, invMat, mulMat } from "../../core/geometry";
 import type { Keyframe, Layer, Matrix } from "../../core/records";
 import { util } from "../../core/util";
 import { newId } from "../refs";
-import { type InheritedMove, inheritedProp, VALUES } from "./inherited";
+import { reframed } from "./api";
+import { dropInherited, type InheritedMove, inheritedProp, inheritedProps, VALUES } from "./inherited";
 
 /** Keyframes that a layer takes over: those of a property of another layer. */
 export interface Inheritance {
-  from: Layer;
+  from: Readonly<Layer>;
   prop: string;
   /** The layer's own property that has them now. */
   own: string;
@@ -79,11 +80,16 @@ function parentsAbove(layer: Layer, t: number): Layer[] {
   return parents;
 }
 
+function takeKeys(layer: Layer, all: readonly Inheritance[]): void {
+  for (const { own, keys } of all) layer.keys[own] = keys.map((key) => ({ ...key, id: newId("k") }));
+  if (all.length) reframed.each((one) => one.inherited?.(layer, all));
+}
+
 /**
  * Notes the movements of a layer's parents. Once the layer stands elsewhere where it was shown at `t`, the answer lets
- * it go on making them there, and tells which keyframes have come to it.
+ * it go on making them there.
  */
-export function inheritMoves(layer: Layer, t: number): () => Inheritance[] {
+export function inheritMoves(layer: Layer, t: number): () => void {
   const parents = parentsAbove(layer, t);
   const before = frameOf(layer, t);
   const way = new Way(parents[0] ? frameOf(parents[0], t) : before);
@@ -91,15 +97,23 @@ export function inheritMoves(layer: Layer, t: number): () => Inheritance[] {
   return () => {
     const { moves, keys, end } = way;
     const [first] = moves;
-    if (!first) return [];
+    if (!first) return;
     const now = frameOf(layer, t);
     first.before = mulMat(invMat(now), first.before);
     const after = mulMat(end, mulMat(invMat(before), now));
     const own = layer.inherited;
     if (own?.moves[0]) own.moves[0].before = mulMat(after, own.moves[0].before);
     layer.inherited = own ? { ...own, moves: [...moves, ...own.moves] } : { moves, after };
-    for (const { own: prop, keys: list } of keys)
-      layer.keys[prop] = list.map((key) => ({ ...key, id: newId("k") }));
-    return keys;
+    takeKeys(layer, keys);
   };
+}
+
+/** A layer that was made out of another one goes on making the movements that this has inherited. */
+export function handInherited(from: Readonly<Layer>, to: Layer): void {
+  dropInherited(to);
+  if (!from.inherited) return;
+  to.inherited = util.clone(from.inherited);
+  const props = inheritedProps(from).filter((prop) => from.keys[prop]?.length);
+  const all = props.map((prop) => ({ from, prop, own: prop, keys: util.clone(from.keys[prop]!) }));
+  takeKeys(to, all);
 }

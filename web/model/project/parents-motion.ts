@@ -247,8 +247,7 @@ export function motionOf(layer: Layer, t: number, most: number, whole: boolean):
   return () => {
     // An expression or a sound goes on by itself; a target for which a limb reached may be out of reach now.
     if (!carriers.some(isMoved) && times.some((time) => isShownElsewhere(layer, time))) return;
-    const keys = inherit?.() ?? [];
-    if (keys.length) reframed.each((one) => one.inherited?.(layer, keys));
+    inherit?.();
     const toNow = (time: number) => invMat(parentMatrix(layer, time, carriedAt(time)));
     const added = restore(layer, samples, t, toNow);
     const clips = carriers.map(({ clip }) => clip);
