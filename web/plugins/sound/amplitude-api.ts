@@ -3,7 +3,7 @@ import type { LayerState } from "../../core/defs";
 import type { Keyframe, Layer, PropValue } from "../../core/records";
 import type { Interpolation } from "../../model/layer";
 
-/** An amplitude layer and the composition that holds it. */
+/** An amplitude layer and the composition that contains it. */
 export interface AmplitudeEntry {
   layer: Layer;
   id: string;
@@ -14,17 +14,17 @@ export interface AmplitudeEntry {
 
 export type Channel = "both" | "left" | "right";
 
-/** How a sound is measured. */
+/** Options for measuring the loudness of a sound. */
 export interface AmplitudeOptions {
   channel?: Channel;
-  /** The time in milliseconds in which the level falls; 0 leaves it as it is. */
+  /** Time in milliseconds over which the level falls. 0 switches smoothing off. */
   smooth?: number;
-  /** Sensitivity: what the level is multiplied with. */
+  /** Sensitivity: a factor for the level. */
   gain?: number;
   fps?: number;
 }
 
-/** The level of a sound: one byte for each frame, in Base64. */
+/** The loudness of a sound: one byte per frame, encoded in Base64. */
 export interface Measured {
   fps: number;
   count: number;
@@ -32,14 +32,17 @@ export interface Measured {
   duration: number;
 }
 
-/** Makes a property of a layer follow an amplitude layer, from `min` in silence to `max`. */
+/**
+ * Makes a property of a layer follow an amplitude layer. The property gets the value `min` in silence and `max` at
+ * full level.
+ */
 export interface AmplitudeLink {
   prop: string;
-  /** The amplitude layer; empty for none. */
+  /** Id of the amplitude layer; empty for none. */
   amp: string;
   min: number;
   max: number;
-  /** What is quieter counts as silence. */
+  /** Threshold: lower levels count as silence. */
   thr: number;
 }
 
@@ -52,21 +55,21 @@ export interface LinkTarget {
   apply(state: LayerState, value: number): void;
 }
 
-/** A keyframe without its id. */
+/** A keyframe without an id. */
 export interface LevelPoint {
   t: number;
   v: number;
   interp?: Interpolation;
 }
 
-/** Copied keyframes of any properties; `t0` is the time of the first. */
+/** Copied keyframes of any properties. `t0` is the time of the first one. */
 export interface CopiedKeys {
   items: readonly { prop: string; t: number; v: PropValue; interp: Interpolation }[];
   t0: number;
 }
 
 export interface KeysPrefs extends Required<AmplitudeOptions> {
-  /** How far the keyframes may lie beside the level, in percent of it. */
+  /** How far the keyframes may deviate from the level, in percent. */
   tol: number;
 }
 
@@ -80,48 +83,52 @@ export interface LinkPrefs {
 export interface Remembered<T> {
   key: string;
   load(): T;
-  /** Adds what is valid in a record to what is known. */
+  /** Merges the valid fields of a record into the remembered options. */
   save(record: Partial<T>): T;
 }
 
-/** The loudness of sounds, frame by frame, that other layers follow. */
+/** Measures the loudness of sounds frame by frame. Other layers can follow it. */
 export interface AmplitudeApi {
   /**
-   * The level from 0 to 1, 0 outside the clip. The time is that of the reader's composition when there is a reader,
-   * a layer or the id of a composition, else that of the amplitude layer's own.
+   * Returns the level from 0 to 1, and 0 outside the clip.
+   *
+   * `t` is a time of the reader's composition if `reader` (a layer or a composition's id) is given, otherwise a time
+   * of the amplitude layer's own composition.
    */
   valueAt(amplitude: Layer | string | null | undefined, t: number, reader?: Layer | string | null): number;
-  /** A time of one composition as a time of another, along the layers through which one shows the other. */
+  /** Converts a time of one composition into a time of another, if one of them is nested in the other. */
   mapTime(from: string | null | undefined, to: string | null | undefined, t: number): number;
-  /** The amplitude layers of the open composition. */
+  /** Returns the amplitude layers of the open composition. */
   list(): Layer[];
-  /** Those of every composition, the open one's first. */
+  /** Returns the amplitude layers of all compositions. Those of the open composition come first. */
   list(all: true): AmplitudeEntry[];
 
   analyzeFile(file: Blob, options?: AmplitudeOptions): Promise<Measured>;
-  /** Adds an amplitude layer right above a layer that sounds. */
+  /** Adds an amplitude layer directly above a layer with sound. */
   convert(source: Layer, options: AmplitudeOptions): Promise<Layer>;
   keysPrefs: Remembered<KeysPrefs> & { defaults: KeysPrefs };
 
-  /** The level over the clip, from 0 to 100, with as few points as the tolerance allows. */
+  /** Returns the level of the clip from 0 to 100, with as few points as the tolerance allows. */
   keysFromData(layer: Layer, options?: { tol?: number }): LevelPoint[];
-  /** Gives the layer slider keyframes of its level. Runs inside an edit, like `pasteKeys`. */
+  /** Creates keyframes of the level on the layer's slider. Call this inside an edit, like `pasteKeys`. */
   makeKeys(layer: Layer, options?: { tol?: number }): Keyframe[];
-  /** Writes numbers onto a property, the first one at a time; answers the ids of the keyframes. */
+  /** Creates keyframes on a property, beginning at time `t`. Returns the ids of the keyframes. */
   pasteKeys(points: readonly LevelPoint[], layer: Layer, prop: string, t: number): string[];
-  /** Pastes copied slider keyframes onto the selected property; false when that is not what is wanted. */
+  /**
+   * Pastes copied slider keyframes onto the selected property. Returns false if the clipboard holds something else.
+   */
   pasteFromKeyClip(clip: CopiedKeys): boolean;
 
-  /** For a drop-down list: all amplitude layers, as seen from a layer that follows one of them. */
+  /** Returns the entries of a list in which the user chooses an amplitude layer for `layer`. */
   choicesFor(layer: Layer, chosen?: string): [id: string, label: string][];
   LINK_PROPS: Readonly<Record<string, LinkTarget>>;
   linkValue(link: AmplitudeLink, t: number, reader: Layer): number;
-  /** What the layer's links add up to for one target. */
+  /** Returns the combined value of all links of a layer for one target. */
   linkOffset(layer: Layer, prop: string, t: number): number;
   linkPrefs: Remembered<LinkPrefs> & {
     remember(link: AmplitudeLink): LinkPrefs;
     defaultsFor(prop: string): LinkRange;
-    /** All pins share one memory. */
+    /** Returns the key under which a property's options are remembered. All puppet pins share one. */
     kind(prop: string): string;
   };
 }
@@ -139,11 +146,11 @@ declare module "../../core/records" {
   }
 
   interface LayerRuntime {
-    /** The level of an amplitude layer, a byte for each frame. */
+    /** The decoded level of an amplitude layer: one byte per frame. */
     vals?: Uint8Array;
   }
 }
 
-/** Implemented by the files of `amplitude/`. */
+/** The files of `amplitude/` fill this object. */
 export const Amplitude = {} as AmplitudeApi;
 App.Amplitude = Amplitude;

@@ -1,13 +1,13 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 
-/** A picture of a mouth, in the frame of the closed one. */
+/** The picture of a mouth. Its position is relative to the picture of the closed mouth. */
 export interface MouthPicture {
   mediaId: string;
-  /** Where its centre lies. */
+  /** Position of the picture's centre, in pixels. */
   dx: number;
   dy: number;
-  /** Its size against that of the medium. */
+  /** Scale factor for the media file. */
   k: number;
 }
 
@@ -15,18 +15,18 @@ export type MouthSlot = "closed" | "mid" | "open";
 
 export interface MouthSwapData {
   closed: MouthPicture | null;
-  /** Null: the mouth is either closed or open. */
+  /** Null if the mouth is only either closed or open. */
   mid: MouthPicture | null;
   open: MouthPicture | null;
-  /** The amplitude layer that it follows; empty for none. */
+  /** Id of the amplitude layer that the mouth follows; empty for none. */
   amp: string;
   thr: number;
-  /** From where the mouth is wide open, when there is a picture in between. */
+  /** Level above which the mouth is fully open. Only used if there is a half-open picture. */
   thr2: number;
 }
 
 export interface MouthSwapApi {
-  /** Which picture is seen at a time: 0 closed, 1 half open, 2 open. */
+  /** Returns which picture is visible: 0 for closed, 1 for half open, 2 for open. */
   stateAt(layer: Layer, t: number): 0 | 1 | 2;
 }
 
@@ -36,6 +36,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Implemented by the files of `mouth-swap/`. */
+/** The files of `mouth-swap/` fill this object. */
 export const MouthSwap = {} as MouthSwapApi;
 App.MouthSwap = MouthSwap;

@@ -5,7 +5,10 @@ import type { VolumeApi } from "../../engine/playback/api";
 import type { AudioSource } from "../../exporters/sound/api";
 import type { BarPart } from "../../panels/timeline/api";
 
-/** A layer, and what to add to a time of its composition for one of the open composition. */
+/**
+ * A layer on the path to a nested layer. `off` is added to a time of the layer's composition to get a time of the
+ * open composition.
+ */
 export interface PathEntry {
   l: Layer;
   off: number;
@@ -15,7 +18,7 @@ export type Rgb = [number, number, number];
 
 export interface WaveColors {
   wave: string;
-  /** Beyond full scale. */
+  /** Colour of parts that exceed full scale. */
   clip: string;
   darkBar: boolean;
 }
@@ -23,28 +26,37 @@ export interface WaveColors {
 declare module "../../engine/playback/api" {
   interface VolumeApi {
     hasAudio(layer: Layer): boolean;
-    /** Percent, from 0 to 400. */
+    /** Returns the volume in percent, from 0 to 400. */
     at(layer: Layer | null | undefined, t: number): number;
     toDb(gain: number): number;
-    /** From the outermost composition layer down to the layer itself. */
+    /** Returns the layers from the outermost one down to the given layer. */
     findPath(layer: Layer, layers?: readonly Layer[], offset?: number, depth?: number): PathEntry[] | null;
-    /** The gain with which a layer is heard, all compositions around it included; `t` of the open composition. */
+    /**
+     * Returns the gain with which a layer is heard, including the volume of all surrounding composition layers. `t`
+     * is a time of the open composition.
+     */
     gainAtLayer(layer: Layer, t: number): number;
     gainAtSource(source: AudioSource, t: number): number;
-    /** Where a volume stands on a line so many pixels high, and back. */
+    /**
+     * Converts a volume into a vertical position on a line of the given height in pixels. `volFromY` does the
+     * reverse.
+     */
     yFromVol(volume: number, height: number): number;
     volFromY(y: number, height: number): number;
     peaksOf(item: MediaItem | null | undefined): MediaPeaks | undefined;
-    /** Null while the sound is being read, which the first call begins, and where there is none. */
+    /**
+     * Returns the waveform data of a media item. The first call starts reading them. Returns null until they are
+     * ready, and if there is no sound.
+     */
     ensurePeaks(item: MediaItem | null | undefined): MediaPeaks | null;
     parseCssColor(text: string | readonly number[] | null | undefined): Rgb | null;
     luma(color: Rgb | null): number;
     waveColors(background: string | null | undefined): WaveColors;
-    /** The colour that the user sees behind the wave. */
+    /** Returns the background colour on which the user sees the waveform. */
     barColorOf(layer: Layer, bar?: HTMLElement | null): string;
     sizeWaveCanvas(canvas: HTMLCanvasElement, width: number, height: number): void;
     decorateBar(bar: HTMLElement, layer: Layer, pps: number, part?: BarPart): void;
-    /** Draws the wave of a clip, or of a part of it, `pps` pixels a second. */
+    /** Draws the waveform of a clip, or a part of it, with `pps` pixels per second. */
     drawWave(
       canvas: HTMLCanvasElement,
       peaks: MediaPeaks | null,
@@ -55,7 +67,7 @@ declare module "../../engine/playback/api" {
     WAVE_COLOR: string;
     WAVE_CLIP_COLOR: string;
     WAVE_BAR_COLOR: string;
-    /** Full scale. */
+    /** The level that counts as full scale. */
     CLIP_THRESHOLD: number;
   }
 }

@@ -5,21 +5,27 @@ import type { MediaPeaks } from "../../engine/media/api";
 import type { NoSound } from "../../engine/sound/api";
 import type { Row } from "../../model/tracks/api";
 
-/** What the lane of a clip shows: the first kind that fits. */
+/** A kind of waveform lane. The first kind that fits a clip is used. */
 export interface WaveKind extends Ordered {
   fits(layer: Layer): boolean;
   label(layer: Layer): string;
-  /** Goes on where the head's tooltip ends. */
+  /** Additional text for the tooltip of the row's head. */
   hint?: string;
-  /** The medium whose sound is seen. */
+  /** Returns the media item whose sound is shown. */
   media(layer: Layer): MediaItem | null | undefined;
-  /** The second of the file at a time of the layer's composition; null where the sound is not heard. */
+  /**
+   * Converts a time of the layer's composition into a position in the file, in seconds. Returns null where the sound
+   * isn't heard.
+   */
   timeAt(layer: Layer, t: number): number | null;
-  /** How loud it is there. Without it the sound is shown as it is in its file. */
+  /** Returns the gain at a time. If omitted, the sound is shown at its original level. */
   gainAt?(layer: Layer, t: number): number;
-  /** A line over the wave, between 0 and 1. */
+  /** A line on top of the waveform. Its values are from 0 to 1. */
   curve?: { color: string; at(layer: Layer, t: number): number | null };
-  /** Everything that changes the picture, apart from the layer's own times, speed and volume. */
+  /**
+   * Returns a text that changes whenever the lane must be redrawn. The layer's own times, speed and volume needn't be
+   * included.
+   */
   looks?(layer: Layer): string;
 }
 
@@ -27,19 +33,22 @@ export interface WaveXApi {
   /** Height of a lane's picture in pixels. */
   ROWH: number;
   readonly kinds: OrderedList<WaveKind>;
-  /** Files read, and pictures drawn. */
+  /** Counters for tests: files that were read, and pictures that were drawn. */
   readonly stats: { readonly decodes: number; draws: number };
   kindOf(layer: Layer): string | undefined;
   canRow(row: Row): boolean;
   rowOpen(row: Row): boolean;
-  /** Opens or closes the lane of a row. */
+  /** Opens or closes the waveform lane of a row. */
   toggle(row: Row): void;
   peaks(item: MediaItem | null | undefined): MediaPeaks | NoSound | null;
   whenPeaks(item: MediaItem): Promise<MediaPeaks | NoSound>;
-  /** The picture of a clip, or of so much as one picture can hold of it around `x` pixels from its start. */
+  /**
+   * Returns the picture of a clip's waveform. If the clip is too long for one picture, returns the part around `x`
+   * pixels from its start.
+   */
   canvasOf(layer: Layer, pps: number, x?: number): HTMLCanvasElement;
   row(row: Row, trackWidth: number, pps: number): HTMLElement;
-  /** Opens and closes the lane; null for rows without sound. */
+  /** Returns the button that opens and closes the lane, or null for rows without sound. */
   button(row: Row): HTMLElement | null;
 }
 
@@ -51,12 +60,12 @@ declare module "../../core/app" {
 
 declare module "../../core/records" {
   interface Layer {
-    /** The clip's waveform lane is open. */
+    /** Whether the clip's waveform lane is open. */
     wavex?: boolean;
   }
 
   interface LayerRuntime {
-    /** The picture in the waveform lane, and what it was drawn from. */
+    /** The drawn waveform, and a key for everything it depends on. */
     wave?: { canvas: HTMLCanvasElement; key: string };
   }
 }

@@ -3,29 +3,29 @@ import type { MemoryKind } from "../../core/memory";
 
 export type PreviewLevel = "off" | "auto" | "0.5" | "0.25";
 
-/** In bytes. */
+/** Memory sizes in bytes. */
 export type MemoryEstimate = Record<MemoryKind | "total", number>;
 
-/** A softer picture while it moves, and an eye on the memory of small devices. */
+/** Reduces the preview's resolution while it moves, and watches the memory on small devices. */
 export interface TouchPerfApi {
-  /** From when on a project is heavy, and very heavy, in bytes. */
+  /** Sizes in bytes from which a project counts as large and as very large. */
   WARN: readonly [number, number];
   LEVELS: readonly { value: PreviewLevel; label: string }[];
-  /** Times of the last two seeks. */
+  /** Times of the last two seeks, in milliseconds. */
   lastSeek: number;
   prevSeek: number;
-  /** The warning that was given last: 0 to 2. */
+  /** The last warning level that was shown, from 0 to 2. */
   warned: number;
   last?: MemoryEstimate;
   level(): PreviewLevel;
   setLevel(value: string): void;
-  /** What "auto" means for the open composition. */
+  /** Returns the scale that "auto" uses for the open composition. */
   targetScale(): number;
-  /** The playhead is being dragged. */
+  /** Whether the user is dragging the playhead. */
   scrubbing(): boolean;
   proxyScale(): number;
   estimate(): MemoryEstimate;
-  /** Answers how many bytes were freed. */
+  /** Frees memory and returns the number of freed bytes. */
   freeMemory(trimHistory?: boolean): number;
   unloadHidden(): void;
   check(): void;

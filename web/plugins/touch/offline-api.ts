@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { CharLibApi } from "../characters/library-api";
 import type { CacheInfo } from "./offline/messages";
 
-/** The open project as the page keeps it where there is no project library. */
+/** A copy of the open project. The page stores it if there is no project library. */
 export interface TabletAutosave {
   blob: Blob;
   name: string;
@@ -12,12 +12,12 @@ export interface TabletAutosave {
 }
 
 export interface BackupRecord {
-  /** Given by the store. */
+  /** Assigned by the database. */
   id?: number;
   time: number;
   ver: string;
   reason: string;
-  /** Null when the project was empty or could not be packed. */
+  /** Null if the project was empty or could not be packed. */
   project: Blob | null;
   projectName: string;
   library: ReturnType<CharLibApi["list"]>;
@@ -31,30 +31,30 @@ declare module "../../projects/store/migrate" {
 
   interface PwaApi {
     ver: string;
-    /** The service worker's registration; null until it stands, and where there is none. */
+    /** The registration of the service worker. Null until it exists, or if there is none. */
     reg: ServiceWorkerRegistration | null;
-    /** When the project was last kept; 0 at first. */
+    /** Time of the last automatic copy; 0 at first. */
     lastAuto: number;
-    /** Seconds before a new version is loaded by itself. */
+    /** Seconds before a new version is loaded automatically. */
     AUTO_UPDATE_S: number;
-    /** The page runs as an installed app. */
+    /** Whether the page runs as an installed app. */
     standalone(): boolean;
     autosaveNow(key?: string): Promise<boolean>;
     restoreAutosave(key?: string): Promise<boolean>;
     backupAll(reason?: string): Promise<BackupRecord>;
-    /** The newest one first. */
+    /** Returns the backups, the newest first. */
     listBackups(): Promise<BackupRecord[]>;
     restoreBackup(id: number, what?: "project" | "library" | "all"): Promise<boolean>;
-    /** By the system's share sheet; rejected when there is none, or the user closes it. */
+    /** Opens the system's share dialog. Rejects if there is none or the user closes it. */
     share(blob: Blob, name: string): Promise<true>;
-    /** The name that a file gets for what the user has typed. */
+    /** Returns a valid file name for what the user has typed. */
     fileName(base: string, ext: string): string;
     applyUpdate(waiting?: ServiceWorker | null): Promise<void>;
-    /** Null when no service worker answers. */
+    /** Asks the service worker about its versions. Resolves with null if none answers. */
     swInfo(): Promise<CacheInfo | null>;
     rollback(): Promise<void>;
     unpin(): Promise<void>;
-    /** False when nobody could be asked, as without a network. */
+    /** Looks for a new version. Resolves with false if that wasn't possible, for example without a network. */
     checkUpdate(): Promise<boolean>;
     dialog(): void;
   }

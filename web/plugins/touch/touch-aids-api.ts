@@ -3,21 +3,21 @@ import "../../ui/touch";
 
 declare module "../../ui/touch" {
   interface TouchApi {
-    /** Something is selected that the Delete key would remove now. */
+    /** Whether the Delete key would delete something now. */
     canDelete?(): boolean;
-    /** Does what the Delete key would do now. */
+    /** Does what the Delete key would do. */
     deleteSelected?(): void;
-    /** All keyframes that the timeline shows; all layers when it shows none. */
+    /** Selects all visible keyframes of the timeline, or all layers if no keyframes are visible. */
     selectAllKeys?(): void;
-    /** Shows what an element is for, beside it. */
+    /** Shows the tooltip of an element next to it. */
     showTip?(element: Element): void;
     settingsDialog?(): void;
   }
 }
 
-/** Selecting without a keyboard. */
+/** Selecting keyframes without a keyboard. */
 export interface TouchSelectApi {
-  /** Shows the buttons beside the selected keyframes, or hides them. */
+  /** Shows or hides the buttons next to the selected keyframes. */
   updateKeyBar(): void;
 }
 

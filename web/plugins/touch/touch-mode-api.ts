@@ -2,43 +2,46 @@ import { App } from "../../core/app";
 import type { TouchApi } from "../../ui/touch";
 
 export type ModKey = "shift" | "ctrl" | "alt";
-/** 0 off, 1 for the next press, 2 until it is released. */
+/** State of each key: 0 is off, 1 applies to the next press, 2 stays on until the user releases the key. */
 export type VirtualMods = Record<ModKey, number>;
 
 declare module "../../ui/touch" {
   interface TouchApi {
-    /** A pen has come down on the picture since the page was opened: from then on fingers move the view. */
+    /**
+     * Whether a pen has touched the picture since the page was opened. From then on, fingers pan the view instead of
+     * using the tool.
+     */
     penSeen: boolean;
-    /** When a pen last left the picture, by `performance.now()`. */
+    /** When the pen last left the picture, as a value of `performance.now()`. */
     lastPenUp: number;
-    /** Each press on keyframes, clips and rows adds or takes away. */
+    /** Whether each press on a keyframe, clip or row adds it to the selection or removes it. */
     multi: boolean;
-    /** The menu of the picture was opened by the fingers that are down now. */
+    /** Whether the fingers that are still down have opened the picture's context menu. */
     _lpFired?: boolean;
 
-    /** What one finger does on the picture, as the user reads it. */
+    /** Returns the text for what one finger does on the picture. */
     fingerText(): string;
-    /** Whether this is a device for fingers. */
+    /** Whether this device is meant for touch. */
     detect(): boolean;
     shouldBeOn(): boolean;
-    /** Stores the user's choice and follows it. */
+    /** Stores the user's choice and applies it. */
     set(mode: TouchApi["st"]["mode"]): void;
     apply(on: boolean): void;
-    /** Gives the brushes what the user has chosen for the pen. */
+    /** Passes the user's pen settings to the brushes. */
     applyPen(): void;
     setMod(key: ModKey, state: number): void;
     modActive(key: ModKey): boolean;
-    /** Shows the present states on the bar. */
+    /** Updates the states on the touch bar. */
     renderBar(): void;
-    /** Keeps the bar within the picture. */
+    /** Limits the touch bar to the width of the picture. */
     fitBar(): void;
     setBarCollapsed(collapsed: boolean): void;
 
     openDrawer(panelId: string): void;
     closeDrawer(): void;
-    /** The group of panels whose drawer is open. */
+    /** Id of the panel group whose drawer is open. */
     drawerOpen(): string | null;
-    /** Two fingers zoom the timeline. */
+    /** Whether two fingers are zooming the timeline. */
     tlPinching(): boolean;
   }
 }
@@ -54,6 +57,6 @@ declare module "../../core/events" {
   }
 }
 
-/** Fingers and pen in place of mouse and keys. */
+/** Touch mode: replaces mouse and keyboard by fingers and pen. */
 export const Touch = { on: false } as TouchApi;
 App.Touch = Touch;

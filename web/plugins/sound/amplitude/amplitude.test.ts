@@ -15,7 +15,7 @@ import { choosing } from "./choices";
 import { decode, encode } from "./data";
 import { sliderKeys, thinned } from "./keys";
 import { levels } from "./level";
-import { changedBy, follow, linking, reframeLinks } from "./links";
+import { applyLinks, changedBy, linking, reframeLinks } from "./links";
 import { measure } from "./measure";
 import { prefs } from "./prefs";
 import "./refs";
@@ -149,14 +149,14 @@ test("links of a layer work together; one without an amplitude layer does nothin
     link({ amp, prop: "pinY:p1", min: 0, max: -3 }),
   ];
   const state = Renderer.layerState(layer, 1);
-  follow(layer, 1, state);
+  applyLinks(layer, 1, state);
   expect(state).toMatchObject({ scale: [169, 169], pos: [50, 10], rot: 15, opacity: 0.5 });
   expect([Amplitude.linkOffset(layer, "pinY:p1", 1), Amplitude.linkOffset(layer, "pinX:p1", 1)]).toEqual([
     -33, 0,
   ]);
   layer.links = [link({ amp: "L99", min: 50 })];
   const gone = Renderer.layerState(layer, 1);
-  follow(layer, 1, gone);
+  applyLinks(layer, 1, gone);
   expect(gone.scale).toEqual([50, 50]);
 });
 
@@ -167,7 +167,7 @@ test("a layer that a sound moves stays at loud and at silent moments when it get
   const moving = ["posX", "posY", "rotation"].map((prop) => link({ amp: sound.id, prop, min: 0, max: -40 }));
   const links = [...moving, link({ amp: sound.id, prop: "scaleY", min: 100, max: 170 })];
   const drivers = [
-    stateModifiers.add({ id: "amplitude-links", run: follow, changes: changedBy }),
+    stateModifiers.add({ id: "amplitude-links", run: applyLinks, changes: changedBy }),
     reframed.add({ id: "amplitude-links", run: reframeLinks }),
   ];
   const layer = clip({ dur: 9, pos: [5, 6], links });

@@ -5,7 +5,7 @@ import { LINK_PROPS } from "./targets";
 
 export type Choice = [id: string, label: string];
 
-/** What a link of the layer can move: the layer itself, and each of its puppet pins. */
+/** Returns everything that a link can change on a layer: its own properties and its puppet pins. */
 export function targetChoices({ puppet }: Layer): Choice[] {
   const own = Object.entries(LINK_PROPS).map(([id, { label }]): Choice => [id, label]);
   const pins = (puppet?.pins ?? []).flatMap(({ id, n }): Choice[] => [
@@ -27,7 +27,10 @@ export const choosing = {
   },
 } satisfies Partial<AmplitudeApi>;
 
-/** The amplitude layer that a new link follows: the one chosen last, else the first, of this composition if possible. */
+/**
+ * Returns the amplitude layer for a new link: the one that was chosen last, otherwise the first one, preferably of
+ * the open composition.
+ */
 export function likelyAmplitude(): string {
   const all = Amplitude.list(true);
   const { lastAmp } = Amplitude.linkPrefs.load();

@@ -10,11 +10,11 @@ import { measure } from "./measure";
 
 export const mediaOf = (layer: Layer): MediaItem | undefined => Media.get(layer.data.mediaId);
 
-/** The layer has a sound that can be measured. */
+/** Whether the layer has a sound that can be measured. */
 export const sounds = (layer: Layer): boolean =>
   Boolean(App.layerType(layer)?.hasAudio && layer.data.mediaId) && !layer.data.freeze;
 
-/** A file that is no medium of the project is read by itself. */
+/** Measures a file that isn't a media item of the project. */
 async function levelsOf(file: Blob, fps: number): Promise<SoundLevels | NoSound> {
   const url = URL.createObjectURL(file);
   const gatherer = new LevelGatherer(fps);
@@ -48,7 +48,7 @@ export const converting = {
     const { mark } = App.project;
     const measured = await Amplitude.analyzeFile(item.file, options);
     if (App.project.mark !== mark) throw new Error("dự án đã được thay bằng dự án khác");
-    // It may have been edited meanwhile, and undo replaces layers.
+    // The layer may have been edited meanwhile, and undo may have replaced it.
     const source = App.getLayer(given.id) ?? given;
     const { channel = "both", smooth = 80, gain } = options;
     const origin = { srcName: source.name, srcId: source.id, mediaId: item.id };

@@ -2,7 +2,7 @@ import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import type { Channel, Measured } from "../amplitude-api";
 
-/** What an amplitude layer keeps: its level, and where that comes from. */
+/** The stored data of an amplitude layer: the measured level and its origin. */
 export interface AmplitudeData extends Measured {
   channel?: Channel;
   smooth?: number;
@@ -25,7 +25,7 @@ const letters = (bytes: Uint8Array): string =>
 
 export const encode = (bytes: Uint8Array): string => btoa(letters(bytes));
 
-/** A damaged text gives a layer that is silent. */
+/** Decodes the level. Damaged text gives a silent layer. */
 export function decode(text: unknown): Uint8Array {
   try {
     return Uint8Array.from(atob(String(text ?? "")), (letter) => letter.charCodeAt(0));

@@ -1,4 +1,4 @@
-/** Sounds as numbers that pictures follow. */
+/** Converts sounds into numbers that other layers can follow. */
 import { App } from "../../../core/app";
 import { stateModifiers } from "../../../core/registry";
 import { frameSources, reframed } from "../../../model/project/api";
@@ -8,7 +8,7 @@ import { converting } from "./convert";
 import { sliderKeys } from "./keys";
 import { addLanes } from "./lanes";
 import { levels } from "./level";
-import { changedBy, follow, handLinksOn, linking, reframeLinks } from "./links";
+import { applyLinks, changedBy, copyLinks, linking, reframeLinks } from "./links";
 import { prefs } from "./prefs";
 import "./dialog";
 import "./key-commands";
@@ -21,12 +21,12 @@ Object.assign(Amplitude, members);
 
 reframed.add({ id: "amplitude-links", run: reframeLinks });
 
-frameSources.add({ id: "amplitude-links", handOn: handLinksOn, release() {} });
+frameSources.add({ id: "amplitude-links", handOn: copyLinks, release() {} });
 
 stateModifiers.add({
   id: "amplitude-links",
   order: 10,
-  run: follow,
+  run: applyLinks,
   changes: changedBy,
   label: () => "Liên kết biên độ",
 });
@@ -44,5 +44,5 @@ App.Puppet?.pinSources.add({
   },
 });
 
-// The lanes are another feature, which loads later or not at all.
+// The waveform lanes are a feature that loads later and may be missing.
 App.once("app:ready", addLanes);

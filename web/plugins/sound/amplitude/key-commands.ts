@@ -16,7 +16,7 @@ const NOTE =
 
 let held: readonly LevelPoint[] = [];
 
-/** The layer whose slider row is selected. */
+/** Returns the layer whose slider is selected in the timeline. */
 function sliderLayer(): Layer | null {
   const { selectedProp } = App.state;
   return selectedProp?.prop === SLIDER ? App.getLayer(selectedProp.layerId) : null;

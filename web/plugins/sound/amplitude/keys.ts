@@ -9,7 +9,7 @@ import { bytesOf, isAmplitude, rateOf } from "./data";
 export const SLIDER = "ampSlider";
 const LABEL = "Slider (biên độ 0–100)";
 const EPS = 1e-6;
-const TOLERANCE = 0.5;
+const DEFAULT_TOLERANCE = 0.5;
 const ROUNDING = 1e-9;
 
 accessors.add({
@@ -26,8 +26,10 @@ accessors.add({
 const rounded = (value: number, digits: number) => Number(value.toFixed(digits));
 
 /**
- * Leaves out the points that lie within the tolerance of the line between those that stay. Each point that was passed
- * narrows the slopes that a line from the last kept one may have: an hour of silence takes no longer than one of speech.
+ * Drops points that deviate from the line between their remaining neighbours by at most the tolerance.
+ *
+ * Each dropped point narrows the range of possible slopes from the last kept point. So the time grows only linearly
+ * with the number of points, even for an hour of silence.
  */
 export function thinned(points: readonly LevelPoint[], tolerance: number): LevelPoint[] {
   if (points.length <= 2) return [...points];
@@ -45,7 +47,7 @@ export function thinned(points: readonly LevelPoint[], tolerance: number): Level
   return [...kept, points.at(-1)!];
 }
 
-/** How many numbers a property takes; 0: none that could be pasted. */
+/** Returns how many numbers a value of the property has, or 0 if numbers can't be pasted. */
 function widthOf(layer: Layer, prop: string): number {
   const def = Anim.PROPS[prop] ?? accessors.sorted().find((one) => one.match(prop));
   const value = Anim.valueRaw(layer, prop, App.state.time);
@@ -53,7 +55,7 @@ function widthOf(layer: Layer, prop: string): number {
   return def && width <= 2 ? width : 0;
 }
 
-/** Pastes onto a property as one step, and says how that went. */
+/** Pastes keyframes onto a property as one undo step, and reports the result to the user. */
 export function pasteOnto(points: readonly LevelPoint[], layer: Layer, prop: string): void {
   const paste = () => Amplitude.pasteKeys(points, layer, prop, App.state.time);
   const ids = App.edit("Dán keyframe biên độ", paste, { change: { source: "timeline" } });
@@ -64,7 +66,7 @@ export function pasteOnto(points: readonly LevelPoint[], layer: Layer, prop: str
 }
 
 export const sliderKeys = {
-  keysFromData(layer, { tol = TOLERANCE } = {}) {
+  keysFromData(layer, { tol = DEFAULT_TOLERANCE } = {}) {
     if (!isAmplitude(layer)) return [];
     const bytes = bytesOf(layer);
     const fps = rateOf(layer);

@@ -11,7 +11,10 @@ import { linksOf } from "./links";
 
 const EPS = 1e-6;
 
-/** The sound that an amplitude layer was made from: that of its source, of one with the same name, or the file itself. */
+/**
+ * Returns the media item from which an amplitude layer was measured: that of its source layer, of a layer with the
+ * same name, or of the stored media id.
+ */
 function sourceMedia(layer: Layer | null): MediaItem | undefined {
   if (!isAmplitude(layer)) return undefined;
   const { srcId, srcName, mediaId } = dataOf(layer);
@@ -23,7 +26,10 @@ function sourceMedia(layer: Layer | null): MediaItem | undefined {
   return Media.get(found?.data.mediaId ?? mediaId);
 }
 
-/** The second of the file at a time of the amplitude layer's composition. */
+/**
+ * Returns the position in the sound file for a time of the amplitude layer's composition, in seconds. Returns null
+ * outside the clip.
+ */
 function secondAt({ start, dur, srcOffset = 0 }: Layer, t: number): number | null {
   return t < start - EPS || t >= start + dur ? null : t - start + srcOffset;
 }
@@ -36,7 +42,7 @@ function labelOf(layer: Layer): string {
   return `Sóng nguồn + giá trị liên kết (${Amplitude.LINK_PROPS[prop]?.label ?? prop} ${min}→${max})`;
 }
 
-/** Sounds that drive pictures have their waves under the pictures, too. */
+/** Adds waveform lanes to amplitude layers, and to pictures that follow them. */
 export function addLanes(): void {
   const kinds = App.WaveX?.kinds;
   kinds?.add({

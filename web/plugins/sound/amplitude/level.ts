@@ -16,21 +16,21 @@ interface Found {
   home: CompData;
 }
 
-/** Where a layer was found last: it is asked for many times in each frame. */
-const places = new Map<string, number>();
+/** The last known index of each layer in its list. Layers are looked up many times per frame. */
+const knownIndexes = new Map<string, number>();
 
-/** Most layers follow a sound that stands beside them. */
-function beside(layers: readonly Layer[], id: string): Layer | undefined {
-  const known = layers[places.get(id) ?? -1];
+/** Finds a layer in the given list. Most layers follow a sound in their own composition, so this is tried first. */
+function findInList(layers: readonly Layer[], id: string): Layer | undefined {
+  const known = layers[knownIndexes.get(id) ?? -1];
   if (known?.id === id) return known;
   const index = layers.findIndex((layer) => layer.id === id);
-  if (index >= 0) places.set(id, index);
+  if (index >= 0) knownIndexes.set(id, index);
   return layers[index];
 }
 
 function find(id: string): Found | null {
   const layers = Renderer.curLayers();
-  const layer = beside(layers, id);
+  const layer = findInList(layers, id);
   if (layer) return { layer, home: { comp: Renderer.curComp(), layers } };
   for (const home of App.project.comps.values()) {
     const layer = home.layers.find((one) => one.id === id);
@@ -45,8 +45,10 @@ function compOf(reader: Layer | string): string | undefined {
   return find(reader.id)?.home.comp.id;
 }
 
-/** The layers that lead to what is being drawn, or to what the user edits inside the picture of another composition. */
-function wayHere(): readonly Layer[] {
+/**
+ * Returns the layers through which the present composition is being drawn or edited, from the outermost one inwards.
+ */
+function layersBeingDrawn(): readonly Layer[] {
   if (Renderer.compStack.length) return Renderer.compStack.map(({ layer }) => layer);
   const { st } = Inplace;
   const chain = st && Inplace.resolve(st.hostId, st.chain);
@@ -54,13 +56,13 @@ function wayHere(): readonly Layer[] {
 }
 
 /**
- * The layers through which the reader's composition is being drawn, from the amplitude's composition on: it may be shown
- * several times, each time at another moment.
+ * Returns the layers that lead from the composition `from` up to the composition `to` in the current drawing, or null
+ * if `from` isn't being drawn inside `to`. A composition may be shown several times, each time at another moment.
  */
 function drawnPath(from: string, to: string): Layer[] | null {
   const path: Layer[] = [];
   let comp = from;
-  for (const layer of wayHere().toReversed()) {
+  for (const layer of layersBeingDrawn().toReversed()) {
     if (hostedComp(layer) !== comp) return null;
     path.unshift(layer);
     comp = find(layer.id)?.home.comp.id ?? "";
@@ -69,7 +71,7 @@ function drawnPath(from: string, to: string): Layer[] | null {
   return null;
 }
 
-/** The byte at the frame and a part of the next one: the level moves without steps. */
+/** Returns the level at a time. Levels are interpolated between frames, so that they change smoothly. */
 function levelIn(layer: Layer, t: number): number {
   const bytes = bytesOf(layer);
   const x = (t - layer.start + (layer.srcOffset || 0)) * rateOf(layer);
@@ -79,21 +81,24 @@ function levelIn(layer: Layer, t: number): number {
   return (bytes[i]! * (1 - (x - i)) + bytes[i + 1]! * (x - i)) / 255;
 }
 
-const lasts = ({ start, dur }: Layer, t: number): boolean => t >= start - EPS && t < start + dur;
+const isActiveAt = ({ start, dur }: Layer, t: number): boolean => t >= start - EPS && t < start + dur;
 
-/** The layers from the reader on that show the composition, when the reader is the first of them. */
-function ownWay(reader: Layer | string, to: string): Layer[] | null {
+/**
+ * Returns the layers that lead from the reader into the composition `to`, if the reader itself shows that
+ * composition.
+ */
+function pathThroughReader(reader: Layer | string, to: string): Layer[] | null {
   const shown = typeof reader === "string" ? null : hostedComp(reader);
   const inside = shown && Project.compPath(shown, to);
   return inside ? [reader as Layer, ...inside] : null;
 }
 
 /**
- * The reader's time as one of the sound's composition. That may be shown several times: a reader that shows it himself
- * follows what is heard through him.
+ * Converts the reader's time into a time of the sound's composition. This composition may be shown several times. If
+ * the reader itself shows it, the reader's own timing counts.
  */
 export function timeFor(reader: Layer | string, to: string, t: number): number {
-  const way = ownWay(reader, to);
+  const way = pathThroughReader(reader, to);
   return way ? timeInside(way, t) : Amplitude.mapTime(compOf(reader), to, t);
 }
 
@@ -103,15 +108,15 @@ interface Heard {
 }
 
 /**
- * The sound and its time, as seen from a composition that holds it somewhere inside. Compositions are cut along with the
- * clips that show them: then the rest of the sound stands in another one.
+ * Finds the rest of a sound whose composition was cut together with the clips that show it. Returns the layer that
+ * continues the sound and the time in it, seen from a composition that contains the sound.
  */
-function livesOn(sound: Found, reader: Layer | string, t: number): Heard | null {
+function continuedIn(sound: Found, reader: Layer | string, t: number): Heard | null {
   const from = compOf(reader);
   const to = sound.home.comp.id;
   if (!from || from === to) return null;
-  const path = ownWay(reader, to) ?? Project.compPath(from, to);
-  if (!path && !Project.compPath(to, from)) return livesElsewhere(sound, t);
+  const path = pathThroughReader(reader, to) ?? Project.compPath(from, to);
+  if (!path && !Project.compPath(to, from)) return continuedElsewhere(sound, t);
   let layers = Project.getCompData(from)?.layers ?? [];
   let time = t;
   for (const named of path ?? []) {
@@ -123,21 +128,24 @@ function livesOn(sound: Found, reader: Layer | string, t: number): Heard | null 
   return there ? { layer: pieceAt(there, time, layers), time } : null;
 }
 
-/** The pieces of all clips that show a composition. A list of all layers would cost too much for every frame. */
-function cutHosts(): Layer[] {
+/**
+ * Returns all pieces of cut clips that show a composition. Listing all layers here would be too slow, since this runs
+ * in every frame.
+ */
+function piecesOfCutHosts(): Layer[] {
   const found: Layer[] = [];
   for (const { layers } of App.project.comps.values())
     for (const layer of layers) if (layer.pieceOf && hostedComp(layer)) found.push(layer);
   return found;
 }
 
-/** The same where neither composition shows the other, and both go by one time. */
-function livesElsewhere({ layer, home }: Found, time: number): Heard | null {
-  const hosts = cutHosts();
+/** Finds the rest of a cut sound if neither composition contains the other. Both then use the same time. */
+function continuedElsewhere({ layer, home }: Found, time: number): Heard | null {
+  const hosts = piecesOfCutHosts();
   const cut = hosts.filter((host) => hostedComp(host) === home.comp.id);
   const pieces = hosts.filter((host) => cut.some(({ pieceOf }) => pieceOf === host.pieceOf));
   const rests = pieces.map((host) => counterpart(layer, compIn(host)?.layers ?? []));
-  const rest = rests.find((one) => one && lasts(one, time));
+  const rest = rests.find((one) => one && isActiveAt(one, time));
   return rest ? { layer: rest, time } : null;
 }
 
@@ -164,11 +172,11 @@ export const levels = {
     if (!found || !isAmplitude(found.layer)) return 0;
     const { comp, layers } = found.home;
     const time = reader ? timeFor(reader, comp.id, t) : t;
-    // Who names a clip that was cut means the piece on show.
+    // If the clip was cut, an id stands for whichever piece is active at this time.
     const layer = typeof amplitude === "string" ? pieceAt(found.layer, time, layers) : found.layer;
-    if (lasts(layer, time)) return levelIn(layer, time);
-    const rest = reader ? livesOn(found, reader, t) : null;
-    return rest && lasts(rest.layer, rest.time) ? levelIn(rest.layer, rest.time) : 0;
+    if (isActiveAt(layer, time)) return levelIn(layer, time);
+    const rest = reader ? continuedIn(found, reader, t) : null;
+    return rest && isActiveAt(rest.layer, rest.time) ? levelIn(rest.layer, rest.time) : 0;
   },
 
   mapTime(from, to, t) {

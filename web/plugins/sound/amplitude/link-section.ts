@@ -21,7 +21,7 @@ const NUMBERS = [
   { key: "thr", label: "Ngưỡng", min: 0, max: 0.95, step: 0.01, decimals: 2 },
 ] as const;
 
-/** One link of the layer on show, found anew each time: undo replaces every record. */
+/** One link in the properties panel. The link is looked up each time, because undo replaces all records. */
 class LinkCard {
   constructor(
     readonly port: SectionPort,
@@ -32,7 +32,7 @@ class LinkCard {
     return this.port.getLayer()?.links?.[this.index];
   }
 
-  /** Changes of one field that follow one another quickly are one step. */
+  /** Changes a field. Quick successive changes of the same field become one undo step. */
   change(label: string, change: Partial<AmplitudeLink>): void {
     this.port.edit(label, `link${this.index}:${Object.keys(change)}`, () => {
       if (this.link) Amplitude.linkPrefs.remember(Object.assign(this.link, change));
@@ -50,7 +50,7 @@ class LinkCard {
     this.port.restructure("Xóa liên kết biên độ", (layer) => void layer.links?.splice(this.index, 1));
   }
 
-  /** What the link does at the playhead, for as long as the card is on show. */
+  /** Shows what the link does at the playhead, and updates as long as the panel is visible. */
   readout(): HTMLElement {
     const el = h("div", { class: "hint amp-readout" });
     const refresh = () => {

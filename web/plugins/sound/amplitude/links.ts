@@ -4,7 +4,7 @@ import { util } from "../../../core/util";
 import { Amplitude, type AmplitudeApi, type AmplitudeLink } from "../amplitude-api";
 import { LINK_PROPS } from "./targets";
 
-/** The links that do something. */
+/** Returns the links that have an amplitude layer. */
 export const linksOf = ({ links = [] }: Layer): AmplitudeLink[] => links.filter(({ amp }) => amp);
 
 export const linking = {
@@ -27,31 +27,35 @@ export const linking = {
 const targetsOf = (layer: Layer): AmplitudeLink[] =>
   layer.links ? linksOf(layer).filter(({ prop }) => Object.hasOwn(LINK_PROPS, prop)) : [];
 
-/** What a layer's links change of it. */
+/** Returns which values of the layer are changed by its links. */
 export const changedBy = (layer: Layer): (keyof LayerState)[] =>
   targetsOf(layer).map(({ prop }) => LINK_PROPS[prop]!.changes);
 
-export function follow(layer: Layer, t: number, state: LayerState): void {
+export function applyLinks(layer: Layer, t: number, state: LayerState): void {
   if (!layer.links) return;
   for (const link of targetsOf(layer))
     LINK_PROPS[link.prop]!.apply(state, Amplitude.linkValue(link, t, layer));
 }
 
-/** Those of puppet pins belong to the pins. */
-export function handLinksOn(from: Readonly<Layer>, to: Layer): void {
+/** Copies the links to another layer, except those of puppet pins, which belong to the pins. */
+export function copyLinks(from: Readonly<Layer>, to: Layer): void {
   const links = targetsOf(from);
   if (links.length) to.links = util.clone(links);
 }
 
-const LEVEL = 1e-6;
-const DIGITS = 1e6;
+const MAX_SKEW = 1e-6;
+const ROUNDING_FACTOR = 1e6;
 
-/** Distances and turns go on looking the same, as far as one link alone can do that: not in a parent that is turned. */
+/**
+ * Converts links when the layer gets another parent, so that movements look the same. A link can only express this if
+ * the new parent isn't rotated.
+ */
 export function reframeLinks(layer: Layer, [a, b, c, d]: Matrix): void {
-  if (Math.abs(b) + Math.abs(c) > LEVEL) return;
+  if (Math.abs(b) + Math.abs(c) > MAX_SKEW) return;
   const factors: Record<string, number> = { posX: a, posY: d, rotation: Math.sign(a * d) };
   for (const link of layer.links ?? []) {
     const by = Object.hasOwn(factors, link.prop) ? factors[link.prop]! : 1;
-    for (const end of ["min", "max"] as const) link[end] = Math.round(link[end] * by * DIGITS) / DIGITS;
+    for (const end of ["min", "max"] as const)
+      link[end] = Math.round(link[end] * by * ROUNDING_FACTOR) / ROUNDING_FACTOR;
   }
 }

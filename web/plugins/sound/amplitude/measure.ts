@@ -2,11 +2,11 @@ import type { SoundLevels } from "../../../engine/sound/api";
 import type { AmplitudeOptions, Measured } from "../amplitude-api";
 import { encode } from "./data";
 
-/** So much of the sound lies below full level: a single loud noise doesn't shrink the rest. */
-const REFERENCE = 0.97;
+/** Fraction of all frames that lie below full level. A single loud noise then doesn't make everything else quiet. */
+const FULL_LEVEL_SHARE = 0.97;
 const SILENCE = 1e-6;
 
-/** The loudness of each frame: the root of the mean square. */
+/** Returns the loudness of each frame as the root mean square. */
 function loudness({ channels }: SoundLevels, channel: AmplitudeOptions["channel"]): Float64Array {
   const [left, right = left] = channels as [Float32Array, Float32Array?];
   const chosen: readonly Float32Array[] = { left: [left], right: [right], both: channels }[channel ?? "both"];
@@ -14,7 +14,7 @@ function loudness({ channels }: SoundLevels, channel: AmplitudeOptions["channel"
   return Float64Array.from(left, (_, i) => Math.sqrt(meanAt(i)));
 }
 
-/** A mouth opens fast and closes slowly. */
+/** Smooths the level. It rises faster than it falls, as a mouth opens fast and closes slowly. */
 function smoothed(raw: Float64Array, fps: number, release: number): Float64Array {
   if (release === 0) return raw;
   const falling = Math.max(1, release);
@@ -28,13 +28,14 @@ function smoothed(raw: Float64Array, fps: number, release: number): Float64Array
   });
 }
 
-/** The levels of a sound as an amplitude layer keeps them. */
+/** Measures a sound and returns the levels in the form that an amplitude layer stores. */
 export function measure(sound: SoundLevels, { channel, smooth = 80, gain }: AmplitudeOptions = {}): Measured {
   const { fps, duration } = sound;
   const levels = smoothed(loudness(sound, channel), fps, smooth);
   const count = levels.length;
   const sorted = levels.toSorted();
-  const reference = sorted[Math.min(count - 1, Math.floor(REFERENCE * count))] || sorted.at(-1) || SILENCE;
+  const reference =
+    sorted[Math.min(count - 1, Math.floor(FULL_LEVEL_SHARE * count))] || sorted.at(-1) || SILENCE;
   const scale = (gain || 1) / Math.max(reference, SILENCE);
   const bytes = Uint8Array.from(levels, (level) => Math.round(Math.min(1, Math.max(0, level * scale)) * 255));
   return { fps, count, values: encode(bytes), duration };

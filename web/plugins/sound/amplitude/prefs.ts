@@ -10,7 +10,10 @@ const CHANNELS: readonly unknown[] = ["both", "left", "right"] satisfies Channel
 const LEAST = { smooth: 0, gain: 0.1, fps: 0, tol: 0 };
 const DEFAULTS: KeysPrefs = { channel: "both", smooth: 80, gain: 1, fps: 0, tol: 0.5 };
 
-/** What was stored may be of another version, or damaged: only what is valid counts. */
+/**
+ * Merges stored options into known ones. Stored data may be damaged or of another version, so only valid fields are
+ * used.
+ */
 function keysWith(known: KeysPrefs, given: unknown): KeysPrefs {
   const merged = { ...known };
   if (!util.isRecord(given)) return merged;

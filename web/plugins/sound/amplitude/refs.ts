@@ -6,13 +6,13 @@ import { refs } from "../../../model/refs";
 import type { AmplitudeLink } from "../amplitude-api";
 import { dataOf, isAmplitude } from "./data";
 
-/** A link from a damaged file does nothing. */
-const IDLE: AmplitudeLink = { prop: "", amp: "", min: 0, max: 0, thr: 0 };
+/** Replaces damaged links. This link has no effect. */
+const EMPTY_LINK: AmplitudeLink = { prop: "", amp: "", min: 0, max: 0, thr: 0 };
 
 refs.add({
   id: "amplitude-links",
   visit(layer, ref) {
-    // What is read from a file passes here before it is mended.
+    // Data from files arrive here before damaged parts are repaired.
     if (!Array.isArray(layer.links)) return;
     layer.links = layer.links.filter((link) => {
       if (!link?.amp) return true;
@@ -23,7 +23,10 @@ refs.add({
   },
 });
 
-/** The layer that was measured, for the waveform of its sound. It may be anywhere, or gone. */
+/**
+ * The layer from which the level was measured. It is needed to show the waveform. It may be in any composition, or
+ * deleted.
+ */
 refs.add({
   id: "amplitude-source",
   visit(layer, ref) {
@@ -34,7 +37,7 @@ refs.add({
 
 function mendLinks(layer: Layer): void {
   if (!Array.isArray(layer.links)) delete layer.links;
-  else layer.links = layer.links.filter(util.isRecord).map((link) => mend(link as AmplitudeLink, IDLE));
+  else layer.links = layer.links.filter(util.isRecord).map((link) => mend(link as AmplitudeLink, EMPTY_LINK));
 }
 
 documentUpgrades.add({

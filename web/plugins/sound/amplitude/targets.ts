@@ -1,6 +1,9 @@
 import type { LinkTarget } from "../amplitude-api";
 
-/** What a link can do with a layer. Factors multiply and distances add, so that several links work together. */
+/**
+ * The properties that a link can change. Factors are multiplied and distances added, so that several links can be
+ * combined.
+ */
 export const LINK_PROPS: Readonly<Record<string, LinkTarget>> = {
   scale: {
     label: "Tỉ lệ đều (%)",

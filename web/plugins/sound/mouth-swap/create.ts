@@ -6,12 +6,12 @@ import { Project } from "../../../model/project/api";
 import { newId } from "../../../model/refs";
 import type { MouthPicture, MouthSwapData } from "../mouth-swap-api";
 
-/** What puts the new layer where the closed mouth is. */
+/** Properties that the new layer takes from the closed mouth. */
 const PLACE = ["anchor", "pos", "scale", "rotation", "opacity"] as const;
-const LOWEST = 0.05;
-const HIGHEST = 0.95;
-/** From a half open mouth to an open one. */
-const WIDER = 2.4;
+const MIN_THRESHOLD = 0.05;
+const MAX_THRESHOLD = 0.95;
+/** Factor between the level for a half-open mouth and that for an open one. */
+const OPEN_FACTOR = 2.4;
 
 export interface Mouths {
   closed: Layer;
@@ -20,7 +20,7 @@ export interface Mouths {
 }
 
 export interface MouthOptions extends Pick<MouthSwapData, "amp" | "thr"> {
-  /** The pictures that the layer was made of are no longer seen. */
+  /** Hide the layers from which the mouth is made. */
   hide: boolean;
 }
 
@@ -31,7 +31,7 @@ interface Place {
   turn: number;
 }
 
-/** The middle of a layer's picture in the frame around it. */
+/** Returns the centre, scale and rotation of a layer's picture in its parent's coordinates. */
 function placeOf(layer: Layer): Place {
   const [[ax, ay], [px, py]] = [layer.anchor, layer.pos] as [[number, number], [number, number]];
   const scale = (layer.scale[0] ?? 100) / 100 || 1;
@@ -40,7 +40,7 @@ function placeOf(layer: Layer): Place {
   return { x: px - (cos * ax - sin * ay), y: py - (sin * ax + cos * ay), scale, turn };
 }
 
-/** How a picture lies in the frame of the closed mouth, which the new layer takes over. */
+/** Returns a picture's position relative to the closed mouth, whose place the new layer takes. */
 function pictureOf(layer: Layer, closed: Layer): MouthPicture {
   const [own, frame] = [placeOf(layer), placeOf(closed)];
   const [x, y] = [(own.x - frame.x) / frame.scale, (own.y - frame.y) / frame.scale];
@@ -49,7 +49,7 @@ function pictureOf(layer: Layer, closed: Layer): MouthPicture {
   return { mediaId: layer.data.mediaId!, dx: cos * x - sin * y || 0, dy: sin * x + cos * y || 0, k };
 }
 
-/** A mouth goes on hanging on the head that it belongs to. */
+/** Gives the new layer the time, parent and transform of the closed mouth. */
 function takePlace(layer: Layer, closed: Layer): void {
   const { start, dur, flipH, flipV } = closed;
   Object.assign(layer, { start, dur, parent: Renderer.parentOf(closed, start)?.id ?? null });
@@ -62,18 +62,18 @@ function takePlace(layer: Layer, closed: Layer): void {
   }
 }
 
-/** One layer in the place of two or three pictures, which it shows by turns. Runs inside an edit. */
+/** Creates one layer that switches between two or three mouth pictures. Call this inside an edit. */
 export function createMouth({ closed, open, mid }: Mouths, { amp, thr, hide }: MouthOptions): Layer {
   const chosen = [closed, open, ...(mid ? [mid] : [])];
   const index = Math.min(...chosen.map((layer) => App.project.layers.indexOf(layer)));
-  const first = Math.max(LOWEST, thr);
+  const first = Math.max(MIN_THRESHOLD, thr);
   const data: MouthSwapData = {
     closed: pictureOf(closed, closed),
     mid: mid ? pictureOf(mid, closed) : null,
     open: pictureOf(open, closed),
     amp,
     thr: first,
-    thr2: Math.min(HIGHEST, first * WIDER),
+    thr2: Math.min(MAX_THRESHOLD, first * OPEN_FACTOR),
   };
   const layer = Project.addLayer("mouthswap", { name: `Miệng: ${closed.name}`, index, data });
   takePlace(layer, closed);
@@ -81,11 +81,14 @@ export function createMouth({ closed, open, mid }: Mouths, { amp, thr, hide }: M
   return layer;
 }
 
-/** A vowel, as mouths are named by sounds, stands alone: the "a" of "nửa" doesn't. */
+/**
+ * Names of layers that show an open mouth. A vowel such as "a" counts only as a separate word, so "nửa" doesn't
+ * match.
+ */
 const OPEN = /open|mở|mo(?![\p{L}\d_])|(?<![\p{L}\d_])(a|há)(?![\p{L}\d_])/iu;
 const CLOSED = /clos|đóng|dong|ngậm|khép|shut/i;
 
-/** Which picture is the open mouth and which the closed one, by their names. */
+/** Guesses from the names which layer is the open mouth and which the closed one. */
 export function guess(layers: readonly Layer[]): { closed: Layer; open: Layer } {
   const named = (words: RegExp) => layers.find(({ name }) => words.test(name.normalize("NFC")));
   const open = named(OPEN);

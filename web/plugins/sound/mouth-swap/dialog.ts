@@ -8,7 +8,7 @@ import { createMouth, guess } from "./create";
 
 const { h } = util;
 
-const THRESHOLD = 0.25;
+const DEFAULT_THRESHOLD = 0.25;
 
 type Choice = [id: string, label: string];
 
@@ -40,20 +40,20 @@ function openDialog(): void {
   const mid = list([["", "(không dùng)"], ...pictures], "");
   const amp = list([["", "(chọn sau)"], ...amplitudes], amplitudes[0]?.[0] ?? "");
   const limits = { min: 0.01, max: 0.95, step: 0.05 };
-  const threshold = numberBox(THRESHOLD, { class: "f-input", ...limits });
+  const threshold = numberBox(DEFAULT_THRESHOLD, { class: "f-input", ...limits });
   threshold.addEventListener("keydown", (event) => event.stopPropagation());
   const hide = h("input", { type: "checkbox", checked: true });
 
   const create = (close: () => void) => {
     close();
-    // An undo meanwhile replaces every layer.
+    // Undo may have replaced the layers while the dialog was open.
     const [shut, wide, half] = [closed, open, mid].map((one) => App.getLayer(one.value()));
     if (!shut || !wide || shut === wide) {
       UI.toast("Cần chọn 2 lớp khác nhau", "warn");
       return;
     }
     const typed = numberIn(threshold);
-    const thr = Number.isNaN(typed) ? THRESHOLD : typed;
+    const thr = Number.isNaN(typed) ? DEFAULT_THRESHOLD : typed;
     const options = { amp: amp.value(), thr, hide: hide.checked };
     const mouths = { closed: shut, open: wide, ...(half && { mid: half }) };
     App.edit("Tạo lớp đổi miệng", () => createMouth(mouths, options));

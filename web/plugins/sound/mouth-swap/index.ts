@@ -1,4 +1,4 @@
-/** A layer that shows one of two or three mouths, as loud as a sound is. */
+/** A layer that shows one of two or three mouth pictures, depending on the loudness of a sound. */
 import "./dialog";
 import "./layer-type";
 import "./section";

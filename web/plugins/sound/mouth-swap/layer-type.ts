@@ -9,7 +9,7 @@ import { refs } from "../../../model/refs";
 import { type MouthSlot, MouthSwap, type MouthSwapApi, type MouthSwapData } from "../mouth-swap-api";
 
 export const SLOTS: readonly MouthSlot[] = ["closed", "mid", "open"];
-const SIDE = 200;
+const DEFAULT_SIDE_PX = 200;
 const EMPTY: MouthSwapData = { closed: null, mid: null, open: null, amp: "", thr: 0.25, thr2: 0.6 };
 
 export const isMouth = ({ type }: Layer): boolean => type === "mouthswap";
@@ -43,7 +43,7 @@ layerTypes.add({
   getSize(layer) {
     const { closed, open } = mouthData(layer);
     const item = Media.get(closed?.mediaId) ?? Media.get(open?.mediaId);
-    return { w: item?.width || SIDE, h: item?.height || SIDE };
+    return { w: item?.width || DEFAULT_SIDE_PX, h: item?.height || DEFAULT_SIDE_PX };
   },
 
   paintsOnce: () => true,

@@ -17,7 +17,7 @@ const OFFSETS = [
 
 const THRESHOLD = { min: 0.01, max: 0.99, step: 0.01, decimals: 2 };
 
-/** The pictures of the project, and the one that is shown now even when its file is missing. */
+/** Returns the pictures of the project. The chosen picture is included even if its file is missing. */
 function pictureChoices(slot: MouthSlot, chosen: string | undefined): [string, string][] {
   const pictures = Media.list().filter(
     ({ id, kind, missing }) => kind === "image" && (!missing || id === chosen),

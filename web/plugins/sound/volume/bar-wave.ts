@@ -7,15 +7,15 @@ import type { BarPart } from "../../../panels/timeline/api";
 import { Volume } from "../volume-api";
 import "./wave.css";
 
-const NARROWEST = 3;
-const LOWEST = 16;
-const BAR_HEIGHT = 22;
-/** The width of a piece in pixels. */
-const PIECE = 400;
+const MIN_WIDTH_PX = 3;
+const MIN_HEIGHT_PX = 16;
+const BAR_HEIGHT_PX = 22;
+/** Width of a piece in pixels. */
+const PIECE_WIDTH_PX = 400;
 
 /**
- * The wave on a clip's bar, in pieces: only those near the visible part exist, and scrolling draws only what comes
- * into sight.
+ * The waveform on a clip's bar. It consists of pieces, and only those near the visible part exist. Scrolling thus
+ * draws only new pieces.
  */
 class BarWave {
   readonly el = util.h("div", { class: "svl-vol" });
@@ -29,7 +29,7 @@ class BarWave {
     const looks = [pps, layer.dur, height, devicePixelRatio, color, soundLooks(layer, item)].join("|");
     const same = looks === this.#looks;
     this.#looks = looks;
-    const [first, end] = peaks ? [Math.floor(from / PIECE), Math.ceil(to / PIECE)] : [0, 0];
+    const [first, end] = peaks ? [Math.floor(from / PIECE_WIDTH_PX), Math.ceil(to / PIECE_WIDTH_PX)] : [0, 0];
     const kept = new Map<number, HTMLCanvasElement>();
     const free: HTMLCanvasElement[] = [];
     for (const [i, canvas] of this.#pieces) {
@@ -51,11 +51,11 @@ class BarWave {
     height: number,
   ): void {
     const canvas = free ?? util.h("canvas", { class: "svl-vol-wave" });
-    const from = i * PIECE;
-    const width = Math.min(PIECE, Math.max(NARROWEST, Math.round(layer.dur * pps)) - from);
+    const from = i * PIECE_WIDTH_PX;
+    const width = Math.min(PIECE_WIDTH_PX, Math.max(MIN_WIDTH_PX, Math.round(layer.dur * pps)) - from);
     if (!free) this.el.append(canvas);
     canvas.style.left = `${from}px`;
-    Volume.sizeWaveCanvas(canvas, width, Math.max(LOWEST, height || BAR_HEIGHT));
+    Volume.sizeWaveCanvas(canvas, width, Math.max(MIN_HEIGHT_PX, height || BAR_HEIGHT_PX));
     Volume.drawWave(canvas, peaks, layer, from, pps);
     this.#pieces.set(i, canvas);
   }

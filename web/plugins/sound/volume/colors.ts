@@ -2,22 +2,22 @@ import type { VolumeApi } from "../../../engine/playback/api";
 import { Tracks } from "../../../model/tracks/api";
 import { type Rgb, Volume } from "../volume-api";
 
-const LIGHT = 0.62;
+const LIGHT_LUMA = 0.62;
 
 const HEX = /^#(?:([\da-f])([\da-f])([\da-f])|([\da-f]{2})([\da-f]{2})([\da-f]{2}))$/i;
-const LIST = /^rgba?\(\s*([\d.]+)\s*,\s*([\d.]+)\s*,\s*([\d.]+)/i;
-/** As browsers give mixed colours: parts of 1. */
-const PARTS = /^color\(srgb\s+([\d.e-]+)\s+([\d.e-]+)\s+([\d.e-]+)/i;
+const RGB = /^rgba?\(\s*([\d.]+)\s*,\s*([\d.]+)\s*,\s*([\d.]+)/i;
+/** Format in which browsers return mixed colours. The components are from 0 to 1. */
+const SRGB = /^color\(srgb\s+([\d.e-]+)\s+([\d.e-]+)\s+([\d.e-]+)/i;
 
 function parse(text: string): number[] | null {
   const hex = HEX.exec(text)?.slice(1).filter(Boolean);
   if (hex) return hex.map((digits) => Number.parseInt(digits.length < 2 ? digits + digits : digits, 16));
-  const parts = PARTS.exec(text)?.slice(1, 4);
+  const parts = SRGB.exec(text)?.slice(1, 4);
   if (parts) return parts.map((part) => Math.round(Number(part) * 255));
-  return LIST.exec(text)?.slice(1, 4).map(Number) ?? null;
+  return RGB.exec(text)?.slice(1, 4).map(Number) ?? null;
 }
 
-/** Colours that stand out from the bar of their clip. */
+/** Chooses waveform colours that contrast with the clip's bar. */
 export const colors = {
   WAVE_COLOR: "#8CE1FF",
   WAVE_CLIP_COLOR: "#FF6040",
@@ -31,7 +31,7 @@ export const colors = {
   luma: (color) => (color ? (0.2126 * color[0] + 0.7152 * color[1] + 0.0722 * color[2]) / 255 : 0),
 
   waveColors(background) {
-    const darkBar = Volume.luma(Volume.parseCssColor(background)) <= LIGHT;
+    const darkBar = Volume.luma(Volume.parseCssColor(background)) <= LIGHT_LUMA;
     return darkBar
       ? { wave: Volume.WAVE_COLOR, clip: Volume.WAVE_CLIP_COLOR, darkBar }
       : { wave: "#0A3A52", clip: "#C42810", darkBar };
@@ -40,7 +40,7 @@ export const colors = {
   barColorOf(layer, bar) {
     const style = bar && getComputedStyle(bar);
     const shown = [style?.backgroundColor, style?.getPropertyValue("--c")];
-    // A bar without a colour of its own is see-through.
+    // A bar without its own background colour is transparent.
     const readable = shown.find((color) => color && !/, 0\)$/.test(color) && Volume.parseCssColor(color));
     return readable?.trim() || Tracks.clipColor(layer) || layer.labelColor || Volume.WAVE_BAR_COLOR;
   },

@@ -11,34 +11,37 @@ import { Project } from "../../../model/project/api";
 import { walkWithin } from "../../../model/project/within";
 import { type PathEntry, Volume } from "../volume-api";
 
-const LOUDEST = 400;
-const NORMAL = 100;
+const MAX_PERCENT = 400;
+const NORMAL_PERCENT = 100;
 const SILENT_DB = -100;
 
-/** Pixels above and below the line of a volume. */
-const MARGIN = 3;
-/** The part of the line that belongs to volumes up to 100 %. */
-const NORMAL_PART = 0.7;
+/** Margin in pixels above and below the volume line. */
+const MARGIN_PX = 3;
+/** Share of the line's height for volumes up to 100 %. */
+const NORMAL_SHARE = 0.7;
 
-const inside = (height: number): number => Math.max(1, height - 2 * MARGIN);
+const heightWithoutMargins = (height: number): number => Math.max(1, height - 2 * MARGIN_PX);
 
-/** An expression finds the layers around its own one, as when that is drawn: sounds come from all compositions. */
-function computed(layer: Layer, t: number): unknown {
+/**
+ * Returns the animated volume. An expression must be evaluated in the layer's own composition, but sounds are mixed
+ * from all compositions.
+ */
+function animatedVolume(layer: Layer, t: number): unknown {
   const value = () => Anim.value(layer, "volume", t);
   const home = layer.expr?.volume?.on && Project.getCompData(Project.compIdOf(layer));
   const isAway = home && home.comp.id !== Renderer.curComp().id;
   return isAway ? Renderer.within({ cur: home }, value) : value();
 }
 
-/** One gain for everything that is heard or drawn. */
+/** Computes the volume for playback, export and waveforms alike. */
 export const gain = {
   hasAudio: (layer) => Boolean(App.layerType(layer)?.hasAudio) && !layer.data.freeze,
 
   at(layer, t) {
-    if (!layer) return NORMAL;
+    if (!layer) return NORMAL_PERCENT;
     const animated = Anim.hasKeys(layer, "volume") || layer.expr?.volume?.on;
-    const volume = Number(animated ? computed(layer, t) : layer.volume);
-    return Number.isFinite(volume) ? util.clamp(volume, 0, LOUDEST) : NORMAL;
+    const volume = Number(animated ? animatedVolume(layer, t) : layer.volume);
+    return Number.isFinite(volume) ? util.clamp(volume, 0, MAX_PERCENT) : NORMAL_PERCENT;
   },
 
   gainOf: (layer, t) => Math.max(0, finite((Volume.at(layer, t) / 100) * fadeAt(layer, t))),
@@ -66,16 +69,17 @@ export const gain = {
   gainAtSource: (source, t) => FrameStep.gainAt(source, t),
 
   yFromVol(volume, height) {
-    const v = util.clamp(Number(volume) || 0, 0, LOUDEST);
-    const above = Math.max(0, v - NORMAL) / (LOUDEST - NORMAL);
-    const u = (Math.min(v, NORMAL) / NORMAL) * NORMAL_PART + above * (1 - NORMAL_PART);
-    return MARGIN + inside(height) * (1 - u);
+    const v = util.clamp(Number(volume) || 0, 0, MAX_PERCENT);
+    const above = Math.max(0, v - NORMAL_PERCENT) / (MAX_PERCENT - NORMAL_PERCENT);
+    const u = (Math.min(v, NORMAL_PERCENT) / NORMAL_PERCENT) * NORMAL_SHARE + above * (1 - NORMAL_SHARE);
+    return MARGIN_PX + heightWithoutMargins(height) * (1 - u);
   },
 
   volFromY(y, height) {
-    const u = 1 - util.clamp((y - MARGIN) / inside(height), 0, 1);
-    const above = Math.max(0, u - NORMAL_PART) / (1 - NORMAL_PART);
-    const v = (Math.min(u, NORMAL_PART) / NORMAL_PART) * NORMAL + above * (LOUDEST - NORMAL);
-    return util.clamp(Math.round(v), 0, LOUDEST);
+    const u = 1 - util.clamp((y - MARGIN_PX) / heightWithoutMargins(height), 0, 1);
+    const above = Math.max(0, u - NORMAL_SHARE) / (1 - NORMAL_SHARE);
+    const v =
+      (Math.min(u, NORMAL_SHARE) / NORMAL_SHARE) * NORMAL_PERCENT + above * (MAX_PERCENT - NORMAL_PERCENT);
+    return util.clamp(Math.round(v), 0, MAX_PERCENT);
   },
 } satisfies Partial<VolumeApi>;

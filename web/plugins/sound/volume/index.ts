@@ -21,12 +21,12 @@ barDecorators.add({
   decorate: (bar, layer, pps, part) => Volume.decorateBar(bar, layer, pps, part),
 });
 
-/** A wave that has been read shows wherever its clips stand. */
+/** Redraw the timelines when waveform data have been read. */
 App.on("wavex:peaks", scheduleTimelines);
 
 let pending = false;
 
-/** Whatever changed, it is heard at once. */
+/** Apply changes to the sound immediately. */
 App.on("project:changed", () => {
   if (pending) return;
   pending = true;

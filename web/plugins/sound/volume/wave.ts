@@ -9,18 +9,21 @@ import { Tracks } from "../../../model/tracks/api";
 import { Volume, type WaveColors } from "../volume-api";
 import { showOn } from "./bar-wave";
 
-/** Asking the page for the colour of each bar would be felt; bars of one label colour look alike. */
-const known = new Map<string, WaveColors>();
+/** Colours by label colour. Reading the computed style of every bar would be slow. */
+const colorsByLabel = new Map<string, WaveColors>();
 
 function colorsOf(layer: Layer, bar: HTMLElement | null): WaveColors {
   const label = Tracks.clipColor(layer);
-  const colors = known.get(label) ?? Volume.waveColors(Volume.barColorOf(layer, bar));
-  // Outside of the page an element has no colour yet.
-  if (bar?.isConnected) known.set(label, colors);
+  const colors = colorsByLabel.get(label) ?? Volume.waveColors(Volume.barColorOf(layer, bar));
+  // An element has no computed colour until it is part of the page.
+  if (bar?.isConnected) colorsByLabel.set(label, colors);
   return colors;
 }
 
-/** The loudest moment of a stretch of the file, from the coarse slices where many bins would have to be read. */
+/**
+ * Returns the highest level in a part of the file. For long parts it reads the coarse peaks, because reading the fine
+ * ones would take too long.
+ */
 function loudest(sound: MediaPeaks, m0: number, m1: number): number {
   const { peaks, dur } = sound;
   const slice = dur / peaks.length;
@@ -35,7 +38,10 @@ function loudest(sound: MediaPeaks, m0: number, m1: number): number {
   return peak;
 }
 
-/** How loud the clip is in each column, `scale` columns a second, from `from` columns after its start. */
+/**
+ * Returns the level for each pixel column. `scale` is the number of columns per second, and `from` the number of
+ * columns to skip after the clip's start.
+ */
 function levelsOf(
   sound: MediaPeaks,
   layer: Layer,
@@ -65,7 +71,7 @@ export const wave = {
   sizeWaveCanvas(canvas, width, height) {
     const ratio = devicePixelRatio || 1;
     const [w, h] = [width, height].map((length) => Math.max(1, Math.round(length * ratio)));
-    // Even the same size again would cost new memory.
+    // Setting the size allocates new memory, even if the size stays equal.
     if (canvas.width !== w) canvas.width = w!;
     if (canvas.height !== h) canvas.height = h!;
     Object.assign(canvas.style, { width: `${width}px`, height: `${height}px` });
@@ -82,7 +88,7 @@ export const wave = {
     const colors = colorsOf(layer, canvas.closest<HTMLElement>(".tl-bar"));
     const mid = Math.floor(height / 2);
     const most = mid - Math.round(ratio);
-    // Enough room beyond full scale for a colour that is seen at a glance.
+    // Leave enough space beyond full scale, so that the warning colour is easy to notice.
     const full = Math.max(1, mid - Math.round(3 * ratio));
     ctx.fillStyle = colors.wave;
     levels.forEach((level, x) => {

@@ -13,10 +13,13 @@ import { type WaveKind, WaveX, type WaveXApi } from "../wave-lanes-api";
 import { lane, wholeLane } from "./lane";
 import { canvasOf } from "./picture";
 
-/** Opening a lane is no edit of the film. */
+/** Opening a lane doesn't change the film, so it is no undo step. */
 layerLooks.add("wavex");
 
-/** The row as it is now. Rows of different compositions may share an id: the clips tell whose it is. */
+/**
+ * Returns the present version of a row. Rows of different compositions may have the same id, so the row's clips
+ * identify its composition.
+ */
 function rowNow(row: Row): Row {
   const ids = new Set(row.clips.map(({ id }) => id));
   const owner = Project.allComps().find(({ layers }) => layers.some(({ id }) => ids.has(id)));

@@ -9,24 +9,30 @@ import "./lanes.css";
 
 const { h } = util;
 
-/** As long as the pictures of a row are together no wider than this, all are made at once: scrolling finds them. */
-const ALL_AT_ONCE = 48_000;
+/**
+ * Total width in pixels up to which all pictures of a row are drawn at once, so that scrolling shows them
+ * immediately.
+ */
+const MAX_WIDTH_AT_ONCE_PX = 48_000;
 
 const HINT =
   "Sóng âm rõ (xổ từ nút ▸ của hàng). Sáng = biên độ × âm lượng; mờ = biên độ gốc; cam = vượt 0 dBFS";
 
 const kindOf = (layer: Layer) => WaveX.kinds.sorted().find((kind) => kind.fits(layer));
 
-/** The clips of the row that have a picture now. */
+/** Returns the clips of a row that need a picture now. */
 function shownClips({ row, pps, shift, tl }: LaneContext): Layer[] {
   const clips = row.clips.filter((clip) => clip.dur > 0 && WaveX.kindOf(clip));
   const width = clips.reduce((sum, { dur }) => sum + dur * pps, 0);
   const near = ({ start, dur }: Layer) => tl.near(start * pps + shift, dur * pps);
-  return width <= ALL_AT_ONCE ? clips : clips.filter(near);
+  return width <= MAX_WIDTH_AT_ONCE_PX ? clips : clips.filter(near);
 }
 
-/** A clip may be seen in two timelines; a picture stands in one place. */
-function placed(canvas: HTMLCanvasElement, track: HTMLElement): HTMLCanvasElement {
+/**
+ * Returns the picture, or a copy if it is already shown in another timeline, because an element can't be in two
+ * places.
+ */
+function ownCanvas(canvas: HTMLCanvasElement, track: HTMLElement): HTMLCanvasElement {
   if (!canvas.isConnected || track.contains(canvas)) return canvas;
   const copy = canvas.cloneNode() as HTMLCanvasElement;
   copy.getContext("2d")!.drawImage(canvas, 0, 0);
@@ -36,7 +42,7 @@ function placed(canvas: HTMLCanvasElement, track: HTMLElement): HTMLCanvasElemen
 function box(layer: Layer, pps: number, from: number, track: HTMLElement): HTMLElement {
   const left = layer.start * pps;
   const width = Math.max(2, Math.round(layer.dur * pps));
-  const picture = placed(WaveX.canvasOf(layer, pps, from - left), track);
+  const picture = ownCanvas(WaveX.canvasOf(layer, pps, from - left), track);
   return h("div", { class: "tl-wavex-box", style: { left: `${left}px`, width: `${width}px` } }, picture);
 }
 
@@ -70,7 +76,7 @@ export function lane(context: LaneContext): Lane {
   };
 }
 
-/** The lane with all its pictures. */
+/** Creates a lane with all its pictures. */
 export function wholeLane(row: Row, trackWidth: number, pps: number): HTMLElement {
   const el = make(row);
   const clips = row.clips.filter((clip) => clip.dur > 0 && WaveX.kindOf(clip));

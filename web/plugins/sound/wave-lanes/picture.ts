@@ -6,10 +6,10 @@ import { soundLooks } from "../../../engine/sound/looks";
 import { envelope } from "../../../engine/sound/peaks";
 import { type WaveKind, WaveX } from "../wave-lanes-api";
 
-/** Browsers draw no wider pictures reliably. */
-const WIDEST = 16_000;
-/** Less than this is silence. */
-const SILENCE = 0.004;
+/** Maximum width in pixels that browsers draw reliably. */
+const MAX_PICTURE_WIDTH_PX = 16_000;
+/** Lower levels are drawn as silence. */
+const SILENCE_LEVEL = 0.004;
 
 const COLORS = {
   back: "#121a20",
@@ -21,12 +21,12 @@ const COLORS = {
   text: "rgba(255,255,255,0.55)",
 };
 
-/** A picture of `width` × `height` pixels of the page; its column x stands for the time `start + x / pps`. */
+/** The area to draw on, in pixels of the page. `timeAt` converts a column into a time. */
 interface Frame {
   ctx: CanvasRenderingContext2D;
   width: number;
   height: number;
-  /** The width of a screen pixel. */
+  /** Width of a physical screen pixel. */
   step: number;
   timeAt(x: number): number;
 }
@@ -44,7 +44,7 @@ function drawBack({ ctx, width, height }: Frame): void {
   }
 }
 
-/** What is heard in one column: how far the sound swings in the file, and how much of that is left. */
+/** One column of the waveform: the lowest and highest sample in the file, and the gain. */
 interface Column {
   x: number;
   low: number;
@@ -63,7 +63,7 @@ function columnsOf(
     const [t0, t1] = [timeAt(x), timeAt(x + step)];
     const m0 = kind.timeAt(layer, t0);
     const swing = m0 === null ? null : envelope(sound, m0, kind.timeAt(layer, t1) ?? m0 + t1 - t0);
-    if (!swing || swing.high - swing.low < SILENCE) continue;
+    if (!swing || swing.high - swing.low < SILENCE_LEVEL) continue;
     columns.push({ x, ...swing, gain: Math.max(0, kind.gainAt?.(layer, t0) ?? 1) });
   }
   return columns;
@@ -75,7 +75,10 @@ interface Span {
   bottom: number;
 }
 
-/** Fills columns of one colour. Those side by side make one outline: it is drawn faster than thousands of bars. */
+/**
+ * Fills columns with one colour. Neighbouring columns are joined into one outline, which is faster than thousands of
+ * separate bars.
+ */
 function fillSpans({ ctx, step }: Frame, color: string, spans: readonly Span[]): void {
   ctx.fillStyle = color;
   ctx.beginPath();
@@ -143,7 +146,7 @@ function drawCurve({ ctx, width, height, timeAt }: Frame, kind: WaveKind, layer:
 function drawText({ ctx, height }: Frame, text: string): void {
   ctx.font = "11px sans-serif";
   ctx.textBaseline = "middle";
-  // No line through the words.
+  // Clear the middle line behind the text.
   ctx.fillStyle = COLORS.back;
   ctx.fillRect(3, height / 2 - 2, ctx.measureText(text).width + 6, 4);
   ctx.fillStyle = COLORS.text;
@@ -161,17 +164,17 @@ function draw(frame: Frame, kind: WaveKind, layer: Layer): void {
   else if ("none" in sound) drawText(frame, "Không có tiếng");
 }
 
-/** The stretch of a clip that one picture holds: all of it, or as much as fits around `x`. */
+/** Returns the part of a clip that one picture shows: the whole clip, or as much as fits around `x`. */
 export function partAt(width: number, ratio: number, x: number): { from: number; width: number } {
-  const most = Math.floor(WIDEST / ratio);
+  const most = Math.floor(MAX_PICTURE_WIDTH_PX / ratio);
   if (width <= most) return { from: 0, width };
-  // In halves, so that scrolling seldom needs another picture.
+  // Parts begin at multiples of half their width, so that scrolling rarely needs a new picture.
   const half = Math.floor(most / 2);
   const from = Math.floor(util.clamp(x, 0, width - half) / half) * half;
   return { from, width: Math.min(most, width - from) };
 }
 
-/** Which picture a clip needs to be seen around `x` pixels from its start; `key` tells everything that it shows. */
+/** Returns what a clip's picture around `x` must show. `key` changes whenever the picture must be redrawn. */
 export function pictureFor(layer: Layer, pps: number, x: number) {
   const kind = WaveX.kinds.sorted().find((one) => one.fits(layer))!;
   const ratio = Math.max(1, devicePixelRatio || 1);
@@ -187,7 +190,7 @@ export function canvasOf(layer: Layer, pps: number, x = 0): HTMLCanvasElement {
   if (held?.key === key) return held.canvas;
   const canvas = held?.canvas ?? util.h("canvas", { class: "tl-wavex-cv" });
   const [w, h] = [part.width, WaveX.ROWH].map((length) => Math.round(length * ratio)) as [number, number];
-  // Even the same size again would cost new memory.
+  // Setting the size allocates new memory, even if the size stays equal.
   if (canvas.width !== w) canvas.width = w;
   if (canvas.height !== h) canvas.height = h;
   canvas.style.cssText = `left:${part.from}px;width:${part.width}px;height:${WaveX.ROWH}px`;

@@ -1,4 +1,4 @@
-/** The preview is softer while it plays or is scrubbed, and memory is watched on touch devices. */
+/** Reduces the preview's resolution during playback and scrubbing, and watches the memory on touch devices. */
 import { App } from "../../../core/app";
 import { commands, plugins } from "../../../core/registry";
 import { util } from "../../../core/util";
@@ -21,7 +21,7 @@ for (const [i, { value, label }] of TouchPerf.LEVELS.entries()) {
   });
 }
 
-/** Under the viewer, on every machine. */
+/** Creates the list below the viewer in which the user chooses the resolution. It exists on every device. */
 function selector(): HTMLSelectElement {
   const title =
     "Xem trước nhẹ: giảm độ nét khi PHÁT / TUA cho mượt (dừng lại là đủ nét; xuất video / PNG luôn đủ nét). " +
@@ -55,8 +55,8 @@ function mount(): void {
   else bar.append(selector());
 }
 
-const EVERY = 15_000;
-const AFTER_EDITS = 1500;
+const CHECK_INTERVAL_MS = 15_000;
+const CHECK_AFTER_EDIT_MS = 1500;
 
 plugins.add({
   id: "ipad-perf",
@@ -69,13 +69,13 @@ plugins.add({
     App.on("play:state", ({ playing }) => playing || sharpen());
     App.on("project:changed", () => {
       clearTimeout(soon);
-      soon = setTimeout(TouchPerf.check, AFTER_EDITS);
+      soon = setTimeout(TouchPerf.check, CHECK_AFTER_EDIT_MS);
     });
     App.on("ipad:settings", ({ proxy }) => {
       const light = TouchPerf.level() !== "off";
       if (typeof proxy === "boolean" && proxy !== light) TouchPerf.setLevel(proxy ? "auto" : "off");
     });
-    setInterval(() => TouchPerf.check(), EVERY);
+    setInterval(() => TouchPerf.check(), CHECK_INTERVAL_MS);
     document.addEventListener("visibilitychange", () => {
       if (document.hidden && App.Touch?.on) TouchPerf.freeMemory(false);
     });

@@ -2,15 +2,18 @@ import { App } from "../../../core/app";
 import { Engine } from "../../../engine/playback/api";
 import { type PreviewLevel, TouchPerf, type TouchPerfApi } from "../light-preview-api";
 
-const STORE = "svl.proxy";
-/** Up to this size a composition is drawn whole; larger ones as if their longer side had so many pixels. */
-const SMALL = 1100;
-const LONG_SIDE = 960;
-const LEAST = 0.25;
+const LEVEL_KEY = "svl.proxy";
+/**
+ * Pixels. Smaller compositions are drawn at full size. Larger ones are reduced so that their longer side has
+ * `REDUCED_SIDE_PX` pixels.
+ */
+const MAX_FULL_SIDE_PX = 1100;
+const REDUCED_SIDE_PX = 960;
+const MIN_SCALE = 0.25;
 
-/** Two seeks in quick succession are a drag of the playhead; a single click is none. */
-const RECENT = 220;
-const SUCCESSION = 260;
+/** Milliseconds. Two seeks shortly after one another mean that the playhead is being dragged. */
+const RECENT_SEEK_MS = 220;
+const SEEK_INTERVAL_MS = 260;
 
 const LEVELS: TouchPerfApi["LEVELS"] = [
   { value: "off", label: "Tắt" },
@@ -21,10 +24,10 @@ const LEVELS: TouchPerfApi["LEVELS"] = [
 
 const isLevel = (value: unknown): value is PreviewLevel => LEVELS.some((level) => level.value === value);
 
-/** Other windows choose for this machine too, hence the look at the store; it costs a microsecond. */
+/** Reads the level each time, because another window may have changed it. This takes only a microsecond. */
 function storedLevel(): PreviewLevel | null {
   try {
-    const value = localStorage.getItem(STORE);
+    const value = localStorage.getItem(LEVEL_KEY);
     return isLevel(value) ? value : null;
   } catch {
     return null;
@@ -41,9 +44,9 @@ export const levels = {
   setLevel(value) {
     if (!isLevel(value)) return;
     try {
-      localStorage.setItem(STORE, value);
+      localStorage.setItem(LEVEL_KEY, value);
     } catch {
-      // Without a store the level stays what it is by default.
+      // Without a store, the default level applies.
     }
     const { Touch } = App;
     if (Touch?.st) {
@@ -59,13 +62,16 @@ export const levels = {
   targetScale() {
     const { width, height } = App.project.comp;
     const longest = Math.max(width, height);
-    return longest <= SMALL ? 1 : Math.max(LEAST, Math.round((LONG_SIDE / longest) * 100) / 100);
+    return longest <= MAX_FULL_SIDE_PX
+      ? 1
+      : Math.max(MIN_SCALE, Math.round((REDUCED_SIDE_PX / longest) * 100) / 100);
   },
 
   scrubbing: () =>
-    performance.now() - TouchPerf.lastSeek < RECENT && TouchPerf.lastSeek - TouchPerf.prevSeek < SUCCESSION,
+    performance.now() - TouchPerf.lastSeek < RECENT_SEEK_MS &&
+    TouchPerf.lastSeek - TouchPerf.prevSeek < SEEK_INTERVAL_MS,
 
-  /** A still picture is always sharp. */
+  /** When the picture stands still, it is always drawn at full resolution. */
   proxyScale() {
     if (!Engine.playing && !TouchPerf.scrubbing()) return 1;
     const level = TouchPerf.level();
@@ -76,12 +82,12 @@ export const levels = {
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-/** Notes each seek; when the hand rests, the picture is drawn sharp. */
+/** Notes each seek. When no further one follows, the picture is drawn at full resolution. */
 export function noteSeek(): void {
   TouchPerf.prevSeek = TouchPerf.lastSeek;
   TouchPerf.lastSeek = performance.now();
   clearTimeout(timer);
-  timer = setTimeout(sharpen, SUCCESSION);
+  timer = setTimeout(sharpen, SEEK_INTERVAL_MS);
 }
 
 export function sharpen(): void {

@@ -9,7 +9,7 @@ import { UI } from "../../../ui/api";
 import { type MemoryEstimate, TouchPerf, type TouchPerfApi } from "../light-preview-api";
 
 const MIB = 1_048_576;
-/** A film being played holds some pictures ahead. */
+/** Estimated number of decoded frames that a playing video holds. */
 const PICTURES_AHEAD = 6;
 
 const isCanvas = (value: unknown): value is HTMLCanvasElement =>
@@ -33,7 +33,7 @@ function measureLayers(sums: MemoryEstimate): void {
   }
 }
 
-/** A hidden layer may still be heard, or cut the picture of others. */
+/** Whether a hidden layer is still needed, because it is heard or serves as a matte. */
 function isNeeded(layer: Layer): boolean {
   if (App.Matte?.users(layer).length) return true;
   if (layer.muted || layer.data.freeze) return false;
@@ -64,7 +64,7 @@ export const memory = {
     return Math.max(0, before - TouchPerf.estimate().total);
   },
 
-  /** They get their file back as soon as they are shown, drawn or exported. */
+  /** Unloads the videos of hidden layers. They are loaded again as soon as they are shown, drawn or exported. */
   unloadHidden() {
     if (!App.Touch?.on) return;
     for (const layer of Project.allLayers()) {

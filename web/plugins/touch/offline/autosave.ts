@@ -8,17 +8,20 @@ import { PWA, type TabletAutosave } from "../offline-api";
 import { isEmpty, openKept, projectName, timeText } from "./project";
 
 const KEY = "autosave";
-const SOON = 4000;
-const APART = 20_000;
+const SAVE_DELAY_MS = 4000;
+const MIN_INTERVAL_MS = 20_000;
 
-/** The project library does the same and more; this is for where it is switched off. */
+/**
+ * Whether automatic copies are made. They are needed only if the project library is switched off, because the library
+ * stores every project itself.
+ */
 export const isOn = (): boolean =>
   Boolean(App.Touch?.on || PWA.standalone()) &&
   App.Touch?.st?.autosave !== false &&
   !PWA.disableLegacyAutosave &&
   !App.Projects?.enabled();
 
-/** There is something to keep. */
+/** Whether there are unsaved changes to copy. */
 export const isDue = (): boolean => isOn() && App.state.dirty && !isEmpty();
 
 let running = false;
@@ -27,7 +30,7 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 function schedule(): void {
   if (!isOn() || !App.state.dirty) return;
   clearTimeout(timer);
-  timer = setTimeout(run, Math.max(SOON, PWA.lastAuto + APART - Date.now()));
+  timer = setTimeout(run, Math.max(SAVE_DELAY_MS, PWA.lastAuto + MIN_INTERVAL_MS - Date.now()));
 }
 
 function run(): void {
@@ -105,7 +108,7 @@ function ask({ name, time, blob }: TabletAutosave): Promise<void> {
 
 let asked = false;
 
-/** There may be a recovery copy as well: the newer one of the two is offered first. */
+/** Offers to restore the automatic copy. There may be a recovery copy too; the newer one is offered first. */
 async function offer(evenOlder: boolean): Promise<void> {
   if (asked || !isOn() || !isEmpty()) return;
   const record = (await PWA.db.get(KEY).catch(() => undefined)) as TabletAutosave | undefined;
@@ -115,6 +118,6 @@ async function offer(evenOlder: boolean): Promise<void> {
   await ask(record);
 }
 
-// The recovery copy is offered between them.
+// The recovery copy is offered between these two steps.
 startSteps.add({ id: "tablet-autosave", order: 19, run: () => offer(false) });
 startSteps.add({ id: "older-tablet-autosave", order: 21, run: () => offer(true) });

@@ -5,10 +5,10 @@ import { type BackupRecord, PWA } from "../offline-api";
 import { isEmpty, openKept, projectName, timeText } from "./project";
 import { BACKUPS, database } from "./store";
 
-const MOST = 5;
+const MAX_BACKUPS = 5;
 
 async function makeRecord(reason: string): Promise<BackupRecord> {
-  // So that the copy holds what other windows have added.
+  // Load what other windows have added, so that the backup contains it.
   await App.CharLib?.refresh().catch(() => []);
   const packed = isEmpty() ? null : await ProjectFile.buildPackage().catch(() => null);
   return {
@@ -36,7 +36,7 @@ export const backups = {
   async backupAll(reason = "Sao lưu") {
     const record = await makeRecord(reason);
     record.id = Number(await database.run(BACKUPS, "readwrite", (store) => store.add(record)));
-    for (const { id } of (await PWA.listBackups()).slice(MOST))
+    for (const { id } of (await PWA.listBackups()).slice(MAX_BACKUPS))
       await database.run(BACKUPS, "readwrite", (store) => store.delete(id!));
     return record;
   },

@@ -14,7 +14,7 @@ const quietly = (work: () => Promise<unknown>) => () => {
 const button = (label: string, run: () => Promise<unknown>, primary = false): HTMLElement =>
   h("button", { class: primary ? "btn primary" : "btn", type: "button", onclick: quietly(run) }, label);
 
-/** A new version is there when all of its files are. */
+/** Resolves when all files of a new version have been downloaded. */
 const arrived = (worker: ServiceWorker): Promise<void> =>
   new Promise((resolve) => {
     const look = () => worker.state === "installing" || resolve();

@@ -1,6 +1,6 @@
 /**
- * The program without a network: a service worker that keeps all of its files, new versions with a backup before them,
- * and what tablets lack, such as saving under a chosen name.
+ * Makes the program work without a network. A service worker stores all its files and installs new versions after a
+ * backup. Also adds functions that tablets lack, such as saving under a chosen name.
  */
 import { App } from "../../../core/app";
 import { commands, plugins } from "../../../core/registry";
@@ -51,6 +51,6 @@ commands.add({
   run: () => PWA.restoreAutosave(),
 });
 
-// The development server has no such worker.
+// The development server has no service worker.
 if (App.env.kind === "web" && import.meta.env.PROD)
   startSteps.add({ id: "offline", order: 5, run: () => void register(showBanner) });

@@ -1,15 +1,17 @@
-/** What the page and the service worker agree on. Types only: both are built apart. */
+/**
+ * Messages between the page and the service worker. This file contains only types, because both are built separately.
+ */
 
 export interface WorkerMessage {
   type: "SKIP_WAITING" | "INFO" | "ROLLBACK" | "UNPIN";
 }
 
-/** Names of caches, which hold a version each. */
+/** Names of the caches. Each cache contains one version of the program. */
 export interface CacheMeta {
   current?: string;
-  /** The version before. */
+  /** The version before the current one. */
   previous?: string | null;
-  /** Served in place of the current one, after the user has gone back to it. */
+  /** Version that is served instead of the current one, because the user has gone back to it. */
   pinned?: string | null;
 }
 

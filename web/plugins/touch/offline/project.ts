@@ -5,7 +5,7 @@ import { Project } from "../../../model/project/api";
 import { ProjectFile } from "../../../projects/file/api";
 import { UI } from "../../../ui/api";
 
-/** Nothing of it would be missed. */
+/** Whether the project has neither layers nor media. */
 export const isEmpty = (): boolean => !Project.allLayers().length && !Media.list().length;
 
 export const projectName = (): string =>
@@ -15,7 +15,7 @@ export const timeText = (time: number): string => new Date(time).toLocaleString(
 
 const TYPE = "application/x-svl";
 
-/** Opens a package that was kept; what is open may be work that nothing else holds. */
+/** Opens a stored copy. Asks first if the open project has changes that aren't saved anywhere. */
 export async function openKept(blob: Blob, name: string): Promise<boolean> {
   const lost = App.state.dirty && !isEmpty() && !(await App.Projects?.save());
   const question = "Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?";

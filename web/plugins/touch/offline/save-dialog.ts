@@ -6,7 +6,7 @@ import { UI } from "../../../ui/api";
 import { typeFirst } from "../../../ui/dialog";
 import { PWA } from "../offline-api";
 
-const LONGEST = 120;
+const MAX_NAME_CHARS = 120;
 const HINT =
   'Lưu vào Tệp / Chia sẻ: chọn "Lưu vào Tệp" (iCloud Drive, Trên iPad) hoặc AirDrop. Tải xuống: tệp vào thư mục Tải về của ' +
   "Safari (ứng dụng Tệp).";
@@ -19,7 +19,7 @@ export const naming = {
   fileName(base: string, ext: string): string {
     const text = base.trim();
     const own = text.replace(/^\.+/, "");
-    return (own || !text ? util.safeName(own).slice(0, LONGEST) : "tep") + ext;
+    return (own || !text ? util.safeName(own).slice(0, MAX_NAME_CHARS) : "tep") + ext;
   },
 
   async share(blob: Blob, name: string): Promise<true> {
@@ -30,7 +30,9 @@ export const naming = {
   },
 };
 
-/** Null when the user closes the share sheet; where it fails, the file is downloaded. */
+/**
+ * Opens the share dialog. If sharing fails, the file is downloaded. Resolves with null if the user closes the dialog.
+ */
 async function shareOr(next: HandOver, blob: Blob, name: string): Promise<Delivery | null> {
   try {
     await PWA.share(blob, name);
@@ -40,7 +42,7 @@ async function shareOr(next: HandOver, blob: Blob, name: string): Promise<Delive
   }
 }
 
-/** Asks for the name and the way; null when the user closes the dialog. */
+/** Asks for a name and whether to share or download. Resolves with null if the user closes the dialog. */
 function ask(blob: Blob, given: string, next: HandOver): Promise<Delivery | null> {
   const [, base = "", ext = ""] = /^(.*?)(\.[a-z0-9]{1,6})?$/is.exec(given) ?? [];
   const sharing = shares([fileOf(blob, given)]);
@@ -60,9 +62,10 @@ function ask(blob: Blob, given: string, next: HandOver): Promise<Delivery | null
       if (busy) return;
       busy = true;
       try {
-        // Right in the press: the share sheet opens only as its answer.
+        // Call this directly in the click handler, because browsers open the share dialog only then.
         const delivered = await way(PWA.fileName(input.value, ext));
-        // Without it the user is back here: a film that took an hour must not go with a closed sheet.
+        // If the user closed the share dialog, this dialog stays open. Otherwise a film that took an hour to export
+        // could be lost.
         if (delivered) {
           resolve(delivered);
           close();
@@ -90,11 +93,11 @@ function ask(blob: Blob, given: string, next: HandOver): Promise<Delivery | null
           run: run(sharing ? (name) => shareOr(next, blob, name) : download),
         },
       ],
-      // A finger slips easily, and the file may exist nowhere else.
+      // A touch beside the dialog doesn't close it: the file may exist nowhere else.
       canClose: (reason) => reason !== "overlay",
       onClose: () => resolve(null),
     });
-    // A project is saved behind a progress box, which covers dialogs.
+    // Projects are saved behind a progress box, which covers dialogs. This class raises the dialog above it.
     dialog.el.parentElement?.classList.add("save-over");
     typeFirst(dialog, input);
   });

@@ -1,7 +1,9 @@
 /**
- * Keeps every file of the program in a cache, so that it starts without a network. A new version is fetched in the
- * background and waits until the page agrees; the one before stays, for users who want to go back to it. This script is
- * built into a file of its own beside the page and shares no code with it.
+ * The service worker. It stores every file of the program in a cache, so that the program starts without a network. A
+ * new version is downloaded in the background and waits for the page's consent. The previous version is kept, so that
+ * users can go back.
+ *
+ * This script is built as a separate file and shares no code with the page.
  */
 import type { CacheInfo, CacheMeta, WorkerMessage } from "./messages";
 
@@ -19,7 +21,10 @@ interface MessageToWorker extends Waitable {
   readonly ports: readonly MessagePort[];
 }
 
-/** Types of pages and types of workers can't be had in one project; this is what is needed of the latter. */
+/**
+ * The types of service workers. TypeScript can't load them together with those of pages, so the needed ones are
+ * declared here.
+ */
 interface WorkerScope {
   offlineFiles: { version: string; build: string; files: string[] };
   registration: { scope: string };
@@ -32,12 +37,15 @@ interface WorkerScope {
 }
 
 const scope = self as unknown as WorkerScope;
-// The browser compares this list, too, when it looks for a new version.
+// This file lists the program's files. Browsers compare it too when they look for a new version.
 scope.importScripts("./offline-files.js");
 
 const { version, build, files } = scope.offlineFiles;
 const PREFIX = "svl-";
-/** Two builds of one version must not share a cache: the page on show would get files of the other one. */
+/**
+ * Name of the cache for this build. Two builds of the same version need separate caches, or the open page would
+ * receive files of the other build.
+ */
 const CACHE = `${PREFIX}${version}-${build}`;
 const META = `${PREFIX}meta`;
 const META_KEY = "meta";
@@ -61,7 +69,7 @@ async function writeMeta(meta: CacheMeta): Promise<void> {
   await (await caches.open(META)).put(META_KEY, new Response(JSON.stringify(meta), { headers }));
 }
 
-/** A browser refuses to open a page from an answer that came by a detour. */
+/** Returns a response that can be stored. Browsers refuse to open a page from a redirected response. */
 async function storable(response: Response): Promise<Response> {
   if (!response.redirected) return response;
   const { status, headers } = response;
@@ -74,9 +82,9 @@ async function install(): Promise<void> {
     const response = await fetch(path, { cache: "reload" });
     if (response.ok) await cache.put(path, await storable(response));
   };
-  // One that fails is fetched and kept when it is first needed.
+  // A file that fails to download is fetched again and stored when it is first needed.
   await Promise.allSettled(PRECACHE.map(keep));
-  // Nobody uses an older version.
+  // If no older version is in use, this one can start immediately.
   if (!(await readMeta()).current) await scope.skipWaiting();
 }
 
@@ -104,7 +112,7 @@ async function fromNetwork(key: Request | string, keep: boolean): Promise<Respon
     if (keep) keepCopy(key, response);
     return response;
   }
-  // Also for a page that is still open in the version before: the server no longer has its parts.
+  // The page may still run the previous version, whose files the server no longer has. So all caches are searched.
   const kept = await caches.match(key, anywhere);
   const headers = { "Content-Type": "text/plain; charset=utf-8" };
   return kept ?? response ?? new Response(MISSING, { status: 504, headers });
@@ -114,14 +122,14 @@ const pathOf = ({ url }: Request) => url.slice(scope.registration.scope.length).
 
 async function answer(request: Request): Promise<Response> {
   const { pinned } = await readMeta();
-  // Other pages, in frames or opened by themselves, are asked for in the same way.
+  // Other pages of the program are served under their own names. All other addresses open the editor.
   const opensEditor = request.mode === "navigate" && !files.includes(`./${pathOf(request)}`);
   const key = opensEditor ? EDITOR : request;
   const cache = await caches.open(pinned ?? CACHE);
   return (await cache.match(key, anywhere)) ?? fromNetwork(key, !pinned);
 }
 
-/** What the program keeps; the rest changes from one answer to the next. */
+/** Whether the request is for a file of the program. Answers of services change and must not be stored. */
 function isFile({ method, url }: Request): boolean {
   const path = url.startsWith(scope.registration.scope) ? url.slice(scope.registration.scope.length) : null;
   return method === "GET" && path !== null && !/^(api\/|sw\.js)/.test(path);

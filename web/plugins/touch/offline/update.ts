@@ -6,14 +6,14 @@ import { PWA } from "../offline-api";
 import { isDue } from "./autosave";
 import { askWorker } from "./worker";
 
-/** How long the new version may take to take over. */
-const PATIENCE = 4000;
+/** Maximum milliseconds to wait until the new version has taken over. */
+const TAKEOVER_TIMEOUT_MS = 4000;
 
 /**
- * Puts the work away before the page is loaded again. True when all of it lies somewhere: only then may the page go
- * without a question.
+ * Saves all work before the page is reloaded. Returns true if everything is stored somewhere. Only then may the page
+ * reload without a question.
  */
-async function putAway(reason: string): Promise<boolean> {
+async function saveEverything(reason: string): Promise<boolean> {
   const { revision } = App.state;
   const backup = await PWA.backupAll(reason).catch((error) => console.warn("[Sao lưu]", error));
   const kept = isDue() && (await PWA.autosaveNow());
@@ -21,7 +21,7 @@ async function putAway(reason: string): Promise<boolean> {
   return App.state.revision === revision && Boolean(kept || backup?.project);
 }
 
-/** Unstored work keeps its mark, so that the browser asks before the page goes. */
+/** Reloads the page. Unsaved work stays marked as changed, so that the browser asks before it leaves the page. */
 function reload(safe: boolean): void {
   if (safe) App.markDirty(false);
   location.reload();
@@ -29,17 +29,20 @@ function reload(safe: boolean): void {
 
 let updating = false;
 
-/** `unasked`: nobody has pressed anything, so that nothing may be lost. False when that would happen. */
+/**
+ * Installs the new version. `unasked` means that the user didn't request it, so nothing may be lost; returns false if
+ * something would be.
+ */
 async function update(waiting: ServiceWorker | null | undefined, unasked: boolean): Promise<boolean> {
   if (updating) return true;
   updating = true;
   UI.toast("Đang sao lưu dự án + thư viện trước khi cập nhật...");
-  const safe = await putAway(`Trước khi cập nhật từ v${App.version}`);
+  const safe = await saveEverything(`Trước khi cập nhật từ v${App.version}`);
   if (!safe && unasked) {
     updating = false;
     return false;
   }
-  // A still newer version may have taken the place of the one that was announced.
+  // An even newer version may have replaced the announced one.
   const next = waiting && waiting.state !== "redundant" ? waiting : PWA.reg?.waiting;
   if (!next) {
     reload(safe);
@@ -53,7 +56,7 @@ async function update(waiting: ServiceWorker | null | undefined, unasked: boolea
   };
   navigator.serviceWorker.addEventListener("controllerchange", once, { once: true });
   next.postMessage({ type: "SKIP_WAITING" });
-  setTimeout(once, PATIENCE);
+  setTimeout(once, TAKEOVER_TIMEOUT_MS);
   return true;
 }
 
@@ -65,14 +68,14 @@ export const updates = {
   },
 
   async rollback() {
-    const safe = await putAway("Trước khi quay về bản trước");
+    const safe = await saveEverything("Trước khi quay về bản trước");
     const answer = await askWorker<{ ok: boolean }>("ROLLBACK");
     if (answer?.ok) reload(safe);
     else UI.toast("Không có bản trước trong bộ nhớ đệm", "warn");
   },
 
   async unpin() {
-    const safe = await putAway("Trước khi dùng bản mới nhất");
+    const safe = await saveEverything("Trước khi dùng bản mới nhất");
     await askWorker("UNPIN");
     reload(safe);
   },
@@ -80,7 +83,7 @@ export const updates = {
 
 const isBusy = (): boolean => ProjectFile.turn() !== "yes" || document.querySelector(".dlg-overlay") !== null;
 
-/** Counts down while the user has a hand free, then loads the new version. */
+/** Counts down while the user is idle, then installs the new version. */
 function countDown(text: HTMLElement, waiting: ServiceWorker): () => void {
   let left = PWA.AUTO_UPDATE_S;
   const show = () => {
@@ -104,7 +107,7 @@ function countDown(text: HTMLElement, waiting: ServiceWorker): () => void {
 
 const ID = "svl-update";
 
-/** Says that a new version waits. */
+/** Shows a banner that a new version is available. */
 export function showBanner(waiting: ServiceWorker): void {
   if (document.getElementById(ID)) return;
   const text = util.h("span");

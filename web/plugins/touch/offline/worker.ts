@@ -1,28 +1,28 @@
-/** The page's side of the service worker. */
+/** Communicates with the service worker. */
 import { PWA } from "../offline-api";
 import type { CacheInfo, WorkerMessage } from "./messages";
 
-const PATIENCE = 3000;
-const HALF_AN_HOUR = 1_800_000;
+const ANSWER_TIMEOUT_MS = 3000;
+const UPDATE_CHECK_INTERVAL_MS = 1_800_000;
 
-/** The answer of the worker that serves this page; null when there is none. */
+/** Sends a message to the service worker and returns its answer. Resolves with null if none is running. */
 export function askWorker<T>(type: WorkerMessage["type"]): Promise<T | null> {
   const worker = navigator.serviceWorker?.controller;
   if (!worker) return Promise.resolve(null);
   return new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = ({ data }) => resolve(data);
-    setTimeout(resolve, PATIENCE, null);
+    setTimeout(resolve, ANSWER_TIMEOUT_MS, null);
     worker.postMessage({ type } satisfies WorkerMessage, [port2]);
   });
 }
 
-/** Calls back for each new version that waits. */
+/** Calls `waits` for each new version that is ready to be installed. */
 function watch(registration: ServiceWorkerRegistration, waits: (worker: ServiceWorker) => void): void {
   const follow = () => {
     const worker = registration.installing;
     worker?.addEventListener("statechange", () => {
-      // Without a worker before it, it is the first one and takes over by itself.
+      // The very first service worker needs no consent, because no older version is running.
       if (worker.state === "installed" && navigator.serviceWorker.controller) waits(worker);
     });
   };
@@ -49,7 +49,7 @@ export async function register(waits: (worker: ServiceWorker) => void): Promise<
   }
   watch(PWA.reg, waits);
   const check = () => void PWA.checkUpdate();
-  setInterval(check, HALF_AN_HOUR);
+  setInterval(check, UPDATE_CHECK_INTERVAL_MS);
   document.addEventListener("visibilitychange", () => document.hidden || check());
   window.addEventListener("online", check);
   window.addEventListener("pageshow", check);

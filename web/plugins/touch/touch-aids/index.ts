@@ -1,4 +1,7 @@
-/** What a finger lacks: tips, menus, keyframes selected without a keyboard, and the settings of touch mode. */
+/**
+ * Replacements for what a touch screen lacks: tooltips, context menus, selecting keyframes without a keyboard. Also
+ * contains the settings of touch mode.
+ */
 import { App } from "../../../core/app";
 import { commands, plugins } from "../../../core/registry";
 import { TouchSelect } from "../touch-aids-api";

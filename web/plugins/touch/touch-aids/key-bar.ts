@@ -1,4 +1,4 @@
-/** What can be done with the selected keyframes, beside them. */
+/** A bar with actions for the selected keyframes, shown next to them. */
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { timelineAt } from "../../../panels/timeline/focus";
@@ -13,8 +13,8 @@ const ACTS = [
   ["del", "Xóa", ""],
 ] as const;
 
-const EDGE = 6;
-const EVERY = 300;
+const WINDOW_MARGIN_PX = 6;
+const CHECK_INTERVAL_MS = 300;
 
 interface Bar {
   el: HTMLElement;
@@ -23,8 +23,8 @@ interface Bar {
 }
 
 let bar: Bar | null = null;
-/** What the last place was found from. */
-let shows = "";
+/** A key for everything on which the bar's last position depends. */
+let positionKey = "";
 
 function button([act, label, command]: (typeof ACTS)[number]): HTMLButtonElement {
   const props = { class: "btn svl-kb", type: "button", title: `${label} keyframe`, dataset: { act } };
@@ -53,8 +53,8 @@ interface Around {
 }
 
 /**
- * Around the marks of the selected keyframes; those out of sight have none. In a row they stand by time: the first and
- * the last one tell where it begins and ends, however many there are.
+ * Returns the box around the visible marks of the selected keyframes. Within a row, the marks are sorted by time, so
+ * only the first and last one are measured.
  */
 function marksBox(scroll: HTMLElement | undefined): Around | null {
   const marks = [...(scroll?.querySelectorAll(".kf.sel") ?? [])];
@@ -72,7 +72,10 @@ function marksBox(scroll: HTMLElement | undefined): Around | null {
   };
 }
 
-/** Above the keyframes, or above the timeline when they are at its upper end or out of sight. */
+/**
+ * Places the bar above the keyframes. If these are at the timeline's upper edge or not visible, the bar is placed
+ * above the timeline.
+ */
 function place(el: HTMLElement, marks: Around | null, scroll: HTMLElement | undefined): void {
   const width = el.offsetWidth || 360;
   const height = el.offsetHeight || 44;
@@ -86,7 +89,7 @@ function place(el: HTMLElement, marks: Around | null, scroll: HTMLElement | unde
     y = area.top - height - 6;
   }
   const within = (at: number, size: number, room: number) =>
-    util.clamp(at, EDGE, Math.max(EDGE, room - size - EDGE));
+    util.clamp(at, WINDOW_MARGIN_PX, Math.max(WINDOW_MARGIN_PX, room - size - WINDOW_MARGIN_PX));
   el.style.left = `${within(x - width / 2, width, window.innerWidth)}px`;
   el.style.top = `${within(y, height, window.innerHeight)}px`;
 }
@@ -97,7 +100,7 @@ export function updateKeyBar(): void {
   if (Touch?.on) Touch.renderBar();
   if (!Touch?.on || !count || Projects.homeOpen()) {
     if (bar) bar.el.hidden = true;
-    shows = "";
+    positionKey = "";
     return;
   }
   bar ??= build();
@@ -109,8 +112,8 @@ export function updateKeyBar(): void {
   const at = marks ? [marks.left, marks.top, marks.right].map(Math.round) : "-";
   const now = [count, at, window.innerWidth, window.innerHeight, bar.paste.disabled].join();
   bar.el.hidden = false;
-  if (now === shows) return;
-  shows = now;
+  if (now === positionKey) return;
+  positionKey = now;
   place(bar.el, marks, scroll);
 }
 
@@ -125,9 +128,9 @@ for (const event of [
 ] as const)
   App.on(event, refreshSoon);
 
-/** Scrolling, zooming and folded rows move the marks, and nobody tells of it. */
+/** Scrolling, zooming and folding rows move the marks without an event, so the position is checked regularly. */
 export function watchMarks(): void {
   setInterval(() => {
     if (App.Touch?.on || (bar && !bar.el.hidden)) updateKeyBar();
-  }, EVERY);
+  }, CHECK_INTERVAL_MS);
 }

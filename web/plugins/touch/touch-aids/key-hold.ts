@@ -1,16 +1,19 @@
-/** One finger on a property's row: it scrolls at once, selects after a rest, and opens a menu when it only rests. */
+/**
+ * Gestures of one finger on a property's row in the timeline: it scrolls if it moves at once, selects keyframes if it
+ * rests first, and opens a menu if it only rests.
+ */
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { timelineAt } from "../../../panels/timeline/focus";
 import { firstInput } from "../../../ui/first-input";
 import { refreshSoon } from "./selection";
-import { eatClick } from "./tips";
+import { ignoreNextClick } from "./tips";
 
-/** How long the finger rests before it selects instead of scrolling. */
-const HOLD = 420;
-const SCROLLS = 8;
-const SELECTS = 6;
-const RING = 44;
+/** Milliseconds that the finger must rest to select instead of scroll. */
+const HOLD_MS = 420;
+const MIN_SCROLL_PX = 8;
+const MIN_SELECT_PX = 6;
+const RING_PX = 44;
 const MARKS = ".kf, .mblk";
 
 interface KeyHoldGesture {
@@ -42,7 +45,7 @@ function rest(): void {
     return;
   }
   const { clientX, clientY } = gesture.press;
-  const style = { left: `${clientX - RING / 2}px`, top: `${clientY - RING / 2}px` };
+  const style = { left: `${clientX - RING_PX / 2}px`, top: `${clientY - RING_PX / 2}px` };
   gesture.mode = "hold";
   gesture.ring = util.h("div", { class: "svl-hold-ring", style });
   document.body.append(gesture.ring);
@@ -51,16 +54,16 @@ function rest(): void {
 
 function down(event: PointerEvent): void {
   if (gesture) {
-    // Two fingers zoom and scroll.
+    // Two fingers zoom and scroll the timeline.
     end();
     return;
   }
   const pressed = event.target as Element;
   const track = pressed.closest?.(".tl-row.prop > .tl-track");
-  // Keyframes and motions in it are pressed and dragged by themselves.
+  // Keyframes and motion blocks handle their own presses and drags.
   if (track && pressed.closest(MARKS)) return;
   const tl = track && event.button === 0 ? timelineAt(track) : undefined;
-  // A press on another composition's timeline opens that one first.
+  // A press on the timeline of another composition first opens that composition.
   if (!tl?.active || App.Touch?.tlPinching()) return;
   keep(event);
   const last = { x: event.clientX, y: event.clientY };
@@ -69,7 +72,7 @@ function down(event: PointerEvent): void {
     last,
     scroller: tl.scroll,
     mode: "wait",
-    timer: setTimeout(rest, HOLD),
+    timer: setTimeout(rest, HOLD_MS),
     ring: null,
   };
 }
@@ -90,13 +93,13 @@ function move(held: KeyHoldGesture, event: PointerEvent): void {
   const { press, last, scroller } = held;
   const [x, y] = [event.clientX, event.clientY];
   const way = Math.hypot(x - press.clientX, y - press.clientY);
-  if (held.mode === "wait" && way > SCROLLS) {
+  if (held.mode === "wait" && way > MIN_SCROLL_PX) {
     clearTimeout(held.timer);
     held.mode = "pan";
   }
   if (held.mode === "pan") scroller.scrollBy(last.x - x, last.y - y);
   held.last = { x, y };
-  if (held.mode === "hold" && way > SELECTS) {
+  if (held.mode === "hold" && way > MIN_SELECT_PX) {
     held.mode = "box";
     held.ring?.remove();
     startBox(press);
@@ -120,7 +123,7 @@ function up(held: KeyHoldGesture, event: PointerEvent): void {
   keep(event);
   if (event.type === "pointercancel") return;
   if (mode === "hold") {
-    eatClick();
+    ignoreNextClick();
     App.KeySel?.emptyMenu(press.clientX, press.clientY);
   } else if (mode === "wait") deselect();
 }
@@ -140,5 +143,5 @@ firstInput.add({
 });
 
 App.on("ipad:changed", end);
-// The zoom has stopped the second finger on its way here.
+// The second finger never arrives here, because the zoom gesture stops its events.
 App.on("ipad:tlpinch", end);

@@ -1,4 +1,4 @@
-/** What the Delete key and "select all" do, for buttons. */
+/** Functions behind the buttons that replace the Delete key and "select all". */
 import { App } from "../../../core/app";
 import { commands } from "../../../core/registry";
 import { timelineAt } from "../../../panels/timeline/focus";
@@ -11,7 +11,7 @@ import { TouchSelect } from "../touch-aids-api";
 
 const MASK_TOOLS = ["select", "pen"];
 
-/** After what a command does at once. */
+/** Updates the bar after the running command has finished. */
 export const refreshSoon = (): void => void setTimeout(() => TouchSelect.updateKeyBar());
 
 export const selecting = {

@@ -1,4 +1,4 @@
-/** What the user chooses for fingers and pen. Every change counts at once. */
+/** The dialog with the settings for fingers and pen. Every change applies immediately. */
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { Keyboard } from "../../../shell/keyboard/api";
@@ -22,10 +22,12 @@ function store<K extends keyof TouchSettings>(key: K, value: TouchSettings[K]): 
   Touch.save();
 }
 
-/** The light preview is switched in other places too, and never on by default where a mouse is. */
+/**
+ * Whether the light preview is on. It can also be switched elsewhere, and is off by default on devices with a mouse.
+ */
 const isLight = () => (App.TouchPerf ? App.TouchPerf.level() !== "off" : App.Touch!.st.proxy);
 
-/** For what the brushes and other features follow. */
+/** Changes a setting and informs the brushes and other features. */
 function change<K extends keyof TouchSettings>(key: K, value: TouchSettings[K]): void {
   store(key, value);
   const { st } = App.Touch!;
@@ -33,7 +35,7 @@ function change<K extends keyof TouchSettings>(key: K, value: TouchSettings[K]):
   App.emit("ipad:settings", { ...st, proxy: key === "proxy" ? st.proxy : isLight() });
 }
 
-/** One of several buttons is on. */
+/** Creates a group of buttons of which exactly one is active. */
 function choice<K extends "mode" | "finger">(
   label: string,
   key: K,

@@ -1,17 +1,17 @@
-/** A finger that rests on a button reads its tip; elsewhere it opens the menu that the right mouse button opens. */
+/** Handles a finger that rests: on a button it shows the tooltip, elsewhere it opens the context menu. */
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { Viewer } from "../../../panels/viewer/api";
 import { Keyboard } from "../../../shell/keyboard/api";
 import { firstInput } from "../../../ui/first-input";
 
-const HOLD = 520;
-const STILL = 10;
-/** The click that belongs to a long press comes within this time. */
-const CLICK = 900;
-const STAYS = 3500;
-const EDGE = 6;
-const GAP = 8;
+const HOLD_MS = 520;
+const MAX_HOLD_MOVE_PX = 10;
+/** Milliseconds within which the click that belongs to a long press arrives. */
+const CLICK_DELAY_MS = 900;
+const TIP_DURATION_MS = 3500;
+const WINDOW_MARGIN_PX = 6;
+const GAP_PX = 8;
 
 const BUTTONS = "button, select, .tool-btn, .dock-tab, .mb-item, .menu-item, [data-cmd], .scrub";
 const TEXTS = "input:not([type=range], [type=checkbox], [type=color]), textarea, [contenteditable=true]";
@@ -48,24 +48,27 @@ export function showTip(element: Element): void {
   document.body.append(shown);
   const on = element.getBoundingClientRect();
   const { width, height } = shown.getBoundingClientRect();
-  const rightmost = Math.max(EDGE, window.innerWidth - width - EDGE);
-  const above = on.top - height - GAP;
-  shown.style.left = `${util.clamp(on.left + (on.width - width) / 2, EDGE, rightmost)}px`;
-  shown.style.top = `${above < EDGE ? on.bottom + GAP : above}px`;
-  setTimeout(() => tip === shown && hideTip(), STAYS);
+  const rightmost = Math.max(WINDOW_MARGIN_PX, window.innerWidth - width - WINDOW_MARGIN_PX);
+  const above = on.top - height - GAP_PX;
+  shown.style.left = `${util.clamp(on.left + (on.width - width) / 2, WINDOW_MARGIN_PX, rightmost)}px`;
+  shown.style.top = `${above < WINDOW_MARGIN_PX ? on.bottom + GAP_PX : above}px`;
+  setTimeout(() => tip === shown && hideTip(), TIP_DURATION_MS);
 }
 
-/** The panel may have drawn itself anew under the finger, since the press has selected something. */
+/**
+ * Opens the context menu. The press may have selected something, and the panel may have rebuilt the element under the
+ * finger.
+ */
 function openMenu({ target, x, y }: Hold): void {
   const on = target.isConnected ? target : (document.elementFromPoint(x, y) ?? document.body);
   const at = { clientX: x, clientY: y, button: 2, bubbles: true, cancelable: true };
   const opened = !on.dispatchEvent(new MouseEvent("contextmenu", at));
-  // Under a menu the drag that the press has begun is over; a slider is still held.
+  // If a menu has opened, end the drag that the press began. Sliders open no menu and can still be dragged.
   if (opened) App.emit("drag:interrupt");
 }
 
-/** The click that follows would hit what has just opened under the finger. */
-export function eatClick(): void {
+/** Ignores the click that follows, which would hit whatever has just opened under the finger. */
+export function ignoreNextClick(): void {
   fired = Date.now();
 }
 
@@ -78,7 +81,7 @@ function fire(): void {
   const held = hold;
   hold = null;
   if (!held || !App.Touch?.on) return;
-  eatClick();
+  ignoreNextClick();
   const button = held.target.closest(BUTTONS);
   if (button) showTip(button);
   else openMenu(held);
@@ -90,14 +93,15 @@ function press({ target, pointerType, clientX: x, clientY: y }: PointerEvent): v
   fired = 0;
   if (!App.Touch?.on || pointerType !== "touch" || !(target instanceof Element)) return;
   if (target === Viewer.overlay || target.closest(TEXTS)) return;
-  hold = { x, y, target, timer: setTimeout(fire, HOLD) };
+  hold = { x, y, target, timer: setTimeout(fire, HOLD_MS) };
 }
 
 function see(event: Event): void {
   const pointer = event as PointerEvent;
   if (event.type === "pointerdown") press(pointer);
   else if (event.type !== "pointermove") forget();
-  else if (hold && Math.hypot(pointer.clientX - hold.x, pointer.clientY - hold.y) > STILL) forget();
+  else if (hold && Math.hypot(pointer.clientX - hold.x, pointer.clientY - hold.y) > MAX_HOLD_MOVE_PX)
+    forget();
 }
 
 function swallow(event: Event): void {
@@ -116,12 +120,12 @@ firstInput.add({
   order: -105,
   events: ["click"],
   see(event) {
-    if (!event.isTrusted || Date.now() - fired >= CLICK) return;
+    if (!event.isTrusted || Date.now() - fired >= CLICK_DELAY_MS) return;
     fired = 0;
     swallow(event);
   },
 });
-// Some browsers open the menu for a long press as well, a moment earlier or later.
+// Some browsers open their own context menu after a long press too, slightly earlier or later.
 firstInput.add({
   id: "touch-tips-menu",
   order: -95,

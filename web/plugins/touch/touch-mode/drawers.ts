@@ -1,4 +1,6 @@
-/** Panels beside picture and timeline slide in from the right, one at a time. */
+/**
+ * Shows all panels except picture and timeline as drawers, which slide in from the right. Only one is open at a time.
+ */
 import { App } from "../../../core/app";
 import type { DockInfo } from "../../../shell/docks/api";
 import { layout } from "../../../shell/docks/state";
@@ -7,7 +9,7 @@ import type { TouchApi } from "../../../ui/touch";
 import { Touch } from "../touch-mode-api";
 import { showRail } from "./rail";
 
-/** The id of the group whose drawer is open. */
+/** Id of the panel group whose drawer is open. */
 let open: string | null = null;
 
 const isTimeline = (id: string) => id.startsWith("timeline");
@@ -31,7 +33,10 @@ function markSplits(area: HTMLElement): void {
   }
 }
 
-/** Brings the layout's elements in line with the mode; outside it no mark is left but that of the timeline. */
+/**
+ * Marks the elements of the dock area as drawers, or removes these marks if touch mode is off. The mark of the
+ * timeline always stays.
+ */
 export function markDrawers(): void {
   const { area } = layout;
   if (!area) return;
@@ -53,13 +58,13 @@ export function markDrawers(): void {
 
 const observer = new MutationObserver(markDrawers);
 
-/** The layout puts new elements into its area after each change. */
+/** Observes the dock area, because every change of the layout creates new elements. */
 export function watchDocks(on: boolean): void {
   observer.disconnect();
   if (on && layout.area) observer.observe(layout.area, { childList: true });
 }
 
-// Another panel of a group comes forward without new elements.
+// When another panel of the same group comes to the front, no new elements are created.
 App.on("panel:shown", () => Touch.on && markDrawers());
 
 export const drawers = {

@@ -1,4 +1,4 @@
-/** What fingers do on the picture. Pens and mice go on to the tools. */
+/** Handles finger gestures on the picture. Events of pens and mice are passed on to the tools. */
 import { App } from "../../../core/app";
 import { History, type HistoryEntry } from "../../../model/history/api";
 import { type InputKind, Viewer } from "../../../panels/viewer/api";
@@ -8,14 +8,17 @@ import { forgetHand, isPenHand } from "./palm";
 import { grabPicture, ROT_NOISE } from "./pinch";
 import { openViewerMenu } from "./viewer-menu";
 
-/** The tool waits so long, or until the finger has moved so far, for a second finger. */
-const TOOL_WAIT = 90;
-const TOOL_MOVE = 6;
-/** A tool that a second finger stops this soon was never meant. */
-const MISTAKEN = 300;
-const LONG_PRESS = 550;
-const STILL = 9;
-const TAP = 380;
+/**
+ * The tool starts only after this time in milliseconds or this movement in pixels, because a second finger may
+ * follow.
+ */
+const TOOL_DELAY_MS = 90;
+const TOOL_MOVE_PX = 6;
+/** Milliseconds. If a second finger follows this soon, the tool's work so far was unintended. */
+const UNINTENDED_MS = 300;
+const LONG_PRESS_MS = 550;
+const MAX_TAP_MOVE_PX = 9;
+const MAX_TAP_MS = 380;
 
 interface Finger {
   x: number;
@@ -24,25 +27,25 @@ interface Finger {
   y0: number;
 }
 
-/** A finger that works with the tool. */
+/** A finger that uses the current tool. */
 interface ToolFinger {
   id: number;
   time: number;
-  /** The newest undo step before it. */
+  /** The newest undo step before the finger was pressed. */
   since: HistoryEntry | undefined;
   last: PointerEvent;
 }
 
 type Timer = ReturnType<typeof setTimeout>;
 
-/** In the order in which they came down. */
+/** The pressed fingers, in the order in which they were pressed. */
 const fingers = new Map<number, Finger>();
 const palms = new Set<number>();
 let follow: (() => void) | null = null;
 let pending: { press: PointerEvent; timer: Timer } | null = null;
-let working: ToolFinger | null = null;
+let toolFinger: ToolFinger | null = null;
 let longPress: Timer | undefined;
-/** A tap of several fingers, as long as it may become one. */
+/** A possible tap with several fingers. */
 let tap: { most: number; time: number; moved: boolean } | null = null;
 
 const usesTool = () => Touch.st.finger === "tool" || (Touch.st.finger === "auto" && !Touch.penSeen);
@@ -55,16 +58,19 @@ function forgetPending(): void {
 function startTool(press: PointerEvent): void {
   forgetPending();
   const since = History.undoStack.at(-1);
-  working = { id: press.pointerId, time: performance.now(), since, last: press };
+  toolFinger = { id: press.pointerId, time: performance.now(), since, last: press };
   Viewer._down(press);
 }
 
-/** A second finger or the pen has come down: what the first one has just begun goes without a trace. */
-function breakOff(): void {
-  const stopped = working;
-  working = null;
+/**
+ * Ends the tool's work because a second finger or the pen was pressed. If the work has only just begun, it is
+ * removed.
+ */
+function stopToolFinger(): void {
+  const stopped = toolFinger;
+  toolFinger = null;
   if (!stopped) return;
-  if (performance.now() - stopped.time >= MISTAKEN) {
+  if (performance.now() - stopped.time >= UNINTENDED_MS) {
     Viewer._up(stopped.last);
     return;
   }
@@ -72,13 +78,13 @@ function breakOff(): void {
   History.takeBack(stopped.since);
 }
 
-/** The two that came first hold the view. */
-function grab(): void {
+/** Lets the first two fingers zoom, rotate and pan the view. */
+function startPinch(): void {
   const [first, second] = [...fingers.values()] as [Finger, Finger];
   follow = grabPicture(first, second);
 }
 
-function letGo(): void {
+function endPinch(): void {
   if (!follow) return;
   follow = null;
   if (Viewer.rot && Math.abs(Viewer.rot) <= ROT_NOISE) {
@@ -91,15 +97,15 @@ function forgetFingers(): void {
   clearTimeout(longPress);
   forgetPending();
   fingers.clear();
-  letGo();
+  endPinch();
   tap = null;
 }
 
-/** Leaves nothing behind; a tool at work goes on with the viewer's own input. */
+/** Forgets all fingers. A running tool continues with the viewer's own input. */
 export function dropFingers(): void {
   forgetFingers();
   palms.clear();
-  working = null;
+  toolFinger = null;
   Touch._lpFired = false;
   Touch.penDown = false;
 }
@@ -109,18 +115,18 @@ function armLongPress({ clientX, clientY }: PointerEvent): void {
   longPress = setTimeout(() => {
     if (fingers.size !== 1) return;
     forgetPending();
-    if (working) return;
+    if (toolFinger) return;
     tap = null;
     Touch._lpFired = true;
     openViewerMenu(clientX, clientY);
-  }, LONG_PRESS);
+  }, LONG_PRESS_MS);
 }
 
 function down(event: PointerEvent): void {
   const now = performance.now();
-  // The first finger on the screen: whoever was there before has left unheard.
+  // This is the only finger on the screen. If others are still registered, their release was lost.
   if (event.isPrimary) {
-    breakOff();
+    stopToolFinger();
     forgetFingers();
     palms.clear();
     Touch._lpFired = false;
@@ -137,13 +143,16 @@ function down(event: PointerEvent): void {
   if (fingers.size === 1) {
     armLongPress(event);
     if (!usesTool()) return;
-    pending = { press: event, timer: setTimeout(() => fingers.size === 1 && startTool(event), TOOL_WAIT) };
+    pending = {
+      press: event,
+      timer: setTimeout(() => fingers.size === 1 && startTool(event), TOOL_DELAY_MS),
+    };
     return;
   }
   clearTimeout(longPress);
   forgetPending();
-  breakOff();
-  grab();
+  stopToolFinger();
+  startPinch();
 }
 
 function move(event: PointerEvent): void {
@@ -153,7 +162,7 @@ function move(event: PointerEvent): void {
   finger.x = event.clientX;
   finger.y = event.clientY;
   const way = Math.hypot(finger.x - finger.x0, finger.y - finger.y0);
-  if (way > STILL) {
+  if (way > MAX_TAP_MOVE_PX) {
     clearTimeout(longPress);
     if (tap) tap.moved = true;
   }
@@ -161,9 +170,9 @@ function move(event: PointerEvent): void {
     follow?.();
     return;
   }
-  if (pending && way > TOOL_MOVE) startTool(pending.press);
-  if (working) {
-    working.last = event;
+  if (pending && way > TOOL_MOVE_PX) startTool(pending.press);
+  if (toolFinger) {
+    toolFinger.last = event;
     Viewer._move(event);
   } else if (!pending && !usesTool()) {
     const to = Viewer.clientToStage(finger.x, finger.y);
@@ -175,7 +184,7 @@ function finishTap(): void {
   const done = tap;
   tap = null;
   Touch._lpFired = false;
-  if (!done || done.moved || done.most < 2 || performance.now() - done.time >= TAP) return;
+  if (!done || done.moved || done.most < 2 || performance.now() - done.time >= MAX_TAP_MS) return;
   const kind = done.most === 2 ? "undo" : "redo";
   App.runCommand(`edit.${kind}`);
   App.emit("ipad:gesture", { kind });
@@ -184,28 +193,28 @@ function finishTap(): void {
 function up(event: PointerEvent, cancelled: boolean): void {
   if (!fingers.delete(event.pointerId)) return;
   clearTimeout(longPress);
-  // A quick tap is a click of the tool.
+  // A quick tap counts as a click with the tool.
   if (pending && !cancelled && !Touch._lpFired) startTool(pending.press);
   forgetPending();
-  if (working?.id === event.pointerId) {
-    working = null;
+  if (toolFinger?.id === event.pointerId) {
+    toolFinger = null;
     if (cancelled) Viewer._cancel();
     else Viewer._up(event);
   }
-  if (fingers.size < 2) letGo();
-  else grab();
+  if (fingers.size < 2) endPinch();
+  else startPinch();
   if (!fingers.size) {
     if (cancelled) tap = null;
     finishTap();
   }
 }
 
-/** The pen draws, whatever the fingers were doing. */
+/** A pen always draws. Whatever the fingers were doing ends. */
 function notePen(kind: InputKind): void {
   if (kind === "down") {
     Touch.penSeen = Touch.penDown = true;
     for (const id of fingers.keys()) palms.add(id);
-    breakOff();
+    stopToolFinger();
     forgetFingers();
     forgetHand();
     Touch.closeDrawer();
@@ -215,7 +224,7 @@ function notePen(kind: InputKind): void {
   }
 }
 
-/** Sees all input of the picture first; true when it was that of fingers. */
+/** Receives all input on the picture first. Returns true if it came from fingers and was handled here. */
 export function fingerHook(kind: InputKind, event: PointerEvent): boolean {
   if (event.pointerType === "pen") notePen(kind);
   else if (event.pointerType !== "touch" && kind === "down") Touch.closeDrawer();
@@ -229,7 +238,7 @@ export function fingerHook(kind: InputKind, event: PointerEvent): boolean {
   return true;
 }
 
-// Some browsers open a menu of their own for a finger that rests.
+// Some browsers open their own context menu for a resting finger.
 firstInput.add({
   id: "touch-menu",
   order: -95,

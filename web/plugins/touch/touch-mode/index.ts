@@ -1,4 +1,7 @@
-/** The editor for fingers and a pen: gestures on the picture, large buttons, keys on the screen, panels as drawers. */
+/**
+ * Touch mode makes the editor usable with fingers and a pen: gestures, large buttons, on-screen keys, and panels as
+ * drawers.
+ */
 import { App } from "../../../core/app";
 import { commands, plugins } from "../../../core/registry";
 import { UI } from "../../../ui/api";
@@ -31,7 +34,7 @@ Object.assign(Touch, {
   ...timelinePinch,
 });
 
-// The fingers zoom the picture and the timeline, never the page.
+// Fingers zoom the picture and the timeline, but never the page.
 for (const type of ["gesturestart", "gesturechange", "gestureend"])
   window.addEventListener(type, (event) => Touch.on && event.preventDefault(), { passive: false });
 

@@ -1,4 +1,4 @@
-/** Entering and leaving the mode: what it changes elsewhere is put back at the end. */
+/** Switches touch mode on and off. Everything that the mode changes in other modules is restored at the end. */
 import { App } from "../../../core/app";
 import type { ViewerApi } from "../../../core/ports";
 import { History } from "../../../model/history/api";
@@ -13,10 +13,10 @@ import { dropFingers, fingerHook } from "./fingers";
 import { dropMods } from "./mods";
 import { dropPinch } from "./timeline-pinch";
 
-/** Small devices have little memory. */
-const STEPS = 80;
+/** Number of undo steps in touch mode. Small devices have little memory. */
+const UNDO_STEPS = 80;
 
-/** The picture asks for the keys whenever it needs them. */
+/** Reports the state of the on-screen keys to the viewer, which reads it when needed. */
 const liveMods: NonNullable<ViewerApi["mods"]> = {
   get shift() {
     return Touch.modActive("shift");
@@ -29,7 +29,7 @@ const liveMods: NonNullable<ViewerApi["mods"]> = {
   },
 };
 
-/** What was there before the mode; null while it is off. */
+/** Settings from before touch mode; null while the mode is off. */
 let before: { brush: Partial<typeof Brush>; limit: number } | null = null;
 
 function enter(): void {
@@ -39,7 +39,7 @@ function enter(): void {
   Viewer.mods = liveMods;
   Viewer.coveredTop = coveredTop;
   Touch.applyPen();
-  History.limit = Math.min(History.limit, STEPS);
+  History.limit = Math.min(History.limit, UNDO_STEPS);
   buildBar();
 }
 

@@ -1,4 +1,4 @@
-/** The keys on the screen, and the events that report them as if a keyboard were there. */
+/** The on-screen modifier keys. Input events are changed so that they report these keys like those of a keyboard. */
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { firstInput } from "../../../ui/first-input";
@@ -6,12 +6,12 @@ import type { TouchApi } from "../../../ui/touch";
 import { type ModKey, Touch, type VirtualMods } from "../touch-mode-api";
 
 const KEYS: readonly ModKey[] = ["shift", "ctrl", "alt"];
-/** Two taps within this time lock a key. */
-const DOUBLE = 350;
-/** The click that follows a release still has the key. */
-const RELEASE = 60;
+/** Milliseconds. Two taps within this time lock the key. */
+const DOUBLE_TAP_MS = 350;
+/** Milliseconds that a key stays active after a release, because the click that follows must still report it. */
+const RELEASE_DELAY_MS = 60;
 
-/** What a press adds to or takes from the selection. */
+/** Elements on which a press with a modifier key changes the selection. */
 const SELECTABLE = [
   ".kf",
   ".tl-row.prop .tl-track",
@@ -19,7 +19,7 @@ const SELECTABLE = [
   ".layer-item",
 ].join();
 const PRESSES = ["pointerdown", "mousedown", "click", "pointerup", "mouseup"];
-/** The controls of the touch interface are never pressed with a key. */
+/** Controls of touch mode itself. Modifier keys never apply to them. */
 export const OWN_CONTROLS = ".svl-mods, .svl-touchbar, .svl-rail, .svl-keybar";
 
 const taps: Partial<Record<ModKey, number>> = {};
@@ -36,16 +36,16 @@ export const mods = {
   modActive: (key) => Touch.on && Touch.mods[key] > 0,
 } satisfies Partial<TouchApi>;
 
-/** A tap: for the next press, or off again; two quick ones: locked. */
+/** Handles a tap on a key: it is activated for the next press or switched off. Two quick taps lock it. */
 export function tapMod(key: ModKey): void {
   const now = util.inputTime();
-  const again = now - (taps[key] ?? Number.NEGATIVE_INFINITY) < DOUBLE;
+  const again = now - (taps[key] ?? Number.NEGATIVE_INFINITY) < DOUBLE_TAP_MS;
   const state = Touch.mods[key];
   taps[key] = now;
   Touch.setMod(key, state === 2 ? 0 : again ? 2 : 1 - state);
 }
 
-/** Forgets the keys when the mode is left. */
+/** Switches all keys off when touch mode ends. */
 export function dropMods(): void {
   clearTimeout(release);
   Touch.mods = noMods();
@@ -58,7 +58,7 @@ function releaseOnce(): void {
     const used = KEYS.filter((key) => Touch.mods[key] === 1);
     for (const key of used) Touch.mods[key] = 0;
     if (used.length) App.emit("touchmods:changed", Touch.mods);
-  }, RELEASE);
+  }, RELEASE_DELAY_MS);
 }
 
 function report(event: MouseEvent, ...names: ("shiftKey" | "ctrlKey" | "altKey" | "metaKey")[]): void {

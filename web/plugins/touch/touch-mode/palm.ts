@@ -1,4 +1,4 @@
-/** The hand that rests on a timeline while its pen draws. */
+/** Ignores the palm that rests on a timeline while the user works with the pen. */
 import { App } from "../../../core/app";
 import { timelineAt } from "../../../panels/timeline/focus";
 import { selectKeys } from "../../../panels/timeline/keys/select";
@@ -7,20 +7,21 @@ import { UI } from "../../../ui/api";
 import { firstInput } from "../../../ui/first-input";
 import { Touch } from "../touch-mode-api";
 
-/** A hand that comes down this soon after the pen left is still that of the drawing. */
-const STILL_DRAWING = 350;
+/** Milliseconds after the pen was lifted in which a touch still counts as the palm. */
+const PALM_AFTER_PEN_MS = 350;
 
-/** Touches that come now are those of the hand that holds the pen. */
-export const isPenHand = (): boolean => Touch.penDown || performance.now() - Touch.lastPenUp < STILL_DRAWING;
+/** Whether a new touch must come from the hand that holds the pen. */
+export const isPenHand = (): boolean =>
+  Touch.penDown || performance.now() - Touch.lastPenUp < PALM_AFTER_PEN_MS;
 
 interface Resting {
   press: PointerEvent;
-  /** What the press may have changed. */
+  /** The selection before the touch, which the touch may have changed. */
   keys: string[];
   layers: string[];
 }
 
-/** Presses that turn out to be the hand's when the pen comes. */
+/** Touches that may turn out to be the palm when the pen is pressed. */
 const resting = new Map<number, Resting>();
 const palms = new Set<number>();
 
@@ -30,13 +31,13 @@ function cancel({ press: { target, pointerId, clientX, clientY } }: Resting): vo
   pressed.dispatchEvent(new PointerEvent("pointercancel", at));
 }
 
-/** The pen has come down: whatever the hand beside it has begun goes without a trace. */
+/** Undoes everything that the palm has triggered, because the pen was pressed now. */
 export function forgetHand(): void {
   const [first] = resting.values();
   if (!first) return;
   const hands = [...resting];
   resting.clear();
-  // Opened by the hand, as its press has closed those before; it would take the pen's press for itself.
+  // Close menus that the palm has opened. They would also receive the pen's press.
   UI.closeMenus();
   for (const [id, hand] of hands) {
     cancel(hand);
@@ -51,7 +52,7 @@ export function forgetHand(): void {
 const isOnTimeline = ({ target }: PointerEvent): boolean =>
   target !== Viewer.overlay && Boolean(timelineAt(target as Element));
 
-/** Seen before menus and timelines get the press. On the picture the viewer tells of the pen as well. */
+/** Runs before menus and timelines receive the event. On the picture, the viewer also reports the pen. */
 function followPen(event: PointerEvent): void {
   if (event.type === "pointerdown") {
     const works = isOnTimeline(event);

@@ -1,10 +1,10 @@
 import type { Point } from "../../../core/geometry";
 import { Viewer } from "../../../panels/viewer/api";
 
-/** Fingers nearer than this count as so far apart, in pixels. */
-export const NEAREST = 10;
-/** An upright view stays upright while the fingers turn less than this, in degrees. */
-const UPRIGHT = 6;
+/** Minimum distance of two fingers in pixels that is used for computing the zoom. */
+export const MIN_FINGER_DISTANCE_PX = 10;
+/** Degrees. An unrotated view stays unrotated while the fingers turn less than this. */
+const UPRIGHT_DEGREES = 6;
 export const ROT_NOISE = 0.01;
 
 const wrap = (degrees: number) => ((degrees + 540) % 360) - 180;
@@ -12,13 +12,15 @@ const wrap = (degrees: number) => ((degrees + 540) % 360) - 180;
 function measure(a: Point, b: Point) {
   const [p, q] = [Viewer.clientToStage(a.x, a.y), Viewer.clientToStage(b.x, b.y)];
   return {
-    distance: Math.max(NEAREST, Math.hypot(q.x - p.x, q.y - p.y)),
+    distance: Math.max(MIN_FINGER_DISTANCE_PX, Math.hypot(q.x - p.x, q.y - p.y)),
     angle: (Math.atan2(q.y - p.y, q.x - p.x) * 180) / Math.PI,
     middle: { x: (p.x + q.x) / 2, y: (p.y + q.y) / 2 },
   };
 }
 
-/** Two fingers hold the picture: it grows, turns and moves with them. Answers what follows each motion. */
+/**
+ * Starts zooming, rotating and panning the picture with two fingers. Returns a function to call after each movement.
+ */
 export function grabPicture(a: Point, b: Point): () => void {
   const start = measure(a, b);
   const { zoom } = Viewer;
@@ -27,7 +29,7 @@ export function grabPicture(a: Point, b: Point): () => void {
   return () => {
     const { distance, angle, middle } = measure(a, b);
     const turned = wrap(rot + wrap(angle - start.angle));
-    const upright = Math.abs(rot) < ROT_NOISE && Math.abs(turned) < UPRIGHT;
+    const upright = Math.abs(rot) < ROT_NOISE && Math.abs(turned) < UPRIGHT_DEGREES;
     const next = (zoom * distance) / start.distance;
     Viewer.setViewAt(next, upright ? 0 : turned, held.x, held.y, middle.x, middle.y);
   };

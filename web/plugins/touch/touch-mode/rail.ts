@@ -1,4 +1,4 @@
-/** The column of buttons at the right edge that opens the drawers. */
+/** The column of buttons at the right edge, which open the drawers. */
 import { App } from "../../../core/app";
 import { panels } from "../../../core/registry";
 import { util } from "../../../core/util";
@@ -29,7 +29,7 @@ function panelButton(id: string, on: boolean): HTMLElement {
   const title = titleOf(id);
   const toggle = () => (on ? Touch.closeDrawer() : Touch.openDrawer(id));
   const made = button("", `Mở / đóng bảng "${title}"`, on, toggle);
-  // What stands in brackets is long and says the same again.
+  // Titles may contain a long explanation in brackets. It is shown in small letters.
   const [name, ...rest] = title.split(/(?= \()/);
   made.append(name!, util.h("small", null, rest.join("")));
   return made;
@@ -59,7 +59,7 @@ function openPanelMenu(event: UIEvent): void {
   UI.popupMenu(items, left - MENU_WIDTH, top);
 }
 
-/** The last button, so that it never pushes the others under the finger. */
+/** Creates the button that folds the column. It comes last, so that it never moves the other buttons. */
 function foldButton(mark: () => void): HTMLElement {
   const { railCollapsed } = Touch.st;
   return button(railCollapsed ? "«" : "» Ẩn", "Thu gọn / mở rộng cột nút bảng", false, () => {
@@ -70,7 +70,9 @@ function foldButton(mark: () => void): HTMLElement {
   });
 }
 
-/** Shows the drawers that there are; a column that would look the same stays, as a finger may rest on it. */
+/**
+ * Shows a button for each drawer. If nothing has changed, the elements stay, because a finger may be resting on one.
+ */
 export function showRail(drawers: readonly DockInfo[], open: string | null, mark: () => void): void {
   if (!Touch.on) {
     rail?.remove();

@@ -1,22 +1,23 @@
 import { util } from "../../../core/util";
 import { firstInput } from "../../../ui/first-input";
 
-/** A longer press wants to know what the button does; one that moves further is none. */
-const SHORT = 500;
-const STILL = 12;
-/** The browser's own click comes within this time after a tap, or not at all. */
-const CLICK = 450;
+/** Maximum duration of a tap in milliseconds, and maximum movement in pixels. A longer press shows the tooltip. */
+const MAX_TAP_MS = 500;
+const MAX_TAP_MOVE_PX = 12;
+/** Milliseconds after a tap within which the browser sends its click. */
+const CLICK_DELAY_MS = 450;
 
 let tapped = 0;
 
-/** Acts as soon as the finger lifts: after a small slip browsers send no click. */
+/** Makes a button act as soon as the finger is lifted. Browsers send no click if the finger has moved slightly. */
 export function tapButton(button: HTMLElement, action: (event: UIEvent) => void): void {
   let press: { id: number; x: number; y: number; time: number } | null = null;
   const isOff = () => (button as HTMLButtonElement).disabled;
   button.addEventListener("pointerdown", (event) => {
     if (event.pointerType === "mouse") return;
     press = { id: event.pointerId, x: event.clientX, y: event.clientY, time: Date.now() };
-    // Else a mouse press follows the tap, and reaches what lies below when the button has gone.
+    // Otherwise the browser sends mouse events after the tap. If the button has disappeared, they would hit the
+    // element below.
     event.preventDefault();
   });
   button.addEventListener("pointerup", (event) => {
@@ -24,10 +25,10 @@ export function tapButton(button: HTMLElement, action: (event: UIEvent) => void)
     const { x, y, time } = press;
     press = null;
     const moved = Math.hypot(event.clientX - x, event.clientY - y);
-    if (isOff() || Date.now() - time > SHORT || moved > STILL) return;
+    if (isOff() || Date.now() - time > MAX_TAP_MS || moved > MAX_TAP_MOVE_PX) return;
     tapped = Date.now();
     event.preventDefault();
-    // As after any click: what was being typed elsewhere counts before the button acts.
+    // Move the focus to the button, as a normal click does, so that text typed elsewhere is applied first.
     button.focus({ preventScroll: true });
     action(event);
   });
@@ -40,21 +41,21 @@ export function tapButton(button: HTMLElement, action: (event: UIEvent) => void)
   });
 }
 
-// The click after a tap would press again, or hit the menu that the tap has opened under the finger.
+// Ignores the browser's click after a tap. It would press the button again, or hit a menu that the tap has opened.
 firstInput.add({
   id: "touch-tap",
   order: -110,
   events: ["click"],
   see(event) {
-    // What the button does may click itself, for example to choose a file.
-    if (!event.isTrusted || Date.now() - tapped >= CLICK) return;
+    // Clicks made by scripts are allowed, for example to open a file dialog.
+    if (!event.isTrusted || Date.now() - tapped >= CLICK_DELAY_MS) return;
     tapped = 0;
     event.preventDefault();
     event.stopPropagation();
   },
 });
 
-/** A button of the touch interface. */
+/** Creates a button of touch mode. */
 export function touchButton(
   className: string,
   title: string,

@@ -1,6 +1,6 @@
 /**
- * Two fingers on a timeline zoom its time and scroll it, whatever the first one had begun. Where there is nothing to
- * drag, one finger scrolls.
+ * Lets two fingers zoom and scroll a timeline, whatever the first finger had begun. One finger scrolls where there is
+ * nothing to drag.
  */
 import { App } from "../../../core/app";
 import type { Point } from "../../../core/geometry";
@@ -9,12 +9,12 @@ import { selectKeys } from "../../../panels/timeline/keys/select";
 import type { Timeline } from "../../../panels/timeline/timeline";
 import { firstInput } from "../../../ui/first-input";
 import { Touch } from "../touch-mode-api";
-import { NEAREST } from "./pinch";
+import { MIN_FINGER_DISTANCE_PX } from "./pinch";
 
-/** A change of the distance by more than this share means zooming. */
-const ZOOMS = 0.04;
-/** A finger that has moved no further only taps. */
-const STILL = 8;
+/** The fingers zoom if their distance changes by more than this share. */
+const MIN_ZOOM_SHARE = 0.04;
+/** Pixels. A finger that moves less than this only taps. */
+const MAX_TAP_MOVE_PX = 8;
 
 interface Finger extends Point {
   id: number;
@@ -23,10 +23,10 @@ interface Finger extends Point {
   swipe?: Swipe;
 }
 
-/** Of a finger that scrolls as soon as it moves. */
+/** State of a finger that scrolls as soon as it moves. */
 interface Swipe {
   scroll: HTMLElement;
-  /** What the press changes and the scrolling puts back. */
+  /** The selection before the press. Scrolling restores it. */
   keys: string[];
   layers: string[];
   on: boolean;
@@ -40,22 +40,22 @@ interface Pinch {
 
 const fingers = new Map<number, Finger>();
 let pinch: Pinch | null = null;
-/** The animation frame that follows the fingers next. */
+/** Id of the animation frame in which the next movement is handled. */
 let frame = 0;
-/** The release that ends what the first finger had begun passes unseen. */
+/** True while this module itself releases the first finger. That event must not be handled here. */
 let releasing = false;
 
 function measure(): { distance: number; middle: Point } {
   const [a, b] = [...fingers.values()] as [Finger, Finger];
   return {
-    distance: Math.max(NEAREST, Math.abs(b.x - a.x)),
+    distance: Math.max(MIN_FINGER_DISTANCE_PX, Math.abs(b.x - a.x)),
     middle: { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 },
   };
 }
 
 /**
- * Ends the first finger's drag where it is; a finger that has not moved yet has pressed nothing. The zoom finds the
- * timeline at rest.
+ * Ends the drag of the first finger, or cancels its press if it hasn't moved. The zoom then starts without a running
+ * drag.
  */
 function release({ id, press, x, y, moved }: Finger): void {
   const { target } = press;
@@ -66,13 +66,16 @@ function release({ id, press, x, y, moved }: Finger): void {
   releasing = false;
 }
 
-/** Only where the press can't begin a drag: on the heads of rows, and between clips unless these are being collected. */
+/**
+ * Returns the scroll state if the press can't start a drag: on the heads of rows, and between clips unless the user
+ * is collecting a selection.
+ */
 function swipeFrom(target: Element): Swipe | undefined {
   const collects = Touch.multi || Touch.modActive("shift");
   const empty = target.matches(".tl-rows, .tl-row.layer > .tl-track") && !collects;
   const head = target.closest(".tl-head") && !target.closest("button, input, select");
   const tl = empty || head ? timelineAt(target) : undefined;
-  // A press on another composition's timeline opens that one first.
+  // A press on the timeline of another composition first opens that composition.
   if (!tl?.active) return undefined;
   const { selectedKeys, selection } = App.state;
   return { scroll: tl.scroll, keys: [...selectedKeys], layers: [...selection], on: false };
@@ -81,7 +84,7 @@ function swipeFrom(target: Element): Swipe | undefined {
 function scrollOn(finger: Finger, swipe: Swipe, from: Point): void {
   const { press, x, y } = finger;
   if (!swipe.on) {
-    if (Math.hypot(x - press.clientX, y - press.clientY) <= STILL) return;
+    if (Math.hypot(x - press.clientX, y - press.clientY) <= MAX_TAP_MOVE_PX) return;
     swipe.on = true;
     release({ ...finger, moved: false });
     selectKeys(swipe.keys, swipe.layers);
@@ -106,8 +109,11 @@ function down(event: PointerEvent): void {
   App.emit("ipad:tlpinch", {});
 }
 
-/** Each finger reports by itself: only together their motions tell scrolling from zooming. */
-function soon(): void {
+/**
+ * Handles movements once per frame, because each finger reports separately and only both together distinguish
+ * scrolling from zooming.
+ */
+function followNextFrame(): void {
   frame ||= requestAnimationFrame(follow);
 }
 
@@ -118,7 +124,7 @@ function follow(): void {
   const { tl, distance, middle } = pinch;
   const now = measure();
   const factor = now.distance / distance;
-  const zooms = Math.abs(factor - 1) > ZOOMS;
+  const zooms = Math.abs(factor - 1) > MIN_ZOOM_SHARE;
   tl.scroll.scrollBy(middle.x - now.middle.x, middle.y - now.middle.y);
   pinch = { tl, middle: now.middle, distance: zooms ? now.distance : distance };
   if (!zooms) return;
@@ -141,7 +147,7 @@ function see(given: Event): void {
   if (moves) {
     const { x, y } = finger;
     Object.assign(finger, { x: event.clientX, y: event.clientY, moved: true });
-    if (pinch) soon();
+    if (pinch) followNextFrame();
     else if (swipe) scrollOn(finger, swipe, { x, y });
     return;
   }
@@ -156,7 +162,7 @@ export function dropPinch(): void {
   pinch = null;
 }
 
-// A menu has opened under the finger that rested.
+// A menu has opened under a resting finger.
 App.on("drag:interrupt", () => {
   for (const finger of fingers.values()) delete finger.swipe;
 });

@@ -10,7 +10,7 @@ const GROUPS = [
   ["view.fit"],
 ];
 
-/** What the selected layer offers beyond the entries above. */
+/** Returns the commands for the selected layer that aren't in the menu already. */
 function layerItems(): PopupMenuItem[] {
   const shown = GROUPS.flat();
   return commands
@@ -19,7 +19,7 @@ function layerItems(): PopupMenuItem[] {
     .map(({ id }) => UI.commandItem(id));
 }
 
-/** The menu of a finger that rests on the picture. */
+/** Opens the context menu for a finger that rests on the picture. */
 export function openViewerMenu(x: number, y: number): void {
   const groups: PopupMenuItem[][] = GROUPS.map((ids) =>
     ids.filter((id) => commands.has(id)).map((id) => UI.commandItem(id)),

@@ -1,4 +1,4 @@
-/** The touch bar: large buttons for what a keyboard would do, and a line for short news. */
+/** The touch bar, with large buttons that replace keys, and a line for short messages. */
 import { App } from "../../../../core/app";
 import { util } from "../../../../core/util";
 import { Viewer } from "../../../../panels/viewer/api";
@@ -12,14 +12,14 @@ import { grip, placeAgain, placeOf } from "./place";
 
 const { h } = util;
 
-/** Widths in pixels. */
-const LEAST = 160;
-const MOST = 640;
-const SHARE = 0.72;
-/** So much of the bar stays to be grasped. */
-const GRASP = 120;
-/** Between the bar and a picture fitted below it. */
-const GAP = 8;
+/** Limits for the bar's width in pixels. */
+const MIN_WIDTH_PX = 160;
+const MAX_WIDTH_PX = 640;
+const MAX_VIEWER_SHARE = 0.72;
+/** Minimum width in pixels of the visible part, so that the user can still drag the bar. */
+const MIN_VISIBLE_PX = 120;
+/** Pixels between the bar and a picture that is fitted below it. */
+const GAP_PX = 8;
 
 let bar: HTMLElement | null = null;
 const made = new Map<BarButton, HTMLButtonElement>();
@@ -28,8 +28,8 @@ const looks = new WeakMap<HTMLButtonElement, string>();
 const content = (shows: readonly string[]) =>
   shows.map((one) => (Object.hasOwn(App.icons, one) ? iconEl(one, 20) : one));
 
-/** Often called with nothing new: then the page must not be laid out again. */
-function dress(button: HTMLButtonElement, def: BarButton): void {
+/** Updates a button. This is called often without a change, and must then cause no new layout. */
+function updateButton(button: HTMLButtonElement, def: BarButton): void {
   const state: ButtonState = { shows: def.shows, title: def.title, ...def.state?.() };
   const look = JSON.stringify(state);
   if (looks.get(button) === look) return;
@@ -65,22 +65,25 @@ function buttonOf(def: BarButton): HTMLElement {
   return button;
 }
 
-/** Shows the states without asking for the layout: others tell of their changes in the middle of work. */
+/** Updates the states without reading the layout, because this may be called during other work. */
 function refresh(): void {
   if (!bar) return;
   const { barCollapsed } = Touch.st;
   bar.classList.toggle("collapsed", barCollapsed);
-  for (const [def, button] of made) dress(button, def);
+  for (const [def, button] of made) updateButton(button, def);
   renderMods();
 }
 
-/** A bar that nobody has placed gets room of its own; where the user puts it, it may cover the picture. */
+/**
+ * Returns how many pixels at the top of the viewer the bar covers, to keep this space free for it. A bar that the
+ * user has moved may cover the picture, so it counts as 0.
+ */
 export function coveredTop(): number {
   const stage = Viewer.stage?.getBoundingClientRect();
   if (!bar || !stage || placeOf("barPos")) return 0;
   const { left, right, top, bottom } = bar.getBoundingClientRect();
   const over = left < stage.right && right > stage.left && top < stage.bottom && bottom > stage.top;
-  return over ? bottom + GAP - stage.top : 0;
+  return over ? bottom + GAP_PX - stage.top : 0;
 }
 
 export function fitAgain(): void {
@@ -120,32 +123,35 @@ export function removeBar(): void {
   removeMods();
 }
 
-/** The panel with the picture, or the window while there is none to speak of. */
+/** Returns the area of the viewer panel, or the window if the panel is missing or very small. */
 function viewerBox(): { left: number; right: number; width: number } {
   const { overlay } = Viewer;
   const box = (overlay?.closest(".panel-body") ?? overlay?.parentElement)?.getBoundingClientRect();
   return box && box.width > 50 ? box : { left: 0, right: window.innerWidth, width: window.innerWidth };
 }
 
-/** Where it will stand once it has slid in. */
+/** Returns the left edge of a drawer at the end of its opening animation. */
 const drawerLeft = (drawer: Element) =>
   window.innerWidth - Number.parseFloat(getComputedStyle(drawer).right) - (drawer as HTMLElement).offsetWidth;
 
-/** So wide that the bar ends with the picture, and before an open drawer when nobody has placed it. */
-function mostWidth(panel: HTMLElement): number {
+/**
+ * Returns the maximum width of the bar. It ends at the edge of the picture, and before an open drawer unless the user
+ * has moved the bar.
+ */
+function maxBarWidth(panel: HTMLElement): number {
   const view = viewerBox();
-  const most = Math.max(LEAST, Math.min(MOST, SHARE * view.width, view.width - 16));
+  const most = Math.max(MIN_WIDTH_PX, Math.min(MAX_WIDTH_PX, MAX_VIEWER_SHARE * view.width, view.width - 16));
   const at = placeOf("barPos");
   if (!at) {
     const drawer = document.querySelector(".ipad-drawer.open");
-    return drawer ? Math.max(LEAST, Math.min(most, drawerLeft(drawer) - panel.offsetLeft - 8)) : most;
+    return drawer ? Math.max(MIN_WIDTH_PX, Math.min(most, drawerLeft(drawer) - panel.offsetLeft - 8)) : most;
   }
   let left = at.x * window.innerWidth;
-  if (left < view.left || left > view.right - GRASP)
-    left = util.clamp(left, 0, Math.max(0, window.innerWidth - GRASP));
+  if (left < view.left || left > view.right - MIN_VISIBLE_PX)
+    left = util.clamp(left, 0, Math.max(0, window.innerWidth - MIN_VISIBLE_PX));
   const inside = left >= view.left - 2 && left <= view.right;
   const room = (inside ? view.right : window.innerWidth) - left - 6;
-  return Math.max(LEAST, Math.min(most, room));
+  return Math.max(MIN_WIDTH_PX, Math.min(most, room));
 }
 
 export const barMembers = {
@@ -156,8 +162,8 @@ export const barMembers = {
 
   fitBar() {
     if (!bar) return;
-    const width = Touch.st.barCollapsed ? "" : `${Math.round(mostWidth(bar))}px`;
-    // Often asked, and seldom new: writing it would have the page laid out again.
+    const width = Touch.st.barCollapsed ? "" : `${Math.round(maxBarWidth(bar))}px`;
+    // Write the width only if it has changed, because writing causes a new layout.
     if (bar.style.maxWidth !== width) bar.style.maxWidth = width;
   },
 

@@ -1,4 +1,4 @@
-/** The buttons of the touch bar: what a keyboard would do. */
+/** The buttons of the touch bar, which replace keys. */
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { commands } from "../../../../core/registry";
@@ -10,15 +10,15 @@ import type { TouchSettings } from "../../../../ui/touch";
 import { type ModKey, Touch } from "../../touch-mode-api";
 import { hideMods } from "./mods-panel";
 
-/** How a button looks now. */
+/** The present appearance of a button. */
 export interface ButtonState {
-  /** Icons by name, and texts. */
+  /** Names of icons, or texts. */
   shows?: readonly string[];
   title?: string;
   on?: boolean;
   disabled?: boolean;
   hidden?: boolean;
-  /** Which of several states, for the look. */
+  /** Current state of a button with several states. Each state looks different. */
   mode?: number;
 }
 
@@ -33,8 +33,8 @@ export interface BarButton {
 const command = (id: string) => () => void App.runCommand(id);
 const paintable = (layer: Layer | null | undefined) => layer?.type === "drawing" || layer?.type === "image";
 
-/** One key for the next press, and the other one off. */
-function once(key: ModKey, other: ModKey): void {
+/** Activates one modifier key for the next press and switches the other one off. */
+function activateOnce(key: ModKey, other: ModKey): void {
   Touch.setMod(other, 0);
   Touch.setMod(key, Touch.mods[key] ? 0 : 1);
 }
@@ -67,7 +67,7 @@ function rippleState(): ButtonState {
   return { on: mode > 0, mode, shows: [mode === 2 ? "⇆⇆" : "⇆"] };
 }
 
-/** Null is a separator. */
+/** The buttons in their order. Null is a separator. */
 export const BAR: readonly (BarButton | null)[] = [
   {
     act: "undo",
@@ -97,14 +97,14 @@ export const BAR: readonly (BarButton | null)[] = [
     act: "seladd",
     shows: ["+▭"],
     title: "Cộng vùng chọn (Shift 1 lần) — thao tác chọn kế tiếp sẽ CỘNG thêm",
-    run: () => once("shift", "alt"),
+    run: () => activateOnce("shift", "alt"),
     state: () => ({ on: Touch.mods.shift > 0 }),
   },
   {
     act: "selsub",
     shows: ["−▭"],
     title: "Trừ vùng chọn (Alt 1 lần) — thao tác chọn kế tiếp sẽ TRỪ bớt",
-    run: () => once("alt", "shift"),
+    run: () => activateOnce("alt", "shift"),
     state: () => ({ on: Touch.mods.alt > 0 }),
   },
   { act: "desel", shows: ["deselect"], title: "Bỏ chọn vùng (Ctrl+D)", run: command("sel.deselect") },

@@ -1,4 +1,4 @@
-/** The Shift, Ctrl and Alt keys on the screen. */
+/** The panel with the on-screen Shift, Ctrl and Alt keys. */
 import { util } from "../../../../core/util";
 import { type ModKey, Touch } from "../../touch-mode-api";
 import { tapMod } from "../mods";

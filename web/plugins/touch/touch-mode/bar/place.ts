@@ -1,4 +1,4 @@
-/** Panels that float over the editor; the user drags them by their grip. */
+/** Positions panels that float above the editor. The user can drag them by their handle. */
 import { util } from "../../../../core/util";
 import { followPointer } from "../../../../ui/drag";
 import type { TouchPlace, TouchSettings } from "../../../../ui/touch";
@@ -6,7 +6,7 @@ import { Touch } from "../../touch-mode-api";
 
 type PlaceKey = "barPos" | "modsPos";
 
-/** Puts the panel's top-left corner there, as far as the window allows. */
+/** Moves the panel's top left corner to a point, but keeps the panel inside the window. */
 function place(panel: HTMLElement, x: number, y: number): void {
   const { width, height } = panel.getBoundingClientRect();
   panel.classList.add("placed");
@@ -14,13 +14,13 @@ function place(panel: HTMLElement, x: number, y: number): void {
   panel.style.top = `${util.clamp(y, 0, Math.max(0, window.innerHeight - height))}px`;
 }
 
-/** Null also for what is no place. */
+/** Returns the stored position, or null if there is none or it is invalid. */
 export function placeOf(key: PlaceKey, settings: TouchSettings = Touch.st): TouchPlace | null {
   const { x, y } = settings[key] ?? {};
   return Number.isFinite(x) && Number.isFinite(y) ? { x: x!, y: y! } : null;
 }
 
-/** Puts the panel where the user has left it, also in a window of another size. */
+/** Moves the panel to its stored position. Positions are fractions, so they also fit another window size. */
 export function placeAgain(panel: HTMLElement, key: PlaceKey): void {
   const at = placeOf(key);
   if (at) place(panel, at.x * window.innerWidth, at.y * window.innerHeight);
