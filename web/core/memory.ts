@@ -79,7 +79,7 @@ export function makeRoom(bytes: number): boolean {
 export interface CacheDef<Key, Thing> {
   id: string;
   kind: MemoryKind;
-  bytes(thing: Thing): number;
+  bytes(thing: Thing, key: Key): number;
   /** Gives back what the browser would keep for longer. */
   free?(thing: Thing, key: Key): void;
   /** Calls `clear` whenever none of the things may be shown any more. */
@@ -131,6 +131,13 @@ export class MemoryCache<Key, Thing> {
     return kept.thing;
   }
 
+  /** The thing is on show, or soon will be, also when it needn't be drawn for that. False: there is none. */
+  nowShown(key: Key): boolean {
+    const kept = this.#kept.get(key);
+    if (kept) use(kept);
+    return kept !== undefined;
+  }
+
   /**
    * Keeps a thing in the place of the one before, and makes room for it. `lack` is what `Renderer.lackOf` has told of its
    * drawing, `look` all that decides how it looks, beside the key.
@@ -140,7 +147,7 @@ export class MemoryCache<Key, Thing> {
     const before = this.#remove(key);
     if (before && before.thing !== thing) def.free?.(before.thing, key);
     const cache = this as { forget(key: unknown): void };
-    const kept = { cache, key, thing, lack, look, bytes: def.bytes(thing), frame };
+    const kept = { cache, key, thing, lack, look, bytes: def.bytes(thing, key), frame };
     this.#kept.set(key, kept);
     entries.add(kept);
     this.#count(kept.bytes);

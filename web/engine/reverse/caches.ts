@@ -1,6 +1,8 @@
 import { App } from "../../core/app";
+import { canvasBytes, MemoryCache, memoryHolders } from "../../core/memory";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { Project } from "../../model/project/api";
 import { LAST_MOMENT } from "../exact-picture";
 import { Media } from "../media/api";
 import { type ReverseFrameCache, VideoReverse, type VideoReverseApi } from "./api";
@@ -51,9 +53,39 @@ export const isCurrent = (cache: ReverseFrameCache): boolean =>
 
 function drop(key: string, cache: ReverseFrameCache): void {
   VideoReverse.caches.delete(key);
-  for (const bitmap of cache.bmp.values()) bitmap.close();
-  cache.bmp.clear();
+  for (const bitmap of cache.bmp.values()) decoded.forget(bitmap);
 }
+
+/** Where a decoded frame lies. */
+interface Place {
+  cache: ReverseFrameCache;
+  frame: number;
+}
+
+/** The decoded frames of all media. */
+export const decoded = new MemoryCache<ImageBitmap, Place>({
+  id: "reversed-frames",
+  kind: "media",
+  bytes: (_, bitmap) => canvasBytes(bitmap),
+  free({ cache, frame }, bitmap) {
+    cache.bmp.delete(frame);
+    bitmap.close();
+  },
+  until: (clear) => App.on("media:replaced", ({ id }) => id || clear()),
+});
+
+/** Capturing takes long: the frames of a clip that is still reversed are not given back. */
+function forgetUnused(): void {
+  const used = new Set(Project.allLayers().map(({ reverse, data }) => reverse && data.mediaId));
+  for (const [key, cache] of VideoReverse.caches) if (!used.has(cache.mediaId)) drop(key, cache);
+}
+
+memoryHolders.add({
+  id: "reversed-films",
+  kind: "media",
+  bytes: () => VideoReverse.memory() - decoded.bytes,
+  free: (hard) => hard && forgetUnused(),
+});
 
 export const caches = {
   cacheFor(mediaId) {
@@ -84,10 +116,7 @@ export const caches = {
   },
 
   memory() {
-    let bytes = 0;
-    for (const { bytes: data, bmp, w, h } of VideoReverse.caches.values())
-      bytes += data + bmp.size * w * h * 4;
-    return bytes;
+    return [...VideoReverse.caches.values()].reduce((sum, { bytes }) => sum + bytes, decoded.bytes);
   },
 } satisfies Partial<VideoReverseApi>;
 

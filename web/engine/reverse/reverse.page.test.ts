@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { COUNTER_WITH_SOUND as COUNTER, numberIn } from "../../../tests/counter";
 import clipUrl from "../../../tests/media/clip.mp4?url";
 import { App } from "../../core/app";
+import { memoryHolders } from "../../core/memory";
 import type { Layer } from "../../core/records";
 import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
@@ -11,7 +12,9 @@ import { UI } from "../../ui/api";
 import { VideoDecodeSource } from "../decode/api";
 import { Media } from "../media/api";
 import { Engine } from "../playback/api";
+import { Renderer } from "../renderer/api";
 import { VideoReverse } from "./api";
+import { frameAt } from "./caches";
 
 const toast = vi.fn();
 UI.toast = toast;
@@ -123,6 +126,22 @@ test("a picture close by stands in while playing, never in an export frame by fr
   release();
   expect(VideoReverse.frame(clip, 1.6)).toBe(exact);
   await vi.waitFor(() => expect(numberIn(VideoReverse.frame(clip, 1.6)!)).toBe(48));
+});
+
+test("a user who asks for memory gets all frames back but those on show, and the films that nobody reverses", async () => {
+  const clip = reversed("a", { dur: 1 });
+  open(clip);
+  await VideoReverse.build(clip);
+  for (let frame = 1; frame < 20; frame++) await shown(clip, frame / 30);
+  const time = App.mediaTimeAt(clip, 0.5);
+  Renderer.within({ purpose: "film" }, () => Renderer.borrowing(() => VideoReverse.frame(clip, time)));
+  const free = () => memoryHolders.each((holder) => holder.free?.(true));
+  free();
+  expect([...cache().bmp.keys()]).toEqual([frameAt(cache(), time)]);
+  expect(VideoReverse.ready(clip)).toBe(true);
+  clip.reverse = false;
+  free();
+  expect(VideoReverse.memory()).toBe(0);
 });
 
 test("a clip is prepared by itself soon after it was reversed", async () => {
