@@ -226,6 +226,8 @@ export interface CharRigApi {
   rigTarget(): RigTarget;
   /** The character that the selection means. */
   findChar(): CharHandle | null;
+  /** What motions are written on: the character's parts, or the bones that they hang on. */
+  moverOf(character: CharHandle): CharHandle;
   reportText(report: Rigged): string;
   rigDialog(): Promise<void>;
 

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
+import { Renderer } from "../../../engine/renderer/api";
 import { isPiece, pieceAt } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { openableComp } from "../../../model/project/nesting";
@@ -54,13 +55,28 @@ function localTime(cl: Layer | null | undefined): number {
   return util.clamp(timeInside([cl], time), 0, Math.max(0, last));
 }
 
+const withComp: CharRigApi["withComp"] = (compId, work) =>
+  compId && Project.getCompData(compId) ? Project.withComp(compId, work) : work();
+
+/** The skeleton on which more than half of the parts hang. */
+function skeletonOf({ compId, parts, cl }: CharHandle): Layer | null {
+  const t = localTime(cl);
+  return withComp(compId, () => {
+    const layers = Object.values(parts).flatMap(({ id }) => App.getLayer(id) ?? []);
+    const carriers = layers.map((layer) =>
+      Renderer.carriersOf(layer, t).find(({ type }) => type === "skeleton"),
+    );
+    const found = carriers.filter((one) => one !== undefined);
+    return found.length > layers.length / 2 ? pieceAt(found[0]!, t) : null;
+  });
+}
+
 export const finding = {
   rootsIn,
   rootOfLayer,
   localTime,
 
-  withComp: (compId, work) =>
-    compId && Project.getCompData(compId) ? Project.withComp(compId, work) : work(),
+  withComp,
 
   findChar() {
     const { comp, layers } = App.project;
@@ -73,6 +89,13 @@ export const finding = {
     const [first, ...others] = rootsIn(layers);
     const root = hung ?? (first && others.every((one) => isPiece(one, first)) ? first : undefined);
     return root ? handle(comp.id, null, root, layers) : null;
+  },
+
+  moverOf(character) {
+    const s = App.Skeleton ? skeletonOf(character) : null;
+    if (!s) return character;
+    const { compId, cl } = character;
+    return { ...withComp(compId, () => App.Skeleton!.proxyChar(s)), compId, cl };
   },
 
   rigTarget() {

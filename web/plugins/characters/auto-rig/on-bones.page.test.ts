@@ -105,7 +105,6 @@ describe("two motions at a time", () => {
   });
 });
 
-/** The figure's parts, and whether a block still moves all that it moved. */
 describe("rigging a figure again leaves its picture and its motions", () => {
   test.each<[string, () => void]>([
     ["without bones", () => {}],
@@ -142,5 +141,8 @@ describe("rigging a figure again leaves its picture and its motions", () => {
     expect(CharRig.rig({ keepAnchors: true }).ok).toBe(true);
     expect(apart(seen(parts), before)).toBeLessThan(0.3);
     expect(apart(without(), wanted)).toBeLessThan(0.3);
+    // Motions go where the parts hang, or they would take the figure apart or move nothing.
+    const s = App.project.layers.find(({ type }) => type === "skeleton");
+    expect(CharRig.moverOf(CharRig.findChar()!).skel).toBe(s);
   });
 });

@@ -50,7 +50,7 @@ const rowsFor = (skeleton: SkeletonKind): SchemaItem[] => [
 ];
 
 function write(character: CharHandle, choice: Choice): void {
-  const result = writeMotion(character, choice);
+  const result = writeMotion(CharRig.moverOf(character), choice);
   if (!result) return;
   const { keys, layers } = result;
   UI.toast(`Đã tạo "${MOTIONS[choice.motion]!.label}": ${keys} keyframe trên ${layers} thuộc tính`, "ok");

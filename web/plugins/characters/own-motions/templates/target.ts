@@ -6,13 +6,21 @@ import type { MotionTarget } from "../../own-motions-api";
 
 const isSkeleton = ({ type }: Layer): boolean => type === "skeleton";
 
+/** The character that the selection means, or the bones that its parts hang on. */
+function characterTarget(): MotionTarget | null {
+  const found = App.CharRig?.findChar();
+  if (!found) return null;
+  const ch = App.CharRig!.moverOf(found);
+  if (!ch.skel) return { kind: "char", ch };
+  return { kind: "skel", s: ch.skel, compId: ch.compId, cl: ch.cl ?? undefined };
+}
+
 function targetIn(layer: Layer): MotionTarget | null {
   if (isSkeleton(layer)) return { kind: "skel", s: layer };
   const data = compIn(layer);
+  const character = data?.layers.some(({ rig }) => rig?.root) ? characterTarget() : null;
   const s = data?.layers.find(isSkeleton);
-  if (s) return { kind: "skel", s, compId: data!.comp.id, cl: layer };
-  const ch = data?.layers.some(({ rig }) => rig?.root) ? App.CharRig?.findChar() : null;
-  return ch ? { kind: "char", ch } : null;
+  return character ?? (s ? { kind: "skel", s, compId: data!.comp.id, cl: layer } : null);
 }
 
 /** Who moves when a template is pressed: what is selected, else the skeleton that the tools work on. */
@@ -21,8 +29,8 @@ export function builtinTarget(): MotionTarget | null {
     const found = targetIn(layer);
     if (found) return found;
   }
-  const ch = App.CharRig?.findChar();
-  if (ch) return { kind: "char", ch };
+  const character = characterTarget();
+  if (character) return character;
   const s = App.Skeleton?.activeSkel();
   return s ? { kind: "skel", s } : null;
 }
