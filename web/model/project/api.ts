@@ -313,8 +313,8 @@ export interface Reframed extends Ordered {
    * keyframes of the layer's own place.
    */
   keepsApart?(parents: readonly Layer[]): boolean;
-  /** The layer goes on making movements that it has inherited from its parents until now. */
-  inherited?(layer: Layer, keys: readonly Inheritance[]): void;
+  /** Keyframes of other layers have come to the layer as well, which goes on with what they did there. */
+  gotKeys?(layer: Layer, keys: readonly Inheritance[]): void;
   /** These keyframes were added: they do what its parents until now did with the layer. */
   tookOver?(layer: Layer, parents: readonly Layer[], added: readonly Keyframe[]): void;
 }

@@ -11,6 +11,7 @@ import { piecesOf } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { frameSources, Project } from "./api";
 import { hold } from "./hanging";
+import { dropInherited } from "./inherited";
 import { handInherited } from "./inheriting";
 import { MOVERS, shareOf } from "./parents-motion";
 import { isFlat } from "./standing";
@@ -102,6 +103,8 @@ interface LeaveOptions {
   isParted?(layer: Layer, carrier: Layer): boolean;
   /** Without it only the picture at the playhead stays: something else is going to move the layers in the same way. */
   motion?: boolean;
+  /** The moment whose picture stays exactly, where the playhead is not meant. */
+  t?: number;
 }
 
 /**
@@ -110,7 +113,7 @@ interface LeaveOptions {
  */
 export function leaveCarriers(
   layers: readonly Layer[],
-  { isParted = () => true, motion = true }: LeaveOptions = {},
+  { isParted = () => true, motion = true, t }: LeaveOptions = {},
 ): void {
   const leaving = layers.flatMap((layer) => {
     const parent = App.getLayer(layer.parent);
@@ -119,11 +122,13 @@ export function leaveCarriers(
       const carrier = source.carrier?.(layer);
       return carrier && isParted(layer, carrier);
     });
-    return isOrphan || sources.length ? [{ layer, isOrphan, sources }] : [];
+    const isLeaving = isOrphan || sources.length > 0 || (!motion && layer.inherited);
+    return isLeaving ? [{ layer, isOrphan, sources }] : [];
   });
   const how = { moments: motion ? shareOf(leaving.length) : 0, whole: true };
   for (const { layer, isOrphan, sources } of leaving) {
-    const settle = hold(layer, momentFor(layer, null), how);
+    const settle = hold(layer, t ?? momentFor(layer, null), how);
+    if (!motion) dropInherited(layer);
     if (isOrphan) {
       layer.parent = null;
       if (layer.row) Tracks._setMeta(layer.row, "parent", null);

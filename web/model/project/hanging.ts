@@ -19,7 +19,6 @@ function reframe(layer: Layer, frame: Matrix, place: Place, t: number): void {
   changeAll(layer, "pos", (pos) => placeThrough(frame, { ...place, pos }).pos);
   changeAll(layer, "scale", (scale) => scale.map((one, i) => one * size[i]!));
   changeAll(layer, "rotation", ([angle]) => [side * angle! + turn]);
-  reframeInherited(layer, frame, t);
   reframed.each((one) => one.run(layer, frame));
   for (const prop of PLACE) showAs(layer, prop, goal[prop], t);
 }
@@ -42,12 +41,16 @@ export function hold(layer: Layer, t: number, { moments = 0, whole = false } = {
   const { parentMatrix } = App.Renderer;
   const before = parentMatrix(layer, t);
   const place = shownPlace(layer, t);
+  const { inherited } = layer;
   const moved = moments ? motionOf(layer, t, moments, whole) : null;
   return () => {
     const now = parentMatrix(layer, t);
     if (isFlat(before) || isFlat(now)) return;
+    const frame = mulMat(invMat(now), before);
     keying(layer, t, () => {
-      reframe(layer, mulMat(invMat(now), before), place, t);
+      // What the layer has inherited only now counts from here already.
+      if (inherited === layer.inherited) reframeInherited(layer, frame, t);
+      reframe(layer, frame, place, t);
       moved?.();
     });
   };
@@ -62,5 +65,8 @@ export function standAt(layer: Layer, world: Matrix, t: number, carriedAt = t): 
   const [now, own] = [parentMatrix(layer, t, carriedAt), localMatrix(layer, t)];
   if (isFlat(now) || isFlat(own)) return;
   const frame = mulMat(mulMat(invMat(now), world), invMat(own));
-  keying(layer, t, () => reframe(layer, frame, shownPlace(layer, t), t));
+  keying(layer, t, () => {
+    reframeInherited(layer, frame, t);
+    reframe(layer, frame, shownPlace(layer, t), t);
+  });
 }

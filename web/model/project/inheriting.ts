@@ -82,7 +82,7 @@ function parentsAbove(layer: Layer, t: number): Layer[] {
 
 function takeKeys(layer: Layer, all: readonly Inheritance[]): void {
   for (const { own, keys } of all) layer.keys[own] = keys.map((key) => ({ ...key, id: newId("k") }));
-  if (all.length) reframed.each((one) => one.inherited?.(layer, all));
+  if (all.length) reframed.each((one) => one.gotKeys?.(layer, all));
 }
 
 /**

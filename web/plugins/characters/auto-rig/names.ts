@@ -45,6 +45,7 @@ const GUIDE = /^pivot\s*[:_-]\s*(.*)$/i;
 const SIDED = /^(.+)(l|r|left|right|trai|phai)$/;
 const LEFT = ["l", "left", "trai"];
 
+const SWITCHED = /^Đổi hình:\s*/;
 const COPY = /\s*\(\d+\)$/;
 
 const find = (table: Aliases, name: string): string | undefined =>
@@ -93,8 +94,12 @@ function partOf(name: string): PartName | null {
   return standard(`${find(LIMBS, limb) ?? find(LABELLED, limb) ?? limb}_${LEFT.includes(side) ? "L" : "R"}`);
 }
 
-/** Groups stand in front of the name; copies get a number behind it, also behind the ending of a picture's file. */
-const ownName = (name: string): string => pictureName(name.trim().replace(COPY, "")).trim().replace(COPY, "");
+/**
+ * Groups stand in front of the name, and what a layer is made of: one with several pictures of a hand is that hand.
+ * Copies get a number behind it, also behind the ending of a picture's file.
+ */
+const ownName = (name: string): string =>
+  pictureName(name.trim().replace(SWITCHED, "").replace(COPY, "")).trim().replace(COPY, "");
 
 function parseName(name: string): { part: PartName | null; guide: boolean } {
   const own = ownName(name);

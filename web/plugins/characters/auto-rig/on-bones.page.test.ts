@@ -11,14 +11,16 @@ import "../../rig/ik";
 import "../../rig/puppet";
 import "../../rig/skeleton";
 import "../motion-blocks";
+import "../switch-layer";
 import ".";
 import { beforeEach, describe, expect, test } from "vitest";
 import { App } from "../../../core/app";
+import { penOf } from "../../../core/bitmap";
 import type { Layer } from "../../../core/records";
 import { CharRig } from "../auto-rig-api";
 
 const { Project, Renderer } = App;
-const { Skeleton, MotionBlocks } = App as Required<typeof App>;
+const { Skeleton, MotionBlocks, Switch } = App as Required<typeof App>;
 
 beforeEach(() => {
   App.state.time = 0;
@@ -41,13 +43,31 @@ const PARTS: Place[] = [
   ["Đùi phải", 935, 730, 40, 130],
 ];
 
+type Painted = [name: string, x: number, y: number];
+const HANDS: Painted[] = [
+  ["Bàn tay trái", 1040, 665],
+  ["Nắm tay", 1045, 668],
+];
+const MOUTHS: Painted[] = [
+  ["Nghỉ", 960, 400],
+  ["A", 962, 398],
+];
+
+/** A drawing as large as the picture, with a small box around a point. */
+function sheet([name, x, y]: Painted): Layer {
+  const layer = Project.addLayer("drawing", { select: false, start: 0, dur: 10, name });
+  penOf(layer.rt.canvas!).fillRect(x - 15, y - 15, 30, 30);
+  return layer;
+}
+
 /** A rigged figure that walks for four seconds and waves from the second one on. */
-function walker(): Layer[] {
-  const parts = PARTS.map(([name, x, y, w, h]) => {
+function walker(more: readonly Painted[] = []): Layer[] {
+  const parts = PARTS.filter(([name]) => !more.some(([own]) => own === name)).map(([name, x, y, w, h]) => {
     const layer = Project.addLayer("solid", { select: false, start: 0, dur: 10 });
     Object.assign(layer.data, { w, h });
     return Object.assign(layer, { name, pos: [x, y] });
   });
+  parts.push(...more.map(sheet));
   CharRig.rig({ skeleton: "real" });
   App.setSelection([]);
   CharRig.applyMotion!(CharRig.findChar()!, { motion: "walk", t0: 0, duration: 4, arm: "L" });
@@ -144,5 +164,40 @@ describe("rigging a figure again leaves its picture and its motions", () => {
     // Motions go where the parts hang, or they would take the figure apart or move nothing.
     const s = App.project.layers.find(({ type }) => type === "skeleton");
     expect(CharRig.moverOf(CharRig.findChar()!).skel).toBe(s);
+  });
+});
+
+describe("pictures of a moving figure that become one switched layer", () => {
+  /** Where the middle of a picture's paint is seen, also through the layer that shows it. */
+  const placeOf = ([name, x, y]: Painted) => {
+    const host = App.project.layers.find(({ type }) => type === "switch");
+    const inner = host && Switch.inner(host)!;
+    const centre = (layer: Layer, t: number) => Renderer.toComp(layer, t, x - 960, y - 540);
+    return TIMES.map((t) => {
+      if (!inner) return centre(App.project.layers.find((layer) => layer.name === name)!, t);
+      const kid = inner.layers.find((layer) => layer.name === name)!;
+      const at = Renderer.within({ cur: inner }, () => centre(kid, t));
+      return Renderer.toComp(host, t, at.x - inner.comp.width / 2, at.y - inner.comp.height / 2);
+    });
+  };
+
+  test.each([
+    ["mouths", "without bones", MOUTHS],
+    ["mouths", "on bones", MOUTHS],
+    ["hands", "without bones", HANDS],
+    ["hands", "on bones", HANDS],
+  ])("%s %s go on moving as before, and nothing else does", async (_, bones, pictures) => {
+    const parts = walker(pictures);
+    const others = parts.filter(({ name }) => !pictures.some(([own]) => own === name));
+    if (bones === "on bones") onBones();
+    App.state.time = 2.2;
+    const before = [...seen(others), ...pictures.map(placeOf).map((places) => places.map((one) => [one]))];
+    App.setSelection(pictures.map(([name]) => App.project.layers.find((layer) => layer.name === name)!.id));
+    const host = (await Switch.fromSelection())!;
+    expect(Switch.kids(host).map(({ name }) => name)).toEqual(pictures.map(([name]) => name));
+    const after = [...seen(others), ...pictures.map(placeOf).map((places) => places.map((one) => [one]))];
+    expect(apart(after, before)).toBeLessThan(0.3);
+    App.setSelection([]);
+    expect(CharRig.findChar()!.parts["ban_tay_L"]?.id).toBe(pictures === HANDS ? host.id : parts[5]!.id);
   });
 });

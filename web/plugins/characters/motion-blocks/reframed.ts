@@ -114,7 +114,7 @@ reframed.add({
   id: "motion-blocks",
   keepsApart: (parents) =>
     parents.some(({ keys }) => Object.values(keys).some((list) => list.some(({ mb }) => mb))),
-  inherited(layer, all) {
+  gotKeys(layer, all) {
     for (const one of all) spread(layer, one);
   },
   run(layer, frame) {

@@ -1,9 +1,14 @@
 import { App } from "../../../core/app";
 import { union } from "../../../core/box";
 import { pictureName } from "../../../core/formats";
-import type { MediaItem } from "../../../core/records";
+import { invMat, mulMat } from "../../../core/geometry";
+import type { Layer, Matrix, MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
+import { Renderer } from "../../../engine/renderer/api";
+import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { Project } from "../../../model/project/api";
+import { momentFor } from "../../../model/project/carriers";
+import { standAt } from "../../../model/project/hanging";
 import { UI } from "../../../ui/api";
 import {
   Switch,
@@ -11,24 +16,51 @@ import {
   type SwitchData,
   type SwitchFrame,
   type SwitchOptions,
+  switchData,
 } from "../switch-layer-api";
-import { carrierOf, hangOn } from "./carrier";
 import { STEP } from "./from-selection";
 import { natural } from "./names";
+import { leaderOf, noteStead, takePlace } from "./stead";
 
 const SHORTEST = 0.5;
 /** New pictures take at most so much of the composition. */
 const PART = 0.9;
 const PICTURE = /\.(png|jpe?g|webp|gif|bmp)$/i;
 
-function addSwitch(data: SwitchData, pos: [number, number], options: SwitchOptions) {
-  const { name = "Đổi hình", start, dur, index } = options;
+/** The layers that show these pictures already: single mouths of a figure, in whose place the new layer comes. */
+function shownAlready(data: SwitchData): Layer[] {
   const media = new Set(data.items.map(({ mediaId }) => mediaId));
-  const shown = App.project.layers.filter((one) => media.has(one.data.mediaId));
+  const { time } = App.state;
+  return App.project.layers
+    .filter((layer) => media.has(layer.data.mediaId))
+    .filter((layer) => Media.get(layer.data.mediaId)?.psd || Renderer.carriersOf(layer, time).length);
+}
+
+/** Lays the picture that another layer shows right on that one, however it has been moved, turned and scaled. */
+function layOn(layer: Layer, other: Layer, t: number): void {
+  const item = switchData(layer).items.find(({ mediaId }) => mediaId === other.data.mediaId)!;
+  const { dx = 0, dy = 0, k = 1 } = item;
+  const picture: Matrix = [k || 1, 0, 0, k || 1, dx, dy];
+  withoutAutoKey(() => standAt(layer, mulMat(Renderer.worldMatrix(other, t), invMat(picture)), t));
+}
+
+function replace(layer: Layer, shown: readonly Layer[]): void {
+  const leader = leaderOf(shown, App.state.time);
+  const t = momentFor(leader, null);
+  layOn(layer, leader, t);
+  takePlace(layer, noteStead(leader, t));
+  for (const one of shown) one.visible = false;
+}
+
+function addSwitch(data: SwitchData, pos: [number, number], options: SwitchOptions) {
+  const shown = shownAlready(data);
+  const from = shown.length ? Math.min(...shown.map((one) => one.start)) : undefined;
+  const above = shown.length ? App.project.layers.indexOf(shown[0]!) : undefined;
+  const { name = "Đổi hình", start = from, dur, index = above } = options;
   const layer = Project.addLayer("switch", { name, data, start, index });
   layer.dur = dur ?? Math.max(SHORTEST, App.project.comp.duration - layer.start);
   Object.assign(layer, { pos, scale: [100, 100], rotation: 0 });
-  hangOn(layer, carrierOf(shown, App.state.time));
+  if (shown.length) replace(layer, shown);
   return layer;
 }
 

@@ -4,12 +4,14 @@ import { minus, type Pair } from "../../../core/geometry";
 import { reasonOf } from "../../../core/reasons";
 import type { CompData, Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
+import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
+import { leaveCarriers, momentFor } from "../../../model/project/carriers";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { Switch, type SwitchApi, switchData } from "../switch-layer-api";
-import { carrierOf, hangOn } from "./carrier";
+import { leaderOf, noteStead, stopMoving, takePlace } from "./stead";
 import { tightFrame, widened } from "./tight-frame";
 
 export const STEP = "Tạo lớp đổi hình";
@@ -84,19 +86,41 @@ function convert(host: Layer, child: CompData, { x0, y0, x1, y1 }: Box): void {
   Project.ensureRt(host);
 }
 
-function gather(sources: Layer[], t: number): Layer | null {
+/** What hangs on the pictures, but is none. */
+const hungOn = (sources: readonly Layer[]): Layer[] =>
+  App.project.layers.filter(
+    (layer) => !sources.includes(layer) && sources.some(({ id }) => id === layer.parent),
+  );
+
+/** The pictures leave whatever carries them: the new layer hangs there instead, and takes them along. */
+function release(sources: readonly Layer[], t: number): void {
+  const isParted = (_: Layer, carrier: Layer) => !sources.includes(carrier);
+  withoutAutoKey(() => leaveCarriers(sources, { isParted, motion: false, t }));
+  for (const layer of sources.filter(({ type }) => type === "shape"))
+    for (const { id, store } of App.Shape?.groupList(layer) ?? [])
+      if (store.bone) App.Skeleton?.detachGroup(layer, id, t);
+}
+
+function gather(sources: Layer[], now: number): Layer | null {
+  const leader = leaderOf(sources, now);
+  const t = momentFor(leader, null);
   const frame = frameAround(sources, t);
-  const carrier = carrierOf(sources, t);
+  const stead = noteStead(leader, t);
+  const isPart = Boolean(leader.rig?.part);
+  const hung = hungOn(sources);
   return App.edit(STEP, () => {
     const name = `Đổi hình: ${sources[0]!.name}`;
+    if (isPart) stopMoving(leader, t);
+    release(sources, t);
+    withoutAutoKey(() => leaveCarriers(hung, { motion: false, t }));
     const host = Project.precompose(sources, name);
     const child = Project.getCompData(host?.data.compId);
     if (!host || !child) return null;
     host.name = name;
     arrange(child, frame, t - host.start);
     convert(host, child, frame);
-    hangOn(host, carrier);
-    // A skeleton that came along may lie below the lowest picture.
+    takePlace(host, stead, { moving: isPart });
+    for (const layer of hung) withoutAutoKey(() => Project.setParent(layer, host));
     switchData(host).index = Math.max(0, Switch.kids(host).indexOf(sources[0]!));
     Switch.syncItems(host);
     App.setSelection([host.id]);
