@@ -187,6 +187,10 @@ export function closeFiles(): () => void {
   };
 }
 
+App.on("layer:left", ({ video }) => {
+  if (video) for (const known of [open, waiting, resting]) known.delete(video);
+});
+
 App.on("media:released", () => {
   const heard = [...sounds].flatMap((known) => known.deref() ?? []);
   for (const element of [...open.keys(), ...waiting.keys(), ...resting, ...heard]) {

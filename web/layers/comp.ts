@@ -50,6 +50,11 @@ function overhang(layer: Layer, child: CompData, t: number): number {
   return util.clamp(Math.ceil(beyond), 0, Math.max(width, height));
 }
 
+App.on("layer:left", (rt) => {
+  delete rt.cv;
+  delete rt.cvInner;
+});
+
 layerTypes.add({
   id: "comp",
   label: "Bố cục lồng",
@@ -70,10 +75,6 @@ layerTypes.add({
     const child = compIn(layer);
     layer.name = child?.comp.name ?? "Bố cục";
     layer.dur = child?.comp.duration ?? 5;
-  },
-
-  init(layer) {
-    layer.rt.cv = document.createElement("canvas");
   },
 
   getSize(layer, t) {

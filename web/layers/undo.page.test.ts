@@ -3,6 +3,7 @@ import "../model";
 import "../engine";
 import ".";
 import { beforeEach, expect, test, vi } from "vitest";
+import songUrl from "../../tests/media/song.mp3?url";
 import { App } from "../core/app";
 import { cropOf } from "../core/bitmap";
 import type { MediaItem } from "../core/records";
@@ -106,4 +107,35 @@ test("a clip that comes back after a save shows its medium at the new address", 
   const canvas = filled("#000", 16, 16);
   App.Renderer.render(canvas.getContext("2d")!, 0);
   expect([...canvas.getContext("2d")!.getImageData(4, 2, 1, 1).data]).toEqual([255, 0, 0, 255]);
+});
+
+test("the player of a deleted clip waits for an undo, but not for long; a later undo brings a new one", () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const item: MediaItem = {
+    ...{ id: "m1", name: "a.mp3", kind: "audio", file: new File([], "a.mp3"), url: songUrl },
+    ...{ size: 0, width: 0, height: 0, duration: 3 },
+  };
+  Media.items.set("m1", item);
+  const { id } = Project.addMedia(item)!;
+  const remove = () => App.edit("Xóa", () => Project.removeLayers([id]));
+  const heard = () => {
+    const layer = App.getLayer(id)!;
+    App.Engine.ensureAudio(layer);
+    return { player: layer.rt.audio!, gain: layer.rt.gain! };
+  };
+  const first = heard();
+  const cut = vi.spyOn(first.gain, "disconnect");
+  remove();
+  expect(cut).toHaveBeenCalled();
+  History.undo();
+  expect(heard().player).toBe(first.player);
+  expect(heard().gain).not.toBe(first.gain);
+  remove();
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
+  expect(first.player.hasAttribute("src")).toBe(false);
+  History.undo();
+  expect(heard().player).not.toBe(first.player);
+  expect(heard().player.src).toContain("song");
+  expect(heard().gain).toBeInstanceOf(GainNode);
 });

@@ -4,6 +4,7 @@ import { Project } from "../../model/project/api";
 import { firstInput } from "../../ui/first-input";
 import { Media } from "../media/api";
 import { Engine, type EngineApi } from "./api";
+import { noteInput, rests, use } from "./rest";
 
 /** Elements whose refusal was already reported; wiring is tried again on every frame. */
 const refused = new WeakSet<HTMLMediaElement>();
@@ -32,6 +33,7 @@ export const audio = {
     if (Engine.actx) return Engine.actx;
     const context = new AudioContext();
     Engine.actx = context;
+    use();
     Engine.master = context.createGain();
     Engine.master.connect(context.destination);
     Engine.dest = context.createMediaStreamDestination();
@@ -44,7 +46,10 @@ export const audio = {
   resumeAudio(gesture) {
     const { actx } = Engine;
     if (!actx) return;
-    if (actx.state !== "running" && actx.state !== "closed") actx.resume().catch(() => {});
+    // Of a context that is about to rest the state still says that it runs.
+    const isStill = rests() || actx.state !== "running";
+    use();
+    if (isStill && actx.state !== "closed") actx.resume().catch(() => {});
     if (gesture && !Engine._unlocked) unlock(actx);
   },
 
@@ -85,7 +90,17 @@ export const audio = {
   },
 } satisfies Partial<EngineApi>;
 
+/** The browser keeps something of every node until its context is closed; all players are gone now. */
+App.on("media:released", () => {
+  Engine.actx?.close().catch(() => {});
+  delete Engine.actx;
+  delete Engine.master;
+  delete Engine.dest;
+  Engine._unlocked = false;
+});
+
 function onGesture(): void {
+  if (rests()) return;
   if (!Engine.actx) {
     if (!Media._isIOS() || !Engine.hasAudioLayers()) return;
     try {
@@ -100,6 +115,8 @@ function onGesture(): void {
 /** Keeps the sound alive through what the platform does to it. */
 export function watchPage(): void {
   firstInput.add({ id: "sound", events: ["touchend", "pointerup", "click", "keydown"], see: onGesture });
+  const events = ["pointermove", "pointerdown", "wheel", "keydown"] as const;
+  firstInput.add({ id: "sound-rest", events, see: noteInput });
   document.addEventListener("visibilitychange", () => {
     if (!document.hidden) Engine.resumeAudio(false);
   });

@@ -13,6 +13,8 @@ interface Course {
   /** Where it was sent, until it runs on from there. */
   goal: number | null;
   tries: number;
+  /** It has to open its file first, and then runs late by as long as that takes. */
+  opens?: boolean;
 }
 
 const courses = new WeakMap<HTMLMediaElement, Course>();
@@ -43,7 +45,8 @@ function send(element: HTMLMediaElement, course: Course, target: number, pace: n
 function arrive(element: HTMLMediaElement, course: Course, target: number, pace: number): void {
   if (isGoing(element) || element.currentTime < course.goal! + RUNS) return;
   const behind = (target - element.currentTime) / pace;
-  lag = util.clamp(lag + behind / 2, 0, LONGEST_LAG);
+  if (!course.opens) lag = util.clamp(lag + behind / 2, 0, LONGEST_LAG);
+  course.opens = false;
   course.goal = null;
   if (Math.abs(behind) < MISSED || ++course.tries >= TRIES) return;
   send(element, course, target, pace, false);
@@ -61,8 +64,11 @@ export function follows(element: HTMLMediaElement, target: number, speed: number
   course.origin = origin;
   const pace = speed * Engine.rate;
   const isNew = began < lag;
-  if (element.paused) course.goal = null;
-  else if (jumps && Math.abs(target - element.currentTime) > JUMP * speed) {
+  if (element.paused) {
+    course.opens = element.readyState < 3 && !isNew;
+    course.goal = course.opens ? target : null;
+    course.tries = 0;
+  } else if (jumps && Math.abs(target - element.currentTime) > JUMP * speed) {
     course.tries = isNew ? TRIES : 0;
     send(element, course, target, pace, isNew);
   } else if (course.goal !== null) arrive(element, course, target, pace);

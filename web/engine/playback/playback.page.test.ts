@@ -403,3 +403,24 @@ describe("sound", () => {
     expect(Engine.hasAudioLayers()).toBe(false);
   });
 });
+
+test("the sound context rests where nothing plays, and playback begins as soon as it runs again", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  open([clip("a")]);
+  Engine.play();
+  Engine.pause();
+  const { state } = App;
+  const context = Engine.actx!;
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
+  await expect.poll(() => context.state).toBe("suspended");
+  state.time = 0;
+  Engine.play();
+  pass(0.1);
+  expect(state.time).toBe(0);
+  await expect.poll(() => context.state).toBe("running");
+  pass(0.1);
+  pass(0.1);
+  expect(state.time).toBeCloseTo(0.1);
+  Engine.pause();
+});

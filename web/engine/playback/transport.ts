@@ -11,6 +11,7 @@ import { hand } from "../seeking";
 import { Engine, type EngineApi, playSteps } from "./api";
 import { hold, isHeld, isImpatient, letRun } from "./held";
 import { giveUpMarked } from "./marked";
+import { wakes } from "./rest";
 import { isNextReady, stop } from "./sync";
 
 function setPlaying(on: boolean): void {
@@ -42,10 +43,12 @@ function start(): void {
   Engine.scheduleGains();
 }
 
+const isReady = (): boolean => isNextReady() && !wakes();
+
 /** Moves the playhead with the clock; false when playback has just ended. */
 function advance(): boolean {
   if (isHeld()) {
-    if (isImpatient() || isNextReady()) start();
+    if (isImpatient() || isReady()) start();
     return true;
   }
   const t = Engine._t0 + ((performance.now() - Engine._wall0) / 1000) * Engine.rate;
@@ -234,7 +237,7 @@ export const transport = {
     const atEnd = App.state.time >= Engine.maxTime() - 0.000001;
     setPlaying(true);
     if (atEnd) App.state.time = 0;
-    if (Engine.exporting || isNextReady()) start();
+    if (Engine.exporting || isReady()) start();
     else hold();
     App.emit("play:state", { playing: true });
   },

@@ -84,6 +84,8 @@ function drawNotice(ctx: CanvasRenderingContext2D, layer: Layer, { w, h }: Layer
   ctx.fillText(text, 0, 0, w);
 }
 
+App.on("layer:left", (rt) => void delete rt.lastReversed);
+
 layerTypes.add({
   id: "video",
   label: "Video",

@@ -42,6 +42,11 @@ async function hold(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
   showNew(rt);
 }
 
+App.on("layer:left", (rt) => {
+  rt.held?.picture.close();
+  delete rt.held;
+});
+
 async function correct(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
   const rests = () => rt.video === video && video.paused && !video.seeking && !video.error;
   if (!rests() || rt.revReady?.() || !(await showsWrong(video)) || !rests()) return;

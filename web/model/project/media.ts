@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import type { Layer } from "../../core/records";
+import type { Layer, LayerRuntime } from "../../core/records";
 import { History } from "../history/api";
 import { type RefVisitor, refs } from "../refs";
 import { Project, type ProjectApi } from "./api";
@@ -8,10 +8,15 @@ declare module "../../core/events" {
   interface Events {
     /** A project is closed: no medium of it is needed any more, also not those of layers in undo steps. */
     "media:released": undefined;
+    /**
+     * The layer of this runtime part is in the document no longer. An undo may bring both back: whoever keeps something
+     * there that can be made again gives it back now.
+     */
+    "layer:left": LayerRuntime;
   }
 }
 
-const element = (layer: Layer) => layer.rt?.video ?? layer.rt?.audio;
+const element = (rt: LayerRuntime | undefined) => rt?.video ?? rt?.audio;
 
 /** Letting go of a medium must never stop what comes after it. */
 function quietly(...steps: (() => void)[]): void {
@@ -24,22 +29,59 @@ function quietly(...steps: (() => void)[]): void {
   }
 }
 
-/** Gives back the decoder and the audio nodes, of which some devices have few. */
-function release(layer: Layer): void {
-  const { rt } = layer;
-  if (!rt) return;
-  const media = element(layer);
+/** It is heard no more, and its way to the speakers costs nothing. */
+function silence(rt: LayerRuntime): void {
   quietly(
+    () => element(rt)?.pause(),
     () => rt.gain?.disconnect(),
     () => rt.src?.disconnect(),
-    () => media?.pause(),
+  );
+  delete rt.gain;
+}
+
+/** Gives back the decoder and the audio nodes, of which some devices have few. */
+function release(rt: LayerRuntime | undefined): void {
+  if (!rt) return;
+  const media = element(rt);
+  silence(rt);
+  quietly(
     () => media?.removeAttribute("src"),
     () => media?.removeAttribute("data-src"),
     () => media?.load(),
   );
-  delete rt.gain;
   delete rt.src;
 }
+
+/** What was deleted by mistake comes back with the next key: for so many milliseconds its player stays ready. */
+const READY_FOR = 10_000;
+/** The runtime parts of the document's layers when it was looked at last. */
+let present = new Set<LayerRuntime>();
+
+function leave(rt: LayerRuntime): void {
+  App.emit("layer:left", rt);
+  if (!element(rt)) return;
+  release(rt);
+  delete rt.video;
+  delete rt.audio;
+  // A layer that comes back gets a new one.
+  rt._ok = false;
+}
+
+/**
+ * Finds the layers that have left the document, whoever has taken them out. Undo steps hold their runtime parts: players
+ * there would cost as much as those in use.
+ */
+function lookThrough(): void {
+  const before = present;
+  present = new Set(Project.allLayers().map(({ rt }) => rt));
+  const gone = [...before].filter((rt) => !present.has(rt));
+  if (!gone.length) return;
+  gone.forEach(silence);
+  setTimeout(() => gone.filter((rt) => !present.has(rt)).forEach(leave), READY_FOR);
+}
+App.on("project:changed", ({ structure, reset }) => {
+  if (structure || reset) lookThrough();
+});
 
 /**
  * The ids of the media that the layer's runtime part is made from. Types that save from their runtime part, such as
@@ -67,7 +109,7 @@ export const mediaAddresses = (layer: Layer): string =>
 
 /** Empties the runtime part in place: undo steps hold the same one and must find the new medium in it. */
 export function emptyRt(layer: Layer): void {
-  release(layer);
+  release(layer.rt);
   const rt = (layer.rt ??= {}) as Record<string, unknown>;
   for (const entry of Object.keys(rt)) delete rt[entry];
 }
@@ -80,7 +122,7 @@ function rebuild(layer: Layer): void {
 /** Media elements of the layers. */
 export const media = {
   _pauseLayer(layer: Layer): void {
-    const playing = element(layer);
+    const playing = element(layer.rt);
     if (playing && !playing.paused) quietly(() => playing.pause());
   },
 
@@ -89,7 +131,7 @@ export const media = {
   },
 
   _releaseAll(): void {
-    for (const layer of Project.allLayers()) release(layer);
+    for (const { rt } of Project.allLayers()) release(rt);
     App.emit("media:released");
   },
 
