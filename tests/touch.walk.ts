@@ -11,7 +11,7 @@ const PEN = { pointerType: "pen", button: "left", buttons: 1, clickCount: 1, for
 let app: Driver;
 
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
-const send = (type: "touchStart" | "touchMove" | "touchEnd", ...places: Place[]) =>
+const send = (type: "touchStart" | "touchMove" | "touchEnd" | "touchCancel", ...places: Place[]) =>
   app.cdp.send("Input.dispatchTouchEvent", { type, touchPoints: places.map((at, id) => ({ ...at, id })) });
 const by = ({ x, y }: Place, dx: number, dy = 0) => ({ x: x + dx, y: y + dy });
 const release = async () => {
@@ -143,6 +143,72 @@ test("fingers draw until a pen comes, pinch without leaving a mark, and undo by 
   await release();
   expect(await app.text(".menu-popup")).toContain("Lớp đang chọn");
   await app.keys("Escape");
+});
+
+test("what the system interrupts ends where it was as one step; what a hand has drawn goes", async () => {
+  const at = await app.at(700, 500);
+  const interrupted = async (from: Place) => {
+    await send("touchStart", from);
+    for (const dx of [20, 40, 60]) await send("touchMove", by(from, dx));
+    await send("touchCancel");
+    await wait(30);
+  };
+  await interrupted(at);
+  const drawn = ["Thêm", "Nét cọ"];
+  expect(await app.steps()).toEqual(drawn);
+  expect(await app.colours([700, 500])).not.toEqual(["#000000"]);
+  const clip = await middle(".tl-bar");
+  await interrupted(clip);
+  expect(await app.steps()).toEqual([...drawn, "Dời clip"]);
+
+  // A hand lies down for its first stroke with the pen. Some systems take it away themselves then.
+  for (const taken of [false, true]) {
+    await app.load();
+    await app.eval(() => {
+      const { App } = window;
+      App.edit("Thêm", () => App.Project.addLayer("drawing"));
+      App.setTool("brush");
+    });
+    await send("touchStart", at);
+    await wait(400);
+    if (taken) await send("touchCancel");
+    await stroke(by(at, 0, 60));
+    if (!taken) await release();
+    expect(await app.steps()).toEqual(drawn);
+  }
+});
+
+test("neither wheel nor keys move the picture under a pen that draws", async () => {
+  const at = await app.at(700, 500);
+  const before = await view();
+  await pen("mousePressed", at);
+  await pen("mouseMoved", by(at, 40));
+  for (const ctrlKey of [true, false])
+    await app.eval((held) => {
+      const wheel = { deltaX: 30, deltaY: 90, ctrlKey: held, cancelable: true };
+      window.App.Viewer.overlay!.dispatchEvent(new WheelEvent("wheel", wheel));
+    }, ctrlKey);
+  await app.keys("=", "Alt+1");
+  expect(await view()).toEqual(before);
+  await pen("mouseReleased", by(at, 40));
+  await app.keys("=");
+  expect((await view()).zoom).toBeCloseTo(before.zoom * 1.25);
+});
+
+test("on an upright tablet the fitted picture lies beside the keys and the buttons of the drawers", async () => {
+  const place = async () => {
+    const [{ x: left }, { x: right }] = [await app.at(0, 0), await app.at(1920, 0)];
+    return { left, right };
+  };
+  const box = async (panel: string) => (await app.page.locator(panel).boundingBox())!;
+  await app.page.setViewportSize({ width: 820, height: 1180 });
+  const keys = await box(".svl-mods");
+  await expect.poll(async () => (await place()).left).toBeGreaterThan(keys.x + keys.width);
+  expect((await place()).right).toBeLessThan((await box(".svl-rail")).x);
+  // What goes leaves its room to the picture.
+  await press(".svl-mod-hide");
+  expect((await place()).left).toBeLessThan(keys.x + keys.width);
+  await app.page.setViewportSize({ width: 1180, height: 820 });
 });
 
 test("a key on the screen counts for the next press, for all of them when locked, and never for its own controls", async () => {

@@ -79,8 +79,9 @@ export interface ToolEvent {
 }
 
 /**
- * Why a drag ends before the pointer is released. After "cancel" (Escape or a lost pointer) its changes are undone.
- * After "interrupt" (another tool, undo or another document) they are kept as an undo step.
+ * Why a drag ends before the pointer is released. After "cancel" (Escape, or a finger that scrolls or rests) its changes
+ * are undone. After "interrupt" (another tool, undo, another document, or the system takes the pointer away) they are
+ * kept as an undo step.
  */
 export type DragBreak = "cancel" | "interrupt";
 

@@ -40,8 +40,8 @@ beforeEach(() => {
 test.each<[string, DragEnding, () => void]>([
   ["letting go", "release", () => send("pointerup")],
   ["Escape", "cancel", () => window.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }))],
-  ["a lost pointer", "cancel", () => send("pointercancel")],
-  ["a lost capture", "cancel", () => send("lostpointercapture")],
+  ["a browser that scrolls with the finger", "cancel", () => send("pointercancel")],
+  ["a lost capture", "interrupt", () => send("lostpointercapture")],
   ["another tool, undo or another document", "interrupt", () => App.emit("drag:interrupt")],
   ["exchanged layers", "interrupt", () => exchange("comp:changed")],
   ["exchanged layers", "interrupt", () => exchange("project:changed")],
@@ -54,6 +54,18 @@ test.each<[string, DragEnding, () => void]>([
   send("pointerup");
   App.emit("drag:interrupt");
   expect([seen, dragNumber()]).toEqual([["move", how], 0]);
+});
+
+test("what the system interrupts ends where it was, also after one motion where the browser can't scroll", () => {
+  follow();
+  for (const type of ["pointermove", "pointermove", "pointercancel"]) send(type);
+  expect(seen).toEqual(["move", "move", "interrupt"]);
+  seen = [];
+  holder.style.touchAction = "none";
+  follow();
+  for (const type of ["pointermove", "pointercancel"]) send(type);
+  expect(seen).toEqual(["move", "interrupt"]);
+  holder.style.touchAction = "";
 });
 
 test("a hand beside the pen begins no drag; the same pointer pressed again ends the one whose release was lost", () => {

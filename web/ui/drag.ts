@@ -42,6 +42,18 @@ function watchLayers(): () => boolean {
   return () => App.project.comps.get(openId)?.layers !== layers;
 }
 
+/** Ends the drag of this pointer, if there is one, and undoes what the drag has changed. */
+export function cancelDrag(pointerId: number): void {
+  if (running?.press.pointerId === pointerId) running.stop("cancel");
+}
+
+/** Whether the browser may scroll the page with a finger that was pressed on this element. */
+function canScroll(target: EventTarget | null): boolean {
+  for (let at = target instanceof Element ? target : null; at; at = at.parentElement)
+    if (getComputedStyle(at).touchAction === "none") return false;
+  return true;
+}
+
 /**
  * Makes `press` the current drag; only one drag can run at a time. Escape, undo, a change of tool and opening
  * another document interrupt the drag and call `broken`.
@@ -112,6 +124,7 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
   const listening = new AbortController();
   const { signal } = listening;
   let moved = false;
+  let motions = 0;
 
   const finish = (how: DragEnding) => {
     if (signal.aborted) return;
@@ -131,6 +144,7 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
     holder.style.cursor = getComputedStyle(press.target as Element).cursor;
   };
   const move = (event: PointerEvent) => {
+    motions++;
     const [dx, dy] = [event.clientX - press.clientX, event.clientY - press.clientY];
     if (!moved && (follower.begins?.(dx, dy) ?? true)) begin();
     if (moved) follower.move?.(event);
@@ -141,7 +155,10 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
 
   const release = holdDrag(press, finish);
   if (!release) return;
-  const cancel = ours(() => finish("cancel"));
+  const interrupt = ours(() => finish("interrupt"));
+  // A browser that scrolls the page cancels the pointer after its first motion: then nothing was dragged. A later
+  // cancellation comes from the system, for example because a call arrives.
+  const lose = ours(() => finish(motions < 2 && canScroll(press.target) ? "cancel" : "interrupt"));
   const options = { capture: true, signal };
   window.addEventListener("pointermove", ours(move), options);
   window.addEventListener(
@@ -149,10 +166,10 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
     ours(() => finish("release")),
     options,
   );
-  window.addEventListener("pointercancel", cancel, options);
+  window.addEventListener("pointercancel", lose, options);
   // Touch presses are captured by the pressed element first. When a child of `holder` loses the capture to
   // `holder`, the drag goes on.
-  holder.addEventListener("lostpointercapture", (event) => event.target === holder && cancel(event), {
+  holder.addEventListener("lostpointercapture", (event) => event.target === holder && interrupt(event), {
     signal,
   });
   // A mouse is captured only once it drags, so that plain clicks reach the pressed element.

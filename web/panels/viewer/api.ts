@@ -1,9 +1,16 @@
 import { App } from "../../core/app";
+import type { Box } from "../../core/box";
 import type { PressOwner, ToolDef, ToolEvent } from "../../core/defs";
 import type { Point } from "../../core/geometry";
 import { OrderedList } from "../../core/ordered";
 import type { ViewerApi } from "../../core/ports";
 import type { Composition, Matrix } from "../../core/records";
+
+/** Something that floats over the stage, by the edge from which it takes room, and its box in pixels of the stage. */
+export interface Floating {
+  edge: "top" | "left" | "right";
+  box: Box;
+}
 
 export type InputKind = "down" | "move" | "up" | "cancel";
 
@@ -31,8 +38,8 @@ declare module "../../core/ports" {
     inputHook: ((kind: InputKind, event: PointerEvent) => boolean) | null;
     /** Virtual modifier keys. */
     mods: { shift: boolean; alt: boolean; ctrl: boolean } | null;
-    /** How far down the stage something that floats over it reaches; a fitted picture begins below. */
-    coveredTop: (() => number) | null;
+    /** What floats over the stage; a fitted picture stands beside. */
+    floating: (() => Floating[]) | null;
     /** The temporary hand is held. */
     tempPan: boolean;
     stage?: HTMLElement;
@@ -67,6 +74,8 @@ declare module "../../core/ports" {
     _up(event: PointerEvent): void;
     /** Breaks off the drag under way: its owner takes back what it did. */
     _cancel(): void;
+    /** Ends the drag under way where it is, as when the system takes the pointer away. */
+    _interrupt(): void;
     /** Somebody holds a press that may change the composition. */
     toolActive(): boolean;
     /** Moves the view with the pointer, from this press on. */
@@ -100,7 +109,7 @@ const start = {
   curComp: null,
   inputHook: null,
   mods: null,
-  coveredTop: null,
+  floating: null,
   tempPan: false,
 } satisfies Partial<ViewerApi>;
 

@@ -7,6 +7,7 @@ import { UI } from "../../ui/api";
 import { holdDrag } from "../../ui/drag";
 import { inOrder, isBusy } from "../../ui/input-order";
 import { type InputKind, Viewer } from "./api";
+import { fitLate } from "./view";
 
 /** Displaced samples further away than this are moved under the pointer. */
 const DISPLACED = 0.75;
@@ -70,6 +71,7 @@ function letGo(use: (owner: PressOwner) => void): void {
   if (!ended) return;
   ended.release();
   use(ended.owner);
+  fitLate();
   Viewer.drawOverlay();
 }
 
@@ -137,6 +139,7 @@ export const input = {
 
   _up: (event) => letGo((owner) => owner.up?.(Viewer._mkEvent(event))),
   _cancel: () => letGo((owner) => owner.end?.("cancel")),
+  _interrupt: () => letGo((owner) => owner.end?.("interrupt")),
 } satisfies Partial<ViewerApi>;
 
 function openMenu(event: MouseEvent): void {
@@ -180,7 +183,7 @@ function inLine(event: PointerEvent, kind: InputKind, run: () => void): void {
 
 /** Listens on the overlay; the input hook is offered every event first. */
 export function listen(overlay: HTMLCanvasElement): void {
-  const follow = (name: string, kind: InputKind, route: "_down" | "_move" | "_up" | "_cancel") => {
+  const follow = (name: string, kind: InputKind, route: "_down" | "_move" | "_up" | "_interrupt") => {
     overlay.addEventListener(name, (given) => {
       const event = given as PointerEvent;
       if (Viewer.inputHook?.(kind, event)) return;
@@ -193,10 +196,10 @@ export function listen(overlay: HTMLCanvasElement): void {
   follow("pointerdown", "down", "_down");
   follow("pointermove", "move", "_move");
   follow("pointerup", "up", "_up");
-  follow("pointercancel", "cancel", "_cancel");
+  follow("pointercancel", "cancel", "_interrupt");
   overlay.addEventListener("lostpointercapture", (event) => {
     // The release will go elsewhere, for example because the panel was moved.
-    if (event.pointerId === held?.pointerId) Viewer._cancel();
+    if (event.pointerId === held?.pointerId) Viewer._interrupt();
   });
   overlay.addEventListener("pointerleave", () => {
     Viewer.pointer = null;

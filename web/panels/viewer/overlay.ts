@@ -172,6 +172,8 @@ export function drawOverlay(): void {
   sizeOverlay();
   ctx.setTransform(devicePixelRatio, 0, 0, devicePixelRatio, 0, 0);
   ctx.clearRect(0, 0, Viewer.stageW, Viewer.stageH);
+  // Outlined letters and sharp turns of paths would grow spikes.
+  ctx.lineJoin = "round";
   overlayPainters.each((painter) => {
     ctx.save();
     try {

@@ -1,22 +1,15 @@
 import { mulMat, type Point } from "../../core/geometry";
 import type { SavedView, ViewerApi } from "../../core/ports";
 import type { Composition, Matrix } from "../../core/records";
-import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { Viewer } from "./api";
 import { showZoom } from "./bar";
 import { fitReduced } from "./reduced";
+import { clampZoom, fittedView } from "./room";
 
-const MIN_ZOOM = 0.02;
-const MAX_ZOOM = 16;
-const MARGIN = 36;
-/** On a low stage every pixel belongs to the picture; handles beside it need this much. */
-const LEAST_MARGIN = 8;
-const LOW_STAGE = 200;
 /** A stage narrower than this is hidden or not laid out yet: its views mean nothing. */
 const SMALLEST_STAGE = 10;
 
-const clampZoom = (zoom: number) => util.clamp(zoom, MIN_ZOOM, MAX_ZOOM);
 const round = (v: number, digits: number) => Math.round(v * 10 ** digits) / 10 ** digits;
 
 function turn(x: number, y: number, degrees: number): Point {
@@ -63,6 +56,14 @@ function readView(raw: unknown): SavedView | null {
 
 /** To whole pixels of the screen, as the stage itself lies on them: between two of them a picture is blurred. */
 const onPixel = (at: number) => Math.round(at * devicePixelRatio) / devicePixelRatio;
+
+/** The picture has to be fitted once the tool at work has let go. */
+let fitsLater = false;
+
+export function fitLate(): void {
+  if (fitsLater && Viewer.fitMode) Viewer.fit();
+  fitsLater = false;
+}
 
 export const view = {
   dispComp: (): Composition => Inplace.dispComp(),
@@ -154,6 +155,11 @@ export const view = {
   },
 
   setZoom(zoom, sx = Viewer.stageW / 2, sy = Viewer.stageH / 2) {
+    // A picture that moves under the pen throws its line across.
+    if (Viewer.toolActive()) {
+      showZoom();
+      return;
+    }
     const { x, y } = Viewer._s2c(sx, sy);
     Viewer.setViewAt(zoom, Viewer.rot, x, y, sx, sy);
   },
@@ -161,19 +167,13 @@ export const view = {
   fit() {
     const comp = Viewer.dispComp();
     if (!comp || Viewer.stageW < SMALLEST_STAGE) return;
-    const side = Math.min(Viewer.stageW, Viewer.stageH);
-    const margin = Math.min(util.clamp((side - LOW_STAGE) / 6, LEAST_MARGIN, MARGIN), side / 6);
-    const top = Math.max(margin, Math.min(Viewer.coveredTop?.() ?? 0, Viewer.stageH / 3));
-    const [width, height] = [Viewer.stageW - 2 * margin, Viewer.stageH - top - margin];
-    Viewer.zoom = clampZoom(Math.min(width / comp.width, height / comp.height));
-    Viewer.panX = (Viewer.stageW - comp.width * Viewer.zoom) / 2;
-    Viewer.panY = top + (height - comp.height * Viewer.zoom) / 2;
-    Viewer.rot = 0;
-    Viewer.fitMode = true;
+    if (Viewer.toolActive()) fitsLater = true;
+    else Object.assign(Viewer, fittedView(comp), { rot: 0, fitMode: true });
     Viewer.applyView();
   },
 
   panBy(dx, dy) {
+    if (Viewer.toolActive()) return;
     Viewer.panX += dx;
     Viewer.panY += dy;
     Viewer.fitMode = false;

@@ -50,7 +50,7 @@ test.each([
 
 test.each([
   ["Escape", () => window.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }))],
-  ["a lost pointer", () => window.dispatchEvent(new PointerEvent("pointercancel"))],
+  ["a browser that scrolls with the finger", () => window.dispatchEvent(new PointerEvent("pointercancel"))],
 ])("%s takes back what a drag has changed, to the last digit", (_, give) => {
   const n = number({}, 1.25);
   n.point("pointerdown", 0);

@@ -14,8 +14,10 @@ import { openViewerMenu } from "./viewer-menu";
  */
 const TOOL_DELAY_MS = 90;
 const TOOL_MOVE_PX = 6;
-/** Milliseconds. If a second finger follows this soon, the tool's work so far was unintended. */
+/** Milliseconds. If a second finger or the pen follows this soon, the tool's work so far was unintended. */
 const UNINTENDED_MS = 300;
+/** Milliseconds. Some systems cancel the touches of a resting hand this shortly before they report the pen. */
+const PEN_FOLLOWS_MS = 100;
 const LONG_PRESS_MS = 550;
 const MAX_TAP_MOVE_PX = 9;
 const MAX_TAP_MS = 380;
@@ -34,6 +36,8 @@ interface ToolFinger {
   /** The newest undo step before the finger was pressed. */
   since: HistoryEntry | undefined;
   last: PointerEvent;
+  /** The finger has moved further than a resting hand does. */
+  moved: boolean;
 }
 
 type Timer = ReturnType<typeof setTimeout>;
@@ -44,6 +48,8 @@ const palms = new Set<number>();
 let follow: (() => void) | null = null;
 let pending: { press: PointerEvent; timer: Timer } | null = null;
 let toolFinger: ToolFinger | null = null;
+/** The last tool finger that the system has cancelled, and when. */
+let cancelledFinger: { finger: ToolFinger; time: number } | null = null;
 let longPress: Timer | undefined;
 /** A possible tap with several fingers. */
 let tap: { most: number; time: number; moved: boolean } | null = null;
@@ -58,24 +64,41 @@ function forgetPending(): void {
 function startTool(press: PointerEvent): void {
   forgetPending();
   const since = History.undoStack.at(-1);
-  toolFinger = { id: press.pointerId, time: performance.now(), since, last: press };
+  toolFinger = { id: press.pointerId, time: performance.now(), since, last: press, moved: false };
   Viewer._down(press);
 }
 
+/** Whether a finger that worked with the tool until `end` was part of a pinch or of a resting hand. */
+const isUnintended = ({ moved, time }: ToolFinger, end: number) => !moved || end - time < UNINTENDED_MS;
+
 /**
- * Ends the tool's work because a second finger or the pen was pressed. If the work has only just begun, it is
- * removed.
+ * Ends the tool's work because a second finger or the pen was pressed. Work that has only just begun, or of a finger
+ * that rested, is removed.
  */
 function stopToolFinger(): void {
   const stopped = toolFinger;
   toolFinger = null;
   if (!stopped) return;
-  if (performance.now() - stopped.time >= UNINTENDED_MS) {
+  if (!isUnintended(stopped, performance.now())) {
     Viewer._up(stopped.last);
     return;
   }
   Viewer._cancel();
   History.takeBack(stopped.since);
+}
+
+/** Ends the tool's work where it is, because the system has cancelled the touch. */
+function interruptTool(finger: ToolFinger): void {
+  Viewer._interrupt();
+  cancelledFinger = { finger, time: performance.now() };
+}
+
+/** Removes what a resting hand has drawn whose touch the system cancelled when the pen came near. */
+function removeHandStroke(): void {
+  const hand = cancelledFinger;
+  cancelledFinger = null;
+  if (!hand || performance.now() - hand.time > PEN_FOLLOWS_MS) return;
+  if (isUnintended(hand.finger, hand.time)) History.takeBack(hand.finger.since);
 }
 
 /** Lets the first two fingers zoom, rotate and pan the view. */
@@ -126,7 +149,8 @@ function down(event: PointerEvent): void {
   const now = performance.now();
   // This is the only finger on the screen. If others are still registered, their release was lost.
   if (event.isPrimary) {
-    stopToolFinger();
+    if (toolFinger) Viewer._interrupt();
+    toolFinger = null;
     forgetFingers();
     palms.clear();
     Touch._lpFired = false;
@@ -173,6 +197,7 @@ function move(event: PointerEvent): void {
   if (pending && way > TOOL_MOVE_PX) startTool(pending.press);
   if (toolFinger) {
     toolFinger.last = event;
+    toolFinger.moved ||= way > MAX_TAP_MOVE_PX;
     Viewer._move(event);
   } else if (!pending && !usesTool()) {
     const to = Viewer.clientToStage(finger.x, finger.y);
@@ -197,8 +222,9 @@ function up(event: PointerEvent, cancelled: boolean): void {
   if (pending && !cancelled && !Touch._lpFired) startTool(pending.press);
   forgetPending();
   if (toolFinger?.id === event.pointerId) {
+    const finger = toolFinger;
     toolFinger = null;
-    if (cancelled) Viewer._cancel();
+    if (cancelled) interruptTool(finger);
     else Viewer._up(event);
   }
   if (fingers.size < 2) endPinch();
@@ -215,6 +241,7 @@ function notePen(kind: InputKind): void {
     Touch.penSeen = Touch.penDown = true;
     for (const id of fingers.keys()) palms.add(id);
     stopToolFinger();
+    removeHandStroke();
     forgetFingers();
     forgetHand();
     Touch.closeDrawer();

@@ -7,9 +7,10 @@ import { notifyResize } from "../../../shell/docks/render";
 import { Brush } from "../../../tools/brush/api";
 import type { TouchApi } from "../../../ui/touch";
 import { Touch } from "../touch-mode-api";
-import { buildBar, coveredTop, fitAgain, removeBar } from "./bar/bar";
+import { buildBar, removeBar } from "./bar/bar";
 import { markDrawers, watchDocks } from "./drawers";
 import { dropFingers, fingerHook } from "./fingers";
+import { fitAgain, floating } from "./floating";
 import { dropMods } from "./mods";
 import { dropPinch } from "./timeline-pinch";
 
@@ -37,7 +38,7 @@ function enter(): void {
   before ??= { brush: { usePressure, pressureOpacity, useTilt, _sizeByPressure }, limit: History.limit };
   Viewer.inputHook = fingerHook;
   Viewer.mods = liveMods;
-  Viewer.coveredTop = coveredTop;
+  Viewer.floating = floating;
   Touch.applyPen();
   History.limit = Math.min(History.limit, UNDO_STEPS);
   buildBar();
@@ -52,7 +53,7 @@ function leave(): void {
   dropMods();
   Viewer.inputHook = null;
   Viewer.mods = null;
-  Viewer.coveredTop = null;
+  Viewer.floating = null;
   if (Viewer.rot) Viewer.fit();
   else fitAgain();
   removeBar();

@@ -4,6 +4,7 @@ import { timelineAt } from "../../../panels/timeline/focus";
 import { selectKeys } from "../../../panels/timeline/keys/select";
 import { Viewer } from "../../../panels/viewer/api";
 import { UI } from "../../../ui/api";
+import { cancelDrag } from "../../../ui/drag";
 import { firstInput } from "../../../ui/first-input";
 import { Touch } from "../touch-mode-api";
 
@@ -26,6 +27,7 @@ const resting = new Map<number, Resting>();
 const palms = new Set<number>();
 
 function cancel({ press: { target, pointerId, clientX, clientY } }: Resting): void {
+  cancelDrag(pointerId);
   const pressed = target instanceof Element && target.isConnected ? target : document.body;
   const at = { pointerId, clientX, clientY, pointerType: "touch", bubbles: true };
   pressed.dispatchEvent(new PointerEvent("pointercancel", at));

@@ -7,6 +7,7 @@ import { openPanels, panelTitle } from "../../../shell/docks/panels";
 import { notifyResize } from "../../../shell/docks/render";
 import { UI } from "../../../ui/api";
 import { Touch } from "../touch-mode-api";
+import { fitAgain } from "./floating";
 import { touchButton } from "./tap-button";
 
 const MENU_WIDTH = 200;
@@ -66,6 +67,7 @@ function foldButton(mark: () => void): HTMLElement {
     Touch.st.railCollapsed = !railCollapsed;
     Touch.save();
     mark();
+    fitAgain();
     App.emit("ipad:bar", { rail: !railCollapsed });
   });
 }

@@ -7,6 +7,7 @@ import type { Point } from "../../../core/geometry";
 import { timelineAt } from "../../../panels/timeline/focus";
 import { selectKeys } from "../../../panels/timeline/keys/select";
 import type { Timeline } from "../../../panels/timeline/timeline";
+import { cancelDrag } from "../../../ui/drag";
 import { firstInput } from "../../../ui/first-input";
 import { Touch } from "../touch-mode-api";
 import { MIN_FINGER_DISTANCE_PX } from "./pinch";
@@ -62,6 +63,7 @@ function release({ id, press, x, y, moved }: Finger): void {
   const held = target instanceof Element && target.isConnected ? target : document.body;
   const at = { clientX: x, clientY: y, button: 0, pointerId: id, pointerType: "touch", isPrimary: true };
   releasing = true;
+  if (!moved) cancelDrag(id);
   held.dispatchEvent(new PointerEvent(moved ? "pointerup" : "pointercancel", { ...at, bubbles: true }));
   releasing = false;
 }

@@ -86,8 +86,10 @@ function dragTool(kind: Kind): Partial<ToolDef> {
       drag = null;
       if (done) finish(done);
     },
-    onCancel() {
+    onCancel(why) {
+      const done = drag;
       drag = null;
+      if (done?.moved && why === "interrupt") finish(done);
     },
     drawOverlay(ctx, viewer) {
       if (drag?.moved) draw(ctx, viewer, kind, drag);

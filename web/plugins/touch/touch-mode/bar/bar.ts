@@ -5,6 +5,7 @@ import { Viewer } from "../../../../panels/viewer/api";
 import { iconEl } from "../../../../ui/icons";
 import type { TouchApi } from "../../../../ui/touch";
 import { Touch } from "../../touch-mode-api";
+import { fitAgain } from "../floating";
 import { touchButton } from "../tap-button";
 import { BAR, type BarButton, type ButtonState } from "./buttons";
 import { buildMods, placeMods, removeMods, renderMods } from "./mods-panel";
@@ -18,8 +19,6 @@ const MAX_WIDTH_PX = 640;
 const MAX_VIEWER_SHARE = 0.72;
 /** Minimum width in pixels of the visible part, so that the user can still drag the bar. */
 const MIN_VISIBLE_PX = 120;
-/** Pixels between the bar and a picture that is fitted below it. */
-const GAP_PX = 8;
 
 let bar: HTMLElement | null = null;
 const made = new Map<BarButton, HTMLButtonElement>();
@@ -72,22 +71,6 @@ function refresh(): void {
   bar.classList.toggle("collapsed", barCollapsed);
   for (const [def, button] of made) updateButton(button, def);
   renderMods();
-}
-
-/**
- * Returns how many pixels at the top of the viewer the bar covers, to keep this space free for it. A bar that the
- * user has moved may cover the picture, so it counts as 0.
- */
-export function coveredTop(): number {
-  const stage = Viewer.stage?.getBoundingClientRect();
-  if (!bar || !stage || placeOf("barPos")) return 0;
-  const { left, right, top, bottom } = bar.getBoundingClientRect();
-  const over = left < stage.right && right > stage.left && top < stage.bottom && bottom > stage.top;
-  return over ? bottom + GAP_PX - stage.top : 0;
-}
-
-export function fitAgain(): void {
-  if (Viewer.fitMode) Viewer.fit();
 }
 
 function place(): void {

@@ -1,6 +1,7 @@
 /** The panel with the on-screen Shift, Ctrl and Alt keys. */
 import { util } from "../../../../core/util";
 import { type ModKey, Touch } from "../../touch-mode-api";
+import { fitAgain } from "../floating";
 import { tapMod } from "../mods";
 import { touchButton } from "../tap-button";
 import { grip, placeAgain } from "./place";
@@ -28,6 +29,7 @@ export function hideMods(hidden: boolean): void {
   Touch.st.modsHidden = hidden;
   Touch.save();
   Touch.renderBar();
+  fitAgain();
 }
 
 export function buildMods(): void {
@@ -35,7 +37,7 @@ export function buildMods(): void {
   const hideTitle = "Ẩn cụm phím ảo (hiện lại bằng nút ⇧⌃⌥ trên thanh cảm ứng)";
   panel = h("div", { class: "svl-mods", title });
   panel.append(
-    grip(panel, "modsPos", "Kéo để dời cụm phím ảo"),
+    grip(panel, "modsPos", "Kéo để dời cụm phím ảo", fitAgain),
     ...KEYS.map(keyButton),
     touchButton("btn svl-mod-hide", hideTitle, () => hideMods(true), "×"),
   );
