@@ -1,8 +1,10 @@
 /**
  * A plugin to begin with: a tool, a layer type, a command with its place in a menu, and a panel. All of it goes through
- * the application object that `init` is given, as in a script from outside. Deleting this file removes everything.
+ * the application object that `init` is given, as in a script from outside; only for the notes a copy is
+ * kept that also a crash leaves. Deleting this file removes everything.
  */
 import { App, type AppObject } from "../../../core/app";
+import { keepCopy } from "../../../core/kept";
 import type { LayerData } from "../../../core/records";
 
 interface CounterData extends LayerData {
@@ -114,12 +116,21 @@ function addTitleCommand(app: AppObject): void {
 const NOTES = "svl-notes";
 
 /** The browser may forbid its store; then the notes last as long as the page. */
-function storedNotes(text?: string): string {
+function storedNotes(): string {
   try {
-    if (text !== undefined) localStorage.setItem(NOTES, text);
     return localStorage.getItem(NOTES) ?? "";
   } catch {
     return "";
+  }
+}
+
+function storeNotes(text: string): void {
+  try {
+    localStorage.setItem(NOTES, text);
+    // The browser itself brings them to the disk only after a while.
+    keepCopy(NOTES, text);
+  } catch {
+    // Nothing to be done: see above.
   }
 }
 
@@ -137,7 +148,7 @@ function addNotesPanel(app: AppObject): void {
         "aria-label": "Ghi chú",
         // Alt with a letter runs commands in other fields, before they see the key.
         "data-own-alt": true,
-        oninput: () => storedNotes(area.value),
+        oninput: () => storeNotes(area.value),
         onkeydown: (event: KeyboardEvent) => event.stopPropagation(),
       });
       area.value = storedNotes();

@@ -4,8 +4,9 @@ import "../../../engine";
 import "../../../shell/keyboard";
 import "../../../layers";
 import ".";
-import { beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
+import { giveBack } from "../../../core/kept";
 import { starCorners } from ".";
 
 const { Project, Renderer } = App;
@@ -35,6 +36,22 @@ test("the counter counts from its own beginning, also inside a nested compositio
   Renderer.render(ctx, 4.5);
   CanvasRenderingContext2D.prototype.fillText = fillText;
   expect(texts).toEqual(["Còn 0.0 s", "Còn 1.5 s", "Còn 1.5 s"]);
+});
+
+test("notes typed right before the program is killed are there again", async () => {
+  const body = document.createElement("div");
+  App.reg.panels.get("notes")!.create(body, {} as never, {} as never);
+  const area = body.querySelector("textarea")!;
+  for (const text of ["Cảnh", "Cảnh 2: mưa"]) {
+    area.value = text;
+    area.dispatchEvent(new Event("input"));
+  }
+  expect(localStorage.getItem("svl-notes")).toBe("Cảnh 2: mưa");
+  await vi.waitFor(async () => {
+    localStorage.clear();
+    await giveBack();
+    expect(localStorage.getItem("svl-notes")).toBe("Cảnh 2: mưa");
+  });
 });
 
 test("the sample title stands in the upper part of the picture and fades", () => {
