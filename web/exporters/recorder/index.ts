@@ -7,11 +7,9 @@ import { Engine } from "../../engine/playback/api";
 import { UI } from "../../ui/api";
 import { VideoExporter, type VideoExporterDef, VideoExportMime } from "../video/api";
 import { indexed } from "./indexed";
-import { recordedStream, recorderFor } from "./stream";
+import { firstPicture, recordedStream, recorderFor } from "./stream";
 
 const DATA_INTERVAL = 500;
-/** The first picture needs a moment to reach the canvas. */
-const SETTLE = 300;
 const LAST_FRAMES = 4;
 const FRAME_PAUSE = 40;
 
@@ -93,8 +91,6 @@ async function prepare({ onProgress, signal }: ExportContext): Promise<boolean> 
   await FrameStep.guard(ready, 0, "", signal).catch((error) => {
     if (!signal?.aborted) throw error;
   });
-  Engine._dirty = true;
-  if (!signal?.aborted) await pause(SETTLE);
   return !signal?.aborted;
 }
 
@@ -153,6 +149,8 @@ const members: Pick<VideoExporterDef, "_runMR"> = {
       if (!(await prepare(context))) return { cancelled: true };
       release = Engine.holdExport();
       stream = await recordedStream(hasAudio);
+      await firstPicture(stream, context.signal);
+      if (context.signal?.aborted) return { cancelled: true };
       const bits = App.VideoExportBitrate(context.options, App.project.comp);
       const recorder = recorderFor(stream, type, bits, hasAudio);
       const pieces = await record(context, recorder);

@@ -33,6 +33,29 @@ export async function recordedStream(hasAudio: boolean): Promise<MediaStream> {
   return new MediaStream([...pictures, ...sounds]);
 }
 
+/** Milliseconds between two looks for the first picture, and how many there are at most. */
+const LOOK = 40;
+const LOOKS = 500;
+
+/** A busy computer takes seconds until the stream shows what is on the canvas: a film begun earlier begins black. */
+export async function firstPicture(stream: MediaStream, signal?: AbortSignal | null): Promise<void> {
+  const video = document.createElement("video");
+  Object.assign(video, { muted: true, srcObject: new MediaStream(stream.getVideoTracks()) });
+  let shows = false;
+  video.requestVideoFrameCallback(() => {
+    shows = true;
+  });
+  video.play().catch(() => {});
+  for (let left = LOOKS; left > 0 && !shows && !signal?.aborted; ) {
+    // Only a canvas that is drawn anew sends its picture.
+    Engine._dirty = true;
+    await new Promise((resolve) => setTimeout(resolve, LOOK));
+    // A hidden page shows nothing before it is seen again.
+    if (!document.hidden) left--;
+  }
+  video.srcObject = null;
+}
+
 const hasOpus = ({ mimeType }: MediaRecorder): boolean => /opus/i.test(mimeType);
 
 export function recorderFor(
