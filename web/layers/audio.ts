@@ -1,6 +1,7 @@
 import { layerTypes } from "../core/registry";
 import { loadAtOnce } from "../engine/loading";
 import { Media } from "../engine/media/api";
+import { watchFile } from "../engine/media/damage";
 import { importedItem } from "./source";
 
 layerTypes.add({
@@ -24,6 +25,7 @@ layerTypes.add({
     if (!item?.url) return;
     const audio = new Audio();
     audio.preload = "auto";
+    watchFile(audio);
     loadAtOnce(audio, item.url);
     layer.rt.audio = audio;
   },

@@ -1,6 +1,7 @@
 import { App } from "../core/app";
 import type { Layer } from "../core/records";
 import { Media } from "../engine/media/api";
+import { failedAt } from "../engine/media/damage";
 import { askFor, showNew } from "./on-show";
 
 interface LoadedImage {
@@ -30,6 +31,7 @@ export function imageOf({ rt }: Layer, mediaId: string | undefined): HTMLImageEl
 export function pictureAt(url: string): HTMLImageElement {
   const img = new Image();
   img.onload = () => showNew(img);
+  img.onerror = () => void failedAt(url);
   img.src = url;
   return img;
 }

@@ -120,6 +120,8 @@ declare module "../../core/events" {
     "media:changed": undefined;
     /** Another file stands behind this item (without an id: behind all): forget what was made from the old one. */
     "media:replaced": { id?: string };
+    /** A clip has found its file gone while the project is open. */
+    "media:gone": { id: string };
   }
 }
 

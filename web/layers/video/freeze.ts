@@ -2,6 +2,7 @@ import { type Bitmap, newBitmap, penOf } from "../../core/bitmap";
 import type { Layer, LayerRuntime } from "../../core/records";
 import { INTO_PICTURE } from "../../engine/exact-picture";
 import { openFilm, sizeOf } from "../../engine/film";
+import { failedAt } from "../../engine/media/damage";
 import { showNew } from "../on-show";
 
 declare module "../../core/records" {
@@ -34,9 +35,10 @@ async function capture(rt: LayerRuntime, url: string, at: number): Promise<void>
 /** Takes the one picture that the clip shows. */
 export function initFreeze({ rt, data, name }: Layer, url: string): void {
   rt.freezeReady = () => Boolean(rt.freezeCanvas);
-  capture(rt, url, Math.max(0, Number(data.freezeAt) || 0)).catch((error) =>
-    console.warn("Không lấy được khung hình dừng của", name, error),
-  );
+  capture(rt, url, Math.max(0, Number(data.freezeAt) || 0)).catch((error) => {
+    console.warn("Không lấy được khung hình dừng của", name, error);
+    return failedAt(url);
+  });
 }
 
 /** Completes when the picture is there, or after some seconds without one. */

@@ -5,7 +5,7 @@ import { openFilm } from "../../engine/film";
 import { lookAway } from "../../engine/glimpses";
 import { loadInTurn } from "../../engine/loading";
 import { Media } from "../../engine/media/api";
-import { tellDamaged } from "../../engine/media/damage";
+import { tellDamaged, watchFile } from "../../engine/media/damage";
 import { Engine } from "../../engine/playback/api";
 import { VideoReverse } from "../../engine/reverse/api";
 import { away, hand, isGoing } from "../../engine/seeking";
@@ -129,6 +129,7 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
   rt.correct = () => correct(rt, video).catch(() => {});
   reopenWhenBroken(rt, video, data.mediaId);
   followPictures(rt, video);
+  watchFile(video);
   loadInTurn(video, url);
   // New clips near the playhead get their file soon.
   clearTimeout(added);

@@ -216,7 +216,8 @@ export interface ProjectApi {
   _disposeAll(): void;
   _releaseAll(): void;
   reinitMedia(mediaId: string): void;
-  reinitAllMedia(): void;
+  /** Builds what the layers need for their media anew; `ids`: only those of these media. */
+  reinitAllMedia(ids?: readonly string[]): void;
 
   // layers
   makeBase(type: string, name?: string): Layer;

@@ -141,8 +141,10 @@ export const media = {
     App.Renderer.request();
   },
 
-  reinitAllMedia(): void {
-    for (const layer of Project.allLayers()) if (mediaOf(layer).length) rebuild(layer);
+  reinitAllMedia(ids?: readonly string[]): void {
+    const changed = new Set(ids);
+    const isMeant = (id: string) => !ids || changed.has(id);
+    for (const layer of Project.allLayers()) if (mediaOf(layer).some(isMeant)) rebuild(layer);
     App.Renderer.request();
   },
 } satisfies Partial<ProjectApi>;

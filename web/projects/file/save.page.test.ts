@@ -223,6 +223,24 @@ test("who comes back once a film's file is there again sees the film again", asy
   await expect.poll(() => rt.video !== video && rt.video?.error).toBe(null);
 });
 
+test("a film whose file goes while the window keeps the focus goes on from the library's copy", async () => {
+  const clip = await clipFile();
+  const { id } = await addMedium(await onDisk("thẻ nhớ.mp4", clip));
+  const { rt } = Project.addLayer("video", { mediaId: id });
+  const { video } = rt;
+  loadNow(video!);
+  await folder.removeEntry("thẻ nhớ.mp4");
+  const recoverMedia = async ([lost]: readonly string[]) => {
+    Media.rebind(lost!, clip);
+    return [lost!];
+  };
+  App.Projects = { recoverMedia } as never;
+  video!.dispatchEvent(new Event("error"));
+  await expect.poll(() => readable(id)).toBe("ftyp");
+  await expect.poll(() => rt.video).not.toBe(video);
+  App.Projects = undefined as never;
+});
+
 test("an export takes lost media from elsewhere, and names those that are lost for good", async () => {
   App.registerExporter({ id: "thử", label: "Thử", order: 1, options: [], run: () => ({}) });
   for (const name of ["a.mp4", "b.mp4"]) {

@@ -1,12 +1,18 @@
 import { App } from "../../core/app";
 import type { Layer, MediaItem } from "../../core/records";
 import { someOf } from "../../core/text";
+import { takingTurns } from "../../core/turns";
 import { isForeign } from "../../engine/exact-picture";
 import { Media } from "../../engine/media/api";
 import { readable } from "../../engine/media/damage";
 import { Project } from "../../model/project/api";
+import { Viewer } from "../../panels/viewer/api";
 import { type BuiltPackage, ProjectFile } from "./api";
 import { checksums } from "./media-entry";
+
+/** Milliseconds between two looks whether media can be exchanged now. */
+const BUSY = 300;
+const pause = () => new Promise((resolve) => setTimeout(resolve, BUSY));
 
 /** Looking at hundreds of files at once would hold the page. */
 const AT_ONCE = 4;
@@ -86,12 +92,28 @@ async function recover(lost: readonly MediaItem[]): Promise<MediaItem[]> {
   const found = await Promise.all(lost.map(recoverFromDisk));
   const still = lost.filter((_, i) => !found[i]);
   const given = await recoverFromLibrary(still);
-  if (given.length || still.length < lost.length) {
-    Project.reinitAllMedia();
+  const gone = still.filter(({ id }) => !given.includes(id));
+  if (gone.length < lost.length) {
+    Project.reinitAllMedia(lost.filter((item) => !gone.includes(item)).map(({ id }) => id));
     App.emit("media:changed");
   }
-  return still.filter(({ id }) => !given.includes(id));
+  return gone;
 }
+
+/** Files without another copy. Their clips fail again and again, and looking for one takes long. */
+const hopeless = new WeakSet<Blob>();
+const inTurn = takingTurns();
+
+/** A memory card can be pulled out at any moment, also while playback runs: its clips go on from the copies. */
+App.on("media:gone", ({ id }) => {
+  const file = Media.get(id)?.file;
+  void inTurn(async () => {
+    while (ProjectFile.turn() === "no" || Viewer.toolActive()) await pause();
+    // Of all clips that fail together the first one brings back the files of the others.
+    if (!file || Media.get(id)?.file !== file || hopeless.has(file)) return;
+    for (const item of await ProjectFile.rescueMedia()) if (item.file) hopeless.add(item.file);
+  });
+});
 
 // Files are moved and deleted in other windows. Until the next save, clips that are read from there would stay dark.
 window.addEventListener("focus", async () => {
