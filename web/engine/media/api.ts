@@ -120,7 +120,7 @@ declare module "../../core/events" {
     "media:changed": undefined;
     /** Another file stands behind this item (without an id: behind all): forget what was made from the old one. */
     "media:replaced": { id?: string };
-    /** A clip has found its file gone while the project is open. */
+    /** The file of this medium can't be read any more. */
     "media:gone": { id: string };
   }
 }

@@ -12,22 +12,25 @@ export function readable(file: Blob): Promise<boolean> {
   );
 }
 
-/** Whoever fails to read a medium at its address says so: when the file has gone, there may be another copy. */
+/** To be called when a medium can't be read at `url`. If its file is gone, `media:gone` starts the search for a copy. */
 export async function failedAt(url: string): Promise<void> {
   const item = Media.list().find((one) => one.url === url);
   if (item?.file && !(await readable(item.file))) App.emit("media:gone", { id: item.id });
 }
 
-/** An element whose file has gone tries for half a minute to read on. Milliseconds after which it is asked for. */
-const STALLED = 1000;
+/**
+ * Milliseconds. An element whose file is gone reports an error only after half a minute. So the file is checked as
+ * soon as the element waits for data this long.
+ */
+const MAX_WAIT_MS = 1000;
 
-/** Tells of an element's medium when its file can't be read any more. */
+/** Reports when the element's file is gone, so that the clip can go on from a copy. */
 export function watchFile(element: HTMLMediaElement): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const check = () => void failedAt(element.src);
   const checkSoon = () => {
     clearTimeout(timer);
-    timer = setTimeout(() => element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA && check(), STALLED);
+    timer = setTimeout(() => element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA && check(), MAX_WAIT_MS);
   };
   element.addEventListener("error", check);
   for (const type of ["seeking", "waiting"]) element.addEventListener(type, checkSoon);

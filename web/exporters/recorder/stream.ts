@@ -33,11 +33,14 @@ export async function recordedStream(hasAudio: boolean): Promise<MediaStream> {
   return new MediaStream([...pictures, ...sounds]);
 }
 
-/** Milliseconds between two looks for the first picture, and how many there are at most. */
-const LOOK = 40;
-const LOOKS = 500;
+/** The stream is checked for its first picture at this interval in milliseconds, and so many times at most. */
+const CHECK_MS = 40;
+const MAX_CHECKS = 500;
 
-/** A busy computer takes seconds until the stream shows what is on the canvas: a film begun earlier begins black. */
+/**
+ * Waits until the stream delivers its first picture. On a busy computer that takes seconds, and a recording that had
+ * begun earlier would begin black.
+ */
 export async function firstPicture(stream: MediaStream, signal?: AbortSignal | null): Promise<void> {
   const video = document.createElement("video");
   Object.assign(video, { muted: true, srcObject: new MediaStream(stream.getVideoTracks()) });
@@ -46,11 +49,11 @@ export async function firstPicture(stream: MediaStream, signal?: AbortSignal | n
     shows = true;
   });
   video.play().catch(() => {});
-  for (let left = LOOKS; left > 0 && !shows && !signal?.aborted; ) {
-    // Only a canvas that is drawn anew sends its picture.
+  for (let left = MAX_CHECKS; left > 0 && !shows && !signal?.aborted; ) {
+    // A canvas sends a picture only after it was drawn again.
     Engine._dirty = true;
-    await new Promise((resolve) => setTimeout(resolve, LOOK));
-    // A hidden page shows nothing before it is seen again.
+    await new Promise((resolve) => setTimeout(resolve, CHECK_MS));
+    // A hidden page delivers no pictures, so the wait goes on until the user returns.
     if (!document.hidden) left--;
   }
   video.srcObject = null;

@@ -6,7 +6,7 @@ import { OrderedList } from "../../core/ordered";
 import type { ViewerApi } from "../../core/ports";
 import type { Composition, Matrix } from "../../core/records";
 
-/** Something that floats over the stage, by the edge from which it takes room, and its box in pixels of the stage. */
+/** A panel that floats over the stage: the edge at which it stands, and its box in pixels of the stage. */
 export interface Floating {
   edge: "top" | "left" | "right";
   box: Box;
@@ -38,7 +38,7 @@ declare module "../../core/ports" {
     inputHook: ((kind: InputKind, event: PointerEvent) => boolean) | null;
     /** Virtual modifier keys. */
     mods: { shift: boolean; alt: boolean; ctrl: boolean } | null;
-    /** What floats over the stage; a fitted picture stands beside. */
+    /** Returns the panels that float over the stage. A fitted picture stands beside them. */
     floating: (() => Floating[]) | null;
     /** The temporary hand is held. */
     tempPan: boolean;
@@ -74,7 +74,7 @@ declare module "../../core/ports" {
     _up(event: PointerEvent): void;
     /** Breaks off the drag under way: its owner takes back what it did. */
     _cancel(): void;
-    /** Ends the drag under way where it is, as when the system takes the pointer away. */
+    /** Ends the drag under way and keeps what it has done, for example when the system cancels the pointer. */
     _interrupt(): void;
     /** Somebody holds a press that may change the composition. */
     toolActive(): boolean;

@@ -172,7 +172,7 @@ export function drawOverlay(): void {
   sizeOverlay();
   ctx.setTransform(devicePixelRatio, 0, 0, devicePixelRatio, 0, 0);
   ctx.clearRect(0, 0, Viewer.stageW, Viewer.stageH);
-  // Outlined letters and sharp turns of paths would grow spikes.
+  // Other joins draw spikes at the corners of outlined letters and at sharp turns of paths.
   ctx.lineJoin = "round";
   overlayPainters.each((painter) => {
     ctx.save();

@@ -57,7 +57,7 @@ function readView(raw: unknown): SavedView | null {
 /** To whole pixels of the screen, as the stage itself lies on them: between two of them a picture is blurred. */
 const onPixel = (at: number) => Math.round(at * devicePixelRatio) / devicePixelRatio;
 
-/** The picture has to be fitted once the tool at work has let go. */
+/** The stage has changed while a tool was at work: the picture is fitted again once the tool has finished. */
 let fitsLater = false;
 
 export function fitLate(): void {
@@ -155,7 +155,7 @@ export const view = {
   },
 
   setZoom(zoom, sx = Viewer.stageW / 2, sy = Viewer.stageH / 2) {
-    // A picture that moves under the pen throws its line across.
+    // If the picture moved below the pen, the line of its stroke would jump.
     if (Viewer.toolActive()) {
       showZoom();
       return;

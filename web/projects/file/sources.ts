@@ -10,9 +10,9 @@ import { Viewer } from "../../panels/viewer/api";
 import { type BuiltPackage, ProjectFile } from "./api";
 import { checksums } from "./media-entry";
 
-/** Milliseconds between two looks whether media can be exchanged now. */
-const BUSY = 300;
-const pause = () => new Promise((resolve) => setTimeout(resolve, BUSY));
+/** Milliseconds between two checks whether media can be replaced now. */
+const RETRY_MS = 300;
+const pause = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
 
 /** Looking at hundreds of files at once would hold the page. */
 const AT_ONCE = 4;
@@ -100,18 +100,18 @@ async function recover(lost: readonly MediaItem[]): Promise<MediaItem[]> {
   return gone;
 }
 
-/** Files without another copy. Their clips fail again and again, and looking for one takes long. */
-const hopeless = new WeakSet<Blob>();
+/** Files that are gone and have no copy. Their clips fail again and again, but one search is enough. */
+const withoutCopy = new WeakSet<Blob>();
 const inTurn = takingTurns();
 
-/** A memory card can be pulled out at any moment, also while playback runs: its clips go on from the copies. */
+// A memory card may be pulled out at any moment, also during playback. Its clips then go on from the copies.
 App.on("media:gone", ({ id }) => {
   const file = Media.get(id)?.file;
   void inTurn(async () => {
     while (ProjectFile.turn() === "no" || Viewer.toolActive()) await pause();
-    // Of all clips that fail together the first one brings back the files of the others.
-    if (!file || Media.get(id)?.file !== file || hopeless.has(file)) return;
-    for (const item of await ProjectFile.rescueMedia()) if (item.file) hopeless.add(item.file);
+    // Several clips may fail together. The search for the first one has replaced the files of all.
+    if (!file || Media.get(id)?.file !== file || withoutCopy.has(file)) return;
+    for (const item of await ProjectFile.rescueMedia()) if (item.file) withoutCopy.add(item.file);
   });
 });
 

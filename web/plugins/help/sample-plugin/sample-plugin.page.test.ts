@@ -6,7 +6,7 @@ import "../../../layers";
 import ".";
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
-import { giveBack } from "../../../core/kept";
+import { restoreLost } from "../../../core/kept";
 import { starCorners } from ".";
 
 const { Project, Renderer } = App;
@@ -49,7 +49,7 @@ test("notes typed right before the program is killed are there again", async () 
   expect(localStorage.getItem("svl-notes")).toBe("Cảnh 2: mưa");
   await vi.waitFor(async () => {
     localStorage.clear();
-    await giveBack();
+    await restoreLost();
     expect(localStorage.getItem("svl-notes")).toBe("Cảnh 2: mưa");
   });
 });

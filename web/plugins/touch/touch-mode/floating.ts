@@ -1,11 +1,11 @@
-/** Which panels of this mode lie over the picture. */
+/** Tells the viewer which panels of the touch mode stand over the picture. */
 import { overlap } from "../../../core/box";
 import { type Floating, Viewer } from "../../../panels/viewer/api";
 
 /** Pixels between a panel and the picture that is fitted beside it. */
-const GAP = 8;
+const GAP_PX = 8;
 
-/** A panel that the user has placed may cover the picture. */
+/** The panels and their edges of the stage. A panel that the user has moved may cover the picture. */
 const PANELS = [
   [".svl-touchbar:not(.placed)", "top"],
   [".svl-mods:not(.placed)", "left"],
@@ -19,16 +19,16 @@ export function floating(): Floating[] {
     const panel = document.querySelector(selector)?.getBoundingClientRect();
     if (!panel?.width) return [];
     const box = {
-      x0: panel.left - stage.left - GAP,
-      y0: panel.top - stage.top - GAP,
-      x1: panel.right - stage.left + GAP,
-      y1: panel.bottom - stage.top + GAP,
+      x0: panel.left - stage.left - GAP_PX,
+      y0: panel.top - stage.top - GAP_PX,
+      x1: panel.right - stage.left + GAP_PX,
+      y1: panel.bottom - stage.top + GAP_PX,
     };
     return overlap(whole, box) ? [{ edge, box }] : [];
   });
 }
 
-/** A panel has come, gone or changed its size. */
+/** To be called when a panel appears, disappears or changes its size. */
 export function fitAgain(): void {
   if (Viewer.fitMode) Viewer.fit();
 }
