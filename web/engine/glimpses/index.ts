@@ -48,14 +48,19 @@ function finish({ who, time }: Wish): void {
   for (const [asker, look] of looks) if (look.number === who && look.time === time) looks.delete(asker);
 }
 
+function refuse(film: string): void {
+  refused.add(film);
+  for (const [asker, { url }] of looks) if (url === film) looks.delete(asker);
+}
+
 function answered({ data }: MessageEvent<Answer>): void {
-  waitForMore();
   if ("done" in data) finish(data.done);
   else {
-    if ("refused" in data) refused.add(data.refused);
+    if ("refused" in data) refuse(data.refused);
     else keep(data.url, data);
     Renderer.request();
   }
+  waitForMore();
 }
 
 async function start(): Promise<Worker> {
@@ -63,6 +68,11 @@ async function start(): Promise<Worker> {
   await mayRead();
   const started = new GlimpseWorker();
   started.onmessage = answered;
+  started.onerror = (event) => {
+    event.preventDefault();
+    for (const { url } of looks.values()) refused.add(url);
+    stop();
+  };
   // It reads the files in its own time, and none of them may be open while one is replaced.
   untilExchange().addEventListener("abort", stop, { once: true });
   return started;
@@ -76,9 +86,10 @@ function stop(): void {
   looks.clear();
 }
 
+/** A slow computer may take long for a picture: the time counts from when nobody waits for one. */
 function waitForMore(): void {
   clearTimeout(idle);
-  idle = setTimeout(stop, IDLE);
+  if (!looks.size) idle = setTimeout(stop, IDLE);
 }
 
 async function send(order: Order): Promise<void> {
@@ -99,7 +110,7 @@ async function ask(look: Look, isFast: boolean): Promise<void> {
   if (![...looks.values()].includes(look)) return;
   const stride = hand.hurries ? STRIDES.moving : STRIDES.jump;
   await send({ wish: { who, url, time, nearest: nearest(url, time)?.time ?? null, stride, isFast } });
-  if (isFast) setTimeout(() => ask(look, false).catch(() => refused.add(url)), SLOWER);
+  if (isFast) setTimeout(() => ask(look, false).catch(() => refuse(url)), SLOWER);
 }
 
 export const canGlimpse = (url: string): boolean => VideoDecodeSource.supported() && !refused.has(url);
@@ -124,7 +135,7 @@ export function lookAt(who: object, url: string, time: number): void {
   const look = { number: before?.number ?? ++count, url, time, since: before?.since ?? at, at };
   looks.set(who, look);
   const isFast = hand.hurries && (!before || Math.abs(time - before.time) > (FAST * (at - before.at)) / 1000);
-  ask(look, isFast).catch(() => refused.add(url));
+  ask(look, isFast).catch(() => refuse(url));
 }
 
 export function lookAway(who: object): void {
