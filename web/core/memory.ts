@@ -26,7 +26,7 @@ const LIKELY = 4;
 /** All caches together take this part of it. Tablets end pages that take much more. */
 const SHARE = { computer: 1 / 5, tablet: 1 / 12 };
 /** What was drawn in one of so many frames is on show: pictures may change each other quickly. */
-const FRAMES_ON_SHOW = 10;
+export const FRAMES_ON_SHOW = 10;
 
 interface Entry {
   readonly cache: { forget(key: unknown): void };
@@ -46,6 +46,9 @@ function limit(): number {
   const { deviceMemory = LIKELY } = (globalThis.navigator ?? {}) as { deviceMemory?: number };
   return Math.min(MOST_TOLD, deviceMemory) * GIB * (App.Touch?.on ? SHARE.tablet : SHARE.computer);
 }
+
+/** Each frame has its own. */
+export const frameNumber = (): number => frame;
 
 /** Told by whoever draws. One frame is one piece of work: what runs after it belongs to the next. */
 export function frameBegins(): void {
@@ -70,7 +73,7 @@ function use(entry: Entry): void {
 export function makeRoom(bytes: number): boolean {
   const most = limit() - bytes;
   for (const { cache, key, frame: last } of entries) {
-    if (held <= most || last > frame - FRAMES_ON_SHOW) break;
+    if (held <= most || frame - last < FRAMES_ON_SHOW) break;
     cache.forget(key);
   }
   return held <= most;
@@ -87,6 +90,10 @@ export interface CacheDef<Key, Thing> {
   /** Somebody else tells the user of this memory. */
   isToldElsewhere?: boolean;
 }
+
+/** For what is made of things that only the project knows. */
+export const untilReset = (clear: () => void): void =>
+  void App.on("project:changed", ({ reset }) => reset && clear());
 
 interface Kept<Thing> extends Entry {
   readonly thing: Thing;
@@ -131,6 +138,15 @@ export class MemoryCache<Key, Thing> {
     return kept.thing;
   }
 
+  keys(): Key[] {
+    return [...this.#kept.keys()];
+  }
+
+  /** How many frames have begun since one has needed the thing; infinite where there is none. */
+  age(key: Key): number {
+    return frame - (this.#kept.get(key)?.frame ?? Number.NEGATIVE_INFINITY);
+  }
+
   /** The thing is on show, or soon will be, also when it needn't be drawn for that. False: there is none. */
   nowShown(key: Key): boolean {
     const kept = this.#kept.get(key);
@@ -166,7 +182,7 @@ export class MemoryCache<Key, Thing> {
   }
 
   clear(): void {
-    for (const key of [...this.#kept.keys()]) this.forget(key);
+    for (const key of this.keys()) this.forget(key);
   }
 
   #remove(key: Key): Kept<Thing> | undefined {
@@ -185,6 +201,6 @@ export class MemoryCache<Key, Thing> {
 
   /** What the last frame has shown would only be made anew for the next one. */
   #freeUnseen(): void {
-    for (const [key, kept] of [...this.#kept]) if (kept.frame < frame) this.forget(key);
+    for (const key of this.keys()) if (this.age(key)) this.forget(key);
   }
 }

@@ -1,12 +1,11 @@
 import { App } from "../core/app";
-import { canvasBytes } from "../core/memory";
+import { canvasBytes, MemoryCache, untilReset } from "../core/memory";
 import type { Layer, MediaItem } from "../core/records";
 import { takingTurns } from "../core/turns";
 import { mayRead } from "../engine/exchange";
 import { readiness } from "../engine/frame-step/api";
 import { Media } from "../engine/media/api";
 import { whereNow } from "../engine/media/moved";
-import { type Copy, dropped, makeRoom, nowDrawn } from "./copies";
 import type { SheetAnswer, SheetOrder, SheetPart } from "./sheet-worker";
 import SheetWorker from "./sheet-worker?worker&inline";
 
@@ -68,7 +67,19 @@ function lookAt(file: Blob): Promise<SheetPart | undefined> {
 const lanes = Array.from({ length: AT_ONCE }, () => takingTurns());
 let turn = 0;
 
-class Sheet implements Copy {
+/** The painted parts of sheets. */
+const copies = new MemoryCache<Sheet, ImageBitmap>({
+  id: "sheet-parts",
+  kind: "drawing",
+  bytes: canvasBytes,
+  free(picture, { part }) {
+    picture.close();
+    delete part?.picture;
+  },
+  until: untilReset,
+});
+
+class Sheet {
   /** Absent until it is found, and where the whole picture is drawn. */
   part?: SheetPart;
   /** Ends when the worker has looked. */
@@ -83,19 +94,9 @@ class Sheet implements Copy {
     this.seen = this.#look(file);
   }
 
-  get bytes(): number {
-    return this.part?.picture ? canvasBytes(this.part.picture) : 0;
-  }
-
-  free(): void {
-    this.part?.picture?.close();
-    delete this.part?.picture;
-    dropped(this);
-  }
-
   forget(): void {
     this.#isForgotten = true;
-    this.free();
+    copies.forget(this);
   }
 
   /** Saving puts media into other files, with the same pictures. */
@@ -110,8 +111,7 @@ class Sheet implements Copy {
   /** It is on show: a copy that was given back is made anew. */
   use(): void {
     const file = this.#file.deref();
-    if (this.part?.picture) nowDrawn(this);
-    else if (this.part?.box && !this.#isLooking && file) this.seen = this.#look(file);
+    if (!copies.nowShown(this) && this.part?.box && !this.#isLooking && file) this.seen = this.#look(file);
   }
 
   #look(file: Blob): Promise<void> {
@@ -120,16 +120,13 @@ class Sheet implements Copy {
       await mayRead();
       const part = this.#isForgotten ? undefined : await lookAt(whereNow(file));
       this.#isLooking = false;
-      if (this.#isForgotten) part?.picture?.close();
-      else this.#take(part);
+      if (this.#isForgotten) {
+        part?.picture?.close();
+        return;
+      }
+      this.part = part;
+      if (part?.picture) copies.keep(this, part.picture, "nothing");
     });
-  }
-
-  #take(part: SheetPart | undefined): void {
-    this.part = part;
-    if (!part?.picture) return;
-    nowDrawn(this);
-    makeRoom();
   }
 }
 

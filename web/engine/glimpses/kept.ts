@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { canvasBytes, memoryHolders } from "../../core/memory";
+import { canvasBytes, MemoryCache } from "../../core/memory";
 import { distance } from "./orders";
 
 export interface Glimpse {
@@ -8,29 +8,25 @@ export interface Glimpse {
   picture: ImageBitmap;
 }
 
-const MOST_BYTES = 96 * 1024 * 1024;
-/** The pictures of each film, and all of them by age. */
+/** The pictures of each film. */
 const films = new Map<string, Set<Glimpse>>();
-const ages = new Map<Glimpse, Set<Glimpse>>();
-let bytes = 0;
-
-function forget(most: number): void {
-  for (const [glimpse, film] of ages) {
-    if (bytes <= most) return;
-    bytes -= canvasBytes(glimpse.picture);
+/** Each picture with those of its film. */
+const kept = new MemoryCache<Glimpse, Set<Glimpse>>({
+  id: "glimpses",
+  kind: "media",
+  bytes: (_, { picture }) => canvasBytes(picture),
+  free(film, glimpse) {
     film.delete(glimpse);
-    ages.delete(glimpse);
     glimpse.picture.close();
-  }
-}
+  },
+  until: (clear) => App.on("media:released", clear),
+});
 
 export function keep(url: string, glimpse: Glimpse): void {
   const film = films.get(url) ?? new Set();
   films.set(url, film);
   film.add(glimpse);
-  ages.set(glimpse, film);
-  bytes += canvasBytes(glimpse.picture);
-  forget(MOST_BYTES);
+  kept.keep(glimpse, film, "nothing");
 }
 
 export function nearest(url: string, time: number): Glimpse | null {
@@ -38,13 +34,8 @@ export function nearest(url: string, time: number): Glimpse | null {
   for (const glimpse of films.get(url) ?? []) {
     if (!best || distance(glimpse.time, time) < distance(best.time, time)) best = glimpse;
   }
+  if (best) kept.nowShown(best);
   return best;
 }
 
-function forgetAll(): void {
-  forget(0);
-  films.clear();
-}
-
-memoryHolders.add({ id: "glimpses", kind: "media", bytes: () => bytes, free: forgetAll });
-App.on("media:released", forgetAll);
+App.on("media:released", () => films.clear());

@@ -1,5 +1,4 @@
-import { App } from "../../core/app";
-import { canvasBytes, MemoryCache, makeRoom } from "../../core/memory";
+import { canvasBytes, MemoryCache, makeRoom, untilReset } from "../../core/memory";
 import { Renderer } from "../renderer/api";
 import { BORDER } from "./mesh";
 
@@ -45,7 +44,7 @@ export class Pictures<T> {
       kind: "buffers",
       bytes: ({ bytes }) => bytes,
       free: ({ made }) => free(made),
-      until: (clear) => App.on("project:changed", ({ reset }) => reset && clear()),
+      until: untilReset,
     });
   }
 

@@ -1,7 +1,6 @@
 import { type Bitmap, cropOf, newBitmap, penOf, settle } from "../../core/bitmap";
 import type { Box } from "../../core/box";
-import { canvasBytes } from "../../core/memory";
-import { type Copy, dropped, makeRoom, nowDrawn } from "../copies";
+import { canvasBytes, MemoryCache, untilReset } from "../../core/memory";
 import { MOST_REDUCED, partAround } from "../part-around";
 
 const sizeOf = ({ x0, y0, x1, y1 }: Box) => ({ width: x1 - x0, height: y1 - y0 });
@@ -16,12 +15,18 @@ function halved(picture: Bitmap): Bitmap {
   return settle(half);
 }
 
+/** Copies of parts, each half as large as the one before. */
+const copies = new MemoryCache<Part, Bitmap[]>({
+  id: "drawn-parts",
+  kind: "drawing",
+  bytes: (sizes) => sizes.reduce((sum, one) => sum + canvasBytes(one), 0),
+  until: untilReset,
+});
+
 /** What has to be drawn of a bitmap, in the sizes in which it is seen. */
-export class Part implements Copy {
+export class Part {
   readonly box: Box;
   readonly #isWhole: boolean;
-  /** Each half as large as the one before. */
-  #sizes: Bitmap[] = [];
 
   constructor({ width, height }: Bitmap, painted: Box) {
     const box = partAround(painted, width, height);
@@ -41,25 +46,21 @@ export class Part implements Copy {
     ctx.drawImage(picture, x + this.box.x0, y + this.box.y0, width * pixel, height * pixel);
   }
 
-  get bytes(): number {
-    return this.#sizes.reduce((sum, one) => sum + canvasBytes(one), 0);
-  }
-
+  /** The bitmap has changed. */
   free(): void {
-    this.#sizes = [];
-    dropped(this);
+    copies.forget(this);
   }
 
   /** A whole bitmap only needs copies that are smaller. */
   #sized(bitmap: Bitmap, halvings: number): Bitmap {
-    nowDrawn(this);
     const at = halvings - (this.#isWhole ? 1 : 0);
-    if (this.#sizes[at]) return this.#sizes[at];
+    const sizes = copies.get(this) ?? [];
+    if (sizes[at]) return sizes[at];
     const { x0, y0 } = this.box;
     const { width, height } = sizeOf(this.box);
-    this.#sizes[0] ??= this.#isWhole ? halved(bitmap) : cropOf(bitmap, x0, y0, width, height);
-    while (this.#sizes.length <= at) this.#sizes.push(halved(this.#sizes.at(-1)!));
-    makeRoom();
-    return this.#sizes[at]!;
+    sizes[0] ??= this.#isWhole ? halved(bitmap) : cropOf(bitmap, x0, y0, width, height);
+    while (sizes.length <= at) sizes.push(halved(sizes.at(-1)!));
+    copies.keep(this, sizes, "nothing");
+    return sizes[at]!;
   }
 }
