@@ -5,94 +5,99 @@ import type { Layer, Matrix } from "../../core/records";
 import type { FlatPath } from "../../model/path/bezier";
 import type { EditablePath } from "../shapes/masks-api";
 
-/** A path of a shape layer, or a mask. */
+/** Identifies a path of a shape layer, or a mask. */
 export interface PathRef {
   layerId: string;
   pathId: string;
 }
 
-/** How a layer follows a path of another layer of its composition. */
+/** Makes a layer follow a path of another layer in the same composition. */
 export interface MotionPathData {
   on: boolean;
   src: PathRef;
-  /** Turns with the path's direction. */
+  /** Whether the layer rotates with the direction of the path. */
   orient: boolean;
-  /** Degrees that are added to the direction. */
+  /** Degrees added to the direction of the path. */
   rotOffset: number;
-  /** In the space of the layer's parent. */
+  /** Offset in the coordinates of the layer's parent. */
   offset: Pair;
-  /** Progress beyond 100 % begins anew. */
+  /** Whether progress beyond 100 % starts again at the beginning. */
   loop: boolean;
-  /** Percent; the static value of the property "motion:progress". */
+  /** Position on the path in percent. This is the static value of the property "motion:progress". */
   progress: number;
 }
 
-/** A path as points of the composition. */
+/** A path converted to straight segments, in coordinates of the composition. */
 export interface PathPolyline {
   pts: Point[];
-  /** How far along the path each point lies. */
+  /** Distance of each point from the start, measured along the path. */
   cum: number[];
   len: number;
   closed: boolean;
 }
 
-/** A place on a path and the direction there, of any length. */
+/** A point on a path, and the direction there as a vector of any length. */
 export interface PathSample extends Point {
   tx: number;
   ty: number;
 }
 
 export interface PathEval {
-  /** In the space of the layer's parent, with the offset. */
+  /** Position in the coordinates of the layer's parent, including the offset. */
   pos: Pair;
-  /** Degrees, in the same space. */
+  /** Direction in degrees, in the coordinates of the layer's parent. */
   ang: number;
-  /** In the composition. */
+  /** Position and direction in the composition. */
   comp: PathSample;
 }
 
-/** A copied path. It is taken as it is now while it still exists, else as it was. */
+/** A copied path. If the original path still exists, its present shape is pasted, otherwise `snap`. */
 export interface PathClip extends PathRef {
   closed: boolean;
   name: string;
   snap: { flat: FlatPath; wm: Matrix };
-  /** The document that it was copied from: in another one, the same ids name strangers. */
+  /**
+   * Identifies the document from which the path was copied. In another document the same ids belong to other objects.
+   */
   mark: symbol;
 }
 
 export interface PasteOptions {
-  /** Also keys the rotation, along the path. */
+  /** Also create rotation keyframes, so that the layer follows the direction of the path. */
   orient?: boolean;
   rotOffset?: number;
 }
 
-/** Layers that follow paths, and paths that become keyframes of a position. */
+/** Lets layers follow paths, and converts paths into position keyframes. */
 export interface MotionApi {
   polyline(flat: FlatPath, closed: boolean, matrix: Readonly<Matrix>): PathPolyline | null;
-  /** `f` is a part of the path's length, 0 to 1. */
+  /** Returns a point of the path. `f` is the fraction of the path's length, from 0 to 1. */
   sampleAt(line: PathPolyline, f: number): PathSample;
-  /** Where the path puts the layer; null when it follows none that exists. */
+  /** Returns the layer's position on its path, or null if it follows none. */
   evalAt(layer: Layer, t: number): PathEval | null;
-  /** The paths that the layer could follow. */
+  /** Returns the paths that the layer could follow. */
   sources(target: Layer): (PathRef & { label: string })[];
-  /** Answers how many layers follow the path now. New ones run along it from their start to their end. */
+  /**
+   * Makes layers follow a path and returns their number. Layers that followed no path before get keyframes that move
+   * them along the whole path during their clip.
+   */
   attach(targets: readonly Layer[], src: PathRef, options?: { keyframes?: boolean }): number;
   detach(layers: readonly Layer[]): number;
-  /** The path that the other selected layers could follow. */
+  /** Returns a path that the other selected layers could follow. */
   pickSource(): PathRef | null;
   drawOverlay(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void;
 
   clip: PathClip | null;
-  /** On the first selected layer: the path under editing, else its first one. */
+  /** Returns the path that is being edited on the first selected layer, or else that layer's first path. */
   activePath(): { layer: Layer; path: EditablePath } | null;
   copyPath(): boolean;
-  /** Answers how many keys it wrote for the position. */
+  /** Pastes the copied path as position keyframes and returns their number. */
   pastePath(layer: Layer, options?: PasteOptions): number;
 }
 
 declare module "../../core/records" {
   interface Layer {
-    /** Files of strangers may lack any of it. */
+    /** Fields may be missing in damaged files. */
     motion?: Partial<Omit<MotionPathData, "src">> & { src?: Partial<PathRef> & { layerId: string } };
   }
 }

@@ -3,23 +3,23 @@ import type { Pair, Point } from "../../core/geometry";
 import type { ViewerApi } from "../../core/ports";
 import type { Layer } from "../../core/records";
 
-/** What is kept from take to take. */
+/** Options for recording movements, which apply to all recordings. */
 export interface MotionRecOptions {
-  /** Of the playback during a take. */
+  /** Speed of the playback during a recording. */
   speed: number;
-  /** How many pixels the keyframes may lie beside what was drawn; 0 keeps one on every frame. */
+  /** Maximum deviation in pixels between keyframes and the drawn movement. 0 creates a keyframe for every frame. */
   tol: number;
-  /** Frames to each side that are averaged. */
+  /** Number of frames on each side that are averaged. */
   smooth: number;
-  /** Old keyframes inside the recorded span go. */
+  /** Whether existing keyframes in the recorded time are removed. */
   overwrite: boolean;
-  /** The sound stays on. */
+  /** Whether the sound plays during a recording. */
   audio: boolean;
-  /** The way of the last take stays on show for a while. */
+  /** Whether the course of the last recording stays visible for a while. */
   trail: boolean;
 }
 
-/** What the pointer moves: the position of a layer, or one of its pins. */
+/** What the pointer moves: the position of a layer, or a puppet pin. */
 export type TakeKind = "pos" | "pin";
 
 export interface TakeTarget {
@@ -28,35 +28,35 @@ export interface TakeTarget {
   pinId?: string;
 }
 
-/** Shown in the place of the keyframes while the layer is recorded. */
+/** The recorded value. During a recording, it replaces the value from the keyframes. */
 export interface RecOverride {
   kind: TakeKind;
-  /** The pin. */
+  /** Id of the pin. */
   id?: string;
   cur: Pair;
   curT: number;
 }
 
-/** Motions drawn by hand while the composition plays. */
+/** Records movements that the user draws while the composition plays. */
 export interface MotionRecApi {
   options: MotionRecOptions;
   readonly DEFAULTS: Readonly<MotionRecOptions>;
-  /** Armed: a press on what can be recorded begins a take. */
+  /** Whether recording is switched on. A press on a selected layer or pin then starts a recording. */
   isOn(): boolean;
   isRecording(): boolean;
   set(on: boolean): void;
   setOption<K extends keyof MotionRecOptions>(key: K, value: MotionRecOptions[K]): void;
-  /** `event`: where the pointer is, in the edited composition. */
+  /** Starts a recording. `event` is the pointer's position in the edited composition. */
   begin(kind: TakeKind, targets: readonly TakeTarget[], event: Point): void;
   move(x: number, y: number): void;
-  /** Writes the keyframes; null when nothing was recorded or nothing is wanted. */
+  /** Ends the recording and creates the keyframes. Returns null if nothing was recorded or `commit` is false. */
   finish(commit: boolean): { keys: number; samples: number } | null;
-  /** False without a take. */
+  /** Returns false if no recording was running. */
   cancel(): boolean;
   algo: {
     resample(times: readonly number[], values: readonly Pair[], fps: number): { ts: number[]; vs: Pair[] };
     smooth(values: readonly Pair[], radius: number): Pair[];
-    /** The places that are kept, in their order. */
+    /** Returns the indexes of the samples to keep, in ascending order. */
     rdp(times: readonly number[], values: readonly Pair[], tolerance: number): number[];
   };
   drawOverlay(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void;
@@ -70,7 +70,7 @@ declare module "../../core/records" {
 
 declare module "../../core/state" {
   interface AppState {
-    /** Motion recording is armed. Never saved. */
+    /** Whether recording movements is switched on. Never saved. */
     recordMotion?: boolean;
   }
 }

@@ -9,14 +9,17 @@ import { TEMPLATES } from "./templates";
 
 const { h } = util;
 
-/** Typing rests so long before the text takes effect. */
-const REST = 350;
+/** Milliseconds after the last key press before the typed text takes effect. */
+const TYPING_PAUSE_MS = 350;
 const INDENT = "  ";
 
 const editorsOf = (key: string): HTMLElement[] =>
   [...document.querySelectorAll<HTMLElement>(".expr-editor")].filter((one) => one.dataset.key === key);
 
-/** The panels have built the editor by then, and the click that opened it has ended. */
+/**
+ * Puts the cursor into the editor. The delay lets the panels build the editor first, and the click that opened it
+ * end.
+ */
 export function focusEditor(layerId: string, prop: string): void {
   const focus = () => editorsOf(keyOf(layerId, prop))[0]?.querySelector("textarea")?.focus();
   setTimeout(focus, 30);
@@ -37,7 +40,7 @@ App.on("expr:error", ({ key }) => {
   for (const editor of editorsOf(key)) showError(editor, layerId, prop);
 });
 
-/** The text of the expression. It takes effect while one types, when typing rests. */
+/** Creates the text field of the expression. The text takes effect while the user is typing, after short pauses. */
 function textArea(layerId: string, prop: string, done: () => void) {
   const area = h("textarea", {
     class: "f-input wide expr-text",
@@ -55,10 +58,10 @@ function textArea(layerId: string, prop: string, done: () => void) {
   };
   const typed = () => {
     clearTimeout(timer);
-    timer = window.setTimeout(commit, REST);
+    timer = window.setTimeout(commit, TYPING_PAUSE_MS);
   };
   area.addEventListener("input", typed);
-  // Only what was typed since: an undo may have brought back another text while this one was on show.
+  // Apply only text that was typed. Undo may have restored another text while the field still shows the old one.
   area.addEventListener("blur", () => {
     if (timer && area.value !== expressionOf(layerId, prop)?.text) commit();
     clearTimeout(timer);
@@ -98,7 +101,7 @@ function templateList(layerId: string, prop: string, choose: (text: string) => v
 const button = (label: string, title: string, onclick: () => void) =>
   h("button", { type: "button", class: "btn small", title, onclick }, label);
 
-/** The block under the row of a property in which its expression is written. */
+/** Creates the editor below a property's row, in which the user writes the expression. */
 export function editor(layerId: string, prop: string): HTMLElement {
   const refresh = () => showError(block, layerId, prop);
   const area = textArea(layerId, prop, refresh);

@@ -6,7 +6,7 @@ import { History } from "../../../model/history/api";
 import { record } from "./errors";
 import { keyOf } from "./running";
 
-/** The editors that are open, by layer and property. They outlive undo and are never saved. */
+/** The open editors, by layer and property. They stay open after undo and are never saved. */
 const opened = new Set<string>();
 
 export const isOpen = (layerId: string, prop: string): boolean => opened.has(keyOf(layerId, prop));
@@ -14,7 +14,7 @@ export const isOpen = (layerId: string, prop: string): boolean => opened.has(key
 export const expressionOf = (layerId: string, prop: string): LayerExpression | undefined =>
   App.getLayer(layerId)?.expr?.[prop];
 
-/** Lets all panels build their rows anew, the editors among them. */
+/** Makes all panels rebuild their rows, including the expression editors. */
 export function rebuild(): void {
   History.announce({ structure: true, source: "expr-ui" });
   Renderer.request();
@@ -30,7 +30,7 @@ export function close(layerId: string, prop: string): void {
   rebuild();
 }
 
-/** Opens or closes the editor of a property, which gets an expression if it has none. */
+/** Opens or closes the editor of a property. Adds an expression if the property has none. */
 export function toggle(layerId: string, prop: string): void {
   const layer = App.getLayer(layerId);
   if (!layer) return;
@@ -43,14 +43,14 @@ export function toggle(layerId: string, prop: string): void {
   rebuild();
 }
 
-/** `typed` changes that follow one another quickly become one undo step. */
+/** Changes an expression. Quick successive changes with `typed` set become one undo step. */
 export function change(layerId: string, prop: string, to: LayerExpression, typed = false): void {
   const layer = App.getLayer(layerId);
   if (!layer) return;
   const coalesce = typed ? `expr:${keyOf(layerId, prop)}` : undefined;
-  // The panel keeps its rows, and who types keeps the caret.
+  // This kind of change makes panels keep their rows, so the user's cursor stays in the text.
   App.edit("Biểu thức", () => put(layer, prop, to), { coalesce, change: { source: "expr" } });
-  // The editor can tell at once what is wrong, even when the layer isn't on the picture.
+  // Evaluate the expression now, so that the editor shows errors even if the layer isn't visible.
   Anim.value(layer, prop, App.state.time);
   Renderer.request();
 }

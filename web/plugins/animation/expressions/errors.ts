@@ -3,12 +3,12 @@ import { keyOf } from "./running";
 
 declare module "../../../core/events" {
   interface Events {
-    /** What an expression fails with has changed; null: it works again. */
+    /** The error of an expression has changed. Null means that the expression works again. */
     "expr:error": { key: string; msg: string | null };
   }
 }
 
-/** Why expressions fail, by layer and property. */
+/** The error message of each failing expression, by layer and property. */
 const messages = new Map<string, string>();
 
 export const allErrors = (): ReadonlyMap<string, string> => messages;

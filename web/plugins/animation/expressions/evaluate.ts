@@ -3,14 +3,14 @@ import { Renderer } from "../../../engine/renderer/api";
 import { environmentOf } from "./environment";
 import { placeOf } from "./environment/place";
 import { record } from "./errors";
-import { evaluateOnce, isRunning, keyOf, type Result, waiting } from "./running";
+import { evaluateOnce, isRunning, keyOf, type Result, runningCount } from "./running";
 import { compile, evaluate, failureText } from "./script";
 import { listOf, numberOf } from "./script/convert";
 import { failType } from "./script/failure";
 import type { Value } from "./script/things";
 
-/** So many expressions may wait for one more. */
-const DEEPEST = 12;
+/** Maximum number of expressions that can be waiting for one another's results. */
+const MAX_DEPTH = 12;
 
 function numbersOf(result: Value, count: number): number[] {
   const list = listOf(result) ?? failType(`Kết quả phải là mảng ${count} số, ví dụ [x, y]`);
@@ -42,15 +42,18 @@ function resultOf(layer: Layer, prop: string, t: number, keyed: PropValue): Resu
   const text = layer.expr?.[prop]?.text;
   if (typeof text !== "string" || !text.trim()) return { value: keyed, failure: null };
   if (isRunning(layer.id, prop)) return { value: keyed, failure: "Biểu thức tham chiếu vòng quanh chính nó" };
-  if (waiting() > DEEPEST) return { value: keyed, failure: "Chuỗi tham chiếu quá sâu" };
+  if (runningCount() > MAX_DEPTH) return { value: keyed, failure: "Chuỗi tham chiếu quá sâu" };
   const moment = `${Renderer.curComp().id}|${t}`;
   return evaluateOnce(keyOf(layer.id, prop), moment, () => evaluated(layer, prop, text, t, keyed));
 }
 
-/** The final value of a property whose expression is on. It never throws: what fails leaves the keyframed value. */
+/**
+ * Returns the value of a property whose expression is switched on. Never throws: if the expression fails, returns the
+ * value from the keyframes.
+ */
 export function finalValue(layer: Layer, prop: string, t: number, keyed: PropValue): PropValue {
   const { value, failure } = resultOf(layer, prop, t, keyed);
   record(keyOf(layer.id, prop), failure);
-  // Several may get the same result, and change it.
+  // The result may be shared by several callers, which could change it.
   return Array.isArray(value) ? value.slice() : value;
 }

@@ -16,7 +16,10 @@ Anim.exprEval = finalValue;
 
 const LOOKS = { none: "Chưa có", off: "Đang tắt", on: "Đang bật" };
 
-/** From the timeline an editor may be asked for whose layer the Properties panel doesn't show: it comes on show. */
+/**
+ * Opens the editor for a property that was clicked in the timeline. The properties panel shows only the selected
+ * layer, so the layer is selected first.
+ */
 function open(layerId: string, prop: string): void {
   const away = App.getLayer(layerId) && App.getSelectedLayer()?.id !== layerId;
   if (away) App.setSelection([layerId]);

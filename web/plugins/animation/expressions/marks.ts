@@ -2,13 +2,14 @@ import { App } from "../../../core/app";
 import { scheduleTimelines } from "../../../panels/timeline/api";
 import { allErrors } from "./errors";
 
-/** The errors that the timeline shows. */
+/** The errors that the timeline shows at present. */
 let shown: ReadonlyMap<string, string> = new Map();
 let due = false;
 
 /**
- * Drawing one frame may raise an error and take it back. A timeline that is drawn anew for both would go on forever,
- * for it asks for values as well.
+ * Updates the error marks of the timeline, but only if the final set of errors has changed. Drawing a frame can
+ * report an error and clear it again. If each change redrew the timeline, this would never end, because the timeline
+ * evaluates expressions too.
  */
 function showMarks(): void {
   due = false;
@@ -23,7 +24,7 @@ App.on("expr:error", () => {
   due = true;
 });
 
-// The timeline draws itself anew then, without any error: they are found again with the next frame.
+// The timeline is redrawn without errors in this case. They are found again when the next frame is drawn.
 App.on("project:changed", ({ reset, restored }) => {
   if (reset || restored) shown = new Map();
 });

@@ -1,33 +1,39 @@
 import type { PropValue } from "../../../core/records";
 
-/** Property and layer as one name: for the errors, and to see an expression that asks for itself. */
+/**
+ * Returns a key for a property of a layer. Used for error messages, and to detect expressions that depend on
+ * themselves.
+ */
 export const keyOf = (layerId: string, prop: string): string => `${layerId}|${prop}`;
 
 export interface Result {
   value: PropValue;
-  /** Why it is the keyframed value. */
+  /** Why the value from the keyframes is returned; null if the expression succeeded. */
   failure: string | null;
 }
 
 interface Evaluation {
   key: string;
-  /** Itself and all that it has asked for. */
+  /** Keys of this expression and of all expressions that it has read. */
   needs: Set<string>;
-  /** The result depends on who asks: something around it was asked for. */
+  /**
+   * Whether the result depends on the surrounding evaluation, because an expression read one that is still being
+   * evaluated.
+   */
   tied: boolean;
 }
 
-/** The expressions that are being evaluated, the innermost last. */
+/** The expressions that are being evaluated. The innermost is the last. */
 const running: Evaluation[] = [];
 
 /**
- * What the outermost evaluation has led to so far. Without it two readings in each link of a chain would double the
- * work with every link.
+ * Results of all expressions that were evaluated within the outermost one. Without this cache, a chain of expressions
+ * that each read the next one twice would double the work with every link.
  */
-const known = new Map<string, Pick<Evaluation, "needs"> & { result: Result }>();
+const cachedResults = new Map<string, Pick<Evaluation, "needs"> & { result: Result }>();
 
-/** How many expressions wait for an answer. */
-export const waiting = (): number => running.length;
+/** Returns the number of expressions that are being evaluated. */
+export const runningCount = (): number => running.length;
 
 export function isRunning(layerId: string, prop: string): boolean {
   const key = keyOf(layerId, prop);
@@ -42,10 +48,10 @@ function tellAsking(needs: ReadonlySet<string>): void {
   if (asking) for (const key of needs) asking.needs.add(key);
 }
 
-/** Evaluates, unless the same was asked before: the property, its `moment`, and as many waiting for it. */
+/** Evaluates an expression, or returns the result that was computed for the same property, moment and depth. */
 export function evaluateOnce(key: string, moment: string, evaluate: () => Result): Result {
   const name = `${running.length}|${moment}|${key}`;
-  const before = known.get(name);
+  const before = cachedResults.get(name);
   if (before && !running.some((one) => before.needs.has(one.key))) {
     tellAsking(before.needs);
     return before.result;
@@ -54,11 +60,11 @@ export function evaluateOnce(key: string, moment: string, evaluate: () => Result
   running.push(self);
   try {
     const result = evaluate();
-    if (running.length > 1 && !self.tied) known.set(name, { result, needs: self.needs });
+    if (running.length > 1 && !self.tied) cachedResults.set(name, { result, needs: self.needs });
     return result;
   } finally {
     running.pop();
     tellAsking(self.needs);
-    if (!running.length) known.clear();
+    if (!running.length) cachedResults.clear();
   }
 }

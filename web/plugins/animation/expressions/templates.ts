@@ -1,4 +1,4 @@
-/** A ready expression: for properties that are lists, and for numbers. */
+/** A ready-made expression. `list` is used for properties with several components, `number` for single numbers. */
 export interface Template {
   label: string;
   list: string;

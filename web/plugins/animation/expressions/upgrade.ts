@@ -2,7 +2,7 @@ import { util } from "../../../core/util";
 import { mend } from "../../../model/mend";
 import { documentUpgrades } from "../../../model/project/api";
 
-/** What is no expression goes; one without a text changes nothing. */
+/** Repairs expressions from damaged or older files. Invalid ones are removed. */
 documentUpgrades.add({
   id: "expressions",
   run(comps) {

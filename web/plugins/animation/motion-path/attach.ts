@@ -18,7 +18,7 @@ function follow(layer: Layer, { layerId, pathId }: PathRef, keyframes: boolean):
   Anim.setKey(layer, PROGRESS, layer.start + layer.dur, 100);
 }
 
-/** Which layer follows which path. */
+/** Connects layers with the paths that they follow. */
 export const attaching = {
   sources: (target) =>
     App.project.layers

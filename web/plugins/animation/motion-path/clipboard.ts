@@ -7,16 +7,16 @@ import { Anim } from "../../../model/anim/api";
 import { UI } from "../../../ui/api";
 import { Motion, type MotionApi, type PathClip, type PathPolyline } from "../motion-path-api";
 
-const SHORTEST = 1e-6;
-/** Seconds that the way takes when the layer's keyframes don't say. */
-const USUAL = 2;
-/** So many pixels of the path have a key. */
-const PIXELS = 8;
-const [FEWEST, MOST] = [8, 120];
+const MIN_LENGTH = 1e-6;
+/** Duration in seconds of the movement along a pasted path, if the layer has no keyframes that determine it. */
+const DEFAULT_SECONDS = 2;
+/** Length in pixels of the path per keyframe. */
+const PIXELS_PER_KEY = 8;
+const [MIN_KEYS, MAX_KEYS] = [8, 120];
 const DEGREES = 180 / Math.PI;
 
-/** The copied path as it is now, else as it was; null when nothing is left of it. */
-function current({ layerId, pathId, snap, mark }: PathClip): PathClip["snap"] | null {
+/** Returns the copied path in its present shape, or as it was when copied. Returns null if neither is available. */
+function currentPath({ layerId, pathId, snap, mark }: PathClip): PathClip["snap"] | null {
   const layer = mark === App.project.mark ? App.getLayer(layerId) : null;
   const path = layer && App.Masks?.editables(layer).find(({ id }) => id === pathId);
   const flat = path && Anim.value(layer, App.Masks!.prop(path, "path"), App.state.time);
@@ -24,28 +24,28 @@ function current({ layerId, pathId, snap, mark }: PathClip): PathClip["snap"] | 
   return { flat, wm: App.Masks!.matrix(layer!, path!, App.state.time) };
 }
 
-/** What is copied, or why it can't be pasted. */
+/** Returns the copied path, or a message why it can't be pasted. */
 function copiedLine(): PathPolyline | string {
   const { clip } = Motion;
   if (!clip) return "Chưa sao chép đường dẫn nào";
-  const now = current(clip);
+  const now = currentPath(clip);
   if (!now) return "Đường nguồn không còn tồn tại";
   const line = Motion.polyline(now.flat, clip.closed, now.wm);
-  return line && line.len >= SHORTEST ? line : "Đường dẫn quá ngắn";
+  return line && line.len >= MIN_LENGTH ? line : "Đường dẫn quá ngắn";
 }
 
-/** The time that the way along the path takes. */
+/** Returns the start and the duration of the movement along the path. */
 function spanOf(layer: Layer): [start: number, length: number] {
   const keys = Anim.sorted(layer, "pos");
-  if (keys.length < 2) return [Math.max(0, App.state.time), USUAL];
+  if (keys.length < 2) return [Math.max(0, App.state.time), DEFAULT_SECONDS];
   return [keys[0]!.t, keys.at(-1)!.t - keys[0]!.t];
 }
 
-function write(layer: Layer, prop: string, t: number, value: number | number[]): void {
+function addKey(layer: Layer, prop: string, t: number, value: number | number[]): void {
   Anim.setInterp(Anim.setKey(layer, prop, t, value), "linear");
 }
 
-/** Paths as keyframes of a position. */
+/** Copies paths and pastes them as position keyframes. */
 export const clipboard = {
   activePath() {
     const layer = App.getSelectedLayer();
@@ -81,22 +81,23 @@ export const clipboard = {
       return 0;
     }
     const [start, length] = spanOf(layer);
-    const count = util.clamp(Math.round(line.len / PIXELS) + 1, FEWEST, MOST);
+    const count = util.clamp(Math.round(line.len / PIXELS_PER_KEY) + 1, MIN_KEYS, MAX_KEYS);
     const inverse = invMat(Renderer.parentMatrix(layer, start));
     App.edit("Dán đường dẫn vào Vị trí", () => {
       for (const prop of orient ? ["pos", "rotation"] : ["pos"]) layer.keys[prop] = [];
       let before: number | null = null;
       for (let i = 0; i < count; i++) {
         const t = util.snapTime(start + (length * i) / (count - 1));
-        // The place at that frame: that of another time would make an even movement judder.
+        // Use the position for the rounded time. With the position for the exact time, an even movement would judder.
         const f = length ? (t - start) / length : 1;
         const { x, y, tx, ty } = Motion.sampleAt(line, f);
-        write(layer, "pos", t, at(inverse, [x, y]));
+        addKey(layer, "pos", t, at(inverse, [x, y]));
         if (!orient) continue;
         let degrees = angle(along(inverse, [tx, ty])) * DEGREES + rotOffset;
-        // Where the path winds on, the layer does not turn back by a whole round.
+        // Choose the equivalent angle that is nearest to the previous one, so that the layer never makes a full turn
+        // backwards.
         if (before !== null) degrees += 360 * Math.round((before - degrees) / 360);
-        write(layer, "rotation", t, degrees);
+        addKey(layer, "rotation", t, degrees);
         before = degrees;
       }
     });

@@ -39,7 +39,7 @@ command({
   run: () => Motion.detach(App.getSelectedLayers()),
 });
 
-/** The layer whose position is chosen in the timeline. */
+/** Returns the layer whose position is selected in the timeline. */
 function positionLayer(): Layer | null {
   const { selectedProp } = App.state;
   return selectedProp?.prop === "pos" ? App.getLayer(selectedProp.layerId) : null;
@@ -47,7 +47,9 @@ function positionLayer(): Layer | null {
 
 const noKeys = () => App.state.selectedKeys.length === 0;
 
-/** The layers that were copied together with the path: who copies a shape may mean either. */
+/**
+ * Whether layers were copied together with the path. After copying a shape layer, the user may want to paste either.
+ */
 let layersToo = false;
 
 function maskUnderEditing() {
@@ -94,7 +96,7 @@ command({
   when: () => Motion.clip !== null && App.clipKind === "path",
   run() {
     const layer = positionLayer();
-    // The row stays chosen for long: a copy of its own layer is then what is wanted.
+    // The position's row stays selected for long. If the user copied the same layer, pasting the layer is meant.
     const isOther = layer && layer.id !== Motion.clip!.layerId && App.state.selection.includes(layer.id);
     const meant = layer && (!layersToo || isOther);
     if (meant) Motion.pastePath(layer);

@@ -9,8 +9,8 @@ import { pieceAt } from "../../../model/pieces";
 import { reframed } from "../../../model/project/api";
 import { Motion, type MotionApi, type MotionPathData, type PathPolyline, PROGRESS } from "../motion-path-api";
 
-/** Layers whose paths are carried by layers that follow paths are looked at so deep; two may follow each other. */
-const DEEPEST = 4;
+/** Maximum depth for paths whose layers follow other paths. Two layers might follow each other. */
+const MAX_DEPTH = 4;
 const DEGREES = 180 / Math.PI;
 
 export const DEFAULTS: Omit<MotionPathData, "src"> = {
@@ -24,13 +24,13 @@ export const DEFAULTS: Omit<MotionPathData, "src"> = {
 
 const follows = ({ motion }: Layer): boolean => Boolean(motion?.on && motion.src?.layerId);
 
-/** The part of the path's length that lies behind the layer. */
+/** Returns how far the layer has moved along the path, as a fraction of its length. */
 function fractionAt(layer: Layer, t: number): number {
   const f = (Number(Anim.value(layer, PROGRESS, t)) || 0) / 100;
   return layer.motion?.loop ? f - Math.floor(f) : util.clamp(f, 0, 1);
 }
 
-/** The path that the layer follows, as it lies in the composition at a time. */
+/** Returns the path that the layer follows, in its position at a time. */
 export function sourceLine({ id, motion }: Layer, t: number): PathPolyline | null {
   const layers = Renderer.curLayers();
   const named = layers.find((one) => one.id === motion?.src?.layerId);
@@ -73,7 +73,7 @@ stateModifiers.add({
   changes: (layer) => (follows(layer) ? (layer.motion!.orient ? ["pos", "rot"] : ["pos"]) : []),
   label: (what) => `Chuyển động theo đường${what === "rot" ? " (tự xoay)" : ""}`,
   run(layer, t, state) {
-    if (!follows(layer) || depth >= DEEPEST) return;
+    if (!follows(layer) || depth >= MAX_DEPTH) return;
     depth++;
     try {
       const place = Motion.evalAt(layer, t);

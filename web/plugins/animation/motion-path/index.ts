@@ -1,4 +1,4 @@
-/** Layers run along paths of other layers; paths become keyframes. */
+/** Lets layers move along the paths of other layers, and converts paths into keyframes. */
 import { App } from "../../../core/app";
 import { plugins } from "../../../core/registry";
 import { accessors } from "../../../model/anim/api";

@@ -13,20 +13,22 @@ type Ctx = CanvasRenderingContext2D;
 const PATH = "#ffb347";
 const KEYS = "#6fd0ff";
 
-/** The way of a layer: points of the composition, those that are keyframes, and where it is now. */
-interface Way {
+/**
+ * The course of a layer's movement: points in the composition, the positions of keyframes, and the present position.
+ */
+interface Course {
   points: Point[];
   keys: Point[];
   now: Point;
 }
 
-function followed(layer: Layer, t: number): Way | null {
+function courseOnPath(layer: Layer, t: number): Course | null {
   const line = sourceLine(layer, t);
   const place = Motion.evalAt(layer, t);
   return line && place ? { points: line.pts, keys: [], now: place.comp } : null;
 }
 
-function keyed(layer: Layer, t: number): Way | null {
+function courseOfKeys(layer: Layer, t: number): Course | null {
   const keys = Anim.sorted(layer, "pos");
   if (keys.length < 2) return null;
   const parent = Renderer.parentMatrix(layer, t);
@@ -43,7 +45,7 @@ function stroke(ctx: Ctx, points: readonly Point[], color: string, width: number
   ctx.stroke();
 }
 
-function draw(ctx: Ctx, { points, keys, now }: Way, onStage: (point: Point) => Point): void {
+function draw(ctx: Ctx, { points, keys, now }: Course, onStage: (point: Point) => Point): void {
   const shown = points.map(onStage);
   stroke(ctx, shown, "rgba(0, 0, 0, 0.55)", 3);
   if (!keys.length) ctx.setLineDash([6, 4]);
@@ -66,12 +68,12 @@ function draw(ctx: Ctx, { points, keys, now }: Way, onStage: (point: Point) => P
 }
 
 export const guides = {
-  /** Where the selected layers go. */
+  /** Draws the course of the selected layers. */
   drawOverlay(ctx: Ctx, viewer: ViewerApi): void {
     const t = App.state.time;
     for (const layer of App.getSelectedLayers()) {
       if (!layer.visible) continue;
-      const way = layer.motion?.on && layer.motion.src ? followed(layer, t) : keyed(layer, t);
+      const way = layer.motion?.on && layer.motion.src ? courseOnPath(layer, t) : courseOfKeys(layer, t);
       if (way) draw(ctx, way, ({ x, y }) => viewer.compToScreen(x, y));
     }
   },

@@ -4,22 +4,25 @@ import { util } from "../../../core/util";
 import { bez, type FlatPath, verts } from "../../../model/path/bezier";
 import type { MotionApi, PathPolyline, PathSample } from "../motion-path-api";
 
-/** Straight pieces that stand for the curve between two vertices. */
-const PIECES = 24;
-const TINY = 1e-9;
+/** Number of straight segments for the curve between two vertices. */
+const SEGMENTS_PER_CURVE = 24;
+const MIN_SEGMENT = 1e-9;
 
 function pointsOf(flat: FlatPath, closed: boolean): [number, number][] {
   const vertices = verts(flat);
   const count = closed ? vertices.length : vertices.length - 1;
   const points = Array.from({ length: count }, (_, i) => {
     const [a, b] = [vertices[i]!, vertices[(i + 1) % vertices.length]!];
-    return Array.from({ length: PIECES }, (_, k) => bez(a, b, k / PIECES) as [number, number]);
+    return Array.from(
+      { length: SEGMENTS_PER_CURVE },
+      (_, k) => bez(a, b, k / SEGMENTS_PER_CURVE) as [number, number],
+    );
   });
   const last = closed ? vertices[0]! : vertices.at(-1)!;
   return [...points.flat(), [last.x, last.y]];
 }
 
-/** The last index whose length is not beyond `d`, and that has a next one. */
+/** Returns the index of the segment that contains the distance `d`. */
 function indexAt(cum: readonly number[], d: number): number {
   let [low, high] = [0, cum.length - 2];
   while (low < high) {
@@ -32,16 +35,16 @@ function indexAt(cum: readonly number[], d: number): number {
 
 const step = (a: Point, b: Point): [number, number] => [b.x - a.x, b.y - a.y];
 
-/** The direction of a piece; where points lie upon each other, that of the next piece that has one. */
+/** Returns the direction of a segment. If its points coincide, returns that of the next longer segment. */
 function directionFrom(pts: readonly Point[], from: number): [number, number] {
   for (let i = from; i < pts.length - 1; i++) {
     const [dx, dy] = step(pts[i]!, pts[i + 1]!);
-    if (Math.hypot(dx, dy) > TINY) return [dx, dy];
+    if (Math.hypot(dx, dy) > MIN_SEGMENT) return [dx, dy];
   }
   return step(pts[from]!, pts[from + 1]!);
 }
 
-/** Paths measured by their length, so that what runs along them keeps its pace. */
+/** Measures paths by their length, so that objects move along them with an even speed. */
 export const measuring = {
   polyline(flat: FlatPath, closed: boolean, matrix: Readonly<Matrix>): PathPolyline | null {
     if (flat.length < 12) return null;
@@ -56,7 +59,7 @@ export const measuring = {
     const i = indexAt(cum, d);
     const [a, b] = [pts[i]!, pts[i + 1]!];
     const length = cum[i + 1]! - cum[i]!;
-    const u = length > TINY ? (d - cum[i]!) / length : 0;
+    const u = length > MIN_SEGMENT ? (d - cum[i]!) / length : 0;
     const [tx, ty] = directionFrom(pts, i);
     return { x: a.x + (b.x - a.x) * u, y: a.y + (b.y - a.y) * u, tx, ty };
   },

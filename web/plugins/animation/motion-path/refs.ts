@@ -2,7 +2,9 @@ import type { Layer } from "../../../core/records";
 import { type NestedLayers, refs } from "../../../model/refs";
 import "../motion-path-api";
 
-/** Who is parted from the path keeps a hidden copy of it on his side. */
+/**
+ * When pre-composing separates a layer from its path, a hidden copy of the path's layer is added on the layer's side.
+ */
 function keepPaths({ moved, before, copy }: NestedLayers): void {
   const inside = new Set(moved);
   const copies = new Map<Layer, Layer>();

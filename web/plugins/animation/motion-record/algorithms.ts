@@ -1,9 +1,9 @@
 import { between, fewer } from "../../../model/anim/fewer";
 import type { MotionRecApi } from "../motion-record-api";
 
-const TINY = 1e-9;
+const MIN_SEGMENT = 1e-9;
 
-/** How a hand's motion becomes few keyframes. */
+/** Converts a drawn movement into few keyframes. */
 export const algorithms: MotionRecApi["algo"] = {
   resample(times, values, fps) {
     const [first, last] = [times[0]!, times.at(-1)!];
@@ -13,7 +13,7 @@ export const algorithms: MotionRecApi["algo"] = {
     const vs = ts.map((t) => {
       while (from < times.length - 2 && times[from + 1]! <= t) from++;
       const next = Math.min(from + 1, times.length - 1);
-      const u = (t - times[from]!) / Math.max(TINY, times[next]! - times[from]!);
+      const u = (t - times[from]!) / Math.max(MIN_SEGMENT, times[next]! - times[from]!);
       return between(values[from]!, values[next]!, Math.min(1, Math.max(0, u)));
     });
     return { ts, vs };
@@ -23,7 +23,7 @@ export const algorithms: MotionRecApi["algo"] = {
     const r = Math.round(radius);
     if (!(r > 0) || values.length < 3) return [...values];
     return values.map((value, i) => {
-      // The motion begins where the layer is.
+      // Keep the first value, because the movement begins where the layer is.
       if (i === 0) return value;
       const near = values.slice(Math.max(0, i - r), i + r + 1);
       const sum = (axis: 0 | 1) => near.reduce((total, one) => total + one[axis], 0) / near.length;

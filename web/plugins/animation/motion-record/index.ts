@@ -1,4 +1,4 @@
-/** Motions are drawn by hand while the composition plays. */
+/** Records movements that the user draws while the composition plays. */
 import { App } from "../../../core/app";
 import { commands, plugins, stateModifiers } from "../../../core/registry";
 import { escapeHandlers } from "../../../shell/keyboard/api";
@@ -17,7 +17,7 @@ App.registerIcon(
   '<circle cx="12" cy="12" r="8"/><circle cx="12" cy="12" r="3.5" fill="currentColor" stroke="none"/>',
 );
 
-const SAME = 1e-4;
+const MAX_TIME_ERROR = 1e-4;
 const ON = "BẬT — giữ chuột kéo clip đang chọn (công cụ Chọn) hoặc ghim Puppet";
 
 stateModifiers.add({
@@ -25,7 +25,7 @@ stateModifiers.add({
   order: 30,
   changes: ({ rt }) => (rt.rec ? ["pos"] : []),
   run({ rt: { rec } }, t, state) {
-    if (rec?.kind === "pos" && Math.abs(t - rec.curT) < SAME) state.pos = [...rec.cur];
+    if (rec?.kind === "pos" && Math.abs(t - rec.curT) < MAX_TIME_ERROR) state.pos = [...rec.cur];
   },
 });
 
@@ -60,13 +60,15 @@ plugins.add({
   id: "motion-record",
   name: "Ghi chuyển động",
   description: "Ghi vị trí clip / ghim Puppet theo thời gian thật.",
-  // Puppets load later than this feature.
+  // The puppet feature loads later than this one.
   init() {
     App.Puppet?.pinSources.add({
       id: "motion-record",
       order: 20,
       at({ rt: { rec } }, pin, t) {
-        return rec?.kind === "pin" && rec.id === pin.id && Math.abs(t - rec.curT) < SAME ? rec.cur : null;
+        return rec?.kind === "pin" && rec.id === pin.id && Math.abs(t - rec.curT) < MAX_TIME_ERROR
+          ? rec.cur
+          : null;
       },
     });
   },

@@ -7,7 +7,7 @@ import { UI } from "../../../ui/api";
 import { MotionRec, type MotionRecApi, type MotionRecOptions } from "../motion-record-api";
 
 const KEY = "svl.rec.v1";
-const [SLOWEST, FASTEST] = [0.1, 4];
+const [MIN_SPEED, MAX_SPEED] = [0.1, 4];
 
 const DEFAULTS: Readonly<MotionRecOptions> = {
   speed: 1,
@@ -23,7 +23,7 @@ function read(): MotionRecOptions {
   return { ...DEFAULTS, ...(util.isRecord(saved) ? saved : {}) };
 }
 
-export const speed = (): number => util.clamp(Number(MotionRec.options.speed) || 1, SLOWEST, FASTEST);
+export const speed = (): number => util.clamp(Number(MotionRec.options.speed) || 1, MIN_SPEED, MAX_SPEED);
 
 export const settings = {
   DEFAULTS,
@@ -50,8 +50,8 @@ const SPEEDS: [number, string][] = [
   [2, "2x (nhanh)"],
 ];
 
-/** What a field of the dialog reads and writes. */
-const bound = <K extends keyof MotionRecOptions>(key: K) => ({
+/** Connects a field of the dialog with an option. */
+const fieldOf = <K extends keyof MotionRecOptions>(key: K) => ({
   get: () => MotionRec.options[key],
   set: (value: MotionRecOptions[K]) => {
     MotionRec.setOption(key, value);
@@ -66,8 +66,8 @@ export function openOptions(): void {
     get: () => String(MotionRec.options.speed),
     set: (value: string) => MotionRec.setOption("speed", Number(value)),
   });
-  const tolerance = { min: 0, max: 50, step: 0.5, decimals: 1, suffix: " px", ...bound("tol") };
-  const radius = { min: 0, max: 10, step: 1, decimals: 0, suffix: " khung", ...bound("smooth") };
+  const tolerance = { min: 0, max: 50, step: 0.5, decimals: 1, suffix: " px", ...fieldOf("tol") };
+  const radius = { min: 0, max: 10, step: 1, decimals: 0, suffix: " khung", ...fieldOf("smooth") };
   UI.dialog({
     title: "Tùy chọn ghi chuyển động",
     width: 460,
@@ -77,9 +77,9 @@ export function openOptions(): void {
       UI.row("Tốc độ phát khi ghi", speeds.el),
       UI.row("Rút gọn keyframe (sai lệch cho phép; 0 = giữ mọi khung)", number(tolerance).el),
       UI.row("Làm mượt đường đi (bán kính)", number(radius).el),
-      UI.row("Ghi đè keyframe cũ trong đoạn đã ghi", checkbox(bound("overwrite")).el),
-      UI.row("Nghe âm thanh khi ghi", checkbox(bound("audio")).el),
-      UI.row("Hiện vết ghi trên khung xem", checkbox(bound("trail")).el),
+      UI.row("Ghi đè keyframe cũ trong đoạn đã ghi", checkbox(fieldOf("overwrite")).el),
+      UI.row("Nghe âm thanh khi ghi", checkbox(fieldOf("audio")).el),
+      UI.row("Hiện vết ghi trên khung xem", checkbox(fieldOf("trail")).el),
       util.h(
         "p",
         { class: "hint" },

@@ -7,7 +7,7 @@ import { MotionRec, type TakeKind, type TakeTarget } from "../motion-record-api"
 
 const isFree = (layer: Layer) => !layer.locked && Renderer.isActive(layer, App.state.time);
 
-/** All selected layers go along when one of them is what lies under the pointer. */
+/** Returns all selected layers if the pointer is over one of them. They are recorded together. */
 function layersUnder({ x, y }: ToolEvent): TakeTarget[] {
   const free = App.getSelectedLayers().filter(isFree);
   const hit = Renderer.hitTest(x, y, App.state.time);

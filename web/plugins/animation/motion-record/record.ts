@@ -9,16 +9,16 @@ import { MotionRec, type MotionRecApi } from "../motion-record-api";
 import { speed } from "./options";
 import { Take } from "./take";
 
-const STAYS_MS = 8000;
-const SAME = 1e-6;
+const TRAIL_DURATION_MS = 8000;
+const MAX_TIME_ERROR = 1e-6;
 const RED = "#ff4d3d";
 const CANCELLED = "Đã hủy ghi chuyển động";
 
 let take: Take | null = null;
-/** The way of the last take, and when that ended. */
-let last: { trail: readonly Pair[]; time: number } | null = null;
+/** The course of the last recording, and the time when it ended. */
+let lastTrail: { trail: readonly Pair[]; time: number } | null = null;
 
-/** What a take leaves behind for one property. */
+/** The result of a recording for one property. */
 interface Recorded {
   layerId: string;
   prop: string;
@@ -45,11 +45,11 @@ function reduced({ layerId, prop, ts, vs }: Take["items"][number], fps: number):
   ];
 }
 
-/** Answers the ids of the new keyframes. */
+/** Creates the keyframes and returns their ids. */
 function write({ layerId, prop, ts, vs, span: [from, to] }: Recorded): string[] {
   const layer = App.getLayer(layerId);
   if (!layer) return [];
-  const isInside = (t: number) => t >= from - SAME && t <= to + SAME;
+  const isInside = (t: number) => t >= from - MAX_TIME_ERROR && t <= to + MAX_TIME_ERROR;
   if (MotionRec.options.overwrite && layer.keys[prop]) {
     layer.keys[prop] = layer.keys[prop].filter(({ t }) => !isInside(t));
   }
@@ -69,8 +69,9 @@ function release(): Take | null {
 }
 
 function drawTrail(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
-  const isFresh = last && MotionRec.options.trail && performance.now() - last.time < STAYS_MS;
-  const trail = take?.trail ?? (isFresh ? last!.trail : []);
+  const isFresh =
+    lastTrail && MotionRec.options.trail && performance.now() - lastTrail.time < TRAIL_DURATION_MS;
+  const trail = take?.trail ?? (isFresh ? lastTrail!.trail : []);
   if (trail.length < 2) return;
   const points = trail.map(([x, y]) => viewer.compToScreen(x, y));
   ctx.beginPath();
@@ -119,8 +120,8 @@ export const recording = {
     const samples = items.reduce((sum, { ts }) => sum + ts.length, 0);
     const keys = App.edit("Ghi chuyển động", () => found.flatMap(write));
     App.state.selectedKeys = [...new Set(keys)];
-    last = { trail: ended.trail, time: performance.now() };
-    setTimeout(() => Viewer.drawOverlay(), STAYS_MS);
+    lastTrail = { trail: ended.trail, time: performance.now() };
+    setTimeout(() => Viewer.drawOverlay(), TRAIL_DURATION_MS);
     Renderer.request();
     App.Timeline?.schedule();
     UI.toast(`Đã ghi ${keys.length} keyframe (từ ${samples} mẫu)`);

@@ -9,7 +9,10 @@ import { Viewer } from "../../../panels/viewer/api";
 import { MotionRec, type TakeKind, type TakeTarget } from "../motion-record-api";
 import { speed } from "./options";
 
-/** One recorded property. Layers are looked up by their ids; the runtime part is kept to be cleaned in any case. */
+/**
+ * One recorded property. The layer is looked up by its id, because undo may replace it. `rt` is kept so that it can
+ * always be cleaned up.
+ */
 interface TakeItem {
   layerId: string;
   prop: string;
@@ -17,13 +20,13 @@ interface TakeItem {
   rt: LayerRuntime;
   ts: number[];
   vs: Pair[];
-  /** From where the pointer alone would put it to where it was taken. */
+  /** Distance from the pointer to the point where the layer was grabbed. */
   grab: Pair;
 }
 
-/** The motion under way. */
+/** The running recording. */
 export class Take {
-  /** Where the pointer was at each sample, in the edited composition. */
+  /** The pointer's position at each sample, in the edited composition. */
   readonly trail: Pair[] = [];
   readonly items: TakeItem[];
   readonly #gain: number | null;
@@ -36,7 +39,7 @@ export class Take {
     public pointer: Pair,
   ) {
     if (Engine.playing) Engine.pause();
-    // Playback that began at the end would begin anew in the middle of the take.
+    // Playback that starts at the end jumps to the beginning, which would interrupt the recording.
     if (App.state.time >= Engine.maxTime() - 1e-6) Engine.seek(0);
     const { time } = App.state;
     this.items = targets.map(({ layer, prop, pinId }) => {
@@ -63,10 +66,10 @@ export class Take {
     return at(invMat(Renderer.parentMatrix(layer, t)), this.pointer);
   }
 
-  /** Once for each frame, however often the pointer reports. */
+  /** Takes one sample per frame, however often the pointer reports its position. */
   #sample(): void {
     const { time } = App.state;
-    // What is edited in place moves under a pointer that rests.
+    // A composition edited in place can move under a resting pointer.
     if (Inplace.active() && Viewer.mouse) this.pointer = pairOf(Viewer.mouse);
     for (const item of this.items) {
       const layer = App.getLayer(item.layerId);
@@ -80,7 +83,7 @@ export class Take {
     Renderer.request();
   }
 
-  /** Everything is as before but for the playhead, which stays where the take has come. */
+  /** Ends the recording. Everything is restored except the playhead, which stays where it is. */
   end(): void {
     for (const end of this.#ends) end();
     for (const { rt } of this.items) delete rt.rec;

@@ -2,13 +2,13 @@ import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { isSameName } from "../../../../core/text";
 import { Project } from "../../../../model/project/api";
-import { pay } from "../script/budget";
+import { chargeSteps } from "../script/budget";
 import { numberOf, textOf, wholeOf } from "../script/convert";
 import { fail, Thrown } from "../script/failure";
 import type { World } from "../script/scope";
-import { Func, type Run, type Value } from "../script/things";
+import { type Run, ScriptFunction, type Value } from "../script/things";
 import { key, keysOf, loop, nearestKey } from "./keys";
-import { compObject, findLayer, layerObject, lent } from "./layers";
+import { compObject, findLayer, layerObject, readOnlyObject } from "./layers";
 import * as numbers from "./numbers";
 import { type Place, rawAt } from "./place";
 
@@ -17,11 +17,11 @@ type Names = Record<string, (place: Place) => Value>;
 const called =
   (run: (place: Place, args: Value[]) => Value): Names[string] =>
   (place) =>
-    new Func("", (args) => run(place, args));
+    new ScriptFunction("", (args) => run(place, args));
 
-/** A function that needs nothing of its place is made once. */
+/** Creates a function that doesn't depend on the evaluated property. It is created only once. */
 const fixed = (run: Run): Names[string] => {
-  const func = new Func("", run);
+  const func = new ScriptFunction("", run);
   return () => func;
 };
 
@@ -38,7 +38,10 @@ function wiggle(place: Place, args: Value[]): Value {
   return Array.isArray(place.keyed) ? place.keyed.map(moved) : moved(place.keyed, 0);
 }
 
-/** An amplitude layer of this composition by place, object or name; else one of that name in any other. */
+/**
+ * Finds an amplitude layer of this composition by index, object or name. If there is none, a layer with this name in
+ * any other composition is used.
+ */
 function amplitudeLayer({ home }: Place, sought: Value): Layer | undefined {
   const own = () => home.layers.find(({ type }) => type === "amplitude");
   if (sought === undefined) return own();
@@ -51,7 +54,7 @@ function amplitudeLayer({ home }: Place, sought: Value): Layer | undefined {
 }
 
 function amplitude(place: Place, [sought]: Value[]): Value {
-  pay(20);
+  chargeSteps(20);
   const layer = amplitudeLayer(place, sought) ?? fail("Không có lớp biên độ trong bố cục");
   return App.Amplitude?.valueAt(layer.id, place.time, place.layer) ?? 0;
 }
@@ -72,7 +75,7 @@ function posterizeTime(place: Place, [fps]: Value[]): Value {
 const rateOf = ({ home }: Place, fps: Value): number => (fps && numberOf(fps)) || home.comp.fps;
 const timeOr = ({ time }: Place, t: Value): number => (t === undefined ? time : numberOf(t));
 
-/** What the property itself offers, under the same names as the script's top level. */
+/** Members of the property itself. The script's top level has the same names. */
 const PROPERTY: Names = {
   value: ({ value }) => value,
   valueAtTime: called((place, [t]) => rawAt(place, numberOf(t))),
@@ -86,7 +89,7 @@ const PROPERTY: Names = {
 
 const NAMES: Names = {
   ...PROPERTY,
-  thisProperty: (place) => lent(PROPERTY, place),
+  thisProperty: (place) => readOnlyObject(PROPERTY, place),
   time: ({ time }) => time,
   index: ({ home, layer }) => home.layers.indexOf(layer) + 1,
   inPoint: ({ layer }) => layer.start,
@@ -125,7 +128,7 @@ const NAMES: Names = {
   PI: () => Math.PI,
 };
 
-/** What an expression sees beside its own variables and the names of the language. */
+/** Returns everything that an expression can access besides its own variables and the language's built-in names. */
 export const environmentOf = (place: Place): World => ({
   read: (name) => (Object.hasOwn(NAMES, name) ? NAMES[name]!(place) : undefined),
   random: place.random.draw,

@@ -2,18 +2,18 @@ import type { Keyframe, PropValue } from "../../../../core/records";
 import { Anim } from "../../../../model/anim/api";
 import { numberOf, textOf, wholeOf } from "../script/convert";
 import { fail } from "../script/failure";
-import { Thing, type Value } from "../script/things";
+import { ScriptObject, type Value } from "../script/things";
 import { add, mul, sub } from "./numbers";
 import { type Place, rawAt } from "./place";
 
-const SHORTEST = 1e-9;
+const MIN_SPAN = 1e-9;
 
 const copy = (value: PropValue): Value => (Array.isArray(value) ? value.slice() : value);
 
 export const keysOf = ({ layer, prop }: Place): Keyframe[] => Anim.sorted(layer, prop);
 
 const described = ({ t, v }: Keyframe, index: Value): Value =>
-  new Thing(new Map<string, Value>(Object.entries({ time: t, value: copy(v), index })));
+  new ScriptObject(new Map<string, Value>(Object.entries({ time: t, value: copy(v), index })));
 
 export function key(place: Place, n: Value): Value {
   const found = keysOf(place)[Math.round(numberOf(n)) - 1];
@@ -30,15 +30,16 @@ export function nearestKey(place: Place, t: Value): Value {
   return list.length ? described(list[nearest]!, nearest + 1) : fail("Không có keyframe");
 }
 
-/** Goes on as fast as the value moves at the edge. */
-function onwards(place: Place, edge: number, step: number): Value {
+/** Continues the value beyond the first or last keyframe with the speed that it has there. */
+function continued(place: Place, edge: number, step: number): Value {
   const velocity = mul(sub(rawAt(place, edge + step), rawAt(place, edge)), 1 / step);
   return add(rawAt(place, edge), mul(velocity, place.t - edge));
 }
 
 /**
- * The keyframes over and over, behind the last one or (`back`) before the first. `n` takes that many segments at that
- * edge instead of all.
+ * Repeats the keyframes after the last one, or before the first one if `back` is set.
+ *
+ * `n` is the number of segments to repeat, counted from that end. By default all are repeated.
  */
 export function loop(place: Place, [kind, n]: Value[], back: boolean): Value {
   const times = keysOf(place).map(({ t }) => t);
@@ -48,10 +49,10 @@ export function loop(place: Place, [kind, n]: Value[], back: boolean): Value {
   const [start, end] = back ? [times[0]!, times[segments]!] : [times[last - segments]!, times[last]!];
   const span = end - start;
   const { t } = place;
-  if (last < 1 || span <= SHORTEST || (back ? t >= start : t <= end)) return place.value;
+  if (last < 1 || span <= MIN_SPAN || (back ? t >= start : t <= end)) return place.value;
 
   const frame = 1 / place.home.comp.fps;
-  if (type === "continue") return back ? onwards(place, start, frame) : onwards(place, end, -frame);
+  if (type === "continue") return back ? continued(place, start, frame) : continued(place, end, -frame);
   const turns = (back ? start - t : t - start) / span;
   const turn = Math.floor(turns);
   const into = (turns - turn) * span;

@@ -4,24 +4,24 @@ import { findNamed } from "../../../../core/text";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
 import { isRunning } from "../running";
-import { pay } from "../script/budget";
+import { chargeSteps } from "../script/budget";
 import { numberOf, textOf } from "../script/convert";
 import { fail } from "../script/failure";
 import { get } from "../script/members";
-import { Func, isObject, Lent, type Value, withMembers } from "../script/things";
+import { isObject, ReadOnlyObject, ScriptFunction, type Value, withMembers } from "../script/things";
 import { type Home, inside } from "./place";
 
-/** Reading a layer costs more than a step of the script. */
-const READ = 20;
+/** Number of script steps charged for reading a layer, which takes longer than a normal step. */
+const READ_STEPS = 20;
 
-/** The layers behind the objects that scripts hold. */
-const behind = new WeakMap<object, Layer>();
+/** The layer for each object that represents one in scripts. */
+const layerOfObject = new WeakMap<object, Layer>();
 
 type Members<T> = Record<string, (of: T) => Value>;
 
-/** An object whose members are made when they are read. */
-export function lent<T>(members: Members<T>, of: T, inner?: number): Lent {
-  return new Lent((name) => (Object.hasOwn(members, name) ? members[name]!(of) : undefined), inner);
+/** Creates an object whose members are computed when a script reads them. */
+export function readOnlyObject<T>(members: Members<T>, of: T, inner?: number): ReadOnlyObject {
+  return new ReadOnlyObject((name) => (Object.hasOwn(members, name) ? members[name]!(of) : undefined), inner);
 }
 
 interface LayerAt {
@@ -34,9 +34,12 @@ interface PropAt extends LayerAt {
   prop: string;
 }
 
-/** An expression that asks for itself gets what it starts from. */
+/**
+ * Returns the final value of a property. If an expression reads its own property, it gets the value without the
+ * expression.
+ */
 function finalAt({ layer, prop, home }: PropAt, t: number): PropValue | undefined {
-  pay(READ);
+  chargeSteps(READ_STEPS);
   const read = isRunning(layer.id, prop) ? Anim.valueRaw : Anim.value;
   return inside(home, () => read(layer, prop, t));
 }
@@ -48,14 +51,16 @@ const plainAt = (of: PropAt, t: number): Value => {
 
 const PROPERTY: Members<PropAt> = {
   value: (of) => plainAt(of, of.t),
-  valueAtTime: (of) => new Func("valueAtTime", ([t]) => plainAt(of, numberOf(t))),
+  valueAtTime: (of) => new ScriptFunction("valueAtTime", ([t]) => plainAt(of, numberOf(t))),
   numKeys: ({ layer, prop }) => Anim.sorted(layer, prop).length,
 };
 
 function property(at: LayerAt, prop: string): Value {
   const of = { ...at, prop };
   const value = finalAt(of, at.t);
-  return Array.isArray(value) ? withMembers(value.slice(), lent(PROPERTY, of)) : lent(PROPERTY, of, value);
+  return Array.isArray(value)
+    ? withMembers(value.slice(), readOnlyObject(PROPERTY, of))
+    : readOnlyObject(PROPERTY, of, value);
 }
 
 const TRANSFORM: Members<LayerAt> = {
@@ -67,24 +72,30 @@ const TRANSFORM: Members<LayerAt> = {
 };
 
 function levelAt({ layer }: LayerAt, t: number): number {
-  pay(READ);
+  chargeSteps(READ_STEPS);
   return App.Amplitude?.valueAt(layer.id, t) ?? 0;
 }
 
-/** Effects have no parameters to read; of an amplitude layer, whatever is asked for is its level. */
+/** Effects have no readable parameters. For an amplitude layer, every parameter returns its level. */
 function effect(at: LayerAt): Value {
   const level = (t: number) => levelAt(at, t) * 100;
   const members: Members<null> = {
     value: () => level(at.t),
-    valueAtTime: () => new Func("valueAtTime", ([t]) => level(numberOf(t))),
+    valueAtTime: () => new ScriptFunction("valueAtTime", ([t]) => level(numberOf(t))),
   };
-  return new Func("effect", () => new Func("effect", () => lent(members, null, level(at.t))));
+  return new ScriptFunction(
+    "effect",
+    () => new ScriptFunction("effect", () => readOnlyObject(members, null, level(at.t))),
+  );
 }
 
-/** Points of a layer are told from the top left corner of its frame. */
+/**
+ * Converts between points of a layer and of the composition. Points of a layer are measured from the top left corner
+ * of its frame.
+ */
 function mapping({ layer, t, home }: LayerAt, outwards: boolean): Value {
-  return new Func(outwards ? "toWorld" : "fromWorld", ([point, time]) => {
-    pay(READ);
+  return new ScriptFunction(outwards ? "toWorld" : "fromWorld", ([point, time]) => {
+    chargeSteps(READ_STEPS);
     const [x, y] = [0, 1].map((i) => numberOf(get(point, i)));
     const at = time === undefined ? t : numberOf(time);
     return inside(home, () => {
@@ -101,7 +112,7 @@ const parentOf = ({ layer, home }: LayerAt) => inside(home, () => Renderer.paren
 
 const LAYER: Members<LayerAt> = {
   ...TRANSFORM,
-  transform: (at) => lent(TRANSFORM, at),
+  transform: (at) => readOnlyObject(TRANSFORM, at),
   name: ({ layer }) => layer.name,
   index: ({ layer, home }) => home.layers.indexOf(layer) + 1,
   inPoint: ({ layer }) => layer.start,
@@ -123,18 +134,20 @@ const LAYER: Members<LayerAt> = {
   fromComp: (at) => mapping(at, false),
   effect,
   amplitude: (at) => levelAt(at, at.t),
-  amplitudeAt: (at) => new Func("amplitudeAt", ([t]) => levelAt(at, numberOf(t))),
+  amplitudeAt: (at) => new ScriptFunction("amplitudeAt", ([t]) => levelAt(at, numberOf(t))),
 };
 
-export function layerObject(layer: Layer, t: number, home: Home): Lent {
-  const object = lent(LAYER, { layer, t, home });
-  behind.set(object, layer);
+export function layerObject(layer: Layer, t: number, home: Home): ReadOnlyObject {
+  const object = readOnlyObject(LAYER, { layer, t, home });
+  layerOfObject.set(object, layer);
   return object;
 }
 
-/** By the object that stands for it, by something with a name and a place, by its place or by its name. */
+/**
+ * Finds a layer by the object that represents it, by an object with `index` and `name`, by its index or by its name.
+ */
 export function findLayer(layers: readonly Layer[], sought: Value): Layer {
-  const known = isObject(sought) && behind.get(sought);
+  const known = isObject(sought) && layerOfObject.get(sought);
   if (known) return known;
   const index = isObject(sought) && get(sought, "name") ? get(sought, "index") : undefined;
   const place = index ? numberOf(index) : sought;
@@ -160,10 +173,10 @@ const COMP: Members<CompAt> = {
   numLayers: ({ home }) => home.layers.length,
   time: ({ t }) => t,
   layer: ({ home, t }) =>
-    new Func("layer", ([sought]) => {
-      pay(1 + (home.layers.length >> 4));
+    new ScriptFunction("layer", ([sought]) => {
+      chargeSteps(1 + (home.layers.length >> 4));
       return layerObject(findLayer(home.layers, sought), t, home);
     }),
 };
 
-export const compObject = (home: Home, t: number): Lent => lent(COMP, { home, t });
+export const compObject = (home: Home, t: number): ReadOnlyObject => readOnlyObject(COMP, { home, t });

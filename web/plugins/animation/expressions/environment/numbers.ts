@@ -1,4 +1,4 @@
-import { payFor } from "../script/budget";
+import { chargeLength } from "../script/budget";
 import { listOf, numberOf } from "../script/convert";
 import type { Value } from "../script/things";
 
@@ -6,11 +6,14 @@ type Operation = (a: number, b: number) => number;
 
 const entryOf = (value: Value): number => numberOf(value) || 0;
 
-/** Two lists go entry by entry, a list and a number pair the number with every entry. */
+/**
+ * Applies an operation to two values. Two arrays are combined element by element. A number is combined with every
+ * element of an array.
+ */
 export function combine(a: Value, b: Value, operation: Operation): Value {
   const [first, second] = [listOf(a), listOf(b)];
   if (!first && !second) return operation(numberOf(a), numberOf(b));
-  payFor(Math.max(first?.length ?? 0, second?.length ?? 0));
+  chargeLength(Math.max(first?.length ?? 0, second?.length ?? 0));
   if (!second) return first!.map((entry) => operation(entryOf(entry), numberOf(b)));
   if (!first) return second.map((entry) => operation(numberOf(a), entryOf(entry)));
   const length = Math.max(first.length, second.length);
@@ -43,7 +46,9 @@ export function normalize(a: Value): Value {
 export const clamp = (x: Value, low: Value, high: Value): Value =>
   combine(combine(x, low, Math.max), high, Math.min);
 
-/** Cubic curves, unlike the quadratic ones between keyframes. */
+/**
+ * Interpolation curves of the expression functions. They are cubic, whereas those between keyframes are quadratic.
+ */
 export const SHAPES: Record<string, (u: number) => number> = {
   linear: (u) => u,
   ease: (u) => u * u * (3 - 2 * u),
@@ -51,7 +56,10 @@ export const SHAPES: Record<string, (u: number) => number> = {
   easeOut: (u) => 1 - (1 - u) ** 3,
 };
 
-/** From the first value to the second while `t` goes from `from` to `to`, which may be left out: 0 and 1. */
+/**
+ * Interpolates between two values while `t` goes from one limit to the other. If the limits are omitted, they are 0
+ * and 1.
+ */
 export function interpolate(shape: (u: number) => number, args: Value[]): Value {
   const [t, from, to, first, second] = args.length < 5 ? [args[0], 0, 1, args[1], args[2]] : args;
   const [start, end] = [numberOf(from), numberOf(to)];

@@ -5,21 +5,21 @@ import { Project } from "../../../../model/project/api";
 import type { Value } from "../script/things";
 import { hashOf, Random } from "./random";
 
-/** A composition as expressions look into it: the top layer first. */
+/** A composition as expressions see it. The first layer is the topmost. */
 export interface Home {
   comp: Composition;
   layers: readonly Layer[];
 }
 
-/** What an expression is evaluated for. */
+/** The property for which an expression is evaluated, and the moment. */
 export interface Place {
   home: Home;
   layer: Layer;
   prop: string;
-  /** The time that was asked for. `time` is the one that the script reckons with. */
+  /** The requested time. `time` is the value of the variable with this name in the script. */
   t: number;
   time: number;
-  /** The keyframed value, and the script's own copy of it. */
+  /** The value from the keyframes. `value` is a copy that the script may change. */
   keyed: PropValue;
   value: Value;
   random: Random;
@@ -36,7 +36,9 @@ export function placeOf(layer: Layer, prop: string, t: number, keyed: PropValue)
 export const rawAt = ({ layer, prop, keyed }: Place, t: number): PropValue =>
   copy(Anim.valueRaw(layer, prop, t) ?? keyed);
 
-/** Layers have their parents, and their expressions their `thisComp`, in their own composition. */
+/**
+ * Runs `work` as if the composition were being drawn, so that parents and `thisComp` refer to the right composition.
+ */
 export function inside<T>({ comp, layers }: Home, work: () => T): T {
   if (layers === Renderer.curLayers()) return work();
   return Renderer.within({ cur: Project.getCompData(comp.id) }, work);

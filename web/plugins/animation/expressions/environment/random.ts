@@ -1,11 +1,11 @@
-import { pay } from "../script/budget";
+import { chargeSteps } from "../script/budget";
 import { listOf, numberOf, truthOf } from "../script/convert";
 import type { Value } from "../script/things";
 import { add, mul, sub } from "./numbers";
 
-const RANGE = 2 ** 32;
+const HASH_RANGE = 2 ** 32;
 
-/** A number for a text, always the same. */
+/** Returns a number that depends only on the text. */
 export function hashOf(text: string): number {
   let hash = 2166136261;
   for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619);
@@ -19,16 +19,19 @@ function mixed(bits: number): number {
   return (x ^ (x >>> 16)) >>> 0;
 }
 
-/** A wave through a random height from -1 to 1 at each whole number. */
+/** Returns smooth noise between −1 and 1. It passes through a random value at each whole number. */
 export function noiseAt(seed: number, x: number): number {
   const i = Math.floor(x);
   const f = x - i;
   const w = f * f * (3 - 2 * f);
-  const height = (at: number) => (mixed((seed * 7919 + at * 104729) | 0) / RANGE) * 2 - 1;
+  const height = (at: number) => (mixed((seed * 7919 + at * 104729) | 0) / HASH_RANGE) * 2 - 1;
   return height(i) * (1 - w) + height(i + 1) * w;
 }
 
-/** Draws the same numbers each time the same frame is drawn, and others in the next. */
+/**
+ * Generates random numbers for expressions. Drawing the same frame again gives the same numbers, and another frame
+ * gives others.
+ */
 export class Random {
   #state = 0;
   seed = 0;
@@ -40,7 +43,7 @@ export class Random {
     this.start(0, false);
   }
 
-  /** `timeless` draws the same numbers in all frames. */
+  /** Sets the seed. With `timeless`, all frames get the same numbers. */
   start(seed: number, timeless: boolean): void {
     this.seed = seed;
     const moment = timeless ? 0 : Math.imul(this.frame + 1, 40503);
@@ -51,10 +54,10 @@ export class Random {
     this.#state = (this.#state + 0x6d2b79f5) | 0;
     let x = Math.imul(this.#state ^ (this.#state >>> 15), 1 | this.#state);
     x = (x + Math.imul(x ^ (x >>> 7), 61 | x)) ^ x;
-    return ((x ^ (x >>> 14)) >>> 0) / RANGE;
+    return ((x ^ (x >>> 14)) >>> 0) / HASH_RANGE;
   };
 
-  /** A number from 0 to 1, up to one bound, or between two; for lists, in each entry. */
+  /** Returns a random number from 0 to 1, from 0 to `a`, or from `a` to `b`. For arrays, each element is random. */
   between(a: Value, b: Value): Value {
     const r = this.draw();
     if (a === undefined) return r;
@@ -77,10 +80,10 @@ export class Random {
     this.start(numberOf(seed) | 0, truthOf(timeless));
   }
 
-  /** The same for the same layer, property and place, whatever was seeded. */
+  /** Returns noise that depends only on the layer, the property and `x`, not on the seed. */
   noise = (x: number): number => noiseAt(this.base, x) * 0.5 + 0.5;
 
-  /** How far one dimension of a value has drifted at a time. */
+  /** Returns by how much one component of a value deviates at a time. */
   drift(
     dimension: number,
     t: number,
@@ -89,7 +92,7 @@ export class Random {
     let sum = 0;
     let [frequency, amplitude] = [freq, amp];
     for (let octave = 0; octave < octaves; octave++) {
-      pay(1);
+      chargeSteps(1);
       const seed = (this.base + 977 * dimension + 131 * octave + 31 * this.seed) | 0;
       sum += noiseAt(seed, t * frequency) * amplitude;
       frequency *= 2;

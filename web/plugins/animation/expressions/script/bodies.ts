@@ -5,7 +5,7 @@ const QUOTES = "'\"`";
 
 const beginsStatement = (text: string): boolean => STATEMENT.test(text.trim());
 
-/** The place behind the text that begins with a quote. */
+/** Returns the position after a string literal that begins at `start`. */
 function behindQuote(text: string, start: number): number {
   let i = start + 1;
   while (i < text.length && text[i] !== text[start]) i += text[i] === "\\" ? 2 : 1;
@@ -31,7 +31,10 @@ function lastSemicolon(text: string): number {
 
 const returning = (before: string, value: string): string => `${before}return (${value}\n);`;
 
-/** Without white space and semicolons at its end. A pattern would take forever on long stretches of blanks. */
+/**
+ * Removes white space and semicolons at the end. A regular expression would be extremely slow on long runs of white
+ * space.
+ */
 function bareEnd(text: string): string {
   let end = text.length;
   while (end > 0 && (text[end - 1] === ";" || !text[end - 1]!.trim())) end--;
@@ -56,8 +59,10 @@ function splitAtLine(text: string): string | undefined {
 }
 
 /**
- * What a text may mean as the body of a function, the likeliest first. People write a value, or some steps and then
- * a value, and seldom `return`. The value stands on a line of its own, so that a comment behind it ends there.
+ * Returns possible function bodies for the text of an expression, the most likely first. Users write a value, or some
+ * statements followed by a value, and rarely `return`.
+ *
+ * The returned value gets a line of its own, so that a comment after it ends there.
  */
 export function bodiesOf(text: string): string[] {
   const all = [returning("", text), splitAtSemicolon(text), splitAtLine(text), text];

@@ -1,62 +1,65 @@
 /**
- * What one evaluation may use up. Steps are counted, never time: the viewer and the exported film have to agree on
- * whether a script ends.
+ * Limit for one evaluation. Steps are counted instead of time, so that a script ends at the same point in the viewer
+ * and in the exported film.
  */
-const STEPS = 200_000;
-/** Characters of a text and entries of a list. */
-export const LENGTH = 100_000;
-const CALLS = 200;
-/** Levels of the syntax trees that are being run: each takes room on the browser's own stack. */
-const LEVELS = 4000;
+const MAX_STEPS = 200_000;
+/** Maximum length of a string in characters, and of an array in elements. */
+export const MAX_LENGTH = 100_000;
+const MAX_CALLS = 200;
+/** Maximum depth of syntax trees that are running at the same time. Each level uses the browser's stack. */
+const MAX_LEVELS = 4000;
 
-/** Ends a script. No `catch` of the script sees it. */
-export class Stop extends Error {}
+/** Ends a script. The script can't catch this error. */
+export class BudgetExceeded extends Error {}
 
-const used = { steps: 0, calls: 0, levels: 0 };
+const usedBudget = { steps: 0, calls: 0, levels: 0 };
 
-export function pay(steps: number): void {
-  used.steps += steps;
-  // Also when something was charged that is no number: no script may run for nothing.
-  if (!(used.steps <= STEPS)) throw new Stop("Biểu thức chạy quá lâu, có thể lặp mãi không dừng");
+export function chargeSteps(steps: number): void {
+  usedBudget.steps += steps;
+  // Written this way round, so that the check also fails for `NaN`. No script may run for free.
+  if (!(usedBudget.steps <= MAX_STEPS))
+    throw new BudgetExceeded("Biểu thức chạy quá lâu, có thể lặp mãi không dừng");
 }
 
-/** For work on so many characters or entries. */
-export function payFor(length: number): void {
-  pay(1 + Math.floor(length / 16));
+/** Charges for work on a string or array of this length. */
+export function chargeLength(length: number): void {
+  chargeSteps(1 + Math.floor(length / 16));
 }
 
-/** Refuses what would fill the memory. */
-export function fits(length: number): void {
-  if (length > LENGTH) throw new Stop("Biểu thức tạo chuỗi hoặc mảng quá dài");
+/** Rejects strings and arrays that would fill the memory. */
+export function checkLength(length: number): void {
+  if (length > MAX_LENGTH) throw new BudgetExceeded("Biểu thức tạo chuỗi hoặc mảng quá dài");
 }
 
 export function enter(levels: number, steps: number): void {
-  pay(steps);
-  used.levels += levels;
-  if (++used.calls > CALLS || used.levels > LEVELS) throw new Stop("Biểu thức gọi hàm lồng nhau quá sâu");
+  chargeSteps(steps);
+  usedBudget.levels += levels;
+  if (++usedBudget.calls > MAX_CALLS || usedBudget.levels > MAX_LEVELS)
+    throw new BudgetExceeded("Biểu thức gọi hàm lồng nhau quá sâu");
 }
 
 export function leave(levels: number): void {
-  used.calls--;
-  used.levels -= levels;
+  usedBudget.calls--;
+  usedBudget.levels -= levels;
 }
 
-/** How deep calls are nested: what a caught error has to go back to. */
-export const depth = () => ({ calls: used.calls, levels: used.levels });
+/** Returns how deeply calls are nested. After a caught error, this state is restored. */
+export const depth = () => ({ calls: usedBudget.calls, levels: usedBudget.levels });
 
-export const returnTo = (before: ReturnType<typeof depth>): void => void Object.assign(used, before);
+export const restoreDepth = (before: ReturnType<typeof depth>): void =>
+  void Object.assign(usedBudget, before);
 
 /**
- * Runs `work` with a budget of its own, so that its result is the same wherever it is asked for, and charges it to
- * the evaluation around it.
+ * Runs `work` with its own budget, so that the result doesn't depend on the surrounding evaluation. The used steps
+ * are then charged to that evaluation.
  */
-export function metered<T>(work: () => T): T {
-  const around = { ...used };
-  Object.assign(used, { steps: 0, calls: 0, levels: 0 });
+export function withOwnBudget<T>(work: () => T): T {
+  const around = { ...usedBudget };
+  Object.assign(usedBudget, { steps: 0, calls: 0, levels: 0 });
   try {
     return work();
   } finally {
-    around.steps += used.steps;
-    Object.assign(used, around);
+    around.steps += usedBudget.steps;
+    Object.assign(usedBudget, around);
   }
 }

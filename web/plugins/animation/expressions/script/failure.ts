@@ -1,14 +1,17 @@
-import { Thing, type Value } from "./things";
+import { ScriptObject, type Value } from "./things";
 
-/** Carries what a script throws. No error of the browser's, which would write down its stack each time. */
+/**
+ * Carries a value thrown by a script. This isn't an `Error` of the browser, because those record their stack, which
+ * takes time.
+ */
 export class Thrown {
   constructor(readonly value: Value) {}
 }
 
-export const errorThing = (kind: string, message: string): Thing =>
-  new Thing(new Map([["message", message]]), kind);
+export const errorThing = (kind: string, message: string): ScriptObject =>
+  new ScriptObject(new Map([["message", message]]), kind);
 
-/** Throws an error that the script may catch. */
+/** Throws an error that the script can catch. */
 export function fail(message: string, kind = "Error"): never {
   throw new Thrown(errorThing(kind, message));
 }

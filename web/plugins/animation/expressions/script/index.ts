@@ -1,28 +1,28 @@
 /**
- * Runs small scripts in the language of web pages without the browser ever running their text as code: a script sees its
- * own values and what its world shows it, and nothing of the page. It always ends, after the same step on every
- * computer.
+ * An interpreter for small scripts in JavaScript. The browser never executes their text, so a script has access only
+ * to its own values and to its environment, and never to the page. Every script ends, and on every computer after the
+ * same step.
  */
 import type { Program } from "acorn";
 import "./compile/calls";
 import { bodiesOf } from "./bodies";
-import { metered, Stop } from "./budget";
+import { BudgetExceeded, withOwnBudget } from "./budget";
 import { programOf } from "./compile/statements";
 import { textOf } from "./convert";
 import { Thrown } from "./failure";
 import { parseBody } from "./parse";
 import { EMPTY, FreeNames, runWith, type World } from "./scope";
-import { Thing, type Value } from "./things";
+import { ScriptObject, type Value } from "./things";
 
 export type Script = (world: World) => Value;
 
-/** Nobody types so much; a damaged or hostile file may hold it. */
-const LONGEST = 100_000;
+/** Maximum length in characters. Nobody types this much, but a damaged or malicious file may contain it. */
+const MAX_SCRIPT_CHARS = 100_000;
 
 const compiled = new Map<string, Script | Error>();
 
-/** A comment behind the last semicolon leaves the text as it is: what stands last is meant all the same. */
-function givingLast(program: Program): Program {
+/** Makes the script return the value of its last statement. */
+function returningLastValue(program: Program): Program {
   const last = program.body.at(-1);
   if (last?.type !== "ExpressionStatement") return program;
   const end = { ...last, type: "ReturnStatement" as const, argument: last.expression };
@@ -31,7 +31,7 @@ function givingLast(program: Program): Program {
 
 function scriptOf(body: string): Script {
   const free = new FreeNames();
-  const program = programOf(givingLast(parseBody(body)), free);
+  const program = programOf(returningLastValue(parseBody(body)), free);
   return (world) => {
     const own = new Array<Value>(free.names.length).fill(EMPTY);
     return runWith(own, world, () => program({ values: [], outer: null }))?.value;
@@ -39,7 +39,7 @@ function scriptOf(body: string): Script {
 }
 
 function compileAnew(text: string): Script | Error {
-  if (text.length > LONGEST) return new SyntaxError("Cú pháp sai: biểu thức quá dài");
+  if (text.length > MAX_SCRIPT_CHARS) return new SyntaxError("Cú pháp sai: biểu thức quá dài");
   let failure = new Error();
   for (const body of bodiesOf(text)) {
     try {
@@ -51,7 +51,7 @@ function compileAnew(text: string): Script | Error {
   return new SyntaxError(`Cú pháp sai: ${failure.message}`);
 }
 
-/** Each text is compiled once. */
+/** Compiles a script. Each text is compiled only once. */
 export function compile(text: string): Script {
   let script = compiled.get(text);
   if (!script) compiled.set(text, (script = compileAnew(text)));
@@ -59,19 +59,19 @@ export function compile(text: string): Script {
   return script;
 }
 
-/** Runs `work` as one evaluation: it ends when it takes too long, whatever runs around it. */
-export const evaluate = metered;
+/** Runs `work` as one evaluation with its own limit of steps. */
+export const evaluate = withOwnBudget;
 
-/** What the user reads about a failure: its kind and its message, or what the script threw. */
+/** Returns the message about an error that the user sees. */
 export function failureText(error: unknown): string {
   if (error instanceof Thrown) return textOfThrown(error.value);
-  if (error instanceof Stop) return `Error: ${error.message}`;
+  if (error instanceof BudgetExceeded) return `Error: ${error.message}`;
   if (error instanceof RangeError) return "Error: Biểu thức lồng nhau quá sâu";
   return error instanceof Error ? `${error.name}: ${error.message}` : String(error);
 }
 
 function textOfThrown(value: Value): string {
-  if (!(value instanceof Thing) || value.kind === "Object") return metered(() => textOf(value));
+  if (!(value instanceof ScriptObject) || value.kind === "Object") return withOwnBudget(() => textOf(value));
   const [name, message] = ["name", "message"].map((field) => value.fields.get(field));
-  return metered(() => `${textOf(name ?? value.kind)}: ${textOf(message)}`);
+  return withOwnBudget(() => `${textOf(name ?? value.kind)}: ${textOf(message)}`);
 }

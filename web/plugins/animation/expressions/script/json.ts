@@ -1,19 +1,19 @@
-import { fits, payFor } from "./budget";
+import { chargeLength, checkLength } from "./budget";
 import { primitive, textOf } from "./convert";
 import { fail, failType } from "./failure";
 import { get, keysOf } from "./members";
-import { Func, isObject, Lent, Thing, type Value } from "./things";
+import { isObject, ReadOnlyObject, ScriptFunction, ScriptObject, type Value } from "./things";
 
 function fromPlain(value: unknown): Value {
   if (Array.isArray(value)) return value.map(fromPlain);
   if (typeof value !== "object" || value === null) return value as Value;
-  return new Thing(new Map(Object.entries(value).map(([name, one]) => [name, fromPlain(one)])));
+  return new ScriptObject(new Map(Object.entries(value).map(([name, one]) => [name, fromPlain(one)])));
 }
 
 export function parseJson(text: Value, change: Value): Value {
   if (change !== undefined) failType("JSON.parse chỉ nhận một chuỗi");
   const json = textOf(text);
-  payFor(json.length * 4);
+  chargeLength(json.length * 4);
   let plain: unknown;
   try {
     plain = JSON.parse(json);
@@ -23,11 +23,14 @@ export function parseJson(text: Value, change: Value): Value {
   return fromPlain(plain);
 }
 
-/** Written anew: what holds one another many times keeps the browser's own function busy forever. */
-function written(value: Value, gap: string, inside: readonly Value[]): string | undefined {
-  if (value instanceof Func || value === undefined) return undefined;
-  if (!isObject(value) || (value instanceof Lent && value.inner !== undefined)) {
-    payFor(typeof value === "string" ? value.length : 0);
+/**
+ * Converts a value to JSON. The browser's own function would run almost forever on objects that contain the same
+ * objects many times.
+ */
+function toJsonText(value: Value, gap: string, inside: readonly Value[]): string | undefined {
+  if (value instanceof ScriptFunction || value === undefined) return undefined;
+  if (!isObject(value) || (value instanceof ReadOnlyObject && value.inner !== undefined)) {
+    chargeLength(typeof value === "string" ? value.length : 0);
     return JSON.stringify(primitive(value));
   }
   if (inside.includes(value)) failType("JSON.stringify: giá trị chứa chính nó");
@@ -36,10 +39,10 @@ function written(value: Value, gap: string, inside: readonly Value[]): string | 
   const parts: string[] = [];
   let length = 0;
   for (const key of keysOf(value)) {
-    const part = written(get(value, key), gap, around) ?? (list ? "null" : undefined);
+    const part = toJsonText(get(value, key), gap, around) ?? (list ? "null" : undefined);
     if (part === undefined) continue;
     parts.push(list ? part : `${JSON.stringify(key)}:${gap && " "}${part}`);
-    fits((length += part.length));
+    checkLength((length += part.length));
   }
   const [open, close] = list ? "[]" : "{}";
   const [line, end] =
@@ -50,5 +53,5 @@ function written(value: Value, gap: string, inside: readonly Value[]): string | 
 export function writeJson(value: Value, change: Value, gap: Value): Value {
   if (change !== undefined && change !== null) failType("JSON.stringify không nhận hàm thay thế");
   const indent = typeof gap === "number" ? " ".repeat(Math.max(0, Math.min(10, gap))) : gap;
-  return written(value, indent === undefined || indent === null ? "" : textOf(indent).slice(0, 10), []);
+  return toJsonText(value, indent === undefined || indent === null ? "" : textOf(indent).slice(0, 10), []);
 }

@@ -1,15 +1,23 @@
-import { fits, payFor } from "./budget";
+import { chargeLength, checkLength } from "./budget";
 import { textOf, typeOf } from "./convert";
 import { failType } from "./failure";
 import { LIST } from "./methods/list";
 import { NUMBER } from "./methods/number";
 import { FUNC, OBJECT, PATTERN } from "./methods/object";
 import { TEXT } from "./methods/text";
-import { Func, isObject, Lent, membersOf, Pattern, Thing, type Value } from "./things";
+import {
+  isObject,
+  membersOf,
+  ReadOnlyObject,
+  ScriptFunction,
+  ScriptObject,
+  ScriptRegExp,
+  type Value,
+} from "./things";
 
-/** The place in a list that a key names, or -1. */
+/** Returns the array index that a key stands for, or −1. */
 function placeOf(of: Value): number {
-  // Numbers of other layers come as objects.
+  // Numbers read from other layers are objects.
   const key = isObject(of) ? textOf(of) : of;
   const place = typeof key === "string" && /^(0|[1-9]\d*)$/.test(key) ? Number(key) : key;
   return typeof place === "number" && place >= 0 && Number.isInteger(place) ? place : -1;
@@ -29,88 +37,89 @@ function ofText(text: string, key: Value): Value {
   return name === "length" ? text.length : TEXT.get(name);
 }
 
-function ofThing(thing: Thing, name: string): Value {
+function ofThing(thing: ScriptObject, name: string): Value {
   const { fields, kind } = thing;
   if (fields.has(name)) return fields.get(name);
-  if (name === "hasOwnProperty") return new Func(name, ([key]) => fields.has(textOf(key)));
+  if (name === "hasOwnProperty") return new ScriptFunction(name, ([key]) => fields.has(textOf(key)));
   if (name === "name" && kind !== "Object") return kind;
   return OBJECT.get(name);
 }
 
-function ofFunc(func: Func, name: string): Value {
+function ofFunc(func: ScriptFunction, name: string): Value {
   if (name === "name") return func.name;
   if (name === "length") return func.length;
   return func.fields?.get(name) ?? FUNC.get(name);
 }
 
-function ofPattern(pattern: Pattern, name: string): Value {
+function ofPattern(pattern: ScriptRegExp, name: string): Value {
   if (name === "source" || name === "flags" || name === "lastIndex") return pattern[name];
   return name === "global" ? pattern.flags.includes("g") : PATTERN.get(name);
 }
 
-/** The one door to the members of all values. */
+/** Reads a member of a value. Every access to members goes through this function. */
 export function get(of: Value, key: Value): Value {
   if (Array.isArray(of)) return ofList(of, key);
   if (typeof of === "string") return ofText(of, key);
   if (of === undefined || of === null) return failType(`Không đọc được "${textOf(key)}" của ${of}`);
   const name = textOf(key);
-  if (of instanceof Lent) return of.read(name) ?? (of.inner === undefined ? OBJECT : NUMBER).get(name);
-  if (of instanceof Thing) return ofThing(of, name);
-  if (of instanceof Func) return ofFunc(of, name);
-  if (of instanceof Pattern) return ofPattern(of, name);
+  if (of instanceof ReadOnlyObject)
+    return of.read(name) ?? (of.inner === undefined ? OBJECT : NUMBER).get(name);
+  if (of instanceof ScriptObject) return ofThing(of, name);
+  if (of instanceof ScriptFunction) return ofFunc(of, name);
+  if (of instanceof ScriptRegExp) return ofPattern(of, name);
   return typeof of === "number" ? NUMBER.get(name) : OBJECT.get(name);
 }
 
 function setInList(list: Value[], key: Value, value: Value): void {
   const place = placeOf(key);
   if (place >= 0) {
-    fits(place + 1);
-    payFor(Math.max(0, place - list.length));
+    checkLength(place + 1);
+    chargeLength(Math.max(0, place - list.length));
     while (list.length < place) list.push(undefined);
     list[place] = value;
   } else if (key === "length") {
     const length = placeOf(value);
     if (length < 0) failType("Độ dài mảng không hợp lệ");
-    fits(length);
+    checkLength(length);
     list.length = Math.min(list.length, length);
     if (length > list.length) setInList(list, length - 1, undefined);
   } else failType(`Không đặt được "${textOf(key)}" cho mảng`);
 }
 
-/** What a script was lent stays as it is; like every read-only member it takes the new value in silence. */
+/** Sets a member of a value. Objects of the environment are read-only, and setting their members has no effect. */
 export function set(of: Value, key: Value, value: Value): void {
   if (of === undefined || of === null) failType(`Không đặt được "${textOf(key)}" của ${of}`);
   if (Array.isArray(of)) setInList(of, key, value);
-  else if (of instanceof Thing) {
+  else if (of instanceof ScriptObject) {
     of.fields.set(textOf(key), value);
-    fits(of.fields.size);
-  } else if (of instanceof Func && of.own) (of.fields ??= new Map()).set(textOf(key), value);
-  else if (of instanceof Pattern && key === "lastIndex") of.lastIndex = Math.max(0, placeOf(value));
+    checkLength(of.fields.size);
+  } else if (of instanceof ScriptFunction && of.own) (of.fields ??= new Map()).set(textOf(key), value);
+  else if (of instanceof ScriptRegExp && key === "lastIndex") of.lastIndex = Math.max(0, placeOf(value));
 }
 
 export function has(of: Value, key: Value): boolean {
   if (!isObject(of)) failType(`Không tìm được "${textOf(key)}" trong ${typeOf(of)}`);
   if (Array.isArray(of)) return key === "length" || (placeOf(key) >= 0 && placeOf(key) < of.length);
-  return of instanceof Thing ? of.fields.has(textOf(key)) : get(of, key) !== undefined;
+  return of instanceof ScriptObject ? of.fields.has(textOf(key)) : get(of, key) !== undefined;
 }
 
 export function remove(of: Value, key: Value): boolean {
-  if (of instanceof Thing) of.fields.delete(textOf(key));
+  if (of instanceof ScriptObject) of.fields.delete(textOf(key));
   else if (Array.isArray(of) && placeOf(key) >= 0 && placeOf(key) < of.length) of[placeOf(key)] = undefined;
   return true;
 }
 
-/** Each name takes a text of its own, and mostly a look-up that follows. */
-const NAME = 4;
+/** Number of characters charged per name: each name is a new string, and scripts usually read the member as well. */
+const CHARS_PER_NAME = 4;
 
-/** The names that a script sees when it goes through an object, numbers first. */
+/** Returns the names over which a script iterates in an object. Numbers come first. */
 export function keysOf(of: Value): string[] {
   if (Array.isArray(of) || typeof of === "string") {
-    payFor(NAME * of.length);
+    chargeLength(CHARS_PER_NAME * of.length);
     return Array.from(of as ArrayLike<Value>, (_, i) => String(i));
   }
-  if (!(of instanceof Thing)) return [];
-  payFor(NAME * of.fields.size);
+  if (!(of instanceof ScriptObject)) return [];
+  chargeLength(CHARS_PER_NAME * of.fields.size);
   const names = [...of.fields.keys()];
   const numbers = names.filter((name) => placeOf(name) >= 0);
   if (!numbers.length) return names;

@@ -1,8 +1,8 @@
 import { type AnyNode, type Program, parse } from "acorn";
 import { inside, isFunction } from "./walk";
 
-/** Deeper ones need more room than the browser's stack surely has. */
-const DEEPEST = 250;
+/** Maximum depth of a syntax tree. Deeper ones may not fit on the browser's stack. */
+const MAX_TREE_DEPTH = 250;
 
 const REFUSED: Partial<Record<AnyNode["type"], string>> = {
   AwaitExpression: "await",
@@ -15,8 +15,8 @@ const REFUSED: Partial<Record<AnyNode["type"], string>> = {
   YieldExpression: "yield",
 };
 
-/** The parser's own words, the way a user can read them. */
-const WORDS: readonly [RegExp, string][] = [
+/** Translates the parser's error messages into Vietnamese. */
+const TRANSLATIONS: readonly [RegExp, string][] = [
   [/^Unexpected token/, "chỗ này chưa đúng hoặc thiếu dấu"],
   [/^Unterminated string constant/, "chuỗi chưa đóng dấu nháy"],
   [/^Unterminated template/, "chuỗi mẫu chưa đóng dấu `"],
@@ -39,22 +39,26 @@ const WORDS: readonly [RegExp, string][] = [
 const UNKNOWN = "câu này chưa đúng";
 const TOO_DEEP = "biểu thức lồng nhau quá sâu";
 
-/** So many nodes of the syntax tree take as long as one step. */
-const NODES = 16;
+/** Number of syntax nodes charged as one step. */
+const NODES_PER_STEP = 16;
 
-/** The syntax tree from one node on: how deep it is, and of how many nodes. */
-interface Extent {
+/** Size of a syntax tree: its depth and its number of nodes. */
+interface TreeSize {
   levels: number;
   nodes: number;
 }
 
-/** Those of functions and loops, which may run many times. */
-const extents = new WeakMap<AnyNode, Extent>();
+/** Sizes of all functions and loops, since these may run many times. */
+const extents = new WeakMap<AnyNode, TreeSize>();
 
-export const levelsOf = (node: AnyNode): number => extents.get(node)?.levels ?? DEEPEST;
+export const levelsOf = (node: AnyNode): number => extents.get(node)?.levels ?? MAX_TREE_DEPTH;
 
-/** What it costs to run a function or a turn of a loop: a file may hold one that is as long as a book. */
-export const stepsOf = (node: AnyNode): number => 1 + Math.floor((extents.get(node)?.nodes ?? 0) / NODES);
+/**
+ * Returns the steps charged for running a function or an iteration of a loop. A malicious file may contain an
+ * extremely long one.
+ */
+export const stepsOf = (node: AnyNode): number =>
+  1 + Math.floor((extents.get(node)?.nodes ?? 0) / NODES_PER_STEP);
 
 function refusedOf(node: AnyNode): string | undefined {
   if (isFunction(node) && "async" in node && node.async) return "async";
@@ -64,11 +68,11 @@ function refusedOf(node: AnyNode): string | undefined {
   return REFUSED[node.type];
 }
 
-function check(node: AnyNode, depth: number): Extent {
+function check(node: AnyNode, depth: number): TreeSize {
   const refused = refusedOf(node);
   if (refused) throw new SyntaxError(`không dùng được ${refused} trong biểu thức`);
-  if (depth > DEEPEST) throw new SyntaxError(TOO_DEEP);
-  const own: Extent = { levels: 1, nodes: 1 };
+  if (depth > MAX_TREE_DEPTH) throw new SyntaxError(TOO_DEEP);
+  const own: TreeSize = { levels: 1, nodes: 1 };
   for (const one of inside(node)) {
     const { levels, nodes } = check(one, depth + 1);
     own.levels = Math.max(own.levels, levels + 1);
@@ -80,7 +84,7 @@ function check(node: AnyNode, depth: number): Extent {
 
 function translated({ message }: Error): string {
   const [, said, line, column] = /^(.*?)(?: \((\d+):(\d+)\))?$/s.exec(message)!;
-  const [pattern, words] = WORDS.find(([one]) => one.test(said!)) ?? [];
+  const [pattern, words] = TRANSLATIONS.find(([one]) => one.test(said!)) ?? [];
   const text = pattern ? pattern.exec(said!)![0].replace(pattern, words!) : UNKNOWN;
   return line ? `${text} (dòng ${line}, cột ${Number(column) + 1})` : text;
 }
@@ -89,12 +93,15 @@ function read(body: string): Program {
   try {
     return parse(body, { ecmaVersion: 2023, allowReturnOutsideFunction: true });
   } catch (error) {
-    // The parser runs out of stack on texts that are nested beyond all reason.
+    // For extremely nested texts, the parser exceeds the browser's stack.
     throw new SyntaxError(error instanceof RangeError ? TOO_DEEP : translated(error as Error));
   }
 }
 
-/** Reads a text as the body of a function. It has to be one by itself: no text closes the function around it. */
+/**
+ * Parses a text as the body of a function. It must be complete in itself, so that the text can't end the surrounding
+ * function.
+ */
 export function parseBody(body: string): Program {
   const program = read(body);
   check(program, 0);

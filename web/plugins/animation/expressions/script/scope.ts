@@ -1,24 +1,26 @@
 import { fail } from "./failure";
 import type { Value } from "./things";
 
-/** Where variables are while a script runs: a list of values for each function and block. */
+/** The variables of a running function or block. */
 export interface Frame {
   values: Value[];
   outer: Frame | null;
 }
 
-/** Stands in a place whose variable has no value yet. */
+/** Marks a variable that has been declared but has no value yet. */
 export const EMPTY = Symbol("empty") as unknown as undefined;
 
-/** What a script sees of the world around it. */
+/** What a script can access outside itself. */
 export interface World {
-  /** The value of a name; undefined when there is none. */
+  /** Returns the value of a name, or undefined if it doesn't exist. */
   read(name: string): Value;
-  /** A number from 0 to 1 for `Math.random`. */
+  /** Returns a number from 0 to 1 for `Math.random`. */
   random(): number;
 }
 
-/** The names that belong to no function and no block: all that the script assigns, and all that it only reads. */
+/**
+ * The names that are declared in no function or block: those that the script assigns and those that it only reads.
+ */
 export class FreeNames {
   readonly names: string[] = [];
 
@@ -33,7 +35,7 @@ interface Place {
   constant: boolean;
 }
 
-/** Knows at compile time in which frame and place a name will be found. */
+/** Determines at compile time where each variable will be found. */
 export class Scope {
   readonly #places = new Map<string, Place>();
 
@@ -56,7 +58,7 @@ export class Scope {
     return index;
   }
 
-  /** How many frames further out the name is, and where there. */
+  /** Finds a variable. `hops` is the number of frames to go outwards. */
   find(name: string): (Place & { hops: number }) | null {
     let hops = 0;
     for (let scope: Scope | null = this; scope; scope = scope.outer, hops++) {
@@ -78,7 +80,7 @@ export function frameAt(frame: Frame, hops: number): Frame {
   return found;
 }
 
-/** The script's free variables and its world, while it runs. */
+/** The global variables and the environment of the running script. */
 export const running: { own: Value[]; world: World } = {
   own: [],
   world: { read: () => undefined, random: () => 0 },

@@ -2,11 +2,11 @@ import { runInNewContext, Script } from "node:vm";
 import { expect, test } from "vitest";
 import { compile, evaluate, failureText } from ".";
 import { bodiesOf } from "./bodies";
-import { Thing, type Value } from "./things";
+import { ScriptObject, type Value } from "./things";
 
 const plain = (value: Value): unknown => {
   if (Array.isArray(value)) return value.map(plain);
-  return value instanceof Thing
+  return value instanceof ScriptObject
     ? Object.fromEntries([...value.fields].map(([name, one]) => [name, plain(one)]))
     : value;
 };

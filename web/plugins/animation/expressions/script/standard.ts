@@ -1,11 +1,19 @@
-import { fits, payFor } from "./budget";
+import { chargeLength, checkLength } from "./budget";
 import { itemsOf, listOf, numberOf, textOf, truthOf, wholeOf } from "./convert";
 import { errorThing, fail, failType } from "./failure";
 import { parseJson, writeJson } from "./json";
 import { get, keysOf, set } from "./members";
 import { patternOf } from "./methods/find";
 import { running } from "./scope";
-import { Func, isObject, Lent, Pattern, type Run, Thing, type Value } from "./things";
+import {
+  isObject,
+  ReadOnlyObject,
+  type Run,
+  ScriptFunction,
+  ScriptObject,
+  ScriptRegExp,
+  type Value,
+} from "./things";
 
 type Members = Record<string, Value | Run>;
 
@@ -13,24 +21,24 @@ const members = (table: Members): Map<string, Value> =>
   new Map(
     Object.entries(table).map(([name, value]) => [
       name,
-      typeof value === "function" ? new Func(name, value) : value,
+      typeof value === "function" ? new ScriptFunction(name, value) : value,
     ]),
   );
 
-/** Scripts share these objects, so none may change them. */
-function shared(table: Members): Lent {
+/** Creates a read-only object. All scripts share these objects. */
+function shared(table: Members): ReadOnlyObject {
   const known = members(table);
-  return new Lent((name) => known.get(name));
+  return new ReadOnlyObject((name) => known.get(name));
 }
 
 interface Maker {
-  make?: Func["make"];
-  made?: Func["made"];
+  make?: ScriptFunction["make"];
+  made?: ScriptFunction["made"];
   members?: Members;
 }
 
-function maker(name: string, run: Run, { make, made, members: table }: Maker = {}): Func {
-  const func = new Func(name, run, 1);
+function maker(name: string, run: Run, { make, made, members: table }: Maker = {}): ScriptFunction {
+  const func = new ScriptFunction(name, run, 1);
   return Object.assign(func, { make, made, fields: table && members(table) });
 }
 
@@ -74,11 +82,11 @@ function mathFunction(name: (typeof MATH_FUNCTIONS)[number]): Run {
   return (args) => work(numberOf(args[0]), numberOf(args[1]));
 }
 
-/** A long list of arguments doesn't fit on the browser's stack: they are taken one by one. */
+/** Processes arguments one by one. A long list of arguments wouldn't fit on the browser's stack. */
 const over =
   (start: number, join: (a: number, b: number) => number): Run =>
   (args) => {
-    payFor(args.length);
+    chargeLength(args.length);
     return args.reduce<number>((sum, one) => join(sum, numberOf(one)), start);
   };
 
@@ -97,7 +105,7 @@ const isNumber =
     test(value);
 function digitsOf(value: Value): string {
   const text = textOf(value);
-  payFor(text.length);
+  chargeLength(text.length);
   return text;
 }
 
@@ -127,7 +135,7 @@ const NUMBER = maker("Number", (args) => (args.length ? numberOf(args[0]) : 0), 
 const fromCodes =
   (letter: (code: number) => string): Run =>
   (args) => {
-    payFor(args.length);
+    chargeLength(args.length);
     return args.map((code) => letter(numberOf(code))).join("");
   };
 
@@ -147,14 +155,14 @@ const newList: Run = (args) => {
   const [length] = args;
   if (args.length !== 1 || typeof length !== "number") return args.slice();
   if (length < 0 || !Number.isInteger(length)) return fail("Độ dài mảng không hợp lệ", "RangeError");
-  fits(length);
-  payFor(length);
+  checkLength(length);
+  chargeLength(length);
   return new Array<Value>(length).fill(undefined);
 };
 
 const listFrom: Run = ([source, change]) => {
   const list = (listOf(source) ?? itemsOf(source)).slice();
-  return change === undefined ? list : (get(list, "map") as Func).run([change], list);
+  return change === undefined ? list : (get(list, "map") as ScriptFunction).run([change], list);
 };
 
 const LIST = maker("Array", newList, {
@@ -166,7 +174,7 @@ const LIST = maker("Array", newList, {
 const entries: Run = ([of]) => keysOf(of).map((key) => [key, get(of, key)]);
 
 function fromEntries([pairs]: Value[]): Value {
-  const thing = new Thing();
+  const thing = new ScriptObject();
   for (const pair of itemsOf(pairs)) set(thing, get(pair, 0), get(pair, 1));
   return thing;
 }
@@ -176,7 +184,7 @@ function assign([target, ...sources]: Value[]): Value {
   return target;
 }
 
-const toObject = ([value]: Value[]): Value => (isObject(value) ? value : new Thing());
+const toObject = ([value]: Value[]): Value => (isObject(value) ? value : new ScriptObject());
 
 const OBJECT = maker("Object", toObject, {
   make: toObject,
@@ -193,14 +201,14 @@ const OBJECT = maker("Object", toObject, {
 const newError = ([message]: Value[]): Value =>
   errorThing("Error", message === undefined ? "" : textOf(message));
 const newPattern = ([source, flags]: Value[]): Value => {
-  const known = source instanceof Pattern ? source : undefined;
+  const known = source instanceof ScriptRegExp ? source : undefined;
   return patternOf(
     known?.source ?? textOf(source ?? ""),
     flags === undefined ? (known?.flags ?? "") : textOf(flags),
   );
 };
 
-/** The names of the language itself that scripts may use. */
+/** The built-in names of the language that scripts may use. */
 export const STANDARD: ReadonlyMap<string, Value> = new Map<string, Value>([
   ["Math", MATH],
   ["Number", NUMBER],
@@ -215,10 +223,10 @@ export const STANDARD: ReadonlyMap<string, Value> = new Map<string, Value>([
       stringify: ([v, c, g]) => writeJson(v, c, g),
     }),
   ],
-  ["parseInt", new Func("parseInt", toWhole)],
-  ["parseFloat", new Func("parseFloat", toFloat)],
-  ["isNaN", new Func("isNaN", ([value]) => Number.isNaN(numberOf(value)))],
-  ["isFinite", new Func("isFinite", ([value]) => Number.isFinite(numberOf(value)))],
+  ["parseInt", new ScriptFunction("parseInt", toWhole)],
+  ["parseFloat", new ScriptFunction("parseFloat", toFloat)],
+  ["isNaN", new ScriptFunction("isNaN", ([value]) => Number.isNaN(numberOf(value)))],
+  ["isFinite", new ScriptFunction("isFinite", ([value]) => Number.isFinite(numberOf(value)))],
   ["NaN", Number.NaN],
   ["Infinity", Infinity],
   ["undefined", undefined],
@@ -226,17 +234,21 @@ export const STANDARD: ReadonlyMap<string, Value> = new Map<string, Value>([
     "Error",
     maker("Error", newError, {
       make: newError,
-      made: (value) => value instanceof Thing && value.kind !== "Object",
+      made: (value) => value instanceof ScriptObject && value.kind !== "Object",
     }),
   ],
-  ["RegExp", maker("RegExp", newPattern, { make: newPattern, made: (value) => value instanceof Pattern })],
+  [
+    "RegExp",
+    maker("RegExp", newPattern, { make: newPattern, made: (value) => value instanceof ScriptRegExp }),
+  ],
 ]);
 
-/** What `new` gives. */
+/** Creates an object as `new` does. */
 export function construct(of: Value, args: Value[]): Value {
-  if (!(of instanceof Func) || !(of.make || of.own)) return failType("Giá trị không dùng được với new");
+  if (!(of instanceof ScriptFunction) || !(of.make || of.own))
+    return failType("Giá trị không dùng được với new");
   if (of.make) return of.make(args);
-  const thing = new Thing();
+  const thing = new ScriptObject();
   thing.maker = of;
   const result = of.run(args, thing);
   return isObject(result) ? result : thing;

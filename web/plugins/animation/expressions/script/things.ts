@@ -1,25 +1,35 @@
 /**
- * The values of scripts. Text, numbers and lists are the browser's own; everything else is one of the classes here, whose
- * members stand in maps. No member of a class or of a list is ever looked up by a name that a script gives, so
- * that no script gets hold of an object of the page.
+ * A value in scripts. Strings, numbers and arrays are the browser's own. All other values are instances of the
+ * classes below, which keep their members in maps. Members of classes and arrays are never looked up by names from a
+ * script, so that no script can reach an object of the page.
  */
-export type Value = undefined | null | boolean | number | string | Value[] | Thing | Lent | Func | Pattern;
+export type Value =
+  | undefined
+  | null
+  | boolean
+  | number
+  | string
+  | Value[]
+  | ScriptObject
+  | ReadOnlyObject
+  | ScriptFunction
+  | ScriptRegExp;
 
-/** An object made by the script. */
-export class Thing {
-  /** What `new` was used with. */
-  maker?: Func;
+/** An object created by a script. */
+export class ScriptObject {
+  /** The constructor with which the object was created. */
+  maker?: ScriptFunction;
 
-  /** `kind` tells errors ("Error", "TypeError") from plain objects. */
+  /** `kind` distinguishes errors ("Error", "TypeError") from plain objects. */
   constructor(
     readonly fields = new Map<string, Value>(),
     readonly kind = "Object",
   ) {}
 }
 
-/** An object that the script is shown but can't change. */
-export class Lent {
-  /** `inner` is the number that stands for the object in arithmetic. */
+/** An object of the environment, which scripts can read but not change. */
+export class ReadOnlyObject {
+  /** `inner` is the object's value in arithmetic. */
   constructor(
     readonly read: (name: string) => Value,
     readonly inner?: number,
@@ -28,13 +38,13 @@ export class Lent {
 
 export type Run = (args: Value[], self: Value) => Value;
 
-export class Func {
+export class ScriptFunction {
   fields: Map<string, Value> | undefined;
-  /** The script made it and may give it members. */
+  /** Whether a script created the function. Only then can the script add members to it. */
   own = false;
-  /** What `new` gives; absent where it makes no sense. */
+  /** Creates an object with `new`. Undefined if the function isn't a constructor. */
   make?: (args: Value[]) => Value;
-  /** Whether a value counts as made by it. */
+  /** Implements `instanceof`. */
   made?: (value: Value) => boolean;
 
   constructor(
@@ -45,10 +55,10 @@ export class Func {
 }
 
 /** A regular expression. */
-export class Pattern {
+export class ScriptRegExp {
   lastIndex = 0;
 
-  /** `find` gives the first match at or after a place. */
+  /** `find` returns the first match at or after a position. */
   constructor(
     readonly source: string,
     readonly flags: string,
@@ -58,20 +68,22 @@ export class Pattern {
 
 export interface Match {
   index: number;
-  /** The whole match, then the groups. */
+  /** The whole match, followed by its groups. */
   groups: (string | undefined)[];
   names: Record<string, number>;
 }
 
-const extras = new WeakMap<Value[], Lent>();
+const extraMembers = new WeakMap<Value[], ReadOnlyObject>();
 
-/** Gives a list members of its own beside its entries. */
-export function withMembers(list: Value[], members: Lent): Value[] {
-  extras.set(list, members);
+/** Gives an array additional members. */
+export function withMembers(list: Value[], members: ReadOnlyObject): Value[] {
+  extraMembers.set(list, members);
   return list;
 }
 
-export const membersOf = (list: Value[]): Lent | undefined => extras.get(list);
+export const membersOf = (list: Value[]): ReadOnlyObject | undefined => extraMembers.get(list);
 
-export const isObject = (value: Value): value is Value[] | Thing | Lent | Func | Pattern =>
+export const isObject = (
+  value: Value,
+): value is Value[] | ScriptObject | ReadOnlyObject | ScriptFunction | ScriptRegExp =>
   typeof value === "object" && value !== null;

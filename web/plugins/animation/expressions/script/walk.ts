@@ -3,7 +3,7 @@ import type { AnyNode, Pattern, Statement } from "acorn";
 const isNode = (value: unknown): value is AnyNode =>
   typeof value === "object" && value !== null && "type" in value && typeof value.type === "string";
 
-/** The nodes directly inside a node. */
+/** Returns the direct child nodes. */
 export function inside(node: AnyNode): AnyNode[] {
   return Object.values(node).flat().filter(isNode);
 }
@@ -14,7 +14,7 @@ export const isFunction = ({ type }: AnyNode): boolean =>
 export const holdsFunction = (node: AnyNode): boolean =>
   inside(node).some((one) => isFunction(one) || holdsFunction(one));
 
-/** The names that a pattern binds. */
+/** Returns the names that a pattern declares. */
 export function boundNames(pattern: Pattern | null): string[] {
   switch (pattern?.type) {
     case "Identifier":
@@ -34,7 +34,7 @@ export function boundNames(pattern: Pattern | null): string[] {
   }
 }
 
-/** The names of all `var` in a function, however deep in its blocks. */
+/** Returns the names of all `var` variables in a function, including those in nested blocks. */
 export function varNames(nodes: readonly AnyNode[]): string[] {
   return nodes.flatMap((node) => {
     if (isFunction(node)) return [];
@@ -48,7 +48,7 @@ export interface BlockName {
   constant: boolean;
 }
 
-/** The names that a block has for itself: `let` and `const`. */
+/** Returns the `let` and `const` variables of a block. */
 export function blockNames(body: readonly (Statement | AnyNode)[]): BlockName[] {
   return body.flatMap((node) => {
     if (node.type !== "VariableDeclaration" || node.kind === "var") return [];

@@ -1,21 +1,21 @@
 import type { AnyNode } from "acorn";
-import { pay } from "../budget";
+import { chargeSteps } from "../budget";
 import { failType } from "../failure";
 import { get } from "../members";
 import type { Frame, Scope } from "../scope";
 import { construct } from "../standard";
-import { Func, type Value } from "../things";
+import { ScriptFunction, type Value } from "../things";
 import { listCode } from "./expressions";
 import { addCodes, type Code, codeOf } from "./nodes";
 import { keyCode } from "./targets";
 
-/** Runs through the rest of a chain whose `?.` found nothing. */
+/** Marks that the rest of an optional chain (`?.`) must be skipped. */
 const SKIP = Symbol("skip") as unknown as undefined;
 
 const skips = (value: Value, optional: boolean) =>
   value === SKIP || (optional && (value === undefined || value === null));
 
-/** How an error names what was called. */
+/** Returns the name of a called function for error messages. */
 function nameOf(node: AnyNode): string {
   if (node.type === "Identifier") return node.name;
   if (node.type !== "MemberExpression" || node.computed) return "Giá trị";
@@ -60,8 +60,8 @@ addCodes({
     return (frame) => {
       const [func, self] = called(frame);
       if (skips(func, optional)) return SKIP;
-      if (!(func instanceof Func)) return failType(`"${name}" không phải là hàm`);
-      pay(1);
+      if (!(func instanceof ScriptFunction)) return failType(`"${name}" không phải là hàm`);
+      chargeSteps(1);
       return func.run(args(frame), self);
     };
   },
@@ -69,7 +69,7 @@ addCodes({
     const maker = codeOf(callee, scope);
     const args = listCode(given, scope);
     return (frame) => {
-      pay(1);
+      chargeSteps(1);
       return construct(maker(frame), args(frame));
     };
   },

@@ -1,16 +1,16 @@
 import type { AnyNode, AssignmentOperator, BinaryOperator, ObjectExpression, SpreadElement } from "acorn";
-import { fits, payFor } from "../budget";
+import { chargeLength, checkLength } from "../budget";
 import { itemsOf, numberOf, textOf, truthOf, typeOf } from "../convert";
 import { get, keysOf, remove, set } from "../members";
 import { patternOf } from "../methods/find";
 import { OPERATIONS } from "../operators";
 import type { Frame, Scope } from "../scope";
-import { Thing, type Value } from "../things";
+import { ScriptObject, type Value } from "../things";
 import { reader } from "./names";
 import { type Assign, addCodes, type Code, codeOf } from "./nodes";
 import { keyCode, targetOf } from "./targets";
 
-/** A list of values in which some may stand for many. */
+/** Compiles a list of values, which may contain spread elements. */
 export function listCode(
   nodes: readonly (AnyNode | SpreadElement | null)[],
   scope: Scope,
@@ -26,8 +26,8 @@ export function listCode(
       const value = code(frame);
       if (!spread) list.push(value);
       else for (const item of itemsOf(value)) list.push(item);
-      payFor(list.length);
-      fits(list.length);
+      chargeLength(list.length);
+      checkLength(list.length);
     }
     return list;
   };
@@ -40,7 +40,7 @@ function thingCode({ properties }: ObjectExpression, scope: Scope): Code {
       : { key: keyCode(one.computed, one.key, scope), value: codeOf(one.value, scope) },
   );
   return (frame) => {
-    const thing = new Thing();
+    const thing = new ScriptObject();
     for (const part of parts) {
       const key = part.key?.(frame);
       const value = part.value(frame);
@@ -51,7 +51,7 @@ function thingCode({ properties }: ObjectExpression, scope: Scope): Code {
   };
 }
 
-/** Whether `a ||= b` and its kin leave the old value and don't even look at the new one. */
+/** For `||=`, `&&=` and `??=`: whether the old value is kept, so that the new one isn't evaluated. */
 const KEEPS: Partial<Record<string, (old: Value) => boolean>> = {
   "||": truthOf,
   "&&": (old) => !truthOf(old),
@@ -63,8 +63,10 @@ interface Place {
   write: Assign;
 }
 
-/** A place that is read and then written: its object and key are computed once. */
-function placed(node: AnyNode, scope: Scope, work: (place: Place) => Code): Code {
+/**
+ * Compiles an expression that reads and then writes the same place. The object and the key are evaluated only once.
+ */
+function readAndWrite(node: AnyNode, scope: Scope, work: (place: Place) => Code): Code {
   if (node.type !== "MemberExpression") {
     return work({ read: codeOf(node, scope), write: targetOf(node, scope) });
   }
@@ -88,7 +90,7 @@ function assignCode(operator: AssignmentOperator, left: AnyNode, right: Code, sc
   const sign = operator.slice(0, -1);
   const keeps = KEEPS[sign];
   const operation = OPERATIONS[sign as BinaryOperator];
-  return placed(left, scope, ({ read, write }) => (frame) => {
+  return readAndWrite(left, scope, ({ read, write }) => (frame) => {
     const old = read(frame);
     if (keeps?.(old)) return old;
     const value = keeps ? right(frame) : operation(old, right(frame));
@@ -112,8 +114,8 @@ addCodes({
       let text = texts[0]!;
       for (const [i, part] of parts.entries()) {
         text += textOf(part(frame)) + texts[i + 1];
-        payFor(text.length);
-        fits(text.length);
+        chargeLength(text.length);
+        checkLength(text.length);
       }
       return text;
     };
@@ -164,7 +166,7 @@ addCodes({
   },
   UpdateExpression({ operator, prefix, argument }, scope) {
     const by = operator === "++" ? 1 : -1;
-    return placed(argument, scope, ({ read, write }) => (frame) => {
+    return readAndWrite(argument, scope, ({ read, write }) => (frame) => {
       const old = numberOf(read(frame));
       write(frame, old + by);
       return prefix ? old + by : old;

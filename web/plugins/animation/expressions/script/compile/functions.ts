@@ -1,8 +1,8 @@
 import type { AnyNode, ArrowFunctionExpression, FunctionDeclaration, FunctionExpression } from "acorn";
-import { enter, leave, payFor } from "../budget";
+import { chargeLength, enter, leave } from "../budget";
 import { levelsOf, stepsOf } from "../parse";
 import { type Frame, frameOf, Scope } from "../scope";
-import { Func, type Value } from "../things";
+import { ScriptFunction, type Value } from "../things";
 import { boundNames, varNames } from "../walk";
 import { writer } from "./names";
 import { type Action, actionOf, addCodes, codeOf } from "./nodes";
@@ -16,13 +16,14 @@ function bodyOf(body: AnyNode, scope: Scope): Action {
   return (frame) => ({ type: "return", value: code(frame) });
 }
 
-/** What makes the function anew each time the place in the script is reached. */
-export function functionOf(node: FunctionNode, outer: Scope): (frame: Frame) => Func {
+/** Compiles a function. The result creates a new function object each time the script reaches it. */
+export function functionOf(node: FunctionNode, outer: Scope): (frame: Frame) => ScriptFunction {
   const scope = new Scope(outer, outer.free);
   const bindsThis = node.type !== "ArrowFunctionExpression";
   const own = bindsThis ? [scope.declare("this"), scope.declare("arguments")] : [];
   for (const name of node.params.flatMap(boundNames)) scope.declare(name);
-  // An expression's own name is known inside it alone, and a parameter of that name goes before it.
+  // The name of a function expression is visible only inside the function, and a parameter with the same name hides
+  // it.
   const itself = node.type === "FunctionExpression" ? node.id?.name : undefined;
   const self = itself && !scope.has(itself) ? scope.declare(itself) : -1;
   const vars = varNames(node.body.type === "BlockStatement" ? node.body.body : []);
@@ -44,20 +45,20 @@ export function functionOf(node: FunctionNode, outer: Scope): (frame: Frame) => 
       for (const index of fresh) frame.values[index] = undefined;
       for (let i = 0; i < params.length; i++) {
         const { put, rest } = params[i]!;
-        if (rest) payFor(args.length);
+        if (rest) chargeLength(args.length);
         put(frame, rest ? args.slice(i) : args[i]);
       }
       const end = body(frame);
       leave(levels);
       return end?.value;
     };
-    const func = new Func(node.id?.name ?? "", run, length < 0 ? node.params.length : length);
+    const func = new ScriptFunction(node.id?.name ?? "", run, length < 0 ? node.params.length : length);
     func.own = true;
     return func;
   };
 }
 
-/** Functions of a block are there from its beginning. */
+/** Compiles the function declarations of a block, which can be called from the block's beginning. */
 export function hoisted(body: readonly AnyNode[], scope: Scope): (frame: Frame) => void {
   const found = body
     .filter((node): node is FunctionDeclaration => node.type === "FunctionDeclaration")

@@ -3,8 +3,10 @@ import { EMPTY, frameAt, running, type Scope, unknownName } from "../scope";
 import { STANDARD } from "../standard";
 import type { Assign, Code } from "./nodes";
 
-/** A name that the script has not given a value: the world's, else the language's. */
-function outside(name: string) {
+/**
+ * Reads a name that the script hasn't assigned: from the expression's environment, otherwise from the built-in names.
+ */
+function readGlobal(name: string) {
   const value = running.world.read(name);
   if (value !== undefined) return value;
   return STANDARD.has(name) ? STANDARD.get(name) : unknownName(name);
@@ -16,7 +18,7 @@ export function reader(name: string, scope: Scope): Code {
     const own = scope.free.indexOf(name);
     return () => {
       const value = running.own[own];
-      return value === EMPTY ? outside(name) : value;
+      return value === EMPTY ? readGlobal(name) : value;
     };
   }
   const { hops, index } = place;
@@ -26,7 +28,7 @@ export function reader(name: string, scope: Scope): Code {
   };
 }
 
-/** `first` is the declaration itself, which may also fill a constant. */
+/** Compiles an assignment to a variable. `first` marks the declaration itself, which may also set a constant. */
 export function writer(name: string, scope: Scope, first = false): Assign {
   const place = scope.find(name);
   if (!place) {

@@ -3,20 +3,20 @@ import { fail } from "../failure";
 import type { Frame, Scope } from "../scope";
 import type { Value } from "../things";
 
-/** What an expression becomes. */
+/** A compiled expression. */
 export type Code = (frame: Frame) => Value;
 
-/** How a statement ends when not at its own end. */
+/** Tells that a statement ended early, and how. */
 export interface Jump {
   type: "break" | "continue" | "return";
   label?: string;
   value?: Value;
 }
 
-/** What a statement becomes. */
+/** A compiled statement. */
 export type Action = (frame: Frame) => Jump | undefined;
 
-/** Gives a value to what stands at the left of an assignment, or is declared. */
+/** Assigns a value to the left side of an assignment, or to a declared variable. */
 export type Assign = (frame: Frame, value: Value) => void;
 
 type NodeOf<K> = Extract<AnyNode, { type: K }>;
@@ -25,7 +25,10 @@ type Makers<Made> = { [K in AnyNode["type"]]?: (node: NodeOf<K>, scope: Scope) =
 const codes = new Map<string, (node: never, scope: Scope) => Code>();
 const actions = new Map<string, (node: never, scope: Scope) => Action>();
 
-/** The kinds of nodes refer to one another, so each file adds those it knows. */
+/**
+ * Registers compilers for kinds of syntax nodes. A registry is needed because these compilers call one another across
+ * files.
+ */
 export const addCodes = (makers: Makers<Code>): void => {
   for (const [type, make] of Object.entries(makers)) codes.set(type, make as never);
 };

@@ -1,5 +1,5 @@
 import type { AnyNode, CatchClause, Program, Statement, VariableDeclaration } from "acorn";
-import { depth, pay, returnTo } from "../budget";
+import { chargeSteps, depth, restoreDepth } from "../budget";
 import { itemsOf, truthOf } from "../convert";
 import { Thrown } from "../failure";
 import { keysOf } from "../members";
@@ -12,8 +12,8 @@ import { hoisted } from "./functions";
 import { type Action, type Assign, actionOf, addActions, codeOf, type Jump } from "./nodes";
 import { targetOf } from "./targets";
 
-/** Browsers take long to find the way out of a failing function. */
-const CATCH = 20;
+/** Number of steps charged for a caught error, because browsers need long for it. */
+const CATCH_STEPS = 20;
 
 const inOrder =
   (actions: readonly Action[]): Action =>
@@ -25,7 +25,7 @@ const inOrder =
     return undefined;
   };
 
-/** A scope for what is declared directly in these nodes, or the one around when nothing is. */
+/** Returns a scope for the variables declared directly in these nodes. If there are none, returns the outer scope. */
 function scopeOf(nodes: readonly AnyNode[], outer: Scope, functions = true): Scope {
   const scope = new Scope(outer, outer.free);
   for (const { name, constant } of blockNames(nodes)) scope.declare(name, constant);
@@ -34,7 +34,7 @@ function scopeOf(nodes: readonly AnyNode[], outer: Scope, functions = true): Sco
   return scope.size ? scope : outer;
 }
 
-/** Runs in a frame of its own where the scope is one. */
+/** Runs the action in a new frame if the scope is a new one. */
 const inScope = (scope: Scope, outer: Scope, action: Action): Action =>
   scope === outer ? action : (frame) => action(frameOf(scope, frame));
 
@@ -48,14 +48,17 @@ function blockOf(body: readonly Statement[], outer: Scope, functions = true): Ac
   });
 }
 
-/** The script as a whole. Its functions and `var` are free names, like those that it assigns without declaring. */
+/**
+ * Compiles the whole script. Its functions and `var` variables are global names, like variables assigned without a
+ * declaration.
+ */
 export function programOf({ body }: Program, free: FreeNames): Action {
   const scope = new Scope(null, free);
   const run = blockOf(body as Statement[], scope, false);
   return () => run(frameOf(scope, null));
 }
 
-/** Whether a jump inside a loop ends it, and what then goes on outwards. */
+/** Whether a jump inside a loop's body ends the loop. Otherwise it only ends the current iteration. */
 function leaves(jump: Jump | undefined, labels: readonly string[]): jump is Jump {
   return Boolean(
     jump && !(jump.type === "continue" && (jump.label === undefined || labels.includes(jump.label))),
@@ -74,12 +77,12 @@ interface Turn {
 
 const GOES_ON: Turn = { done: false };
 
-/** One turn of any loop: runs the body and tells whether the loop is done. */
+/** Compiles one iteration of a loop. The result tells whether the loop has ended. */
 function loop(node: AnyNode, body: Action): (frame: Frame) => Turn {
   const labels = labelsOf.get(node) ?? [];
   const steps = stepsOf(node);
   return (frame) => {
-    pay(steps);
+    chargeSteps(steps);
     const jump = body(frame);
     return leaves(jump, labels) ? { done: true, jump: outwards(jump) } : GOES_ON;
   };
@@ -104,7 +107,7 @@ interface EachNode {
   body: Statement;
 }
 
-/** `for … of` and `for … in`: each turn has variables of its own. */
+/** Compiles `for … of` and `for … in`. Each iteration has its own variables. */
 function eachOf(node: AnyNode & EachNode, outer: Scope, items: (value: Value) => readonly Value[]): Action {
   const { left } = node;
   const scope = scopeOf([left], outer);
@@ -217,7 +220,7 @@ addActions({
       while (!test || truthOf(test(frame))) {
         const { done, jump } = turn(frame);
         if (done) return jump;
-        // Functions made in this turn keep its variables.
+        // Functions created in this iteration keep its variables, so the next iteration gets copies.
         if (keeps) frame = { values: frame.values.slice(), outer: around };
         update?.(frame);
       }
@@ -258,8 +261,8 @@ addActions({
         return work(frame);
       } catch (error) {
         if (!rescue || !(error instanceof Thrown)) throw error;
-        returnTo(before);
-        pay(CATCH);
+        restoreDepth(before);
+        chargeSteps(CATCH_STEPS);
         return rescue(frame, error.value);
       }
     };
@@ -271,7 +274,7 @@ addActions({
         end = attempt(frame);
       } catch (error) {
         if (!(error instanceof Thrown)) throw error;
-        returnTo(before);
+        restoreDepth(before);
         const instead = last(frame);
         if (instead) return instead;
         throw error;

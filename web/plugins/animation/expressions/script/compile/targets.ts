@@ -1,14 +1,14 @@
 import type { AnyNode, AssignmentProperty, Pattern, RestElement } from "acorn";
-import { payFor } from "../budget";
+import { chargeLength } from "../budget";
 import { itemsOf, textOf } from "../convert";
 import { fail, failType } from "../failure";
 import { get, keysOf, set } from "../members";
 import type { Scope } from "../scope";
-import { Thing, type Value } from "../things";
+import { ScriptObject, type Value } from "../things";
 import { writer } from "./names";
 import { type Assign, type Code, codeOf } from "./nodes";
 
-/** The name of a member: written out, or computed. */
+/** Compiles the name of a member, which is either written out or computed. */
 export function keyCode(computed: boolean, key: AnyNode, scope: Scope): Code {
   if (computed) return codeOf(key, scope);
   const name = key.type === "Identifier" ? key.name : textOf((key as { value: Value }).value);
@@ -20,7 +20,7 @@ function toList(elements: readonly (Pattern | null)[], scope: Scope, first: bool
   const targets = elements.map((one) => one && targetOf(one, scope, first));
   return (frame, value) => {
     const items = itemsOf(value);
-    if (rest >= 0) payFor(items.length);
+    if (rest >= 0) chargeLength(items.length);
     for (const [i, assign] of targets.entries()) assign?.(frame, i === rest ? items.slice(i) : items[i]);
   };
 }
@@ -45,14 +45,14 @@ function toThing(
       assign(
         frame,
         name === undefined
-          ? new Thing(new Map(left().map((one) => [one, get(value, one)])))
+          ? new ScriptObject(new Map(left().map((one) => [one, get(value, one)])))
           : get(value, name),
       );
     }
   };
 }
 
-/** Anything that can take a value: a name, a member, or a list or object of them. */
+/** Compiles anything that can be assigned to: a variable, a member, or a destructuring pattern. */
 export function targetOf(node: Pattern | AnyNode, scope: Scope, first = false): Assign {
   switch (node.type) {
     case "Identifier":

@@ -1,8 +1,16 @@
 import { RE2JS } from "re2js";
-import { fits, pay, payFor } from "../budget";
+import { chargeLength, chargeSteps, checkLength } from "../budget";
 import { textOf } from "../convert";
 import { fail } from "../failure";
-import { Func, Lent, type Match, Pattern, Thing, type Value, withMembers } from "../things";
+import {
+  type Match,
+  ReadOnlyObject,
+  ScriptFunction,
+  ScriptObject,
+  ScriptRegExp,
+  type Value,
+  withMembers,
+} from "../things";
 
 const FLAGS: Record<string, number> = {
   i: RE2JS.CASE_INSENSITIVE,
@@ -28,28 +36,34 @@ function compileAnew(source: string, flags: string): RE2JS {
   }
 }
 
-const MOST_KEPT = 200;
-const kept = new Map<string, RE2JS>();
+const MAX_CACHED_PATTERNS = 200;
+const cachedPatterns = new Map<string, RE2JS>();
 
-/** Costs the same whether it is kept or not: a script must not end sooner on another computer. */
+/**
+ * Compiles a regular expression. The same steps are charged whether it is cached or not, so that a script ends at the
+ * same point on every computer.
+ */
 function compiled(source: string, flags: string): RE2JS {
-  payFor(source.length * 16);
+  chargeLength(source.length * 16);
   const key = `${flags}/${source}`;
-  const expression = kept.get(key) ?? compileAnew(source, flags);
-  if (kept.size >= MOST_KEPT) kept.clear();
-  kept.set(key, expression);
-  pay(8 * expression.programSize());
+  const expression = cachedPatterns.get(key) ?? compileAnew(source, flags);
+  if (cachedPatterns.size >= MAX_CACHED_PATTERNS) cachedPatterns.clear();
+  cachedPatterns.set(key, expression);
+  chargeSteps(8 * expression.programSize());
   return expression;
 }
 
-/** The browser's own regular expressions can be made to search for years; these take time in proportion to the text. */
-export function patternOf(source: string, flags: string): Pattern {
+/**
+ * Creates a regular expression. The browser's own ones can take years for malicious patterns. The time of these ones
+ * is proportional to the length of the text.
+ */
+export function patternOf(source: string, flags: string): ScriptRegExp {
   const expression = compiled(source, flags);
   const size = expression.programSize();
   const names = expression.namedGroups();
-  return new Pattern(source, flags, (text, from) => {
+  return new ScriptRegExp(source, flags, (text, from) => {
     if (from > text.length) return null;
-    pay(1 + Math.floor(((text.length - from) * size) / 64));
+    chargeSteps(1 + Math.floor(((text.length - from) * size) / 64));
     const matcher = expression.matcher(text);
     if (!matcher.find(from)) return null;
     const groups = Array.from({ length: matcher.groupCount() + 1 }, (_, i) => matcher.group(i) ?? undefined);
@@ -60,16 +74,16 @@ export function patternOf(source: string, flags: string): Pattern {
 type Finder = (text: string, from: number) => Match | null;
 
 function finderOf(sought: Value): Finder {
-  if (sought instanceof Pattern) return sought.find;
+  if (sought instanceof ScriptRegExp) return sought.find;
   const word = textOf(sought);
   return (text, from) => {
-    payFor(text.length - from);
+    chargeLength(text.length - from);
     const index = from > text.length ? -1 : text.indexOf(word, from);
     return index < 0 ? null : { index, groups: [word], names: {} };
   };
 }
 
-/** All matches, or the first alone. An empty match moves the search on by one. */
+/** Returns the first match or all matches. After an empty match, the search continues one character further. */
 export function matchesOf(text: string, sought: Value, all: boolean): Match[] {
   const find = finderOf(sought);
   const found: Match[] = [];
@@ -82,24 +96,26 @@ export function matchesOf(text: string, sought: Value, all: boolean): Match[] {
   }
 }
 
-const isGlobal = (sought: Value): boolean => sought instanceof Pattern && sought.flags.includes("g");
+const isGlobal = (sought: Value): boolean => sought instanceof ScriptRegExp && sought.flags.includes("g");
 
 function groupsOf({ groups, names }: Match): Value {
   const entries = Object.entries(names);
-  return entries.length ? new Thing(new Map(entries.map(([name, i]) => [name, groups[i]]))) : undefined;
+  return entries.length
+    ? new ScriptObject(new Map(entries.map(([name, i]) => [name, groups[i]])))
+    : undefined;
 }
 
-/** What `exec` and `match` answer: the groups, and where they were found. */
-function described(input: string, match: Match): Value[] {
+/** Returns the result of `exec` and `match`: the groups, and where they were found. */
+function matchResult(input: string, match: Match): Value[] {
   const told: Record<string, Value> = { index: match.index, input, groups: groupsOf(match) };
   return withMembers(
     match.groups.slice(),
-    new Lent((name) => (Object.hasOwn(told, name) ? told[name] : undefined)),
+    new ReadOnlyObject((name) => (Object.hasOwn(told, name) ? told[name] : undefined)),
   );
 }
 
-/** Fills in `$&`, `$1` and the like. */
-function expanded(template: string, text: string, match: Match): string {
+/** Replaces `$&`, `$1` and similar placeholders. */
+function fillTemplate(template: string, text: string, match: Match): string {
   const { groups, index, names } = match;
   return template.replace(/\$(?:([$&`'])|(\d\d?)|<([^>]*)>)/g, (sign, mark, number, name) => {
     if (mark === "$") return "$";
@@ -119,30 +135,30 @@ export function replace(text: string, sought: Value, by: Value, all = isGlobal(s
   for (const match of matchesOf(text, sought, all)) {
     const { groups, index } = match;
     const put =
-      by instanceof Func
+      by instanceof ScriptFunction
         ? textOf(by.run([...groups, index, text], undefined))
-        : expanded(textOf(by), text, match);
+        : fillTemplate(textOf(by), text, match);
     result += text.slice(at, index) + put;
-    payFor(put.length);
-    fits(result.length);
+    chargeLength(put.length);
+    checkLength(result.length);
     at = index + groups[0]!.length;
   }
   return result + text.slice(at);
 }
 
 export function match(text: string, sought: Value): Value {
-  const pattern = sought instanceof Pattern ? sought : patternOf(textOf(sought ?? ""), "");
+  const pattern = sought instanceof ScriptRegExp ? sought : patternOf(textOf(sought ?? ""), "");
   const found = matchesOf(text, pattern, isGlobal(pattern));
   if (!found.length) return null;
-  return isGlobal(pattern) ? found.map(({ groups }) => groups[0]) : described(text, found[0]!);
+  return isGlobal(pattern) ? found.map(({ groups }) => groups[0]) : matchResult(text, found[0]!);
 }
 
 export const matchAll = (text: string, sought: Value): Value =>
-  matchesOf(text, sought, true).map((one) => described(text, one));
+  matchesOf(text, sought, true).map((one) => matchResult(text, one));
 
 export function split(text: string, by: Value): Value[] {
   if (by === undefined) return [text];
-  if (!(by instanceof Pattern)) return text.split(textOf(by));
+  if (!(by instanceof ScriptRegExp)) return text.split(textOf(by));
   const parts: Value[] = [];
   let at = 0;
   for (const { groups, index } of matchesOf(text, by, true)) {
@@ -154,13 +170,13 @@ export function split(text: string, by: Value): Value[] {
   return [...parts, text.slice(at)];
 }
 
-/** With the flag `g` or `y` each search goes on behind the one before. */
-export function exec(pattern: Pattern, text: string): Value {
+/** Finds the next match. With the flag `g` or `y`, the search continues after the previous match. */
+export function exec(pattern: ScriptRegExp, text: string): Value {
   const sticky = pattern.flags.includes("y");
   const goesOn = sticky || isGlobal(pattern);
   const from = goesOn ? pattern.lastIndex : 0;
   const found = pattern.find(text, from);
   const match = found && (!sticky || found.index === from) ? found : null;
   if (goesOn) pattern.lastIndex = match ? match.index + match.groups[0]!.length : 0;
-  return match && described(text, match);
+  return match && matchResult(text, match);
 }

@@ -1,5 +1,5 @@
-import { fits, pay, payFor } from "../budget";
-import { alike, funcOf, itemsOf, join, listOf, numberOf, textOf, truthOf, wholeOf } from "../convert";
+import { chargeLength, chargeSteps, checkLength } from "../budget";
+import { funcOf, itemsOf, join, listOf, numberOf, strictlyEqual, textOf, truthOf, wholeOf } from "../convert";
 import { failType } from "../failure";
 import type { Value } from "../things";
 import { methods } from "./table";
@@ -12,13 +12,16 @@ const asking = (list: Value[], test: Value, self: Value): Ask => {
 };
 
 function checked(list: Value[]): Value[] {
-  fits(list.length);
+  checkLength(list.length);
   return list;
 }
 
-/** Lists that hold the same list many times grow beyond all bounds when they are laid out flat. */
+/**
+ * Flattens nested arrays. An array that contains the same array many times could grow without limit, so the length is
+ * checked.
+ */
 function flattened(list: Value[], levels: number, into: Value[] = []): Value[] {
-  payFor(list.length);
+  chargeLength(list.length);
   for (const entry of list) {
     if (Array.isArray(entry) && levels > 0) flattened(entry, levels - 1, into);
     else into.push(entry);
@@ -28,7 +31,7 @@ function flattened(list: Value[], levels: number, into: Value[] = []): Value[] {
 
 function compare(a: Value, b: Value): number {
   const [x, y] = [textOf(a), textOf(b)];
-  payFor(Math.min(x.length, y.length));
+  chargeLength(Math.min(x.length, y.length));
   return x < y ? -1 : Number(x > y);
 }
 
@@ -36,7 +39,7 @@ function sorted(list: Value[], order: Value): Value[] {
   if (order === undefined) return list.sort(compare);
   const { run } = funcOf(order);
   return list.sort((a, b) => {
-    pay(1);
+    chargeSteps(1);
     return numberOf(run([a, b], undefined)) || 0;
   });
 }
@@ -50,17 +53,17 @@ function reduced(list: Value[], [step, ...start]: Value[], backwards: boolean): 
   return result;
 }
 
-/** `from` counts from the end when it is below 0, as everywhere. */
+/** Finds an element. A negative `from` counts from the end. */
 function indexOf(list: Value[], entry: Value, from = 0): number {
   for (let i = Math.max(0, from < 0 ? list.length + from : from); i < list.length; i++) {
-    if (alike(list[i], entry)) return i;
+    if (strictlyEqual(list[i], entry)) return i;
   }
   return -1;
 }
 
 function lastIndexOf(list: Value[], entry: Value, from = list.length - 1): number {
   for (let i = Math.min(list.length - 1, from < 0 ? list.length + from : from); i >= 0; i--) {
-    if (alike(list[i], entry)) return i;
+    if (strictlyEqual(list[i], entry)) return i;
   }
   return -1;
 }
@@ -73,7 +76,7 @@ export const LIST = methods<Value[]>(
     concat: (list, more) => {
       const whole = list.slice();
       for (const part of more) {
-        payFor(Array.isArray(part) ? part.length : 1);
+        chargeLength(Array.isArray(part) ? part.length : 1);
         for (const entry of Array.isArray(part) ? part : [part]) whole.push(entry);
         checked(whole);
       }
@@ -142,7 +145,7 @@ export const LIST = methods<Value[]>(
   },
   (self) => {
     const list = listOf(self) ?? itemsOf(self);
-    payFor(list.length);
+    chargeLength(list.length);
     return list;
   },
 );

@@ -3,7 +3,7 @@ import { fail } from "../failure";
 import type { Value } from "../things";
 import { methods } from "./table";
 
-/** Browsers refuse counts of digits beyond these. */
+/** Returns the requested number of digits. Browsers reject numbers outside these limits. */
 function within(value: Value, low: number, high: number, missing: number): number {
   const digits = wholeOf(value, missing);
   if (digits < low || digits > high) fail(`Số chữ số phải từ ${low} đến ${high}`, "RangeError");

@@ -1,11 +1,11 @@
-import { Func, type Run, type Value } from "../things";
+import { type Run, ScriptFunction, type Value } from "../things";
 
-/** Functions by name, as scripts find them on a kind of value. */
-export type Methods = ReadonlyMap<string, Func>;
+/** The methods of a type of value, by name. */
+export type Methods = ReadonlyMap<string, ScriptFunction>;
 
 type Method<T> = (self: T, args: Value[]) => Value;
 
-/** `own` makes what a method needs of whatever it was called on, and charges for its size. */
+/** Creates the methods of a type. `own` converts the value on which a method is called, and charges for its size. */
 export function methods<T extends Value>(
   table: Record<string, Method<T>> & {
     toString?: Method<T>;
@@ -18,5 +18,7 @@ export function methods<T extends Value>(
     (method: Method<T>): Run =>
     (args, self) =>
       method(own(self), args);
-  return new Map(Object.entries(table).map(([name, method]) => [name, new Func(name, run(method), 1)]));
+  return new Map(
+    Object.entries(table).map(([name, method]) => [name, new ScriptFunction(name, run(method), 1)]),
+  );
 }

@@ -1,4 +1,4 @@
-import { fits, payFor } from "../budget";
+import { chargeLength, checkLength } from "../budget";
 import { numberOf, textOf, wholeOf } from "../convert";
 import { fail } from "../failure";
 import type { Value } from "../things";
@@ -9,7 +9,7 @@ const optional = (value: Value) => (value === undefined ? undefined : numberOf(v
 
 function padded(text: string, side: "padStart" | "padEnd", [length, by]: Value[]): string {
   const wanted = wholeOf(length);
-  fits(wanted);
+  checkLength(wanted);
   return text[side](wanted, by === undefined ? " " : textOf(by));
 }
 
@@ -21,7 +21,7 @@ export const TEXT = methods<string>(
     codePointAt: (text, [i]) => text.codePointAt(wholeOf(i)),
     concat(text, parts) {
       let whole = text;
-      for (const part of parts) fits((whole += textOf(part)).length);
+      for (const part of parts) checkLength((whole += textOf(part)).length);
       return whole;
     },
     endsWith: (text, [word, end]) => text.endsWith(textOf(word), optional(end)),
@@ -36,14 +36,14 @@ export const TEXT = methods<string>(
     repeat(text, [count]) {
       const times = wholeOf(count);
       if (times < 0) fail("Số lần lặp lại không hợp lệ", "RangeError");
-      fits(times * text.length);
+      checkLength(times * text.length);
       return text.length ? text.repeat(times) : "";
     },
     replace: (text, [sought, by]) => replace(text, sought, by),
     replaceAll: (text, [sought, by]) => replace(text, sought, by, true),
     search: (text, [pattern]) => matchesOf(text, pattern, false)[0]?.index ?? -1,
     slice: (text, [from, to]) => text.slice(wholeOf(from), optional(to)),
-    // A limit below 0 is none, as everywhere.
+    // As in JavaScript, a negative limit means no limit.
     split: (text, [by, limit]) =>
       split(text, by).slice(0, limit === undefined ? undefined : numberOf(limit) >>> 0),
     startsWith: (text, [word, from]) => text.startsWith(textOf(word), optional(from)),
@@ -62,7 +62,7 @@ export const TEXT = methods<string>(
   },
   (self) => {
     const text = textOf(self);
-    payFor(text.length);
+    chargeLength(text.length);
     return text;
   },
 );
