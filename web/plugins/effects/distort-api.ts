@@ -3,9 +3,10 @@ import type { SectionPort } from "../../core/defs";
 import type { Layer, LayerSize } from "../../core/records";
 
 /**
- * Points of a layer's frame are given as (u, v): (0, 0) is its top left corner, (1, 1) the bottom right one.
- * Deformations are lists of offsets (du, dv): `distort` of the corners from the top left one clockwise, `warp` of the
- * nine points of a grid, row by row.
+ * A point of a layer's frame. (0, 0) is the top left corner, and (1, 1) the bottom right one.
+ *
+ * Deformations are lists of offsets (du, dv). `distort` contains those of the four corners, clockwise from the top
+ * left one. `warp` contains those of the nine points of a grid, row by row.
  */
 export type UV = [u: number, v: number];
 
@@ -15,28 +16,28 @@ export type PropId = DistortMode;
 export interface WarpPreset {
   id: string;
   label: string;
-  /** The grid's offsets at a strength from 0 to 1. */
+  /** Returns the grid's offsets for a strength from 0 to 1. */
   offsets(strength: number): number[];
 }
 
 export interface PresetOptions {
   layer?: Layer;
   t?: number;
-  /** Inside an edit of the caller: no undo step and no events. */
+  /** Set if the caller has already begun an edit. No undo step is created then. */
   noEdit?: boolean;
 }
 
-/** Four-corner distortion and warp grid of a layer's content. */
+/** Deforms a layer by moving its four corners (`distort`) or the points of a grid (`warp`). */
 export interface DistortWarpApi {
-  /** Adds its rows to the end of the transform section. */
+  /** Adds fields to the transform section of the properties. */
   buildTransformFields(box: HTMLElement, layer: Layer, section: SectionPort): void;
-  /** The final value at a time, the playhead's by default. */
+  /** Returns the final value at a time. By default at the playhead. */
   value(layer: Layer, id: PropId, t?: number): readonly number[];
   distortCorners(distort: readonly number[]): UV[];
   mapUV(distort: readonly number[], warp: readonly number[], u: number, v: number): UV;
   needed(layer: Layer | null | undefined, t: number, size?: LayerSize): boolean;
   isIdentity(layer: Layer, t: number): boolean;
-  /** Draws the layer's content deformed; the context has the layer's coordinates. */
+  /** Draws the layer's content with its deformation. The context must use the layer's coordinates. */
   draw(
     ctx: CanvasRenderingContext2D,
     layer: Layer,
@@ -49,7 +50,7 @@ export interface DistortWarpApi {
   nearZero(list: readonly number[] | null | undefined): boolean;
   isVisual(layer: Layer): boolean;
 
-  /** What is edited on the picture, and on which layer. */
+  /** The deformation that is being edited in the viewer, and the id of its layer. */
   mode(): DistortMode | null;
   modeLayerId(): string | null;
   readonly dragging: boolean;
@@ -60,7 +61,7 @@ export interface DistortWarpApi {
   lastStrength(): number;
   setStrength(percent: number): void;
   applyWarpPreset(id: string, strength?: number, options?: PresetOptions): number[] | undefined;
-  /** The one in whose mode the picture is, else what is asked for, else both. */
+  /** Resets a deformation: the one that is being edited, otherwise the requested one, otherwise both. */
   reset(which?: DistortMode): void;
 }
 

@@ -1,35 +1,38 @@
 import { App } from "../../core/app";
 
-/** In hand units: the pen tip is the origin, a whole hand about 300 units high. */
+/** A gradient in units of the hand. The pen's tip is the origin, and a whole hand is about 300 units high. */
 export interface HandGradient {
-  /** Between two points. */
+  /** Start and end point of a linear gradient. */
   lin?: [x0: number, y0: number, x1: number, y1: number];
-  /** Around a centre. */
+  /** Centre and radius of a radial gradient. */
   rad?: [cx: number, cy: number, r: number];
   stops: [offset: number, color: string][];
 }
 
-/** One painted piece of a hand. */
+/** A painted part of a hand. */
 export interface HandPart {
-  /** SVG path data. */
+  /** Outline as SVG path data. */
   d: string;
   fill: string | HandGradient | null;
   stroke: string | null;
   lw: number;
-  /** Opacity of the whole piece, 0 to 1. */
+  /** Opacity of the whole part, from 0 to 1. */
   op: number;
 }
 
-/** The hands that come with the program. They are painted as paths, so that the canvas stays readable. */
+/**
+ * The built-in hands. They are drawn as vector paths and not as pictures, because some pictures would prevent reading
+ * the canvas.
+ */
 export interface WBHandsApi {
-  /** What the user chooses from; the last one is "khong", no hand. */
+  /** The hands that the user can choose from. The last one is "khong", which means no hand. */
   list: readonly { id: string; label: string }[];
   has(id: string): boolean;
-  /** In paint order. */
+  /** Returns the parts of a hand in the order in which they are painted. */
   get(id: string): readonly HandPart[] | undefined;
-  /** A picture of the hand as markup, empty for what is no hand. */
+  /** Returns the hand as SVG markup, or an empty string if the id is unknown. */
   svg(id: string, px?: number): string;
-  /** Paints the hand with the pen tip at the origin. */
+  /** Draws the hand with the pen's tip at the origin. */
   draw(ctx: CanvasRenderingContext2D, id: string): void;
 }
 

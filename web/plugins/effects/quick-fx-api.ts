@@ -3,7 +3,7 @@ import type { Layer, PropValue } from "../../core/records";
 import type { Interpolation } from "../../model/layer";
 import type { PackChoice, PackHead } from "../../shell/packs";
 
-/** A value of a recipe, relative to the layer's own one. */
+/** A value in a recipe, relative to the layer's own value. */
 export type ValueSpec =
   | "current"
   | number
@@ -13,22 +13,22 @@ export type ValueSpec =
       add?: PropValue;
       from?: ValueSpec;
       to?: ValueSpec;
-      /** The intensity also scales how far the result is from the layer's own value. */
+      /** Whether the intensity also scales the difference from the layer's own value. */
       scaleAround?: boolean;
     };
 
 export interface RecipeKey {
-  /** Up to 1 a part of the effect's duration, above it seconds after the start. */
+  /** Up to 1, a fraction of the effect's duration. Above 1, seconds after the start. */
   at: number;
   v: ValueSpec;
   interp?: Interpolation;
-  /** False: linear where there is no `interp`. */
+  /** If this is false, keyframes without `interp` are linear. */
   smooth?: boolean;
 }
 
 export interface EffectRecipe {
   tracks: Record<string, RecipeKey[]>;
-  /** Switches the layer's colour grade on. */
+  /** Switches on the layer's colour grade. */
   colorOn?: boolean;
 }
 
@@ -45,7 +45,7 @@ export interface QuickEffect {
   recipe: EffectRecipe;
 }
 
-/** An effect of an imported pack. */
+/** An effect from an imported pack. */
 export interface PackedEffect extends QuickEffect {
   packId: string;
   packName: string;
@@ -59,11 +59,11 @@ export interface EffectPack<E extends QuickEffect = QuickEffect> extends PackHea
 
 export interface ApplyOptions {
   layer?: Layer | null;
-  /** Percent. */
+  /** Intensity in percent. */
   intensity?: number;
   duration?: number;
   anchor?: EffectAnchor;
-  /** What "playhead" means. */
+  /** Start time of the effect if the anchor is "playhead". */
   t0?: number;
 }
 
@@ -83,13 +83,13 @@ export interface QuickFxApi {
   setDuration(value: unknown): void;
   intensity(): number;
   duration(): number;
-  /** Shows the present packs in the section. */
+  /** Updates the list of packs in the section. */
   paint(): void;
 
-  /** Throws when the object is no pack. */
+  /** Reads a pack. Throws if the object isn't one. */
   parsePack(source: unknown): EffectPack<PackedEffect>;
   importPack(source: File | string | object): Promise<EffectPack | null>;
-  /** Takes what it can of several packs, without a message. */
+  /** Imports as many of the packs as possible, without showing messages. */
   importPacks(packs: readonly unknown[]): Promise<void>;
   exportAllPacks(): EffectPack[];
   listPacks(): EffectPack[];
@@ -101,7 +101,7 @@ export interface QuickFxApi {
   removeEffect(id: string): Promise<void>;
   currentPacks(): EffectPack<PackedEffect>[];
   slugify(text: string): string;
-  /** Completes when the stored packs are there. */
+  /** Resolves when the stored packs have been loaded. */
   ready(): Promise<void>;
 }
 
@@ -111,6 +111,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Recipes that write a burst of keyframes, and the packs that they come in. */
+/** Quick effects: recipes that create keyframes, and the packs that contain them. */
 export const QuickFx = {} as QuickFxApi;
 App.QuickFx = QuickFx;

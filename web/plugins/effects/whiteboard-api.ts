@@ -3,46 +3,48 @@ import type { Layer, LayerSize } from "../../core/records";
 import type { PathPoint } from "../../model/path/bezier";
 import type { DialogHandle } from "../../ui/api";
 
-/** A line as the pen draws it. Shared: do not change it. */
+/** A line that the pen draws. Strokes are shared, so don't change them. */
 export type Stroke = readonly PathPoint[];
 
-/** A hand made of a picture: `tip` is the pen tip in fractions of its width and height. */
+/**
+ * A hand made from a picture. `tip` is the position of the pen's tip, as fractions of the picture's width and height.
+ */
 export interface PictureHand {
   media?: string;
   tip?: [number, number];
-  /** The entry of the personal list that it came from. */
+  /** Id of the entry in the user's own list from which the hand was taken. */
   lib?: string;
   name?: string;
 }
 
-/** A hand made of another layer. */
+/** A hand made from another layer. */
 export interface LayerHand {
   id?: string;
   tip?: [number, number];
-  /** False: the layer is also seen at its own place. */
+  /** If this is false, the layer is also visible in its own place. */
   hide?: boolean;
 }
 
-/** Stored with the layer; what is absent has the value of `Whiteboard.DEF`. */
+/** Settings stored with the layer. Missing fields have the values of `Whiteboard.DEF`. */
 export interface WhiteboardSettings {
   on: boolean;
   style: string;
-  /** A hand of the program, "khong" (none), "custom" (`ch`) or "layer" (`hl`). */
+  /** Id of a built-in hand, "khong" for none, "custom" for a picture (`ch`), or "layer" for another layer (`hl`). */
   hand: string;
-  /** Percent of the composition's height. */
+  /** Height of the hand in percent of the composition's height. */
   handSize: number;
-  /** Seconds from the first to the last moment of the drawing. */
+  /** Duration of the whole drawing in seconds. */
   dur: number;
-  /** Percent of the time that goes into colouring. */
+  /** Share of the time for colouring, in percent. */
   fillPct: number;
-  /** How fine the lines are that are looked for, 0 to 100. */
+  /** How fine the detected lines are, from 0 to 100. */
   detail: number;
-  /** In layer units; 0: it follows the size of the picture. */
+  /** Line width in layer units. 0 derives it from the picture's size. */
   lineW: number;
   color: string;
-  /** Lies under the drawing until it is finished; empty: nothing does. */
+  /** Colour of the paper below the unfinished drawing. Empty means no paper. */
   paper: string;
-  /** A drawing is drawn again as it was painted. */
+  /** Whether the strokes of a drawing are repeated as they were painted. */
   replay?: boolean;
   ch?: PictureHand;
   hl?: LayerHand;
@@ -55,31 +57,31 @@ export interface StrokeLook {
   a: number;
 }
 
-/** The lines found in a picture, in its own units from its top left corner. */
+/** The lines of a picture. Coordinates are in pixels of the picture, from its top left corner. */
 export interface WhiteboardTrace {
   w: number;
   h: number;
   strokes: Stroke[];
-  /** What each stroke looked like, where that is known. */
+  /** The look of each stroke, if it is known. */
   styles?: StrokeLook[];
-  /** The strokes are drawn in this order. */
+  /** Whether the strokes must be drawn in exactly this order. */
   ordered?: boolean;
-  /** What there is to colour: left, top, right, bottom; null for an empty drawing. */
+  /** Left, top, right and bottom edge of the area to colour. Null if the drawing is empty. */
   box?: [number, number, number, number] | null;
 }
 
-/** A line with the length up to each of its points. */
+/** A line, with the distance of each point from the start. */
 export interface Track {
   pts: Stroke;
   cum: readonly number[];
 }
 
-/** A colouring movement inside a rectangle. */
+/** The path of the hand while it colours a rectangle. */
 export interface FillPath extends Track {
   len: number;
   width: number;
   rect: Rect;
-  /** Where other things lie in it that are not drawn yet: their picture stays away. */
+  /** Parts of the rectangle that belong to objects drawn later, and must stay hidden for now. */
   without?: Rect[];
 }
 
@@ -90,7 +92,9 @@ export interface Rect {
   h: number;
 }
 
-/** When an operation begins and how long it takes, in parts of the whole drawing, and its length for that. */
+/**
+ * Start and duration of an operation as fractions of the whole drawing, and the length from which they are computed.
+ */
 interface Timed {
   t0: number;
   w: number;
@@ -100,13 +104,13 @@ interface Timed {
 export interface InkOp extends Timed, Track {
   k: "ink";
   path: Path2D;
-  /** Of strokes that keep their own look. */
+  /** The stroke's own look, if it keeps one. */
   col?: string;
   lw?: number;
   a?: number;
 }
 
-/** The pen is lifted and moves. */
+/** The pen is lifted and moves to another place. */
 export interface JumpOp extends Timed {
   k: "jump";
   a: PathPoint;
@@ -120,38 +124,38 @@ export interface FillOp extends Timed {
 
 export type PlanOp = InkOp | JumpOp | FillOp;
 
-/** All that the pen does, around the middle of the picture. */
+/** Everything that the pen does. Coordinates are relative to the picture's centre. */
 export interface WhiteboardPlan {
   w: number;
   h: number;
   strokes: Stroke[];
   ops: PlanOp[];
-  /** Length of all lines. */
+  /** Total length of all lines. */
   ink: number;
   diag: number;
   style: string;
   end: PathPoint;
   video: boolean;
-  /** The sheet of paper under the picture, where that has room around it. */
+  /** Size of the paper below the picture. Needed if the bitmap is larger than the picture. */
   sheet?: LayerSize;
 }
 
-/** The plan of a layer. */
+/** The plan for a layer. */
 export interface LayerPlan extends WhiteboardPlan {
   key: string;
-  /** Where the middle of the picture lies in the layer. */
+  /** Position of the picture's centre in the layer. */
   at?: PathPoint;
-  /** The strokes are those that were painted. */
+  /** Whether the strokes are repeated as they were painted. */
   replay: boolean;
 }
 
 export type RevealPhase = "none" | "draw" | "fill" | "out" | "done";
 
 export interface RevealState {
-  /** 0 to 1. */
+  /** Progress from 0 to 1. */
   prog: number;
   phase: RevealPhase;
-  /** Place in the plan's time, or in the withdrawal of the hand. */
+  /** Position in the plan's time from 0 to 1, or in the phase in which the hand leaves. */
   u: number;
 }
 
@@ -159,47 +163,47 @@ export interface WhiteboardStyle {
   id: string;
   label: string;
   hint: string;
-  /** Percent of the time that goes into colouring. */
+  /** Share of the time for colouring, in percent. */
   fill: number;
   video?: boolean;
 }
 
-/** A hand that the user made. The list belongs to the program, not to the project. */
+/** A hand that the user has made. The list is stored with the program and not in the project. */
 export interface CustomHandEntry {
   id: string;
   name: string;
-  /** The name of its file in the project. */
+  /** Name of the picture file when it is added to a project. */
   file: string;
   tip: [number, number];
-  /** Data address of a small copy. */
+  /** A small copy of the picture as a data URL. */
   png: string;
   t: number;
 }
 
-/** Hands from pictures and layers. */
+/** Hands made from pictures and layers. */
 export interface CustomHandApi {
   LIB_KEY: string;
   LIB_MAX: number;
-  /** Paints the chosen hand, whichever it is, with its pen tip at the origin. */
+  /** Draws the chosen hand with the pen's tip at the origin. */
   draw(ctx: CanvasRenderingContext2D, layer: Layer, t: number, settings: WhiteboardSettings): void;
-  /** The layer serves as a hand and is not seen at its own place. */
+  /** Whether the layer serves as a hand and is therefore hidden in its own place. */
   hiddenSrc(layer: Layer): boolean;
-  /** Completes when the picture of the layer's hand has loaded or failed; null when it needs none. */
+  /** Resolves when the picture of the layer's hand is loaded or has failed. Null if the hand has no picture. */
   ready(layer: Layer): Promise<unknown> | null;
-  /** The layers of the open composition that may serve as a hand. */
+  /** Returns the layers of the open composition that can serve as a hand. */
   candidates(layer: Layer): Layer[];
   lib(): CustomHandEntry[];
   removeLib(id: string): void;
-  /** Makes a hand of a picture file and adds it to the list. */
+  /** Creates a hand from a picture file and adds it to the user's list. */
   addImage(file: File, tip: [number, number], name?: string): Promise<PictureHand>;
   useLib(entry: CustomHandEntry): Promise<PictureHand>;
-  /** One undo step. */
+  /** Sets the layer's hand as one undo step. */
   set(layer: Layer, kind: "custom", data: PictureHand): void;
   set(layer: Layer, kind: "layer", data: LayerHand): void;
   dialog(layer: Layer): DialogHandle;
 }
 
-/** Pictures that a hand draws, colours and then leaves. */
+/** Lets a hand draw and colour a picture and then leave. */
 export interface WhiteboardApi {
   DEF: Readonly<WhiteboardSettings>;
   STYLES: readonly WhiteboardStyle[];
@@ -207,9 +211,9 @@ export interface WhiteboardApi {
   stylesFor(layer: Layer): readonly WhiteboardStyle[];
   cfg(layer: Layer): WhiteboardSettings;
   supports(layer: Layer): boolean;
-  /** The strokes that were painted on the layer are known. */
+  /** Whether the layer has recorded strokes that can be repeated. */
   canReplay(layer: Layer): boolean;
-  /** Finds the lines of a picture, away from the page. `transparent`: all that is painted counts as a line. */
+  /** Finds the lines of a picture in a worker. If `transparent` is set, every opaque pixel counts as drawn. */
   trace(
     picture: HTMLImageElement | HTMLCanvasElement | OffscreenCanvas,
     detail: number,
@@ -221,23 +225,29 @@ export interface WhiteboardApi {
     h: number,
     settings: Pick<WhiteboardSettings, "style" | "fillPct">,
   ): WhiteboardPlan;
-  /** Null until the layer's picture has loaded and its lines are found; a new one is asked for with the next frame. */
+  /**
+   * Returns the layer's plan. Returns null while the picture loads or its lines are being searched; a new frame is
+   * requested when they are found.
+   */
   plan(layer: Layer, t?: number): LayerPlan | null;
   stateAt(layer: Layer, t: number): RevealState;
-  /** The picture that fills the plan's box when it is coloured. */
+  /** Returns the picture that appears where the hand has coloured. */
   srcOf(layer: Layer, t: number, plan: WhiteboardPlan): CanvasImageSource | null;
-  /** Where the pen stands in the layer; null when it doesn't draw. */
+  /** Returns the pen's position in the layer, or null if the hand isn't drawing. */
   tipAt(layer: Layer, t: number): PathPoint | null;
   hands(): readonly { id: string; label: string }[];
-  /** All tiles of the panel stand still at this progress, 0 to 1, until it is called without one. */
+  /** Freezes all tiles of the panel at this progress (0 to 1). Without an argument they move again. */
   thumbFreeze(progress?: number | null): void;
-  /** Writes the two keyframes of the progress anew. Runs inside an edit. */
+  /** Creates the two keyframes of the progress. Call this inside an edit. */
   retime(layer: Layer): void;
   /** Switches the effect on or changes its style, as one undo step. */
   apply(layer: Layer, style?: string): boolean;
-  /** One undo step. */
+  /** Removes the effect as one undo step. */
   remove(layer: Layer): void;
-  /** Seconds that suit what there is to draw; `speed` 0.5 slow, 1 usual, 2 fast. */
+  /**
+   * Returns a suitable duration in seconds for the layer's drawing. `speed` is 0.5 for slow, 1 for normal and 2 for
+   * fast.
+   */
   speedDur(layer: Layer, speed?: number): number;
   customHand: CustomHandApi;
 }
@@ -250,15 +260,15 @@ declare module "../../core/app" {
 
 declare module "../../core/records" {
   interface Layer {
-    /** A hand draws the layer. */
+    /** Settings of the hand that draws this layer. */
     wb?: Partial<WhiteboardSettings>;
-    /** How far it has come, in percent, where that is not keyframed. */
+    /** Progress of the drawing in percent, used if there are no keyframes. */
     wbProg?: number;
   }
 
   interface LayerRuntime {
     wb?: LayerPlan;
-    /** Rises with every change of a drawing's pixels. */
+    /** Increases with every change of the drawing's pixels. */
     wbPix?: number;
   }
 }

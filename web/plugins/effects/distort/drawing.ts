@@ -10,16 +10,16 @@ import { DistortWarp, type PropId } from "../distort-api";
 import { distortCorners, ident8, ident18, mapping, nearZero } from "./geometry";
 import { gridOf } from "./grid";
 
-/** No side of the picture that is deformed takes more pixels. */
-const LONGEST = 2048;
+/** Maximum side in pixels of the picture that is deformed. */
+const MAX_SIDE_PX = 2048;
 
 const ZERO = { distort: ident8(), warp: ident18() };
 const IDS = ["distort", "warp"] as const;
 
 const isUsed = (layer: Layer, id: PropId): boolean => Boolean(layer.keys[id]?.length) || !nearZero(layer[id]);
 
-/** A layer that never was deformed is asked in every frame. */
-const touched = (layer: Layer): boolean => IDS.some((id) => isUsed(layer, id) || layer.expr?.[id]);
+/** Whether the layer may be deformed at any time. This runs in every frame, so it must be fast. */
+const mayBeDeformed = (layer: Layer): boolean => IDS.some((id) => isUsed(layer, id) || layer.expr?.[id]);
 
 for (const [i, id] of IDS.entries()) {
   Anim.PROPS[id] = {
@@ -31,7 +31,7 @@ for (const [i, id] of IDS.entries()) {
   };
 }
 
-/** Deformed layers: their values and their picture. */
+/** Values and drawing of deformed layers. */
 export const deforming = {
   isVisual,
   ident8,
@@ -46,7 +46,7 @@ export const deforming = {
   },
 
   needed(layer, t, size) {
-    if (!layer || !touched(layer) || !isVisual(layer)) return false;
+    if (!layer || !mayBeDeformed(layer) || !isVisual(layer)) return false;
     if (IDS.every((id) => nearZero(DistortWarp.value(layer, id, t)))) return false;
     const { w, h } = size ?? Renderer.layerSize(layer, t);
     return Boolean(w && h);
@@ -65,7 +65,7 @@ export const deforming = {
     drawMesh(ctx, mesh, now, {
       width: mesh.width,
       height: mesh.height,
-      longest: LONGEST,
+      longest: MAX_SIDE_PX,
       still: Renderer.isHooked(layer) ? undefined : stillOf(layer, t),
       draw(pen) {
         pen.translate(bleed + w / 2 - cx, bleed + h / 2 - cy);

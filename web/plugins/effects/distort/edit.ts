@@ -16,7 +16,7 @@ import { gridLines, type Handle, handleAt, handlesOf, pulledTo } from "./handles
 
 const CYAN = "#3ad0e8";
 const BLUE = "#4aa3ff";
-const RADIUS = 5;
+const HANDLE_RADIUS_PX = 5;
 
 let mode: DistortMode | null = null;
 let layerId: string | null = null;
@@ -28,19 +28,19 @@ const ZERO = { distort: ident8, warp: ident18 };
 
 export const isDragging = () => dragging;
 
-/** The layer in whose mode the picture is, while there is one. */
+/** Returns the layer whose deformation is being edited. */
 function edited(): Layer | null {
   const layer = mode && App.getLayer(layerId);
   return layer && DistortWarp.isVisual(layer) ? layer : null;
 }
 
-/** The mode that one can act in now; hidden and locked layers keep their shape. */
+/** Returns the layer and mode if editing is possible now. Hidden and locked layers can't be deformed. */
 function shown(): { layer: Layer; mode: DistortMode } | null {
   const layer = edited();
   return layer && mode && editable(layer) && Renderer.isActive(layer, now()) ? { layer, mode } : null;
 }
 
-/** On the picture: deformation is edited one layer at a time. */
+/** Editing in the viewer. Only one layer can be deformed at a time. */
 export const editing = {
   CYAN,
   mode: () => mode,
@@ -103,7 +103,7 @@ presses.add({
     const handle = handleUnder(event);
     if (handle) return drag(layer, mode, handle);
     DistortWarp.setMode(null);
-    // The press only ended the mode.
+    // A press beside the handles only ends the editing.
     return {};
   },
   hover(event) {
@@ -121,7 +121,7 @@ frameStandIns.add({ id: "distort-warp", order: 10, stands: (layer) => layer === 
 
 function dot(ctx: CanvasRenderingContext2D, { x, y }: Handle): void {
   ctx.beginPath();
-  ctx.arc(x, y, RADIUS, 0, 2 * Math.PI);
+  ctx.arc(x, y, HANDLE_RADIUS_PX, 0, 2 * Math.PI);
   ctx.fill();
   ctx.stroke();
 }

@@ -2,7 +2,7 @@ import type { UV } from "../distort-api";
 
 type Offsets = readonly number[];
 
-/** A projective map, row by row; the last entry is 1. */
+/** A projective transform as a 3 × 3 matrix, row by row. The last entry is 1. */
 export type Homography = readonly number[];
 
 const CORNERS: readonly UV[] = [
@@ -12,34 +12,37 @@ const CORNERS: readonly UV[] = [
   [0, 1],
 ];
 const IDENTITY: Homography = [1, 0, 0, 0, 1, 0, 0, 0, 1];
-const TINY = 1e-6;
-const SINGULAR = 1e-14;
+const MAX_ZERO_OFFSET = 1e-6;
+const MIN_DETERMINANT = 1e-14;
 
 export const ident8 = (): number[] => Array(8).fill(0);
 export const ident18 = (): number[] => Array(18).fill(0);
 
-/** What is no list, as in a damaged file, deforms nothing. */
+/** Whether all offsets are practically 0. This is also true for invalid values from damaged files. */
 export const nearZero = (list: Offsets | null | undefined): boolean =>
-  !(Array.isArray(list) && list.some((x) => Math.abs(x) > TINY));
+  !(Array.isArray(list) && list.some((x) => Math.abs(x) > MAX_ZERO_OFFSET));
 
 export const distortCorners = (distort: Offsets): UV[] =>
   CORNERS.map(([u, v], k) => [u + (distort[2 * k] ?? 0), v + (distort[2 * k + 1] ?? 0)]);
 
-/** Where a point of the grid lies; columns and rows count from 0 to 2. */
+/** Returns the position of a grid point. `column` and `row` are from 0 to 2. */
 export function gridPoint(warp: Offsets, column: number, row: number): UV {
   const at = 2 * (3 * row + column);
   return [column / 2 + (warp[at] ?? 0), row / 2 + (warp[at + 1] ?? 0)];
 }
 
-/** Solves equations given as rows of coefficients and result; null when they have no single solution. */
-function solved(rows: number[][]): number[] | null {
+/**
+ * Solves linear equations. Each row contains the coefficients and the result. Returns null if there is no unique
+ * solution.
+ */
+function solveEquations(rows: number[][]): number[] | null {
   for (let column = 0; column < rows.length; column++) {
     let pivot = column;
     for (let i = column + 1; i < rows.length; i++) {
       if (Math.abs(rows[i]![column]!) > Math.abs(rows[pivot]![column]!)) pivot = i;
     }
     const row = rows[pivot]!;
-    if (Math.abs(row[column]!) < SINGULAR) return null;
+    if (Math.abs(row[column]!) < MIN_DETERMINANT) return null;
     rows[pivot] = rows[column]!;
     const scaled = row.map((x) => x / row[column]!);
     rows[column] = scaled;
@@ -51,7 +54,10 @@ function solved(rows: number[][]): number[] | null {
   return rows.map((row) => row.at(-1)!);
 }
 
-/** Carries the frame onto four corners; corners of which three lie in a line leave it as it is. */
+/**
+ * Returns the transform that moves the corners of the frame to the given ones. If three of these are on one line,
+ * returns no change.
+ */
 export function homography(corners: readonly UV[]): Homography {
   const equations = CORNERS.flatMap(([x, y], k) => {
     const [u, v] = corners[k]!;
@@ -60,7 +66,7 @@ export function homography(corners: readonly UV[]): Homography {
       [0, 0, 0, x, y, 1, -x * v, -y * v, v],
     ];
   });
-  const found = solved(equations);
+  const found = solveEquations(equations);
   return found ? [...found, 1] : IDENTITY;
 }
 
@@ -84,7 +90,7 @@ export function inverse([a, b, c, d, e, f, g, h, i]: Homography): Homography | n
   ];
   const determinant = a! * adjugate[0]! + b! * adjugate[3]! + c! * adjugate[6]!;
   const last = adjugate[8]! / determinant;
-  if (Math.abs(determinant) < SINGULAR || Math.abs(last) < SINGULAR) return null;
+  if (Math.abs(determinant) < MIN_DETERMINANT || Math.abs(last) < MIN_DETERMINANT) return null;
   return adjugate.map((x) => x / determinant / last);
 }
 
@@ -95,9 +101,9 @@ function catmullRom(q0: number, q1: number, q2: number, q3: number, s: number): 
   );
 }
 
-/** A smooth curve through three values at 0, 1/2 and 1. */
-function through(p0: number, p1: number, p2: number, t: number): number {
-  // Outside it goes on straight.
+/** Returns a smooth curve through three values at 0, 0.5 and 1. */
+function smoothThrough(p0: number, p1: number, p2: number, t: number): number {
+  // Beyond its ends, the curve continues as a straight line.
   if (t < 0) return p0 + 2 * (p1 - p0) * t;
   if (t > 1) return p2 + 2 * (p2 - p1) * (t - 1);
   return t <= 0.5
@@ -109,36 +115,36 @@ function warped(warp: Offsets, [u, v]: UV): UV {
   if (nearZero(warp)) return [u, v];
   const columns = [0, 1, 2].map((row) => {
     const [p0, p1, p2] = [0, 1, 2].map((column) => gridPoint(warp, column, row)) as [UV, UV, UV];
-    return [through(p0[0], p1[0], p2[0], u), through(p0[1], p1[1], p2[1], u)] as UV;
+    return [smoothThrough(p0[0], p1[0], p2[0], u), smoothThrough(p0[1], p1[1], p2[1], u)] as UV;
   }) as [UV, UV, UV];
   const [p0, p1, p2] = columns;
-  return [through(p0[0], p1[0], p2[0], v), through(p0[1], p1[1], p2[1], v)];
+  return [smoothThrough(p0[0], p1[0], p2[0], v), smoothThrough(p0[1], p1[1], p2[1], v)];
 }
 
-/** Where the points of the frame go: first the warp, then the distortion. */
+/** Returns a function that deforms points of the frame. The grid is applied first, then the corners. */
 export function mapping(distort: Offsets, warp: Offsets): (point: UV) => UV {
   const map = nearZero(distort) ? null : homography(distortCorners(distort));
   return (point) => (map ? project(map, warped(warp, point)) : warped(warp, point));
 }
 
-const STEPS = 20;
-const CLOSE = 1e-6;
-const NEARBY = 1e-4;
+const MAX_STEPS = 20;
+const GOOD_ERROR = 1e-6;
+const MAX_ERROR = 1e-4;
 
-/** The point of the frame that goes to this one, found step by step; null where no step leads nearer. */
+/** Finds the point of the frame that is moved to the given point, by approximation. Returns null if there is none. */
 export function origin(distort: Offsets, warp: Offsets, [x, y]: UV): UV | null {
   const map = mapping(distort, warp);
   const back = inverse(homography(distortCorners(distort)));
   let [u, v] = back ? project(back, [x, y]) : [x, y];
-  for (let step = 0; step < STEPS; step++) {
+  for (let step = 0; step < MAX_STEPS; step++) {
     const [px, py] = map([u, v]);
     const [dx, dy] = [x - px, y - py];
-    if (Math.hypot(dx, dy) < CLOSE) return [u, v];
-    const [ax, ay] = map([u + NEARBY, v]);
-    const [bx, by] = map([u, v + NEARBY]);
+    if (Math.hypot(dx, dy) < GOOD_ERROR) return [u, v];
+    const [ax, ay] = map([u + MAX_ERROR, v]);
+    const [bx, by] = map([u, v + MAX_ERROR]);
     const area = (ax - px) * (by - py) - (bx - px) * (ay - py);
-    u += (NEARBY * (dx * (by - py) - dy * (bx - px))) / area;
-    v += (NEARBY * (dy * (ax - px) - dx * (ay - py))) / area;
+    u += (MAX_ERROR * (dx * (by - py) - dy * (bx - px))) / area;
+    v += (MAX_ERROR * (dy * (ax - px) - dx * (ay - py))) / area;
   }
   return null;
 }

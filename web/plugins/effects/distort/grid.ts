@@ -2,25 +2,28 @@ import type { LayerSize } from "../../../core/records";
 import { Mesh } from "../../../engine/mesh";
 import type { UV } from "../distort-api";
 
-const CELLS = 16;
-/** Meshes of so many sizes are kept. */
-const MOST = 32;
+const CELLS_PER_SIDE = 16;
+/** Maximum number of cached meshes. */
+const MAX_CACHED_MESHES = 32;
 
 interface Grid {
   mesh: Mesh;
-  /** Its corners in the frame. */
+  /** Positions of the mesh points in the frame. */
   points: UV[];
 }
 
 const grids = new Map<string, Grid>();
 
-/** Where the lines of the grid cross a side, in units; the outer ones go around what reaches beyond the frame. */
+/**
+ * Returns the positions of the grid lines along one side. If the content extends beyond the frame, there are
+ * additional outer lines.
+ */
 function lines(side: number, bleed: number): number[] {
-  const inner = Array.from({ length: CELLS + 1 }, (_, i) => bleed + (i / CELLS) * side);
+  const inner = Array.from({ length: CELLS_PER_SIDE + 1 }, (_, i) => bleed + (i / CELLS_PER_SIDE) * side);
   return bleed ? [0, ...inner, side + 2 * bleed] : inner;
 }
 
-/** The corners of two triangles for each cell. */
+/** Returns the point indexes of two triangles per cell. */
 function trianglesOf(columns: number, rows: number): number[] {
   return Array.from({ length: (columns - 1) * (rows - 1) }, (_, cell) => {
     const a = Math.floor(cell / (columns - 1)) * columns + (cell % (columns - 1));
@@ -28,7 +31,7 @@ function trianglesOf(columns: number, rows: number): number[] {
   }).flat();
 }
 
-/** A grid over a layer's picture. */
+/** Returns a mesh that covers a layer's picture. */
 export function gridOf({ w, h, bleed = 0 }: LayerSize): Grid {
   const key = [w, h, bleed].join();
   const known = grids.get(key);
@@ -38,7 +41,7 @@ export function gridOf({ w, h, bleed = 0 }: LayerSize): Grid {
   const mesh = new Mesh(w + 2 * bleed, h + 2 * bleed, rest, trianglesOf(columns.length, rows.length));
   const points = rows.flatMap((y) => columns.map((x): UV => [(x - bleed) / w, (y - bleed) / h]));
   const grid = { mesh, points };
-  if (grids.size >= MOST) grids.clear();
+  if (grids.size >= MAX_CACHED_MESHES) grids.clear();
   grids.set(key, grid);
   return grid;
 }

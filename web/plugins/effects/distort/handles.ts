@@ -6,17 +6,17 @@ import { now } from "../../../tools/edited-layers";
 import { type DistortMode, DistortWarp, type UV } from "../distort-api";
 import { distortCorners, gridPoint, homography, inverse, mapping, nearZero, project } from "./geometry";
 
-/** A corner, or a point of the grid: `at` is where its offsets begin in the value. */
+/** A corner, or a point of the grid. `at` is the index of its offsets in the value. */
 export interface Handle extends Point {
   at: number;
-  /** Where it stands without a deformation. */
+  /** Position without a deformation. */
   home: UV;
 }
 
-/** Within this distance (px) a press takes a handle. */
-const REACH = 9;
+/** Maximum distance in pixels at which a press grabs a handle. */
+const HANDLE_REACH_PX = 9;
 
-/** From the layer's frame to the stage. */
+/** Returns a function that converts points of the layer's frame into positions in the viewer. */
 export function toStage(layer: Layer, t = now()): (point: UV) => Point {
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
   const world = Renderer.worldMatrix(layer, t);
@@ -25,14 +25,17 @@ export function toStage(layer: Layer, t = now()): (point: UV) => Point {
   };
 }
 
-/** From the composition to the layer's frame. */
+/** Converts a point of the composition into a point of the layer's frame. */
 function toFrame(layer: Layer, x: number, y: number, t = now()): UV {
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
   const local = Renderer.toLocal(layer, t, x, y);
   return [(local.x - cx) / (w || 1) + 0.5, (local.y - cy) / (h || 1) + 0.5];
 }
 
-/** The perspective that carries the points of the grid; null without a distortion. */
+/**
+ * Returns the transform of the moved corners, which also applies to the grid. Returns null if the corners aren't
+ * moved.
+ */
 function perspective(layer: Layer): ReturnType<typeof homography> | null {
   const distort = DistortWarp.value(layer, "distort", now());
   return nearZero(distort) ? null : homography(distortCorners(distort));
@@ -53,17 +56,17 @@ export function handlesOf(layer: Layer, mode: DistortMode): Handle[] {
   });
 }
 
-/** The nearest handle under the pointer; of equally near ones the later. */
+/** Returns the nearest handle at a point. If several are equally near, the last one is returned. */
 export function handleAt(handles: readonly Handle[], x: number, y: number): Handle | null {
   const distance = (one: Handle) => Math.hypot(one.x - x, one.y - y);
-  const near = handles.filter((one) => distance(one) <= REACH);
+  const near = handles.filter((one) => distance(one) <= HANDLE_REACH_PX);
   return near.reduce<Handle | null>(
     (best, one) => (best && distance(best) < distance(one) ? best : one),
     null,
   );
 }
 
-/** The offsets that bring a handle to a point of the composition. */
+/** Returns the offsets that move a handle to a point of the composition. */
 export function pulledTo(layer: Layer, mode: DistortMode, { home }: Handle, x: number, y: number): UV {
   let point = toFrame(layer, x, y);
   const map = mode === "warp" ? perspective(layer) : null;
@@ -72,7 +75,7 @@ export function pulledTo(layer: Layer, mode: DistortMode, { home }: Handle, x: n
   return [point[0] - home[0], point[1] - home[1]];
 }
 
-/** The lines of the warp grid, each as points on the stage. */
+/** Returns the lines of the grid as points in the viewer. */
 export function gridLines(layer: Layer): Point[][] {
   const map = mapping(DistortWarp.value(layer, "distort", now()), DistortWarp.value(layer, "warp", now()));
   const stage = toStage(layer);

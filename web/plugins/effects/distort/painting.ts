@@ -4,7 +4,7 @@ import { frameFollowers, pointSteps } from "../../../layers/drawing/api";
 import { DistortWarp } from "../distort-api";
 import { mapping, nearZero, origin } from "./geometry";
 
-/** Strokes land under the pen, also on a distorted drawing. */
+/** Converts the pen's position on a deformed drawing, so that strokes appear under the pen. */
 pointSteps.add({
   id: "distort-warp",
   order: 10,

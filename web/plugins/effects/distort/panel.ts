@@ -15,7 +15,7 @@ const MODES: [DistortMode, string, string][] = [
 const button = (text: string, title: string | undefined, onclick: () => void) =>
   h("button", { class: "btn small", type: "button", title, onclick }, text);
 
-/** The part of the transform section. */
+/** The fields in the transform section of the properties. */
 export const panel = {
   buildTransformFields(box, layer, port) {
     if (!DistortWarp.isVisual(layer)) return;

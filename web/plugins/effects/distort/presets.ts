@@ -6,7 +6,7 @@ import type { DistortWarpApi } from "../distort-api";
 import { DistortWarp, type WarpPreset } from "../distort-api";
 import { ident8, ident18 } from "./geometry";
 
-/** How far the points of the grid move, by their place in it, for a strength of `a`. */
+/** Returns the offsets of a grid point for the strength `a`. */
 type Moves = (a: number, column: number, row: number) => [du: number, dv: number];
 
 function preset(id: string, label: string, factor: number, moves: Moves): WarpPreset {
@@ -18,7 +18,7 @@ function preset(id: string, label: string, factor: number, moves: Moves): WarpPr
   };
 }
 
-/** Moves the middle of each side away from the centre, and the corners a little along each axis. */
+/** Moves the middle of each side away from the centre, and the corners a little in both directions. */
 const outward =
   (side: number, corner: number): Moves =>
   (a, column, row) => {
@@ -47,12 +47,12 @@ const PRESETS: readonly WarpPreset[] = [
 let lastPreset = "flat";
 let strengthNow = 70;
 
-/** The preset that the slider makes stronger or weaker; null before the first one. */
+/** Returns the preset whose strength the slider changes, or null if none was applied. */
 export const presetInUse = (): string | null => (lastPreset === "flat" ? null : lastPreset);
 
 const ZERO = { distort: ident8, warp: ident18 };
 
-/** Ready-made warps, and the way back. */
+/** Built-in deformations, and resetting them. */
 export const presets = {
   PRESETS,
   lastStrength: () => strengthNow,

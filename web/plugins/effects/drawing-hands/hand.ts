@@ -14,7 +14,7 @@ const shadow = (): HandPart =>
     radial([175, 170], 240, [0, "rgba(0,0,0,0.22)"], [0.55, "rgba(0,0,0,0.09)"], [1, CLEAR_BLACK]),
   );
 
-/** The three fingers below the pen, the little one first. */
+/** Returns the three fingers below the pen, beginning with the little finger. */
 function lowerFingers({ light, middle, dark, line: outline }: Skin): HandPart[] {
   const tube = (joints: PenPoint[], widths: number[], lw: number) => {
     const { d, left, right } = finger(joints, widths);
@@ -44,7 +44,7 @@ const BACK = blob([
   [228, 240], [246, 330], [130, 340], [138, 250], [140, 190], [130, 150], [120, 116], [116, 80], [118, 44],
 ]);
 
-/** Thumb and index finger hold the pen between them. */
+/** Returns the thumb and the index finger, which hold the pen. */
 function holdingFingers({ light, middle, dark, line: outline }: Skin): HandPart[] {
   // biome-ignore format: points read better in a row
   const thumb = finger([[150, 136], [118, 104], [98, 70], [84, 42], [74, 20]], [52, 46, 39, 33, 28]);
@@ -69,7 +69,7 @@ function holdingFingers({ light, middle, dark, line: outline }: Skin): HandPart[
   ];
 }
 
-/** Light from above, and a glow on each knuckle. */
+/** Returns the light from above, with highlights on the knuckles. */
 function light(): HandPart[] {
   const warmth = linear(
     [0, 0],
@@ -94,8 +94,8 @@ function light(): HandPart[] {
   ];
 }
 
-/** The arm of a small hand at the top still reaches the lower edge of the picture. */
-const LONG = 4000;
+/** Length of the arm. It is long enough to reach the picture's lower edge even for a small hand at the top. */
+const ARM_LENGTH = 4000;
 
 function sleeveParts({ sleeve, seam, button }: HandLook): HandPart[] {
   const [bright, middle, dark] = sleeve;
@@ -103,7 +103,7 @@ function sleeveParts({ sleeve, seam, button }: HandLook): HandPart[] {
   // biome-ignore format: points read better in a row
   const parts = [
     area(
-      blob([[104, 286], [180, 262], [262, 276], [300, 340], [330, 800], [360, LONG], [40, LONG], [70, 820], [80, 400]]),
+      blob([[104, 286], [180, 262], [262, 276], [300, 340], [330, 800], [360, ARM_LENGTH], [40, ARM_LENGTH], [70, 820], [80, 400]]),
       shades, seam, 2,
     ),
     line(curve([[108, 300], [180, 278], [262, 292], [296, 340]]), seam, 2.2, 0.75),
@@ -116,7 +116,7 @@ function sleeveParts({ sleeve, seam, button }: HandLook): HandPart[] {
   return [...parts, area(round, radial([221, 315], 6, [0, "#ffffff"], [1, button]), seam, 1)];
 }
 
-/** Nails and the folds over the joints of the holding fingers. */
+/** Returns fingernails and the folds at the joints of the fingers that hold the pen. */
 function details({ middle, line: outline, nail }: Skin): HandPart[] {
   // biome-ignore format: points read better in a row
   return [
@@ -134,7 +134,7 @@ function details({ middle, line: outline, nail }: Skin): HandPart[] {
   ];
 }
 
-/** All pieces of a hand, the lowest first. */
+/** Returns all parts of a hand, the lowest first. */
 export function handParts(look: HandLook): HandPart[] {
   const { skin, pen } = look;
   const { light: bright, middle, dark } = skin;
@@ -147,7 +147,7 @@ export function handParts(look: HandLook): HandPart[] {
     area(BACK, back, skin.line, 2),
     line(curve([[178, 214], [184, 252], [186, 290]]), dark, 2, 0.3),
     ...holdingFingers(skin),
-    // Covers the outlines where the fingers grow out of the hand.
+    // Covers the outlines where the fingers join the hand.
     area(BACK, back),
     ...light(),
     line(curve([[156, 30], [166, 80], [176, 140]]), dark, 2.4, 0.3),

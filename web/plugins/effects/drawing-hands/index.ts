@@ -1,18 +1,18 @@
-/** Drawn hands that hold a pen. */
+/** Built-in drawings of hands that hold a pen. */
 import { type HandGradient, type HandPart, WBHands, type WBHandsApi } from "../drawing-hands-api";
 import { handParts } from "./hand";
 import { LOOKS } from "./looks";
 
-/** What stands for hands of earlier versions. */
-const FORMER: Record<string, string> = { "hoat-hinh": "but-chi" };
+/** Replacements for hands of earlier versions. */
+const REPLACED_IDS: Record<string, string> = { "hoat-hinh": "but-chi" };
 
-/** Shows the pen tip at the left and the hand beside it. */
+/** Visible area of the SVG, with the pen's tip at the left. */
 const VIEW = "-10 -160 330 330";
 
 const known = new Map<string, readonly HandPart[]>();
 const paths = new WeakMap<HandPart, Path2D>();
 
-const current = (id: string): string => FORMER[id] ?? id;
+const current = (id: string): string => REPLACED_IDS[id] ?? id;
 
 const stopTag = ([offset, color]: HandGradient["stops"][number]) =>
   `<stop offset="${offset}" stop-color="${color}"/>`;

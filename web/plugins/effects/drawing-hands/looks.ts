@@ -1,8 +1,8 @@
-/** What one hand differs in from the others. Lengths in hand units. */
+/** The properties in which the hands differ. Lengths are in units of the hand. */
 export interface HandLook {
   label: string;
   skin: Skin;
-  /** Fabric of the sleeve from light to dark, its outline, and its button. */
+  /** Colours of the sleeve from light to dark, followed by those of its outline and its button. */
   sleeve: [light: string, middle: string, dark: string];
   seam: string;
   button?: string;
@@ -19,17 +19,17 @@ export interface Skin {
 
 export interface Pen {
   width: number;
-  /** From the tip to the end of the body. */
+  /** Distance from the tip to the end of the pen's body. */
   length: number;
   nib: { length: number; width: number; colors: [light: string, dark: string] };
-  /** `taper`: how wide its end is, as a fraction of the body. */
+  /** `taper` is the width of the cap's end as a fraction of the body's width. */
   cap: { length: number; taper: number; colors: [light: string, dark: string] };
   line: string;
   body: [middle: string, light: string, dark: string];
-  /** Rubber around the place where it is held. */
+  /** Colours of the rubber grip. */
   grip?: [light: string, dark: string];
   clip?: boolean;
-  /** The colour of the point that writes. */
+  /** Colour of the writing tip. */
   lead?: string;
 }
 

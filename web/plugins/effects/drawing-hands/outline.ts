@@ -1,63 +1,63 @@
 /**
- * The hands are drawn in a frame that lies along the pen: `k` runs from its tip to its end, `m` across it towards the
- * hand. Path data and gradients get the points as they stand on the screen.
+ * A point in coordinates along the pen: `k` runs from the pen's tip to its end, and `m` across the pen towards the
+ * hand. Path data and gradients are converted into the coordinates of the hand.
  */
 export type PenPoint = readonly [k: number, m: number];
 
 const tenth = (v: number) => Math.round(v * 10) / 10 + 0;
 
-/** The pen rises to the right. */
+/** Converts a point into coordinates of the hand, in which the pen rises to the right. */
 export const toHand = ([k, m]: PenPoint): [number, number] => [
   tenth(0.8 * k + 0.6 * m),
   tenth(-0.6 * k + 0.8 * m),
 ];
 
-/** A command of path data with its points. */
-export const to = (letter: string, ...points: PenPoint[]): string =>
+/** Returns a command of SVG path data with its points. */
+export const pathCommand = (letter: string, ...points: PenPoint[]): string =>
   letter + points.map((point) => toHand(point).join()).join(" ");
 
 export const polygon = ([first, ...others]: readonly PenPoint[]): string =>
-  `${to("M", first!)}${others.map((point) => to("L", point)).join("")}Z`;
+  `${pathCommand("M", first!)}${others.map((point) => pathCommand("L", point)).join("")}Z`;
 
-/** A curve from `p` to `q` that runs through both as the line from `before` to `after` suggests. */
+/** Returns a curve from `p` to `q`. The neighbouring points determine its direction at both ends. */
 function bend(before: PenPoint, p: PenPoint, q: PenPoint, after: PenPoint): string {
   const control = (at: PenPoint, from: PenPoint, towards: PenPoint): PenPoint => [
     at[0] + (towards[0] - from[0]) / 6,
     at[1] + (towards[1] - from[1]) / 6,
   ];
-  return to("C", control(p, before, q), control(q, after, p), q);
+  return pathCommand("C", control(p, before, q), control(q, after, p), q);
 }
 
-/** A smooth outline through the points. */
+/** Returns a smooth closed outline through the points. */
 export function blob(points: readonly PenPoint[]): string {
   const at = (i: number) => points[(i + points.length) % points.length]!;
   const bends = points.map((p, i) => bend(at(i - 1), p, at(i + 1), at(i + 2)));
-  return `${to("M", at(0))}${bends.join("")}Z`;
+  return `${pathCommand("M", at(0))}${bends.join("")}Z`;
 }
 
-/** A smooth line through the points. */
+/** Returns a smooth open line through the points. */
 export function curve(points: readonly PenPoint[]): string {
   const at = (i: number) => points[Math.max(0, Math.min(points.length - 1, i))]!;
   const bends = points.slice(1).map((q, i) => bend(at(i - 1), at(i), q, at(i + 2)));
-  return `${to("M", at(0))}${bends.join("")}`;
+  return `${pathCommand("M", at(0))}${bends.join("")}`;
 }
 
 export interface Finger {
   d: string;
-  /** Its edges beside each joint. */
+  /** Edges of the finger at each joint. */
   left: PenPoint[];
   right: PenPoint[];
 }
 
-/** So much longer than a half circle is a fingertip. */
-const TIP = 1.05;
+/** Length of a fingertip compared with a half circle. */
+const FINGERTIP_FACTOR = 1.05;
 
 function direction([ak, am]: PenPoint, [bk, bm]: PenPoint): PenPoint {
   const length = Math.hypot(bk - ak, bm - am) || 1;
   return [(bk - ak) / length, (bm - am) / length];
 }
 
-/** A tube around the joints, from the knuckle to the tip. */
+/** Returns a finger as a tube around its joints, from the knuckle to the tip. */
 export function finger(joints: readonly PenPoint[], widths: readonly number[]): Finger {
   const last = joints.length - 1;
   const side = (sign: number) =>
@@ -72,7 +72,7 @@ export function finger(joints: readonly PenPoint[], widths: readonly number[]): 
   const tip = [1, 2, 3, 4, 5].map((step): PenPoint => {
     const angle = (step * Math.PI) / 6;
     const across = (widths[last]! / 2) * Math.cos(angle);
-    const along = (widths[last]! / 2) * Math.sin(angle) * TIP;
+    const along = (widths[last]! / 2) * Math.sin(angle) * FINGERTIP_FACTOR;
     return [k - dm * across + dk * along, m + dk * across + dm * along];
   });
   return { d: blob([...left, ...tip, ...right.toReversed()]), left, right };

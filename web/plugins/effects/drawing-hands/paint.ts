@@ -13,7 +13,7 @@ export const radial = (centre: PenPoint, radius: number, ...stops: Stops): HandG
   stops,
 });
 
-/** An area, with an outline when a width is given. */
+/** Returns a filled area. It has an outline if a width is given. */
 export const area = (d: string, fill: HandPart["fill"], stroke = "", lw = 0, op = 1): HandPart => ({
   d,
   fill,

@@ -1,6 +1,6 @@
 import type { HandPart } from "../drawing-hands-api";
 import type { Pen } from "./looks";
-import { type PenPoint, polygon, to } from "./outline";
+import { type PenPoint, pathCommand, polygon } from "./outline";
 import { area, line, linear } from "./paint";
 
 const box = (from: number, until: number, half: number): string =>
@@ -15,16 +15,16 @@ function capOutline({ length, width, cap }: Pen): string {
   const end = length + cap.length;
   const half = (width / 2) * cap.taper;
   return [
-    to("M", [length, -width / 2]),
-    to("L", [end - 4, -half]),
-    to("Q", [end, -half], [end, 0]),
-    to("Q", [end, half], [end - 4, half]),
-    to("L", [length, width / 2]),
+    pathCommand("M", [length, -width / 2]),
+    pathCommand("L", [end - 4, -half]),
+    pathCommand("Q", [end, -half], [end, 0]),
+    pathCommand("Q", [end, half], [end - 4, half]),
+    pathCommand("L", [length, width / 2]),
     "Z",
   ].join("");
 }
 
-/** On the side that looks away from the hand. */
+/** Returns the pen's clip, on the side away from the hand. */
 function clip({ length, width }: Pen): HandPart {
   const [outer, inner] = [-width / 2 - 3.5, -width / 2 + 0.5];
   const corners: PenPoint[] = [
@@ -39,7 +39,7 @@ function clip({ length, width }: Pen): HandPart {
 export function penParts(pen: Pen): HandPart[] {
   const { width, length, nib, cap, body, grip, lead } = pen;
   const half = width / 2;
-  /** Shades round things across the pen. */
+  /** Gradient across the pen, which makes it look round. */
   const across = (...stops: [number, string][]) => linear([0, -half], [0, half], ...stops);
   const [middle, light, dark] = body;
   const parts = [
@@ -81,6 +81,7 @@ export function penParts(pen: Pen): HandPart[] {
     ];
     parts.push(area(polygon(point), lead));
   }
-  const shine = to("M", [nib.length + 4, -0.28 * width]) + to("L", [length - 4, -0.28 * width]);
+  const shine =
+    pathCommand("M", [nib.length + 4, -0.28 * width]) + pathCommand("L", [length - 4, -0.28 * width]);
   return [...parts, line(shine, "rgba(255,255,255,0.55)", 2)];
 }

@@ -5,17 +5,17 @@ import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { UI } from "../../../ui/api";
 import { type ApplyOptions, type EffectAnchor, QuickFx, type QuickFxApi } from "../quick-fx-api";
-import { SHAPES } from "./course";
+import { DEFORMATIONS } from "./course";
 import { readRecipe } from "./packs";
-import { planned, writeTracks } from "./tracks";
+import { planTrack, writeTracks } from "./tracks";
 
-/** Larger places are seconds, not parts of the duration. */
-const WHOLE = 1.0001;
+/** Larger values of `at` are seconds and not fractions of the duration. */
+const MAX_FRACTION = 1.0001;
 
 const settings = { intensity: 100, duration: 0.6 };
 
 const isKnown = (prop: string) =>
-  Object.hasOwn(SHAPES, prop) ||
+  Object.hasOwn(DEFORMATIONS, prop) ||
   Object.hasOwn(Anim.PROPS, prop) ||
   Anim.accessors.some((accessor) => accessor.match(prop));
 
@@ -47,11 +47,11 @@ export const applying = {
     const t0 = startOf(layer, anchor, dur, options.t0 ?? App.state.time);
     const { tracks, colorOn } = readRecipe(effect.recipe);
     const written = Object.entries(tracks).filter(([prop, keys]) => keys.length && isKnown(prop));
-    const timeOf = (at: number) => util.snapTime(at > WHOLE ? t0 + at : t0 + at * dur);
+    const timeOf = (at: number) => util.snapTime(at > MAX_FRACTION ? t0 + at : t0 + at * dur);
     App.edit(`Hiệu ứng: ${effect.name || "Nhanh"}`, () => {
       writeTracks(
         layer,
-        written.map(([prop, keys]) => planned(layer, prop, keys, timeOf, amp)),
+        written.map(([prop, keys]) => planTrack(layer, prop, keys, timeOf, amp)),
         anchor === "playhead",
       );
       if (colorOn) Object.assign(layer, { colorOn: true });

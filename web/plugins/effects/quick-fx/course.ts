@@ -5,29 +5,31 @@ import { reframed } from "../../../model/project/api";
 import { distanceThrough, PLACE } from "../../../model/project/standing";
 import { each, entry } from "./recipe";
 
-/** How a property runs without the quick effects on it. */
+/** The values of a property without quick effects. */
 export interface Course {
   at(t: number): PropValue;
-  /** The mode in which it goes on from there; undefined where no other keyframe follows. */
+  /** Returns the interpolation after this time, or undefined if no other keyframe follows. */
   modeAt(t: number): Interpolation | undefined;
 }
 
-/** Their values say how far the layer is from flat. */
-export const SHAPES: Record<string, number> = { distort: 8, warp: 18 };
+/**
+ * Properties that deform the layer, with the number of their values. All values are 0 if the layer isn't deformed.
+ */
+export const DEFORMATIONS: Record<string, number> = { distort: 8, warp: 18 };
 
-const NEAR = 1e-6;
+const MAX_TIME_ERROR = 1e-6;
 
 const neutral = (prop: string): PropValue =>
-  Anim.PROPS[prop]?.def ?? (SHAPES[prop] ? Array<number>(SHAPES[prop]).fill(0) : 0);
+  Anim.PROPS[prop]?.def ?? (DEFORMATIONS[prop] ? Array<number>(DEFORMATIONS[prop]).fill(0) : 0);
 
 export const isSame = (a: PropValue, b: PropValue): boolean =>
-  [a].flat().every((v, i) => Math.abs(v - entry(b, i)) < NEAR);
+  [a].flat().every((v, i) => Math.abs(v - entry(b, i)) < MAX_TIME_ERROR);
 
-/** The user's keyframes, also those in whose place an effect has put its own. */
+/** Whether the keyframe belongs to the user. This includes keyframes whose value is replaced by an effect for now. */
 export const isOwn = ({ fx }: Keyframe): boolean => !fx || Boolean(fx.own);
 
-/** The keyframe as it was before an effect took it. */
-export function freed({ fx, ...key }: Keyframe): Keyframe {
+/** Returns the keyframe as it was before an effect replaced its value. */
+export function withoutEffect({ fx, ...key }: Keyframe): Keyframe {
   if (!fx?.own) return key;
   const { by, interp } = fx.own;
   const own = { ...key, v: each(key.v, (v, i) => v + entry(by, i)) };
@@ -35,7 +37,7 @@ export function freed({ fx, ...key }: Keyframe): Keyframe {
   return own;
 }
 
-/** What an effect notes of the user's keyframe in whose place it puts the value. */
+/** Returns what an effect must remember about a keyframe of the user whose value it replaces. */
 export const noteOf = (own: Keyframe, v: PropValue) => ({
   by: each(own.v, (was, i) => was - entry(v, i)),
   interp: Anim.interpOf(own),
@@ -47,37 +49,37 @@ function along(layer: Layer, prop: string, keys: Keyframe[]): Course {
     at: (t) => Anim.valueRaw(bare, prop, t) ?? neutral(prop),
     modeAt(t) {
       const own = keys.filter(({ fx }) => !fx);
-      const i = own.findLastIndex((key) => key.t <= t + NEAR);
+      const i = own.findLastIndex((key) => key.t <= t + MAX_TIME_ERROR);
       return own[i + 1] && own[i] && Anim.interpOf(own[i]);
     },
   };
 }
 
 /**
- * The keyframes of effects where the layer is as it is by itself, and the user's don't tell that: they were set later,
- * or the layer had none and was changed since.
+ * Returns the keyframes of effects that must stay, because they tell the layer's own value and the user's keyframes
+ * don't. This happens if those were set later, or if the layer had no keyframes and was changed since.
  */
-function telling(layer: Layer, prop: string): Set<Keyframe> {
+function keysWithOwnValues(layer: Layer, prop: string): Set<Keyframe> {
   const keys = Anim.sorted(layer, prop);
-  const { at } = along(layer, prop, keys.filter(isOwn).map(freed));
+  const { at } = along(layer, prop, keys.filter(isOwn).map(withoutEffect));
   return new Set(keys.filter((key) => !isOwn(key) && key.fx!.rest && !isSame(at(key.t), key.v)));
 }
 
 export function ownCourse(layer: Layer, prop: string): Course {
-  const tells = telling(layer, prop);
+  const tells = keysWithOwnValues(layer, prop);
   const keys = Anim.sorted(layer, prop).filter((key) => isOwn(key) || tells.has(key));
   return along(
     layer,
     prop,
-    keys.map((key) => (isOwn(key) ? freed(key) : key)),
+    keys.map((key) => (isOwn(key) ? withoutEffect(key) : key)),
   );
 }
 
 /**
- * Takes keyframes of effects away. The user's come back, and so does what the layer was beside them; `pinned`: an effect
- * that takes their place holds that by itself.
+ * Removes keyframes of effects. The user's keyframes and the layer's own values are restored. Set `pinned` if another
+ * effect takes their place and preserves these values itself.
  */
-export function takeAway(
+export function removeEffectKeys(
   layer: Layer,
   prop: string,
   isGone: (key: Keyframe) => boolean,
@@ -87,14 +89,15 @@ export function takeAway(
   if (!keys.some((key) => key.fx && isGone(key))) return;
   const rest = keys.findLast(({ fx }) => fx?.rest);
   if (rest && !keys.some(isOwn)) Anim.setStatic(layer, prop, rest.v);
-  const tells = pinned ? new Set() : telling(layer, prop);
+  const tells = pinned ? new Set() : keysWithOwnValues(layer, prop);
   layer.keys[prop] = keys.flatMap((key) => {
     if (!key.fx || !isGone(key)) return [key];
-    return isOwn(key) || tells.has(key) ? [freed(key)] : [];
+    return isOwn(key) || tells.has(key) ? [withoutEffect(key)] : [];
   });
 }
 
-// How far the user's keyframes are from those in their place counts from what the layer hangs on.
+// Effects remember how far they have moved the user's keyframes. When the layer gets another parent, these distances
+// must be converted.
 reframed.add({
   id: "quick-fx",
   run({ keys }, frame) {

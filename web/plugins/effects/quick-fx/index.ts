@@ -1,4 +1,4 @@
-/** Quick effects: keyframe recipes at one click, and the packs that bring more of them. */
+/** Quick effects create keyframes with one click. Packs can add more of them. */
 import { commands, fileHandlers, plugins, sections } from "../../../core/registry";
 import "./quick-fx.css";
 import { App } from "../../../core/app";

@@ -13,7 +13,7 @@ import type {
   ValueSpec,
 } from "../quick-fx-api";
 
-/** Reading and building of packs. They come from strangers: what is no number or no property stays out. */
+/** Reads and builds packs. Packs may come from other people, so invalid values and properties are dropped. */
 
 export const FORMAT = "SVLEffectPack";
 const MODES = ["linear", "ease", "easeIn", "easeOut", "hold"];
@@ -68,7 +68,7 @@ function readKey(raw: unknown): RecipeKey {
 export function readRecipe(raw: unknown): EffectRecipe {
   const { tracks, colorOn } = isRecord(raw) ? raw : {};
   const lists = Object.entries(isRecord(tracks) ? tracks : {})
-    // Names that every object has would reach further than the layer's keyframes.
+    // Names such as "constructor" exist on every object and must not be used as properties.
     .filter(([prop, keys]) => Array.isArray(keys) && !(prop in Object.prototype))
     .map(([prop, keys]) => [prop, (keys as unknown[]).map(readKey)]);
   return { tracks: Object.fromEntries(lists), ...(colorOn === true && { colorOn }) };
@@ -120,7 +120,7 @@ const bare = ({
   recipe,
 });
 
-/** A stored pack as files hold it. */
+/** Returns a stored pack in the format of pack files. */
 export const fileForm = (pack: EffectPack): EffectPack => ({
   format: FORMAT,
   version: pack.version || 1,

@@ -9,7 +9,7 @@ const keys = (...rows: Row[]): RecipeKey[] => rows.map(([at, v, interp]) => ({ a
 const cur = "current";
 const add = (value: PropValue): ValueSpec => ({ add: value });
 const by = (factor: number): ValueSpec => ({ mul: [factor, factor] });
-/** Away and back again, evenly. */
+/** Returns keyframes that move a value away and back several times with linear interpolation. */
 const shaken = (...rows: [at: number, by: PropValue][]): RecipeKey[] =>
   keys([0, cur, "linear"], ...rows.map(([at, value]): Row => [at, add(value), "linear"]), [1, cur, "ease"]);
 const punch = (at: number, factor: number) =>
@@ -25,7 +25,7 @@ const effect = (
   tracks: Record<string, RecipeKey[]>,
 ): QuickEffect => ({ id, name, category, duration, anchor, intensity: 1, description, recipe: { tracks } });
 
-/** Always there; never stored and never exported. */
+/** The built-in pack. It is always available, and never stored or exported. */
 export const builtinPack = (): EffectPack => ({
   format: FORMAT,
   version: 1,
@@ -79,11 +79,11 @@ export const builtinPack = (): EffectPack => ({
 const zeros = (count: number) => Array<number>(count).fill(0);
 const TILT = [0, 0, 0.18, 0.06, 0.16, -0.04, -0.04, 0.02];
 const WAVE = [0, 0, 0, 0.187, 0, 0, 0.06545, 0, 0.06545, 0.14025, 0.06545, 0, 0, 0, 0, 0.187, 0, 0];
-/** From flat into a shape and back. */
+/** Returns keyframes that deform the layer and restore it. */
 const shaped = (at: number, shape: number[]) =>
   keys([0, zeros(shape.length), "easeOut"], [at, shape, "easeIn"], [1, zeros(shape.length), "ease"]);
 
-/** A whole pack in the form of a file, to start own ones from. */
+/** A complete example pack, from which users can create their own. */
 export const samplePack = (): EffectPack => ({
   format: FORMAT,
   version: 1,

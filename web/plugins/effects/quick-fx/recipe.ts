@@ -1,7 +1,10 @@
 import type { PropValue } from "../../../core/records";
 import type { ValueSpec } from "../quick-fx-api";
 
-/** Entry i of a value; a number serves every entry, and the first one stands in for missing ones. */
+/**
+ * Returns component `i` of a value. A single number applies to every component, and the first component replaces
+ * missing ones.
+ */
 export const entry = (value: PropValue, i: number): number =>
   Array.isArray(value) ? (value[i] ?? value[0] ?? 0) : value;
 
@@ -9,11 +12,11 @@ export function each(value: PropValue, change: (v: number, i: number) => number)
   return Array.isArray(value) ? value.map(change) : change(value, 0);
 }
 
-/** From one value towards another. */
+/** Interpolates between two values. */
 export const blend = (from: PropValue, to: PropValue, share: number): PropValue =>
   each(from, (v, i) => v + (entry(to, i) - v) * share);
 
-/** The value that a recipe means where the layer's own one is `cur`, at an intensity of 1 for 100 %. */
+/** Computes the value of a recipe. `cur` is the layer's own value, and `amp` is 1 for an intensity of 100 %. */
 export function resolve(spec: ValueSpec | undefined, cur: PropValue, amp: number): PropValue {
   if (typeof spec === "number") return each(cur, () => spec);
   if (Array.isArray(spec)) return Array.isArray(cur) ? [...spec] : (spec[0] ?? cur);

@@ -10,7 +10,7 @@ type Packs = EffectPack<PackedEffect>[];
 
 const STORE = "packs";
 const MIRROR = "svl_effect_packs_v1";
-/** Stands there while the database has an older list than the mirror. */
+/** Key that is set if the copy in `localStorage` is newer than the database. */
 const NEWER = "svl_effect_packs_newer";
 const LOST = "Không lưu được gói hiệu ứng trên máy này: gói sẽ mất khi đóng ứng dụng. Hãy xuất gói ra tệp.";
 
@@ -25,7 +25,7 @@ const inTurn = takingTurns();
 
 export const currentPacks = (): Packs => [...packs];
 
-/** Puts the list into the database, with what other windows have put there. */
+/** Writes the packs into the database, merged with those that other windows have added. */
 async function writeAll(): Promise<void> {
   await database.transact([STORE], "readwrite", async (transaction) => {
     const store = transaction.objectStore(STORE);
@@ -46,13 +46,13 @@ async function write(): Promise<boolean> {
   } catch (error) {
     console.warn("[Gói hiệu ứng]", error);
     if (stored.write(MIRROR, packs)) return stored.write(NEWER, true);
-    // An older list must not come back from there.
+    // Remove the old copy, so that it isn't loaded later.
     stored.remove(MIRROR);
     return false;
   }
 }
 
-/** The list counts at once. False, and said to the user, when no store has taken it. */
+/** Replaces the list of packs. Returns false and tells the user if it could not be stored. */
 export async function savePacks(list: Packs): Promise<boolean> {
   packs = list;
   const ok = await inTurn(write);
@@ -65,7 +65,7 @@ function mirror(): unknown[] {
   return Array.isArray(list) ? list : [];
 }
 
-/** Earlier versions stored recipes as they came. */
+/** Reads stored packs again, because earlier versions stored them unchecked. */
 function readable(list: readonly unknown[]): Packs {
   return list.flatMap((one) => {
     try {
@@ -82,9 +82,10 @@ async function load(): Promise<void> {
   const kept = await database.run<unknown[]>(STORE, "readonly", (store) => store.getAll()).catch(() => []);
   const inDatabase = readable(kept);
   const list = isNewer || !kept.length ? readable(mirror()) : inDatabase;
-  // What was imported meanwhile stays.
+  // Keep packs that were imported while this function was loading.
   packs = [...list.filter((one) => !packs.some((own) => own.packId === one.packId)), ...packs];
-  // The mirror's news are own changes: what it alone has is to be written, what it lacks was deleted.
+  // If the copy is newer, its differences from the database are changes of this window: additional packs must be
+  // written, and missing ones were deleted.
   shared.see(byId(inDatabase));
   if (isNewer) await write();
   else if (packs.length) stored.write(MIRROR, packs);

@@ -14,23 +14,23 @@ import { sheetOf } from "./sources";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Where the pen stood when a layer's picture was drawn. */
+/** The pen's position while a layer's picture is drawn. */
 interface Pen {
   tip: PathPoint;
-  /** How far the hand has left, 0 to 1. */
+  /** How far the hand has left the picture, from 0 to 1. */
   gone: number;
 }
 
-/** Hand units that `handSize` is meant for. */
-const HAND = 300;
-/** So far the pen rises above its tip. */
+/** Height of a hand in its own units, to which the setting `handSize` refers. */
+const HAND_HEIGHT = 300;
+/** Height of the pen above its tip, in units of the hand. */
 const PEN_HEIGHT = 160;
-/** A layer's picture is not drawn finer than this, however large it is shown. */
-const LONGEST = 4096;
+/** Maximum side in pixels of the picture that is drawn for a shape layer. */
+const MAX_SIDE_PX = 4096;
 
 let pen: Pen | null = null;
 
-/** Draws a layer's picture; answers where its pen stands, if a hand draws it. */
+/** Draws a layer's picture. Returns the pen's position if a hand is drawing the layer. */
 function penDuring(draw: () => void): Pen | null {
   const before = pen;
   pen = null;
@@ -51,7 +51,7 @@ function penOf(plan: WhiteboardPlan, state: RevealState, [left, top]: PathPoint)
   return { tip: [x + left, y + top], gone: state.phase === "out" ? state.u : 0 };
 }
 
-/** The sheet lies there before the first line: the finished picture must not be seen ahead of its drawing. */
+/** Draws only the paper, while the lines are being searched. The finished picture must not be visible yet. */
 function drawEmpty(ctx: Ctx, layer: Layer, size: LayerSize): void {
   const { w, h, cx = 0, cy = 0 } = layer.type === "drawing" ? sheetOf(layer, size) : size;
   const { paper } = Whiteboard.cfg(layer);
@@ -65,7 +65,7 @@ function drawReveal(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean
   const prog = progressAt(layer, t);
   if (prog >= 1) return false;
   if (prog <= 0) {
-    // Looks for the lines before they are needed.
+    // Start searching for the lines before they are needed.
     if (!layer.rt.wb) Whiteboard.plan(layer, t);
     return true;
   }
@@ -89,8 +89,8 @@ function drawReveal(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean
 
 drawHooks.add({ run: drawReveal, id: "whiteboard", order: 20, needed: isOn });
 
-/** Where a point of the layer's picture is seen in the layer. */
-function bent(layer: Layer, t: number, size: LayerSize, [x, y]: PathPoint): PathPoint {
+/** Returns where a point of the picture appears after the layer's distortion. */
+function positionAfterDistortion(layer: Layer, t: number, size: LayerSize, [x, y]: PathPoint): PathPoint {
   const { DistortWarp } = App;
   if (!DistortWarp?.needed(layer, t, size)) return [x, y];
   const { w, h, cx = 0, cy = 0 } = size;
@@ -101,15 +101,15 @@ function bent(layer: Layer, t: number, size: LayerSize, [x, y]: PathPoint): Path
 }
 
 /**
- * Draws the hand in layer coordinates: upright and of the same size however the layer lies. When it leaves, it goes on
- * until nothing of it is in the picture.
+ * Draws the hand. It is always upright and has the same size, whatever the layer's transform is. When the hand
+ * leaves, it moves on until it is outside the picture.
  */
 function drawHand(ctx: Ctx, layer: Layer, t: number, { tip, gone }: Pen): void {
   const settings = Whiteboard.cfg(layer);
   const [a, b, c, d, e, f] = Renderer.worldMatrix(layer, t);
   if (settings.hand === "khong" || !(a * d - b * c)) return;
   const { width, height } = Renderer.curComp();
-  const scale = ((util.clamp(settings.handSize || 45, 5, 200) / 100) * height) / HAND;
+  const scale = ((util.clamp(settings.handSize || 45, 5, 200) / 100) * height) / HAND_HEIGHT;
   const [x, y] = [a * tip[0] + c * tip[1] + e, b * tip[0] + d * tip[1] + f];
   const farther = Math.max(0, Math.min(width - x, height + PEN_HEIGHT * scale - y)) * gone ** 2;
   ctx.save();
@@ -121,7 +121,7 @@ function drawHand(ctx: Ctx, layer: Layer, t: number, { tip, gone }: Pen): void {
   ctx.restore();
 }
 
-// Around masks, grade and deformation: they are made for the picture, not for the hand.
+// Runs outside masks, colour grade and distortion, because these apply to the picture and not to the hand.
 drawStages.add({
   id: "drawing-hand",
   order: 10,
@@ -132,22 +132,24 @@ drawStages.add({
     ctx.save();
     ctx.globalAlpha *= state.opacity;
     ctx.transform(...world);
-    // The pieces of a hand lie on each other.
-    Renderer.asOne(ctx, (own) => drawHand(own, layer, t, { ...now, tip: bent(layer, t, size, now.tip) }));
+    // The parts of a hand overlap, so they are drawn as one picture before the layer's opacity is applied.
+    Renderer.asOne(ctx, (own) =>
+      drawHand(own, layer, t, { ...now, tip: positionAfterDistortion(layer, t, size, now.tip) }),
+    );
     ctx.restore();
   },
 });
 
-/** A layer's picture alone, with the hand that draws it. */
+/** Draws a layer's picture without its transform, together with the hand that draws it. */
 export function drawPicture(ctx: Ctx, layer: Layer, t: number, size: LayerSize): void {
   const now = penDuring(() => Renderer.drawContent(ctx, layer, t, size));
   if (now) drawHand(ctx, layer, t, now);
 }
 
-/** Shapes have no picture of their own. */
+/** Draws a shape layer into a canvas, because shape layers have no picture of their own. */
 function shapePicture(layer: Layer, t: number, { w, h }: WhiteboardPlan): CanvasImageSource {
   const [a, b, c, d] = Renderer.worldMatrix(layer, t);
-  const scale = Math.min(LONGEST / Math.max(w, h), Math.sqrt(Math.abs(a * d - b * c)) || 1);
+  const scale = Math.min(MAX_SIDE_PX / Math.max(w, h), Math.sqrt(Math.abs(a * d - b * c)) || 1);
   const size = Renderer.layerSize(layer, t);
   const ctx = Renderer.canvas(Math.ceil(w * scale), Math.ceil(h * scale));
   ctx.scale(ctx.canvas.width / w, ctx.canvas.height / h);

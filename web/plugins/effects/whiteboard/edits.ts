@@ -9,35 +9,38 @@ import { OUT, PROP } from "./progress";
 import { fitStyle } from "./settings";
 import { greyOf } from "./trace/edges";
 
-/** The finished picture stays at least so long. */
-const REST = 0.5;
-/** A film is whole so long before its end. */
-const BEFORE_END = 0.1;
-const SHORTEST = 0.2;
-/** Box diagonals of line that a pen draws in a second at the usual speed. */
-const PACE = 3;
-/** Seconds for a sweep over a film, and for a picture that is only coloured. */
-const SWEEP = 4;
-const COLOURING = 3;
+/** Minimum seconds in which the finished picture is visible. */
+const MIN_FINISHED_SECONDS = 0.5;
+/** Seconds before its end at which a video is completely revealed. */
+const REVEALED_BEFORE_END_SECONDS = 0.1;
+const MIN_SECONDS = 0.2;
+/** Length of lines that a pen draws per second at normal speed, in diagonals of the picture. */
+const DIAGONALS_PER_SECOND = 3;
+/** Seconds for revealing a video, and for a picture that is only coloured. */
+const VIDEO_SECONDS = 4;
+const COLOURING_SECONDS = 3;
 
-/** Pixels of the small picture that tells how dark it is there, and the grey (0 to 255) below which it is. */
-const SAMPLE = 48;
-const DARK = 70;
+/**
+ * Side of a small copy in pixels, from which the background's brightness is measured. `MAX_DARK_BRIGHTNESS` is the limit, from 0 to
+ * 255.
+ */
+const SAMPLE_SIDE_PX = 48;
+const MAX_DARK_BRIGHTNESS = 70;
 const CHALK = "#ffffff";
 
 const tenth = (v: number) => Math.round(v * 10) / 10;
 
-/** The usual ink would not be seen on what lies under the layer. */
+/** Whether the background is so dark that black lines would be invisible. */
 function isOnDark({ id, start }: Layer): boolean {
   const { comp, layers } = App.project;
-  const scale = SAMPLE / Math.max(comp.width, comp.height);
+  const scale = SAMPLE_SIDE_PX / Math.max(comp.width, comp.height);
   const [w, h] = [Math.ceil(comp.width * scale), Math.ceil(comp.height * scale)];
   const below = layers.slice(layers.findIndex((layer) => layer.id === id) + 1);
   return Renderer.borrowing(() => {
     const ctx = Renderer.canvas(w, h, { read: true });
     Renderer.renderComp(ctx, comp, below, start, { scale });
     const grey = greyOf(ctx.getImageData(0, 0, w, h).data, false);
-    return grey.reduce((sum, one) => sum + one, 0) / grey.length < DARK;
+    return grey.reduce((sum, one) => sum + one, 0) / grey.length < MAX_DARK_BRIGHTNESS;
   });
 }
 
@@ -61,14 +64,14 @@ function writeKeys(layer: Layer, t0: number, seconds: number): void {
 export const editing = {
   retime(layer) {
     const t0 = Anim.sorted(layer, PROP)[0]?.t ?? layer.start;
-    const wanted = Math.max(SHORTEST, Number(Whiteboard.cfg(layer).dur) || Whiteboard.DEF.dur);
+    const wanted = Math.max(MIN_SECONDS, Number(Whiteboard.cfg(layer).dur) || Whiteboard.DEF.dur);
     const end = layer.start + layer.dur;
     if (layer.type === "video") {
-      writeKeys(layer, t0, Math.min(wanted, Math.max(SHORTEST, end - t0 - BEFORE_END)));
+      writeKeys(layer, t0, Math.min(wanted, Math.max(MIN_SECONDS, end - t0 - REVEALED_BEFORE_END_SECONDS)));
       return;
     }
     writeKeys(layer, t0, wanted);
-    layer.dur = Math.max(end, t0 + wanted + REST) - layer.start;
+    layer.dur = Math.max(end, t0 + wanted + MIN_FINISHED_SECONDS) - layer.start;
   },
 
   apply(layer, wanted) {
@@ -103,9 +106,9 @@ export const editing = {
     const plan = Whiteboard.plan(layer);
     if (!plan) return dur;
     const seconds = (drawing: number, least: number) => tenth(util.clamp(drawing / (1 - OUT), least, 60));
-    if (plan.video) return seconds(SWEEP / speed, 1);
-    if (style === "paint") return seconds(COLOURING / speed, 1.5);
-    const lines = plan.ink / plan.diag / (PACE * speed);
+    if (plan.video) return seconds(VIDEO_SECONDS / speed, 1);
+    if (style === "paint") return seconds(COLOURING_SECONDS / speed, 1.5);
+    const lines = plan.ink / plan.diag / (DIAGONALS_PER_SECOND * speed);
     return seconds(lines / Math.max(0.05, 1 - fillShare(style, fillPct)), 1.5);
   },
 } satisfies Partial<WhiteboardApi>;

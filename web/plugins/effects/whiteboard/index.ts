@@ -1,4 +1,4 @@
-/** A hand draws the lines of a picture, colours it and leaves. */
+/** An effect in which a hand draws the lines of a picture, colours it and leaves. */
 import { plugins, sections } from "../../../core/registry";
 import "./whiteboard.css";
 import { type CustomHandApi, Whiteboard, type WhiteboardApi } from "../whiteboard-api";

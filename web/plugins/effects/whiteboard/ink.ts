@@ -6,64 +6,64 @@ import { doneOf } from "./progress";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** The picture's diagonal is so many times as long as lines are wide that have no width of their own. */
-const THIN = 300;
-const THINNEST = 1.2;
+/** The default line width is the picture's diagonal divided by this number. */
+const DIAGONAL_PER_LINE_WIDTH = 300;
+const MIN_LINE_WIDTH = 1.2;
 
-/** The finished lines of a plan: thousands of them take too long to be drawn in every frame. */
-interface Sheet {
+/** Caches the finished lines of a plan, because drawing thousands of lines takes too long for every frame. */
+interface CachedLines {
   plan: WhiteboardPlan;
-  /** Where and how they are drawn. */
+  /** A key for the position and look of the lines. */
   look: string;
   ctx: Ctx;
-  /** So many operations are on it. */
+  /** Number of operations that are already drawn. */
   count: number;
 }
 
-/** The one used last comes first. */
-let sheets: Sheet[] = [];
-/** Pixels that all sheets together may have. */
-const ROOM = 16e6;
-/** Sheets that nobody needs for so many milliseconds go. */
+/** The cached pictures. The one that was used last comes first. */
+let cachedLines: CachedLines[] = [];
+/** Maximum number of pixels of all cached pictures together. */
+const MAX_CACHED_PIXELS = 16e6;
+/** Frees the cached pictures when they haven't been used for some seconds. */
 const forgetSoon = util.debounce(() => {
-  sheets = [];
+  cachedLines = [];
 }, 10_000);
 
-const areaOf = ({ ctx: { canvas } }: Sheet): number => canvas.width * canvas.height;
+const areaOf = ({ ctx: { canvas } }: CachedLines): number => canvas.width * canvas.height;
 
-function newSheet(target: Ctx, plan: WhiteboardPlan, look: string): Sheet {
+function newSheet(target: Ctx, plan: WhiteboardPlan, look: string): CachedLines {
   const canvas = document.createElement("canvas");
   canvas.width = target.canvas.width;
   canvas.height = target.canvas.height;
   const ctx = canvas.getContext("2d")!;
   const sheet = { plan, look, ctx, count: 0 };
   canvas.addEventListener("contextlost", () => {
-    sheets = sheets.filter((one) => one !== sheet);
+    cachedLines = cachedLines.filter((one) => one !== sheet);
   });
   return sheet;
 }
 
-function sheetFor(target: Ctx, plan: WhiteboardPlan, style: string, upTo: number): Sheet {
+function sheetFor(target: Ctx, plan: WhiteboardPlan, style: string, upTo: number): CachedLines {
   const { a, b, c, d, e, f } = target.getTransform();
   const { width, height } = target.canvas;
   const look = [a, b, c, d, e, f, width, height, style].join();
-  let sheet = sheets.find((one) => one.plan === plan && one.look === look);
+  let sheet = cachedLines.find((one) => one.plan === plan && one.look === look);
   if (!sheet || sheet.count > upTo) {
-    const old = sheet ?? sheets.find((one) => one.plan === plan);
+    const old = sheet ?? cachedLines.find((one) => one.plan === plan);
     const fits = old && old.ctx.canvas.width === width && old.ctx.canvas.height === height;
     sheet = fits ? Object.assign(old, { look, count: 0 }) : newSheet(target, plan, look);
     sheet.ctx.reset();
     sheet.ctx.setTransform(a, b, c, d, e, f);
     sheet.ctx.lineCap = sheet.ctx.lineJoin = "round";
   }
-  let room = ROOM - areaOf(sheet);
-  const others = sheets.filter((one) => one !== sheet && one.plan !== plan);
-  sheets = [sheet, ...others.filter((one) => (room -= areaOf(one)) > 0)];
+  let room = MAX_CACHED_PIXELS - areaOf(sheet);
+  const others = cachedLines.filter((one) => one !== sheet && one.plan !== plan);
+  cachedLines = [sheet, ...others.filter((one) => (room -= areaOf(one)) > 0)];
   forgetSoon();
   return sheet;
 }
 
-/** Draws a line up to a length. */
+/** Draws a line up to the given length. */
 function strokePart(ctx: Ctx, track: Track, length: number): void {
   const { k, p } = along(track, length);
   ctx.beginPath();
@@ -72,7 +72,7 @@ function strokePart(ctx: Ctx, track: Track, length: number): void {
   ctx.stroke();
 }
 
-/** All lines before the operation `current`, and as much of that one as is drawn at `u`. */
+/** Draws all lines before the operation `current`, and the finished part of that operation. */
 export function drawInk(
   ctx: Ctx,
   plan: WhiteboardPlan,
@@ -80,7 +80,7 @@ export function drawInk(
   u: number,
   { color, lineW }: WhiteboardSettings,
 ): void {
-  const width = lineW > 0 ? lineW : Math.max(THINNEST, plan.diag / THIN);
+  const width = lineW > 0 ? lineW : Math.max(MIN_LINE_WIDTH, plan.diag / DIAGONAL_PER_LINE_WIDTH);
   const ink = color || "#1b1b1b";
   const dip = (pen: Ctx, { col, lw, a }: InkOp) => {
     pen.strokeStyle = col ?? ink;

@@ -9,29 +9,32 @@ import { alphaBox, edgesOf, logTrace, shapeLines, sheetOf } from "./sources";
 
 declare module "../../../core/records" {
   interface LayerRuntime {
-    /** The lines of the layer's picture, or the search for them. */
+    /** The detected lines of the layer's picture, or the running search for them. */
     wbTrace?: { key: string; trace?: WhiteboardTrace; done: Promise<void> };
   }
 }
 
-/** What a plan is made from. */
+/** What is needed to build a plan. */
 interface Source {
-  /** Another one for other lines. */
+  /** Changes whenever the lines change. */
   key: string;
   size: LayerSize;
-  /** The middle of the picture in the layer. */
+  /** Position of the picture's centre in the layer. */
   at?: PathPoint;
   sheet?: LayerSize;
-  /** Null while they are looked for. */
+  /** Returns the lines, or null while they are being searched. */
   lines(): WhiteboardTrace | null;
 }
 
-/** The lines as they were found for that key. A search that fails leaves a picture that is only coloured. */
+/**
+ * Returns the detected lines for a key, and starts the search if necessary. If the search fails, the picture is only
+ * coloured.
+ */
 function searched(layer: Layer, key: string, search: () => Promise<WhiteboardTrace>): WhiteboardTrace | null {
   const { rt } = layer;
   const { wbTrace } = rt;
   if (wbTrace?.key === key) return wbTrace.trace ?? null;
-  // One search after another: the frame that follows each asks for what is wanted by then.
+  // Only one search runs per layer. When it ends, the next frame asks for the lines that are needed then.
   if (wbTrace && !wbTrace.trace) return null;
   const found = (trace: WhiteboardTrace) => {
     if (rt.wbTrace === job) job.trace = trace;
@@ -46,7 +49,7 @@ function searched(layer: Layer, key: string, search: () => Promise<WhiteboardTra
   return null;
 }
 
-/** Its lines will be there in a moment. */
+/** Whether the layer's lines are being searched. */
 export const isSearching = ({ rt }: Layer): boolean => Boolean(rt.wbTrace && !rt.wbTrace.trace);
 
 function imageSource(layer: Layer, t: number, detail: number): Source | null {
@@ -96,7 +99,7 @@ function sourceOf(layer: Layer, t: number): Source | null {
   return layer.type === "video" ? videoSource(layer, t) : null;
 }
 
-/** The layer shows the strokes that were painted on it. */
+/** Whether the layer's strokes are repeated as they were painted. */
 const isReplayed = (layer: Layer): boolean => Boolean(layer.wb?.replay) && Whiteboard.canReplay(layer);
 
 export const plans = {
@@ -111,14 +114,14 @@ export const plans = {
       return Object.assign(known, { at, sheet });
     }
     const lines = source.lines();
-    // While new lines are looked for, the picture is drawn by the old ones.
+    // While new lines are being searched, the old ones are drawn.
     if (!lines) return known?.w === size.w && known.h === size.h ? known : null;
     const plan = Whiteboard.buildPlan(lines, size.w, size.h, { style, fillPct });
     return (layer.rt.wb = { ...plan, key, at, sheet, replay: Boolean(lines.styles) });
   },
 } satisfies Partial<WhiteboardApi>;
 
-/** Completes when the lines of the layer as it is now are known. Its picture has to be loaded before. */
+/** Resolves when the layer's present lines are known. The layer's picture must be loaded before. */
 export async function planReady(layer: Layer): Promise<void> {
   for (;;) {
     Whiteboard.plan(layer);

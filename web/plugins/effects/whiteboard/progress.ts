@@ -19,8 +19,8 @@ export const PROP_LABEL = "Vẽ tay: tiến độ";
 
 /** The last part of the progress, in which the hand leaves. */
 export const OUT = 0.06;
-/** So far it gets, in widths and heights of the picture. */
-const WAY_OUT = 0.9;
+/** How far the hand moves while it leaves, in widths and heights of the picture. */
+const LEAVING_DISTANCE = 0.9;
 
 accessors.add({
   id: "whiteboard",
@@ -34,11 +34,11 @@ accessors.add({
   list: (layer) => (isOn(layer) ? [{ prop: PROP, label: PROP_LABEL }] : []),
 });
 
-/** 0 to 1. */
+/** Returns the progress from 0 to 1. */
 export const progressAt = (layer: Layer, t: number): number =>
   util.clamp((Number(Anim.value(layer, PROP, t)) || 0) / 100, 0, 1);
 
-/** The place of the operation that runs at `u`, the last one that has begun; -1 in an empty plan. */
+/** Returns the index of the operation that is running at `u`, or −1 if the plan is empty. */
 export function opAt({ ops }: WhiteboardPlan, u: number): number {
   let [low, high] = [0, ops.length];
   while (low < high) {
@@ -58,13 +58,13 @@ export function phaseOf(plan: WhiteboardPlan | null, prog: number): RevealState 
   return state(plan?.ops[opAt(plan, u)]?.k === "fill" ? "fill" : "draw", u);
 }
 
-/** How much of an operation is done at `u`. */
+/** Returns how much of an operation is finished at `u`, from 0 to 1. */
 export const doneOf = ({ t0, w }: PlanOp, u: number): number =>
   util.clamp((u - t0) / Math.max(1e-9, w), 0, 1);
 
 export function tipOf(plan: WhiteboardPlan, { phase, u }: RevealState): PathPoint {
   const { w, h, ops, end } = plan;
-  if (phase === "out") return [end[0] + WAY_OUT * w * u * u, end[1] + WAY_OUT * h * u * u];
+  if (phase === "out") return [end[0] + LEAVING_DISTANCE * w * u * u, end[1] + LEAVING_DISTANCE * h * u * u];
   const op = ops[opAt(plan, u)];
   if (!op) return [-w / 2, -h / 2];
   const done = doneOf(op, u);

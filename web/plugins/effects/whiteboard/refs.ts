@@ -10,12 +10,15 @@ import { isOn } from "./settings";
 
 frameFollowers.add({ id: "whiteboard", order: 80, closes: isOn });
 
-/** The layer that draws this one's picture as its hand. */
+/** Returns the layer that serves as this layer's hand. */
 function handOf({ wb }: Layer, all: readonly Layer[]): Layer | undefined {
   return wb?.hand === "layer" ? all.find(({ id }) => id === wb.hl?.id) : undefined;
 }
 
-/** A hand stays in one piece, and goes along with the only pictures that it draws: nobody sees it elsewhere. */
+/**
+ * When layers are gathered into a composition, includes hands that only draw gathered layers, and all pieces of cut
+ * hands. Such hands aren't visible anywhere else.
+ */
 companionKinds.add({
   id: "drawing-hand",
   of(gathered, all) {
@@ -30,7 +33,7 @@ companionKinds.add({
   },
 });
 
-/** The new composition is the hand from now on, held where the layer was held and seen as large as before. */
+/** Uses the new composition as the hand. Its pen's tip and size stay as they were for the layer. */
 function holdHost(layer: Layer, hand: Layer, { inner, host }: NestedLayers): void {
   const { comp, layers } = inner;
   const [u, v] = layer.wb?.hl?.tip ?? [0.5, 0.5];

@@ -9,7 +9,7 @@ import { rdp } from "./trace/lines";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Adds what a round pen covers on its way. */
+/** Adds the area that a round pen covers between two points. */
 function addWay(path: Path2D, [ax, ay]: PathPoint, [bx, by]: PathPoint, radius: number): void {
   const angle = Math.atan2(by - ay, bx - ax);
   const [right, left] = [angle + Math.PI / 2, angle - Math.PI / 2];
@@ -19,22 +19,22 @@ function addWay(path: Path2D, [ax, ay]: PathPoint, [bx, by]: PathPoint, radius: 
   path.closePath();
 }
 
-/** So far the edge of what is coloured may lie off, in widths of the pen. */
-const ROUGH = 0.01;
+/** Maximum error of the coloured area's edge, as a fraction of the pen's width. */
+const MAX_EDGE_ERROR = 0.01;
 const corners = new WeakMap<FillPath, ReadonlySet<PathPoint>>();
 
-/** The points without which the way would look different: cutting along every one of a spiral takes too long. */
+/** Returns the points that determine the shape of the path. Using all points of a spiral would take too long. */
 function cornersOf(way: FillPath): ReadonlySet<PathPoint> {
-  const known = corners.get(way) ?? new Set(rdp(way.pts, ROUGH * way.width));
+  const known = corners.get(way) ?? new Set(rdp(way.pts, MAX_EDGE_ERROR * way.width));
   corners.set(way, known);
   return known;
 }
 
-/** Lets through what lies where the pen has coloured. */
+/** Limits drawing to the area that has been coloured. */
 function cutOut(ctx: Ctx, { z }: FillOp, done: number): void {
   const { x, y, w, h } = z.rect;
   const { a, b } = ctx.getTransform();
-  // Where two areas meet, each covers the whole pixel: half of it twice would leave a seam.
+  // Extend each area by half a pixel. Otherwise a thin line would remain between neighbouring areas.
   const pixel = 1 / (Math.hypot(a, b) || 1);
   ctx.beginPath();
   ctx.rect(x - pixel / 2, y - pixel / 2, w + pixel, h + pixel);
@@ -54,7 +54,7 @@ function cutOut(ctx: Ctx, { z }: FillOp, done: number): void {
   ctx.clip(way);
 }
 
-/** The picture, wherever the pen has coloured up to `u`. */
+/** Draws the picture in the areas that have been coloured up to `u`. */
 function drawColoured(
   ctx: Ctx,
   fills: readonly FillOp[],
@@ -62,7 +62,7 @@ function drawColoured(
   picture: CanvasImageSource,
   { w, h }: WhiteboardPlan,
 ): void {
-  // Areas may lie on each other, and what is half transparent must not be drawn twice.
+  // Areas may overlap, and transparent pixels must not be drawn twice there.
   const target = fills.length > 1 ? Renderer.canvasLike(ctx) : ctx;
   for (const fill of fills) {
     target.save();
@@ -97,7 +97,7 @@ function drawSoFar(
   if (fills.length) drawColoured(ctx, fills, u, picture, plan);
 }
 
-/** Goes over from the finished drawing to the picture, without a moment at which either shines through. */
+/** Fades from the finished drawing to the picture, without the background showing through. */
 function crossfade(ctx: Ctx, picture: CanvasImageSource, { w, h }: WhiteboardPlan, u: number): void {
   const { width, height } = ctx.canvas;
   ctx.globalAlpha = u;
@@ -111,7 +111,7 @@ function crossfade(ctx: Ctx, picture: CanvasImageSource, { w, h }: WhiteboardPla
   ctx.drawImage(picture, -w / 2, -h / 2, w, h);
 }
 
-/** Draws how far the plan has come, around the middle of the picture. */
+/** Draws the plan up to the present moment. The origin is the picture's centre. */
 export function render(
   ctx: Ctx,
   plan: WhiteboardPlan,
@@ -123,7 +123,7 @@ export function render(
     drawSoFar(ctx, plan, picture, settings, u);
     return;
   }
-  // Lines, paper and colours lie on each other: only all of them together can be transparent.
+  // Lines, paper and colours overlap, so the layer's opacity is applied to all of them together.
   const own = Renderer.canvasLike(ctx);
   drawSoFar(own, plan, picture, settings, phase === "out" ? Infinity : u);
   if (phase === "out") crossfade(own, picture, plan, u);

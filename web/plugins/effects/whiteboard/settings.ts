@@ -30,7 +30,7 @@ const STYLES: WhiteboardStyle[] = [
   },
 ];
 
-/** Films have no lines: the hand sweeps over them. */
+/** Styles for videos. Videos have no lines, so the hand reveals them by sweeping over them. */
 const VSTYLES: WhiteboardStyle[] = [
   {
     id: "vzig",
@@ -58,7 +58,7 @@ const VSTYLES: WhiteboardStyle[] = [
 export const styleOf = (id: string | undefined): WhiteboardStyle =>
   [...STYLES, ...VSTYLES].find((style) => style.id === id) ?? STYLES[0]!;
 
-/** The style of that id where it suits the layer, else the usual one for its kind. */
+/** Returns the style with this id if it suits the layer, and otherwise the default style for this kind of layer. */
 export function fitStyle(layer: Layer, id: string | undefined): WhiteboardStyle {
   const styles = Whiteboard.stylesFor(layer);
   const found = id === undefined ? styles[0]! : styleOf(id);

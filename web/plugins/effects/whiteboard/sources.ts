@@ -9,14 +9,14 @@ import { type FlatPath, type PathPoint, vertexCount } from "../../../model/path/
 import { boundsOf } from "../../../model/path/polyline";
 import type { Stroke, WhiteboardApi, WhiteboardTrace } from "../whiteboard-api";
 
-/** Lines that nobody has to look for: those of shapes, and those that were painted. */
+/** Provides lines that needn't be searched: those of shape layers, and painted strokes. */
 
-const LONGEST = 400;
-/** Pixels around what is painted, and the alpha from which a pixel counts. */
-const MARGIN = 3;
-const FAINT = 8;
+const MAX_SIDE_PX = 400;
+/** Margin in pixels around painted areas, and the minimum alpha of a pixel that counts as painted. */
+const MARGIN_PX = 3;
+const MIN_ALPHA = 8;
 
-/** The paper lies under the picture alone, also when its bitmap has room around it for strokes. */
+/** Returns the size of the paper. The bitmap of a drawing may be larger than its original picture. */
 export function sheetOf({ data }: Layer, size: LayerSize): LayerSize {
   const { imgRect } = data as DrawingData;
   if (!imgRect) return size;
@@ -24,17 +24,17 @@ export function sheetOf({ data }: Layer, size: LayerSize): LayerSize {
   return { w, h, cx: x + (w - size.w) / 2, cy: y + (h - size.h) / 2 };
 }
 
-/** What of a bitmap is painted. */
+/** Returns the bounding box of the painted pixels. */
 export function alphaBox(bitmap: Bitmap): Box | null {
   const { width, height } = bitmap;
-  const scale = Math.min(1, LONGEST / Math.max(width, height, 1));
+  const scale = Math.min(1, MAX_SIDE_PX / Math.max(width, height, 1));
   const [w, h] = [width, height].map((side) => Math.max(1, Math.round(side * scale))) as [number, number];
   const pen = new OffscreenCanvas(w, h).getContext("2d", { willReadFrequently: true })!;
   pen.drawImage(bitmap, 0, 0, w, h);
   const { data } = pen.getImageData(0, 0, w, h);
   const box = { x0: w, y0: h, x1: -1, y1: -1 };
   for (let i = 0; i < w * h; i++) {
-    if (data[4 * i + 3]! <= FAINT) continue;
+    if (data[4 * i + 3]! <= MIN_ALPHA) continue;
     const [x, y] = [i % w, Math.floor(i / w)];
     box.x0 = Math.min(box.x0, x);
     box.y0 = Math.min(box.y0, y);
@@ -43,10 +43,10 @@ export function alphaBox(bitmap: Bitmap): Box | null {
   }
   if (box.x1 < 0) return null;
   return {
-    x0: Math.max(0, (box.x0 - MARGIN) / scale),
-    y0: Math.max(0, (box.y0 - MARGIN) / scale),
-    x1: Math.min(width, (box.x1 + 1 + MARGIN) / scale),
-    y1: Math.min(height, (box.y1 + 1 + MARGIN) / scale),
+    x0: Math.max(0, (box.x0 - MARGIN_PX) / scale),
+    y0: Math.max(0, (box.y0 - MARGIN_PX) / scale),
+    x1: Math.min(width, (box.x1 + 1 + MARGIN_PX) / scale),
+    y1: Math.min(height, (box.y1 + 1 + MARGIN_PX) / scale),
   };
 }
 
@@ -55,7 +55,7 @@ export const edgesOf = (box: Box | null): WhiteboardTrace["box"] => box && [box.
 const pairs = (numbers: readonly number[]): PathPoint[] =>
   Array.from({ length: Math.floor(numbers.length / 2) }, (_, i) => [numbers[2 * i]!, numbers[2 * i + 1]!]);
 
-/** The strokes of a drawing as they were painted; what was rubbed out is not drawn again. */
+/** Returns the strokes of a drawing as they were painted. Erasing isn't repeated. */
 export function logTrace(layer: Layer, { w, h }: LayerSize): WhiteboardTrace {
   const records = (App.StrokeLog?.list(layer) ?? []).filter(({ e, p }) => !e && p.length > 1);
   const strokes = records.map(({ p }) => pairs(p));
@@ -75,7 +75,7 @@ export function logTrace(layer: Layer, { w, h }: LayerSize): WhiteboardTrace {
   return { w, h, strokes, styles, ordered: true, box: edgesOf(inside) };
 }
 
-/** A number for a form, to a tenth of a pixel: the same one for the same form. */
+/** Returns a hash of the strokes' shape, rounded to a tenth of a pixel. */
 function digest(strokes: readonly Stroke[]): number {
   let sum = 0;
   const add = (v: number) => {
@@ -94,11 +94,11 @@ function digest(strokes: readonly Stroke[]): number {
 export interface ShapeLines {
   bounds: LayerSize;
   trace: WhiteboardTrace;
-  /** Another one when the shape changes, the same when it only moves. */
+  /** Changes with the shape, but not with its position. */
   key: string;
 }
 
-/** The paths of a shape layer in the order in which they lie on each other; null when there is nothing to see. */
+/** Returns the paths of a shape layer from the lowest to the topmost. Returns null if nothing is visible. */
 export function shapeLines(layer: Layer, t: number): ShapeLines | null {
   const { Shape } = App;
   const bounds = Shape?.bounds(layer, t);

@@ -6,7 +6,7 @@ import { Renderer } from "../../../../engine/renderer/api";
 import { type DialogHandle, UI } from "../../../../ui/api";
 import { type CustomHandApi, type CustomHandEntry, Whiteboard } from "../../whiteboard-api";
 import { drawPicture } from "../drawing";
-import { LARGE, loadPicture, scaled } from "./library";
+import { loadPicture, PROJECT_COPY_PX, scaled } from "./library";
 import { TipView } from "./tip-view";
 
 const { h } = util;
@@ -20,7 +20,7 @@ function pictureOf(layer: Layer): HTMLCanvasElement {
   const t = App.state.time;
   const size = Renderer.layerSize(layer, t);
   const { w, h: height, cx = 0, cy = 0 } = size;
-  const scale = Math.min(1, LARGE / Math.max(w, height, 1));
+  const scale = Math.min(1, PROJECT_COPY_PX / Math.max(w, height, 1));
   const canvas = document.createElement("canvas");
   canvas.width = Math.max(1, Math.round(w * scale));
   canvas.height = Math.max(1, Math.round(height * scale));
@@ -32,10 +32,10 @@ function pictureOf(layer: Layer): HTMLCanvasElement {
   return canvas;
 }
 
-/** Chooses a picture, a layer or an earlier hand, and the pen tip on it. */
+/** The dialog in which the user chooses a picture, a layer or an earlier hand, and marks the pen's tip. */
 class HandDialog {
   #source: Source | null = null;
-  /** What was chosen last: a picture that loads longer than the next one must not take its place. */
+  /** Number of the latest choice. A picture that loads slowly must not replace one that was chosen later. */
   #turn = 0;
   readonly #view = new TipView(([u, v]) => {
     this.#info.textContent = `Đầu bút: ${Math.round(100 * u)}% , ${Math.round(100 * v)}%.`;
@@ -136,7 +136,7 @@ class HandDialog {
   async #load(source: Source, from: Blob | string, tip: Tip | null = null): Promise<void> {
     const turn = ++this.#turn;
     try {
-      const picture = scaled(await loadPicture(from), LARGE);
+      const picture = scaled(await loadPicture(from), PROJECT_COPY_PX);
       if (turn === this.#turn) this.#choose(source, picture, tip);
     } catch (error) {
       UI.toast(reasonOf(error), "error");

@@ -7,9 +7,12 @@ import { Renderer } from "../../../../engine/renderer/api";
 import { UI } from "../../../../ui/api";
 import { type CustomHandApi, type CustomHandEntry, type PictureHand, Whiteboard } from "../../whiteboard-api";
 
-/** Longer sides of the copy that the project gets, and of the one in the list, where there is little room. */
-export const LARGE = 720;
-const SMALL = 420;
+/**
+ * Maximum side in pixels of the copy for the project, and of the one in the user's list, where little space is
+ * available.
+ */
+export const PROJECT_COPY_PX = 720;
+const LIST_COPY_PX = 420;
 
 export async function loadPicture(source: Blob | string): Promise<HTMLImageElement> {
   const address = typeof source === "string" ? source : URL.createObjectURL(source);
@@ -25,7 +28,7 @@ export async function loadPicture(source: Blob | string): Promise<HTMLImageEleme
   }
 }
 
-/** A copy whose longer side is at most `longest`. */
+/** Returns a copy of the picture whose longer side has at most `longest` pixels. */
 export function scaled(picture: HTMLImageElement, longest: number): HTMLCanvasElement {
   const { naturalWidth, naturalHeight } = picture;
   const scale = Math.min(1, longest / Math.max(naturalWidth, naturalHeight, 1));
@@ -38,7 +41,7 @@ export function scaled(picture: HTMLImageElement, longest: number): HTMLCanvasEl
   return canvas;
 }
 
-/** What a file or another page left there may be anything. */
+/** Whether the value is a valid entry. The stored list may be damaged. */
 function isEntry(value: Partial<CustomHandEntry> | null): value is CustomHandEntry {
   return [value?.id, value?.name, value?.file, value?.png].every((text) => typeof text === "string");
 }
@@ -75,17 +78,17 @@ export const handLibrary = {
     const name = (given || file.name || "Bàn tay").replace(/\.[a-z0-9]+$/i, "");
     const picture = await loadPicture(file);
     const id = `h${Date.now().toString(36)}`;
-    const png = scaled(picture, SMALL).toDataURL("image/png");
+    const png = scaled(picture, LIST_COPY_PX).toDataURL("image/png");
     const entry = { id, name, file: `Ban tay - ${name} (${id}).png`, tip, png, t: Date.now() };
     store([entry, ...Whiteboard.customHand.lib().filter((one) => one.id !== id)]);
-    return imported(entry, await pngOf(scaled(picture, LARGE)));
+    return imported(entry, await pngOf(scaled(picture, PROJECT_COPY_PX)));
   },
 
   async useLib(entry) {
     const { id, name, file, tip, png } = entry;
     const present = Media.list().find((item) => isSameName(item.name, file) && !item.missing);
     if (present) return { media: present.id, tip, lib: id, name };
-    return imported(entry, await pngOf(scaled(await loadPicture(png), SMALL)));
+    return imported(entry, await pngOf(scaled(await loadPicture(png), LIST_COPY_PX)));
   },
 
   set(layer: Layer, kind: "custom" | "layer", data: object) {

@@ -12,10 +12,10 @@ import { isOn } from "../settings";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** The height of these hands in hand units. */
-const HEIGHT = 330;
-/** Hands that draw hands. */
-const MOST_NESTED = 3;
+/** Height of these hands, in the units of the built-in ones. */
+const HAND_HEIGHT = 330;
+/** Maximum depth for hands that are themselves drawn by a hand. */
+const MAX_NESTED_HANDS = 3;
 const HAND_TYPES = new Set(["drawing", "image", "comp"]);
 
 interface Loaded {
@@ -26,7 +26,7 @@ interface Loaded {
 
 const loaded = new Map<string, Loaded>();
 
-/** The picture of a medium, which may still be loading. */
+/** Returns the picture of a media item, which may still be loading. */
 function pictureOf(mediaId: string | undefined): Loaded | undefined {
   const item = Media.get(mediaId);
   if (!item?.url) return undefined;
@@ -51,12 +51,12 @@ function drawPictureHand(ctx: Ctx, { media, tip: [u, v] = [0, 0] }: PictureHand)
   if (picture && !picture.complete) Renderer.lacks("part");
   if (!picture?.complete || !picture.naturalWidth) return;
   const { naturalWidth, naturalHeight } = picture;
-  const scale = HEIGHT / naturalHeight;
-  const [w, h] = [naturalWidth * scale, HEIGHT];
+  const scale = HAND_HEIGHT / naturalHeight;
+  const [w, h] = [naturalWidth * scale, HAND_HEIGHT];
   ctx.drawImage(picture, -u * w, -v * h, w, h);
 }
 
-/** In the composition that is drawn, else in the open one. */
+/** Finds a layer in the composition that is being drawn, or else in the open one. */
 function findLayer(id: string | undefined, t: number): Layer | undefined {
   for (const layers of [Renderer.curLayers(), App.project.layers]) {
     const found = layers.find((layer) => layer.id === id);
@@ -69,12 +69,12 @@ let nested = 0;
 
 function drawLayerHand(ctx: Ctx, owner: Layer, t: number, { id, tip: [u, v] = [0.5, 0.5] }: LayerHand): void {
   const source = findLayer(id, t);
-  if (!source || source.id === owner.id || nested >= MOST_NESTED) return;
+  if (!source || source.id === owner.id || nested >= MAX_NESTED_HANDS) return;
   Project.ensureRt(source);
   const size = Renderer.layerSize(source, t);
   const { w, h, cx = 0, cy = 0 } = size;
   if (!h) return;
-  const scale = HEIGHT / h;
+  const scale = HAND_HEIGHT / h;
   ctx.save();
   nested++;
   try {
@@ -87,7 +87,7 @@ function drawLayerHand(ctx: Ctx, owner: Layer, t: number, { id, tip: [u, v] = [0
   }
 }
 
-/** The id of the layer that is seen as this one's hand and nowhere else. */
+/** Returns the id of the layer that serves as this layer's hand and is hidden in its own place. */
 function hiddenBy(layer: Layer): string | undefined {
   const { wb } = layer;
   if (wb?.hand !== "layer" || !isOn(layer) || wb.hl?.hide === false || wb.hl?.id === layer.id)
@@ -95,7 +95,7 @@ function hiddenBy(layer: Layer): string | undefined {
   return wb.hl?.id;
 }
 
-/** A hand that was cut is one in all its pieces. */
+/** Returns the layers that are hidden because they serve as hands, including all pieces of cut clips. */
 function handsAmong(layers: readonly Layer[]): Layer[] {
   const ids = new Set(layers.map(hiddenBy));
   if (ids.size < 2 && ids.has(undefined)) return [];
@@ -110,7 +110,7 @@ planners.add({
   },
 });
 
-/** Layers that serve as a hand may stand where they are not active. */
+/** Waits until a layer that serves as a hand is ready. It may lie at a time when it isn't active itself. */
 async function handReady(layer: Layer): Promise<void> {
   await Whiteboard.customHand.ready(layer);
   const source = layer.wb?.hand === "layer" && App.findLayer(layer.wb.hl?.id);

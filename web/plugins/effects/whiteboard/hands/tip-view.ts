@@ -1,15 +1,15 @@
 import { util } from "../../../../core/util";
 
-const SIDE = 320;
-const MARGIN = 10;
-const SQUARE = 16;
+const SIDE_PX = 320;
+const MARGIN_PX = 10;
+const CHECKER_PX = 16;
 const MARK = "#e53935";
 
 type Tip = [number, number];
 
-/** Shows a picture on which one presses to say where the pen tip is. */
+/** Shows a picture on which the user clicks to mark the pen's tip. */
 export class TipView {
-  readonly el = util.h("canvas", { class: "wb-tip", width: SIDE, height: SIDE });
+  readonly el = util.h("canvas", { class: "wb-tip", width: SIDE_PX, height: SIDE_PX });
   picture: HTMLCanvasElement | null = null;
   tip: Tip | null = null;
 
@@ -20,8 +20,8 @@ export class TipView {
       const { x, y, w, h } = this.#place(this.picture);
       const share = (v: number, from: number, length: number) => util.clamp((v - from) / length, 0, 1);
       this.tip = [
-        share(((clientX - shown.left) * SIDE) / shown.width, x, w),
-        share(((clientY - shown.top) * SIDE) / shown.height, y, h),
+        share(((clientX - shown.left) * SIDE_PX) / shown.width, x, w),
+        share(((clientY - shown.top) * SIDE_PX) / shown.height, y, h),
       ];
       picked(this.tip);
       this.paint();
@@ -35,20 +35,20 @@ export class TipView {
     this.paint();
   }
 
-  /** Where the picture lies in the view. */
+  /** Returns the picture's position in the view. */
   #place({ width, height }: HTMLCanvasElement) {
-    const room = SIDE - 2 * MARGIN;
+    const room = SIDE_PX - 2 * MARGIN_PX;
     const scale = Math.min(room / width, room / height);
     const [w, h] = [width * scale, height * scale];
-    return { x: (SIDE - w) / 2, y: (SIDE - h) / 2, w, h };
+    return { x: (SIDE_PX - w) / 2, y: (SIDE_PX - h) / 2, w, h };
   }
 
   paint(): void {
     const ctx = this.el.getContext("2d")!;
-    for (let x = 0; x < SIDE; x += SQUARE) {
-      for (let y = 0; y < SIDE; y += SQUARE) {
-        ctx.fillStyle = ((x + y) / SQUARE) % 2 ? "#e9e9e9" : "#ffffff";
-        ctx.fillRect(x, y, SQUARE, SQUARE);
+    for (let x = 0; x < SIDE_PX; x += CHECKER_PX) {
+      for (let y = 0; y < SIDE_PX; y += CHECKER_PX) {
+        ctx.fillStyle = ((x + y) / CHECKER_PX) % 2 ? "#e9e9e9" : "#ffffff";
+        ctx.fillRect(x, y, CHECKER_PX, CHECKER_PX);
       }
     }
     if (!this.picture) return;

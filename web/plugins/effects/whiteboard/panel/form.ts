@@ -6,7 +6,7 @@ import { Whiteboard, type WhiteboardSettings } from "../../whiteboard-api";
 
 export const hint = (text = ""): HTMLElement => util.h("div", { class: "hint", text });
 
-/** The section of one layer while it is on show. */
+/** The visible properties section of one layer. */
 export class Form {
   constructor(
     readonly container: HTMLElement,
@@ -14,7 +14,7 @@ export class Form {
     readonly port: SectionPort,
   ) {}
 
-  /** The layer now; undo exchanges its record. */
+  /** The present record of the layer. Undo may replace it. */
   get now(): Layer {
     return this.port.getLayer() ?? this.layer;
   }
@@ -36,7 +36,7 @@ export class Form {
     to.append(this.port.UI.row(label, content, "wb-row"));
   }
 
-  /** Adds a field for one setting, which also names its undo step. */
+  /** Adds a field for a setting. The field's label is also the name of its undo steps. */
   field<K extends keyof WhiteboardSettings>(
     type: "number" | "color" | "select",
     label: string,

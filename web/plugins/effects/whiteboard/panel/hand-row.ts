@@ -7,7 +7,7 @@ import type { Form } from "./form";
 const { h } = util;
 
 const OWN = "Bàn tay của bạn: ảnh PNG trong suốt hoặc một lớp trong dự án (bấm chọn đầu bút)";
-const PICTURE = 34;
+const PICTURE_SIDE_PX = 34;
 
 const isOwn = (hand: string) => hand === "custom" || hand === "layer";
 
@@ -16,7 +16,9 @@ function nameOf({ wb }: Layer): string {
   return App.findLayer(wb?.hl?.id)?.name ?? "(lớp đã xóa)";
 }
 
-/** The choice of the hand, and whether a layer that serves as one is also seen at its own place. */
+/**
+ * Adds the choice of the hand. If a layer serves as the hand, also adds whether it stays visible in its own place.
+ */
 export function handRow(form: Form): void {
   const { container, port, settings } = form;
   const choose = (id: string) => {
@@ -26,7 +28,7 @@ export function handRow(form: Form): void {
   const hands = Whiteboard.hands().map(({ id, label }) => {
     const props = { class: "btn wb-hand", type: "button", title: label, "aria-label": label };
     const el = h("button", { ...props, onclick: () => choose(id) }, id === "khong" && "∅");
-    el.insertAdjacentHTML("beforeend", App.WBHands?.svg(id, PICTURE) ?? "");
+    el.insertAdjacentHTML("beforeend", App.WBHands?.svg(id, PICTURE_SIDE_PX) ?? "");
     return { id, el };
   });
   const own = h(

@@ -1,13 +1,13 @@
-/** What the tiles show: a small picture to draw, and a film that plays. */
+/** Draws the examples in the panel's tiles: a small picture, and a short moving film. */
 
 type Ctx = CanvasRenderingContext2D;
 
-export const SIDE = 240;
+export const SCENE_SIDE_PX = 240;
 const TURN = 2 * Math.PI;
 
 function newCanvas(): Ctx {
   const canvas = document.createElement("canvas");
-  canvas.width = canvas.height = SIDE;
+  canvas.width = canvas.height = SCENE_SIDE_PX;
   return canvas.getContext("2d")!;
 }
 
@@ -28,7 +28,7 @@ function paintScene(ctx: Ctx): void {
     ctx.closePath();
   };
   ctx.fillStyle = "#fff";
-  ctx.fillRect(0, 0, SIDE, SIDE);
+  ctx.fillRect(0, 0, SCENE_SIDE_PX, SCENE_SIDE_PX);
   ctx.strokeStyle = "#222";
   ctx.lineWidth = 5;
   ctx.lineJoin = ctx.lineCap = "round";
@@ -72,32 +72,32 @@ export function scene(): HTMLCanvasElement {
   return scenery;
 }
 
-const FILM = 2400;
+const FILM_MS = 2400;
 let film: Ctx | null = null;
 
-/** The film as it is now: it goes on while a hand reveals it. */
+/** Returns the present frame of the film. The film keeps moving while the hand reveals it. */
 export function filmNow(): HTMLCanvasElement {
   film ??= newCanvas();
   const ctx = film;
-  const phase = (Date.now() % FILM) / FILM;
+  const phase = (Date.now() % FILM_MS) / FILM_MS;
   const fill = (color: string | CanvasGradient, trace: () => void) => {
     ctx.beginPath();
     trace();
     ctx.fillStyle = color;
     ctx.fill();
   };
-  const land = ctx.createLinearGradient(0, 0, 0, SIDE);
+  const land = ctx.createLinearGradient(0, 0, 0, SCENE_SIDE_PX);
   land.addColorStop(0, "#2d6fd6");
   land.addColorStop(0.62, "#8fd0ff");
   land.addColorStop(0.62, "#3e9e4a");
   land.addColorStop(1, "#2c7a36");
-  fill(land, () => ctx.rect(0, 0, SIDE, SIDE));
+  fill(land, () => ctx.rect(0, 0, SCENE_SIDE_PX, SCENE_SIDE_PX));
   fill("#ffd23a", () => ctx.arc(190, 52, 22, 0, TURN));
   const x = 30 + 180 * phase;
   const y = 150 - 70 * Math.abs(Math.sin(3 * Math.PI * phase));
   fill("rgba(0,0,0,0.25)", () => ctx.ellipse(x, 160, 18, 5, 0, 0, TURN));
   fill("#e8473b", () => ctx.arc(x, y - 6, 16, 0, TURN));
-  fill("rgba(0,0,0,0.55)", () => ctx.rect(0, SIDE - 18, SIDE, 18));
+  fill("rgba(0,0,0,0.55)", () => ctx.rect(0, SCENE_SIDE_PX - 18, SCENE_SIDE_PX, 18));
   fill("#fff", () => {
     ctx.moveTo(8, 226);
     ctx.lineTo(18, 231);

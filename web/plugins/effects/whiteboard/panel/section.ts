@@ -99,7 +99,7 @@ function buildProgress(form: Form, body: HTMLElement): void {
   port.animRow(body, PROP, [field], { label: "Tiến độ", watch });
 }
 
-/** Everything that is rarely changed; closed at first. */
+/** Adds the settings that are rarely changed. They are folded at first. */
 function buildMore(form: Form): void {
   const { container, layer } = form;
   const body = h("div", { hidden: true });
@@ -131,7 +131,7 @@ function buildMore(form: Form): void {
   buildProgress(form, body);
 }
 
-/** Says what the hand draws. */
+/** Adds a line that tells what the hand will draw. */
 function buildSummary(form: Form): void {
   const line = hint();
   const refresh = () => {
@@ -139,7 +139,7 @@ function buildSummary(form: Form): void {
     const plan = layer.wb && Whiteboard.plan(layer);
     if (!plan) {
       line.textContent = "Đang chờ ảnh nạp…";
-      // Nothing else tells the panel when the lines are found.
+      // No event tells the panel that the lines are found, so wait for them here.
       void layer.rt?.wbTrace?.done.then(() => line.isConnected && refresh());
       return;
     }

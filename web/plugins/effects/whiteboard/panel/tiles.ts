@@ -13,20 +13,20 @@ import { render } from "../render";
 import { styleOf } from "../settings";
 import { filmNow, scene } from "./scene";
 
-/** Small pictures that show what each style does, as long as one of them is on the screen. */
+/** Animated tiles that show what each style does. They are animated only while at least one is visible. */
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Pixels of a tile; it is shown at half that size. */
-const PIXELS = 128;
-/** The space in which tiles are drawn, around its middle. */
-const SPACE = 120;
+/** Side of a tile in pixels. It is displayed at half this size. */
+const TILE_SIDE_PX = 128;
+/** Side of the area in which tiles are drawn. The origin is in its middle. */
+const DRAWING_SPACE = 120;
 const HAND_SCALE = 0.13;
-/** One round in milliseconds, and the part of it in which the hand draws. */
-const ROUND = 3200;
-const DRAWING = 0.82;
-/** Frames without tiles after which the loop ends. */
-const PATIENCE = 30;
+/** Duration of one animation in milliseconds, and the share of it in which the hand draws. */
+const ANIMATION_MS = 3200;
+const DRAWING_SHARE = 0.82;
+/** Number of frames without visible tiles after which the animation stops. */
+const MAX_IDLE_FRAMES = 30;
 
 export const NONE = "none";
 
@@ -37,7 +37,7 @@ let patience = 0;
 let frozen: number | null = null;
 let turn = 0;
 
-/** The plan for the sample picture; null while its lines are looked for. */
+/** Returns the plan for the example picture, or null while its lines are being searched. */
 function planOf(style: string): WhiteboardPlan | null {
   const known = plans.get(style);
   if (known) return known;
@@ -45,16 +45,16 @@ function planOf(style: string): WhiteboardPlan | null {
   lines ??= Whiteboard.trace(scene(), 60).then((trace) => {
     lines = trace;
   });
-  const trace = video ? { w: SPACE, h: SPACE, strokes: [] } : lines;
+  const trace = video ? { w: DRAWING_SPACE, h: DRAWING_SPACE, strokes: [] } : lines;
   if (trace instanceof Promise) return null;
-  const plan = Whiteboard.buildPlan(trace, SPACE, SPACE, { style: id, fillPct: fill });
+  const plan = Whiteboard.buildPlan(trace, DRAWING_SPACE, DRAWING_SPACE, { style: id, fillPct: fill });
   plans.set(style, plan);
   return plan;
 }
 
 function drawNone(ctx: Ctx, picture: HTMLCanvasElement): void {
   ctx.globalAlpha = 0.35;
-  ctx.drawImage(picture, -SPACE / 2, -SPACE / 2, SPACE, SPACE);
+  ctx.drawImage(picture, -DRAWING_SPACE / 2, -DRAWING_SPACE / 2, DRAWING_SPACE, DRAWING_SPACE);
   ctx.globalAlpha = 1;
   ctx.strokeStyle = "#777";
   ctx.lineWidth = 7;
@@ -72,19 +72,19 @@ function drawTile({ dataset, width }: HTMLCanvasElement, ctx: Ctx, progress: num
   ctx.fillStyle = "#ffffff";
   ctx.fillRect(0, 0, width, width);
   ctx.translate(width / 2, width / 2);
-  ctx.scale(width / SPACE, width / SPACE);
+  ctx.scale(width / DRAWING_SPACE, width / DRAWING_SPACE);
   if (style === NONE) {
     drawNone(ctx, picture);
     return;
   }
   const plan = planOf(style);
   if (progress >= 1 || !plan) {
-    ctx.drawImage(picture, -SPACE / 2, -SPACE / 2, SPACE, SPACE);
+    ctx.drawImage(picture, -DRAWING_SPACE / 2, -DRAWING_SPACE / 2, DRAWING_SPACE, DRAWING_SPACE);
     return;
   }
   if (plan.video) {
     ctx.fillStyle = "#20242c";
-    ctx.fillRect(-SPACE / 2, -SPACE / 2, SPACE, SPACE);
+    ctx.fillRect(-DRAWING_SPACE / 2, -DRAWING_SPACE / 2, DRAWING_SPACE, DRAWING_SPACE);
   }
   const settings = { ...Whiteboard.DEF, lineW: 2.2, ...(plan.video && { paper: "" }) };
   const state = phaseOf(plan, Math.max(0.001, progress));
@@ -94,7 +94,7 @@ function drawTile({ dataset, width }: HTMLCanvasElement, ctx: Ctx, progress: num
   App.WBHands?.draw(ctx, hand);
 }
 
-/** Hidden tiles would take the time that the viewer and the pen need. */
+/** Whether the tile is visible. Hidden tiles aren't drawn, since that would take time from the viewer and the pen. */
 function isShown(tile: HTMLCanvasElement): boolean {
   if (!tile.checkVisibility({ visibilityProperty: true, contentVisibilityAuto: true })) return false;
   const { left, top, right, bottom } = tile.getBoundingClientRect();
@@ -102,11 +102,11 @@ function isShown(tile: HTMLCanvasElement): boolean {
 }
 
 function progressNow(): number {
-  const phase = (Date.now() % ROUND) / ROUND;
-  return frozen ?? Math.min(1, phase / DRAWING);
+  const phase = (Date.now() % ANIMATION_MS) / ANIMATION_MS;
+  return frozen ?? Math.min(1, phase / DRAWING_SHARE);
 }
 
-/** While a film plays or a hand paints or drags something, the tiles take turns: every frame is needed there. */
+/** Returns the tiles to draw in this frame. During playback and drags it is only one, so that these stay smooth. */
 function ofThisFrame(tiles: HTMLCanvasElement[]): HTMLCanvasElement[] {
   if (!App.state.playing && !dragNumber()) return tiles;
   return tiles.slice(++turn % tiles.length).slice(0, 1);
@@ -115,7 +115,7 @@ function ofThisFrame(tiles: HTMLCanvasElement[]): HTMLCanvasElement[] {
 function loop(): void {
   pending = 0;
   const tiles = [...document.querySelectorAll<HTMLCanvasElement>(".wb-tile canvas")];
-  patience = tiles.length ? PATIENCE : patience - 1;
+  patience = tiles.length ? MAX_IDLE_FRAMES : patience - 1;
   if (patience < 0) return;
   if (!document.hidden) {
     const progress = progressNow();
@@ -127,16 +127,16 @@ function loop(): void {
   pending = requestAnimationFrame(loop);
 }
 
-/** Starts the tiles. */
+/** Starts the animation of the tiles. */
 export function kick(): void {
-  patience = PATIENCE;
+  patience = MAX_IDLE_FRAMES;
   if (!pending) pending = requestAnimationFrame(loop);
 }
 
 export const newTile = (style: string, hand: string, video: boolean): HTMLCanvasElement =>
   util.h("canvas", {
-    width: PIXELS,
-    height: PIXELS,
+    width: TILE_SIDE_PX,
+    height: TILE_SIDE_PX,
     dataset: { style, hand, ...(video && { video: "1" }) },
   });
 

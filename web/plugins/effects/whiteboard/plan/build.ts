@@ -19,27 +19,27 @@ import { clusters } from "./regions";
 import { zig, zigDiag, zigSpiral } from "./sweeps";
 import { distance, measured } from "./track";
 
-/** A lifted pen is so much faster: this part of its way counts. */
-const JUMP = 0.3;
-/** Width of a coloured row, in parts of the diagonal; in films of the longer side. */
-const BAND = 0.09;
-const VIDEO_BAND = 0.13;
-const SPIRAL = 0.8;
-const GAP = 0.025;
-/** Taller regions are coloured in columns. */
-const TALL = 1.4;
-/** A dot is drawn as a line of this length. */
-const DOT = 0.5;
+/** Factor for the length of movements with a lifted pen, which is faster. */
+const JUMP_FACTOR = 0.3;
+/** Width of a coloured row, as a fraction of the picture's diagonal. For videos, a fraction of the longer side. */
+const BAND_SHARE = 0.09;
+const VIDEO_BAND_SHARE = 0.13;
+const SPIRAL_FACTOR = 0.8;
+const GAP_SHARE = 0.025;
+/** Regions whose height exceeds their width by this factor are coloured in columns. */
+const TALL_RATIO = 1.4;
+/** Length of the line by which a single dot is drawn. */
+const DOT_LENGTH = 0.5;
 
 function pathThrough(stroke: Stroke): Path2D {
   const path = new Path2D();
   path.moveTo(...stroke[0]!);
   for (const point of stroke.slice(1)) path.lineTo(...point);
-  if (stroke.length === 1) path.lineTo(stroke[0]![0] + DOT, stroke[0]![1]);
+  if (stroke.length === 1) path.lineTo(stroke[0]![0] + DOT_LENGTH, stroke[0]![1]);
   return path;
 }
 
-/** What the pen does, one thing after another. */
+/** Collects the movements of the pen in their order. */
 class Pen {
   readonly ops: PlanOp[] = [];
   ink = 0;
@@ -51,7 +51,7 @@ class Pen {
   ) {}
 
   move(to: PathPoint): void {
-    const len = JUMP * distance(this.at, to);
+    const len = JUMP_FACTOR * distance(this.at, to);
     if (len > 0) this.ops.push({ k: "jump", len, a: this.at, b: to, t0: 0, w: 0 } satisfies JumpOp);
     this.at = to;
   }
@@ -64,7 +64,7 @@ class Pen {
       const op: InkOp = {
         k: "ink",
         ...track,
-        len: Math.max(DOT, length),
+        len: Math.max(DOT_LENGTH, length),
         path: pathThrough(stroke),
         t0: 0,
         w: 0,
@@ -89,9 +89,9 @@ class Pen {
 }
 
 function sweepVideo(pen: Pen, full: Rect, style: string): void {
-  const band = VIDEO_BAND * Math.max(full.w, full.h);
+  const band = VIDEO_BAND_SHARE * Math.max(full.w, full.h);
   if (style === "vdiag") pen.sweep(zigDiag(full, band));
-  else if (style === "vspiral") pen.sweep(zigSpiral(full, SPIRAL * band));
+  else if (style === "vspiral") pen.sweep(zigSpiral(full, SPIRAL_FACTOR * band));
   else pen.sweep(zig(full, band, false));
 }
 
@@ -99,17 +99,17 @@ const meet = (a: Rect, b: Rect): boolean =>
   a.x < b.x + b.w && b.x < a.x + a.w && a.y < b.y + b.h && b.y < a.y + a.h;
 
 function drawRegions(pen: Pen, strokes: readonly Stroke[], w: number, h: number): void {
-  const left = clusters(strokes, w, h, GAP * Math.hypot(w, h));
+  const left = clusters(strokes, w, h, GAP_SHARE * Math.hypot(w, h));
   while (left.length) {
     const far = left.map(({ rect }) => distance([rect.x, rect.y], pen.at));
     const [{ rect, strokes: own }] = left.splice(far.indexOf(Math.min(...far)), 1) as [(typeof left)[0]];
     pen.draw(order(own, pen.at));
     const later = left.map(({ drawn }) => drawn).filter((one) => meet(one, rect));
-    pen.colour(rect, rect.h > TALL * rect.w, later);
+    pen.colour(rect, rect.h > TALL_RATIO * rect.w, later);
   }
 }
 
-/** Gives every operation its time. Colouring takes the part `share` of all. */
+/** Assigns the start and duration of every operation. `share` is the fraction of the time for colouring. */
 function time(ops: readonly PlanOp[], share: number): void {
   const lengthOf = (fills: boolean) =>
     ops.reduce((sum, { k, len }) => sum + ((k === "fill") === fills ? len : 0), 0);
@@ -124,7 +124,7 @@ function time(ops: readonly PlanOp[], share: number): void {
   }
 }
 
-/** How much of the time goes into colouring. */
+/** Returns the fraction of the time for colouring. */
 export const fillShare = (style: string, fillPct: number, video = false): number =>
   style === "paint" || video ? 1 : util.clamp((Number(fillPct) || 0) / 100, 0, 0.95);
 
@@ -146,7 +146,7 @@ export const planning = {
     const thickness = Math.sqrt(Math.abs(kx * ky));
     const looks = new Map(trace.styles?.map((look, i) => [strokes[i]!, { ...look, w: look.w * thickness }]));
     const full = areaOf(trace, w, h);
-    const pen = new Pen([full.x, full.y], BAND * Math.hypot(full.w, full.h), looks);
+    const pen = new Pen([full.x, full.y], BAND_SHARE * Math.hypot(full.w, full.h), looks);
     if (video) sweepVideo(pen, full, style);
     else if (style === "paint") pen.colour(full, false);
     else if (!trace.ordered && style === "region") drawRegions(pen, strokes, w, h);

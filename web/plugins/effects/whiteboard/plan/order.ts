@@ -2,9 +2,9 @@ import type { PathPoint } from "../../../../model/path/bezier";
 import { boundsOf } from "../../../../model/path/polyline";
 import type { Stroke } from "../../whiteboard-api";
 
-/** Always goes on with the stroke that begins or ends nearest to the pen; those reached by their end are turned. */
+/** Sorts strokes so that each one begins near the end of the previous one. Strokes may be reversed for this. */
 export function order(strokes: readonly Stroke[], from: PathPoint = [0, 0]): Stroke[] {
-  // Thousands of strokes make millions of distances: plain numbers, not points.
+  // Thousands of strokes mean millions of distances, so their ends are stored as plain numbers.
   const ends = Float64Array.from(strokes.flatMap((stroke) => [...stroke[0]!, ...stroke.at(-1)!]));
   const left = strokes.map((_, i) => i);
   const ordered: Stroke[] = [];
@@ -28,14 +28,14 @@ export function order(strokes: readonly Stroke[], from: PathPoint = [0, 0]): Str
   return ordered;
 }
 
-const BANDS = 8;
+const BAND_COUNT = 8;
 
-/** From left to right over a picture of that width, band by band. */
+/** Sorts strokes from left to right, in vertical bands. */
 export function orderSweep(strokes: readonly Stroke[], width: number, from: PathPoint): Stroke[] {
-  const bands = Array.from({ length: BANDS }, (): Stroke[] => []);
+  const bands = Array.from({ length: BAND_COUNT }, (): Stroke[] => []);
   for (const stroke of strokes) {
-    const band = Math.floor((boundsOf(stroke)!.x0 + width / 2) / (width / BANDS));
-    bands[Math.max(0, Math.min(BANDS - 1, band))]!.push(stroke);
+    const band = Math.floor((boundsOf(stroke)!.x0 + width / 2) / (width / BAND_COUNT));
+    bands[Math.max(0, Math.min(BAND_COUNT - 1, band))]!.push(stroke);
   }
   const ordered: Stroke[] = [];
   for (const band of bands) ordered.push(...order(band, ordered.at(-1)?.at(-1) ?? from));

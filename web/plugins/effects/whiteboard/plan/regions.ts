@@ -4,7 +4,7 @@ import type { Rect, Stroke } from "../../whiteboard-api";
 
 export interface Region {
   rect: Rect;
-  /** What its strokes take up. */
+  /** Bounding box of the region's strokes. */
   drawn: Rect;
   strokes: Stroke[];
 }
@@ -15,24 +15,24 @@ interface Item {
 }
 
 type Axis = "x" | "y";
-/** Of the whole picture. */
+/** Size of the whole picture. */
 type Size = readonly [w: number, h: number];
 
 interface Cut {
   sides: [Item[], Item[]];
-  /** Where between the sides. */
+  /** Position of the cut. */
   at: number;
   cost: number;
 }
 
-/** Parts smaller than this share of the picture are not cut that way, and none is made that is smaller still. */
-const SMALL = 0.3;
-const SMALLEST = 0.1;
-/** Two parts may lie in each other to this degree: colouring one covers the lines of the other there. */
-const SHARED = 0.25;
-/** How many cuts are tried each way, and what it costs to cut off the middle. */
-const TRIES = 16;
-const ASIDE = 0.2;
+/** Minimum size of a region that is divided, and of the resulting parts, as fractions of the picture. */
+const MIN_DIVIDED_SHARE = 0.3;
+const MIN_PART_SHARE = 0.1;
+/** Maximum overlap of two regions. Colouring one region covers the overlapping lines of the other. */
+const MAX_OVERLAP = 0.25;
+/** Number of cuts that are tried in each direction, and the additional cost of a cut far from the middle. */
+const CUTS_PER_DIRECTION = 16;
+const OFF_CENTRE_COST = 0.2;
 
 const areaOf = ({ x0, y0, x1, y1 }: Box): number => Math.max(0, x1 - x0) * Math.max(0, y1 - y0);
 
@@ -57,21 +57,25 @@ function cutAt(items: readonly Item[], axis: Axis, share: number, [w, h]: Size):
   const sides: Cut["sides"] = [items.filter(isBefore), items.filter((item) => !isBefore(item))];
   if (!sides[0].length || !sides[1].length) return null;
   const [a, b] = sides.map(around) as [Box, Box];
-  if ([a, b].some(({ x0, y0, x1, y1 }) => x1 - x0 < SMALLEST * w || y1 - y0 < SMALLEST * h)) return null;
+  if ([a, b].some(({ x0, y0, x1, y1 }) => x1 - x0 < MIN_PART_SHARE * w || y1 - y0 < MIN_PART_SHARE * h))
+    return null;
   const shared = areaOf(common(a, b)) / Math.min(areaOf(a), areaOf(b));
-  if (shared > SHARED) return null;
-  return { sides, at: (a[high] + b[low]) / 2, cost: shared + ASIDE * Math.abs(share - 0.5) };
+  if (shared > MAX_OVERLAP) return null;
+  return { sides, at: (a[high] + b[low]) / 2, cost: shared + OFF_CENTRE_COST * Math.abs(share - 0.5) };
 }
 
-/** Cuts the items where they hang together least. Each region gets its part of the cell. */
+/** Divides the strokes where they are least connected. Each region gets its part of the cell. */
 function divide(items: readonly Item[], cell: Box, size: Size): Region[] {
   const [w, h] = size;
   const box = around(items);
-  const isSmall = { x: box.x1 - box.x0 < SMALL * w, y: box.y1 - box.y0 < SMALL * h };
+  const isSmall = { x: box.x1 - box.x0 < MIN_DIVIDED_SHARE * w, y: box.y1 - box.y0 < MIN_DIVIDED_SHARE * h };
   const cuts = (["x", "y"] as const)
     .filter((axis) => !isSmall[axis])
     .flatMap((axis) =>
-      Array.from({ length: TRIES - 1 }, (_, i) => ({ axis, cut: cutAt(items, axis, (i + 1) / TRIES, size) })),
+      Array.from({ length: CUTS_PER_DIRECTION - 1 }, (_, i) => ({
+        axis,
+        cut: cutAt(items, axis, (i + 1) / CUTS_PER_DIRECTION, size),
+      })),
     );
   let best: { axis: Axis; cut: Cut } | null = null;
   for (const { axis, cut } of cuts) if (cut && cut.cost < (best?.cut.cost ?? Infinity)) best = { axis, cut };
@@ -88,8 +92,11 @@ function divide(items: readonly Item[], cell: Box, size: Size): Region[] {
 }
 
 /**
- * What a person would draw one after another: each stroke belongs to one region, whose rectangle holds it. Together
- * the rectangles cover all strokes with a margin, as far as the picture reaches. Its middle is the origin.
+ * Divides a picture into the regions that a person would draw one after another. Each stroke belongs to one region,
+ * whose rectangle contains it.
+ *
+ * Together the rectangles cover all strokes with a margin, limited to the picture. The origin is the picture's
+ * centre.
  */
 export function clusters(strokes: readonly Stroke[], w: number, h: number, gap: number): Region[] {
   if (!strokes.length) return [];

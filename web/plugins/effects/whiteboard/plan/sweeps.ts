@@ -2,15 +2,15 @@ import type { PathPoint } from "../../../../model/path/bezier";
 import type { FillPath, Rect } from "../../whiteboard-api";
 import { measured } from "./track";
 
-/** Rows overlap by nearly half, so that no gap stays between them. */
-const OVERLAP = 1.45;
+/** Factor for the width of coloured rows. They overlap, so that no gaps remain. */
+const OVERLAP_FACTOR = 1.45;
 
 function fillPath(pts: PathPoint[], spacing: number, rect: Rect): FillPath {
   const track = measured(pts);
-  return { ...track, len: Math.max(1, track.cum.at(-1)!), width: OVERLAP * spacing, rect };
+  return { ...track, len: Math.max(1, track.cum.at(-1)!), width: OVERLAP_FACTOR * spacing, rect };
 }
 
-/** To and fro in rows or in columns, each at most as wide as the band. */
+/** Colours back and forth in rows or columns, each at most as wide as `band`. */
 export function zig(rect: Rect, band: number, vertical: boolean): FillPath {
   const { x, y, w, h } = rect;
   const [length, side] = vertical ? [h, w] : [w, h];
@@ -24,7 +24,7 @@ export function zig(rect: Rect, band: number, vertical: boolean): FillPath {
   return fillPath(pts.flat(), spacing, rect);
 }
 
-/** To and fro along the diagonals, from the top left corner to the bottom right one. */
+/** Colours back and forth along diagonals, from the top left corner to the bottom right one. */
 export function zigDiag(rect: Rect, band: number): FillPath {
   const { x, y, w, h } = rect;
   const count = Math.max(1, Math.ceil((w + h) / (band * Math.SQRT2)));
@@ -40,7 +40,7 @@ export function zigDiag(rect: Rect, band: number): FillPath {
   return fillPath(pts.flat(), step / Math.SQRT2, rect);
 }
 
-/** Round and round from the middle, one band further out with each turn. */
+/** Colours in a spiral from the centre outwards. */
 export function zigSpiral(rect: Rect, band: number): FillPath {
   const { x, y, w, h } = rect;
   const end = Math.hypot(w, h) / 2 + band / 2;

@@ -1,6 +1,9 @@
-/** Where a picture changes most, as thin lines. All maps have a value for each pixel, row by row. */
+/** Detects edges in a picture and returns them as thin lines. All maps have one value per pixel, row by row. */
 
-/** How dark each pixel is: 0 black, 255 white. With `transparent`, whatever covers its pixel is dark. */
+/**
+ * Returns the brightness of each pixel: 0 is black, 255 is white. With `transparent`, every opaque pixel counts as
+ * dark.
+ */
 export function greyOf(rgba: Uint8ClampedArray, transparent: boolean): Float32Array<ArrayBuffer> {
   const grey = new Float32Array(rgba.length / 4);
   for (let i = 0; i < grey.length; i++) {
@@ -13,7 +16,10 @@ export function greyOf(rgba: Uint8ClampedArray, transparent: boolean): Float32Ar
 
 const KERNEL = [1 / 16, 4 / 16, 6 / 16, 4 / 16, 1 / 16] as const;
 
-/** One direction of the blur: `step` leads to the next pixel of a line, `next` to the next line. */
+/**
+ * Blurs in one direction. `step` is the distance from one pixel of a line to the next, and `next` that from one line
+ * to the next.
+ */
 function blurLines(
   from: Float32Array,
   to: Float32Array,
@@ -42,11 +48,14 @@ export function blur(grey: Float32Array, w: number, h: number): void {
 
 interface Gradient {
   size: Float32Array;
-  /** The way across the edge: 0 along a row, 1 down to the right, 2 along a column, 3 down to the left. */
+  /**
+   * Direction across the edge: 0 is horizontal, 1 diagonal down to the right, 2 vertical, 3 diagonal down to the
+   * left.
+   */
   way: Uint8Array;
 }
 
-function wayOf(gx: number, gy: number): number {
+function directionOf(gx: number, gy: number): number {
   const angle = (Math.atan2(gy, gx) * 180) / Math.PI;
   const half = angle < 0 ? angle + 180 : angle;
   if (half < 22.5 || half >= 157.5) return 0;
@@ -64,23 +73,23 @@ function gradientOf(grey: Float32Array, w: number, h: number): Gradient {
       const gx = ne + 2 * grey[i + 1]! + se - nw - 2 * grey[i - 1]! - sw;
       const gy = sw + 2 * s + se - nw - 2 * n - ne;
       size[i] = Math.sqrt(gx * gx + gy * gy);
-      way[i] = wayOf(gx, gy);
+      way[i] = directionOf(gx, gy);
     }
   }
   return { size, way };
 }
 
-/** Smaller changes are noise. */
-const LEAST = 6;
+/** Minimum strength of an edge. Smaller changes are noise. */
+const MIN_EDGE = 6;
 
-/** Keeps the pixels that change more than both neighbours across the edge. */
+/** Keeps only pixels that change more than their neighbours across the edge. */
 function ridges({ size, way }: Gradient, w: number): { ridge: Float32Array; found: number[] } {
   const across = [1, w + 1, w, w - 1];
   const ridge = new Float32Array(size.length);
   const found: number[] = [];
   for (let i = w + 1; i < size.length - w - 1; i++) {
     const value = size[i]!;
-    if (value < LEAST) continue;
+    if (value < MIN_EDGE) continue;
     const step = across[way[i]!]!;
     if (value < size[i - step]! || value < size[i + step]!) continue;
     ridge[i] = value;
@@ -89,7 +98,7 @@ function ridges({ size, way }: Gradient, w: number): { ridge: Float32Array; foun
   return { ridge, found };
 }
 
-/** Strong edges, and weaker ones as far as they hang on strong ones. `detail` from 0 to 100. */
+/** Returns strong edges, and weaker ones that are connected to them. `detail` is from 0 to 100. */
 export function edgesOf(grey: Float32Array, w: number, h: number, detail: number): Uint8Array {
   const edges = new Uint8Array(grey.length);
   const { ridge, found } = ridges(gradientOf(grey, w, h), w);
@@ -108,7 +117,7 @@ export function edgesOf(grey: Float32Array, w: number, h: number, detail: number
   const around = [-w - 1, -w, -w + 1, -1, 1, w - 1, w, w + 1];
   for (let i = open.pop(); i !== undefined; i = open.pop()) {
     for (const step of around) {
-      // Beyond the picture and on its border there are no ridges.
+      // Pixels beyond the picture and on its border are never edges.
       const next = i + step;
       if (edges[next] || !(ridge[next]! >= weak)) continue;
       edges[next] = 1;

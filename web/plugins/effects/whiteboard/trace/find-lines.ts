@@ -4,7 +4,7 @@ import { blur, edgesOf, greyOf } from "./edges";
 import { link, rdp, smooth } from "./lines";
 import { clearBorder, morph, thin } from "./marks";
 
-/** A picture made smaller for the search, and the size that it had. */
+/** A downscaled picture for the search, with the size of the original. */
 export interface SmallPicture {
   rgba: Uint8ClampedArray;
   w: number;
@@ -13,19 +13,25 @@ export interface SmallPicture {
   fullH: number;
 }
 
-/** More strokes than this neither look better nor can be drawn in time. */
-const MOST = 2500;
-/** Where more of a picture is dark, the dark parts are areas and no lines. */
-const MOSTLY_DARK = 0.35;
-/** Of a drawing, all that is covered by half counts as dark: otherwise strokes of a thin brush would fall to pieces. */
-const COVERED = 165;
-/** From a dark line to the edges beside it, in pixels. */
-const BESIDE = 3;
-/** Half the width from which on something dark is an area and has an outline; pixels at a round edge belong to it. */
-const THICK = 9;
-const ROUND = 3;
+/** Maximum number of strokes. More strokes don't look better and can't be drawn in time. */
+const MAX_STROKES = 2500;
+/** If a larger share of the picture is dark, the dark parts are treated as areas and not as lines. */
+const MAX_DARK_SHARE = 0.35;
+/**
+ * Brightness below which a pixel of a drawing counts as a line. This includes half-transparent pixels, because
+ * strokes of thin brushes would otherwise break into pieces.
+ */
+const COVERED_BRIGHTNESS = 165;
+/** Distance in pixels from a dark line to the edges that were detected beside it. */
+const EDGE_DISTANCE_PX = 3;
+/**
+ * Half the width in pixels from which something dark is an area with an outline. `ROUND_EDGE_PX` pixels at its round edges
+ * belong to it too.
+ */
+const MIN_AREA_RADIUS_PX = 9;
+const ROUND_EDGE_PX = 3;
 
-/** How large a picture is made for the search. */
+/** Returns the size to which a picture is reduced for the search. */
 export function searchSize(fullW: number, fullH: number, detail: number): { w: number; h: number } {
   const scale = Math.min(1, Math.round(320 + 3.2 * detail) / Math.max(fullW, fullH));
   return { w: Math.max(8, Math.round(fullW * scale)), h: Math.max(8, Math.round(fullH * scale)) };
@@ -35,8 +41,8 @@ function clearAround(edges: Uint8Array, dark: Uint8Array, w: number, h: number):
   for (let y = 0; y < h; y++) {
     for (let x = 0; x < w; x++) {
       if (!dark[y * w + x]) continue;
-      const [left, right] = [Math.max(0, x - BESIDE), Math.min(w - 1, x + BESIDE)];
-      for (let row = Math.max(0, y - BESIDE); row <= Math.min(h - 1, y + BESIDE); row++) {
+      const [left, right] = [Math.max(0, x - EDGE_DISTANCE_PX), Math.min(w - 1, x + EDGE_DISTANCE_PX)];
+      for (let row = Math.max(0, y - EDGE_DISTANCE_PX); row <= Math.min(h - 1, y + EDGE_DISTANCE_PX); row++) {
         for (let i = row * w + left; i <= row * w + right; i++) edges[i] = 0;
       }
     }
@@ -49,22 +55,22 @@ function grown(map: Uint8Array, w: number, h: number, pixels: number): Uint8Arra
   return next;
 }
 
-/** Takes what is too thick for a line out of the map: its middle would say nothing about its form. */
+/** Removes dark areas that are too thick to be lines. */
 function dropAreas(dark: Uint8Array, w: number, h: number): void {
-  const cores = grown(dark, w, h, -THICK);
+  const cores = grown(dark, w, h, -MIN_AREA_RADIUS_PX);
   if (!cores.includes(1)) return;
-  const areas = grown(cores, w, h, THICK + ROUND);
+  const areas = grown(cores, w, h, MIN_AREA_RADIUS_PX + ROUND_EDGE_PX);
   for (let i = 0; i < dark.length; i++) if (areas[i]) dark[i] = 0;
 }
 
-/** Gives drawn lines one line along their middle in place of the two edges beside them. */
+/** Replaces the two detected edges of each drawn line by a single line in its middle. */
 function centreLines(edges: Uint8Array, grey: Float32Array, w: number, h: number, limit: number): void {
   const dark = Uint8Array.from(grey, (value) => Number(value < limit));
   const count = dark.reduce((sum, one) => sum + one, 0);
-  if (!count || count >= MOSTLY_DARK * dark.length) return;
+  if (!count || count >= MAX_DARK_SHARE * dark.length) return;
   dropAreas(dark, w, h);
   clearAround(edges, dark, w, h);
-  // Small holes would split the middle in two.
+  // Fill small holes, which would split the middle line in two.
   morph(dark, w, h, true);
   morph(dark, w, h, false);
   clearBorder(dark, w, h);
@@ -80,29 +86,29 @@ function lengthOf(stroke: Stroke): number {
   return length;
 }
 
-/** The longest ones, the longest first. */
+/** Returns the longest strokes, beginning with the longest. */
 function longest(strokes: Stroke[]): Stroke[] {
   const measured = strokes.map((stroke) => ({ stroke, length: lengthOf(stroke) }));
   return measured
     .sort((a, b) => b.length - a.length)
-    .slice(0, MOST)
+    .slice(0, MAX_STROKES)
     .map(({ stroke }) => stroke);
 }
 
 /**
- * The lines of a picture in its full size: the middle of those that were drawn, and the edges of areas. The same
- * picture always gives the same lines. With `transparent`, all that covers its pixel is looked at as drawn.
+ * Returns the lines of a picture in its original size: the middle of drawn lines, and the outlines of areas. The
+ * result depends only on the arguments. With `transparent`, every opaque pixel counts as drawn.
  */
 export function findLines(picture: SmallPicture, detail: number, transparent: boolean): Stroke[] {
   const { rgba, w, h, fullW, fullH } = picture;
   const grey = greyOf(rgba, transparent);
   blur(grey, w, h);
   const edges = edgesOf(grey, w, h, detail);
-  centreLines(edges, grey, w, h, transparent ? COVERED : 70 + 0.6 * detail);
+  centreLines(edges, grey, w, h, transparent ? COVERED_BRIGHTNESS : 70 + 0.6 * detail);
   thin(edges, w, h);
   const lines = link(edges, w, h, Math.round(4 + (100 - detail) / 12));
   const strokes = lines.map((line) =>
     rdp(smooth(line, 3), 0.6).map(([x, y]): PathPoint => [(x * fullW) / w, (y * fullH) / h]),
   );
-  return strokes.length > MOST ? longest(strokes) : strokes;
+  return strokes.length > MAX_STROKES ? longest(strokes) : strokes;
 }

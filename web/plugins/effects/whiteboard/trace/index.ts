@@ -25,7 +25,7 @@ function started(): Worker {
   return made;
 }
 
-/** A search that takes a tenth of a second would be seen in a film that plays. */
+/** Searches in a worker. The search takes about a tenth of a second and would interrupt playback. */
 function search(order: Omit<TraceOrder, "id">): Promise<Stroke[]> {
   worker ??= started();
   const id = ++orders;
@@ -52,7 +52,7 @@ function smallCopy(picture: Picture, detail: number, transparent: boolean): Smal
 export const tracing = {
   async trace(picture, detail, transparent = false): Promise<WhiteboardTrace> {
     const fineness = util.clamp(Number(detail) || 0, 0, 100);
-    // Otherwise drawing it would decode it, and hold up the page.
+    // Decode the picture first. Otherwise drawing it would decode it and block the page.
     if ("decode" in picture) await picture.decode();
     const small = smallCopy(picture, fineness, transparent);
     const strokes = await search({ ...small, detail: fineness, transparent });

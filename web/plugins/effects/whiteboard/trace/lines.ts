@@ -1,12 +1,12 @@
 import type { PathPoint } from "../../../../model/path/bezier";
 import { segDist } from "../../../../model/path/polyline";
 
-/** From marked pixels to lines that a hand could have drawn. */
+/** Converts marked pixels into lines that a hand could have drawn. */
 
 type Points = readonly PathPoint[];
 
-/** East, then clockwise. */
-const WAYS = [
+/** The eight directions, from east clockwise. */
+const DIRECTIONS = [
   [1, 0],
   [1, 1],
   [0, 1],
@@ -17,14 +17,17 @@ const WAYS = [
   [1, -1],
 ] as const;
 
-/** Follows the lines of a map, as straight as possible where they cross. Those with fewer points are left out. */
+/**
+ * Follows the marked pixels as lines, as straight as possible at crossings. Lines with fewer than `least` points are
+ * dropped.
+ */
 export function link(map: Uint8Array, w: number, h: number, least: number): PathPoint[][] {
   const left = map.slice();
   const isLeft = (x: number, y: number) => x >= 0 && y >= 0 && x < w && y < h && left[y * w + x] === 1;
 
   const nextWay = (x: number, y: number, before: number): number => {
     let [best, least] = [-1, Infinity];
-    for (const [way, [dx, dy]] of WAYS.entries()) {
+    for (const [way, [dx, dy]] of DIRECTIONS.entries()) {
       if (!isLeft(x + dx, y + dy)) continue;
       const apart = Math.abs(way - before);
       const turn = before < 0 ? 0 : 2 * Math.min(apart, 8 - apart);
@@ -41,18 +44,18 @@ export function link(map: Uint8Array, w: number, h: number, least: number): Path
       left[y * w + x] = 0;
       way = nextWay(x, y, way);
       if (way < 0) return line;
-      x += WAYS[way]![0];
-      y += WAYS[way]![1];
+      x += DIRECTIONS[way]![0];
+      y += DIRECTIONS[way]![1];
     }
   };
 
   const lines: PathPoint[][] = [];
-  // First from the ends of lines, then around the rings that are left.
+  // Begin at the ends of lines. What remains then are closed rings.
   for (const ends of [true, false]) {
     for (let y = 0; y < h; y++) {
       for (let x = 0; x < w; x++) {
         if (!left[y * w + x]) continue;
-        if (ends && WAYS.filter(([dx, dy]) => isLeft(x + dx, y + dy)).length > 1) continue;
+        if (ends && DIRECTIONS.filter(([dx, dy]) => isLeft(x + dx, y + dy)).length > 1) continue;
         const line = walk(x, y);
         if (line.length >= least) lines.push(line);
       }
@@ -61,15 +64,15 @@ export function link(map: Uint8Array, w: number, h: number, least: number): Path
   return lines;
 }
 
-/** How far apart the ends of a ring may be. */
-const GAP = 1.5;
+/** Maximum distance in pixels between the ends of a closed ring. */
+const MAX_RING_GAP_PX = 1.5;
 
-/** Takes the steps out of a line; a ring stays one. */
+/** Smooths the pixel steps of a line. A closed ring stays closed. */
 export function smooth(points: Points, passes: number): Points {
   const last = points.length - 1;
   if (last < 3) return points;
   const [[ax, ay], [bx, by]] = [points[0]!, points[last]!];
-  const closed = Math.abs(ax - bx) <= GAP && Math.abs(ay - by) <= GAP;
+  const closed = Math.abs(ax - bx) <= MAX_RING_GAP_PX && Math.abs(ay - by) <= MAX_RING_GAP_PX;
   let line = points;
   for (let pass = 0; pass < passes; pass++) {
     const before = line;
@@ -83,14 +86,17 @@ export function smooth(points: Points, passes: number): Points {
   return closed ? [...line.slice(0, -1), line[0]!] : line;
 }
 
-/** From a point to the endless line through the ends of a span, or to the place where they coincide. */
+/**
+ * Returns the distance of a point from the infinite line through `a` and `b`. If they coincide, returns the distance
+ * from that point.
+ */
 function offLine(a: PathPoint, b: PathPoint, x: number, y: number): number {
   const [dx, dy] = [b[0] - a[0], b[1] - a[1]];
   const length = Math.hypot(dx, dy);
   return length ? Math.abs((x - a[0]) * dy - (y - a[1]) * dx) / length : segDist(a, b, x, y);
 }
 
-/** Leaves out the points without which the line stays where it is, but for the tolerance. */
+/** Simplifies a line: drops points as long as the line moves by no more than the tolerance. */
 export function rdp(points: Points, tolerance: number): PathPoint[] {
   const last = points.length - 1;
   if (last < 2) return [...points];

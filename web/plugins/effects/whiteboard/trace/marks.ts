@@ -1,6 +1,6 @@
-/** Maps of marked pixels: 1 or 0 for each, row by row. Their border always stays as it is. */
+/** Functions on maps of marked pixels, with 1 or 0 per pixel, row by row. The pixels on the border never change. */
 
-/** Grows or shrinks what is marked by one pixel all around. */
+/** Grows or shrinks the marked areas by one pixel on all sides. */
 export function morph(map: Uint8Array, w: number, h: number, grow: boolean): void {
   const before = map.slice();
   const wanted = grow ? 1 : 0;
@@ -20,14 +20,14 @@ export function clearBorder(map: Uint8Array, w: number, h: number): void {
   for (let row = 0; row < map.length; row += w) map[row] = map[row + w - 1] = 0;
 }
 
-/** The thickest lines that are thinned to the end have twice as many pixels. */
-const ROUNDS = 20;
+/** Maximum number of passes, which is half the width of the thickest lines that become thin. */
+const MAX_PASSES = 20;
 
 /**
- * Which pixels each half of a round takes away, by their eight neighbours as bits, from the north clockwise: those on
- * one side whose loss breaks no line and shortens none.
+ * Tables for thinning, one for each half of a pass. The index has a bit for each of the eight neighbours, clockwise
+ * from the north. The value tells whether the pixel can be removed without breaking or shortening a line.
  */
-const REMOVED = [
+const REMOVABLE = [
   [0b00010101, 0b01010100],
   [0b01000101, 0b01010001],
 ].map((sides) =>
@@ -40,16 +40,16 @@ const REMOVED = [
   }),
 );
 
-/** Thins lines to their middle, one pixel wide. */
+/** Thins lines to a width of one pixel along their middle. */
 export function thin(map: Uint8Array, w: number, h: number): void {
   const clockwise = [-w, -w + 1, 1, w + 1, w, w - 1, -1, -w - 1];
   let left: number[] = [];
   for (let y = 1; y < h - 1; y++) {
     for (let i = y * w + 1; i < (y + 1) * w - 1; i++) if (map[i]) left.push(i);
   }
-  for (let round = 0; round < ROUNDS; round++) {
+  for (let round = 0; round < MAX_PASSES; round++) {
     const before = left.length;
-    for (const removed of REMOVED) {
+    for (const removed of REMOVABLE) {
       const goes = left.filter((i) => {
         let around = 0;
         for (let k = 0; k < 8; k++) around |= map[i + clockwise[k]!]! << k;
