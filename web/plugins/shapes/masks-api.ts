@@ -6,101 +6,101 @@ import type { FlatPath } from "../../model/path/bezier";
 
 export type MaskMode = "add" | "subtract" | "intersect" | "none";
 
-/** A path whose vertices are edited on the picture: a mask, or a path of a shape layer. */
+/** A path whose vertices can be edited in the viewer: a mask, or a path of a shape layer. */
 export interface EditablePath {
   id: string;
   name: string;
-  /** Only false makes a path open. */
+  /** The path is open only if this is exactly false. */
   closed?: boolean;
-  /** The shape where it has no keyframes. Exchange it, never change it in place. */
+  /** The shape if there are no keyframes. Replace the array to change the path, and never modify it. */
   path: FlatPath;
 }
 
-/** Keeps or cuts away a part of its layer; in layer coordinates. */
+/** Shows or hides a part of its layer. Lengths are in pixels of the layer. */
 export interface Mask extends EditablePath {
   mode: MaskMode;
   inverted: boolean;
-  /** Softness of the edge, in layer pixels. */
+  /** Width of the soft edge. */
   feather: number;
-  /** Percent. */
+  /** Opacity in percent. */
   opacity: number;
-  /** How far the shape grows, in layer pixels. */
+  /** Distance by which the shape grows. */
   expansion: number;
 }
 
 declare module "../../core/records" {
   interface Layer {
-    /** They combine in this order. */
+    /** The layer's masks, in the order in which they are combined. */
     masks?: Mask[];
   }
 }
 
-/** What can be animated of a path: keyframes and expressions stand under `prop(path, field)`. */
+/** The animated fields of a path. `prop(path, field)` returns the name of the property. */
 export type MaskField = "path" | "feather" | "opacity" | "expansion";
 
 export interface MaskValues {
   path: FlatPath;
   feather: number;
-  /** 0 to 1. */
+  /** Opacity from 0 to 1. */
   opacity: number;
   expansion: number;
 }
 
-/** A mask at the time that is drawn. */
+/** The values of a mask at the time that is drawn. */
 export type MaskNow = MaskValues & Pick<Mask, "mode" | "inverted">;
 
 export type MaskOptions = Partial<Pick<Mask, "mode" | "inverted" | "closed">>;
 
-/**
- * Masks, and the paths that are edited on the picture. What changes a layer runs inside an edit of its caller, who
- * also reports it.
- */
+/** Masks, and the editing of paths in the viewer. Functions that change a layer must be called inside an edit. */
 export interface MasksApi {
   G: typeof Geometry;
   MODES: readonly (readonly [mode: MaskMode, label: string])[];
   FIELDS: readonly (readonly [field: MaskField, label: string])[];
-  /** Of outlines, by the place among all paths of the layer. */
+  /** Colours of the outlines, by the path's index among all paths of the layer. */
   COLORS: readonly string[];
 
   list(layer: Layer | null | undefined): readonly Mask[];
   shapePaths(layer: Layer): readonly EditablePath[];
-  /** Every path that can be edited: those of a shape layer first, then the masks. */
+  /** Returns all paths that can be edited. Those of a shape layer come before the masks. */
   editables(layer: Layer): readonly EditablePath[];
   isShapePath(layer: Layer, path: EditablePath): boolean;
   find(layer: Layer, id: string | null): EditablePath | null;
   prop(path: Pick<EditablePath, "id">, field: MaskField): string;
-  /** A mask of the layer cuts it. The stored path decides, not the animated one. */
+  /** Whether a mask hides a part of the layer. Only the path without keyframes is considered. */
   active(layer: Layer): boolean;
   values(layer: Layer, mask: Pick<Mask, "id">, t: number): MaskValues;
-  /** From the path's coordinates to the composition's. */
+  /** Returns the transform from the path to the composition. */
   matrix(layer: Layer, path: EditablePath, t: number): Matrix;
   add(layer: Layer, path: FlatPath, options?: MaskOptions): Mask;
   addRect(layer: Layer, x0: number, y0: number, x1: number, y1: number, options?: MaskOptions): Mask;
   addEllipse(layer: Layer, cx: number, cy: number, rx: number, ry: number, options?: MaskOptions): Mask;
-  /** Also takes the path's keyframes and expressions away. */
+  /** Removes a path with its keyframes and expressions. */
   remove(layer: Layer, id: string): void;
 
-  /** The path under editing and its selected vertices. Never saved; the id may name a path that is gone. */
+  /**
+   * The path that is being edited, and the indexes of its selected vertices. This is never saved, and the path may
+   * have been deleted.
+   */
   state: {
     layerId: string | null;
     maskId: string | null;
     sel: number[];
-    /** The user has chosen this path; of a layer that is merely selected, one is on offer. */
+    /** Whether the user has chosen the path. Otherwise it was chosen automatically when its layer was selected. */
     picked: boolean;
   };
   setActive(layerId: string | null, maskId?: string | null, sel?: number[]): void;
   getActive(layer: Layer | null | undefined): EditablePath | null;
 
   edit: {
-    /** Takes a press on a vertex, handle or segment of the selected layer's paths. */
+    /** Handles a press on a vertex, handle or segment of the selected layer's paths. */
     press(event: ToolEvent): PressOwner | null;
-    /** A vertex or handle of the path under editing lies under the pointer. */
+    /** Whether the pointer is over a vertex or handle of the edited path. */
     holds(event: ToolEvent): boolean;
     dragging(): boolean;
   };
-  /** False when there was nothing to delete. */
+  /** Deletes the selected vertices. Returns false if none were selected. */
   deleteSelectedVerts(): boolean;
-  /** The pen has a path in progress. */
+  /** Whether the user is drawing a path with the pen tool. */
   penDrawing(): boolean;
 }
 

@@ -2,27 +2,27 @@ import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 
 export interface MatteApi {
-  /** Value and label of each way in which a matte lets the picture through. */
+  /** Value and label of each kind of matte. */
   readonly MODES: readonly (readonly [value: string, label: string])[];
   readonly MODE_SHORT: Readonly<Record<string, string>>;
-  /** Whether the source may be the layer's matte: not itself, and no loop. */
+  /** Whether `source` can be the layer's matte. Not allowed are the layer itself and circular references. */
   can(layer: Layer | null, source: Layer | null): boolean;
-  /** The answers count layers; 0 means that nothing changed. */
+  /** Sets a matte. All functions that return a number return how many layers have changed. */
   set(targets: readonly Layer[], source: Layer, options?: { mode?: string; label?: string }): number;
-  /** Each target shows only inside the clip of the row below. */
+  /** Clips each target to the clip on the row below. */
   quick(targets: readonly Layer[], options?: { mode?: string }): number;
   release(targets: readonly Layer[]): number;
   setProp(targets: readonly Layer[], key: "mode", value: string, label?: string): number;
-  /** The clip that `quick` takes for the layer. */
+  /** Returns the clip that `quick` would use for the layer. */
   below(layer: Layer): Layer | null;
   srcOf(layer: Layer): Layer | null;
   users(layer: Layer): Layer[];
-  /** Whether the sources also show as layers of their own. */
+  /** Sets whether the mattes are also visible as layers. */
   setSrcEye(targets: readonly Layer[], on: boolean): number;
   toggleSrcEye(targets: readonly Layer[]): number;
-  /** Older files say with the target whether its source is hidden. */
+  /** Converts older files, in which the matted layer stores whether its matte is hidden. */
   migrate(comps?: readonly CompData[]): number;
-  /** The button of a row head. */
+  /** Returns the matte button for the head of a row. */
   cell(layer: Layer): HTMLElement;
   menu(layer: Layer, x: number, y: number): void;
 }
@@ -33,6 +33,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Layers that decide where other layers show. */
+/** Track mattes: layers that determine where other layers are visible. */
 export const Matte = {} as MatteApi;
 App.Matte = Matte;

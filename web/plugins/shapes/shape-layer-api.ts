@@ -6,7 +6,7 @@ import type { EditablePath } from "./masks-api";
 export interface ShapeFill {
   on: boolean;
   color: string;
-  /** Percent. */
+  /** Opacity in percent. */
   opacity: number;
 }
 
@@ -14,17 +14,20 @@ export interface ShapeStroke {
   on: boolean;
   color: string;
   width: number;
-  /** Percent. */
+  /** Opacity in percent. */
   opacity: number;
   cap: CanvasLineCap;
   join: CanvasLineJoin;
-  /** 0 makes a solid line. */
+  /** Length of the dashes. 0 draws a solid line. */
   dash: number;
-  /** 0 makes it as long as the dash. */
+  /** Distance between dashes. 0 means the length of the dashes. */
   gap: number;
 }
 
-/** Which part of each path is stroked, in percent of its length; the offset in degrees, 360 being the whole path. */
+/**
+ * The part of each path that is stroked. `start` and `end` are in percent of its length. `offset` is in degrees, and
+ * 360 means the whole path.
+ */
 export interface ShapeTrim {
   on: boolean;
   start: number;
@@ -32,7 +35,7 @@ export interface ShapeTrim {
   offset: number;
 }
 
-/** Where a group stands in its layer. Scales and opacity in percent, the rotation in degrees. */
+/** The transform of a group within its layer. Scales and opacity are in percent, the rotation is in degrees. */
 export interface GroupTransform {
   posX: number;
   posY: number;
@@ -44,13 +47,16 @@ export interface GroupTransform {
   opacity: number;
 }
 
-/** In the coordinates of its group. */
+/** A path in the coordinates of its group. */
 export interface ShapePath extends EditablePath {
-  /** The group; without one that exists, the path belongs to the root group. */
+  /** Id of the group. If it is missing or invalid, the path belongs to the root group. */
   g?: string;
 }
 
-/** What both kinds of group keep: the root group in the layer's data, the others in a record of their own. */
+/**
+ * Fields of all groups. Those of the root group are stored in the layer's data, those of other groups in their own
+ * records.
+ */
 export interface GroupStore {
   tf?: GroupTransform;
 }
@@ -64,24 +70,24 @@ export interface ShapeGroup extends GroupStore {
   tf: GroupTransform;
 }
 
-/** The data of a shape layer. Layers from before there were groups have the root group alone. */
+/** The data of a shape layer. Layers from older versions have only the root group. */
 export interface ShapeData extends GroupStore {
-  /** Of all groups, the oldest first. */
+  /** The paths of all groups, the oldest first. */
   paths: ShapePath[];
   fill: ShapeFill;
   stroke: ShapeStroke;
-  /** Of all groups. */
+  /** Applies to all groups. */
   trim: ShapeTrim;
   rootName?: string;
   rootHidden?: boolean;
   groups?: ShapeGroup[];
-  /** Ids of groups, the lowest first. */
+  /** Ids of the groups, from the lowest to the topmost. */
   order?: string[];
 }
 
-/** A group as it stands in the layer now. Ask again after each edit. */
+/** The present state of a group. Request it again after each edit. */
 export interface ShapeGroupEntry {
-  /** "root" for the root group. */
+  /** Id of the group; "root" for the root group. */
   id: string;
   root: boolean;
   name: string;
@@ -90,11 +96,11 @@ export interface ShapeGroupEntry {
   stroke: ShapeStroke;
   paths: ShapePath[];
   store: GroupStore;
-  /** The id of one of its animated properties. */
+  /** Returns the id of one of the group's animated properties. */
   prop(field: string): string;
 }
 
-/** A group's look at a time; opacities are 0 to 1. */
+/** The look of a group at a certain time. Opacities are from 0 to 1. */
 export interface ShapeStyle {
   fill: { on: boolean; color: string; op: number };
   stroke: {
@@ -110,7 +116,7 @@ export interface ShapeStyle {
   trim: { on: boolean; s: number; e: number; o: number };
 }
 
-/** The look that new shapes get. */
+/** The look of new shapes. */
 export interface ShapeToolStyle {
   fillOn: boolean;
   fill: string;
@@ -119,55 +125,58 @@ export interface ShapeToolStyle {
   width: number;
 }
 
-/** What the path tools draw: "auto" follows the selection. */
+/** What the drawing tools create. "auto" decides by the selection. */
 export type ShapeMode = "auto" | "shape" | "mask";
 
-/** Carries a group: a matrix in layer coordinates that goes before the group's own. */
+/**
+ * Returns an additional transform for a group, which is applied before the group's own. Used by features that move
+ * groups, such as bones.
+ */
 export type GroupHook = (
   layer: Layer,
   group: ShapeGroupEntry,
   t: number,
 ) => Matrix | null | undefined | false;
 
-/** Shape layers. What changes a layer runs inside an edit of its caller, who also reports it. */
+/** Shape layers. Functions that change a layer must be called inside an edit. */
 export interface ShapeApi {
   TF_DEF: Readonly<GroupTransform>;
-  /** The animated fields of a group. */
+  /** The names of a group's animated fields. */
   GFIELDS: readonly string[];
   defaults(): ShapeData;
   ensure(layer: Layer): ShapeData;
-  /** The lowest group first. */
+  /** Returns the groups from the lowest to the topmost. */
   groupList(layer: Layer): ShapeGroupEntry[];
   groupOfPath(layer: Layer, path: EditablePath): ShapeGroupEntry | null;
-  /** From the group's paths to the layer. */
+  /** Returns the transform from the group's paths to the layer. */
   groupMatrix(layer: Layer, group: ShapeGroupEntry, t: number): Matrix;
   groupPre(layer: Layer, group: ShapeGroupEntry, t: number): Matrix | null;
   groupHook: GroupHook | null;
-  /** From the path to the composition. */
+  /** Returns the transform from the path to the composition. */
   pathMatrix(layer: Layer, path: EditablePath, t: number): Matrix;
   flatten(path: FlatPath, closed: boolean): readonly PathPoint[];
   trimRanges(start: number, end: number, offset: number, closed: boolean): [number, number][];
-  /** Of the root group when none is given. */
+  /** Returns the look of a group, by default that of the root group. */
   styleAt(layer: Layer, t: number, group?: ShapeGroupEntry): ShapeStyle;
   bounds(layer: Layer, t: number): LayerSize;
-  /** The topmost group under a point in layer coordinates. */
+  /** Returns the id of the topmost group at a point in layer coordinates. */
   hitGroup(layer: Layer, t: number, x: number, y: number): string | null;
 
   addGroup(layer: Layer, options?: { name?: string }): string;
   renameGroup(layer: Layer, id: string, name: string): void;
   setGroupHidden(layer: Layer, id: string, hidden: boolean): void;
-  /** One place up (1) or down (-1); false where there is none. */
+  /** Moves a group up (1) or down (−1) by one place. Returns false if that isn't possible. */
   moveGroup(layer: Layer, id: string, direction: 1 | -1): boolean;
   removeGroup(layer: Layer, id: string): void;
-  /** Removes the groups that have no paths. */
+  /** Removes all groups without paths. */
   pruneGroups(layer: Layer): void;
   addPath(layer: Layer, path: FlatPath, options?: { closed?: boolean; group?: string }): ShapePath;
 
   mode(): ShapeMode;
   setMode(mode: ShapeMode): void;
-  /** What the next drawing makes: a mask, a group in the selected shape layer, or a new shape layer. */
+  /** Returns what the next drawing creates: a mask, a group in the selected shape layer, or a new shape layer. */
   target(): "mask" | "add" | "new";
-  /** A new shape layer for the whole composition. */
+  /** Creates a shape layer that lasts for the whole composition. */
   create(options?: { pos?: [number, number]; toolStyle?: boolean }): Layer;
   toolStyle(): ShapeToolStyle;
   setToolStyle(patch: Partial<ShapeToolStyle>): void;
@@ -182,7 +191,7 @@ declare module "../../core/app" {
 
 declare module "../../core/state" {
   interface AppState {
-    /** Absent: "auto". */
+    /** If undefined, the mode is "auto". */
     shapeMode?: ShapeMode;
   }
 }

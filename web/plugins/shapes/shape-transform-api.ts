@@ -6,23 +6,28 @@ import type { Layer, Matrix } from "../../core/records";
 import type { PathBox } from "../../model/path/polyline";
 import type { ShapeGroupEntry } from "./shape-layer-api";
 
-/** Where the chosen group stands at the playhead; worked out anew for each event. Points are stage pixels. */
+/**
+ * Position of the selected group at the playhead. It is computed for each event. Points are in pixels of the viewer.
+ */
 export interface GroupBox {
   layer: Layer;
   group: ShapeGroupEntry;
   t: number;
-  /** From the group's paths to the composition. */
+  /** Transform from the group's paths to the composition. */
   E: Matrix;
-  /** What the paths span, in their own coordinates. */
+  /** Bounding box of the group's paths in their own coordinates. */
   b: PathBox;
-  /** Top left, top right, bottom right, bottom left. */
+  /** Corners: top left, top right, bottom right, bottom left. */
   c: readonly Point[];
-  /** Top, right, bottom, left. */
+  /** Middles of the sides: top, right, bottom, left. */
   mids: readonly Point[];
   cen: Point;
-  /** The handle that turns the group. */
+  /** The handle for rotating the group. */
   knob: Point;
-  /** What the group turns and grows about: in path coordinates, in the composition, on the stage. */
+  /**
+   * The point around which the group is rotated and scaled: in coordinates of the path, of the composition and of the
+   * viewer.
+   */
   anchor: Point;
   anchorComp: Point;
   anchorStage: Point;
@@ -30,24 +35,24 @@ export interface GroupBox {
 
 export interface GroupHandle {
   kind: "anchor" | "rot" | "scale" | "scale1";
-  /** Of `scale1`. */
+  /** Only set for `scale1`. */
   axis?: "x" | "y";
 }
 
 export type GroupDragKind = GroupHandle["kind"] | "move";
 
-/** One group of a shape layer, moved, turned and scaled on the picture. */
+/** Moves, rotates and scales a single group of a shape layer in the viewer. */
 export interface ShapeXfApi {
-  /** The chosen group; `vtx` while its first path is edited. */
+  /** The selected group. `vtx` is true while the vertices of its first path are edited. */
   state: { lid: string | null; gid: string | null; vtx: boolean };
   select(layerId: string, groupId: string): void;
-  /** False when no group was chosen. */
+  /** Deselects the group. Returns false if none was selected. */
   clear(): boolean;
   enterVertex(): boolean;
-  /** Null while nothing can be taken. */
+  /** Returns the position of the selected group, or null if it can't be edited now. */
   geo(viewer: ViewerApi): GroupBox | null;
   hitHandle(box: GroupBox, event: Pick<ToolEvent, "sx" | "sy">): GroupHandle | null;
-  /** From the space in which the group's position counts to the composition. */
+  /** Returns the transform from the coordinates of the group's position to the composition. */
   parentMat(layer: Layer, group: ShapeGroupEntry, t: number): Matrix;
   pathMat(layer: Layer, group: ShapeGroupEntry, t: number): Matrix;
 }

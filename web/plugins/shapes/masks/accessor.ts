@@ -2,13 +2,13 @@ import type { Layer, PropValue } from "../../../core/records";
 import { accessors } from "../../../model/anim/api";
 import { type EditablePath, type MaskField, Masks } from "../masks-api";
 
-/** The path and the field that a property names. */
+/** Returns the path and the field to which a property belongs. */
 function parse(layer: Layer, prop: string) {
   const [, id = "", field = ""] = prop.split(":");
   return { path: Masks.find(layer, id), field: field as MaskField };
 }
 
-/** Paths of shape layers have no other field than the path. */
+/** Paths of shape layers have only the field `path`. */
 const fields = (path: EditablePath) => path as unknown as Record<MaskField, PropValue | undefined>;
 
 const title = (name: string | undefined, field: string) =>

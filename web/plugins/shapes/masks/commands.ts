@@ -8,17 +8,17 @@ import { hasSize } from "../../../tools/edited-layers";
 import { Masks } from "../masks-api";
 import { removePath } from "./edit/paths";
 
-/** A second press of the key within this time (ms) shows all rows of the masks. */
-const DOUBLE = 450;
+/** Milliseconds. Pressing the key twice within this time shows all rows of the masks. */
+const DOUBLE_PRESS_MS = 450;
 
 let revealed = Number.NEGATIVE_INFINITY;
 
 const masked = () => App.getSelectedLayers().filter((layer) => Masks.list(layer).length > 0);
 
-/** Only what the timeline shows: no undo step. */
+/** Shows or hides rows in the timeline. This is no undo step. */
 function reveal(): void {
   const time = util.inputTime();
-  const twice = time - revealed < DOUBLE;
+  const twice = time - revealed < DOUBLE_PRESS_MS;
   revealed = time;
   for (const layer of masked()) {
     const folds = !twice && layer.expanded && layer.rt.reveal === "path";
@@ -32,7 +32,7 @@ function addAround(): void {
   const layers = App.getSelectedLayers().filter(hasSize);
   App.edit("Thêm mặt nạ", () => {
     for (const layer of layers) {
-      // The marks of capitals reach beyond a text's frame.
+      // Accents of capital letters extend beyond the frame of a text layer.
       const { w, h, cx = 0, cy = 0, bleed = 0 } = Renderer.layerSize(layer);
       const [x, y] = [w / 2 + bleed, h / 2 + bleed];
       const mask = Masks.addRect(layer, cx - x, cy - y, cx + x, cy + y);

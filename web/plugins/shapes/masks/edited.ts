@@ -4,7 +4,7 @@ import { vertexCount } from "../../../model/path/bezier";
 import { Viewer } from "../../../panels/viewer/api";
 import { type EditablePath, Masks, type MasksApi } from "../masks-api";
 
-/** The one path whose vertices are on show. */
+/** Keeps track of the path whose vertices are visible. */
 export const edited = {
   state: { layerId: null, maskId: null, sel: [], picked: false },
 
@@ -23,7 +23,7 @@ export const edited = {
   },
 } satisfies Partial<MasksApi>;
 
-/** A newly selected layer offers its last path. */
+/** When a layer is selected, its last path is chosen for editing. */
 App.on("selection:changed", () => {
   const { state } = Masks;
   const layer = App.getSelectedLayer();
@@ -34,7 +34,7 @@ App.on("selection:changed", () => {
   if (layer) state.maskId ??= Masks.editables(layer).at(-1)?.id ?? null;
 });
 
-/** Undo and other edits may take the path or its vertices away. */
+/** Undo and other edits may remove the path or some of its vertices. */
 App.on("project:changed", ({ structure, restored, reset }) => {
   const { state } = Masks;
   if (!state.maskId || !(structure || restored || reset)) return;

@@ -2,7 +2,7 @@ import { frameFollowers } from "../../../layers/drawing/api";
 import { transformed } from "../../../model/path/bezier";
 import { Masks } from "../masks-api";
 
-/** Masks of a drawing stay on the picture when its bitmap gets another frame. */
+/** Moves the masks of a drawing when its bitmap is enlarged, so that they stay on the same part of the picture. */
 frameFollowers.add({
   id: "masks",
   order: 30,

@@ -4,7 +4,7 @@ import { type FlatPath, transformed, verts } from "../../../model/path/bezier";
 import { boundsOf } from "../../../model/path/polyline";
 import type { MaskNow } from "../masks-api";
 
-/** Whole pixels of a canvas. */
+/** A box in whole pixels of a canvas. */
 export interface Box {
   left: number;
   top: number;
@@ -44,7 +44,7 @@ function cornersOf({ w, h, cx = 0, cy = 0, bleed = 0 }: LayerSize, { a, b, c, d,
   );
 }
 
-/** A curve stays between its vertices and the ends of their handles. */
+/** Returns points that enclose the path. A curve always lies between its vertices and the ends of their handles. */
 function hullOf(path: FlatPath, { a, b, c, d, e, f }: DOMMatrix): Points {
   return verts(transformed(path, [a, b, c, d, e, f])).flatMap(({ x, y, ix, iy, ox, oy }) => [
     [x, y] as const,
@@ -53,13 +53,14 @@ function hullOf(path: FlatPath, { a, b, c, d, e, f }: DOMMatrix): Points {
   ]);
 }
 
-/** How far a blurred edge reaches, as a part of the feather, and the pixels of a smooth edge beside it. */
-const REACH = 1.6;
-const EDGE = 3;
+/** How far a blurred edge extends, as a multiple of the feather. `EDGE_MARGIN_PX` is the margin in pixels for smooth edges. */
+const FEATHER_REACH = 1.6;
+const EDGE_MARGIN_PX = 3;
 
-const marginOf = (feather: number, scale: number) => Math.ceil(feather * scale * REACH) + EDGE;
+const marginOf = (feather: number, scale: number) =>
+  Math.ceil(feather * scale * FEATHER_REACH) + EDGE_MARGIN_PX;
 
-/** Where a mask covers anything, within a box. */
+/** Returns the part of `within` that a mask can cover. */
 export function reachOf(mask: MaskNow, m: DOMMatrix, scale: number, within: Box): Box {
   if (mask.inverted) return within;
   const growth = Math.ceil(Math.max(0, mask.expansion) * scale);
@@ -67,8 +68,8 @@ export function reachOf(mask: MaskNow, m: DOMMatrix, scale: number, within: Box)
 }
 
 /**
- * What of a canvas a masked layer can touch: its frame with soft edges, and of that what its masks may leave. Without a
- * frame its picture may lie anywhere.
+ * Returns the part of a canvas that a masked layer can change: its frame with soft edges, limited by its masks.
+ * Without a frame, the layer's picture may be anywhere.
  */
 export function touched(
   { width, height }: HTMLCanvasElement,

@@ -50,7 +50,7 @@ function head(layer: Layer, { id, name }: Mask, place: number, port: SectionPort
   ];
 }
 
-/** Mode and inversion; the mask is looked up anew, because undo replaces it. */
+/** Adds the fields for mode and inversion. They look up the mask each time, because undo replaces it. */
 function addChoices(body: HTMLElement, { id }: Mask, port: SectionPort): void {
   const mask = () => Masks.list(port.getLayer()).find((one) => one.id === id);
   const change = (label: string, fields: Partial<Mask>) =>

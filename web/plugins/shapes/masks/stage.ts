@@ -8,17 +8,20 @@ import { type Box, reachOf, touched } from "./reach";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** No canvas is larger. */
-const LARGEST = 16_000;
-const SMALLEST = 0.01;
-/** A blurred picture needs fewer pixels: it is made this many smaller each way while the blur stays wide enough. */
-const REDUCTIONS = [8, 4, 2];
-const WIDE = 3;
-const WIDE_IN_LIGHT = 1.25;
+/** Maximum side of a canvas in pixels. */
+const MAX_SIDE_PX = 16_000;
+const MIN_LENGTH = 0.01;
+/**
+ * Factors by which blurred masks are downscaled. The largest factor is used for which the blur remains wide enough,
+ * so that no difference is visible.
+ */
+const DOWNSCALE_FACTORS = [8, 4, 2];
+const MIN_SIGMA_PX = 3;
+const MIN_LIGHT_SIGMA_PX = 1.25;
 
-/** The part of the canvases that is used; they may be larger. */
+/** The used part of the canvases, which may be larger. */
 interface Area extends Box {
-  /** From layer coordinates. */
+  /** Transform from the layer to the canvas. */
   m: DOMMatrix;
   scale: number;
   canvas(width: number, height: number): Ctx;
@@ -37,7 +40,7 @@ function fillShape(ctx: Ctx, path: MaskNow["path"], m: DOMMatrix): void {
   ctx.fill();
 }
 
-/** The coverage of one mask alone, still with a hard edge. */
+/** Draws the shape of one mask with a hard edge. */
 function drawShape(
   ctx: Ctx,
   { path, expansion, inverted }: MaskNow,
@@ -46,7 +49,7 @@ function drawShape(
   h: number,
 ): void {
   fillShape(ctx, path, m);
-  if (Math.abs(expansion) > SMALLEST) {
+  if (Math.abs(expansion) > MIN_LENGTH) {
     ctx.lineWidth = 2 * Math.abs(expansion);
     ctx.lineJoin = "round";
     if (expansion < 0) ctx.globalCompositeOperation = "destination-out";
@@ -60,7 +63,7 @@ function drawShape(
 function blurred(shape: Ctx, sigma: number, w: number, h: number, area: Area): HTMLCanvasElement {
   if (!util.canvasFilterOK) return util.blurCanvas(shape.canvas, sigma, 0, 0, w, h);
   const soft = area.canvas(w, h);
-  // A filter works on all that it may touch, and the canvas may be many times larger than what is needed of it.
+  // Clip to the needed part. Otherwise the filter would process the whole canvas, which may be many times larger.
   soft.beginPath();
   soft.rect(0, 0, w, h);
   soft.clip();
@@ -69,17 +72,17 @@ function blurred(shape: Ctx, sigma: number, w: number, h: number, area: Area): H
   return soft.canvas;
 }
 
-/** Puts a mask's coverage onto what the operator combines it with. */
-function put(ctx: Ctx, mask: MaskNow, operator: GlobalCompositeOperation, area: Area): void {
+/** Combines a mask with the canvas, using the given operator. */
+function combineMask(ctx: Ctx, mask: MaskNow, operator: GlobalCompositeOperation, area: Area): void {
   plain(ctx, operator, mask.opacity);
-  const sigma = mask.feather > SMALLEST ? (mask.feather * area.scale) / 2 : 0;
-  if (!sigma && !mask.inverted && Math.abs(mask.expansion) <= SMALLEST) {
+  const sigma = mask.feather > MIN_LENGTH ? (mask.feather * area.scale) / 2 : 0;
+  if (!sigma && !mask.inverted && Math.abs(mask.expansion) <= MIN_LENGTH) {
     fillShape(ctx, mask.path, area.m);
     return;
   }
   const { left, top, right, bottom } = reachOf(mask, area.m, area.scale, area);
-  const least = Renderer.purpose === "light" ? WIDE_IN_LIGHT : WIDE;
-  const k = REDUCTIONS.find((one) => sigma / one >= least) ?? 1;
+  const least = Renderer.purpose === "light" ? MIN_LIGHT_SIGMA_PX : MIN_SIGMA_PX;
+  const k = DOWNSCALE_FACTORS.find((one) => sigma / one >= least) ?? 1;
   const [w, h] = [right - left, bottom - top].map((length) => Math.ceil(length / k));
   if (!(w! > 0 && h! > 0)) return;
   Renderer.borrowing(() => {
@@ -94,8 +97,11 @@ function put(ctx: Ctx, mask: MaskNow, operator: GlobalCompositeOperation, area: 
   }, ctx);
 }
 
-/** Leaves what the matte covers, by taking away the rest: browsers take many times longer to keep something. */
-function keep(ctx: Ctx, matte: Ctx, w: number, h: number): void {
+/**
+ * Keeps only the pixels that the matte covers. Removing the others is many times faster in browsers than the operator
+ * that keeps pixels.
+ */
+function keepCovered(ctx: Ctx, matte: Ctx, w: number, h: number): void {
   plain(matte, "xor");
   matte.fillStyle = "#fff";
   matte.fillRect(0, 0, w, h);
@@ -103,27 +109,27 @@ function keep(ctx: Ctx, matte: Ctx, w: number, h: number): void {
   ctx.drawImage(matte.canvas, 0, 0, w, h, 0, 0, w, h);
 }
 
-/** Leaves of the content what the masks keep, in their order. */
-function cut(content: Ctx, masks: readonly MaskNow[], area: Area): void {
+/** Applies the masks to the content, one after another. */
+function applyMasks(content: Ctx, masks: readonly MaskNow[], area: Area): void {
   const { right: w, bottom: h } = area;
-  // Only a mask that gives back what others took needs a matte; the others can cut the content one by one.
+  // A matte is needed only if a later mask makes parts visible again. Otherwise each mask can cut the content directly.
   const matte = masks.some(({ mode }, i) => i > 0 && mode === "add") ? area.canvas(w, h) : null;
   if (matte && masks[0]!.mode === "subtract") {
     matte.fillStyle = "#fff";
     matte.fillRect(0, 0, w, h);
   }
   for (const [i, mask] of masks.entries()) {
-    if (mask.mode === "subtract") put(matte ?? content, mask, "destination-out", area);
-    else if (matte && (mask.mode === "add" || i === 0)) put(matte, mask, "source-over", area);
+    if (mask.mode === "subtract") combineMask(matte ?? content, mask, "destination-out", area);
+    else if (matte && (mask.mode === "add" || i === 0)) combineMask(matte, mask, "source-over", area);
     else {
       Renderer.borrowing(() => {
         const alone = area.canvas(w, h);
-        put(alone, mask, "source-over", area);
-        keep(matte ?? content, alone, w, h);
+        combineMask(alone, mask, "source-over", area);
+        keepCovered(matte ?? content, alone, w, h);
       }, matte ?? content);
     }
   }
-  if (matte) keep(content, matte, w, h);
+  if (matte) keepCovered(content, matte, w, h);
 }
 
 const masksNow = (layer: Layer, t: number): MaskNow[] =>
@@ -152,7 +158,7 @@ drawStages.add({
     const isFramed = Renderer.isPlain(layer, t, ORDER) && !Renderer.isHooked(layer);
     const { left, top, right, bottom } = touched(ctx.canvas, isFramed ? filled : null, m, scale, masks);
     const [w, h] = [right - left, bottom - top];
-    if (!(w > 0 && h > 0 && w <= LARGEST && h <= LARGEST)) return;
+    if (!(w > 0 && h > 0 && w <= MAX_SIDE_PX && h <= MAX_SIDE_PX)) return;
     m.e -= left;
     m.f -= top;
     const canvas = (width: number, height: number) => Renderer.canvas(width, height, { larger: true });
@@ -161,7 +167,7 @@ drawStages.add({
     content.imageSmoothingQuality = ctx.imageSmoothingQuality;
     content.setTransform(m);
     next(content);
-    cut(content, masks, { left: 0, top: 0, right: w, bottom: h, m, scale, canvas });
+    applyMasks(content, masks, { left: 0, top: 0, right: w, bottom: h, m, scale, canvas });
     ctx.save();
     ctx.setTransform(1, 0, 0, 1, 0, 0);
     ctx.drawImage(content.canvas, 0, 0, w, h, left, top, w, h);

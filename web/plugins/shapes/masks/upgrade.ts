@@ -12,7 +12,7 @@ const DEFAULTS: Omit<Mask, "id" | "path"> = {
   expansion: 0,
 };
 
-/** Gives masks from files what they lack; what is no mask goes. */
+/** Repairs masks from older or damaged files. Invalid ones are removed. */
 documentUpgrades.add({
   id: "masks",
   run(comps) {

@@ -6,14 +6,14 @@ import { UI } from "../../../ui/api";
 import { iconEl } from "../../../ui/icons";
 import { Matte, type MatteApi } from "../matte-api";
 
-/** A shorter drag is a click. */
-const CLICK = 4;
+/** Pixels. Shorter movements count as a click. */
+const MAX_CLICK_PX = 4;
 const REFUSED = "Không thể dùng clip đó làm khuôn (chính nó hoặc vòng lặp)";
 
 export const modeOf = (layer: Layer | null): string => layer?.matte?.mode || "alpha";
 
-/** What an action on a layer reaches: the selection when it belongs to it. */
-export function reach(layer: Layer | null): Layer[] {
+/** Returns the layers to which an action on a layer applies: the whole selection if the layer is selected. */
+export function affectedLayers(layer: Layer | null): Layer[] {
   const selected = App.getSelectedLayers();
   if (!layer) return [];
   return selected.some(({ id }) => id === layer.id) ? selected : [layer];
@@ -33,7 +33,10 @@ function tip(layer: Layer): string {
   return "Khuôn (Track Matte): kéo thả tới clip dùng làm khuôn • bấm: menu • Ctrl+Alt+G = dùng hàng dưới";
 }
 
-/** Drags a line to the clip that is to cut out the layer; a click is told to `click`. */
+/**
+ * Draws a line from the button while the user drags it to the clip that becomes the matte. A click without dragging
+ * calls `click`.
+ */
 export function whip(
   press: PointerEvent,
   id: string,
@@ -49,8 +52,8 @@ export function whip(
     done(target, { clientX, clientY }, distance) {
       const now = App.getLayer(id);
       if (!now) return;
-      if (distance < CLICK) options.click?.(now, clientX, clientY);
-      else if (target && Matte.can(now, target)) Matte.set(reach(now), target);
+      if (distance < MAX_CLICK_PX) options.click?.(now, clientX, clientY);
+      else if (target && Matte.can(now, target)) Matte.set(affectedLayers(now), target);
       else if (target && options.warn) UI.toast(REFUSED, "warn");
     },
   });

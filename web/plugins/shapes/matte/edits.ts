@@ -19,7 +19,10 @@ function edit(label: string, work: () => void): void {
 const onOtherRow = (target: Layer, source: Layer) =>
   Boolean(target.row && source.row && target.row !== source.row);
 
-/** Between rows the whole row is cut out, also by clips that join the other row later. */
+/**
+ * Sets the matte. If it lies on another row, it applies to the whole row, and clips added to the matte's row later
+ * belong to it too.
+ */
 function attach(target: Layer, source: Layer, mode?: string): void {
   if (onOtherRow(target, source)) {
     const before = rowSources(target.row!);
@@ -36,7 +39,7 @@ function attach(target: Layer, source: Layer, mode?: string): void {
 const openSection = () => UI.collapse.set("sec:plugin:matte", false);
 const matted = (targets: readonly Layer[]) => targets.filter((layer) => layer.matte);
 
-/** Hides the sources that an older record wants hidden, and forgets the wish. */
+/** Hides the mattes if an older record requires it, and removes the old field. */
 function hideAsked(matte: (TrackMatte | RowMatte) & { hide?: unknown }, sources: readonly Layer[]): number {
   const wanted = matte.hide !== false;
   delete matte.hide;
@@ -142,7 +145,7 @@ export const edits = {
   migrate: (comps = Project.allComps()) => comps.reduce((hidden, comp) => hidden + migrateComp(comp), 0),
 } satisfies Partial<MatteApi>;
 
-/** Layers whose source was deleted show whole again, and say so. */
+/** Removes references to deleted mattes. The layers are then completely visible again. */
 export function forgetDeleted(): void {
   for (const { layers } of App.project.comps.values()) {
     const matted = layers.filter((layer) => layer.matte?.src);

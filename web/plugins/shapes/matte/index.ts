@@ -1,4 +1,4 @@
-/** Track mattes and clipping masks: layers that decide where others show. */
+/** Track mattes and clipping masks, which show a layer only where another layer is. */
 
 import { commands, plugins, sections } from "../../../core/registry";
 import { commitWorks } from "../../../model/history/api";
@@ -24,7 +24,7 @@ const MODE_SHORT = { alpha: "Alpha", alphaInv: "Alpha đảo", luma: "Luma", lum
 Object.assign(Matte, { MODES, MODE_SHORT }, looking, edits, controls);
 
 documentUpgrades.add({ id: "matte-eye", run: (comps) => void Matte.migrate(comps) });
-// After the row rules, which find another clip for the targets of a matted row.
+// Must run after the row rules, which may find another clip as the matte of a row.
 commitWorks.add({ id: "matte", order: 95, run: forgetDeleted });
 
 headCells.add({

@@ -5,7 +5,7 @@ import { util } from "../../../core/util";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { Matte } from "../matte-api";
-import { modeOf, reach, whip } from "./controls";
+import { affectedLayers, modeOf, whip } from "./controls";
 
 const { h } = util;
 
@@ -23,8 +23,8 @@ function sourceOptions(layer: Layer): [string, string][] {
 
 function choose(layer: Layer | null, id: string): void {
   const source = App.getLayer(id);
-  if (!id) Matte.release(reach(layer));
-  else if (source && Matte.can(layer, source)) Matte.set(reach(layer), source);
+  if (!id) Matte.release(affectedLayers(layer));
+  else if (source && Matte.can(layer, source)) Matte.set(affectedLayers(layer), source);
   else UI.toast("Không thể dùng clip đó làm khuôn (vòng lặp)", "warn");
 }
 
@@ -43,7 +43,7 @@ function buttons({ field, getLayer }: SectionPort): HTMLElement {
     if (layer) whip(press, layer.id, pick);
   });
   const below = { label: "Dùng hàng dưới (Ctrl+Alt+G)", run: () => void App.runCommand("matte.quick") };
-  const release = { label: "Bỏ khuôn", run: () => void Matte.release(reach(getLayer())) };
+  const release = { label: "Bỏ khuôn", run: () => void Matte.release(affectedLayers(getLayer())) };
   return h("div", { class: "matte-buttons" }, pick, field.button(below).el, field.button(release).el);
 }
 
@@ -67,14 +67,14 @@ export function buildSection(container: HTMLElement, layer: Layer, port: Section
   const mode = field.select({
     options: Matte.MODES,
     get: () => modeOf(getLayer()),
-    set: (value: string) => void Matte.setProp(reach(getLayer()), "mode", value, "Kiểu khuôn"),
+    set: (value: string) => void Matte.setProp(affectedLayers(getLayer()), "mode", value, "Kiểu khuôn"),
   });
   const eye = field.checkbox({
     get() {
       const now = getLayer();
       return Boolean(now && Matte.srcOf(now)?.visible);
     },
-    set: (on: boolean) => void Matte.setSrcEye(reach(getLayer()), on),
+    set: (on: boolean) => void Matte.setSrcEye(affectedLayers(getLayer()), on),
   });
   const text = h("p", { class: "hint" });
   const refresh = () => {

@@ -4,7 +4,7 @@ import { Tracks } from "../../../model/tracks/api";
 import type { MatteApi } from "../matte-api";
 
 const MAX_CHAIN = 20;
-/** Seconds: a clip that ends or begins this long before or after still counts as the one below. */
+/** Seconds. A clip on the row below counts as overlapping if it ends or begins within this time. */
 const MAX_GAP = 1;
 
 const unique = (layers: (Layer | null)[]): Layer[] => [
@@ -15,13 +15,13 @@ const srcOf = (layer: Layer): Layer | null => App.getLayer(layer.matte?.src);
 
 const matteRow = (row: string | undefined) => (row ? Tracks.meta(row)?.matte?.row : undefined);
 
-/** Everything that cuts out clips of a row. */
+/** Returns all mattes of the clips on a row. */
 export function rowSources(row: string): Layer[] {
   const from = matteRow(row);
   return unique([...(from ? Tracks.clipsOf(from) : []), ...Tracks.clipsOf(row).map(srcOf)]);
 }
 
-/** The sources of the layers, whole rows where a row is the matte. */
+/** Returns the mattes of the layers. If a row serves as matte, all its clips are included. */
 export function sourceLayers(targets: readonly Layer[]): Layer[] {
   const sourcesOf = (target: Layer) => {
     const source = srcOf(target);
@@ -40,7 +40,7 @@ function isUsed(source: Layer): boolean {
   );
 }
 
-/** Sources that cut out nothing any more show again. */
+/** Makes layers visible again that no longer serve as mattes. */
 export function showUnused(sources: readonly Layer[]): void {
   for (const source of sources) if (!isUsed(source)) source.visible = true;
 }

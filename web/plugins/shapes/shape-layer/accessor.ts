@@ -11,7 +11,7 @@ interface Field {
   label: string;
 }
 
-/** Every animated number of a shape layer: its record, its name there, and what users call it. */
+/** All animated numbers of a shape layer: the record and field that store them, and their labels. */
 const FIELDS: Readonly<Record<string, Field>> = {
   fillOpacity: { part: "fill", key: "opacity", label: "Tô › Độ mờ" },
   strokeWidth: { part: "stroke", key: "width", label: "Viền › Độ dày" },
@@ -44,7 +44,10 @@ interface Named {
 
 const parsed = new Map<string, Named>();
 
-/** "shape:" and a field of the root group or the layer, or "shape:g:", a group and a field. Asked in every frame. */
+/**
+ * Parses a property: "shape:" and a field for the root group or the layer, or "shape:g:", a group id and a field for
+ * other groups. The results are cached, because this runs in every frame.
+ */
 function parse(prop: string): Named {
   let found = parsed.get(prop);
   if (!found) {

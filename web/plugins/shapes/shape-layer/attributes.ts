@@ -2,7 +2,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { type AttributePaste, attributes, type Marked } from "../../../model/attributes";
 
-/** The parts of a shape layer's data that are copied. */
+/** The parts of a shape layer's data that can be copied. */
 interface ShapeParts {
   paths: (Marked & { g?: string })[];
   fill?: object;
@@ -27,7 +27,7 @@ const OTHERS = ["masks", "pos", "scale", "rotation", "opacity", "anchor"];
 const shapeOf = (layer: Layer) =>
   layer.type === "shape" ? (layer.data as unknown as ShapeParts | undefined) : undefined;
 
-/** Sets the fields that are there and removes the others. */
+/** Sets the given fields, and removes those that are undefined. */
 function assign<T extends object>(to: T, fields: Partial<T>): void {
   for (const key of Object.keys(fields) as (keyof T)[]) {
     if (fields[key] === undefined) delete to[key];
@@ -56,7 +56,7 @@ interface ShapeGroupDef {
   label: string;
   order: number;
   fields: readonly (keyof ShapeParts)[];
-  /** Properties of the root group whose keyframes go along. */
+  /** Properties of the root group whose keyframes are copied too. */
   props: readonly string[];
   put: Put;
 }
@@ -74,7 +74,7 @@ function add({ id, label, order, fields, props, put }: ShapeGroupDef): void {
     },
     put(job) {
       const to = shapeOf(job.layer);
-      // Whoever asked for nothing else wonders why the clip stays as it was.
+      // If the user copied only shapes, a clip that isn't a shape layer is reported by its name.
       if (!to) return !OTHERS.some(job.wants) && job.layer.name;
       put(job, to, job.clip.shape ?? {});
       for (const prop of props) job.transferKeys(`shape:${prop}`);

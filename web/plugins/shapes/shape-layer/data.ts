@@ -41,7 +41,7 @@ const STROKE: Readonly<ShapeStroke> = {
 export const newFill = (fields: Partial<ShapeFill> = {}): ShapeFill => ({ ...FILL, ...fields });
 export const newStroke = (fields: Partial<ShapeStroke> = {}): ShapeStroke => ({ ...STROKE, ...fields });
 
-/** Fills in what is missing or damaged; what is complete stays as it is. */
+/** Adds missing fields and repairs damaged ones. Complete records stay unchanged. */
 function complete(data: ShapeData): void {
   const { fill, stroke, trim } = Shape.defaults();
   const isPath = (path: Partial<ShapePath> | null) => Array.isArray(path?.path);
@@ -62,7 +62,7 @@ function complete(data: ShapeData): void {
 
 const completed = new WeakSet<object>();
 
-/** The extra groups in drawing order with the root's place among them. */
+/** Returns the ids of all groups in the order in which they are drawn. */
 function orderOf({ groups = [], order = [] }: ShapeData): string[] {
   const ids = new Set([ROOT, ...groups.map(({ id }) => id)]);
   const named = new Set(order.filter((id) => ids.has(id)));
@@ -73,7 +73,7 @@ function rootEntry(data: ShapeData, paths: ShapePath[]): ShapeGroupEntry {
   return {
     id: ROOT,
     root: true,
-    // Wherever it stands: a number by place would repeat another group's name as soon as it moves.
+    // The root group keeps this name wherever it stands. A number by position could repeat the name of another group.
     name: data.rootName || "Hình 1",
     hidden: Boolean(data.rootHidden),
     fill: data.fill,
@@ -100,7 +100,7 @@ function entryOf(group: ShapeGroup, paths: ShapePath[], place: number): ShapeGro
   };
 }
 
-/** The records of a shape layer, and its groups as they are drawn. */
+/** Reads the records of a shape layer and its groups. */
 export const data = {
   TF_DEF,
 

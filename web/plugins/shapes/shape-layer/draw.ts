@@ -10,8 +10,8 @@ import { type GroupNow, groupsNow, isIdentity, scaleOf } from "./evaluate";
 type Ctx = CanvasRenderingContext2D;
 type Outline = GroupNow["paths"][number];
 
-/** Stage pixels beside a line that still hit it. */
-const REACH = 5;
+/** Distance in pixels of the viewer at which a click still hits a line. */
+const LINE_REACH_PX = 5;
 
 const known = [new WeakMap<FlatPath, Path2D>(), new WeakMap<FlatPath, Path2D>()];
 
@@ -33,7 +33,10 @@ function joined(paths: readonly Path2D[]): Path2D | null {
   return all;
 }
 
-/** All paths as one area: those that wind the other way cut holes. Open ones are closed by a line. */
+/**
+ * Combines all paths into one area. Paths with the opposite direction cut holes. Open paths are closed by a straight
+ * line.
+ */
 const areaOf = (paths: readonly Outline[]): Path2D | null =>
   joined(paths.filter(({ path }) => vertexCount(path) > 1).map(({ path }) => pathOf(path, true)));
 
@@ -59,7 +62,8 @@ function strokePaths(ctx: Ctx, { stroke, trim }: ShapeStyle, paths: readonly Out
   ctx.miterLimit = 4;
   ctx.setLineDash(stroke.dash ? [stroke.dash, stroke.gap || stroke.dash] : []);
   const lines = paths.flatMap((path) => trimmed(path, trim));
-  // One after the other, lines that shine through would be darker where they cross.
+  // If the stroke is transparent, all lines are drawn together. Drawn separately, they would be darker where they
+  // cross.
   for (const line of ctx.globalAlpha < 1 ? [joined(lines)] : lines) if (line) ctx.stroke(line);
 }
 
@@ -82,7 +86,7 @@ const shownGroups = (layer: Layer, t: number): GroupNow[] =>
     .map((group) => ({ ...group, paths: group.paths.filter(({ path }) => vertexCount(path) > 0) }))
     .filter(({ paths, opacity }) => paths.length && opacity);
 
-/** The context stands in layer coordinates; the layer's opacity is its alpha. */
+/** Draws a shape layer. The context uses layer coordinates, and its alpha is the layer's opacity. */
 export function draw(ctx: Ctx, layer: Layer, t: number, size: LayerSize): void {
   for (const group of shownGroups(layer, t)) {
     ctx.save();
@@ -105,7 +109,7 @@ function isNear(points: readonly PathPoint[], x: number, y: number, reach: numbe
 function isHit({ matrix, style, paths }: GroupNow, lx: number, ly: number): boolean {
   const [x, y] = at(invMat(matrix), [lx, ly]);
   const zoom = Viewer.effZoom() || 1;
-  const reach = Math.max(style.stroke.on ? style.stroke.w / 2 : 0, REACH / zoom / scaleOf(matrix));
+  const reach = Math.max(style.stroke.on ? style.stroke.w / 2 : 0, LINE_REACH_PX / zoom / scaleOf(matrix));
   return paths.some(({ path, closed }) => {
     const points = flatten(path, closed);
     return (style.fill.on && points.length > 2 && inPoly(points, x, y)) || isNear(points, x, y, reach);

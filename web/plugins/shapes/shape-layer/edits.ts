@@ -9,7 +9,7 @@ import { newFill, newStroke, ROOT, TF_DEF } from "./data";
 const listed = (layer: Layer) => Shape.groupList(layer).map(({ id }) => id);
 const groupOf = (layer: Layer, id: string) => Shape.ensure(layer).groups?.find((group) => group.id === id);
 
-/** "Hình 2" for the second group, or the next number that no group bears. */
+/** Returns a name for a new group, such as "Hình 2", with a number that isn't used yet. */
 function freeName(layer: Layer): string {
   const names = Shape.groupList(layer).map(({ name }) => name);
   let n = names.length + 1;
@@ -17,7 +17,7 @@ function freeName(layer: Layer): string {
   return `Hình ${n}`;
 }
 
-/** Forgets the group itself, with its keyframes and expressions. */
+/** Removes the record of a group with its keyframes and expressions. */
 function dropGroup(layer: Layer, id: string): void {
   const shape = Shape.ensure(layer);
   const isOwn = (prop: string) => prop.startsWith(`shape:g:${id}:`);
@@ -27,7 +27,7 @@ function dropGroup(layer: Layer, id: string): void {
   for (const prop of Object.keys(layer.expr ?? {}).filter(isOwn)) delete layer.expr![prop];
 }
 
-/** Changes of groups and paths. */
+/** Functions that change groups and paths. */
 export const edits = {
   addGroup(layer: Layer, { name }: { name?: string } = {}): string {
     const shape = Shape.ensure(layer);

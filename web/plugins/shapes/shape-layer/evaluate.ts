@@ -16,12 +16,12 @@ import {
 } from "../shape-layer-api";
 import { TF_DEF } from "./data";
 
-/** A visible group at a time. */
+/** The values of a visible group at a certain time. */
 export interface GroupNow {
   id: string;
   matrix: Matrix;
   style: ShapeStyle;
-  /** 0 to 1. */
+  /** Opacity from 0 to 1. */
   opacity: number;
   paths: { path: FlatPath; closed: boolean }[];
 }
@@ -41,7 +41,7 @@ export function pathAt(layer: Layer, { id }: ShapePath, t: number): FlatPath {
 export const isIdentity = ([a, b, c, d, e, f]: Matrix): boolean =>
   [a - 1, b, c, d - 1, e, f].every((v) => Math.abs(v) <= 1e-9);
 
-/** How much the matrix enlarges. */
+/** Returns the factor by which a transform enlarges. */
 export const scaleOf = ([a, b, c, d]: Matrix): number => Math.sqrt(Math.abs(a * d - b * c)) || 1;
 
 function evaluate(layer: Layer, t: number): GroupNow[] {
@@ -58,7 +58,10 @@ function evaluate(layer: Layer, t: number): GroupNow[] {
 
 const known = new WeakMap<CompPlan, Map<Layer, { t: number; groups: GroupNow[] }>>();
 
-/** The visible groups, the lowest first. While a frame is drawn, each layer is evaluated once for size and picture. */
+/**
+ * Returns the visible groups, the lowest first. While a frame is drawn, each layer is evaluated only once for its
+ * size and its picture.
+ */
 export function groupsNow(layer: Layer, t: number): GroupNow[] {
   const { plan } = Renderer;
   if (!plan) return evaluate(layer, t);
@@ -69,12 +72,12 @@ export function groupsNow(layer: Layer, t: number): GroupNow[] {
   return found.groups;
 }
 
-/** Room for the stroke around a path; mitred corners reach further. */
+/** Returns the margin that the stroke needs around a path. Mitred corners extend further. */
 function padOf({ stroke }: ShapeStyle, scale: number): number {
   return stroke.on ? stroke.w * (stroke.join === "miter" ? 2 : 0.75) * scale + 1 : 1;
 }
 
-/** What the layer looks like at a time. */
+/** Computes the look of a shape layer at a certain time. */
 export const evaluation = {
   flatten,
   trimRanges,

@@ -41,7 +41,10 @@ const TRANSFORM: [field: string, label: string, options: typeof PLAIN][] = [
   ["opacity", "Độ mờ nhóm (%)", PERCENT],
 ];
 
-/** One group of the layer on show. Undo and edits replace its records: they are looked up each time. */
+/**
+ * The fields of one group in the properties panel. The group is looked up each time, because undo and edits replace
+ * its records.
+ */
 class GroupCard {
   constructor(
     readonly port: SectionPort,
@@ -53,7 +56,7 @@ class GroupCard {
     return layer ? Shape.groupList(layer).find(({ id }) => id === this.id) : undefined;
   }
 
-  /** A control of the group's fill or stroke. */
+  /** Creates a field for the group's fill or stroke. */
   style<P extends "fill" | "stroke", K extends keyof (ShapeFill & ShapeStroke)>(
     part: P,
     key: K & keyof ShapeGroupEntry[P],
@@ -198,7 +201,7 @@ function head(group: ShapeGroupEntry, place: number, count: number, port: Sectio
   ];
 }
 
-/** `place` counts from the lowest of `count` groups. */
+/** Adds the fields of a group. `place` is the group's index, counted from the lowest of `count` groups. */
 export function addGroupCard(
   container: HTMLElement,
   group: ShapeGroupEntry,

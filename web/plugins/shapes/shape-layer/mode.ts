@@ -3,7 +3,7 @@ import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import { Shape, type ShapeApi, type ShapeMode } from "../shape-layer-api";
 
-/** What a drawing makes, and the layer that it starts in. */
+/** Determines what the drawing tools create, and in which layer. */
 export const mode = {
   mode: (): ShapeMode => App.state.shapeMode ?? "auto",
 

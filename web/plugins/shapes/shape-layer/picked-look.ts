@@ -11,7 +11,10 @@ const STEPS: Record<keyof ShapeToolStyle, string> = {
   width: "Độ dày viền",
 };
 
-/** The group that is chosen on the picture, else the one whose path is edited, else the top one. */
+/**
+ * Returns the group that is selected in the viewer, otherwise the one whose path is being edited, otherwise the
+ * topmost.
+ */
 function chosenGroup(layer: Layer): ShapeGroupEntry | undefined {
   const groups = Shape.groupList(layer);
   const { lid, gid } = App.ShapeXf?.state ?? {};
@@ -29,7 +32,7 @@ function put(layer: Layer, { fill, stroke, prop }: ShapeGroupEntry, look: Partia
   if (look.width) Anim.setValue(layer, prop("strokeWidth"), look.width, App.state.time);
 }
 
-/** What is picked in the toolbar counts for the selected shapes and for those that are still to be drawn. */
+/** Applies a choice in the toolbar to the selected shapes and to new ones. */
 export function pickLook<K extends keyof ShapeToolStyle>(field: K, value: ShapeToolStyle[K]): void {
   Shape.setToolStyle({ [field]: value });
   const selected = () => App.getSelectedLayers().filter(({ type, locked }) => type === "shape" && !locked);

@@ -50,7 +50,7 @@ function addTrim(container: HTMLElement, port: SectionPort): void {
   body.append(h("div", { class: "hint" }, TRIM_NOTE));
 }
 
-/** Which controls the layer needs. */
+/** Returns a text that changes whenever the section needs other fields. */
 const controlsOf = (layer: Layer): string =>
   JSON.stringify(
     Shape.groupList(layer).map(({ id, name, hidden, paths }) => [
@@ -61,7 +61,7 @@ const controlsOf = (layer: Layer): string =>
     ]),
   );
 
-/** Others change groups and paths without a word to this panel: then it is built anew. */
+/** Rebuilds the section if groups or paths have changed, because not every change is reported to this panel. */
 function follow(layer: Layer, port: SectionPort): void {
   let shown = controlsOf(layer);
   port.add({

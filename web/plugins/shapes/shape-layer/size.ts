@@ -11,7 +11,7 @@ export type Axis = "x" | "y";
 const pathsOf = (layer: Layer, id: string) =>
   Shape.groupList(layer).find((group) => group.id === id)?.paths ?? [];
 
-/** What the group's paths span at a time, in their own coordinates; null without a point. */
+/** Returns the bounding box of the group's paths in their own coordinates, or null if there are no points. */
 export function groupBox(layer: Layer, id: string, t: number): PathBox | null {
   const points = pathsOf(layer, id).flatMap((path) => flatten(pathAt(layer, path, t), path.closed !== false));
   return boundsOf(points);
@@ -19,7 +19,7 @@ export function groupBox(layer: Layer, id: string, t: number): PathBox | null {
 
 export const lengthOf = (box: PathBox, axis: Axis): number => box[`${axis}1`] - box[`${axis}0`];
 
-/** Stretches the group's paths about their middle; a line without extent on that axis stays. */
+/** Scales the group's paths around their centre. A line without extent on this axis stays unchanged. */
 export function setGroupSize(layer: Layer, id: string, axis: Axis, length: number): void {
   const t = App.state.time;
   const box = groupBox(layer, id, t);

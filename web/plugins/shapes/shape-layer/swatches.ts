@@ -5,7 +5,7 @@ import { pickLook } from "./picked-look";
 
 const { h } = util;
 const HEX = /^#[0-9a-f]{6}$/;
-const GAP = 4;
+const GAP_PX = 4;
 
 const QUICK = [
   "#ffffff",
@@ -54,7 +54,7 @@ function popup(part: StylePart, close: () => void): HTMLElement {
   );
 }
 
-/** Opens the quick colours below a swatch, or closes them when they were open for it. */
+/** Opens the quick colours below a swatch. If they are already open for it, closes them. */
 export function toggleColors(part: StylePart, swatch: HTMLElement): void {
   const again = open?.part === part;
   open?.close();
@@ -69,9 +69,9 @@ export function toggleColors(part: StylePart, swatch: HTMLElement): void {
   open = { part, close };
   document.body.append(element);
   const { left, bottom } = swatch.getBoundingClientRect();
-  const rightmost = window.innerWidth - element.offsetWidth - GAP;
-  element.style.left = `${Math.max(GAP, Math.min(left, rightmost))}px`;
-  element.style.top = `${bottom + GAP}px`;
+  const rightmost = window.innerWidth - element.offsetWidth - GAP_PX;
+  element.style.left = `${Math.max(GAP_PX, Math.min(left, rightmost))}px`;
+  element.style.top = `${bottom + GAP_PX}px`;
   const options = { capture: true, signal: listening.signal };
   const outside = ({ target }: Event) => {
     if (!element.contains(target as Node) && !(target as Element).closest?.(".shape-swatch")) close();

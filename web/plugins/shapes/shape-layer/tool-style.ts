@@ -16,7 +16,7 @@ const DEFAULTS: Readonly<ShapeToolStyle> = {
   width: 6,
 };
 
-/** A style that can be used, whatever was stored or typed. */
+/** Returns a valid style, whatever was stored or typed. */
 export function normStyle(given: unknown): ShapeToolStyle {
   const { fillOn, fill, strokeOn, stroke, width }: ShapeToolStyle = {
     ...DEFAULTS,
@@ -36,7 +36,7 @@ export function normStyle(given: unknown): ShapeToolStyle {
 
 let style = normStyle(stored.read(KEY));
 
-/** The look of shapes that are still to be drawn, remembered on this computer. */
+/** The look of new shapes, which is stored on this computer. */
 export const toolStyle = {
   toolStyle: (): ShapeToolStyle => ({ ...style }),
 

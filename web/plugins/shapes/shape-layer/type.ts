@@ -5,7 +5,10 @@ import { Shape } from "../shape-layer-api";
 import { draw, paintsOnce } from "./draw";
 import { groupsNow } from "./evaluate";
 
-/** Paths have the properties of masks, and a layer of shapes may have both. */
+/**
+ * Whether the property belongs to the shape. Paths use the same property names as masks, and a shape layer can have
+ * both.
+ */
 const isOwn = ({ masks }: Layer, prop: string): boolean =>
   prop.startsWith("shape") ||
   (prop.startsWith("mask:") && !masks?.some(({ id }) => prop.startsWith(`mask:${id}:`)));
@@ -32,7 +35,9 @@ layerTypes.add({
   hit: (layer, t, x, y) => Shape.hitGroup(layer, t, x, y) !== null,
 });
 
-/** Once, on loading: what is filled in later would make an untouched document differ from itself. */
+/**
+ * Runs once when a file is loaded. If missing fields were added later, an unchanged document would count as changed.
+ */
 documentUpgrades.add({
   id: "shapes",
   run(comps) {

@@ -70,7 +70,7 @@ function partControls({ part, on, label, title }: (typeof PARTS)[number]): HTMLE
   return [h("label", { class: "shape-part", title }, check, label), swatch];
 }
 
-/** Whole steps, and half a pixel below the first. */
+/** Return the next smaller and larger stroke width: whole pixels, and half a pixel below 1. */
 const thinner = (width: number) => (width > 1 ? Math.ceil(width) - 1 : 0.5);
 const thicker = (width: number) => Math.floor(width) + 1;
 
@@ -135,7 +135,7 @@ App.on("shapemode:changed", () => {
 });
 App.on("tool:changed", closeColors);
 
-/** While shapes are drawn, the main colour has nothing else to colour. */
+/** While the user draws shapes, choosing the main colour also sets the fill colour. */
 let main = App.state.fg;
 App.on("color:changed", () => {
   const { fg } = App.state;

@@ -11,9 +11,12 @@ import { isMiddleOfSmall } from "../../../tools/grip";
 import type { ShapeGroupEntry } from "../shape-layer-api";
 import { type GroupBox, type GroupHandle, ShapeXf, type ShapeXfApi } from "../shape-transform-api";
 
-/** How far the pointer may be from each kind of handle, and how far outside the corners it turns. */
-const REACH = { anchor: 8, knob: 9, handle: 7, ring: 24 };
-const KNOB_DISTANCE = 26;
+/**
+ * Maximum distance of the pointer from each kind of handle in pixels. `ring` is the width of the zone outside the
+ * corners in which the group is rotated.
+ */
+const REACH_PX = { anchor: 8, knob: 9, handle: 7, ring: 24 };
+const KNOB_DISTANCE_PX = 26;
 const FIELDS = ["posX", "posY", "anchorX", "anchorY", "scaleX", "scaleY", "rot"] as const;
 
 const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 });
@@ -21,7 +24,7 @@ const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b
 export const groupOf = (layer: Layer | null, id: string | null): ShapeGroupEntry | undefined =>
   layer?.type === "shape" ? App.Shape?.groupList(layer).find((group) => group.id === id) : undefined;
 
-/** Never moved, turned or scaled: its middle then serves as its anchor. */
+/** Whether the group was never moved, rotated or scaled. Then its centre serves as its anchor. */
 export function isPristine(layer: Layer, group: ShapeGroupEntry): boolean {
   return FIELDS.every((field) => {
     const value = Anim.getStatic(layer, group.prop(field));
@@ -31,7 +34,7 @@ export function isPristine(layer: Layer, group: ShapeGroupEntry): boolean {
   });
 }
 
-/** A line has no thickness to take hold of. */
+/** Widens a side of almost no length, so that a straight line can be grabbed. */
 const widened = (from: number, to: number): [number, number] =>
   to - from < 2 ? [from - 1, to + 1] : [from, to];
 
@@ -56,10 +59,10 @@ function anchorOf(layer: Layer, group: ShapeGroupEntry, { x0, y0, x1, y1 }: Path
 function knobOf(top: Point, center: Point): Point {
   const [dx, dy] = [top.x - center.x, top.y - center.y];
   const length = Math.hypot(dx, dy) || 1;
-  return { x: top.x + (dx / length) * KNOB_DISTANCE, y: top.y + (dy / length) * KNOB_DISTANCE };
+  return { x: top.x + (dx / length) * KNOB_DISTANCE_PX, y: top.y + (dy / length) * KNOB_DISTANCE_PX };
 }
 
-/** The frame of the chosen group and what can be taken of it. */
+/** Computes the frame of the selected group and its handles. */
 export const boxes = {
   parentMat(layer: Layer, group: ShapeGroupEntry, t: number): Matrix {
     const world = Renderer.worldMatrix(layer, t);
@@ -96,15 +99,15 @@ export const boxes = {
   },
 
   hitHandle(box: GroupBox, { sx, sy }: Pick<ToolEvent, "sx" | "sy">): GroupHandle | null {
-    if (isMiddleOfSmall(box.c, { x: sx, y: sy }, REACH.handle)) return null;
+    if (isMiddleOfSmall(box.c, { x: sx, y: sy }, REACH_PX.handle)) return null;
     const far = ({ x, y }: Point) => Math.hypot(x - sx, y - sy);
-    if (far(box.anchorStage) <= REACH.anchor) return { kind: "anchor" };
-    if (far(box.knob) <= REACH.knob) return { kind: "rot" };
-    if (box.c.some((corner) => far(corner) <= REACH.handle)) return { kind: "scale" };
-    const side = box.mids.findIndex((mid) => far(mid) <= REACH.handle);
+    if (far(box.anchorStage) <= REACH_PX.anchor) return { kind: "anchor" };
+    if (far(box.knob) <= REACH_PX.knob) return { kind: "rot" };
+    if (box.c.some((corner) => far(corner) <= REACH_PX.handle)) return { kind: "scale" };
+    const side = box.mids.findIndex((mid) => far(mid) <= REACH_PX.handle);
     if (side >= 0) return { kind: "scale1", axis: side % 2 ? "x" : "y" };
     const outside = (corner: Point) =>
-      far(corner) <= REACH.ring && far(box.cen) > Math.hypot(corner.x - box.cen.x, corner.y - box.cen.y);
+      far(corner) <= REACH_PX.ring && far(box.cen) > Math.hypot(corner.x - box.cen.x, corner.y - box.cen.y);
     return box.c.some(outside) ? { kind: "rot" } : null;
   },
 } satisfies Partial<ShapeXfApi>;

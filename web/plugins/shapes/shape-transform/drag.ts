@@ -8,9 +8,9 @@ import { TurnMeter } from "../../../tools/turning";
 import { type GroupBox, type GroupDragKind, type GroupHandle, ShapeXf } from "../shape-transform-api";
 import { isPristine } from "./box";
 
-/** Smaller movements are a tap. */
-const TAP = 2;
-const TURN_STEP = 15;
+/** Pixels. Shorter movements count as a click. */
+const MAX_CLICK_PX = 2;
+const ROTATION_STEP_DEGREES = 15;
 
 const LABELS: Record<GroupDragKind, string> = {
   move: "Dời hình",
@@ -21,10 +21,10 @@ const LABELS: Record<GroupDragKind, string> = {
 };
 
 type Field = "posX" | "posY" | "anchorX" | "anchorY" | "scaleX" | "scaleY" | "rot";
-/** The fields that a motion of the pointer gives the group. */
+/** Returns the new values of the group for a position of the pointer. */
 type Motion = (event: ToolEvent) => Partial<Record<Field, number>>;
 
-/** The group as it stood at the press. */
+/** The group's state when the drag began. */
 interface Start {
   press: ToolEvent;
   box: GroupBox;
@@ -52,7 +52,7 @@ function turning({ press, box, field }: Start): Motion {
   const rot = field("rot");
   return (event) => {
     const turned = rot + sign * meter.move(event);
-    return { rot: event.shift ? Math.round(turned / TURN_STEP) * TURN_STEP : turned };
+    return { rot: event.shift ? Math.round(turned / ROTATION_STEP_DEGREES) * ROTATION_STEP_DEGREES : turned };
   };
 }
 
@@ -66,7 +66,7 @@ function scaling({ press, box: { anchorComp: at }, field }: Start): Motion {
   };
 }
 
-/** Along one side of the group, wherever that points. */
+/** Scales the group along one of its own axes, whatever the group's rotation is. */
 function stretching({ press, box: { E, anchorComp: at }, field }: Start, axis: "x" | "y"): Motion {
   const [dx, dy] = axis === "x" ? [E[0], E[1]] : [E[2], E[3]];
   const along = (event: Point) => (event.x - at.x) * dx + (event.y - at.y) * dy;
@@ -76,7 +76,7 @@ function stretching({ press, box: { E, anchorComp: at }, field }: Start, axis: "
   return (event) => (Math.abs(start) <= 1e-6 ? {} : { [name]: (scale * along(event)) / along(press) });
 }
 
-/** The anchor goes with the pointer, and the group stays where it is. */
+/** Moves the anchor with the pointer while the group stays where it is. */
 function anchoring({ box, field }: Start): Motion {
   const inverse = invMat(box.E);
   const angle = (field("rot") * Math.PI) / 180;
@@ -94,8 +94,8 @@ function anchoring({ box, field }: Start): Motion {
   };
 }
 
-/** Puts the anchor of a group that was never moved into its middle; the group does not move by that. */
-function settle({ layer, group, anchor }: GroupBox): void {
+/** Moves the anchor to the group's centre if the group was never transformed. This doesn't move the group. */
+function centreAnchor({ layer, group, anchor }: GroupBox): void {
   if (!isPristine(layer, group)) return;
   for (const [fields, value] of [
     [["anchorX", "posX"], anchor.x],
@@ -119,7 +119,7 @@ function motionOf(
   return { move: moving, rot: turning, scale: scaling, anchor: anchoring }[kind](start);
 }
 
-/** `tap` is called when the pointer was let go without having moved: then nothing is changed. */
+/** Handles a drag of a group. If the pointer is released without moving, nothing changes and `tap` is called. */
 export function dragGroup(
   press: ToolEvent,
   box: GroupBox,
@@ -130,12 +130,12 @@ export function dragGroup(
   let drag: { tx: HistoryTx; motion: Motion } | null = null;
   const begin = () => {
     const tx = History.begin(`${LABELS[handle.kind]} (${group.name})`);
-    settle(box);
+    centreAnchor(box);
     return { tx, motion: motionOf(press, box, handle) };
   };
   return {
     move(event) {
-      if (!drag && Math.hypot(event.sx - press.sx, event.sy - press.sy) < TAP) return;
+      if (!drag && Math.hypot(event.sx - press.sx, event.sy - press.sy) < MAX_CLICK_PX) return;
       drag ??= begin();
       for (const [field, value] of Object.entries(drag.motion(event))) {
         Anim.setValue(layer, group.prop(field), value, box.t);

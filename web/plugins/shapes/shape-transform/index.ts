@@ -21,7 +21,7 @@ const members: ShapeXfApi = {
   select(lid, gid) {
     Object.assign(ShapeXf.state, { lid, gid, vtx: false });
     App.setSelection([lid]);
-    // Selecting the layer has opened one of its paths for editing.
+    // Selecting the layer has chosen one of its paths for editing. Undo this.
     App.Masks?.setActive(lid, null, []);
     changed({ lid, gid });
   },
@@ -60,7 +60,7 @@ function leave(): boolean {
   return true;
 }
 
-/** The choice ends with the selection of its layer, and when undo takes the group away. */
+/** Deselects the group when its layer is deselected or when undo removes the group. */
 function follow(): void {
   if (ShapeXf.state.gid && !chosenLayer()) ShapeXf.clear();
 }

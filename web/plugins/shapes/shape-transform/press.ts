@@ -11,13 +11,13 @@ import { dragGroup } from "./drag";
 
 const CURSORS = { anchor: "crosshair", rot: "grab", scale: "nwse-resize", scale1: "nwse-resize" };
 
-/** The group of the layer under the pointer. */
+/** Returns the group of the layer under the pointer. */
 function groupAt(layer: Layer, { x, y }: ToolEvent): string | null {
   const local = Renderer.toLocal(layer, now(), x, y);
   return App.Shape?.hitGroup(layer, now(), local.x, local.y) ?? null;
 }
 
-/** The chosen group's layer, while the choice still holds. */
+/** Returns the layer of the selected group, if the group is still selected and exists. */
 export function chosenLayer(): Layer | null {
   const { lid, gid } = ShapeXf.state;
   const [id, other] = App.state.selection;
@@ -31,11 +31,11 @@ function moveDrag(event: ToolEvent, twice: boolean): PressOwner {
   return box ? dragGroup(event, box, { kind: "move" }, enter) : { up: enter };
 }
 
-/** The second press on one group opens its vertices. */
+/** Whether this is the second press of a double click on a group, which opens its vertices. */
 const isDouble = (layer: Layer, group: string, { sx, sy }: ToolEvent) =>
   util.isDouble(`sxf${layer.id}${group}`, sx, sy);
 
-/** A press while the vertices of the chosen group are edited: what misses the group ends that. */
+/** Handles a press while the group's vertices are edited. A press outside the group ends this. */
 function pressVertices(layer: Layer, event: ToolEvent): PressOwner | null {
   return App.Masks?.edit.press(event) ?? (groupAt(layer, event) === ShapeXf.state.gid ? {} : null);
 }
@@ -52,7 +52,7 @@ function pressChosen(layer: Layer, event: ToolEvent): PressOwner | null {
   return moveDrag(event, twice);
 }
 
-/** A group of a layer that has several is chosen directly; a vertex on show is taken before it. */
+/** Selects a group directly if its layer has several. Visible vertices take precedence. */
 function pressNew(event: ToolEvent): PressOwner | null {
   if (App.Masks?.edit.holds(event)) return null;
   const layer = Renderer.hitTest(event.x, event.y, now());
@@ -73,7 +73,7 @@ presses.add({
     if (event.button > 0) return null;
     const layer = chosenLayer();
     const { vtx } = ShapeXf.state;
-    // With Ctrl the press is about the layer; leaving that out of the selection ends the choice as well.
+    // With Ctrl, the press changes the selection of layers. This may also deselect the group.
     if (event.ctrl && layer && !vtx) return null;
     const owner = layer && (vtx ? pressVertices(layer, event) : pressChosen(layer, event));
     if (owner) return owner;

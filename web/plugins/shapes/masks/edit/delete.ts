@@ -4,8 +4,8 @@ import { deleteTargets, deselectSteps } from "../../../../shell/commands/targets
 import { Masks } from "../../masks-api";
 import { pathNow, removePath, setTopology } from "./paths";
 
-/** Less is no path. */
-const FEWEST = 2;
+/** Minimum number of vertices in a path. */
+const MIN_VERTICES = 2;
 
 export function deleteSelectedVerts(): boolean {
   const layer = App.getSelectedLayer();
@@ -15,7 +15,7 @@ export function deleteSelectedVerts(): boolean {
   const rest = verts(pathNow(layer, path)).filter((_, i) => !sel.includes(i));
   App.edit("Xóa đỉnh mặt nạ", () => {
     Masks.state.sel = [];
-    if (rest.length < FEWEST) removePath(layer, path);
+    if (rest.length < MIN_VERTICES) removePath(layer, path);
     else setTopology(layer, path, flat(rest));
   });
   return true;

@@ -1,19 +1,19 @@
 import { bez, type FlatPath, type PathVertex, verts } from "../../../../model/path/bezier";
 
-/** What of a path lies under the pointer. */
+/** The part of a path that lies under the pointer. */
 export interface PathHit {
   type: "out" | "in" | "vert" | "seg";
-  /** The vertex, or the first one of the segment. */
+  /** Index of the vertex, or of the first vertex of the segment. */
   i: number;
-  /** Where on the segment, 0 to 1. */
+  /** Position on the segment, from 0 to 1. */
   u: number;
 }
 
-/** In stage pixels. */
-const HANDLE = 6;
-export const NEAR = 7;
-/** Straight pieces that stand for a curve. */
-const PIECES = 24;
+/** Distances in pixels of the viewer at which a handle or another part of a path is hit. */
+const HANDLE_REACH_PX = 6;
+export const PATH_REACH_PX = 7;
+/** Number of straight segments by which a curve is approximated. */
+const SEGMENTS_PER_CURVE = 24;
 
 function handleAt(
   vertices: readonly PathVertex[],
@@ -23,29 +23,33 @@ function handleAt(
 ): PathHit | null {
   for (const [i, { x, y, ix, iy, ox, oy }] of vertices.entries()) {
     if (!sel.includes(i)) continue;
-    const near = (dx: number, dy: number) => (dx || dy) && Math.hypot(x + dx - px, y + dy - py) <= HANDLE;
+    const near = (dx: number, dy: number) =>
+      (dx || dy) && Math.hypot(x + dx - px, y + dy - py) <= HANDLE_REACH_PX;
     if (near(ox, oy)) return { type: "out", i, u: 0 };
     if (near(ix, iy)) return { type: "in", i, u: 0 };
   }
   return null;
 }
 
-/** The nearest point of a segment. */
+/** Returns the nearest point on a segment. */
 function nearest(a: PathVertex, b: PathVertex, x: number, y: number): { u: number; distance: number } {
   let best = { u: 0, distance: Number.POSITIVE_INFINITY };
   let [px, py] = bez(a, b, 0);
-  for (let k = 1; k <= PIECES; k++) {
-    const [qx, qy] = bez(a, b, k / PIECES);
+  for (let k = 1; k <= SEGMENTS_PER_CURVE; k++) {
+    const [qx, qy] = bez(a, b, k / SEGMENTS_PER_CURVE);
     const [dx, dy] = [qx - px, qy - py];
     const along = Math.min(1, Math.max(0, ((x - px) * dx + (y - py) * dy) / (dx * dx + dy * dy || 1)));
     const distance = Math.hypot(px + dx * along - x, py + dy * along - y);
-    if (distance < best.distance) best = { u: (k - 1 + along) / PIECES, distance };
+    if (distance < best.distance) best = { u: (k - 1 + along) / SEGMENTS_PER_CURVE, distance };
     [px, py] = [qx, qy];
   }
   return best;
 }
 
-/** `path` in stage pixels; `sel` are the vertices whose handles are on show. */
+/**
+ * Finds the part of a path at a point. The path is in pixels of the viewer. `sel` contains the vertices whose handles
+ * are visible.
+ */
 export function hitPath(
   path: FlatPath,
   closed: boolean,
@@ -56,10 +60,10 @@ export function hitPath(
   const vertices = verts(path);
   const handle = handleAt(vertices, sel, x, y);
   if (handle) return handle;
-  const vertex = vertices.findIndex((one) => Math.hypot(one.x - x, one.y - y) <= NEAR);
+  const vertex = vertices.findIndex((one) => Math.hypot(one.x - x, one.y - y) <= PATH_REACH_PX);
   if (vertex >= 0) return { type: "vert", i: vertex, u: 0 };
   let found: PathHit | null = null;
-  let reach = NEAR;
+  let reach = PATH_REACH_PX;
   for (let i = 0; i < (closed ? vertices.length : vertices.length - 1); i++) {
     const { u, distance } = nearest(vertices[i]!, vertices[(i + 1) % vertices.length]!, x, y);
     if (distance >= reach) continue;

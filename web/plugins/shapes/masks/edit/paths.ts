@@ -10,28 +10,28 @@ import { changedOnCanvas, now } from "../../../../tools/edited-layers";
 import { UI } from "../../../../ui/api";
 import { type EditablePath, Masks } from "../../masks-api";
 
-/** What everything that edits vertices on the picture shares. */
+/** Shared functions for editing vertices in the viewer. */
 
-/** From the path's coordinates to stage pixels, at the playhead. */
+/** Returns the transform from the path to pixels of the viewer, at the playhead. */
 export function toStage(layer: Layer, path: EditablePath): Matrix {
   return mulMat(Viewer.viewMatrix(), Masks.matrix(layer, path, now()));
 }
 
-/** The path at the playhead without its expression: what an edit starts from. */
+/** Returns the path at the playhead without the effect of expressions. Edits start from this shape. */
 export function pathNow(layer: Layer, path: EditablePath): FlatPath {
   const value = Anim.valueRaw(layer, Masks.prop(path, "path"), now());
   return Array.isArray(value) ? [...value] : [];
 }
 
-/** Writes a path with as many vertices as before: a keyframe where the path has some. */
+/** Stores a path with the same number of vertices. If the path is animated, this sets a keyframe. */
 export function putPath(layer: Layer, path: EditablePath, flat: FlatPath): void {
   Anim.setValue(layer, Masks.prop(path, "path"), flat, now());
   changedOnCanvas();
 }
 
 /**
- * Writes a path with another number of vertices. Keyframes can't be mixed with it: they go, and the shape stays as
- * it is seen now.
+ * Stores a path with another number of vertices. Keyframes can't be kept in this case. They are deleted, and the path
+ * keeps its new shape.
  */
 export function setTopology(layer: Layer, path: EditablePath, flat: FlatPath): void {
   const prop = Masks.prop(path, "path");
@@ -44,7 +44,7 @@ export function setTopology(layer: Layer, path: EditablePath, flat: FlatPath): v
   Renderer.request();
 }
 
-/** Removes a path and, with the last one, its group of a shape layer. */
+/** Removes a path. If it was the last one of its group in a shape layer, the group is removed too. */
 export function removePath(layer: Layer, path: EditablePath): void {
   Masks.remove(layer, path.id);
   if (layer.type === "shape") App.Shape?.pruneGroups(layer);

@@ -10,32 +10,32 @@ import { boundsOf, flatten } from "../../../../model/path/polyline";
 import { editable, endStep, now } from "../../../../tools/edited-layers";
 import { isMiddleOfSmall } from "../../../../tools/grip";
 import { type EditablePath, Masks } from "../../masks-api";
-import { hitPath, NEAR, type PathHit } from "./hit";
+import { hitPath, PATH_REACH_PX, type PathHit } from "./hit";
 import { pathNow, putPath, toStage } from "./paths";
 import { pulled } from "./pull";
 
-/** Smaller movements are a tap. */
-const TAP = 2;
+/** Pixels. Shorter movements count as a click. */
+const MAX_CLICK_PX = 2;
 
 let dragging = false;
 
-/** The corners of the box around a path, on the stage. */
+/** Returns the corners of a path's bounding box in the viewer. */
 function frameOf(flat: FlatPath, matrix: Matrix): Point[] {
   const { x0, y0, x1, y1 } = boundsOf(flatten(flat, true)) ?? { x0: 0, y0: 0, x1: 0, y1: 0 };
   return [pointAt(matrix, x0, y0), pointAt(matrix, x1, y0), pointAt(matrix, x1, y1), pointAt(matrix, x0, y1)];
 }
 
-/** What of the path lies under the pointer; handles only of the path under editing. */
+/** Returns the part of a path under the pointer. Handles are only considered for the path that is being edited. */
 export function pathHit(event: ToolEvent, layer: Layer, path: EditablePath): PathHit | null {
   const [flat, matrix] = [pathNow(layer, path), toStage(layer, path)];
-  const isMoved = isMiddleOfSmall(frameOf(flat, matrix), { x: event.sx, y: event.sy }, NEAR);
+  const isMoved = isMiddleOfSmall(frameOf(flat, matrix), { x: event.sx, y: event.sy }, PATH_REACH_PX);
   if (isMoved && App.state.tool === "select") return null;
   const shown = transformed(flat, matrix);
   const sel = path === Masks.getActive(layer) ? Masks.state.sel : [];
   return hitPath(shown, path.closed !== false, sel, event.sx, event.sy);
 }
 
-/** The vertices that are selected after a press. */
+/** Returns the selected vertices after a press. */
 function selected({ type, i }: PathHit, count: number, toggles: boolean): number[] {
   const { sel } = Masks.state;
   if (type === "seg") return [i, (i + 1) % count];
@@ -57,7 +57,7 @@ function drag(start: ToolEvent, layer: Layer, path: EditablePath, hit: PathHit):
   };
   return {
     move(event) {
-      moved ||= Math.hypot(event.sx - start.sx, event.sy - start.sy) >= TAP;
+      moved ||= Math.hypot(event.sx - start.sx, event.sy - start.sy) >= MAX_CLICK_PX;
       if (!moved) return;
       const [x, y] = at(inverse, pairOf(event));
       putPath(layer, path, pulled(base, hit, Masks.state.sel, x - x0, y - y0, event.shift));
@@ -67,13 +67,16 @@ function drag(start: ToolEvent, layer: Layer, path: EditablePath, hit: PathHit):
   };
 }
 
-/** The layer whose paths can be taken on the picture now. */
+/** Returns the layer whose paths can be edited in the viewer now. */
 function editedLayer(): Layer | null {
   const [layer, other] = App.getSelectedLayers();
   return !other && editable(layer) && Renderer.isActive(layer, now()) ? layer : null;
 }
 
-/** The path that a press would take. The one under editing goes before the others, the top one before those. */
+/**
+ * Returns the path that a press would affect. The path that is being edited comes first, then the others from top to
+ * bottom.
+ */
 function target(event: ToolEvent): { layer: Layer; path: EditablePath; hit: PathHit } | null {
   const layer = editedLayer();
   if (!layer) return null;
@@ -108,8 +111,11 @@ export function pressPath(event: ToolEvent): PressOwner | null {
   return drag(event, layer, path, hit);
 }
 
-/** The pen draws with a plain press; boxes begin anywhere but on the vertices that are on show. */
-function takes(event: ToolEvent): boolean {
+/**
+ * Whether a press edits paths with the current tool. The pen needs Ctrl, because it draws otherwise. Tools that draw
+ * boxes can start anywhere except on visible vertices.
+ */
+function editsPaths(event: ToolEvent): boolean {
   if (event.button > 0) return false;
   if (App.state.tool === "select") return true;
   return App.state.tool === "pen" ? event.ctrl : holdsVertex(event);
@@ -119,9 +125,9 @@ presses.add({
   id: "path-vertices",
   order: 40,
   tools: ["select", "pen", "maskrect", "maskellipse"],
-  press: (event) => (takes(event) ? pressPath(event) : null),
+  press: (event) => (editsPaths(event) ? pressPath(event) : null),
   hover(event) {
-    if (!takes(event) || !target(event)) return false;
+    if (!editsPaths(event) || !target(event)) return false;
     event.viewer.setCursor("pointer");
     return true;
   },

@@ -5,7 +5,10 @@ const isSmooth = ({ ix, iy, ox, oy }: PathVertex) =>
   Math.abs(ix * oy - iy * ox) < 0.001 * (Math.hypot(ix, iy) * Math.hypot(ox, oy) + 1) &&
   ix * ox + iy * oy < 0;
 
-/** Moves one handle; the other one of a smooth vertex stays opposite, with `mirror` also as long. */
+/**
+ * Moves one handle of a vertex. If the vertex is smooth, the other handle stays opposite. With `mirror`, it also gets
+ * the same length.
+ */
 function pullHandle(at: PathVertex, side: "in" | "out", dx: number, dy: number, mirror: boolean): PathVertex {
   const { x, y, ix, iy, ox, oy } = at;
   const [handle, other] =
@@ -28,7 +31,7 @@ function pullHandle(at: PathVertex, side: "in" | "out", dx: number, dy: number, 
   return side === "out" ? { x, y, ix: tx, iy: ty, ox: hx, oy: hy } : { x, y, ix: hx, iy: hy, ox: tx, oy: ty };
 }
 
-/** The path after what was hit has been pulled this far, all in path coordinates. */
+/** Returns the path after dragging the part `hit`. All coordinates are those of the path. */
 export function pulled(
   base: FlatPath,
   { type, i }: PathHit,

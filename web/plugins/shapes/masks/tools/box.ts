@@ -9,11 +9,11 @@ import { type EditablePath, Masks } from "../../masks-api";
 import { addPath, type DrawTarget, drawTarget, layerOf } from "./target";
 
 /** Pixels before a press becomes a drag. */
-const SLACK = 3;
+const MIN_DRAG_PX = 3;
 
 type Box = [x0: number, y0: number, x1: number, y1: number];
 
-/** From the press to the pointer; Shift makes both sides equal, Ctrl puts the press in the middle. */
+/** Returns the box between the press and the pointer. Shift makes it square, and Ctrl centres it on the press. */
 export function boxFrom(
   [ax, ay]: readonly [number, number],
   [x, y]: readonly [number, number],
@@ -34,11 +34,11 @@ const ellipseIn = ([x0, y0, x1, y1]: Box): FlatPath =>
 interface Drawing {
   tx: HistoryTx;
   path: EditablePath;
-  /** The path for a position of the pointer. */
+  /** Returns the path for a position of the pointer. */
   outline(event: ToolEvent): FlatPath;
 }
 
-/** A path that is drawn by dragging a box. Nothing is made before the pointer has really been dragged. */
+/** Creates a tool that draws a path by dragging a box. Nothing is created until the pointer has moved. */
 function boxTool(id: string, label: string, icon: string, shortcut: string, order: number, even: string) {
   const make = id === "maskrect" ? (box: Box) => rect(...box) : ellipseIn;
   let press: { event: ToolEvent; target: DrawTarget } | null = null;
@@ -75,7 +75,7 @@ function boxTool(id: string, label: string, icon: string, shortcut: string, orde
     },
     onPointerMove(event) {
       if (!press) return;
-      const far = Math.hypot(event.sx - press.event.sx, event.sy - press.event.sy) >= SLACK;
+      const far = Math.hypot(event.sx - press.event.sx, event.sy - press.event.sy) >= MIN_DRAG_PX;
       if (far) drawing ??= begin(press);
       if (!drawing) return;
       drawing.path.path = drawing.outline(event);

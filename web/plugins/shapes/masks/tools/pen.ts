@@ -25,14 +25,17 @@ import { pathNow, putPath, removePath, setTopology, toStage } from "../edit/path
 import { pathHit, pressPath } from "../edit/press";
 import { addPath, type DrawTarget, drawTarget, layerOf } from "./target";
 
-/** Stage pixels: how near the first vertex a press closes the path, and how far a drag goes to pull handles. */
-const CLOSING = 9;
-const SLACK = 3;
-/** With fewer vertices a press on the first one sets another. */
-const CLOSABLE = 3;
+/**
+ * In pixels of the viewer: the distance from the first vertex at which a press closes the path, and the movement that
+ * pulls out handles.
+ */
+const CLOSE_REACH_PX = 9;
+const MIN_PULL_PX = 3;
+/** Minimum number of vertices in a path that can be closed. */
+const MIN_CLOSABLE_VERTICES = 3;
 const GUIDE = "#ffd45c";
 
-/** The path in progress; the drawing may have made its layer. */
+/** The path that is being drawn. `created` tells whether its layer was created for it. */
 let drawing: { layerId: string; maskId: string; created: boolean } | null = null;
 let press: PressOwner | null = null;
 let hover: ToolEvent | null = null;
@@ -42,7 +45,7 @@ interface Place {
   path: EditablePath;
 }
 
-/** Undo and other edits may close the path in progress or take it away: then it is no longer drawn. */
+/** Returns the path that is being drawn. Undo and other edits may have closed or removed it. Drawing then ends. */
 function inProgress(): Place | null {
   const layer = App.getLayer(drawing?.layerId);
   const path = layer && Masks.find(layer, drawing!.maskId);
@@ -56,8 +59,8 @@ function finish(tx: HistoryTx, why?: DragBreak): void {
   Renderer.request();
 }
 
-/** Pulls equal handles out of a vertex until the release, which ends the step. */
-function pull(
+/** Pulls two equal handles out of a vertex. The undo step ends when the pointer is released. */
+function pullHandles(
   start: ToolEvent,
   tx: HistoryTx,
   { layer, path }: Place,
@@ -70,7 +73,7 @@ function pull(
   let moved = false;
   return {
     move(event) {
-      moved ||= Math.hypot(event.sx - start.sx, event.sy - start.sy) >= SLACK;
+      moved ||= Math.hypot(event.sx - start.sx, event.sy - start.sy) >= MIN_PULL_PX;
       if (!moved) return;
       const [px, py] = at(inverse, pairOf(event));
       const [ox, oy] = [px - x, py - y];
@@ -81,9 +84,9 @@ function pull(
   };
 }
 
-/** The vertices of a path in progress stand in the record itself: it has no keyframes yet. */
+/** Pulls handles out of a vertex of the unfinished path. It has no keyframes, so its record is changed directly. */
 function pullNew(event: ToolEvent, tx: HistoryTx, place: Place, i: number): PressOwner {
-  return pull(event, tx, place, i, (path) => {
+  return pullHandles(event, tx, place, i, (path) => {
     place.path.path = path;
     changedOnCanvas();
   });
@@ -93,9 +96,9 @@ const stepLabel = (shape: boolean) => (shape ? "Bút (lớp hình)" : "Bút mặ
 
 function closes({ sx, sy }: ToolEvent, { layer, path }: Place): boolean {
   const vertices = verts(path.path);
-  if (vertices.length < CLOSABLE) return false;
+  if (vertices.length < MIN_CLOSABLE_VERTICES) return false;
   const [x, y] = at(toStage(layer, path), pairOf(vertices[0]!));
-  return Math.hypot(x - sx, y - sy) <= CLOSING;
+  return Math.hypot(x - sx, y - sy) <= CLOSE_REACH_PX;
 }
 
 function goOn(event: ToolEvent, place: Place): PressOwner | null {
@@ -128,7 +131,7 @@ function start(event: ToolEvent, target: DrawTarget): PressOwner {
   return pullNew(event, tx, { layer, path }, 0);
 }
 
-/** Corner to smooth and back; a drag then pulls its handles. */
+/** Turns a corner into a smooth vertex, or the reverse. Dragging then pulls out its handles. */
 function convert(event: ToolEvent, place: Place, i: number): PressOwner {
   const { layer, path } = place;
   const tx = History.begin(stepLabel(Masks.isShapePath(layer, path)));
@@ -138,7 +141,7 @@ function convert(event: ToolEvent, place: Place, i: number): PressOwner {
   vertices[i] = isCorner ? smoothFrom(vertices, i, path.closed !== false) : corner(x, y);
   putPath(layer, path, flat(vertices));
   Masks.setActive(layer.id, path.id, [i]);
-  return pull(event, tx, place, i, (changedPath) => putPath(layer, path, changedPath));
+  return pullHandles(event, tx, place, i, (changedPath) => putPath(layer, path, changedPath));
 }
 
 function removeVertex({ layer, path }: Place, i: number): void {
@@ -150,7 +153,7 @@ function removeVertex({ layer, path }: Place, i: number): void {
   finish(tx);
 }
 
-/** The new vertex leaves the curve as it was. */
+/** Adds a vertex on a segment without changing the curve. */
 function insertVertex({ layer, path }: Place, { i, u }: PathHit): void {
   const tx = History.begin(stepLabel(Masks.isShapePath(layer, path)));
   const vertices = verts(pathNow(layer, path));
@@ -164,7 +167,7 @@ function insertVertex({ layer, path }: Place, { i, u }: PathHit): void {
   finish(tx);
 }
 
-/** A press on the path under editing changes its vertices; true when it was one. */
+/** Edits the vertices of the chosen path. Returns false if the press didn't hit it. */
 function edit(event: ToolEvent, target: DrawTarget): boolean {
   if (target.kind === "new") return false;
   const { layer } = target;
@@ -198,7 +201,7 @@ function letGo(use: (owner: PressOwner) => void): void {
   if (owner) use(owner);
 }
 
-/** Takes a path away that never became one, with the layer and the group that were made for it. */
+/** Deletes an unfinished path, and the layer and group created for it. */
 function discard({ layer, path }: Place, created: boolean): void {
   App.edit("Hủy đường vẽ", () => {
     removePath(layer, path);
@@ -206,7 +209,7 @@ function discard({ layer, path }: Place, created: boolean): void {
   });
 }
 
-/** Ends the path in progress and leaves it open; false when there is none. */
+/** Finishes the path and leaves it open. Returns false if no path is being drawn. */
 function finishDrawing(): boolean {
   const place = inProgress();
   if (!place) return false;
@@ -223,7 +226,7 @@ export const penDrawing = (): boolean => !!inProgress();
 
 const isPen = () => App.state.tool === "pen" && penDrawing();
 
-/** A line from the last vertex to the pointer, and a ring where a press closes the path. */
+/** Draws a line from the last vertex to the pointer, and a circle where a press would close the path. */
 function drawGuide(ctx: CanvasRenderingContext2D, _viewer: ViewerApi): void {
   const layer = App.getSelectedLayer();
   if (!drawing || !hover || layer?.id !== drawing.layerId) return;

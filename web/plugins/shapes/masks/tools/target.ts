@@ -6,10 +6,10 @@ import type { FlatPath } from "../../../../model/path/bezier";
 import { editable, now } from "../../../../tools/edited-layers";
 import { type EditablePath, Masks } from "../../masks-api";
 
-/** Where the next path goes: into a new shape layer, a new group of a shape layer, or a layer's masks. */
+/** Where the next path is added: to a new shape layer, to a new group of a shape layer, or to a layer's masks. */
 export type DrawTarget = { kind: "new" } | { kind: "add" | "mask"; layer: Layer };
 
-/** The selected layer, else the one under the pointer, which is then selected. */
+/** Returns the selected layer. If there is none, selects and returns the layer under the pointer. */
 function maskedLayer(event: ToolEvent): Layer | null {
   const selected = App.getSelectedLayers();
   if (selected.length === 1 && editable(selected[0])) return selected[0];
@@ -19,7 +19,7 @@ function maskedLayer(event: ToolEvent): Layer | null {
   return hit;
 }
 
-/** Null where nothing can be drawn. */
+/** Returns null if nothing can be drawn. */
 export function drawTarget(event: ToolEvent): DrawTarget | null {
   const kind = App.Shape?.target() ?? "mask";
   if (kind === "new") return { kind };
@@ -27,7 +27,7 @@ export function drawTarget(event: ToolEvent): DrawTarget | null {
   return editable(layer) ? { kind, layer } : null;
 }
 
-/** The layer to draw in; a new one is made. */
+/** Returns the layer for the new path. Creates a shape layer if necessary. */
 export const layerOf = (target: DrawTarget): Layer =>
   target.kind === "new" ? App.Shape!.create() : target.layer;
 
