@@ -66,12 +66,29 @@ export type { AppObject };
 export interface EditOptions {
   /** Edits with the same key that follow each other quickly become one undo step. */
   coalesce?: string;
+  /**
+   * For an edit that consists of many other edits. No undo snapshots are taken for those, which makes them much faster.
+   * If one of them throws, the whole edit must fail: do not catch the error inside.
+   */
+  whole?: boolean;
   /** The payload of `project:changed`. By default the edit counts as a change of structure. */
   change?: ProjectChange;
 }
 
 const bus = new EventBus();
 const MERGED_LINE_TOOL = "Đường thẳng đã gộp vào Cọ vẽ: giữ Ctrl khi vẽ (Ctrl+Shift: khóa góc 15°)";
+
+/** Where each layer stood in its composition lately: there it is looked for first. */
+const places = new Map<string, number>();
+
+function layerIn(layers: readonly Layer[], id: string): Layer | null {
+  const guess = layers[places.get(id) ?? 0];
+  if (guess?.id === id) return guess;
+  const found = layers.find((layer) => layer.id === id);
+  if (!found) return null;
+  for (const [i, layer] of layers.entries()) places.set(layer.id, i);
+  return found;
+}
 
 const kernel: Kernel = {
   version,
@@ -131,11 +148,17 @@ const kernel: Kernel = {
   },
 
   getLayer(id: string | null | undefined): Layer | null {
-    return App.project.layers.find((layer) => layer.id === id) ?? null;
+    return id ? layerIn(App.project.layers, id) : null;
   },
 
   findLayer(id: string | null | undefined): Layer | null {
-    return App.Project.allLayers().find((layer) => layer.id === id) ?? null;
+    const here = App.getLayer(id);
+    if (here || !id) return here;
+    for (const { layers } of App.project.comps.values()) {
+      const found = layers.find((layer) => layer.id === id);
+      if (found) return found;
+    }
+    return null;
   },
 
   getSelectedLayers(): Layer[] {

@@ -27,6 +27,8 @@ export interface FieldInfo {
 // biome-ignore lint/suspicious/noExplicitAny: a form holds values of every field type
 export type FieldValue = any;
 
+type SelectOption = string | number | readonly [value: string | number, label: string];
+
 /** A row of a form that is built from data, for example tool options, fields of a layer type or export options. */
 export interface SchemaItem {
   /** number, text (the default), textarea, color, select, checkbox, range or button. */
@@ -46,7 +48,9 @@ export interface SchemaItem {
   /** Digits after the decimal point. By default derived from `step`. */
   decimals?: number;
   suffix?: string;
-  options?: readonly (string | number | readonly [string | number, string])[];
+  options?: readonly SelectOption[];
+  /** For long lists: all options, which are only created when the user opens the list. */
+  allOptions?(): readonly SelectOption[];
   placeholder?: string;
   /** Visible lines of a text area. */
   rows?: number;

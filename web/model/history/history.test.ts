@@ -261,6 +261,35 @@ test("an edit inside another one is part of its step, with what was chained to i
   expect(labels()).toEqual(["Trước"]);
 });
 
+test("the edits inside a whole one are looked at once, and fail together", () => {
+  move("Trước", 1);
+  const look = vi.spyOn(Project, "snapshot");
+  const told = vi.fn();
+  const off = App.on("project:changed", told);
+  const both = (last: () => void) =>
+    App.edit(
+      "Cả hai",
+      () => {
+        App.edit("Thêm", () => clip({ row: undefined }));
+        expect(App.project.layers[0]!.row).toMatch(/^R/);
+        App.edit("Nữa", last);
+      },
+      { whole: true },
+    );
+  both(() => clip());
+  expect([look.mock.calls.length, told.mock.calls.length, labels()]).toEqual([2, 1, ["Trước", "Cả hai"]]);
+  off();
+  const fail = () => {
+    throw new Error("x");
+  };
+  expect(() => both(fail)).toThrow("x");
+  expect([App.project.layers.length, labels()]).toEqual([3, ["Trước", "Cả hai"]]);
+  History.undo();
+  expect(App.project.layers.length).toBe(1);
+  move("Sau", 2);
+  expect(labels()).toEqual(["Trước", "Sau"]);
+});
+
 test("the oldest steps go when all together hold too much, the newest one never", () => {
   vi.spyOn(History, "maxBytes", "get").mockReturnValue(10);
   for (const [label, _bytes] of Object.entries({ a: 6, b: 0, c: 4, d: 3 }))

@@ -47,6 +47,38 @@ function tellLater<T>(work: () => T): T {
   }
 }
 
+/** An edit runs that nothing inside can leave half done. */
+let isWhole = false;
+
+/** What each work notes when an edit begins. */
+function beginWorks(): ReadonlyMap<string, unknown> {
+  const noted = new Map<string, unknown>();
+  commitWorks.each((work) => noted.set(work.id, work.begin?.()));
+  return noted;
+}
+
+const runWorks = (noted: ReadonlyMap<string, unknown>) =>
+  commitWorks.each((work) => work.run?.(noted.get(work.id)));
+
+/** An edit inside a whole one. Copies of the document around each would take longer than all that they do. */
+function part<T>(fn: () => T, { change = { structure: true } }: EditOptions = {}): T {
+  commitWorks.each((work) => work.finish?.());
+  const noted = beginWorks();
+  const result = fn();
+  runWorks(noted);
+  History.announce(change);
+  return result;
+}
+
+function wholly<T>(fn: () => T): T {
+  isWhole = true;
+  try {
+    return fn();
+  } finally {
+    isWhole = false;
+  }
+}
+
 class Transaction implements HistoryTx {
   readonly #top = History.undoStack.at(-1);
   /** The step before its own: what it goes on with is the same step. */
@@ -55,7 +87,7 @@ class Transaction implements HistoryTx {
   /** The step of the drag that it goes on with. */
   readonly #drag: HistoryEntry | null;
   readonly #before: ProjectSnapshot;
-  readonly #noted = new Map<string, unknown>();
+  readonly #noted: ReadonlyMap<string, unknown>;
 
   constructor(
     readonly label: string,
@@ -66,7 +98,7 @@ class Transaction implements HistoryTx {
     if (!this.#drag) endGrowth();
     // Another snapshot for each motion of the pointer would make drags in large projects stutter.
     this.#before = this.#drag?.before ?? Project.snapshot();
-    commitWorks.each((work) => this.#noted.set(work.id, work.begin?.()));
+    this.#noted = beginWorks();
   }
 
   commit = ({ coalesce, change = { structure: true } }: EditOptions = {}): boolean =>
@@ -78,7 +110,7 @@ class Transaction implements HistoryTx {
 
   #record(coalesce?: string): boolean {
     try {
-      commitWorks.each((work) => work.run?.(this.#noted.get(work.id)));
+      runWorks(this.#noted);
       if (this.#drag) {
         this.#merge(this.#drag, this.#takeOver());
         grow(this.#drag);
@@ -166,11 +198,12 @@ export const transactions = {
   },
 
   commit<T>(label: string, fn: () => T, options?: EditOptions): T {
+    if (isWhole) return part(fn, options);
     return tellLater(() => {
       const before = untold;
       const transaction = History.begin(label, options);
       try {
-        const result = fn();
+        const result = options?.whole ? wholly(fn) : fn();
         transaction.commit(options);
         return result;
       } catch (error) {

@@ -48,6 +48,9 @@ function shrinkToFit(layer: Layer, nested: Composition): void {
   if (k < 1) layer.scale = [k * 100, k * 100];
 }
 
+const labelOf = ([first, ...more]: readonly (MediaItem | CompItem)[]): string =>
+  more.length ? `Thêm ${more.length + 1} mục` : `Thêm ${first?.name}`;
+
 /** Media and compositions placed as layers. */
 export const addMedia = {
   addMedia(item: MediaItem | CompItem, time?: number, options: PlaceOptions = {}): Layer | null {
@@ -59,7 +62,8 @@ export const addMedia = {
       if (first) adaptTo(item);
       const start = first ? 0 : time;
       const aboveRow = options.aboveRow ?? options.row;
-      const layer = Project.addLayer(type.id, { mediaId: item.id, start, aboveRow });
+      const { select } = options;
+      const layer = Project.addLayer(type.id, { mediaId: item.id, start, aboveRow, select });
       settle(layer, options.row);
       return layer;
     });
@@ -74,10 +78,29 @@ export const addMedia = {
       if (first) adapt({ width, height, fps, duration: length(duration) });
       const start = first ? 0 : time;
       const aboveRow = options.aboveRow ?? options.row;
-      const layer = Project.addLayer("comp", { compId: nested.id, start, dur: duration, name, aboveRow });
+      const { select } = options;
+      const given = { compId: nested.id, start, dur: duration, name, aboveRow, select };
+      const layer = Project.addLayer("comp", given);
       shrinkToFit(layer, nested);
       settle(layer, options.row);
       return layer;
     });
+  },
+
+  addInTurn(items, from, place) {
+    const added: Layer[] = [];
+    let time = from;
+    const add = () => {
+      for (const item of items) {
+        const layer = Project.addMedia(item, time, { ...place(item, added.at(-1)), select: false });
+        if (!layer) continue;
+        added.push(layer);
+        // The first clip of an empty composition begins at 0, wherever it was dropped.
+        time = item.kind === "audio" ? layer.start : Project.layerEnd(layer);
+      }
+      if (added.length) App.setSelection(added.map(({ id }) => id));
+    };
+    if (items.length) App.edit(labelOf(items), add, { whole: true });
+    return added;
   },
 } satisfies Partial<ProjectApi>;

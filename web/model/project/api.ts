@@ -140,6 +140,7 @@ export interface PlaceOptions {
   /** The row on which the item was dropped. */
   row?: string | null;
   aboveRow?: string | null;
+  select?: boolean;
 }
 
 /** What comes from a file, a library or another program. It is copied: the source keeps what it has. */
@@ -228,6 +229,15 @@ export interface ProjectApi {
   placeInRow(layer: Layer, rowId: string): void;
   addMedia(item: MediaItem | CompItem, time?: number, options?: PlaceOptions): Layer | null;
   addCompItem(item: Pick<CompItem, "compId">, time?: number, options?: PlaceOptions): Layer | null;
+  /**
+   * Adds what came together, in one step, and selects it. From `time` on pictures and films follow one another; sound
+   * lies beside what comes next. `place` says where an item goes, given the layer before it.
+   */
+  addInTurn(
+    items: readonly (MediaItem | CompItem)[],
+    time: number,
+    place: (item: MediaItem | CompItem, before: Layer | undefined) => PlaceOptions,
+  ): Layer[];
   removeLayers(ids: readonly string[]): void;
   moveLayer(id: string, index: number): void;
   /**

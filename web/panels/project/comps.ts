@@ -1,10 +1,11 @@
 import { App } from "../../core/app";
-import type { CompData, Layer } from "../../core/records";
+import type { CompData, Composition, Layer } from "../../core/records";
 import { commands } from "../../core/registry";
 import { util } from "../../core/util";
 import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
 import { addButton, compFacts, deleteButton, dragAs, smallButton, texts } from "./parts";
+import type { ListState } from "./state";
 
 const { h } = util;
 
@@ -39,16 +40,13 @@ function facts({ comp, layers }: CompData, uses = 0): string {
   return `${compFacts(comp)} • ${layers.length} lớp${uses ? ` • dùng ${uses}×` : ""}`;
 }
 
-function compRow(data: CompData & { id: string }, uses?: number): HTMLElement {
-  const { id, comp } = data;
-  const isRoot = id === App.project.rootId;
-  const isOpen = id === App.project.openId;
+function compRow(id: string, comp: Composition, isRoot: boolean, isOpen: boolean): HTMLElement {
   const state = `${isRoot ? "  (gốc)" : ""}${isOpen ? "  • đang mở" : ""}`;
   const title = isOpen
     ? "Bố cục đang mở"
     : "Kéo thả vào timeline / khung xem hoặc bấm ＋ để thêm • nhấp đúp để MỞ bố cục này";
   const remove = () => void App.edit("Xóa bố cục", () => Project.removeComp(id));
-  const described = texts(comp.name, facts(data, uses));
+  const described = texts(comp.name, "");
   const remark = h("span", { class: "mi-remark", text: state });
   if (state) described.querySelector(".mi-name")!.replaceChildren(h("span", { text: comp.name }), remark);
   const row = h(
@@ -68,18 +66,22 @@ function compRow(data: CompData & { id: string }, uses?: number): HTMLElement {
   return row;
 }
 
-/** Layers come and go without the list being built anew: only their counts are written again. */
+function writeFacts(row: Element, text: string): void {
+  const hint = row.querySelector(".hint");
+  if (hint && hint.textContent !== text) hint.textContent = text;
+}
+
+/** Layers come and go without the list being put together anew: only their counts are written again. */
 export function refreshFacts(list: HTMLElement): void {
   const uses = countUses();
   for (const row of list.querySelectorAll<HTMLElement>(".comp-item")) {
     const id = row.dataset.comp ?? "";
     const data = Project.getCompData(id);
-    const hint = row.querySelector(".hint");
-    if (data && hint) hint.textContent = facts(data, uses.get(id));
+    if (data) writeFacts(row, facts(data, uses.get(id)));
   }
 }
 
-export function compList(): HTMLElement[] {
+export function compList({ rows }: ListState): HTMLElement[] {
   // The pictures of switch layers are edited from the timeline.
   const listed = Project.allComps().filter(({ comp }) => !comp.swOf);
   const uses = countUses();
@@ -90,5 +92,13 @@ export function compList(): HTMLElement[] {
     h("span", { text: `Bố cục (${listed.length})` }),
     commands.has("comp.new") && smallButton("＋ Bố cục", "Tạo bố cục rỗng", create),
   );
-  return [head, ...listed.map((data) => compRow(data, uses.get(data.id)))];
+  const rowOf = (data: CompData & { id: string }) => {
+    const { id, comp } = data;
+    const [isRoot, isOpen] = [id === App.project.rootId, id === App.project.openId];
+    const look = [comp.name, isRoot, isOpen, App.addCompLayer];
+    const row = rows.row(id, look, () => compRow(id, comp, isRoot, isOpen));
+    writeFacts(row, facts(data, uses.get(id)));
+    return row;
+  };
+  return [head, ...listed.map(rowOf)];
 }

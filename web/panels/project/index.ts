@@ -2,8 +2,10 @@ import { App } from "../../core/app";
 import { panels } from "../../core/registry";
 import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
+import { setChildren } from "../../ui/children";
 import { iconEl } from "../../ui/icons";
 import { compList, refreshFacts } from "./comps";
+import { KeptRows } from "./kept-rows";
 import { mediaList } from "./media";
 import { compFacts, smallButton } from "./parts";
 import type { ListState } from "./state";
@@ -49,14 +51,15 @@ function openCompBox(): HTMLElement {
 function create(body: HTMLElement): void {
   const box = h("div");
   const list = h("div", { class: "pj-list" });
-  const state: ListState = { folded: new Map(), render };
+  const state: ListState = { folded: new Map(), rows: new KeptRows(), render };
 
   const showEdited = () => box.replaceChildren(openCompBox());
 
   function render(): void {
     showEdited();
     // While a nested composition is edited in place, the list stays as it was.
-    list.replaceChildren(...Inplace.asHost(compList), ...mediaList(state));
+    setChildren(list, [...Inplace.asHost(() => compList(state)), ...mediaList(state)]);
+    state.rows.end();
   }
 
   body.classList.add("project-panel");

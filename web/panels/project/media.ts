@@ -78,6 +78,12 @@ function shortName({ name, group }: MediaItem): string {
   return own.replace(/^[^/]+\.\w{3,4}\//, "");
 }
 
+/** All that the item's row shows. */
+const lookOf = (item: MediaItem): unknown[] => {
+  const { name, group, thumb, missing, kind, width, height, duration, size, aiSeed, ai } = item;
+  return [item, name, group, thumb, missing, kind, width, height, duration, size, aiSeed, ai];
+};
+
 function mediaRow(item: MediaItem): HTMLElement {
   const { id, name, group, thumb, missing } = item;
   const short = shortName(item);
@@ -142,7 +148,8 @@ export function mediaList(state: ListState): HTMLElement[] {
     const { group } = item;
     if (group && !headed.has(group)) rows.push(groupHead(group, sizes.get(group)!, state));
     if (group) headed.add(group);
-    if (!group || !isFolded(group, state)) rows.push(mediaRow(item));
+    if (!group || !isFolded(group, state))
+      rows.push(state.rows.row(item.id, lookOf(item), () => mediaRow(item)));
   }
   return rows;
 }

@@ -6,9 +6,9 @@ import type { TimeMode } from "../../core/util/time";
 import { Engine } from "../../engine/playback/api";
 import { Keyboard } from "../../shell/keyboard/api";
 import { UI } from "../../ui/api";
+import { setChildren } from "../../ui/children";
 import { iconButton, iconEl } from "../../ui/icons";
 import { headCells } from "./api";
-import { setChildren } from "./rows/children";
 import type { Timeline } from "./timeline";
 import { fromSlider, toSlider } from "./zoom";
 

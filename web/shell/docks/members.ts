@@ -114,7 +114,10 @@ export function syncMultiPanels(): void {
     for (const { id, inst } of instancesOf(def.id)) {
       if (inst && def.alive?.(inst.key) === false) UI.closePanel(id, false);
     }
-    if (!UI.panelClosedByUser(def.id)) UI.openPanel(def.id, def.defaultKey?.(), { activate: true });
+    const key = def.defaultKey?.();
+    const id = instanceId(def.id, key ?? "");
+    const isInFront = layout.tree.groupOf(id)?.active === id;
+    if (!isInFront && !UI.panelClosedByUser(def.id)) UI.openPanel(def.id, key, { activate: true });
   }
   UI.refreshTabs();
 }

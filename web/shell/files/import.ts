@@ -1,23 +1,17 @@
 import { App } from "../../core/app";
 import type { Layer, MediaItem } from "../../core/records";
 import { Media } from "../../engine/media/api";
+import { hasPlace } from "../../model/layer";
 import type { CompItem } from "../../model/media-item";
 import { Project } from "../../model/project/api";
 
-/**
- * Adds items to the timeline from the playhead on. Pictures and videos follow one another. Sounds start together with
- * the item after them.
- */
+/** Adds items to the timeline from the playhead on, each on a new row above the one before. */
 export function placeInTurn(items: readonly (MediaItem | CompItem)[]): Layer[] {
-  let { time } = App.state;
-  const placed: Layer[] = [];
-  for (const item of items) {
-    const layer = Project.addMedia(item, time);
-    if (!layer) continue;
-    placed.push(layer);
-    if (item.kind !== "audio") time = Project.layerEnd(layer);
-  }
-  return placed;
+  return Project.addInTurn(items, App.state.time, ({ kind }, before) => {
+    // Right above a sound, which mostly lies at the bottom, a picture would be under the film.
+    const isCovered = before && !hasPlace(before) && kind !== "audio";
+    return { aboveRow: isCovered ? App.project.layers[0]?.row : before?.row };
+  });
 }
 
 App.importFiles = async (files, options = {}) => {

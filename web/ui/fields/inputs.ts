@@ -44,11 +44,31 @@ export function textarea(def: SchemaItem): Field {
 }
 
 export function select(def: SchemaItem): Field {
-  const pairs = (def.options ?? []).map((entry) => (typeof entry === "object" ? entry : [entry, entry]));
-  const options = pairs.map(([value, label]) => util.h("option", { value: String(value) }, label));
-  const input = ownKeys(util.h("select", { class: "f-input" }, options));
+  const elementsOf = (options: SchemaItem["options"] = []) =>
+    options.map((entry) => {
+      const [value, label] = typeof entry === "object" ? entry : [entry, entry];
+      return util.h("option", { value: String(value) }, label);
+    });
+  const input = ownKeys(util.h("select", { class: "f-input" }, elementsOf(def.options)));
   input.addEventListener("change", () => def.set?.(input.value));
-  return shown(input, def);
+  const { allOptions } = def;
+  if (!allOptions) return shown(input, def);
+  const fill = () => {
+    const { value } = input;
+    input.replaceChildren(...elementsOf(allOptions()));
+    input.value = value;
+  };
+  // The browser opens the list after both events; keys choose in it without opening it.
+  for (const event of ["pointerdown", "focus"]) input.addEventListener(event, fill);
+  const field = shown(input, def);
+  const refresh = () => {
+    field.refresh();
+    if (input.selectedIndex >= 0) return;
+    fill();
+    field.refresh();
+  };
+  refresh();
+  return { ...field, refresh };
 }
 
 export function color(def: SchemaItem): Field {

@@ -9,10 +9,15 @@ export function reads(value: unknown, kept: unknown): boolean {
     return value === kept || (Number.isNaN(value) && Number.isNaN(kept));
   }
   if (Array.isArray(value) || Array.isArray(kept)) return sameList(value, kept);
+  return sameRecord(value, kept);
+}
+
+/** The same for a record whose own fields `aside` were not copied. */
+export function sameRecord(value: object, kept: object, aside?: ReadonlySet<string>): boolean {
   let more = 0;
   for (const name in value) {
     const field = (value as Record<string, unknown>)[name];
-    if (field === undefined) continue;
+    if (field === undefined || aside?.has(name)) continue;
     const other = (kept as Record<string, unknown>)[name];
     if (field !== other && !reads(field, other)) return false;
     more++;

@@ -4,7 +4,7 @@ import { History } from "../../history/api";
 import { Inplace } from "../../inplace/api";
 import { layerLooks } from "../../layer";
 import { Project, type ProjectApi, type ProjectSnapshot, type SavedLayer } from "../api";
-import { keep, reads } from "./kept";
+import { keep, reads, sameRecord } from "./kept";
 
 /** The document as plain values, shared with the snapshots before and after. */
 interface Kept {
@@ -87,25 +87,58 @@ export function startLayers(layers: readonly Layer[]): void {
   }
 }
 
-function replaceBy({ rts, kept, sel, looks }: Snapshot): void {
-  const { openId, comps, ...head } = kept;
-  const now = looksNow();
-  const lookOf = (key: string) => (now.has(key) ? now : looks).get(key);
-  const back = comps.map(({ comp, layers }): CompData => {
-    const revive = (layer: SavedLayer): Layer => ({
-      ...keep(layer),
-      expanded: false,
-      ...lookOf(layer.id),
-      rt: rts.get(twinKey(comp, layer)) ?? rts.get(layer.id) ?? {},
+/** What snapshots keep of a record: all but these fields. */
+const COMP_ASIDE: ReadonlySet<string> = new Set(["shyHide"]);
+const LAYER_ASIDE: ReadonlySet<string> = new Set(["rt", ...layerLooks]);
+
+const without = (record: object, aside: ReadonlySet<string>): object =>
+  Object.fromEntries(Object.entries(record).filter(([name]) => !aside.has(name)));
+
+/** What undo makes of the compositions there are: whatever reads as it is to be stays the same object. */
+class Exchange {
+  readonly fresh: Layer[] = [];
+  readonly #looks = looksNow();
+
+  constructor(readonly snapshot: Snapshot) {}
+
+  #lookOf(key: string): object | undefined {
+    return (this.#looks.has(key) ? this.#looks : this.snapshot.looks).get(key);
+  }
+
+  #layer(saved: SavedLayer, rt: LayerRuntime, present: Layer | undefined): Layer {
+    if (present?.rt === rt && sameRecord(present, saved, LAYER_ASIDE)) return present;
+    const layer = { ...keep(saved), expanded: false, ...this.#lookOf(saved.id), rt };
+    this.fresh.push(layer);
+    return layer;
+  }
+
+  comp({ comp: saved, layers: all }: Kept["comps"][number]): CompData {
+    const { rts } = this.snapshot;
+    const present = App.project.comps.get(saved.id);
+    const known = new Map(present?.layers.map((layer) => [layer.id, layer]));
+    const layers = all.map((layer) => {
+      const rt = rts.get(twinKey(saved, layer)) ?? rts.get(layer.id) ?? {};
+      const now = known.get(layer.id);
+      known.delete(layer.id);
+      return this.#layer(layer, rt, now);
     });
-    return { comp: { ...keep(comp), ...lookOf(compKey(comp)) }, layers: layers.map(revive) };
-  });
+    const isSame = present && sameRecord(present.comp, saved, COMP_ASIDE);
+    const comp = isSame ? present.comp : { ...keep(saved), ...this.#lookOf(compKey(saved)) };
+    const isWhole = isSame && layers.length === present.layers.length;
+    return isWhole && layers.every((layer, i) => layer === present.layers[i]) ? present : { comp, layers };
+  }
+}
+
+function replaceBy(snapshot: Snapshot): void {
+  const { openId, comps, ...head } = snapshot.kept;
+  const exchange = new Exchange(snapshot);
+  const back = comps.map((data) => exchange.comp(data));
   Project._disposeAll();
   App.project.replace(back, openId);
   Object.assign(App.project, head, { nav: [...head.nav] });
-  startLayers(Project.allLayers());
+  startLayers(exchange.fresh);
   Project.syncIdCounters();
-  App.setSelection(sel.filter((id) => App.getLayer(id)));
+  App.setSelection(snapshot.sel.filter((id) => App.getLayer(id)));
   App.emit("comp:changed");
   App.emit("nav:changed");
   App.emit("comps:changed");
@@ -119,18 +152,17 @@ export const snapshots = {
     const openId = Inplace.dispComp().id;
     const rts = new Map<string, LayerRuntime>();
     const seen = new Map<string, object>();
-    const take = <T extends object>(id: string, value: T): T => {
-      const kept = keep(value, known.get(id));
+    const take = <T extends object>(id: string, value: T, aside: ReadonlySet<string>): T => {
+      const before = known.get(id);
+      const kept = before && sameRecord(value, before, aside) ? before : keep(without(value, aside), before);
       seen.set(id, kept);
-      return kept;
+      return kept as T;
     };
     const takeComp = ({ comp, layers }: CompData) => ({
-      comp: take(compKey(comp), { ...comp, shyHide: undefined }),
+      comp: take(compKey(comp), comp, COMP_ASIDE),
       layers: layers.map((layer) => {
-        const { rt, ...record } = layer;
-        rts.set(rts.has(layer.id) ? twinKey(comp, layer) : layer.id, rt);
-        for (const field of layerLooks) delete record[field];
-        return take(layer.id, record) as unknown as SavedLayer;
+        rts.set(rts.has(layer.id) ? twinKey(comp, layer) : layer.id, layer.rt);
+        return take(layer.id, layer, LAYER_ASIDE) as unknown as SavedLayer;
       }),
     });
     const written = [...comps.values()].map(takeComp);

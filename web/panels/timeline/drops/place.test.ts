@@ -40,6 +40,7 @@ test("films follow each other on one row, from frame to frame", () => {
     ["t", "R1", 0],
   ]);
   expect(App.state.selection).toEqual(added.map(({ id }) => id));
+  expect(App.History.undoStack.map(({ label }) => label)).toEqual(["Thêm 3 mục"]);
 });
 
 test("sounds begin together, each on a row above the one before", () => {

@@ -1,4 +1,3 @@
-import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import type { DropItem } from "../../api";
@@ -6,17 +5,9 @@ import type { MediaDropTarget } from "../api";
 
 /** Adds items one after another from the target on; sounds all begin there. */
 export function placeMedia(items: readonly DropItem[], target: MediaDropTarget): Layer[] {
-  const added: Layer[] = [];
-  let start = target.t;
-  let row = target.kind === "join" ? target.row : undefined;
-  for (const item of items) {
-    const layer = Project.addMedia(item, start, row ? { row, aboveRow: row } : { aboveRow: target.above });
-    if (!layer) continue;
-    added.push(layer);
-    // The first clip of an empty composition begins at 0, wherever it was dropped.
-    start = item.kind === "audio" ? layer.start : Project.layerEnd(layer);
-    row = layer.row;
-  }
-  if (added.length) App.setSelection(added.map(({ id }) => id));
-  return added;
+  const joined = target.kind === "join" ? target.row : undefined;
+  return Project.addInTurn(items, target.t, (_, before) => {
+    const row = before?.row ?? joined;
+    return row ? { row, aboveRow: row } : { aboveRow: target.above };
+  });
 }

@@ -2,9 +2,9 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Tracks } from "../../../model/tracks/api";
+import { setChildren } from "../../../ui/children";
 import { type BarPart, barDecorators } from "../api";
 import { snapPx } from "../ruler-ticks";
-import { setChildren } from "./children";
 import type { Shared } from "./shared";
 
 const { h } = util;

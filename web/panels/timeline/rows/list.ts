@@ -1,6 +1,6 @@
+import { setChildren } from "../../../ui/children";
 import type { TimelineView } from "../api";
 import { seenWidth } from "../scale";
-import { setChildren } from "./children";
 
 /** A line of the timeline. It lives for as long as what it stands for is listed. */
 export interface Line {

@@ -1,10 +1,10 @@
 import { util } from "../../../core/util";
 import type { Row } from "../../../model/tracks/api";
+import { setChildren } from "../../../ui/children";
 import { type HeadCell, headCells, type RowView } from "../api";
 import type { Timeline } from "../timeline";
 import { activeClip } from "./active-clip";
 import { Bar } from "./bar";
-import { setChildren } from "./children";
 import type { Line } from "./list";
 import { markChild } from "./nested";
 import { inside, type Shared } from "./shared";

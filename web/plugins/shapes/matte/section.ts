@@ -9,12 +9,11 @@ import { affectedLayers, modeOf, whip } from "./controls";
 
 const { h } = util;
 
-function sourceOptions(layer: Layer): [string, string][] {
+function sourceOptions(layer: Layer | null, sources: readonly Layer[]): [string, string][] {
   const rows = new Map(Tracks.rows().map((row) => [row.id, row.index + 1]));
-  const others = App.project.layers.filter((one) => one !== layer);
   return [
     ["", "— Không dùng khuôn —"],
-    ...others.map((one): [string, string] => {
+    ...sources.map((one): [string, string] => {
       const loop = Matte.can(layer, one) ? "" : "  (vòng lặp)";
       return [one.id, `${rows.get(one.row ?? "") ?? ""}. ${one.name}${loop}`];
     }),
@@ -57,7 +56,14 @@ function note(layer: Layer | null): string {
 export function buildSection(container: HTMLElement, layer: Layer, port: SectionPort): void {
   const { field, add, getLayer } = port;
   const source = field.select({
-    options: sourceOptions(layer),
+    options: sourceOptions(layer, [Matte.srcOf(layer)].filter(Boolean) as Layer[]),
+    allOptions() {
+      const now = getLayer();
+      return sourceOptions(
+        now,
+        App.project.layers.filter((one) => one !== now),
+      );
+    },
     get: () => getLayer()?.matte?.src ?? "",
     set(id: string) {
       choose(getLayer(), id);
