@@ -34,7 +34,12 @@ function alloc(prefix: "C" | "L", next: number, used: Set<string>): number {
 /** Ids of compositions ("C" and a number) and layers ("L" and a number). */
 export const ids = {
   idNum(id: string | number): number {
-    const number = Number(String(id).replace(/\D/g, ""));
+    const text = String(id);
+    let number = 0;
+    for (let i = 0; i < text.length; i++) {
+      const digit = text.charCodeAt(i) - 48;
+      if (digit >= 0 && digit <= 9) number = 10 * number + digit;
+    }
     return number < LARGEST ? number : 0;
   },
 

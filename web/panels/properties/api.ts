@@ -16,7 +16,7 @@ declare module "../../core/defs" {
     field: UIApi["field"];
     /** Lets the panel refresh the control whenever the layer or the time changes; answers the control. */
     add<T extends Refreshable>(control: T): T;
-    /** The layer on show, looked up anew: undo replaces every layer object. */
+    /** The layer on show, looked up anew: undo may have replaced the object. */
     getLayer(): Layer | null;
     /** One undoable edit of the layer on show. Quick successive ones with the same key become one step. */
     edit(label: string, key: string, change: (layer: Layer) => void): void;

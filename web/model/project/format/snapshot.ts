@@ -30,9 +30,12 @@ type Looks = ReadonlyMap<string, object>;
 
 const compKey = (comp: Composition): string => `comp ${comp.id}`;
 
+const PLAIN: Partial<Layer> = {};
+
+/** Most layers have no look of their own, and share one answer. */
 function looksOf(layer: Layer): Partial<Layer> {
-  const looks: Partial<Layer> = {};
-  for (const field of layerLooks) if (layer[field]) looks[field] = true;
+  let looks = PLAIN;
+  for (const field of layerLooks) if (layer[field]) looks = { ...looks, [field]: true };
   return looks;
 }
 
@@ -52,7 +55,13 @@ class Snapshot implements ProjectSnapshot {
     readonly rts: ReadonlyMap<string, LayerRuntime>,
     readonly sel: readonly string[],
     readonly looks: Looks,
+    readonly hasTwins: boolean,
   ) {}
+
+  rtOf(comp: Composition, layer: { id: string }): LayerRuntime {
+    const own = this.hasTwins && this.rts.get(twinKey(comp, layer));
+    return own || (this.rts.get(layer.id) ?? {});
+  }
 
   get str(): string {
     return JSON.stringify(this.kept);
@@ -97,11 +106,12 @@ const without = (record: object, aside: ReadonlySet<string>): object =>
 /** What undo makes of the compositions there are: whatever reads as it is to be stays the same object. */
 class Exchange {
   readonly fresh: Layer[] = [];
-  readonly #looks = looksNow();
+  #looks: Looks | undefined;
 
   constructor(readonly snapshot: Snapshot) {}
 
   #lookOf(key: string): object | undefined {
+    this.#looks ??= looksNow();
     return (this.#looks.has(key) ? this.#looks : this.snapshot.looks).get(key);
   }
 
@@ -113,11 +123,10 @@ class Exchange {
   }
 
   comp({ comp: saved, layers: all }: Kept["comps"][number]): CompData {
-    const { rts } = this.snapshot;
     const present = App.project.comps.get(saved.id);
     const known = new Map(present?.layers.map((layer) => [layer.id, layer]));
     const layers = all.map((layer) => {
-      const rt = rts.get(twinKey(saved, layer)) ?? rts.get(layer.id) ?? {};
+      const rt = this.snapshot.rtOf(saved, layer);
       const now = known.get(layer.id);
       known.delete(layer.id);
       return this.#layer(layer, rt, now);
@@ -151,6 +160,7 @@ export const snapshots = {
     const { comps, rootId, nav, nextLayerId, nextCompId } = App.project;
     const openId = Inplace.dispComp().id;
     const rts = new Map<string, LayerRuntime>();
+    let hasTwins = false;
     const seen = new Map<string, object>();
     const take = <T extends object>(id: string, value: T, aside: ReadonlySet<string>): T => {
       const before = known.get(id);
@@ -161,14 +171,16 @@ export const snapshots = {
     const takeComp = ({ comp, layers }: CompData) => ({
       comp: take(compKey(comp), comp, COMP_ASIDE),
       layers: layers.map((layer) => {
-        rts.set(rts.has(layer.id) ? twinKey(comp, layer) : layer.id, layer.rt);
+        const isTwin = rts.has(layer.id);
+        hasTwins ||= isTwin;
+        rts.set(isTwin ? twinKey(comp, layer) : layer.id, layer.rt);
         return take(layer.id, layer, LAYER_ASIDE) as unknown as SavedLayer;
       }),
     });
     const written = [...comps.values()].map(takeComp);
     known = seen;
     const kept: Kept = { openId, rootId, nav: [...nav], nextLayerId, nextCompId, comps: written };
-    return new Snapshot(kept, rts, [...App.state.selection], looksNow());
+    return new Snapshot(kept, rts, [...App.state.selection], looksNow(), hasTwins);
   },
 
   restore(snapshot: ProjectSnapshot): void {

@@ -143,7 +143,7 @@ export const rigging = {
     const report = App.edit("Tự động rig nhân vật", () =>
       finding.withComp(compId, (): RigReport => {
         const { comp } = App.project;
-        // The target may be older than an undo, which replaces every layer.
+        // The target may be older than an undo, which may have replaced it.
         const layers = target.layers.flatMap(({ id }) => App.getLayer(id) ?? []);
         const plan = planning.plan(layers, t, { keepAnchors });
         if (!plan.usable) return { ok: false, plan };

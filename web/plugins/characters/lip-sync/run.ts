@@ -40,7 +40,7 @@ function stretchOf(source: Layer, target: Layer, fps: number, { from, to }: LipS
   return { from: first, to: last, fps, frames, heard };
 }
 
-/** Both layers as they are now; undo replaces every layer object. */
+/** Both layers as they are now; undo may have replaced the objects. */
 function layersNow(
   compId: string | null,
   sourceId: string,
