@@ -47,7 +47,7 @@ function tellLater<T>(work: () => T): T {
   }
 }
 
-/** An edit runs that nothing inside can leave half done. */
+/** Whether an edit with the option `whole` runs. */
 let isWhole = false;
 
 /** What each work notes when an edit begins. */
@@ -60,7 +60,7 @@ function beginWorks(): ReadonlyMap<string, unknown> {
 const runWorks = (noted: ReadonlyMap<string, unknown>) =>
   commitWorks.each((work) => work.run?.(noted.get(work.id)));
 
-/** An edit inside a whole one. Copies of the document around each would take longer than all that they do. */
+/** An edit inside one with the option `whole`. It takes no snapshots, which cost more than most edits themselves. */
 function part<T>(fn: () => T, { change = { structure: true } }: EditOptions = {}): T {
   commitWorks.each((work) => work.finish?.());
   const noted = beginWorks();
@@ -70,6 +70,7 @@ function part<T>(fn: () => T, { change = { structure: true } }: EditOptions = {}
   return result;
 }
 
+/** Runs the function of an edit with the option `whole`. */
 function wholly<T>(fn: () => T): T {
   isWhole = true;
   try {

@@ -8,7 +8,7 @@ export class KeptRows {
   #before = new Map<string, Kept>();
   #now = new Map<string, Kept>();
 
-  /** `look`: all that the row shows and its buttons work on. */
+  /** Returns the row of the last time when `look`, everything that the row shows or works on, is still the same. */
   row(id: string, look: readonly unknown[], build: () => HTMLElement): HTMLElement {
     const known = this.#before.get(id);
     const kept = known?.look.every((part, i) => part === look[i]) ? known : { look, row: build() };
@@ -16,7 +16,7 @@ export class KeptRows {
     return kept.row;
   }
 
-  /** The list is complete: rows that it does not hold any more are forgotten. */
+  /** Call it when the list is complete. Rows that were not asked for since the last call are forgotten. */
   end(): void {
     this.#before = this.#now;
     this.#now = new Map();

@@ -12,7 +12,7 @@ export function reads(value: unknown, kept: unknown): boolean {
   return sameRecord(value, kept);
 }
 
-/** The same for a record whose own fields `aside` were not copied. */
+/** Compares the fields of two records like `reads`, without the fields named in `aside`. */
 export function sameRecord(value: object, kept: object, aside?: ReadonlySet<string>): boolean {
   let more = 0;
   for (const name in value) {

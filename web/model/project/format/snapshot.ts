@@ -96,15 +96,19 @@ export function startLayers(layers: readonly Layer[]): void {
   }
 }
 
-/** What snapshots keep of a record: all but these fields. */
+/** Fields of compositions and layers that snapshots leave out. */
 const COMP_ASIDE: ReadonlySet<string> = new Set(["shyHide"]);
 const LAYER_ASIDE: ReadonlySet<string> = new Set(["rt", ...layerLooks]);
 
 const without = (record: object, aside: ReadonlySet<string>): object =>
   Object.fromEntries(Object.entries(record).filter(([name]) => !aside.has(name)));
 
-/** What undo makes of the compositions there are: whatever reads as it is to be stays the same object. */
+/**
+ * Builds the document of a snapshot. Compositions and layers that already equal their copy in the snapshot are taken over
+ * from the present document, all others become new objects.
+ */
 class Exchange {
+  /** The new layer objects. */
   readonly fresh: Layer[] = [];
   #looks: Looks | undefined;
 
