@@ -11,6 +11,9 @@ const share = () =>
     return mask ? Math.round((mask.reduce((sum, v) => sum + v, 0) / 255 / mask.length) * 1000) / 1000 : null;
   });
 
+/** Red, green and blue of a colour such as "#ffff00". */
+const channels = (hex: string) => [1, 3, 5].map((i) => Number.parseInt(hex.slice(i, i + 2), 16));
+
 const WHITE = "#ffffff";
 const RED = "#ff0000";
 
@@ -131,7 +134,7 @@ test("part of a film becomes a still from the playhead to the end of the clip", 
   await app.keys("Alt+Shift+M");
   const { width, height } = await app.eval(() => window.App.project.comp);
   await app.drag(await app.at(width * 0.2, height * 0.2), await app.at(width * 0.8, height * 0.8));
-  const before = await app.colours([width / 2, height / 2]);
+  const [before] = await app.colours([width / 2, height / 2]);
   await app.keys("Control+J");
   const [still, film] = await app.eval(() =>
     window.App.project.layers.map(({ type, start, dur, visible }) => ({
@@ -142,5 +145,7 @@ test("part of a film becomes a still from the playhead to the end of the clip", 
     })),
   );
   expect(still).toMatchObject({ type: "drawing", start: 0.5, end: expect.closeTo(film!.end, 6) });
-  expect(await app.colours([width / 2, height / 2])).toEqual(before);
+  // The still was decoded by other means than the film: their roundings differ.
+  const [now] = await app.colours([width / 2, height / 2]);
+  expect(channels(now!)).toEqual(channels(before!).map((value) => expect.closeTo(value, -1)));
 });

@@ -10,9 +10,6 @@ import { App } from "../../core/app";
 import { showPicture } from "../exact-picture";
 import { canGlimpse, glimpse, isLooking, lookAt, lookAway } from ".";
 
-/** A busy machine needs long to start the first worker. */
-const SLOW = { timeout: 15_000 };
-
 afterEach(() => void App.emit("media:released"));
 
 const numberAt = (url: string, time: number): number | null => {
@@ -25,7 +22,7 @@ test("the picture of a time comes exactly, also behind the end and back again", 
   const seen: (number | null)[] = [];
   for (const frame of [70, 71, 10, 149, 200, 0]) {
     lookAt(clip, counterUrl, (frame + 0.1) / 30);
-    await expect.poll(isLooking, SLOW).toBe(false);
+    await expect.poll(isLooking).toBe(false);
     seen.push(numberAt(counterUrl, (frame + 0.1) / 30));
   }
   expect(seen).toEqual([70, 71, 10, 149, 149, 0]);
@@ -36,7 +33,7 @@ test("only the last of many wishes counts, and none that was given up", async ()
   lookAt(gone, counterUrl, 3);
   lookAway(gone);
   for (let frame = 0; frame < 60; frame++) lookAt(moving, counterUrl, (frame + 0.1) / 30);
-  await expect.poll(isLooking, SLOW).toBe(false);
+  await expect.poll(isLooking).toBe(false);
   expect(numberAt(counterUrl, 59.1 / 30)).toBe(59);
   expect(numberAt(counterUrl, 3)).not.toBe(90);
 });
@@ -44,7 +41,7 @@ test("only the last of many wishes counts, and none that was given up", async ()
 test("a file without pictures leaves its clips to their elements", async () => {
   const url = URL.createObjectURL(new Blob(["không phải phim"]));
   lookAt({}, url, 1);
-  await expect.poll(() => canGlimpse(url), SLOW).toBe(false);
+  await expect.poll(() => canGlimpse(url)).toBe(false);
   expect(glimpse(url, 1)).toBeNull();
 });
 
@@ -66,7 +63,7 @@ test.each([0, 90, 180, 270] as const)(
     player.src = url;
     expect(await showPicture(player, 0.5)).toBe(true);
     lookAt({}, url, 0.5);
-    await expect.poll(isLooking, SLOW).toBe(false);
+    await expect.poll(isLooking).toBe(false);
     const small = glimpse(url, 0.5)!;
     expect(small.width / small.height).toBeCloseTo(player.videoWidth / player.videoHeight, 1);
     const [seen, right] = [colours(small), colours(player)];

@@ -343,15 +343,16 @@ test("every frame of the composition shows its own picture of the film", async (
   const layer = clip("a");
   layer.rt.audio = film;
   open([layer]);
-  const wrong: number[] = [];
+  const shown = () => {
+    const picture = new VideoFrame(film);
+    picture.close();
+    return Math.round((picture.timestamp / 1e6) * 30);
+  };
   for (let frame = 1; frame < 20; frame++) {
-    const shown = new Promise<number>((resolve) => {
-      film.requestVideoFrameCallback((_, { mediaTime }) => resolve(Math.round(mediaTime * 30)));
-    });
     Engine.seek(frame / 30);
-    if ((await shown) !== frame) wrong.push(frame);
+    // The browser may tell of earlier pictures on the way.
+    await expect.poll(shown, { interval: 5 }).toBe(frame);
   }
-  expect(wrong).toEqual([]);
 });
 
 describe("sound", () => {

@@ -72,6 +72,13 @@ async function record(options = {}): Promise<ActiveRecording> {
   return (await Recorder.begin("record", { ...OPTIONS, ...options })) as ActiveRecording;
 }
 
+/** Waits until so many more pictures of the screen are in the film. */
+async function recorded(more: number): Promise<void> {
+  const { pump } = Recorder.current!;
+  const wanted = pump!.frames + more;
+  await vi.waitFor(() => expect(pump!.frames).toBeGreaterThanOrEqual(wanted));
+}
+
 async function finished(): Promise<MediaItem> {
   await vi.waitFor(() => expect(said().some((text) => text.startsWith("Đã lưu"))).toBe(true));
   return Media.list()[0];
@@ -83,14 +90,17 @@ describe("a recording", () => {
     vi.spyOn(Recorder, "pickRegion").mockResolvedValue({ kind: "region", region });
     const { display, pump } = await record({ region: true });
     expect(Recorder.getRegion()).toEqual(region);
-    await pause(1500);
-    const elapsed = Recorder.elapsed() / 1000;
+    await recorded(5);
+    const early = Recorder.elapsed() / 1000;
+    await recorded(40);
+    const late = Recorder.elapsed() / 1000;
     Recorder.stop();
     const item = await finished();
     expect(item).toMatchObject({ kind: "video", width: 160, height: 100 });
     expect(item.name).toMatch(/^QuayManHinh-\d{8}-\d{6}\.(mp4|webm)$/);
-    expect(Math.abs(item.duration - elapsed)).toBeLessThan(0.7);
-    expect([dead(display), pump!.frames > 5, document.getElementById("svl-rec-bar")]).toEqual([
+    // The first pictures come at some time before `early`, the last ones at some time after `late`.
+    expect(item.duration).toBeGreaterThan((late - early) * 0.9);
+    expect([dead(display), pump!.frames >= 45, document.getElementById("svl-rec-bar")]).toEqual([
       true,
       true,
       null,
