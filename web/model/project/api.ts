@@ -13,7 +13,6 @@ import type {
 } from "../../core/records";
 import type { CompItem, MediaMeta } from "../media-item";
 import type { RefMaps } from "../refs";
-import type { Inheritance } from "./inheriting";
 import "../comp";
 import "../layer";
 
@@ -314,6 +313,15 @@ export interface FrameSource extends Ordered {
 
 /** Whoever makes a layer out of another one, takes it out of its composition or frees it asks `carriers.ts`. */
 export const frameSources = new OrderedList<FrameSource>("Khung gốc");
+
+/** Keyframes that a layer takes over: those of a property of another layer. */
+export interface Inheritance {
+  from: Readonly<Layer>;
+  prop: string;
+  /** The layer's own property that has them now. */
+  own: string;
+  keys: Keyframe[];
+}
 
 /** What else of a layer counts from what it hangs on, besides its place and the keyframes of that. */
 export interface Reframed extends Ordered {

@@ -1,19 +1,10 @@
 import { App } from "../../core/app";
 import { IDENTITY, invMat, mulMat } from "../../core/geometry";
-import type { Keyframe, Layer, Matrix } from "../../core/records";
+import type { Layer, Matrix } from "../../core/records";
 import { util } from "../../core/util";
 import { newId } from "../refs";
-import { reframed } from "./api";
+import { type Inheritance, reframed } from "./api";
 import { dropInherited, type InheritedMove, inheritedProp, inheritedProps, VALUES } from "./inherited";
-
-/** Keyframes that a layer takes over: those of a property of another layer. */
-export interface Inheritance {
-  from: Readonly<Layer>;
-  prop: string;
-  /** The layer's own property that has them now. */
-  own: string;
-  keys: Keyframe[];
-}
 
 /** The way from what the uppermost parent hangs on down to a layer, as a row of movements with still frames between. */
 class Way {

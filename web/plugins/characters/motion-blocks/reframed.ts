@@ -1,7 +1,7 @@
 import type { Keyframe, Layer, Matrix, PropValue } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
+import type { Inheritance } from "../../../model/project/api";
 import { Project, reframed } from "../../../model/project/api";
-import type { Inheritance } from "../../../model/project/inheriting";
 import { distanceThrough, PLACE } from "../../../model/project/standing";
 import { type BlockRef, MotionBlocks, type StrengthTrack } from "../motion-blocks-api";
 
