@@ -87,6 +87,22 @@ test("others may host compositions too: hostedComp tells, not the layer's type",
   expect(files.filter((file) => !/test/.test(file) && asks(file))).toEqual([]);
 });
 
+test("what others want to know of a feature's layer type they ask its definition or the feature", () => {
+  const text = new Map(files.map((file) => [file, readFileSync(join(WEB, file), "utf8")]));
+  const types = [...text].flatMap(([file, code]) =>
+    featureOf(file) && !/test/.test(file)
+      ? [...code.matchAll(/layerTypes\.add\(\{\s*id: "(\w+)"/g)].map(([, type]) => ({ file, type }))
+      : [],
+  );
+  const wrong = types.flatMap(({ file: owner, type }) =>
+    [...text]
+      .filter(([file, code]) => !/test/.test(file) && new RegExp(`\\btype [!=]== "${type}"`).test(code))
+      .filter(([file]) => featureOf(file) !== featureOf(owner))
+      .map(([file]) => `${file}: ${type}`),
+  );
+  expect([types.length > 3, wrong]).toEqual([true, []]);
+});
+
 test("modules of earlier folders are imported; the application object is for later and optional ones", () => {
   const text = new Map(files.map((file) => [file, readFileSync(join(WEB, file), "utf8")]));
   const owned = [...text].flatMap(([file, code]) =>

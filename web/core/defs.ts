@@ -183,11 +183,21 @@ export interface LayerTypeDef {
   defaultDuration?: number;
   /** New layers last until the end of the composition, unless the end is very near. */
   lastsToEnd?: boolean;
+  /**
+   * Layers of this type often stand behind everything. Those that last for their whole composition follow its duration
+   * and never make it longer.
+   */
+  followsDuration?: boolean;
+  /** A layer without effects hides everything behind its frame. */
+  isOpaque?: boolean;
   /** Layers of this type that the user adds go below all others and last for the whole composition. */
   background?: boolean;
   originAtCenter?: boolean;
-  /** False: layers of this type never draw pixels that could be graded or bent. */
-  visual?: boolean;
+  /**
+   * What layers of this type paint: a picture of their own (the default), only a change of what lies below them, or
+   * nothing.
+   */
+  paints?: "picture" | "below" | "nothing";
   properties?: SchemaItem[];
   create?(layer: Layer, options: Record<string, unknown>): void;
   init?(layer: Layer): void;

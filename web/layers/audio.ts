@@ -11,7 +11,7 @@ layerTypes.add({
   color: "#223E54",
   mediaKind: "audio",
   hasAudio: true,
-  visual: false,
+  paints: "nothing",
 
   create(layer, options) {
     const item = importedItem(options);

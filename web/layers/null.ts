@@ -12,7 +12,7 @@ layerTypes.add({
   icon: "anchor",
   color: "#c0504d",
   creatable: true,
-  visual: false,
+  paints: "nothing",
   solid: true,
   shortcut: "Ctrl+Alt+Shift+Y",
   properties: [{ type: "number", label: "Kích thước khung", key: "size", min: 10, max: 2000, step: 10 }],

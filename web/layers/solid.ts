@@ -15,6 +15,8 @@ layerTypes.add({
   color: "#9a7a4f",
   creatable: true,
   background: true,
+  followsDuration: true,
+  isOpaque: true,
   properties: [
     { type: "color", label: "Màu", key: "color" },
     { type: "number", label: "Rộng", key: "w", min: 1, max: 8000, step: 10 },

@@ -83,12 +83,31 @@ declare module "../core/records" {
   }
 }
 
-export const isVisual = (layer: Layer): boolean => App.layerType(layer)?.visual !== false;
+/** Whether colours, bends and the like can act on the layer. */
+export const isVisual = (layer: Layer): boolean => App.layerType(layer)?.paints !== "nothing";
+
+/** Whether the layer paints a picture of its own. */
+export function hasPicture(layer: Layer): boolean {
+  const { draw, paints = "picture" } = App.layerType(layer) ?? {};
+  return Boolean(draw) && paints === "picture";
+}
+
+/** Whether the layer has no picture of its own and changes what lies below it. */
+export const changesBelow = (layer: Layer): boolean => App.layerType(layer)?.paints === "below";
+
+/** Whether the layer shows a film, or one picture of a film. */
+export const isFilm = (layer: Layer): boolean => App.layerType(layer)?.mediaKind === "video";
+
+/** Whether the layer shows a film that runs, and not one picture of a film. */
+export const runsFilm = (layer: Layer): boolean => isFilm(layer) && !layer.data.freeze;
+
+/** Whether the layer can be heard. A single picture of a film can't. */
+export const canSound = (layer: Layer): boolean =>
+  Boolean(App.layerType(layer)?.hasAudio) && !layer.data.freeze;
 
 /** Sounds have no place in the picture, not even one that only the viewer shows. */
 export function hasPlace(layer: Layer): boolean {
-  const type = App.layerType(layer);
-  return type?.visual !== false || Boolean(type.drawGuide);
+  return isVisual(layer) || Boolean(App.layerType(layer)?.drawGuide);
 }
 
 type Switch = { [K in keyof Layer]-?: true extends Layer[K] ? K : never }[keyof Layer];

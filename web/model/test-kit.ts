@@ -37,7 +37,13 @@ Object.assign(Media, {
 });
 
 const size = () => ({ w: 1000, h: 500 });
-App.registerLayerType({ id: "solid", label: "Màu", defaultDuration: 10_000, getSize: size });
+App.registerLayerType({
+  id: "solid",
+  label: "Màu",
+  defaultDuration: 10_000,
+  followsDuration: true,
+  getSize: size,
+});
 App.registerLayerType({ id: "text", label: "Chữ" });
 App.registerLayerType({ id: "drawing", label: "Vẽ" });
 const fillMedia = (layer: Layer, options: Record<string, unknown>) => {
@@ -49,7 +55,7 @@ for (const kind of ["image", "video", "audio"] as const) {
     label: kind,
     mediaKind: kind,
     hasAudio: kind !== "image",
-    visual: kind !== "audio",
+    paints: kind === "audio" ? "nothing" : "picture",
     create: fillMedia,
     getSize: size,
   });

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { runsFilm } from "../../model/layer";
 import { type FrameSource, VideoDecodeSource } from "../decode/api";
 import { pictureAt } from "../decode/plate";
 import { INTO_PICTURE } from "../exact-picture";
@@ -52,7 +53,7 @@ function shownClips(place?: FramePlace): Clip[] {
   const clips = new Map<Layer, Clip>();
   const frame = 1 / (App.project.comp.fps || 30);
   Engine.walkMedia((layer, { t, active }) => {
-    if (!active || layer.type !== "video" || !layer.rt || layer.data.freeze || clips.has(layer)) return;
+    if (!active || !runsFilm(layer) || !layer.rt || clips.has(layer)) return;
     const times = AHEAD.map((i) => t + i * frame).filter((later) => Renderer.isActive(layer, later));
     const next = times.map((later) => App.mediaTimeAt(layer, later));
     clips.set(layer, { layer, mediaTime: App.mediaTimeAt(layer, t), next, who: layer.name || layer.id });

@@ -1,9 +1,9 @@
 import { App } from "../../core/app";
-import type { Layer } from "../../core/records";
 import { Project } from "../../model/project/api";
 import { firstInput } from "../../ui/first-input";
 import { Media } from "../media/api";
 import { Engine, type EngineApi } from "./api";
+import { isHeard } from "./layer-gain";
 import { noteInput, rests, use } from "./rest";
 
 /** Elements whose refusal was already reported; wiring is tried again on every frame. */
@@ -20,12 +20,6 @@ function unlock(context: AudioContext): void {
   } catch {
     // The next gesture tries again.
   }
-}
-
-function canSound(layer: Layer): boolean {
-  if (!App.layerType(layer)?.hasAudio || layer.muted || layer.data.freeze) return false;
-  if (layer.type === "video" && Media.get(layer.data.mediaId)?.audioTrack === false) return false;
-  return Boolean(App.layerMedia(layer));
 }
 
 export const audio = {
@@ -84,7 +78,7 @@ export const audio = {
   hasAudioLayers() {
     let found = false;
     Engine.walkMedia((layer, { muted }) => {
-      found ||= !muted && canSound(layer);
+      found ||= !muted && isHeard(layer) && Boolean(App.layerMedia(layer));
     });
     return found;
   },

@@ -1,5 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { canSound } from "../../model/layer";
+import { Media } from "../media/api";
 import { Renderer } from "../renderer/api";
 import type { MediaWalkContext } from "./api";
 
@@ -12,6 +14,10 @@ export function layerGain(layer: Layer, t: number, active = true): number {
   const volume = Number.isFinite(layer.volume) ? layer.volume : 100;
   return (volume / 100) * (active ? Renderer.layerState(layer, t).fade : 1);
 }
+
+/** Whether the layer is heard where it plays forwards: it has a sound, which is switched on. */
+export const isHeard = (layer: Layer): boolean =>
+  canSound(layer) && !layer.muted && Media.get(layer.data.mediaId)?.audioTrack !== false;
 
 /** The layer's own gain is the same at all times. */
 export const steadyGain = ({ keys, expr, fadeIn, fadeOut }: Layer): boolean =>

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { invMat, mulMat, type Point, pointAt } from "../../core/geometry";
 import type { Layer, Matrix } from "../../core/records";
+import { changesBelow } from "../../model/layer";
 import { pieceAt } from "../../model/pieces";
 import { frameSources } from "../../model/project/api";
 import { inheritedAt } from "../../model/project/inherited";
@@ -114,8 +115,7 @@ export const geometry = {
   },
 
   boxOn(ctx: CanvasRenderingContext2D, layer: Layer, t: number) {
-    const fillsFrame =
-      layer.type === "adjustment" || (App.layerType(layer)?.picture && !Renderer.isHooked(layer));
+    const fillsFrame = changesBelow(layer) || (App.layerType(layer)?.picture && !Renderer.isHooked(layer));
     if (!fillsFrame || !Renderer.isPlain(layer, t, MASKS)) return undefined;
     const draw = new Draw(layer, t);
     const { a, b, c, d, e, f } = ctx.getTransform();

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { runsFilm } from "../../model/layer";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { VideoReverse, type VideoReverseApi } from "./api";
@@ -9,8 +10,7 @@ import { VideoReverse, type VideoReverseApi } from "./api";
 const REST = 300;
 const TELL_EVERY = 25;
 
-const reversedClips = (): Layer[] =>
-  Project.allLayers().filter((layer) => layer.type === "video" && layer.reverse && !layer.data.freeze);
+const reversedClips = (): Layer[] => Project.allLayers().filter((layer) => runsFilm(layer) && layer.reverse);
 
 const toDo = (): boolean => reversedClips().some((layer) => !VideoReverse.ready(layer));
 

@@ -20,6 +20,7 @@ const toast = vi.fn();
 UI.toast = toast;
 App.registerLayerType({
   id: "video",
+  mediaKind: "video",
   mediaDuration: (layer) => Media.get(layer.data.mediaId)?.duration ?? 0,
 });
 

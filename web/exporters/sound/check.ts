@@ -3,8 +3,9 @@ import { VideoDecodeSource } from "../../engine/decode/api";
 import { FrameStep } from "../../engine/frame-step/api";
 import { type AudioFinish, VideoExportWC } from "../video/api";
 import { appleBrowser } from "../video/config";
+import type { SoundCodec } from "../video/sound-codecs";
 import type { MixResult } from "./api";
-import type { AudioEncodeStats, Codec } from "./packets";
+import type { AudioEncodeStats } from "./packets";
 
 /** Too quiet to judge. */
 const QUIET = 0.003;
@@ -22,7 +23,7 @@ export type Verdict = Pick<AudioFinish, "verify" | "outPeak"> & { fault?: string
 
 export interface Encoded {
   film: Blob;
-  codec: Codec;
+  codec: SoundCodec;
   stats: AudioEncodeStats;
   mix: MixResult;
   rate: number;
@@ -44,10 +45,10 @@ async function readStart(film: Blob, rate: number, maxSec: number): Promise<Audi
   }
 }
 
-const unreadable = (codec: Codec, verify: string): Verdict =>
+const unreadable = (codec: SoundCodec, verify: string): Verdict =>
   appleBrowser() ? { verify, fault: `không đọc lại được tiếng ${codec.toUpperCase()} vừa xuất` } : { verify };
 
-function compare(found: AudioBuffer, expected: number, codec: Codec, verify: string): Verdict {
+function compare(found: AudioBuffer, expected: number, codec: SoundCodec, verify: string): Verdict {
   const outPeak = FrameStep.peak(found);
   const lost = expected >= QUIET && outPeak < expected * LOST;
   return lost

@@ -4,6 +4,7 @@ import { FrameStep } from "../../engine/frame-step/api";
 import { Media } from "../../engine/media/api";
 import { MediaSound } from "../../engine/sound/api";
 import type { LimitError } from "../../engine/time-limit";
+import { isFilm } from "../../model/layer";
 import { UI } from "../../ui/api";
 import type { MixResult, SoundStepApi } from "./api";
 
@@ -80,9 +81,9 @@ export class SoundFiles {
       this.notes.viaWebCodecs.push(item.name);
       return result.buffer;
     }
-    if (result?.noTrack && layer.type === "video") item.audioTrack = false;
+    if (result?.noTrack && isFilm(layer)) item.audioTrack = false;
     if (late) this.#skip(layer);
-    else if (layer.type === "audio" || result?.hasTrack) this.notes.fails.push(item.name);
+    else if (!isFilm(layer) || result?.hasTrack) this.notes.fails.push(item.name);
     return null;
   }
 

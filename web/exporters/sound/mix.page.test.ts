@@ -14,7 +14,7 @@ import ".";
 const RATE = 48_000;
 const toast = vi.fn();
 Object.assign(UI, { toast });
-for (const id of ["audio", "video"]) App.registerLayerType({ id, hasAudio: true });
+for (const id of ["audio", "video"] as const) App.registerLayerType({ id, mediaKind: id, hasAudio: true });
 App.registerLayerType({ id: "comp", hostsComp: true, hasAudio: true });
 
 /** Different at every sample, so that each can be found again. */

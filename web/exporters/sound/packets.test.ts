@@ -1,7 +1,8 @@
 import { expect, it } from "vitest";
 import { FrameStep } from "../../engine/frame-step/api";
+import type { SoundCodec } from "../video/sound-codecs";
 import { aacConfig } from "./asc";
-import { type Codec, SoundPackets } from "./packets";
+import { SoundPackets } from "./packets";
 
 Object.assign(FrameStep, aacConfig);
 
@@ -21,7 +22,7 @@ it.each([
   expect([...FrameStep.normalizeAsc(description, rate, channels)]).toEqual(config);
 });
 
-function pass(codec: Codec, ...chunks: number[][]) {
+function pass(codec: SoundCodec, ...chunks: number[][]) {
   const written: { data: number[]; meta?: EncodedAudioChunkMetadata }[] = [];
   const packets = new SoundPackets(codec, 48_000, {
     add: (data, _, meta) => written.push({ data: [...data], meta }),

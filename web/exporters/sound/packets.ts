@@ -1,8 +1,7 @@
 import { FrameStep } from "../../engine/frame-step/api";
 import type { SoundTrackWriter } from "../video/api";
+import { SOUND_CODECS, type SoundCodec } from "../video/sound-codecs";
 import { adtsHeader } from "./asc";
-
-export type Codec = "aac" | "opus";
 
 /** What an encoder gave out. */
 export interface AudioEncodeStats {
@@ -22,9 +21,6 @@ export interface AudioEncodeStats {
 }
 
 const SHOWN_BYTES = 24;
-/** The length of a chunk, for encoders that don't tell. */
-const AAC_FRAME = 1024;
-const OPUS_SECONDS = 0.02;
 
 const hex = (data: Uint8Array): string =>
   Array.from(data, (byte) => byte.toString(16).padStart(2, "0")).join("");
@@ -58,7 +54,7 @@ export class SoundPackets {
   };
 
   constructor(
-    private readonly codec: Codec,
+    private readonly codec: SoundCodec,
     private readonly rate: number,
     private readonly track: SoundTrackWriter,
   ) {}
@@ -69,9 +65,9 @@ export class SoundPackets {
     stats.chunks++;
     stats.bytes += data.length;
     stats.firstTs ??= chunk.timestamp;
-    const usual = this.codec === "aac" ? AAC_FRAME / this.rate : OPUS_SECONDS;
+    const usual = SOUND_CODECS[this.codec].packetSeconds(this.rate);
     stats.length += chunk.duration ? chunk.duration / 1e6 : usual;
-    if (this.codec === "opus") {
+    if (this.codec !== "aac") {
       this.track.add(data, chunk, meta);
       return;
     }
@@ -93,6 +89,6 @@ export class SoundPackets {
       desc: shown(own),
       descFixed: hex(description),
     });
-    return { decoderConfig: { codec: "mp4a.40.2", sampleRate, numberOfChannels, description } };
+    return { decoderConfig: { codec: SOUND_CODECS.aac.id, sampleRate, numberOfChannels, description } };
   }
 }

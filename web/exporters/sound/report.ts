@@ -1,4 +1,5 @@
 import type { AudioFinish, EncoderConfig, SoundFields, SoundReport } from "../video/api";
+import { SOUND_CODECS, type SoundCodec } from "../video/sound-codecs";
 import type { MixResult } from "./api";
 import type { AudioEncodeStats } from "./packets";
 
@@ -11,6 +12,9 @@ const TOO_LOUD = 1.06;
 const decibels = (peak: number): number => Math.round(20 * Math.log10(peak));
 
 const isTooLoud = (mix: MixResult | null): boolean => (mix?.peak ?? 0) > TOO_LOUD;
+
+const isRisky = (mode: AudioFinish["mode"]): mode is SoundCodec =>
+  mode in SOUND_CODECS && !SOUND_CODECS[mode as SoundCodec].isPlayedEverywhere;
 
 export interface FinishedSound {
   config: EncoderConfig;
@@ -25,7 +29,7 @@ function fieldsOf({ config, mix, stats, finished }: FinishedSound): SoundFields 
   return {
     audioSources: mix?.sources ?? 0,
     audioCodec: mode === "pcm" ? "pcm-s16" : (config.audio?.codec ?? null),
-    iosAudioOk: mode !== "opus",
+    iosAudioOk: !isRisky(mode),
     audioMode: mode,
     audioReason: reason || null,
     audioVerify: verify || null,
@@ -61,9 +65,9 @@ function infoOf({ hasAudio, mix, stats, finished: { mode, verify } }: FinishedSo
 }
 
 function fileWarnings({ mode, reason }: AudioFinish): string[] {
-  if (mode === "opus") {
+  if (isRisky(mode)) {
     return [
-      "Trình duyệt này không có bộ mã hóa AAC: tiếng trong video là Opus — máy tính phát được, iPad / iPhone có thể KHÔNG có tiếng. Xuất trên Chrome / Edge Windows hoặc Safari để có AAC.",
+      `Trình duyệt này không có bộ mã hóa AAC: tiếng trong video là ${SOUND_CODECS[mode].name} — máy tính phát được, iPad / iPhone có thể KHÔNG có tiếng. Xuất trên Chrome / Edge Windows hoặc Safari để có AAC.`,
     ];
   }
   if (mode !== "pcm") return [];

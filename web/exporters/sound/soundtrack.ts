@@ -1,10 +1,11 @@
 import { reasonOf } from "../../core/reasons";
 import { FrameStep } from "../../engine/frame-step/api";
 import type { AudioFinish, ExportSoundApi, SoundReport, Soundtrack, SoundtrackOptions } from "../video/api";
+import { type SoundCodec, soundCodecOf } from "../video/sound-codecs";
 import { type MixResult, MovPcm } from "./api";
 import { checkSound } from "./check";
 import { encoderFor, type SoundEncoder } from "./encoders";
-import { type Codec, SoundPackets } from "./packets";
+import { SoundPackets } from "./packets";
 import { reportOf } from "./report";
 
 const DEFAULT_RATE = 48_000;
@@ -14,7 +15,7 @@ const PIECE = 4096;
 /** The sound of one film, from the mix to the check of the finished file. */
 class FilmSound implements Soundtrack {
   readonly #rate: number;
-  readonly #codec: Codec | null;
+  readonly #codec: SoundCodec | null;
   readonly #packets: SoundPackets | null;
   #mix: MixResult | null = null;
   #encoder: SoundEncoder | null = null;
@@ -28,7 +29,7 @@ class FilmSound implements Soundtrack {
   constructor(private readonly options: SoundtrackOptions) {
     const { config, track } = options;
     this.#rate = config.audio?.sampleRate ?? config.sampleRate ?? DEFAULT_RATE;
-    this.#codec = config.audio && (config.audio.codec.includes("opus") ? "opus" : "aac");
+    this.#codec = config.audio && soundCodecOf(config.audio);
     this.#packets = this.#codec && track && new SoundPackets(this.#codec, this.#rate, track);
   }
 

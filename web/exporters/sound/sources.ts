@@ -4,7 +4,8 @@ import { fileAt } from "../../engine/decode/input";
 import { FrameStep } from "../../engine/frame-step/api";
 import { Media } from "../../engine/media/api";
 import { hasSound } from "../../engine/media/film-facts";
-import { finite, layerGain } from "../../engine/playback/layer-gain";
+import { finite, isHeard, layerGain } from "../../engine/playback/layer-gain";
+import { isFilm } from "../../model/layer";
 import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
 import { walkWithin } from "../../model/project/within";
@@ -19,16 +20,14 @@ type Heard = Pick<AudioSource, "a" | "b" | "chain">;
 const itemOf = (layer: Layer) => Media.get(layer.data.mediaId);
 
 function audible(layer: Layer): boolean {
-  const type = App.layerType(layer);
-  if (!type?.hasAudio || !layer.data.mediaId) return false;
-  if (layer.muted || layer.reverse || layer.data.freeze) return false;
-  if (layer.type === "video" && itemOf(layer)?.audioTrack === false) return false;
-  return !type.mediaEl || Boolean(type.mediaEl(layer));
+  if (!isHeard(layer) || !layer.data.mediaId || layer.reverse) return false;
+  const { mediaEl } = App.layerType(layer)!;
+  return !mediaEl || Boolean(mediaEl(layer));
 }
 
 export const sources = {
   async probeAudioTracks(signal) {
-    const videos = Project.allLayers().filter(({ type }) => type === "video");
+    const videos = Project.allLayers().filter(isFilm);
     for (const item of new Set(videos.map(itemOf))) {
       if (!item?.url || item.audioTrack !== undefined) continue;
       try {

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { ExportContext, ExporterDef, ExportResult } from "../../core/defs";
 import type { Composition } from "../../core/records";
+import type { SoundCodec } from "./sound-codecs";
 
 /** How a film is encoded. Without `audio` it is silent or, with `pcm`, gets uncompressed sound afterwards. */
 export interface EncoderConfig {
@@ -99,7 +100,7 @@ export interface Soundtrack {
 }
 
 export interface AudioFinish {
-  mode: "aac" | "opus" | "pcm" | "none";
+  mode: SoundCodec | "pcm" | "none";
   /** Why the sound is uncompressed or missing. */
   reason: string | null;
   verify: string | null;

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
 import { type EncoderConfig, ExportSound, VideoExportWC, type VideoExportWCApi } from "./api";
+import { SOUND_CODECS } from "./sound-codecs";
 
 /** Pixels of the largest picture that the usual level takes. */
 const FULL_HD = 1920 * 1080;
@@ -10,7 +11,7 @@ const LARGE_CODECS = ["avc1.640033", "avc1.4d0033", "avc1.420033"];
 const PCM_RATE = 48_000;
 const AAC_RATES = [48_000, 44_100];
 const OPUS: AudioEncoderConfig = {
-  codec: "opus",
+  codec: SOUND_CODECS.opus.id,
   numberOfChannels: 2,
   sampleRate: 48_000,
   bitrate: 160_000,
@@ -66,12 +67,17 @@ export function appleBrowser(): boolean {
 async function audioConfig(preferredRate: number): Promise<AudioEncoderConfig | null> {
   const rates = new Set([preferredRate, ...AAC_RATES].filter((rate) => AAC_RATES.includes(rate)));
   for (const sampleRate of rates) {
-    const plain = { codec: "mp4a.40.2", numberOfChannels: 2, bitrate: 192_000, sampleRate };
+    const plain = { codec: SOUND_CODECS.aac.id, numberOfChannels: 2, bitrate: 192_000, sampleRate };
     for (const config of [{ ...plain, aac: { format: "aac" as const } }, plain]) {
       if (await accepted(() => AudioEncoder.isConfigSupported(config))) return config;
     }
   }
-  const own = { codec: "mp4a.40.2", numberOfChannels: 2, bitrate: 192_000, sampleRate: [...rates][0] };
+  const own = {
+    codec: SOUND_CODECS.aac.id,
+    numberOfChannels: 2,
+    bitrate: 192_000,
+    sampleRate: [...rates][0],
+  };
   if (await accepted(() => ExportSound.ownAac(own))) return own;
   if (appleBrowser() || VideoExportWC.noOpus) return null;
   return (await accepted(() => AudioEncoder.isConfigSupported(OPUS))) ? OPUS : null;

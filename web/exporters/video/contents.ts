@@ -1,4 +1,5 @@
 import { FrameStep } from "../../engine/frame-step/api";
+import { isFilm } from "../../model/layer";
 import { Project } from "../../model/project/api";
 import type { EncoderConfig } from "./api";
 import { isFilmed } from "./filmed";
@@ -52,7 +53,7 @@ async function canChange({ video, W, H }: EncoderConfig, signal: AbortSignal | n
 
 /** Tells the encoder of one film what is in its pictures: mostly films, or mostly what was drawn. */
 export class FilmContents {
-  readonly #hasFilms = Project.allLayers().some(({ type }) => type === "video");
+  readonly #hasFilms = Project.allLayers().some(isFilm);
   #now = FILMED;
   /** The next picture that may want another hint. */
   #next = 0;

@@ -1,16 +1,13 @@
 import type { EncodedAudioPacketSource, EncodedVideoPacketSource, Output } from "mediabunny";
 import type { EncoderConfig, SoundTrackWriter } from "./api";
 import { GrowingFile } from "./growing-file";
+import { SOUND_CODECS, soundCodecOf } from "./sound-codecs";
 
-/** The fewest sound samples that a packet holds, and room for those of the encoder's lead-in. */
-const PACKET = { aac: 1024, opus: 480 };
+/** Room for the sound packets of the encoder's lead-in. */
 const MORE_PACKETS = 100;
 
 /** Steps of a frame's time in the file. With whole frames, browsers that seek may round up to the next key frame. */
 const TICKS = 1000;
-
-export const soundCodec = ({ codec }: AudioEncoderConfig): "aac" | "opus" =>
-  codec.includes("opus") ? "opus" : "aac";
 
 /** The MP4 being written, with its index at the front. Every track begins at zero. */
 export class FilmFile {
@@ -40,10 +37,11 @@ export class FilmFile {
     });
     const video = new bunny.EncodedVideoPacketSource("avc");
     output.addVideoTrack(video, { frameRate: fps * TICKS, maximumPacketCount: frames });
-    const sounds = audio && new bunny.EncodedAudioPacketSource(soundCodec(audio));
+    const sounds = audio && new bunny.EncodedAudioPacketSource(soundCodecOf(audio));
     if (sounds) {
       const samples = (frames / fps) * audio.sampleRate;
-      const maximumPacketCount = Math.ceil(samples / PACKET[soundCodec(audio)]) + MORE_PACKETS;
+      const maximumPacketCount =
+        Math.ceil(samples / SOUND_CODECS[soundCodecOf(audio)].leastSamples) + MORE_PACKETS;
       output.addAudioTrack(sounds, { maximumPacketCount });
     }
     await output.start();

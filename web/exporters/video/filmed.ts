@@ -3,7 +3,7 @@ import type { CompData, Layer, LayerSize } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
 import { guarded } from "../../engine/renderer/report";
 import { Inplace } from "../../model/inplace/api";
-import { isVisual } from "../../model/layer";
+import { hasPicture, isFilm } from "../../model/layer";
 import { compIn, timeInside } from "../../model/project/within";
 
 type Ctx = CanvasRenderingContext2D;
@@ -38,7 +38,7 @@ class FilmedPlaces {
   }
 
   #layer(ctx: Ctx, { comp, layers }: CompData, layer: Layer, t: number): void {
-    if (!layer.visible || !isVisual(layer) || layer.type === "adjustment") return;
+    if (!layer.visible || !hasPicture(layer)) return;
     const content = this.#contentOf(layer, t);
     if (!content) return;
     const cover = (to: Ctx) => Renderer.drawCoverage(to, layer, t, content);
@@ -50,14 +50,14 @@ class FilmedPlaces {
   #contentOf(layer: Layer, t: number) {
     const child = compIn(layer);
     if (child) return (to: Ctx, size: LayerSize) => this.#inside(to, size, layer, child, t);
-    const isFilm = layer.type === "video";
-    if (isFilm) this.#hasFilm = true;
+    const filmed = isFilm(layer);
+    if (filmed) this.#hasFilm = true;
     else this.isDrawn = true;
-    // A plain colour hides the films below it.
-    const hides = layer.type === "solid" && this.#hasFilm && Renderer.isPlain(layer, t) && !layer.matte?.src;
-    if (!isFilm && !hides) return null;
+    const hides =
+      App.layerType(layer)?.isOpaque && this.#hasFilm && Renderer.isPlain(layer, t) && !layer.matte?.src;
+    if (!filmed && !hides) return null;
     return (to: Ctx, { w, h }: LayerSize) => {
-      to.globalCompositeOperation = isFilm ? "source-over" : "destination-out";
+      to.globalCompositeOperation = filmed ? "source-over" : "destination-out";
       to.fillRect(-w / 2, -h / 2, w, h);
     };
   }

@@ -2,7 +2,7 @@ import type { Composition } from "../../core/records";
 import { util } from "../../core/util";
 import type { DecodeStats } from "../../engine/frame-step/api";
 import type { AudioFinish, EncoderConfig, SoundReport, VideoExportResult } from "./api";
-import { soundCodec } from "./film-file";
+import { SOUND_CODECS, soundCodecOf } from "./sound-codecs";
 
 /** What a finished run knows. */
 export interface FinishedRun {
@@ -21,7 +21,7 @@ export interface FinishedRun {
 const processor = (hw: boolean | null): string => (hw ? "GPU" : "CPU");
 
 function coding({ audio, pcm }: EncoderConfig): string {
-  if (audio) return soundCodec(audio) === "opus" ? "H.264 + Opus" : "H.264 + AAC";
+  if (audio) return `H.264 + ${SOUND_CODECS[soundCodecOf(audio)].name}`;
   return pcm ? "H.264 + PCM (.mov)" : "H.264";
 }
 

@@ -137,6 +137,10 @@ export interface PointStep extends Ordered {
   pass(from: Layer, to: Layer): void;
 }
 
+/** Whether a brush can paint on the layer, which a photo becomes a drawing for. */
+export const isPaintable = (layer: Layer | null | undefined): boolean =>
+  layer?.type === "drawing" || layer?.type === "image";
+
 export interface DrawApi {
   /** The largest side of a bitmap that conversion, growth or merging makes. */
   MAX_SIDE: number;

@@ -3,14 +3,13 @@ import type { Layer } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
-import { Draw, type DrawApi } from "./api";
+import { Draw, type DrawApi, isPaintable } from "./api";
 
-const paintable = ({ type }: Layer) => type === "drawing" || type === "image";
 const active = (layer: Layer) => Renderer.isActive(layer, App.state.time);
 
 /** Why nothing of the selection can be painted on although it could be meant; null when nothing speaks against it. */
 function refusal(latestFirst: readonly Layer[]): string | null {
-  const hidden = latestFirst.find((layer) => paintable(layer) && !layer.visible);
+  const hidden = latestFirst.find((layer) => isPaintable(layer) && !layer.visible);
   if (hidden) return `Lớp "${hidden.name ?? ""}" đang ẩn — bật con mắt để vẽ / tẩy`;
   const locked = latestFirst.find((layer) => layer.type === "drawing" && layer.locked);
   return locked ? `Lớp vẽ "${locked.name ?? ""}" đang bị khóa` : null;
@@ -28,7 +27,7 @@ export const target = {
   activeLayer() {
     const latestFirst = App.getSelectedLayers().reverse();
     const usable = latestFirst.find(
-      (layer) => paintable(layer) && !layer.locked && layer.visible && active(layer),
+      (layer) => isPaintable(layer) && !layer.locked && layer.visible && active(layer),
     );
     const reason = usable ? null : refusal(latestFirst);
     if (reason) {

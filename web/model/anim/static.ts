@@ -1,5 +1,5 @@
-import { App } from "../../core/app";
 import type { Layer, PropValue } from "../../core/records";
+import { canSound } from "../../model/layer";
 import { type AccessorDef, Anim, type AnimApi, accessors, type PropDef, type PropRow } from "./api";
 
 /** Which accessor serves a property: asked for on every value of every frame. */
@@ -31,7 +31,7 @@ const PROPS: Record<string, PropDef> = {
     label: "Âm lượng",
     dim: 1,
     def: 100,
-    show: (layer) => Boolean(App.layerType(layer)?.hasAudio) && !layer.data.freeze,
+    show: canSound,
   },
 };
 

@@ -25,6 +25,16 @@ const SHORTEST_CUT = 0.03;
 
 export const shortestClip = (fps?: number): number => frameFrom(SHORTEST, fps);
 
+/**
+ * How long a clip can be at its speed or at another one: up to the frame nearest to the end of its medium, and at
+ * least one frame. Infinite without such an end.
+ */
+export function longestClip(layer: Layer, speed = App.clipSpeed(layer)): number {
+  const medium = number(App.layerType(layer)?.mediaDuration?.(layer));
+  if (!medium) return Number.POSITIVE_INFINITY;
+  return Math.max(util.timeOfFrame(1), util.snapTime((medium - number(layer.srcOffset)) / speed));
+}
+
 /** Whether taking away what lies before ("in") or after a time shortens the clip and leaves enough of it. */
 export function canTrimAt(layer: Layer, t: number, side: "in" | "out"): boolean {
   const [before, after] = [t - layer.start, Project.layerEnd(layer) - t];

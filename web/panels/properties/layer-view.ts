@@ -4,6 +4,7 @@ import type { Layer } from "../../core/records";
 import { sections } from "../../core/registry";
 import { util } from "../../core/util";
 import { Engine } from "../../engine/playback/api";
+import { canSound } from "../../model/layer";
 import { UI } from "../../ui/api";
 import type { NumState } from "./num-field";
 import { section } from "./section";
@@ -67,7 +68,7 @@ export function buildLayer(root: HTMLElement, layer: Layer, port: SectionPort, s
   if (selected > 1) root.append(severalHint(selected, layer));
   section(root, "Biến đổi (Transform)", (body) => buildTransform(body, layer, port, state));
   section(root, "Thời gian", (body) => buildTiming(body, port));
-  if (type?.hasAudio && !layer.data.freeze) {
+  if (canSound(layer)) {
     section(root, "Âm thanh", (body) => buildSound(body, port), false, "audio");
   }
   if (type?.properties) {

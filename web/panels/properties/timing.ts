@@ -1,17 +1,13 @@
-import { App } from "../../core/app";
 import type { SectionPort } from "../../core/defs";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Anim } from "../../model/anim/api";
-import { shortestClip } from "../../model/project/timing";
+import { longestClip, shortestClip } from "../../model/project/timing";
 import { UI } from "../../ui/api";
 
 /** The wanted length on whole frames, as far as the medium reaches. */
-function clipLength(layer: Layer, wanted: number): number {
-  const media = App.layerType(layer)?.mediaDuration?.(layer);
-  const most = media ? (media - layer.srcOffset) / App.clipSpeed(layer) : Number.POSITIVE_INFINITY;
-  return Math.max(shortestClip(), util.snapTime(Math.min(wanted, most)));
-}
+const clipLength = (layer: Layer, wanted: number): number =>
+  Math.min(longestClip(layer), Math.max(shortestClip(), util.snapTime(wanted)));
 
 function moveTo(layer: Layer, wanted: number): void {
   const start = util.snapTime(Math.max(0, wanted));

@@ -1,5 +1,4 @@
 import { App } from "../../core/app";
-import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import type { SnapTarget } from "./api";
 
@@ -16,26 +15,27 @@ export const KEY_REACH = 7;
 
 type Visit = (t: number, kind: SnapTarget["k"]) => void;
 
-function visitEdges({ start, dur }: Layer, visit: Visit): void {
-  visit(start, "clip");
-  visit(start + dur, "clip");
+/** The ids of the clips or keyframes that are being dragged: nothing snaps to itself. */
+interface Dragged {
+  clips?: ReadonlySet<string>;
+  keys?: ReadonlySet<string>;
 }
 
-function visitKeys(layer: Layer, visit: Visit, dragged?: ReadonlySet<string>): void {
-  for (const list of Object.values(layer.keys)) {
-    for (const key of list) if (!dragged?.has(key.id)) visit(key.t, "key");
-  }
-}
-
-/** What clips snap to, in the order that decides between equally near targets; the playhead is the very first. */
-function visitTargets(excludedIds: readonly string[], visit: Visit): void {
-  const excluded = new Set(excludedIds);
+/**
+ * Visits everything that clips and keyframes snap to, except for the playhead, which may move during a drag. Of two
+ * equally near targets the earlier one counts.
+ */
+function visitTargets({ clips, keys }: Dragged, visit: Visit): void {
+  const { comp, layers } = App.project;
   visit(0, "comp");
-  visit(App.project.comp.duration, "comp");
-  for (const layer of App.project.layers) {
-    if (excluded.has(layer.id)) continue;
-    visitEdges(layer, visit);
-    visitKeys(layer, visit);
+  visit(comp.duration, "comp");
+  for (const layer of layers) {
+    if (clips?.has(layer.id)) continue;
+    visit(layer.start, "clip");
+    visit(layer.start + layer.dur, "clip");
+    for (const list of Object.values(layer.keys)) {
+      for (const key of list) if (!keys?.has(key.id)) visit(key.t, "key");
+    }
   }
 }
 
@@ -43,25 +43,24 @@ const playhead = (): number => util.snapTime(App.state.time);
 
 export function snapTargets(excludedIds: readonly string[] = []): SnapTarget[] {
   const targets: SnapTarget[] = [{ t: playhead(), k: "playhead" }];
-  visitTargets(excludedIds, (t, k) => targets.push({ t: util.snapTime(t), k }));
+  visitTargets({ clips: new Set(excludedIds) }, (t, k) => targets.push({ t: util.snapTime(t), k }));
   return targets;
 }
 
 /** The frames that are visited, each once: thousands of keyframes share few of them. */
-function framesOf(walk: (visit: Visit) => void): number[] {
+function framesOf(walk: (visit: (t: number) => void) => void): number[] {
   const fps = util.fpsOf();
   const frames = new Set<number>();
   walk((t) => frames.add(util.frameOf(t, fps)));
   return Array.from(frames, (frame) => util.timeOfFrame(frame, fps));
 }
 
-/** Where dragged keyframes snap to: the keys that stay come before all clip edges. */
-export function keySnapTimes(dragged: ReadonlySet<string>): number[] {
-  const { layers, comp } = App.project;
+/** Where dragged keyframes snap to. Unlike for clips, other keyframes come before the edges of clips. */
+export function keySnapTimes(keys: ReadonlySet<string>): number[] {
   return framesOf((visit) => {
-    for (const t of [App.state.time, 0, comp.duration]) visit(t, "comp");
-    for (const layer of layers) visitKeys(layer, visit, dragged);
-    for (const layer of layers) visitEdges(layer, visit);
+    visit(App.state.time);
+    visitTargets({ keys }, (t, kind) => kind !== "clip" && visit(t));
+    visitTargets({ keys }, (t, kind) => kind === "clip" && visit(t));
   });
 }
 
@@ -85,7 +84,7 @@ export function nearest(targets: readonly number[], edges: readonly number[], re
  * collected once. Only the playhead may run on.
  */
 export function snapper(excludedIds: readonly string[] = []) {
-  const others = framesOf((visit) => visitTargets(excludedIds, visit));
+  const others = framesOf((visit) => visitTargets({ clips: new Set(excludedIds) }, visit));
   return (edges: readonly number[], pps: number): SnapHit | null =>
     nearest([playhead(), ...others], edges, EDGE_REACH / pps);
 }

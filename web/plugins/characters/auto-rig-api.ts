@@ -198,6 +198,8 @@ export interface MotionResult {
 
 /** Characters of standard parts. */
 export interface CharRigApi {
+  /** Whether the layer stands for a character among its parts. */
+  isFigure(layer: Pick<Layer, "type" | "rig">): boolean;
   /** A parent comes before its children. */
   readonly PARTS: readonly PartName[];
   readonly PARENT: Readonly<Record<PartName, PartName | null>>;

@@ -58,6 +58,7 @@ export interface SwitchMediaOptions extends SwitchOptions {
 /** Layers that show one of several pictures; keyframes hold each until the next one. */
 export interface SwitchApi {
   readonly PROP: "switch:index";
+  isSwitch(layer: Layer | null | undefined): layer is Layer;
   /** The pictures are layers of a hidden composition, not media. */
   isPre(layer: Layer): boolean;
   /** That composition. */
@@ -94,8 +95,9 @@ declare module "../../core/app" {
   }
 }
 
-export const Switch = { PROP: "switch:index" } as SwitchApi;
+export const isSwitch = (layer: Layer | null | undefined): layer is Layer => layer?.type === "switch";
+
+export const Switch = { PROP: "switch:index", isSwitch } as SwitchApi;
 App.Switch = Switch;
 
 export const switchData = (layer: Layer): SwitchData => layer.data as unknown as SwitchData;
-export const isSwitch = (layer: Layer | null | undefined): layer is Layer => layer?.type === "switch";

@@ -145,6 +145,7 @@ export interface SkeletonApi {
   drawTarget: string | null;
 
   // the figure
+  isSkeleton(layer: Pick<Layer, "type"> | null | undefined): boolean;
   BONES: readonly BoneDef[];
   BY: Readonly<Record<string, BoneDef>>;
   VIEWS: readonly ViewDef[];

@@ -143,9 +143,10 @@ export interface ShapeApi {
   TF_DEF: Readonly<GroupTransform>;
   /** The names of a group's animated fields. */
   GFIELDS: readonly string[];
+  isShape(layer: Layer | null | undefined): boolean;
   defaults(): ShapeData;
   ensure(layer: Layer): ShapeData;
-  /** Returns the groups from the lowest to the topmost. */
+  /** Returns the groups from the lowest to the topmost, and none for layers of other types. */
   groupList(layer: Layer): ShapeGroupEntry[];
   groupOfPath(layer: Layer, path: EditablePath): ShapeGroupEntry | null;
   /** Returns the transform from the group's paths to the layer. */

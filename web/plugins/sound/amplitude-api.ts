@@ -89,6 +89,7 @@ export interface Remembered<T> {
 
 /** Measures the loudness of sounds frame by frame. Other layers can follow it. */
 export interface AmplitudeApi {
+  isAmplitude(layer: Layer | null | undefined): layer is Layer;
   /**
    * Returns the level from 0 to 1, and 0 outside the clip.
    *

@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { type HeldKey, held, moveKeys } from "../../../model/anim/moving";
+import { longestClip } from "../../../model/project/timing";
 
 /** A clip as it stood at the press. Every step of a drag is computed from here, so that nothing adds up. */
 export interface HeldClip {
@@ -15,6 +16,7 @@ export interface HeldClip {
   speed: number;
   /** How much its medium holds, in seconds of the medium; 0 where there is no such limit. */
   length: number;
+  longest: number;
   keys: HeldKey[];
 }
 
@@ -31,6 +33,7 @@ export function hold(layer: Layer): HeldClip {
     fadeOut,
     speed: App.clipSpeed(layer),
     length: Number(App.layerType(layer)?.mediaDuration?.(layer)) || 0,
+    longest: longestClip(layer),
     keys: held(keys),
   };
 }

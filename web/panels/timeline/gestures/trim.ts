@@ -20,10 +20,9 @@ export function earliestStart({ start, srcOffset, speed, length }: HeldClip, { l
   return Math.max(lo, length ? Math.min(start, opened) : 0, 0);
 }
 
-/** The latest end that the row and the medium allow: the frame nearest to the end of the file. */
-export function latestEnd({ start, srcOffset, speed, length }: HeldClip, { hi }: Gap): number {
-  return length ? Math.min(hi, util.snapTime(start + (length - srcOffset) / speed)) : hi;
-}
+/** The latest end that the row and the medium allow. */
+export const latestEnd = ({ start, longest }: HeldClip, { hi }: Gap): number =>
+  Math.min(hi, util.exactTime(start + longest));
 
 /** The latest start and the earliest end that leave enough of the clip; a shorter one stays as it is. */
 export const latestStart = ({ start, end }: HeldClip): number => Math.max(start, end - shortestClip());

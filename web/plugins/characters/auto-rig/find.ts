@@ -64,7 +64,7 @@ function skeletonOf({ compId, parts, cl }: CharHandle): Layer | null {
   return withComp(compId, () => {
     const layers = Object.values(parts).flatMap(({ id }) => App.getLayer(id) ?? []);
     const carriers = layers.map((layer) =>
-      Renderer.carriersOf(layer, t).find(({ type }) => type === "skeleton"),
+      Renderer.carriersOf(layer, t).find((one) => App.Skeleton?.isSkeleton(one)),
     );
     const found = carriers.filter((one) => one !== undefined);
     return found.length > layers.length / 2 ? pieceAt(found[0]!, t) : null;
@@ -72,6 +72,8 @@ function skeletonOf({ compId, parts, cl }: CharHandle): Layer | null {
 }
 
 export const finding = {
+  isFigure: (layer) => Boolean(layer.rig?.root || App.Skeleton?.isSkeleton(layer)),
+
   rootsIn,
   rootOfLayer,
   localTime,

@@ -3,7 +3,7 @@ import { type Box, overlap, union } from "../../../core/box";
 import type { Point } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
-import { isVisual } from "../../../model/layer";
+import { hasPicture } from "../../../model/layer";
 import { piecesOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import type { PartName, PlannedPart, RigPlan } from "../auto-rig-api";
@@ -15,7 +15,7 @@ const LEAST_SHARE = 0.25;
 
 /** It shows something and hangs on nothing. */
 export const isLoose = (layer: Layer, t: number): boolean =>
-  isVisual(layer) && !Renderer.carriersOf(layer, t).length;
+  hasPicture(layer) && !Renderer.carriersOf(layer, t).length;
 
 /** They are there at the same time; a part that was cut is there in all its pieces. */
 const meet = (part: Layer, layer: Layer): boolean =>

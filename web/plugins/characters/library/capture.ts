@@ -83,9 +83,8 @@ function takeComp(
   }
 }
 
-/** The layer that stands for a character among its parts. */
-export const isFigure = ({ type, rig }: Pick<Layer, "type" | "rig">): boolean =>
-  Boolean(rig?.root) || type === "skeleton";
+export const isFigure = (layer: Pick<Layer, "type" | "rig">): boolean =>
+  Boolean(App.CharRig?.isFigure(layer));
 
 /** The motions of a character belong to a layer that shows it, which is not saved. */
 function takeMotions({ payload }: Captured): void {

@@ -9,7 +9,7 @@ import type { CharLibApi, SaveSource } from "../library-api";
 const PERSON = "Nhân vật";
 const SKELETON_NAME = "Bộ xương";
 
-export const isSkeleton = ({ type }: { type: string }): boolean => type === "skeleton";
+export const isSkeleton = (layer: Pick<Layer, "type">): boolean => Boolean(App.Skeleton?.isSkeleton(layer));
 
 /** The layers with everything that carries them or cuts them out, in the order of their composition. */
 function withCarriers(layers: readonly Layer[], all: readonly Layer[] = App.project.layers): Layer[] {

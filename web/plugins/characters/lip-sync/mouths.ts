@@ -1,8 +1,10 @@
+import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import type { SwitchData } from "../switch-layer-api";
 
 /** A layer that shows one of several pictures. */
-export const isMouth = (layer: Layer | null | undefined): layer is Layer => layer?.type === "switch";
+export const isMouth = (layer: Layer | null | undefined): layer is Layer =>
+  App.Switch?.isSwitch(layer) ?? false;
 
 export const picturesOf = (layer: Layer | null | undefined): SwitchData["items"] =>
   (layer?.data as unknown as SwitchData | undefined)?.items ?? [];

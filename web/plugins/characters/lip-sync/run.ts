@@ -3,6 +3,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
+import { canSound } from "../../../model/layer";
 import { Project } from "../../../model/project/api";
 import { startJob } from "../../../ui/job";
 import {
@@ -137,7 +138,7 @@ async function sync(
 
 export const running = {
   async run(source, target, options = {}) {
-    if (!source || !App.layerType(source)?.hasAudio) throw new Error("Chọn lớp âm thanh hoặc video có tiếng");
+    if (!source || !canSound(source)) throw new Error("Chọn lớp âm thanh hoặc video có tiếng");
     if (!isMouth(target) || !picturesOf(target).length) {
       throw new Error("Chọn lớp đổi hình (có ít nhất 1 hình)");
     }

@@ -1,3 +1,4 @@
+import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { commitWorks } from "../../../model/history/api";
 import { isPiece } from "../../../model/pieces";
@@ -69,8 +70,11 @@ function give({ blk, mstr }: Motion, to: Layer, waits: boolean): void {
 function figureOf({ owner }: Motion, moved: Moved): Layer {
   const [first, home] = [...moved][0]!;
   const { layers } = Project.getCompData(home)!;
-  const isFigure = ({ rig, type }: Layer) => rig?.root || type === "skeleton";
-  return layers.find((layer) => isPiece(layer, owner)) ?? layers.find(isFigure) ?? first;
+  return (
+    layers.find((layer) => isPiece(layer, owner)) ??
+    layers.find((layer) => App.CharRig?.isFigure(layer)) ??
+    first
+  );
 }
 
 /** Finds a new owner for the motion unless it has one. */

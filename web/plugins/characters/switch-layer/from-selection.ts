@@ -16,8 +16,10 @@ import { tightFrame, widened } from "./tight-frame";
 
 export const STEP = "Tạo lớp đổi hình";
 
-const canBePicture = ({ type, data }: Layer): boolean =>
-  type === "drawing" || type === "shape" || (type === "image" && Boolean(data.mediaId));
+function canBePicture(layer: Layer): boolean {
+  const { type, data } = layer;
+  return type === "drawing" || App.Shape?.isShape(layer) || (type === "image" && Boolean(data.mediaId));
+}
 
 /** From the bottom up: in this order they become the pictures. */
 const sourcesNow = (): Layer[] =>
@@ -96,7 +98,7 @@ const hungOn = (sources: readonly Layer[]): Layer[] =>
 function release(sources: readonly Layer[], t: number): void {
   const isParted = (_: Layer, carrier: Layer) => !sources.includes(carrier);
   withoutAutoKey(() => leaveCarriers(sources, { isParted, motion: false, t }));
-  for (const layer of sources.filter(({ type }) => type === "shape"))
+  for (const layer of sources)
     for (const { id, store } of App.Shape?.groupList(layer) ?? [])
       if (store.bone) App.Skeleton?.detachGroup(layer, id, t);
 }

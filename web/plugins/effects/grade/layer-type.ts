@@ -34,6 +34,8 @@ layerTypes.add({
   icon: "adjust",
   color: COLOR,
   creatable: true,
+  paints: "below",
+  followsDuration: true,
 
   create(layer) {
     const { comp, layers } = App.project;

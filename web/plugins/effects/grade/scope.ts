@@ -1,7 +1,8 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { hasPicture } from "../../../model/layer";
 import { type NestedLayers, refs } from "../../../model/refs";
-import { AdjLayer, type AdjLayerApi, Color } from "../grade-api";
+import { AdjLayer, type AdjLayerApi } from "../grade-api";
 
 const placeOf = (id: string): number => App.project.layers.findIndex((layer) => layer.id === id);
 
@@ -15,7 +16,7 @@ export const scopes: AdjLayerApi = {
     const { layers } = App.project;
     const place = placeOf(layer.id);
     const below = place < 0 ? [] : layers.slice(place + 1);
-    return below.filter((one: Layer) => one.type !== "adjustment" && Color.isVisual(one));
+    return below.filter(hasPicture);
   },
 
   setMode(layer, mode) {
@@ -52,7 +53,7 @@ function nest({ moved, host, before, copy }: NestedLayers): void {
     const far = all.filter((one) => !near.includes(one));
     if (!far.length) continue;
     const { layers } = App.project;
-    const seen = moved.filter((one) => one.type !== "adjustment" && Color.isVisual(one));
+    const seen = moved.filter(hasPicture);
     const whole = !inside.has(layer) && layers.indexOf(host) > layers.indexOf(layer);
     if (whole && seen.every((one) => far.includes(one))) {
       setTargets(layer, [...near, host]);

@@ -2,6 +2,7 @@
 import { commands, fileHandlers, plugins, sections } from "../../../core/registry";
 import "./quick-fx.css";
 import { App } from "../../../core/app";
+import { hasPlace } from "../../../model/layer";
 import { QuickFx } from "../quick-fx-api";
 import { applying } from "./apply";
 import { exchanging } from "./exchange";
@@ -15,7 +16,7 @@ sections.add({
   id: "quick-fx",
   title: "Hiệu ứng nhanh",
   order: 90,
-  appliesTo: ({ type }) => type !== "audio" && type !== "amplitude",
+  appliesTo: hasPlace,
   build: buildSection,
 });
 

@@ -160,7 +160,7 @@ function shapePicture(layer: Layer, t: number, { w, h }: WhiteboardPlan): Canvas
 
 export const pictures = {
   srcOf(layer, t, plan) {
-    if (layer.type === "shape") return shapePicture(layer, t, plan);
+    if (App.Shape?.isShape(layer)) return shapePicture(layer, t, plan);
     return App.layerType(layer)?.picture?.(layer, t) ?? null;
   },
 } satisfies Partial<WhiteboardApi>;

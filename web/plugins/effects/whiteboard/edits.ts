@@ -3,6 +3,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
+import { isFilm } from "../../../model/layer";
 import { Whiteboard, type WhiteboardApi, type WhiteboardSettings } from "../whiteboard-api";
 import { fillShare } from "./plan/build";
 import { OUT, PROP } from "./progress";
@@ -47,7 +48,7 @@ function isOnDark({ id, start }: Layer): boolean {
 function firstSettings(layer: Layer): Partial<WhiteboardSettings> {
   const { type, dur } = layer;
   if (type === "image") return {};
-  if (type !== "video") return { paper: "", ...(isOnDark(layer) && { color: CHALK }) };
+  if (!isFilm(layer)) return { paper: "", ...(isOnDark(layer) && { color: CHALK }) };
   return { paper: "", dur: tenth(Math.min(Whiteboard.DEF.dur, Math.max(0.5, 0.8 * dur))) };
 }
 
@@ -66,7 +67,7 @@ export const editing = {
     const t0 = Anim.sorted(layer, PROP)[0]?.t ?? layer.start;
     const wanted = Math.max(MIN_SECONDS, Number(Whiteboard.cfg(layer).dur) || Whiteboard.DEF.dur);
     const end = layer.start + layer.dur;
-    if (layer.type === "video") {
+    if (isFilm(layer)) {
       writeKeys(layer, t0, Math.min(wanted, Math.max(MIN_SECONDS, end - t0 - REVEALED_BEFORE_END_SECONDS)));
       return;
     }

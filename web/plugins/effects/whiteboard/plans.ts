@@ -91,18 +91,23 @@ function videoSource(layer: Layer, t: number): Source {
   return { key: "video", size, lines: () => ({ w: size.w, h: size.h, strokes: [] }) };
 }
 
-function sourceOf(layer: Layer, t: number): Source | null {
-  const { detail } = Whiteboard.cfg(layer);
-  if (layer.type === "image") return imageSource(layer, t, detail);
-  if (layer.type === "drawing") return drawingSource(layer, detail);
-  if (layer.type === "shape") return shapeSource(layer, t);
-  return layer.type === "video" ? videoSource(layer, t) : null;
-}
+/** The layer types that a hand can draw. */
+const SOURCES: Partial<Record<string, (layer: Layer, t: number, detail: number) => Source | null>> = {
+  image: imageSource,
+  drawing: (layer, _, detail) => drawingSource(layer, detail),
+  shape: shapeSource,
+  video: videoSource,
+};
+
+const sourceOf = (layer: Layer, t: number): Source | null =>
+  SOURCES[layer.type]?.(layer, t, Whiteboard.cfg(layer).detail) ?? null;
 
 /** Whether the layer's strokes are repeated as they were painted. */
 const isReplayed = (layer: Layer): boolean => Boolean(layer.wb?.replay) && Whiteboard.canReplay(layer);
 
 export const plans = {
+  supports: ({ type }) => Object.hasOwn(SOURCES, type),
+
   plan(layer, t = App.state.time): LayerPlan | null {
     const source = layer.rt && sourceOf(layer, t);
     if (!source?.size.w || !source.size.h) return null;

@@ -1,7 +1,6 @@
 import type { Layer } from "../../../core/records";
+import { isFilm } from "../../../model/layer";
 import { Whiteboard, type WhiteboardApi, type WhiteboardStyle } from "../whiteboard-api";
-
-const TYPES = new Set(["image", "drawing", "shape", "video"]);
 
 const STYLES: WhiteboardStyle[] = [
   {
@@ -83,7 +82,6 @@ export const settings = {
   },
   STYLES,
   VSTYLES,
-  stylesFor: ({ type }) => (type === "video" ? VSTYLES : STYLES),
+  stylesFor: (layer) => (isFilm(layer) ? VSTYLES : STYLES),
   cfg: ({ wb }) => ({ ...Whiteboard.DEF, ...wb }),
-  supports: ({ type }) => TYPES.has(type),
 } satisfies Partial<WhiteboardApi>;

@@ -4,17 +4,14 @@ import type { Layer } from "../../../core/records";
 import { commands, sections } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
-import { Draw, type DrawingData } from "../../../layers/drawing/api";
+import { Draw, type DrawingData, isPaintable } from "../../../layers/drawing/api";
+import { isVisual } from "../../../model/layer";
 import { UI } from "../../../ui/api";
 import { QuickDraw, type QuickDrawApi } from "../quick-draw-api";
 
 const { h } = util;
 
 type Switch = "alphaLock" | "flipH" | "flipV";
-
-const paintable = ({ type }: Layer) => type === "drawing" || type === "image";
-const visual = (layer: Layer) =>
-  Boolean(App.layerType(layer)?.draw) && layer.type !== "audio" && layer.type !== "null";
 
 /** Off means that the field is absent: most layers have none of them. */
 function setSwitch(layer: Layer, field: Switch, on: boolean): void {
@@ -26,7 +23,7 @@ const lockLabel = (on: boolean) => (on ? "Bật khóa alpha" : "Tắt khóa alph
 
 export const switches = {
   toggleAlphaLock(on) {
-    const layers = App.getSelectedLayers().filter(paintable);
+    const layers = App.getSelectedLayers().filter(isPaintable);
     if (!layers.length) {
       UI.toast("Hãy chọn một lớp vẽ (hoặc lớp ảnh)", "warn");
       return;
@@ -40,7 +37,7 @@ export const switches = {
   },
 
   flip(axis) {
-    const layers = App.getSelectedLayers().filter(visual);
+    const layers = App.getSelectedLayers().filter(isVisual);
     if (!layers.length) {
       UI.toast("Hãy chọn lớp cần lật", "warn");
       return;
@@ -69,7 +66,7 @@ sections.add({
   id: "drawlock",
   title: "Vẽ trên lớp",
   order: 20,
-  appliesTo: paintable,
+  appliesTo: isPaintable,
   build(container, layer, port) {
     container.append(row(port, "Khóa alpha", "alphaLock", lockLabel, "vẽ không tràn (phím /)"));
     if (layer.type === "image") {
@@ -92,7 +89,7 @@ sections.add({
   title: "Lật hình",
   order: 21,
   collapsed: true,
-  appliesTo: visual,
+  appliesTo: isVisual,
   build(container, _layer, port) {
     for (const [title, field] of [
       ["Lật ngang ↔", "flipH"],

@@ -1,3 +1,4 @@
+import { isVisual } from "../../../model/layer";
 /** Arms and legs of two segments that bend towards a target layer. */
 
 import { commands, sections, stateModifiers } from "../../../core/registry";
@@ -62,6 +63,6 @@ sections.add({
   id: "ik",
   title: "IK 2 khúc",
   order: 6,
-  appliesTo: (layer) => Boolean(layer.ik || layer.ikLower || (layer.parent && layer.type !== "null")),
+  appliesTo: (layer) => Boolean(layer.ik || layer.ikLower || (layer.parent && isVisual(layer))),
   build: buildSection,
 });

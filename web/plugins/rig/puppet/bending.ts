@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer, LayerRuntime, LayerSize } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
+import { isFilm } from "../../../model/layer";
 import { hostedComp } from "../../../model/project/nesting";
 import type { Output, Pins, Points, PuppetApi, PuppetMesh } from "../puppet-api";
 import { Puppet, type PuppetData } from "../puppet-api";
@@ -28,7 +29,7 @@ const ownPins: Pins = new Float64Array(4 * MOST_PINS);
 let out = new Float32Array(0);
 
 /** Films and compositions change from frame to frame: the mesh covers them whole. */
-export const changes = (layer: Layer) => layer.type === "video" || hostedComp(layer) !== null;
+export const changes = (layer: Layer) => isFilm(layer) || hostedComp(layer) !== null;
 
 export const pictureOf = (layer: Layer, t: number): CanvasImageSource | null =>
   Puppet.supported(layer) ? (App.layerType(layer)?.picture?.(layer, t) ?? null) : null;

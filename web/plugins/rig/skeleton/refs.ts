@@ -1,3 +1,4 @@
+import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { refs } from "../../../model/refs";
 
@@ -9,7 +10,7 @@ interface Bound {
 /** The layer itself, and of a shape layer its root group and all others. */
 function boundParts(layer: Layer): Bound[] {
   const own: Bound = layer as object;
-  if (layer.type !== "shape") return [own];
+  if (!App.Shape?.isShape(layer)) return [own];
   const { groups } = layer.data as { groups?: Record<string, Bound> };
   return [own, layer.data as Bound, ...Object.values(groups ?? {})];
 }

@@ -37,7 +37,7 @@ export const list = {
   list: (layer: Layer | null | undefined): readonly Mask[] => layer?.masks ?? [],
 
   shapePaths(layer: Layer): readonly EditablePath[] {
-    return layer.type === "shape" ? ((layer.data["paths"] as EditablePath[] | undefined) ?? []) : [];
+    return App.Shape?.isShape(layer) ? ((layer.data["paths"] as EditablePath[] | undefined) ?? []) : [];
   },
 
   editables: (layer: Layer): readonly EditablePath[] => [...Masks.shapePaths(layer), ...Masks.list(layer)],

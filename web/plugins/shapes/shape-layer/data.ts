@@ -121,7 +121,10 @@ export const data = {
     return found;
   },
 
+  isShape: (layer: Layer | null | undefined): boolean => layer?.type === "shape",
+
   groupList(layer: Layer): ShapeGroupEntry[] {
+    if (!Shape.isShape(layer)) return [];
     const shape = Shape.ensure(layer);
     const groups = new Map((shape.groups ?? []).map((group) => [group.id, group]));
     const paths = new Map<string, ShapePath[]>();

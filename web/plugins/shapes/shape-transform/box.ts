@@ -22,7 +22,7 @@ const FIELDS = ["posX", "posY", "anchorX", "anchorY", "scaleX", "scaleY", "rot"]
 const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 });
 
 export const groupOf = (layer: Layer | null, id: string | null): ShapeGroupEntry | undefined =>
-  layer?.type === "shape" ? App.Shape?.groupList(layer).find((group) => group.id === id) : undefined;
+  layer ? App.Shape?.groupList(layer).find((group) => group.id === id) : undefined;
 
 /** Whether the group was never moved, rotated or scaled. Then its centre serves as its anchor. */
 export function isPristine(layer: Layer, group: ShapeGroupEntry): boolean {

@@ -56,7 +56,7 @@ function pressChosen(layer: Layer, event: ToolEvent): PressOwner | null {
 function pressNew(event: ToolEvent): PressOwner | null {
   if (App.Masks?.edit.holds(event)) return null;
   const layer = Renderer.hitTest(event.x, event.y, now());
-  if (layer?.type !== "shape" || layer.locked || (App.Shape?.groupList(layer).length ?? 0) < 2) return null;
+  if (!layer || layer.locked || (App.Shape?.groupList(layer).length ?? 0) < 2) return null;
   const group = groupAt(layer, event);
   if (!group) return null;
   isDouble(layer, group, event);

@@ -3,6 +3,7 @@ import type { Layer, MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { MediaSound, type NoSound, type SoundLevels } from "../../../engine/sound/api";
 import { LevelGatherer } from "../../../engine/sound/levels";
+import { canSound } from "../../../model/layer";
 import { Project } from "../../../model/project/api";
 import { Amplitude, type AmplitudeApi } from "../amplitude-api";
 import type { AmplitudeData } from "./data";
@@ -11,8 +12,7 @@ import { measure } from "./measure";
 export const mediaOf = (layer: Layer): MediaItem | undefined => Media.get(layer.data.mediaId);
 
 /** Whether the layer has a sound that can be measured. */
-export const sounds = (layer: Layer): boolean =>
-  Boolean(App.layerType(layer)?.hasAudio && layer.data.mediaId) && !layer.data.freeze;
+export const sounds = (layer: Layer): boolean => canSound(layer) && Boolean(layer.data.mediaId);
 
 /** Measures a file that isn't a media item of the project. */
 async function levelsOf(file: Blob, fps: number): Promise<SoundLevels | NoSound> {

@@ -12,7 +12,7 @@ layerTypes.add({
   icon: "wave",
   color: "#d9962b",
   creatable: false,
-  visual: false,
+  paints: "nothing",
   defaultDuration: 5,
 
   create(layer, { name, data, dur }) {

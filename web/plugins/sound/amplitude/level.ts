@@ -164,6 +164,7 @@ function list(all?: true): Layer[] | AmplitudeEntry[] {
 }
 
 export const levels = {
+  isAmplitude,
   list,
 
   valueAt(amplitude, t, reader) {

@@ -3,6 +3,7 @@ import type { SectionPort } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { sections } from "../../../core/registry";
 import { util } from "../../../core/util";
+import { canSound } from "../../../model/layer";
 import { UI } from "../../../ui/api";
 import { iconButton } from "../../../ui/icons";
 import { Amplitude, type AmplitudeLink } from "../amplitude-api";
@@ -108,7 +109,7 @@ function addLink(layer: Layer): void {
 function build(body: HTMLElement, layer: Layer, port: SectionPort): void {
   const button = (label: string, run: () => void) => port.field.button({ label, run }).el;
   const convert = () => void App.runCommand("amp.convert");
-  if (App.layerType(layer)?.hasAudio) {
+  if (canSound(layer)) {
     body.append(button("Chuyển âm thanh của lớp này thành Biên độ...", convert));
   }
   if (!Amplitude.list(true).length) body.append(h("p", { class: "hint" }, NONE));

@@ -7,6 +7,7 @@ import { finite } from "../../../engine/playback/layer-gain";
 import { Renderer } from "../../../engine/renderer/api";
 import { fadeAt } from "../../../engine/renderer/state";
 import { Anim } from "../../../model/anim/api";
+import { canSound } from "../../../model/layer";
 import { Project } from "../../../model/project/api";
 import { walkWithin } from "../../../model/project/within";
 import { type PathEntry, Volume } from "../volume-api";
@@ -35,7 +36,7 @@ function animatedVolume(layer: Layer, t: number): unknown {
 
 /** Computes the volume for playback, export and waveforms alike. */
 export const gain = {
-  hasAudio: (layer) => Boolean(App.layerType(layer)?.hasAudio) && !layer.data.freeze,
+  hasAudio: canSound,
 
   at(layer, t) {
     if (!layer) return NORMAL_PERCENT;

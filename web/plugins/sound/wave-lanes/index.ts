@@ -4,7 +4,7 @@ import { plugins } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
 import { MediaSound } from "../../../engine/sound/api";
-import { layerLooks } from "../../../model/layer";
+import { canSound, layerLooks } from "../../../model/layer";
 import { Project } from "../../../model/project/api";
 import { hostedComp } from "../../../model/project/nesting";
 import { type Row, Tracks } from "../../../model/tracks/api";
@@ -75,8 +75,7 @@ Object.assign(WaveX, members);
 WaveX.kinds.add({
   id: "audio",
   order: 20,
-  fits: (layer) =>
-    Boolean(layer.data.mediaId && App.layerType(layer)?.hasAudio) && !layer.data.freeze && !hostedComp(layer),
+  fits: (layer) => canSound(layer) && Boolean(layer.data.mediaId) && !hostedComp(layer),
   label: () => "Sóng âm",
   media: ({ data }) => Media.get(data.mediaId),
   timeAt: (layer, t) => App.mediaTimeAt(layer, t),

@@ -1,8 +1,6 @@
+import { App } from "../../../core/app";
 import type { CompData, Composition, Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
-
-/** Types that often stand behind everything: such a layer fills the film and never makes it longer. */
-const BACKGROUNDS = new Set(["solid", "adjustment", "skeleton"]);
 
 const DEFAULT_FPS = 30;
 
@@ -30,7 +28,8 @@ export function fitOf(comp: Composition, layers: readonly Layer[]): Fit {
   const half = 0.5 / Math.max(1, comp.fps || DEFAULT_FPS);
   const near = (a: number, b: number) => Math.abs(a - b) <= half;
   const now = comp.duration || 0;
-  const spans = (layer: Layer) => BACKGROUNDS.has(layer.type) && layer.start <= half && near(end(layer), now);
+  const spans = (layer: Layer) =>
+    App.layerType(layer)?.followsDuration && layer.start <= half && near(end(layer), now);
   const backgrounds = layers.filter(spans);
   const last = layers.reduce((latest, layer) => (spans(layer) ? latest : Math.max(latest, end(layer))), 0);
   const held = backgrounds.length && !led.has(comp.id) ? now : 0;

@@ -1,6 +1,6 @@
-import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { attributes, seenValue } from "../../../model/attributes";
+import { canSound } from "../../../model/layer";
 
 const TRANSFORM = [
   ["pos", "Vị trí"],
@@ -9,8 +9,6 @@ const TRANSFORM = [
   ["opacity", "Độ trong (opacity)"],
   ["anchor", "Tâm xoay (điểm neo)"],
 ] as const;
-
-const hasSound = (layer: Layer) => !!App.layerType(layer)?.hasAudio && !layer.data.freeze;
 
 /** A group that is one property of the layer. */
 function addProperty(prop: string, label: string, order: number, applies: (layer: Layer) => boolean): void {
@@ -30,7 +28,7 @@ function addProperty(prop: string, label: string, order: number, applies: (layer
 }
 
 for (const [i, [prop, label]] of TRANSFORM.entries()) addProperty(prop, label, 10 + i, () => true);
-addProperty("volume", "Âm lượng", 20, hasSound);
+addProperty("volume", "Âm lượng", 20, canSound);
 
 export const EXPRESSIONS = "expr";
 

@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { SchemaItem, SectionPort } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
+import { isFilm } from "../../../model/layer";
 import { UI } from "../../../ui/api";
 import { VideoSpeed } from "../clip-speed-api";
 import { FASTEST, SLOWEST, sameSpeed } from "./edits";
@@ -57,14 +58,14 @@ export function openSpeedDialog(clips: readonly Layer[]): void {
     content: [
       UI.row("Tốc độ", field.el),
       buttons.el,
-      clips.some(({ type }) => type === "video") && UI.row("Phát ngược", direction.el),
+      clips.some(isFilm) && UI.row("Phát ngược", direction.el),
       h("p", { class: "hint", text: NOTE }),
     ],
     buttons: [{ label: "Hủy" }, { label: "Áp dụng", primary: true, run: apply }],
   });
 }
 
-export function buildSection(container: HTMLElement, { type }: Layer, port: SectionPort): void {
+export function buildSection(container: HTMLElement, given: Layer, port: SectionPort): void {
   const speed = () => App.clipSpeed(port.getLayer());
   const apply = (value?: number, reverse?: boolean) => {
     const layer = port.getLayer();
@@ -82,7 +83,7 @@ export function buildSection(container: HTMLElement, { type }: Layer, port: Sect
     }),
   );
   container.append(UI.row("Tốc độ", field.el), port.add(presets(speed, apply)).el);
-  if (type !== "video") return;
+  if (!isFilm(given)) return;
   const direction = port.add(
     UI.field.checkbox({
       get: () => port.getLayer()?.reverse,

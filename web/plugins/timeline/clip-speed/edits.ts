@@ -3,8 +3,9 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Engine } from "../../../engine/playback/api";
 import { Renderer } from "../../../engine/renderer/api";
+import { isFilm } from "../../../model/layer";
 import { Project } from "../../../model/project/api";
-import { shortestClip } from "../../../model/project/timing";
+import { longestClip } from "../../../model/project/timing";
 import { shiftFrom } from "../../../model/tracks/shift";
 import { UI } from "../../../ui/api";
 import { VideoSpeed, type VideoSpeedApi } from "../clip-speed-api";
@@ -19,9 +20,7 @@ const mediaLength = (layer: Layer): number => App.layerType(layer)?.mediaDuratio
 /** How long the clip lasts at another speed: as long as its stretch of the file, never beyond the file's end. */
 function lengthAt(layer: Layer, speed: number): number {
   const wanted = (layer.dur * App.clipSpeed(layer)) / speed;
-  const media = mediaLength(layer);
-  const most = media ? Math.max(shortestClip(), (media - layer.srcOffset) / speed) : Number.POSITIVE_INFINITY;
-  return util.timeOfFrame(Math.max(1, util.frameOf(Math.min(wanted, most))));
+  return util.timeOfFrame(Math.max(1, util.frameOf(Math.min(wanted, longestClip(layer, speed)))));
 }
 
 export const edits: VideoSpeedApi = {
@@ -40,7 +39,7 @@ export const edits: VideoSpeedApi = {
   },
 
   setReverse(layer, on) {
-    if (layer.type !== "video" || Boolean(layer.reverse) === on) return;
+    if (!isFilm(layer) || Boolean(layer.reverse) === on) return;
     const media = mediaLength(layer);
     if (media) {
       // The offset counts from where playing begins, which is the other end of the file now.

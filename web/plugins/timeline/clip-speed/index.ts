@@ -1,16 +1,19 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { commands, sections } from "../../../core/registry";
+import { isFilm } from "../../../model/layer";
 import { VideoSpeed } from "../clip-speed-api";
 import { buildSection, openSpeedDialog } from "./controls";
 import { edits } from "./edits";
 
 Object.assign(VideoSpeed, edits);
 
-const isMediaClip = ({ type, data }: Layer): boolean =>
-  (type === "video" || type === "audio") && !data.freeze;
+function isMediaClip(layer: Layer): boolean {
+  const kind = App.layerType(layer)?.mediaKind;
+  return (kind === "video" || kind === "audio") && !layer.data.freeze;
+}
 const selectedClips = () => App.getSelectedLayers().filter(isMediaClip);
-const selectedVideos = () => selectedClips().filter(({ type }) => type === "video");
+const selectedVideos = () => selectedClips().filter(isFilm);
 
 commands.add({
   id: "layer.speed",

@@ -10,7 +10,7 @@ Object.assign(VideoSpeed, edits);
 Object.assign(App.Engine, { pause: vi.fn(), syncMedia: vi.fn() });
 App.Renderer.request = vi.fn();
 App.UI.toast = toast;
-App.registerLayerType({ id: "video", label: "Phim", mediaDuration: () => 10 });
+App.registerLayerType({ id: "video", label: "Phim", mediaKind: "video", mediaDuration: () => 10 });
 
 beforeEach(() => Project.newProject());
 

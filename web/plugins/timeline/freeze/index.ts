@@ -4,6 +4,7 @@ import { commands, plugins } from "../../../core/registry";
 import { stored } from "../../../core/stored";
 import { util } from "../../../core/util";
 import { Engine } from "../../../engine/playback/api";
+import { runsFilm } from "../../../model/layer";
 import { Project } from "../../../model/project/api";
 import { Keyboard } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
@@ -38,7 +39,7 @@ const underPlayhead = (layer: Layer): boolean =>
   layer.start - NEAR <= App.state.time && App.state.time <= Project.layerEnd(layer) + NEAR;
 
 function freeze(): void {
-  const clips = App.getSelectedLayers().filter((layer) => layer.type === "video" && !layer.data.freeze);
+  const clips = App.getSelectedLayers().filter(runsFilm);
   const clip = clips.find(underPlayhead) ?? clips[0];
   const refusal = !clip
     ? "Chọn 1 clip VIDEO rồi đặt đầu phát vào khung cần dừng hình"

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer, MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
+import { runsFilm } from "../../../model/layer";
 import { Project } from "../../../model/project/api";
 import { UI } from "../../../ui/api";
 
@@ -9,7 +10,7 @@ export function isVideoMedia(item: MediaItem | null | undefined): item is MediaI
 }
 
 export function isVideoClip(layer: Layer): boolean {
-  return layer.type === "video" && !layer.data.freeze && isVideoMedia(Media.get(layer.data.mediaId));
+  return runsFilm(layer) && isVideoMedia(Media.get(layer.data.mediaId));
 }
 
 const audioName = (name?: string) => `${name || "Video"} (âm thanh)`;

@@ -43,7 +43,7 @@ function wiggle(place: Place, args: Value[]): Value {
  * any other composition is used.
  */
 function amplitudeLayer({ home }: Place, sought: Value): Layer | undefined {
-  const own = () => home.layers.find(({ type }) => type === "amplitude");
+  const own = () => home.layers.find((layer) => App.Amplitude?.isAmplitude(layer));
   if (sought === undefined) return own();
   try {
     return findLayer(home.layers, sought);

@@ -42,7 +42,7 @@ interface SkeletonLook {
 
 /** The skeleton that tells how the figure stands. */
 export const skeletonOf = ({ skel, layers }: CharHandle): Layer | undefined =>
-  skel ?? layers.find(({ type }) => type === "skeleton");
+  skel ?? layers.find((layer) => App.Skeleton?.isSkeleton(layer));
 
 /** Along each axis −1 where the layer is mirrored. */
 function flipOf(layer: Layer, t?: number): Pair {

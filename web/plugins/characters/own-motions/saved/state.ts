@@ -52,8 +52,10 @@ export const selecting = {
   },
 };
 
+export const isSkeleton = (layer: Layer): boolean => Boolean(App.Skeleton?.isSkeleton(layer));
+
 /** The skeleton that the user means. */
 export function currentSkeleton(): Layer | null {
   const selected = App.getSelectedLayer();
-  return selected?.type === "skeleton" ? selected : (App.Skeleton?.activeSkel() ?? null);
+  return selected && isSkeleton(selected) ? selected : (App.Skeleton?.activeSkel() ?? null);
 }

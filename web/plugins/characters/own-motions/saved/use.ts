@@ -19,13 +19,12 @@ import type {
   OwnMotionsApi,
   UseOptions,
 } from "../../own-motions-api";
-import { choiceOf, motionsOf, selecting } from "./state";
+import { choiceOf, isSkeleton, motionsOf, selecting } from "./state";
 import { isMotionProp } from "./take";
 
 const NEAR = 1e-6;
 const BONE = "bone:";
 
-const isSkeleton = ({ type }: Layer): boolean => type === "skeleton";
 const loopsOf = ({ loops }: UseOptions): number => Math.max(1, Math.round(loops ?? 1) || 1);
 const speedOf = ({ speed }: UseOptions): number => Math.max(0.05, speed || 1);
 

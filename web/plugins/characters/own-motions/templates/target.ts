@@ -3,8 +3,7 @@ import type { Layer } from "../../../../core/records";
 import { compIn } from "../../../../model/project/within";
 import type { CharHandle } from "../../auto-rig-api";
 import type { MotionTarget } from "../../own-motions-api";
-
-const isSkeleton = ({ type }: Layer): boolean => type === "skeleton";
+import { isSkeleton } from "../saved/state";
 
 /** The character that the selection means, or the bones that its parts hang on. */
 function characterTarget(): MotionTarget | null {

@@ -3,6 +3,7 @@ import type { SectionPort } from "../../../../core/defs";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Anim } from "../../../../model/anim/api";
+import { isFilm } from "../../../../model/layer";
 import { iconEl } from "../../../../ui/icons";
 import { Whiteboard } from "../../whiteboard-api";
 import { PROP, PROP_LABEL } from "../progress";
@@ -36,7 +37,7 @@ function buildTiles(form: Form): void {
     else Whiteboard.apply(shown, id);
   };
   const tiles = styles.map(({ id, label, hint: what }) => {
-    const picture = newTile(id, settings.hand, layer.type === "video");
+    const picture = newTile(id, settings.hand, isFilm(layer));
     const props = { class: "wb-tile", type: "button", title: `${label} — ${what}`, onclick: () => press(id) };
     return { id, el: h("button", props, picture, h("span", { text: label })) };
   });
@@ -115,9 +116,9 @@ function buildMore(form: Form): void {
   });
   container.append(head, body);
   form.field("number", "Cỡ tay", "handSize", { min: 5, max: 200, step: 1, suffix: " %" }, body);
-  if (layer.type !== "video") {
+  if (!isFilm(layer)) {
     form.field("number", "Phần tô màu", "fillPct", { min: 0, max: 95, step: 1, suffix: " %" }, body);
-    if (layer.type !== "shape")
+    if (!App.Shape?.isShape(layer))
       form.field("number", "Độ chi tiết", "detail", { min: 0, max: 100, step: 1 }, body);
   }
   const width = { min: 0, max: 50, step: 0.5, decimals: 1, suffix: " px", placeholder: "0 = tự động" };
@@ -148,7 +149,7 @@ function buildSummary(form: Form): void {
       ? "Video hiện dần theo đường tay quét."
       : plan.replay
         ? `Phát lại ${count} nét đã vẽ.`
-        : layer.type === "shape"
+        : App.Shape?.isShape(layer)
           ? `Vẽ theo ${count} đường dẫn.`
           : `Đã dò ${count} nét.`;
     line.textContent = `${what} Kéo 2 keyframe "${PROP_LABEL}" trên timeline để đổi lúc bắt đầu / kết thúc.`;

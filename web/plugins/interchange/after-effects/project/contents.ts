@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
+import { isVisual } from "../../../../model/layer";
 import { compIn } from "../../../../model/project/within";
 import type { AEContent, AELayerBase } from "../../after-effects-api";
 import { hexRGB, num } from "../values";
@@ -27,7 +28,7 @@ export async function video(job: LayerJob): Promise<Content> {
 export async function footage({ layer, build }: LayerJob): Promise<Content> {
   const media = await build.package.mediaFor(layer.data.mediaId);
   const srcOffset = layer.type === "image" ? 0 : sourceOffset(layer);
-  return { kind: "footage", media, hasSource: true, srcOffset, noVisual: layer.type === "audio" };
+  return { kind: "footage", media, hasSource: true, srcOffset, noVisual: !isVisual(layer) };
 }
 
 export async function drawing({ layer, build }: LayerJob): Promise<Content> {

@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import { Renderer } from "../../../../engine/renderer/api";
+import { canSound } from "../../../../model/layer";
 import { Project } from "../../../../model/project/api";
 import { Tracks } from "../../../../model/tracks/api";
 import type { AELayer, AELayerBase } from "../../after-effects-api";
@@ -46,10 +47,6 @@ function effectsOf(job: LayerJob): Pick<AELayerBase, "effects"> {
   return effects.length ? { effects } : {};
 }
 
-/** Whether the layer has sound with a volume of its own. */
-const sounds = ({ layer }: LayerJob): boolean =>
-  Boolean(App.layerType(layer)?.hasAudio) && !layer.data.freeze;
-
 /** Converts a layer. Returns null if the layer is left out. */
 export async function buildLayer(job: LayerJob): Promise<AELayer | null> {
   const { layer } = job;
@@ -61,7 +58,7 @@ export async function buildLayer(job: LayerJob): Promise<AELayer | null> {
   tellLosses(job, bent);
   const { xf, baked } = transformOf(job);
   const masks = masksOf(job);
-  const audio = !bent && sounds(job) ? soundOf(job) : undefined;
+  const audio = !bent && canSound(layer) ? soundOf(job) : undefined;
   const effects = effectsOf(job);
   const record = {
     ...baseOf(job),
@@ -73,6 +70,6 @@ export async function buildLayer(job: LayerJob): Promise<AELayer | null> {
     ...content,
     ...(job.notes.length && { comment: job.notes.join("\n") }),
   } as AELayer;
-  if (layer.type === "switch" && record.kind === "precomp") job.build.switches.push({ job, record });
+  if (App.Switch?.isSwitch(layer) && record.kind === "precomp") job.build.switches.push({ job, record });
   return record;
 }

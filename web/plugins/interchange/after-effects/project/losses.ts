@@ -63,7 +63,7 @@ export function tellLosses(job: LayerJob, baked = false): void {
     tell(
       `"${Anim.propLabel(layer, prop)}" đổi số đỉnh giữa các keyframe — chỉ xuất keyframe có số đỉnh như keyframe đầu.`,
     );
-  const subject = layer.type === "shape" ? "Lớp hình" : "Lớp";
+  const subject = App.Shape?.isShape(layer) ? "Lớp hình" : "Lớp";
   for (const prop of Object.keys(layer.expr ?? {})) {
     if (TRANSFORM.includes(prop) || (baked && prop.startsWith("pin:")) || !activeExpression(layer, prop))
       continue;

@@ -1,10 +1,10 @@
 import type { Layer as Node, PixelData, Psd } from "ag-psd";
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
-import { layerTypes } from "../../../../core/registry";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Draw, isWorkedOn } from "../../../../engine/renderer/stages";
+import { changesBelow, hasPicture } from "../../../../model/layer";
 import { Project } from "../../../../model/project/api";
 import { openableComp } from "../../../../model/project/nesting";
 import { timeInside } from "../../../../model/project/within";
@@ -18,9 +18,6 @@ const MARKER_RADIUS_PX = 2;
 const MARKER_COLOR = [255, 0, 0, 255];
 
 const DEFAULTS: PsdExportOptions = { mode: "layers", hidden: true, pivots: true };
-/** Whether the layer can have a picture. Sounds and skeletons, for example, never do. */
-const hasPicture = ({ type }: Layer): boolean => type !== "null" && Boolean(layerTypes.get(type)?.draw);
-
 const ADJUSTMENT = "lớp chỉnh màu — hiệu ứng đã nằm trong ảnh tổng hợp";
 
 /** Draws one picture of the document. */
@@ -48,7 +45,7 @@ class Writer {
     const list: Node[] = [];
     const shown = Renderer.shownIn(place.comp, place.layers, place.t);
     for (const layer of place.layers.toReversed()) {
-      if (layer.rig?.guide || !hasPicture(layer)) continue;
+      if (layer.rig?.guide || !(hasPicture(layer) || changesBelow(layer))) continue;
       const hidden = !shown.has(layer);
       const reason = this.#missing(layer, hidden, place.t);
       if (reason) this.report.skipped.push(`${layer.name} (${reason})`);
@@ -59,7 +56,7 @@ class Writer {
 
   /** Returns in Vietnamese why the layer is left out, or an empty string if it is written. */
   #missing(layer: Layer, hidden: boolean, t: number): string {
-    if (layer.type === "adjustment") return ADJUSTMENT;
+    if (changesBelow(layer)) return ADJUSTMENT;
     if (hidden && !this.options.hidden) return "ẩn";
     if (!Renderer.isActive(layer, t)) return "không có ở khung này";
     const { w, h } = Renderer.layerSize(layer, t);

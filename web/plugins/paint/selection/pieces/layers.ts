@@ -5,6 +5,7 @@ import { Renderer } from "../../../../engine/renderer/api";
 import { Draw } from "../../../../layers/drawing/api";
 import { toDrawing } from "../../../../layers/drawing/convert";
 import { History } from "../../../../model/history/api";
+import { isFilm } from "../../../../model/layer";
 import { UI } from "../../../../ui/api";
 import {
   type PixelClipboard,
@@ -72,7 +73,7 @@ function cutOut(part: SelectedPart, held: PixelClipboard | null): Layer | null {
 }
 
 function separate(extraction: PixelExtraction, held: PixelClipboard, cut: boolean): Layer | null {
-  const film = extraction.layer.type === "video";
+  const film = isFilm(extraction.layer);
   if (cut && !film) return refused(extraction.layer, "cắt") ? null : cutOut(extraction, held);
   if (cut) warn("Lớp video chỉ SAO CHÉP được (Ctrl+J / Ctrl+C), không cắt được — đã tạo bản sao");
   return App.edit("Sao chép vùng chọn sang lớp mới", () => place(held));
@@ -103,7 +104,7 @@ export const pieces = {
     const part = selectedPart();
     if (!part) return false;
     const { layer } = part;
-    if (layer.type === "video") warn("Không xóa điểm ảnh trên lớp video được");
+    if (isFilm(layer)) warn("Không xóa điểm ảnh trên lớp video được");
     else if (!refused(layer, "xóa điểm ảnh")) {
       cutOut(part, null);
       return true;

@@ -7,7 +7,7 @@ import { Draw, pointSteps } from "../../../../layers/drawing/api";
 import { moved } from "../../../../layers/drawing/frame";
 import { Anim } from "../../../../model/anim/api";
 import { History } from "../../../../model/history/api";
-import { newLayer } from "../../../../model/layer";
+import { newLayer, runsFilm } from "../../../../model/layer";
 import { copied } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
 import { handOn } from "../../../../model/project/carriers";
@@ -32,7 +32,7 @@ function mirrored(canvas: Bitmap, { flipH, flipV }: Layer): Bitmap {
 /** The time in which the pixels are seen. Of a running film only the picture under the playhead was taken. */
 function timing(layer: Layer): Pick<Layer, "start" | "dur"> {
   const { start, dur } = layer;
-  if (layer.type !== "video" || layer.data.freeze) return { start, dur };
+  if (!runsFilm(layer)) return { start, dur };
   const frame = util.timeOfFrame(1);
   const from = util.clamp(util.snapTime(App.state.time), start, start + dur - frame);
   return { start: from, dur: Math.max(frame, start + dur - from) };

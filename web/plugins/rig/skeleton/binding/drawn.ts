@@ -27,8 +27,8 @@ const drawsOnBone = (): boolean => Boolean(toolKind() && Skeleton.sel.bones.leng
 /** Binds what the edit has drawn; true when there was something. */
 function bindNew(layer: Layer, before: Known, s: Layer, b: string): boolean {
   if (!before.layers.has(layer.id)) {
-    const drawn = layer.type === "drawing" || layer.type === "shape";
-    return drawn && !layer.bone && Skeleton.attachRigid(layer, s, b);
+    const isDrawn = layer.type === "drawing" || App.Shape?.isShape(layer) === true;
+    return isDrawn && !layer.bone && Skeleton.attachRigid(layer, s, b);
   }
   const { bone } = layer;
   if (bone?.s === s.id && !isBend(bone) && bone.b === b) return false;

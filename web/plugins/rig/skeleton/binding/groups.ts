@@ -20,8 +20,7 @@ import { GroupValues } from "./group-values";
 
 const NONE: Matrix = [1, 0, 0, 1, 0, 0];
 
-export const groupsOf = (layer: Layer): ShapeGroupEntry[] =>
-  layer.type === "shape" ? (App.Shape?.groupList(layer) ?? []) : [];
+export const groupsOf = (layer: Layer): ShapeGroupEntry[] => App.Shape?.groupList(layer) ?? [];
 
 export const groupItem = (layer: Layer | null, id: string | null): ShapeGroupEntry | null =>
   (layer && groupsOf(layer).find((group) => group.id === id)) ?? null;

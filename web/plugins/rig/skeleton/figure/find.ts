@@ -4,7 +4,7 @@ import { Renderer } from "../../../../engine/renderer/api";
 import { pieceAt } from "../../../../model/pieces";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 
-export const isSkel = (layer: Layer | null | undefined): boolean => layer?.type === "skeleton";
+export const isSkel: SkeletonApi["isSkeleton"] = (layer) => layer?.type === "skeleton";
 
 /** The skeletons of the open composition. */
 export const skels = (): Layer[] => App.project.layers.filter(isSkel);
@@ -31,6 +31,8 @@ export const chosenBones = (s: Layer | null): string[] =>
   s && Skeleton.sel.s === s.id ? Skeleton.sel.bones : [];
 
 export const finding = {
+  isSkeleton: isSkel,
+
   activeSkel() {
     const selected = App.getSelectedLayer();
     return (

@@ -63,7 +63,8 @@ layerTypes.add({
   color: "#e0a030",
   defaultDuration: 10,
   originAtCenter: false,
-  visual: false,
+  paints: "nothing",
+  followsDuration: true,
 
   create(layer, { view }) {
     const { width, height, duration } = App.project.comp;

@@ -47,5 +47,5 @@ export function setTopology(layer: Layer, path: EditablePath, flat: FlatPath): v
 /** Removes a path. If it was the last one of its group in a shape layer, the group is removed too. */
 export function removePath(layer: Layer, path: EditablePath): void {
   Masks.remove(layer, path.id);
-  if (layer.type === "shape") App.Shape?.pruneGroups(layer);
+  if (App.Shape?.isShape(layer)) App.Shape.pruneGroups(layer);
 }

@@ -1,7 +1,7 @@
 /** The buttons of the touch bar, which replace keys. */
 import { App } from "../../../../core/app";
-import type { Layer } from "../../../../core/records";
 import { commands } from "../../../../core/registry";
+import { isPaintable } from "../../../../layers/drawing/api";
 import { History } from "../../../../model/history/api";
 import { Snap } from "../../../../panels/timeline/snap-state";
 import { Viewer } from "../../../../panels/viewer/api";
@@ -31,7 +31,6 @@ export interface BarButton {
 }
 
 const command = (id: string) => () => void App.runCommand(id);
-const paintable = (layer: Layer | null | undefined) => layer?.type === "drawing" || layer?.type === "image";
 
 /** Activates one modifier key for the next press and switches the other one off. */
 function activateOnce(key: ModKey, other: ModKey): void {
@@ -115,7 +114,7 @@ export const BAR: readonly (BarButton | null)[] = [
     run: () => App.QuickDraw?.toggleAlphaLock(),
     state() {
       const layer = App.getSelectedLayer();
-      return { hidden: !paintable(layer), on: Boolean(layer?.alphaLock) };
+      return { hidden: !isPaintable(layer), on: Boolean(layer?.alphaLock) };
     },
   },
   {
