@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { BrushKind, BrushParams } from "../../tools/brush/api";
 
-/** A preset as files and projects carry it. */
+/** A preset in the form in which files and projects store it. */
 export interface SavedPreset {
   id: string;
   name: string;
@@ -11,9 +11,9 @@ export interface SavedPreset {
 
 export interface UserPreset extends SavedPreset {
   builtin: false;
-  /** In milliseconds. */
+  /** Time of creation as a Unix time in milliseconds. */
   created: number;
-  /** Where it came from, when the user did not make it here. */
+  /** How the preset was added, if the user didn't create it here. */
   source?: "import" | "project";
 }
 
@@ -23,7 +23,7 @@ export interface PresetEntry extends SavedPreset {
   source?: UserPreset["source"];
 }
 
-/** A `.vqbrush` file. */
+/** The content of a `.vqbrush` file. */
 export interface BrushPresetFile {
   format: string;
   version: number;
@@ -34,13 +34,13 @@ export interface BrushPresetFile {
 export interface BrushLibApi {
   user: UserPreset[];
   favs: Record<string, 1>;
-  /** What the strokes of the open project used. */
+  /** The presets that strokes of the open project have used. */
   used: Record<string, SavedPreset>;
-  /** The built-in presets in their order, then the user's. */
+  /** Returns the built-in presets, followed by the user's own. */
   all(): PresetEntry[];
   get(id: string): PresetEntry | null;
   apply(id: string, kind?: BrushKind): boolean;
-  /** Makes a preset of the present parameters; its id. */
+  /** Saves the current parameters as a new preset and returns its id. */
   saveCurrent(kind?: BrushKind, name?: string): string;
   updateFromCurrent(id: string, kind?: BrushKind): boolean;
   rename(id: string, name: string): boolean;
@@ -50,12 +50,12 @@ export interface BrushLibApi {
   resetDefaults(kind?: BrushKind): void;
   exportData(ids?: readonly string[]): BrushPresetFile;
   exportFile(ids?: readonly string[]): BrushPresetFile;
-  /** These two answer how many presets were new. */
+  /** Both functions return the number of new presets. */
   importData(data: unknown): number;
   importFile(file: File): Promise<number>;
   projectExport(): SavedPreset[] | undefined;
   projectImport(list?: unknown): number;
-  /** Writes at once what waits to be stored. */
+  /** Stores pending changes immediately. */
   flush(): void;
 }
 
@@ -65,6 +65,6 @@ declare module "../../core/app" {
   }
 }
 
-/** The user's brushes beside those of the program. */
+/** The user's own brush presets, in addition to the built-in ones. */
 export const BrushLib = { user: [], favs: {}, used: {} } as unknown as BrushLibApi;
 App.BrushLib = BrushLib;

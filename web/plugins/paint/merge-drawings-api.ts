@@ -2,9 +2,9 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 
 export interface DrawingMergeApi {
-  /** Whether the layers, by default the selected drawings, can become one now. */
+  /** Whether the layers can be merged now. By default the selected drawings. */
   can(layers?: readonly Layer[]): boolean;
-  /** Makes one drawing of the layers as they look at the playhead; null when that can't be done. */
+  /** Merges the layers into one drawing that looks like them at the playhead. Returns null if that isn't possible. */
   merge(layers?: readonly Layer[]): Layer | null;
 }
 

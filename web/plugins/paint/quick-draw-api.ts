@@ -4,41 +4,41 @@ import type { ViewerApi } from "../../core/ports";
 import type { BrushKind } from "../../tools/brush/api";
 
 export interface QuickDrawSettings {
-  /** A pen or finger held still picks the colour under it, after so many milliseconds. */
+  /** Whether holding a pen or finger still picks the colour under it, and after how many milliseconds. */
   holdPick: boolean;
   holdMs: number;
-  /** The bar for size and opacity on touch devices, and whether it is unfolded. */
+  /** Whether touch devices show the bar for size and opacity, and whether it is unfolded. */
   sizeBar: boolean;
   sizeBarOpen: boolean;
 }
 
 export type PickedBy = "alt" | "hold";
 
-/** Where a press was, in the composition and on the stage. */
+/** Position of a press, in the composition and in the viewer. */
 export type PressPoint = Pick<ToolEvent, "x" | "y" | "sx" | "sy">;
 
-/** Quick gestures with the brush and the eraser: pick a colour, change size and hardness. */
+/** Quick gestures for brush and eraser: picking a colour, and changing size and hardness. */
 export interface QuickDrawApi {
   st: QuickDrawSettings;
   save(): void;
-  /** A gesture runs: it gets every sample, and no stroke begins. */
+  /** Whether a gesture is running. It then receives all pointer movements, and no stroke can begin. */
   busy(): boolean;
   mode(): "pick" | "size" | null;
   holdMs(): number;
-  /** How far a pointer that is held still may stray. */
+  /** Returns how far a pointer that is held still may move, in pixels. */
   holdSlop(event: Pick<ToolEvent, "raw">): number;
   holdEnabled(event: Pick<ToolEvent, "raw">, kind: BrushKind): boolean;
-  /** The colour on show at a point of the composition; null beside the frame. */
+  /** Returns the visible colour at a point of the composition, or null outside its frame. */
   sample(x: number, y: number): string | null;
   startHoldPick(press: PressPoint, kind: BrushKind): void;
   down(event: ToolEvent, kind: BrushKind): boolean;
   move(event: ToolEvent): void;
   up(event?: ToolEvent): void;
-  /** Ends a gesture; an unfinished pick gives the old colour back. */
+  /** Ends a gesture. If the user was picking a colour, the old colour is restored. */
   cancel(): void;
   drawOverlay(ctx: CanvasRenderingContext2D, viewer: ViewerApi, kind: BrushKind): boolean;
   renderSizeBar(): void;
-  /** Of the selected drawings and images; without `on` it goes to the other state. */
+  /** Sets the alpha lock of the selected drawings and images. Without `on`, switches it. */
   toggleAlphaLock(on?: boolean): void;
   flip(axis: "h" | "v"): void;
 }

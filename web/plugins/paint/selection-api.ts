@@ -6,22 +6,22 @@ import type { ViewerApi } from "../../core/ports";
 import type { Layer } from "../../core/records";
 import type { FlatPath, PathVertex } from "../../model/path/bezier";
 
-/** How a new mask meets the selection that is there. */
+/** How a new mask is combined with the existing selection. */
 export type SelectionOp = "replace" | "add" | "sub";
 
-/** The one selection: how much of each pixel of one layer is selected. */
+/** The selected pixels of one layer. Only one selection exists at a time. */
 export interface PixelSelection {
   layerId: string;
-  /** The layer's size in pixels. */
+  /** Size of the layer in pixels. */
   w: number;
   h: number;
-  /** 0 to 255 for each pixel, row by row. Never all 0. */
+  /** How much each pixel is selected, from 0 to 255, row by row. At least one value isn't 0. */
   mask: Uint8Array;
-  /** Around all that is not 0. */
+  /** Bounding box of all values that aren't 0. */
   bbox: Box;
 }
 
-/** A selection as the undo history keeps it: `r` holds each value and how often it follows in the mask. */
+/** A compressed selection for the undo history. `r` contains pairs of a value and the number of its repetitions. */
 export interface SelectionSnapshot {
   layerId: string;
   w: number;
@@ -29,10 +29,10 @@ export interface SelectionSnapshot {
   r: Int32Array;
 }
 
-/** What is selected of a layer, in a box of its pixels. */
+/** The selected pixels inside a box of a layer. */
 export interface SelectedPart {
   layer: Layer;
-  /** How much of each pixel is selected, 0 to 255, row by row from the corner of `frame` on. */
+  /** How much each pixel is selected, from 0 to 255, row by row. The first value belongs to the corner of `frame`. */
   mask: Uint8Array;
   frame: { x: number; y: number; w: number };
   bx: number;
@@ -41,56 +41,63 @@ export interface SelectedPart {
   bh: number;
 }
 
-/** Its pixels, cut out. */
+/** Selected pixels, copied into a bitmap. */
 export interface PixelExtraction extends SelectedPart {
   canvas: Bitmap;
 }
 
-/** Copied pixels on their way to another time or place. */
+/** Pixels on the clipboard. */
 export interface PixelClipboard {
-  /** A drawing of its own with the pixels, which stands where they were. It belongs to no composition. */
+  /** A drawing with the copied pixels in their original place. It belongs to no composition. */
   piece: Layer;
-  /** The row of the layer that they came from. */
+  /** Id of the row from which the pixels were copied. */
   row: string | undefined;
-  /** The composition and the document that they came from. */
+  /** The composition and the document from which the pixels were copied. */
   compId: string;
   mark: symbol;
 }
 
-/** The selection pen's path, in composition coordinates. */
+/** The path of the selection pen, in coordinates of the composition. */
 export interface SelectionPath {
   pts: PathVertex[];
   closed: boolean;
 }
 
-/** Points are in composition coordinates. What changes the selection is one undo step. */
+/** Selects pixels. Points are in coordinates of the composition. Each change of the selection is one undo step. */
 export interface PixelSelApi {
-  /** A selection lies on a layer of the open composition. */
+  /** Whether pixels of a layer in the open composition are selected. */
   has(): boolean;
-  /** The selection, wherever its layer is. */
+  /** Returns the selection, whichever composition its layer belongs to. */
   get(): PixelSelection | null;
-  /** The selection's layer, when it is in the open composition. */
+  /** Returns the layer of the selection if it is in the open composition. */
   layer(): Layer | null;
   clipboard(): PixelClipboard | null;
 
   clear(): void;
-  /** Takes the mask, which has a byte for each pixel of the layer, over. */
+  /**
+   * Selects the pixels of a mask. The mask has one byte per pixel of the layer, and must not be changed afterwards.
+   */
   setMask(layer: Layer, mask: Uint8Array, op?: SelectionOp): void;
   selectAll(layer?: Layer | null): boolean;
   invert(): boolean;
   _snap(): SelectionSnapshot | null;
-  /** Records no step. */
+  /** Restores a selection without recording an undo step. */
   _setSnap(snapshot: SelectionSnapshot | null): void;
 
-  /** Selects the colour under a point; completes once the pixels are looked through. */
+  /** Selects the colour at a point. Resolves when all pixels have been examined. */
   wandAt(x: number, y: number, op?: SelectionOp): Promise<boolean>;
-  /** Two corners of a rectangle or an ellipse, or the vertices of a polygon. */
+  /**
+   * Selects a shape. `points` contains two opposite corners of a rectangle or ellipse, or the vertices of a polygon.
+   */
   shapeSelect(kind: "rect" | "ellipse" | "lasso", points: readonly Point[], op?: SelectionOp): boolean;
   pathSelect(path: FlatPath, op?: SelectionOp, layer?: Layer | null, label?: string): boolean;
-  /** Without small islands and holes, and with a smooth edge. Answers the mask itself when there is nothing to do. */
+  /**
+   * Removes small islands and holes from a mask and smooths its edge. If nothing needs to be done, returns the mask
+   * itself.
+   */
   refineMask(mask: Uint8Array, w: number, h: number, minSize: number, smooth: number): Uint8Array;
 
-  /** The selected pixels as a layer of their own, copied or cut. */
+  /** Copies or cuts the selected pixels to a new layer. */
   toLayer(cut: boolean, toClipboard?: boolean): Layer | null;
   clearPixels(): boolean;
   copy(): boolean;
@@ -99,7 +106,10 @@ export interface PixelSelApi {
 
   penPath(): SelectionPath;
   penClear(): void;
-  /** Selects inside the selection pen's path, or inside the path that the pen edits, which goes. */
+  /**
+   * Selects the inside of the selection pen's path. If there is none, uses the path that the normal pen is editing,
+   * and deletes that path.
+   */
   pathToSelection(op: SelectionOp): boolean;
 
   drawOverlay(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void;
@@ -117,6 +127,6 @@ declare module "../../core/events" {
   }
 }
 
-/** Pixels selected on a picture; implemented by the files of this folder. */
+/** Selections of pixels. The files of this folder fill this object. */
 export const PixelSel = {} as PixelSelApi;
 App.PixelSel = PixelSel;

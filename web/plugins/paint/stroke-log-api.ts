@@ -4,16 +4,18 @@ import type { StrokeRecord } from "../../layers/drawing/api";
 
 export type { StrokeRecord } from "../../layers/drawing/api";
 
-/** What was painted on each drawing, stroke by stroke. */
+/** Remembers the strokes that were painted on each drawing. */
 export interface StrokeLogApi {
-  /** Points that a layer remembers at most; one is an x and a y. */
+  /** Maximum number of points per layer. A point consists of x and y. */
   MAX: number;
-  /** The live list; readers don't change it. */
+  /** Returns the actual list, which must not be changed. */
   list(layer: Layer | null | undefined): readonly StrokeRecord[];
-  /** There is a brush stroke to draw again; erasing ones don't count, also not in `count`. */
+  /**
+   * Whether there are brush strokes that can be repeated. Eraser strokes don't count, and `count` ignores them too.
+   */
   has(layer: Layer | null | undefined): boolean;
   count(layer: Layer | null | undefined): number;
-  /** Exchanges the whole list. */
+  /** Replaces the whole list. */
   set(layer: Layer, records: readonly StrokeRecord[] | undefined): void;
   _pts(layer: Layer): number;
   _remove(layerId: string, recordId: string): void;
@@ -22,9 +24,9 @@ export interface StrokeLogApi {
 
 declare module "../../core/records" {
   interface LayerRuntime {
-    /** Rises with every change of the log. */
+    /** Increases with every change of the log. */
     strokeVer?: number;
-    /** A stroke was left out because the log was full; so are all that follow. */
+    /** Whether the log is full. Strokes are then no longer recorded. */
     strokeTrunc?: boolean;
   }
 }

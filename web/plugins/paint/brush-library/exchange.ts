@@ -11,7 +11,7 @@ const FORMAT = "vqbrush";
 
 type Given = Pick<SavedPreset, "id" | "name" | "params"> & { kind: unknown };
 
-/** Files come from strangers: an id or a name that is no text counts as none. */
+/** Reads presets from a file. Files may be damaged, so ids and names that aren't text are ignored. */
 function presetsIn(list: readonly unknown[]): Given[] {
   const text = (value: unknown) => (typeof value === "string" ? value : "");
   return (list as readonly (Partial<Given> | null)[]).flatMap((one) =>
@@ -19,14 +19,17 @@ function presetsIn(list: readonly unknown[]): Given[] {
   );
 }
 
-/** Adds what the library lacks; answers how many, and under which id each given one stands now. */
+/**
+ * Adds missing presets to the library. Returns how many were added, and the id under which each given preset is now
+ * available.
+ */
 function addAll(list: readonly Given[], source: UserPreset["source"]) {
   const ids = new Map<string, string>();
   let added = 0;
   for (const given of list) {
     const params = Brush.norm(given.params);
     const known = given.id ? BrushLib.get(given.id) : null;
-    // Both have the same keys in the same order, so that equal ones read the same.
+    // `norm` returns the fields in a fixed order, so equal parameters give equal texts.
     const same = known && JSON.stringify(Brush.norm(known.params)) === JSON.stringify(params);
     const kind = given.kind === "brush" || given.kind === "eraser" ? given.kind : kindOf(params);
     const id = same

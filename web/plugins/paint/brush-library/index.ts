@@ -1,4 +1,4 @@
-/** The user's brush presets: kept on this machine, in files and in the projects that use them. */
+/** The user's brush presets. They are stored on this computer, in files and in the projects that use them. */
 
 import { App } from "../../../core/app";
 import type { MenuPlace } from "../../../core/defs";
@@ -15,7 +15,7 @@ import { flush, recall } from "./store";
 Object.assign(BrushLib, presets, exchanging, { flush });
 recall();
 
-/** The project carries the preset as the library has it, not as it was changed since. */
+/** Projects include the preset as it is in the library, without later changes to the parameters. */
 App.on("brush:stroke", ({ kind, box }) => {
   const id = Brush.activeId[kind];
   const preset = box && !BrushLib.used[id] ? BrushLib.get(id) : null;

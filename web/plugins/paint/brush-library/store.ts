@@ -7,7 +7,7 @@ import { UI } from "../../../ui/api";
 import { BrushLib, type UserPreset } from "../brush-library-api";
 
 const KEY = "svl.brush.v1";
-const SOON = 150;
+const STORE_DELAY_MS = 150;
 const KINDS = ["brush", "eraser"] as const;
 const FULL =
   "Bộ nhớ của trình duyệt đã đầy: preset cọ không được lưu lại. Hãy xuất chúng ra tệp .vqbrush để khỏi mất.";
@@ -30,7 +30,7 @@ function readStored(): Store | undefined {
   return util.isRecord(saved) ? (saved as Store) : undefined;
 }
 
-/** An unreadable list counts as none. */
+/** Returns the stored presets by id, or none if the list is unreadable. */
 function presetsIn({ user }: Store): Map<string, StoredPreset> {
   const named = (Array.isArray(user) ? user : []).filter(
     (preset) => typeof preset?.id === "string" && preset.id,
@@ -53,7 +53,7 @@ const ownPresets = () =>
     BrushLib.user.map(({ id, name, params, kind, created }) => [id, { id, name, params, kind, created }]),
   );
 
-/** The library as this window has it, with what others have stored since. */
+/** Updates this window's library with the merged lists. */
 function join(presets: ReadonlyMap<string, StoredPreset>, favs: ReadonlyMap<string, 1>): void {
   const sources = new Map(BrushLib.user.map(({ id, source }) => [id, source]));
   BrushLib.user = [...presets.values()].map((preset) => {
@@ -84,14 +84,14 @@ function write(): void {
   }
 }
 
-/** Only what has changed: another window may have stored more since. */
+/** Stores the library if it has changed. Writing an unchanged one could overwrite changes of another window. */
 export function flush(): void {
   if (!waiting) return;
   waiting = false;
   write();
 }
 
-const later = util.debounce(flush, SOON);
+const later = util.debounce(flush, STORE_DELAY_MS);
 export function storeSoon(): void {
   waiting = true;
   later();
@@ -104,7 +104,7 @@ function recallActive(
   if (saved?.params) Brush.apply(kind, saved.params, saved.id);
 }
 
-/** What the last session left. */
+/** Restores the library from the last session. */
 export function recall(): void {
   const saved = readStored();
   if (!saved) return;
@@ -115,12 +115,12 @@ export function recall(): void {
   join(presets, favs);
   const { active } = saved;
   for (const kind of KINDS) recallActive(kind, active?.[kind]);
-  // It stands there already.
+  // Nothing must be written now, because the store already contains this library.
   waiting = false;
 }
 
 App.on("brush:changed", storeSoon);
-// A change just before the page goes must not be lost.
+// Store changes that were made right before the page is closed.
 document.addEventListener("visibilitychange", () => document.visibilityState === "hidden" && flush());
 window.addEventListener("pagehide", flush);
 window.addEventListener("beforeunload", flush);

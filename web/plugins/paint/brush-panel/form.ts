@@ -14,7 +14,7 @@ const choice = (key: string, label: string, options: [string, string][]): Schema
   options,
 });
 
-/** The fields under their headings; some differ for the eraser. */
+/** Returns the fields of the form in groups. Some fields differ for the eraser. */
 const groups = (kind: BrushKind, say: (text: string) => void): [title: string, rows: Row[]][] => [
   [
     "Cơ bản",
@@ -90,7 +90,7 @@ const groups = (kind: BrushKind, say: (text: string) => void): [title: string, r
   ],
 ];
 
-/** A picture is asked for where there is none; the other shapes drop it. */
+/** Sets the type of the tip. For an image tip without a picture, the user is asked for one. */
 function setTip(kind: BrushKind, type: "round" | "square" | "image", say: (text: string) => void): void {
   const { data } = Brush.get(kind).tip;
   if (type !== "image") Brush.set(kind, "tip", { type });
@@ -104,7 +104,7 @@ const schema = (row: Row): SchemaItem => {
   return { type: "range", key, label, min, max, step: 1, suffix };
 };
 
-/** Fills the box with the fields of a kind of brush. */
+/** Fills `box` with the fields for the brush or the eraser. */
 export function buildForm(box: HTMLElement, kind: BrushKind, say: (text: string) => void): Field[] {
   box.replaceChildren();
   const accessor = {

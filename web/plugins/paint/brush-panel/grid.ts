@@ -6,15 +6,15 @@ import { askName } from "../../../ui/ask-name";
 import type { BrushLibApi, PresetEntry } from "../brush-library-api";
 
 const { h } = util;
-const KEPT = 120;
+const MAX_CACHED_SAMPLES = 120;
 const [WIDTH, HEIGHT] = [132, 40];
-/** So long the page may be held by samples before the next ones wait for a pause. */
-const SLICE = 12;
+/** Maximum milliseconds for painting samples in one go. The others are painted after a pause. */
+const MAX_PAINTING_MS = 12;
 
 export interface GridHost {
   lib: BrushLibApi;
   kind(): BrushKind;
-  /** The preset used last here: the target of "Cập nhật preset". */
+  /** Remembers the preset that was chosen last. "Cập nhật preset" updates this preset. */
   select(id: string | null): void;
   say(text: string): void;
 }
@@ -28,7 +28,7 @@ const plain = (kind: BrushKind): PresetEntry => ({
   fav: false,
 });
 
-/** The presets as cards, each with a stroke of it. Strokes are painted once, a few at a time. */
+/** The presets as cards, each with a sample stroke. The samples are cached and painted a few at a time. */
 export class Grid {
   readonly el = h("div", { class: "bp-grid" });
   favouritesOnly = false;
@@ -38,7 +38,7 @@ export class Grid {
 
   constructor(readonly host: GridHost) {}
 
-  /** Tips or presets have changed: every stroke is painted anew. */
+  /** Clears all cached samples, because tips or presets have changed. */
   forget(): void {
     this.#samples.clear();
   }
@@ -52,7 +52,7 @@ export class Grid {
     this.#paintSoon();
   }
 
-  /** The active preset's parameters have been edited. */
+  /** Marks the active preset as changed. */
   markEdited(): void {
     const name = this.el.querySelector(".bp-card.active > .bp-name");
     if (name && Brush.dirty[this.host.kind()] && !name.textContent!.endsWith("*")) name.append(" *");
@@ -109,7 +109,7 @@ export class Grid {
       label: `Áp dụng cho ${kind() === "eraser" ? "Tẩy" : "Cọ"}`,
       run: () => this.#use(preset),
     };
-    // The plain brush is no preset of the library: there is nothing else to do with it.
+    // The default brush isn't part of the library, so it can only be used.
     if (id === "default") return [use];
     const duplicate = () => {
       select(lib.duplicate(id));
@@ -151,7 +151,7 @@ export class Grid {
 
   #paintSome(): void {
     const start = performance.now();
-    while (this.#wanted.length && performance.now() - start < SLICE) {
+    while (this.#wanted.length && performance.now() - start < MAX_PAINTING_MS) {
       const { canvas, params, key } = this.#wanted.shift()!;
       try {
         Brush.previewStroke(canvas, params, { color: "#e9ecf4" });
@@ -160,7 +160,7 @@ export class Grid {
       }
       this.#samples.set(key, canvas);
       const [oldest] = this.#samples.keys();
-      if (this.#samples.size > KEPT) this.#samples.delete(oldest!);
+      if (this.#samples.size > MAX_CACHED_SAMPLES) this.#samples.delete(oldest!);
     }
     this.#paintSoon();
   }

@@ -1,4 +1,4 @@
-/** The panel in which brushes are chosen and made. */
+/** The panel in which the user chooses and edits brushes. */
 import { panels } from "../../../core/registry";
 import "./brush-panel.css";
 import { App } from "../../../core/app";
@@ -53,7 +53,7 @@ class BrushPanel {
     this.status.textContent = text;
   };
 
-  /** Switches to a kind of brush and builds everything for it. */
+  /** Shows the presets and fields for the brush or the eraser. */
   show(kind: BrushKind): void {
     this.kind = kind;
     for (const one of this.kinds) one.button.classList.toggle("on", one.kind === kind);

@@ -2,11 +2,14 @@ import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { Brush, type BrushKind } from "../../../tools/brush/api";
 
-const MOST = 256;
+const MAX_TIP_SIDE_PX = 256;
 
 declare module "../../../tools/brush/api" {
   interface BrushApi {
-    /** Makes a picture the tip of a kind; answers its data address once it can be painted with. */
+    /**
+     * Uses a picture as the tip of the brush or the eraser. Resolves with the picture as a data URL once it is
+     * loaded.
+     */
     setTipFromDataURL?(kind: BrushKind, data: string): Promise<string>;
   }
 }
@@ -18,7 +21,7 @@ async function smaller(data: string): Promise<string> {
     throw new Error("ảnh lỗi");
   });
   const { naturalWidth, naturalHeight } = picture;
-  const scale = Math.min(1, MOST / Math.max(naturalWidth, naturalHeight));
+  const scale = Math.min(1, MAX_TIP_SIDE_PX / Math.max(naturalWidth, naturalHeight));
   const width = Math.max(1, Math.round(naturalWidth * scale));
   const height = Math.max(1, Math.round(naturalHeight * scale));
   const canvas = util.h("canvas", { width, height });

@@ -1,4 +1,4 @@
-/** The brushes that come with the program. */
+/** The built-in brush presets. */
 import { App } from "../../../core/app";
 import type { BrushParams } from "../../../tools/brush/api";
 

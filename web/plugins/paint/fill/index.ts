@@ -7,7 +7,10 @@ import { Renderer } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
 import { fillLate } from "../../../layers/drawing/fill";
 
-/** What the composition shows of the layer's bitmap; null where a turned layer makes that no upright box. */
+/**
+ * Returns the part of the layer's bitmap that is inside the composition. Returns null if the layer is rotated,
+ * because this part is then no upright rectangle.
+ */
 function frameOn(layer: Layer): Box | null {
   const { width, height } = App.project.comp;
   const from = Draw.toLocal(layer, 0, 0);

@@ -1,18 +1,21 @@
 import type { Point } from "../../../core/geometry";
 import { roomBeside } from "../../../layers/drawing/frame";
 
-/** Pixels beyond each side of the composition that can be painted on. */
+/** Pixels beyond each side of the composition that can also be painted on. */
 export const MARGIN = 64;
 
 export interface WideFrame {
-  /** Where the old bitmap lies in the new one. */
+  /** Position of the old bitmap in the new one. */
   x: number;
   y: number;
   w: number;
   h: number;
 }
 
-/** The frame that also holds these points, in pixels of the bitmap; null when the bitmap has room enough. */
+/**
+ * Returns a larger frame that also contains the given points, in pixels of the bitmap. Returns null if the bitmap
+ * already contains them.
+ */
 export function frameAround(
   { width: w, height: h }: { width: number; height: number },
   points: readonly Point[],

@@ -14,8 +14,8 @@ import { documentStep } from "../../../model/history/steps";
 import { Project, type ProjectSnapshot } from "../../../model/project/api";
 import { frameAround, MARGIN, type WideFrame } from "./frame";
 
-/** Kept free around a stroke that makes the drawing grow. */
-const PAD = 24;
+/** Margin in pixels around a stroke that enlarges the drawing. */
+const STROKE_MARGIN_PX = 24;
 
 const sizeOf = ({ width: w, height: h }: Bitmap) => ({ w, h });
 
@@ -25,7 +25,7 @@ function setFrame(layer: Layer, from: Bitmap, to: Bitmap, x: number, y: number):
   Object.assign(layer.data, sizeOf(to));
 }
 
-/** The corners of the composition, with a margin, in pixels of the layer's bitmap. */
+/** Returns the corners of the composition with a margin, in pixels of the layer's bitmap. */
 function corners(layer: Layer, { width, height }: Bitmap) {
   const { comp } = App.project;
   return [
@@ -39,46 +39,52 @@ function corners(layer: Layer, { width, height }: Bitmap) {
   });
 }
 
-/** The frame with room for strokes all over the composition; null where the layer keeps its own or covers it already. */
+/**
+ * Returns a frame in which the whole composition can be painted. Returns null if the layer's size is fixed or already
+ * sufficient.
+ */
 function wideFrame(layer: Layer): WideFrame | null {
   const { canvas } = layer.rt;
   if (!canvas || layer.locked || layer.alphaLock || Draw.keepsFrame(layer)) return null;
   return frameAround(canvas, corners(layer, canvas), Draw.MAX_SIDE);
 }
 
-/** The room around the bitmap, in its pixels. */
+/** Returns the area that can be painted when the drawing is enlarged, in pixels of its bitmap. */
 export function roomAround(layer: Layer): Box | null {
   const frame = wideFrame(layer);
   return frame && { x0: -frame.x, y0: -frame.y, x1: frame.w - frame.x, y1: frame.h - frame.y };
 }
 
-/** A runtime part of its own: the steps before keep the one with the old bitmap. */
+/** Copies the runtime data of a layer, because earlier undo steps still refer to the old bitmap. */
 function ownRuntime(rt: LayerRuntime): LayerRuntime {
   const copy = { ...rt, encoded: undefined };
   if (copy.strokeLog) copy.strokeLog = [...copy.strokeLog];
   return copy;
 }
 
-/** The step of an edit that gave the layer another bitmap. */
+/** Creates the undo step of an edit that has replaced the layer's bitmap. */
 function grownStep(label: string, { id }: Layer, old: Bitmap, before: ProjectSnapshot): HistoryEntry {
   const own = documentStep(`${label} (nới khung lớp vẽ)`, null, before, Project.snapshot());
   return Object.assign(own, { pixLayer: id, _bytes: 4 * old.width * old.height });
 }
 
-/** The old frame, and the stroke with some room around, as far as there is room. */
+/** Returns the frame that contains the old bitmap and the stroke with a margin, limited to `room`. */
 function grownFrame(old: Box, { x0, y0, x1, y1 }: Box, room: Box): Box {
   return {
-    x0: Math.max(room.x0, Math.min(old.x0, Math.floor(x0 - PAD))),
-    y0: Math.max(room.y0, Math.min(old.y0, Math.floor(y0 - PAD))),
-    x1: Math.min(room.x1, Math.max(old.x1, Math.ceil(x1 + PAD))),
-    y1: Math.min(room.y1, Math.max(old.y1, Math.ceil(y1 + PAD))),
+    x0: Math.max(room.x0, Math.min(old.x0, Math.floor(x0 - STROKE_MARGIN_PX))),
+    y0: Math.max(room.y0, Math.min(old.y0, Math.floor(y0 - STROKE_MARGIN_PX))),
+    x1: Math.min(room.x1, Math.max(old.x1, Math.ceil(x1 + STROKE_MARGIN_PX))),
+    y1: Math.min(room.y1, Math.max(old.y1, Math.ceil(y1 + STROKE_MARGIN_PX))),
   };
 }
 
 const isInside = (box: Box, { x0, y0, x1, y1 }: Box): boolean =>
   box.x0 >= x0 && box.y0 >= y0 && box.x1 <= x1 && box.y1 <= y1;
 
-/** Makes the bitmap of a late edit larger where the paint lies beside it; answers how to make its step. */
+/**
+ * Enlarges the bitmap if the stroke extends beyond it. Returns a function that creates the undo step, or null if
+ * nothing changed.
+ */
 export function widen(edit: PaintEdit, box: Box): ((step: HistoryEntry) => HistoryEntry) | null {
   const { layer, canvas, room } = edit;
   const old = { x0: 0, y0: 0, x1: canvas.width, y1: canvas.height };
@@ -97,10 +103,13 @@ export function widen(edit: PaintEdit, box: Box): ((step: HistoryEntry) => Histo
   };
 }
 
-/** One edit on a bitmap that is larger for its time. */
+/** An edit during which the layer has a larger, temporary bitmap. */
 export class Growth {
   readonly #old: Bitmap;
-  /** The layer's record as it was; what belongs to the frame is set back exactly, without any rounding. */
+  /**
+   * The layer's record before the edit. It is restored exactly, because calculating the values back would cause
+   * rounding errors.
+   */
   readonly #record: Omit<Layer, "rt">;
 
   private constructor(
@@ -121,13 +130,13 @@ export class Growth {
     rt.frame = { w, h, cx: frame.x + (w - frame.w) / 2, cy: frame.y + (h - frame.h) / 2 };
   }
 
-  /** Null where the layer keeps its frame or covers the composition already. */
+  /** Returns null if the layer's size is fixed or already covers the composition. */
   static begin(layer: Layer): Growth | null {
     const frame = wideFrame(layer);
     return frame && new Growth(layer, spares.lend(frame.w, frame.h), frame);
   }
 
-  /** The layer gets its frame back, with what was painted inside it. */
+  /** Restores the layer's original frame, and copies what was painted inside it. */
   putBack(layer: Layer, painted?: Box | null): void {
     const { x, y, w, h } = this.frame;
     if (painted !== null) {
@@ -152,7 +161,7 @@ export class Growth {
     const back = frameMove({ w, h }, sizeOf(this.#old), -x, -y);
     Draw.moveFrame(layer, back, true);
     spares.giveBack(this.wide);
-    // Panels have shown the layer with its frame of the meantime.
+    // Panels may have shown the temporary size of the layer.
     History.announce({ source: "draw-grow" });
   }
 

@@ -1,4 +1,4 @@
-/** Drawings that grow when somebody paints beyond their edge. */
+/** Enlarges drawings when the user paints beyond their edge. */
 
 import type { Layer } from "../../../core/records";
 import { plugins } from "../../../core/registry";
@@ -8,7 +8,7 @@ import type { HistoryEntry } from "../../../model/history/api";
 import { Growth, roomAround, widen } from "./growth";
 
 const running = new WeakMap<object, Growth>();
-/** The step of the late edit that has just widened its drawing. */
+/** Creates the undo step for the edit that has just enlarged its drawing. */
 let widened: ((step: HistoryEntry) => HistoryEntry) | null = null;
 
 function take(layer: { rt: object }): Growth | undefined {
@@ -17,7 +17,10 @@ function take(layer: { rt: object }): Growth | undefined {
   return growth;
 }
 
-/** A bent drawing can show a stroke beside its bitmap only on a larger one. */
+/**
+ * Whether enlarging can wait until the stroke ends. A deformed drawing can't show strokes beyond its bitmap, so it
+ * must be enlarged before.
+ */
 const canWait = (layer: Layer, { late }: PaintOptions) => late && !Renderer.isHooked(layer);
 
 strokeParts.add({

@@ -1,7 +1,7 @@
 import { pointAt } from "../../../core/geometry";
 import type { Matrix } from "../../../core/records";
 
-/** A rectangle of the composition in whole pixels. */
+/** A rectangle in whole pixels of the composition. */
 export interface Frame {
   x: number;
   y: number;
@@ -12,13 +12,16 @@ export interface Frame {
 interface Placed {
   w: number;
   h: number;
-  /** From the layer, whose origin is the middle of its bitmap, to the composition. */
+  /** Transform from the layer to the composition. The layer's origin is the centre of its bitmap. */
   world: Matrix;
 }
 
 /**
- * One side of the frame: what the layers cover and the composition itself, cut to the largest side around the middle.
- * A bitmap and a composition that are both even, or both odd, lie pixel on pixel.
+ * Returns the start and length of one side of the frame. It contains the layers and the composition, but is limited
+ * to `most` pixels around its middle.
+ *
+ * The length is adjusted so that it is even or odd like `size`. The pixels of the bitmap then coincide with those of
+ * the composition.
  */
 function side(values: readonly number[], size: number, most: number): [from: number, length: number] {
   const from = Math.min(0, Math.floor(Math.min(...values)));
@@ -28,7 +31,7 @@ function side(values: readonly number[], size: number, most: number): [from: num
   return [cut ? Math.round((from + to) / 2 - most / 2) : from, length + Math.abs((length - size) % 2)];
 }
 
-/** What a drawing has to cover to show all bitmaps where they are. */
+/** Returns the frame that a drawing needs to show all bitmaps in their places. */
 export function frameAround(
   bitmaps: readonly Placed[],
   comp: { width: number; height: number },

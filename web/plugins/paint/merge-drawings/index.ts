@@ -14,7 +14,7 @@ import { strokesIn } from "./strokes";
 
 const selectedDrawings = () => App.getSelectedLayers().filter(({ type }) => type === "drawing");
 
-/** All of them, whether or not they are on show now; the first one lies at the bottom. */
+/** Draws all layers, even if they aren't visible now. The first one is the lowest. */
 function paint(layers: readonly Layer[], { x, y, w, h }: Frame, t: number): Bitmap {
   return Renderer.borrowing(() => {
     const ctx = Renderer.canvas(w, h, { read: true });
@@ -24,10 +24,11 @@ function paint(layers: readonly Layer[], { x, y, w, h }: Frame, t: number): Bitm
   });
 }
 
-/** What is only there while the editor runs, made before the layers go. */
+/** Creates the bitmap and the recorded strokes of the new drawing. Must run before the layers are removed. */
 function contentOf(layers: readonly Layer[], frame: Frame, t: number): LayerRuntime {
   const strokeLog = layers.flatMap((layer) => strokesIn(frame, layer, t));
-  // A full log stays so: strokes that it lacks would be drawn again without those before them.
+  // If one of the logs is incomplete, the new one is too. Otherwise strokes would be repeated without the earlier
+  // ones.
   const strokeTrunc = layers.some(({ rt }) => rt.strokeTrunc);
   return { canvas: paint(layers, frame, t), strokeLog, strokeTrunc };
 }
@@ -50,7 +51,7 @@ function addMerged(layers: readonly Layer[], { x, y, w, h }: Frame, content: Lay
   return merged;
 }
 
-/** Whatever followed one of them or was cut out by it does so no more. */
+/** Removes the merged layers, and mattes of other layers that refer to them. */
 function removeMerged(layers: readonly Layer[]): void {
   const gone = new Set(layers.map(({ id }) => id));
   Project.removeLayers([...gone]);

@@ -7,7 +7,7 @@ import type { Frame } from "./frame";
 
 const round = (v: number, digits: number) => Number(v.toFixed(digits));
 
-/** The layer's strokes where they lie in a bitmap that covers `frame`. */
+/** Returns the layer's recorded strokes, converted for a bitmap that covers `frame`. */
 export function strokesIn(frame: Frame, layer: Layer, t: number): StrokeRecord[] {
   const { w, h } = Renderer.layerSize(layer, t);
   const world = Renderer.worldMatrix(layer, t);

@@ -13,7 +13,7 @@ import { confirmPick } from "./mark";
 export interface Pick {
   mode: "pick";
   via: PickedBy;
-  /** The colour before, and the one under the pointer once there was one. */
+  /** The colour before the gesture, and the last colour under the pointer. */
   old: string;
   colour: string | null;
   at: Point;
@@ -30,9 +30,9 @@ export interface Sizing {
   hardness: number;
 }
 
-/** Moves up and down within this stay without effect: hardly anybody drags exactly sideways. */
-const DEAD = 10;
-const LARGEST: Record<BrushKind, number> = { brush: 300, eraser: 400 };
+/** Pixels. Smaller vertical movements don't change the hardness, because few people can drag exactly sideways. */
+const DEAD_ZONE_PX = 10;
+const MAX_SIZE_PX: Record<BrushKind, number> = { brush: 300, eraser: 400 };
 
 let gesture: Pick | Sizing | null = null;
 
@@ -73,13 +73,13 @@ function startSizing({ sx, sy }: ToolEvent, kind: BrushKind): void {
   Viewer.drawOverlay();
 }
 
-/** The disc grows with the pointer: its edge stays under it. */
+/** Changes the brush size so that the edge of the shown circle stays under the pointer. */
 function resize(sizing: Sizing, { sx, sy }: ToolEvent): void {
   const { clamp } = util;
   const { kind, from, size0, hardness0 } = sizing;
   const dy = sy - from.y;
-  const up = Math.abs(dy) <= DEAD ? 0 : dy - Math.sign(dy) * DEAD;
-  const size = clamp(Math.round(size0 + (2 * (sx - from.x)) / Viewer.effZoom()), 1, LARGEST[kind]);
+  const up = Math.abs(dy) <= DEAD_ZONE_PX ? 0 : dy - Math.sign(dy) * DEAD_ZONE_PX;
+  const size = clamp(Math.round(size0 + (2 * (sx - from.x)) / Viewer.effZoom()), 1, MAX_SIZE_PX[kind]);
   const hardness = clamp(Math.round(hardness0 - 0.5 * up), 0, 100);
   Object.assign(sizing, { size, hardness });
   const now = Brush.get(kind);
@@ -105,7 +105,8 @@ export const gestures = {
 
   sample(x, y) {
     try {
-      // The sample sees what has just changed. Pens bring many in a frame: most see the same picture.
+      // Draw pending changes first, so that the colour is up to date. Pens report many positions per frame, and most
+      // of them need no drawing.
       if (Engine._dirty) Engine.render();
     } catch (error) {
       console.warn("[Lấy màu]", error);

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import { Viewer } from "../../../panels/viewer/api";
 
-/** The real keys, which decide how the pointer looks before any press. */
+/** The state of the keyboard's modifier keys. It determines the look of the pointer before a press. */
 export const keys = { alt: false, ctrl: false };
 
 const painting = () => App.state.tool === "brush" || App.state.tool === "eraser";
@@ -19,7 +19,7 @@ for (const type of ["keydown", "keyup"] as const) {
     type,
     (event) => {
       set(event.altKey, event.ctrlKey || event.metaKey);
-      // Letting go of Alt would hand the keyboard to the menu bar of the window.
+      // Releasing Alt would move the focus to the browser's menu.
       if (type === "keyup" && event.key === "Alt" && painting() && !typing(event.target))
         event.preventDefault();
     },

@@ -13,7 +13,10 @@ const { h } = util;
 
 type Switch = "alphaLock" | "flipH" | "flipV";
 
-/** Off means that the field is absent: most layers have none of them. */
+/**
+ * Sets or deletes the field. It is deleted when the switch is off, because most layers have none of these switches
+ * on.
+ */
 function setSwitch(layer: Layer, field: Switch, on: boolean): void {
   if (on) layer[field] = true;
   else delete layer[field];
@@ -50,7 +53,7 @@ export const switches = {
   },
 } satisfies Partial<QuickDrawApi>;
 
-/** A check box for a switch of the layer on show. */
+/** Creates a check box for a switch of the selected layer. */
 function row(port: SectionPort, title: string, field: Switch, label: (on: boolean) => string, hint?: string) {
   const box = port.add(
     port.field.checkbox({

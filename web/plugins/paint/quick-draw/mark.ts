@@ -2,10 +2,10 @@ import type { Point } from "../../../core/geometry";
 import { util } from "../../../core/util";
 import { Viewer } from "../../../panels/viewer/api";
 
-const STAYS = 650;
-const FADES = 350;
+const VISIBLE_MS = 650;
+const FADE_MS = 350;
 
-/** Shows at the pointer which colour was taken; `at` is a point of the stage. */
+/** Shows the picked colour next to the pointer for a moment. `at` is a position in the viewer. */
 export function confirmPick(at: Point, colour: string, old: string): void {
   const stage = Viewer.overlay?.getBoundingClientRect();
   const mark = util.h(
@@ -23,6 +23,6 @@ export function confirmPick(at: Point, colour: string, old: string): void {
   );
   document.body.append(mark);
   navigator.vibrate?.(15);
-  setTimeout(() => mark.classList.add("out"), STAYS);
-  setTimeout(() => mark.remove(), STAYS + FADES);
+  setTimeout(() => mark.classList.add("out"), VISIBLE_MS);
+  setTimeout(() => mark.remove(), VISIBLE_MS + FADE_MS);
 }

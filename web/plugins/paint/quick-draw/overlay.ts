@@ -43,7 +43,10 @@ function cross(ctx: Ctx, { x, y }: Point, from: number, to: number, colour: stri
   ctx.stroke();
 }
 
-/** The new colour above, the old one below; larger where a finger hides the middle. */
+/**
+ * Draws a ring with the new colour in its upper half and the old one in its lower half. The ring is larger for a
+ * finger, which hides its middle.
+ */
 function drawPick(ctx: Ctx, { at, colour, old, touch }: Pick): void {
   const [r, width] = touch ? [46, 14] : [30, 10];
   arc(ctx, at, r, colour ?? App.state.fg, width, Math.PI, 2 * Math.PI);
@@ -79,7 +82,7 @@ function drawSizing(ctx: Ctx, viewer: ViewerApi, { from, size, hardness }: Sizin
   ctx.fillText(text, from.x, top + 10.5);
 }
 
-/** What the pointer looks like while Alt is held: a press takes the colour under it. */
+/** Draws the pointer while Alt is held, when a press picks the colour under it. */
 function drawReady(ctx: Ctx, at: Point): void {
   arc(ctx, at, 9, DARK, 1);
   arc(ctx, at, 8, LIGHT, 1);

@@ -17,7 +17,7 @@ interface Bar {
 let bar: Bar | null = null;
 let deselect: HTMLButtonElement | null = null;
 
-/** What lies on the picture must not paint on it. */
+/** Keeps presses on the bar from painting on the picture below. */
 const keepPresses = (element: HTMLElement) =>
   element.addEventListener("pointerdown", (event) => event.stopPropagation());
 

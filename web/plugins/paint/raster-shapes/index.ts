@@ -3,7 +3,7 @@ import { tools } from "../../../core/registry";
 import { Draw } from "../../../layers/drawing/api";
 import type { ShapeConfig } from "../../../layers/drawing/tool-kinds";
 
-/** Shared with each other, and the first one with the brush. */
+/** Options that both tools share. The first one is also shared with the brush. */
 const options: SchemaItem[] = [
   {
     type: "range",
@@ -19,7 +19,7 @@ const options: SchemaItem[] = [
   { type: "checkbox", key: "shapeFill", label: "Tô màu (màu phụ)", default: false },
 ];
 
-/** As wide as high, in the direction of the drag. */
+/** Makes the shape as wide as high, in the direction of the drag. */
 const equalSides: ShapeConfig["constrain"] = (x0, y0, x1, y1) => {
   const side = Math.max(Math.abs(x1 - x0), Math.abs(y1 - y0));
   return [x0 + (x1 < x0 ? -side : side), y0 + (y1 < y0 ? -side : side)];

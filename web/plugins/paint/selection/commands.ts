@@ -7,8 +7,8 @@ import { PixelSel } from "../selection-api";
 import { canPath } from "./tools/from-path";
 import { SELECTION_TOOLS } from "./tools/options";
 
-/** Before all others that share a key with pixels. */
-const FIRST = 10;
+/** Priority of these commands. They come before all others with the same shortcut. */
+const HIGHEST_PRIORITY = 10;
 
 const has = () => PixelSel.has();
 const noKeys = () => App.state.selectedKeys.length === 0;
@@ -40,7 +40,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     menu: ["select", 32],
     label: "Sao chép vùng chọn (điểm ảnh)",
     shortcut: "Ctrl+C",
-    priority: FIRST,
+    priority: HIGHEST_PRIORITY,
     when: onLayer,
     enabled: has,
     run: () => PixelSel.copy(),
@@ -50,7 +50,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     menu: ["select", 33],
     label: "Cắt vùng chọn ra lớp mới (và sao chép)",
     shortcut: "Ctrl+X",
-    priority: FIRST,
+    priority: HIGHEST_PRIORITY,
     when: onLayer,
     enabled: has,
     run: () => PixelSel.cut(),
@@ -60,7 +60,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     menu: ["select", 34],
     label: "Dán vùng chọn đã sao chép thành lớp mới",
     shortcut: "Ctrl+V",
-    priority: FIRST,
+    priority: HIGHEST_PRIORITY,
     when: () => App.clipKind === "pixels" && clipFilled(),
     enabled: clipFilled,
     run: () => PixelSel.paste(),
@@ -70,7 +70,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     menu: ["select", 22],
     label: "Bỏ vùng chọn",
     shortcut: "Ctrl+D",
-    priority: FIRST,
+    priority: HIGHEST_PRIORITY,
     when: onLayer,
     enabled: has,
     run: () => PixelSel.clear(),
@@ -93,7 +93,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     menu: ["select", 35],
     label: "Xóa điểm ảnh trong vùng chọn",
     shortcut: ["Delete", "Backspace"],
-    priority: FIRST,
+    priority: HIGHEST_PRIORITY,
     when: () => has() && SELECTION_TOOLS.includes(App.state.tool) && noKeys(),
     run: () => PixelSel.clearPixels(),
   },
@@ -102,7 +102,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     menu: ["select", 23],
     label: "Đường Bút → vùng chọn (thay thế)",
     shortcut: "Ctrl+Enter",
-    priority: FIRST,
+    priority: HIGHEST_PRIORITY,
     when: canPath,
     run: () => PixelSel.pathToSelection("replace"),
   },
@@ -111,7 +111,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     menu: ["select", 24],
     label: "Đường Bút → cộng vào vùng chọn",
     shortcut: "Ctrl+Shift+Enter",
-    priority: FIRST,
+    priority: HIGHEST_PRIORITY,
     when: canPath,
     run: () => PixelSel.pathToSelection("add"),
   },
@@ -120,7 +120,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     menu: ["select", 25],
     label: "Đường Bút → trừ khỏi vùng chọn",
     shortcut: "Ctrl+Alt+Enter",
-    priority: FIRST,
+    priority: HIGHEST_PRIORITY,
     when: canPath,
     run: () => PixelSel.pathToSelection("sub"),
   },

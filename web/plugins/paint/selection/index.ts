@@ -5,8 +5,8 @@ import { making } from "./make";
 import { invertMask } from "./masks/mask";
 import { ants } from "./outline/ants";
 import { pieces } from "./pieces/layers";
-import { combine, held, select } from "./state";
-import { opLabel, restore, snap, step } from "./steps";
+import { combine, select, selectionState } from "./state";
+import { opLabel, restore, step, takeSnapshot } from "./steps";
 import { sizeOf, supported, targetLayer } from "./target";
 import { conversion } from "./tools/from-path";
 import { pen } from "./tools/pen";
@@ -18,11 +18,11 @@ import "./commands";
 
 const members: PixelSelApi = {
   has: () => PixelSel.layer() !== null,
-  get: () => held.selection,
-  layer: () => App.getLayer(held.selection?.layerId),
+  get: () => selectionState.selection,
+  layer: () => App.getLayer(selectionState.selection?.layerId),
 
   clear() {
-    if (held.selection) step("Bỏ chọn", () => select(null));
+    if (selectionState.selection) step("Bỏ chọn", () => select(null));
   },
 
   setMask(layer, mask, op = "replace") {
@@ -44,7 +44,7 @@ const members: PixelSelApi = {
       step("Đảo vùng chọn", () => combine(layer, new Uint8Array(w * h).fill(255), "replace"));
       return true;
     }
-    const selection = held.selection!;
+    const selection = selectionState.selection!;
     step("Đảo vùng chọn", () => {
       invertMask(selection.mask);
       select(selection);
@@ -52,7 +52,7 @@ const members: PixelSelApi = {
     return true;
   },
 
-  _snap: snap,
+  _snap: takeSnapshot,
   _setSnap: restore,
 
   ...making,

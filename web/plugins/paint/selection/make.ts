@@ -25,15 +25,15 @@ import { opLabel, step } from "./steps";
 import { compToBmp, NOT_LOADED, needTarget, sizeOf } from "./target";
 
 const LABELS = { rect: "Khung chọn chữ nhật", ellipse: "Khung chọn elip", lasso: "Lasso" };
-const FEWEST_VERTICES = 3;
-/** An ellipse that is only a line still has an inside. */
-const THINNEST = 0.01;
+const MIN_VERTICES = 3;
+/** Minimum size in pixels, so that an ellipse without width still has an inside. */
+const MIN_RADIUS_PX = 0.01;
 
 const option = (key: string) => Number(App.state.toolOpts[key]) || 0;
 
 export const refineOpts = (): Refinement => ({ min: option("selMinSize"), smooth: option("selSmooth") });
 
-/** The mean of the vertices: there the path's layer is looked for. */
+/** Returns the mean of the vertices. The layer at this point is the one to which the path applies. */
 export function pathCenter(path: FlatPath): Point {
   const vertices = verts(path);
   const mean = (of: (vertex: Point) => number) =>
@@ -53,7 +53,7 @@ function shapeOf(kind: keyof typeof LABELS, points: readonly Point[]): FlatPath 
   const [a, b] = points as [Point, Point];
   if (kind === "rect") return rect(a.x, a.y, b.x, b.y);
   if (kind === "lasso") return flat(points.map(({ x, y }) => corner(x, y)));
-  const radius = (from: number, to: number) => Math.max(THINNEST, Math.abs(to - from) / 2);
+  const radius = (from: number, to: number) => Math.max(MIN_RADIUS_PX, Math.abs(to - from) / 2);
   return ellipse((a.x + b.x) / 2, (a.y + b.y) / 2, radius(a.x, b.x), radius(a.y, b.y));
 }
 
@@ -74,7 +74,7 @@ export const making = {
     const contiguous = App.state.toolOpts.selContig !== false;
     const order = { x: px, y: py, tolerance: option("selTol"), contiguous, ...refineOpts() };
     const mask = await wandOn(layer, size, order);
-    // The layer may have gone or changed while its pixels were looked through.
+    // The layer may have been deleted or changed while its pixels were examined.
     const now = App.project.mark === mark ? App.findLayer(layer.id) : null;
     if (!mask || !now || sizeOf(now).w * sizeOf(now).h !== mask.length) return false;
     step(opLabel("Đũa thần", op), () => combine(now, mask, op));
@@ -87,7 +87,7 @@ export const making = {
   },
 
   pathSelect(path, op = "replace", given = null, label = "Bút → vùng chọn") {
-    if (!path || vertexCount(path) < FEWEST_VERTICES) {
+    if (!path || vertexCount(path) < MIN_VERTICES) {
       UI.toast("Đường cần ít nhất 3 đỉnh để thành vùng chọn", "warn");
       return false;
     }

@@ -2,19 +2,25 @@ import { App } from "../../../core/app";
 import { type Bitmap, newBitmap, penOf } from "../../../core/bitmap";
 import type { Layer } from "../../../core/records";
 
-/** What the layer shows at the playhead, untouched by masks and effects; null while it is not there yet. */
+/** Returns the layer's picture at the playhead without masks and effects, or null if it isn't ready. */
 export function pictureOf(layer: Layer): CanvasImageSource | null {
   const { loading, video } = layer.rt;
   if (loading) return null;
   const picture = App.layerType(layer)?.picture?.(layer, App.state.time) ?? null;
-  // Until a film has found the frame it goes on showing the last one.
+  // A seeking video still shows its previous frame.
   return picture === video && video?.seeking ? null : picture;
 }
 
-/** A photo does not change: its pixels are kept for the next click. One at a time, as they take much memory. */
+/**
+ * The pixels of the last photo. They are reused for the next click. Only one photo is kept, because it needs much
+ * memory.
+ */
 let photo: { picture: CanvasImageSource; pixels: Bitmap } | null = null;
 
-/** The layer's picture as pixels, `w` × `h` of them. A drawing gives its own bitmap: don't paint on it. */
+/**
+ * Returns the layer's picture as a bitmap with `w` × `h` pixels. For a drawing, this is its own bitmap, which must
+ * not be changed.
+ */
 export function pixelsOf(layer: Layer, { w, h }: { w: number; h: number }): Bitmap | null {
   const picture = pictureOf(layer);
   if (!picture) return null;

@@ -6,37 +6,42 @@ import type { PixelSelection, SelectionOp } from "../selection-api";
 import { boxIn, combineInto } from "./masks/mask";
 import { sizeOf, supported } from "./target";
 
-/** The selection belongs to the working state, never to the document. */
-export const held: {
+/** The present selection. It belongs to the state of the interface, and never to the document. */
+export const selectionState: {
   selection: PixelSelection | null;
-  /** Rises with each change. */
+  /** Increases with each change of the selection. */
   version: number;
-  /** The document whose layer it is: another one may have a layer of the same id. */
+  /** The document to which the layer belongs. Another document may have a layer with the same id. */
   mark: symbol | null;
-  /** A stroke is being painted into the selection. */
+  /** Whether a stroke is changing the selection. */
   stroking: boolean;
 } = { selection: null, version: 0, mark: null, stroking: false };
 
 const whole = ({ w, h }: { w: number; h: number }): Box => ({ x0: 0, y0: 0, x1: w, y1: h });
 
-/** Makes a selection the one there is; without any selected pixel there is none. `within` is known to hold them all. */
+/**
+ * Replaces the selection. A mask without selected pixels means no selection. All selected pixels must lie inside
+ * `within`.
+ */
 export function select(next: Omit<PixelSelection, "bbox"> | null, within = next && whole(next)): void {
   const bbox = next && boxIn(next.mask, next.w, within!);
-  held.selection = bbox ? { ...next!, bbox } : null;
-  held.mark = App.project.mark;
-  held.version++;
-  App.emit("pixelsel:changed", { has: held.selection !== null });
+  selectionState.selection = bbox ? { ...next!, bbox } : null;
+  selectionState.mark = App.project.mark;
+  selectionState.version++;
+  App.emit("pixelsel:changed", { has: selectionState.selection !== null });
   Viewer.drawOverlay();
 }
 
-/** The selection, when it lies on that layer as large as the layer is now. */
+/** Returns the selection if it belongs to this layer and the layer still has the same size. */
 export function selectionOn(layer: Layer): PixelSelection | null {
-  const { selection } = held;
+  const { selection } = selectionState;
   const { w, h } = sizeOf(layer);
   return selection?.layerId === layer.id && selection.w === w && selection.h === h ? selection : null;
 }
 
-/** Combines a new mask of the layer with the selection. Nothing can be taken away from what is not selected there. */
+/**
+ * Combines a new mask of the layer with the selection. Subtracting has no effect if nothing is selected on the layer.
+ */
 export function combine(layer: Layer, mask: Uint8Array, op: SelectionOp): void {
   const old = selectionOn(layer);
   if (op !== "replace" && old) {
@@ -47,15 +52,15 @@ export function combine(layer: Layer, mask: Uint8Array, op: SelectionOp): void {
   }
 }
 
-/** The layer may vanish, become something else or get another size: its selection then goes without a step. */
-function follow(): void {
-  const { selection, mark } = held;
+/** Removes the selection, without an undo step, if its layer was deleted, converted or resized. */
+function dropInvalidSelection(): void {
+  const { selection, mark } = selectionState;
   if (!selection) return;
   const layer = mark === App.project.mark ? App.findLayer(selection.layerId) : null;
   if (!layer || !supported(layer) || !selectionOn(layer)) select(null);
 }
 
-App.on("project:changed", follow);
-// A stroke beyond the edge of a drawing has made it larger.
-App.on("layer:pixels", follow);
+App.on("project:changed", dropInvalidSelection);
+// A stroke beyond the edge may have enlarged the drawing.
+App.on("layer:pixels", dropInvalidSelection);
 App.on("comp:changed", () => Viewer.drawOverlay());

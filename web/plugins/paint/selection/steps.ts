@@ -2,18 +2,20 @@ import { App } from "../../../core/app";
 import { History, type HistoryEntry } from "../../../model/history/api";
 import type { SelectionOp, SelectionSnapshot } from "../selection-api";
 import { maskOfRuns, runsOf } from "./masks/mask";
-import { held, select } from "./state";
+import { select, selectionState } from "./state";
 import { sizeOf, supported } from "./target";
 
 const SUFFIX = { replace: "", add: " (cộng)", sub: " (trừ)" } satisfies Record<SelectionOp, string>;
 
 export const opLabel = (base: string, op: SelectionOp): string => base + SUFFIX[op];
 
-/** The last snapshot serves until the selection changes: a large mask takes milliseconds. */
+/**
+ * The last snapshot. It is reused until the selection changes, because compressing a large mask takes milliseconds.
+ */
 let taken: { version: number; snapshot: SelectionSnapshot | null } = { version: 0, snapshot: null };
 
-export function snap(): SelectionSnapshot | null {
-  const { selection, version } = held;
+export function takeSnapshot(): SelectionSnapshot | null {
+  const { selection, version } = selectionState;
   if (taken.version !== version) {
     const { layerId, w, h, mask } = selection ?? {};
     taken = { version, snapshot: mask ? { layerId: layerId!, w: w!, h: h!, r: runsOf(mask) } : null };
@@ -38,19 +40,19 @@ function same(a: SelectionSnapshot | null, b: SelectionSnapshot | null): boolean
   return a.r.every((v, i) => v === b.r[i]);
 }
 
-/** Null where there is no step yet: an argument that is undefined would be filled in later. */
+/** Returns the newest undo step, or null. An undefined value would be replaced by a default argument. */
 const newest = (): HistoryEntry | null => History.undoStack.at(-1) ?? null;
 
 /**
- * Makes an undo step of what has changed since `before`. It is no change of the project; one that came with an edit
- * of the project, made after `top`, belongs to that edit's step.
+ * Creates an undo step for the change of the selection since `before`. The step doesn't count as a change of the
+ * project. If a project edit was recorded after `top`, the selection becomes part of that edit's step.
  */
 export function record(
   label: string,
   before: SelectionSnapshot | null,
   top: HistoryEntry | null = newest(),
 ): HistoryEntry | null {
-  const after = snap();
+  const after = takeSnapshot();
   if (same(before, after)) return null;
   const actions = { undo: () => restore(before), redo: () => restore(after) };
   const edit = newest();
@@ -64,9 +66,9 @@ export function record(
 
 let depth = 0;
 
-/** Runs what changes the selection as one undo step; steps inside of it are part of it. */
+/** Runs a change of the selection as one undo step. Nested calls become part of it. */
 export function step<T>(label: string, change: () => T): T {
-  const before = snap();
+  const before = takeSnapshot();
   const top = newest();
   let result: T;
   depth++;

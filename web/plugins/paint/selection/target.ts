@@ -12,20 +12,20 @@ export const supported = (layer: Layer | null | undefined): layer is Layer =>
 
 export const NOT_LOADED = "Ảnh của lớp chưa tải xong";
 
-/** The layer's own pixels, whatever its size on screen. */
+/** Returns the size of the layer's own picture in pixels, whatever its scale is. */
 export function sizeOf(layer: Layer): { w: number; h: number } {
   const { w, h } = Renderer.layerSize(layer, App.state.time);
   return { w: Math.max(1, Math.round(w)), h: Math.max(1, Math.round(h)) };
 }
 
-/** From the composition to the layer's pixels, at the playhead. */
+/** Returns the transform from the composition to the layer's pixels, at the playhead. */
 export function compToBmp(layer: Layer): Matrix {
   const { w, h } = sizeOf(layer);
   const inverse = invMat(Renderer.worldMatrix(layer, App.state.time));
   return mulMat([1, 0, 0, 1, w / 2, h / 2], inverse);
 }
 
-/** The layer that a new selection goes to. One under the given point that was not selected gets selected. */
+/** Returns the layer for a new selection. If the layer at the given point wasn't selected, it is selected now. */
 export function targetLayer(point?: Point): Layer | null {
   const t = App.state.time;
   const selected = App.getSelectedLayer();
@@ -38,7 +38,10 @@ export function targetLayer(point?: Point): Layer | null {
   return supported(selected) ? selected : null;
 }
 
-/** The same, with its picture there to be measured; otherwise the user learns why not. */
+/**
+ * Returns the layer for a new selection if its picture is ready. Otherwise tells the user why nothing can be
+ * selected.
+ */
 export function needTarget(point: Point): Layer | null {
   const layer = targetLayer(point);
   if (layer && pictureOf(layer)) return layer;

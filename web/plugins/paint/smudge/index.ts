@@ -7,10 +7,10 @@ import { type PictureChange, Renderer } from "../../../engine/renderer/api";
 import { Draw, type PaintEdit } from "../../../layers/drawing/api";
 import { Finger } from "./smear";
 
-/** Shorter ways than this move no paint. */
-const STILL = 0.4;
-/** How much of its strength the finger has where it is put down. */
-const TOUCH = 0.35;
+/** Pixels. Shorter movements don't smudge. */
+const MIN_MOVE_PX = 0.4;
+/** Strength of the finger at the beginning of the stroke, as a fraction of its full strength. */
+const FIRST_STRENGTH = 0.35;
 
 interface Drag {
   layer: Layer;
@@ -26,7 +26,7 @@ let drag: Drag | null = null;
 const size = () => Math.max(4, Number(App.state.toolOpts.smudgeSize) || 28);
 const strength = () => util.clamp((Number(App.state.toolOpts.smudgeStrength) || 55) / 100, 0.05, 1);
 
-/** What the finger has done is in the bitmap, or gone. */
+/** Ends a stroke whose result was either drawn into the bitmap or discarded. */
 function lift({ layer, finger, change }: Drag): void {
   finger.release();
   layer.rt.stroke = null;
@@ -85,7 +85,7 @@ tools.add({
     const change = { layer, goesOn: true, take: () => finger.take() };
     drag = { layer, edit, finger, change, strength: strength(), last };
     layer.rt.stroke = finger;
-    finger.touch(last, drag.strength * TOUCH);
+    finger.touch(last, drag.strength * FIRST_STRENGTH);
     Renderer.request(change);
   },
 
@@ -94,7 +94,7 @@ tools.add({
     const { layer, finger, change, last } = drag;
     const to = Draw.toLocal(layer, x, y);
     Draw.tellBeyond(drag.edit, { x, y }, to);
-    if (Math.hypot(to.x - last.x, to.y - last.y) < STILL) return;
+    if (Math.hypot(to.x - last.x, to.y - last.y) < MIN_MOVE_PX) return;
     finger.drag(last, to, drag.strength);
     drag.last = to;
     Renderer.request(change);

@@ -5,36 +5,38 @@ import { Region } from "../../../core/region";
 import type { LiveStroke, PaintPiece } from "../../../layers/drawing/api";
 import { keepAlpha } from "../../../layers/drawing/keep-alpha";
 import { beyond, type Painting, pixelsOf, StrokeView } from "../../../layers/drawing/stroke-view";
-import { type Cells, Tray, WetPaint } from "./wet";
+import { type Cells, PixelBuffer, WetPaint } from "./wet";
 
-/** How firmly the finger presses at a part of its radius: it has a soft edge. */
-const BEND = 0.55;
-const AT_BEND = 0.65;
+/** Pressure of the finger by distance from its centre: full pressure inside, falling off towards the edge. */
+const INNER_RADIUS = 0.55;
+const INNER_PRESSURE = 0.65;
 const pressAt = (part: number): number =>
-  part < BEND ? 1 - ((1 - AT_BEND) * part) / BEND : Math.max(0, (AT_BEND * (1 - part)) / (1 - BEND));
+  part < INNER_RADIUS
+    ? 1 - ((1 - INNER_PRESSURE) * part) / INNER_RADIUS
+    : Math.max(0, (INNER_PRESSURE * (1 - part)) / (1 - INNER_RADIUS));
 
-/** Between four pixels: how much each of them counts. */
+/** Interpolates between four neighbouring pixels. */
 function sample(cells: Cells, at: number, row: number, right: number, below: number): number {
   const above = cells[at]! + (cells[at + 4]! - cells[at]!) * right;
   const under = cells[at + row]! + (cells[at + row + 4]! - cells[at + row]!) * right;
   return above + (under - above) * below;
 }
 
-const [sources, targets] = [new Tray(), new Tray()];
+const [sources, targets] = [new PixelBuffer(), new PixelBuffer()];
 
-/** A finger on wet paint: it takes what lies under it a little further. The bitmap gets that when it is lifted. */
+/** A smudge stroke: the finger drags the paint under it along. The bitmap is changed when the finger is lifted. */
 export class Finger implements Painting, LiveStroke {
   done = false;
   readonly touched = new Region();
   readonly #paint: WetPaint;
   readonly #view = new StrokeView(this);
-  /** Changed since the last `take`. */
+  /** Area that has changed since the last call of `take`. */
   #fresh: Box | null = null;
 
   constructor(
     readonly target: Bitmap,
     readonly radius: number,
-    /** Where can be painted, in whole pixels. */
+    /** The area that can be painted, in whole pixels. */
     readonly room: Box,
     readonly alphaLock = false,
   ) {
@@ -42,8 +44,8 @@ export class Finger implements Painting, LiveStroke {
   }
 
   /**
-   * Paint comes to what is there, and emptiness takes nothing away. No place gets more paint than lies where it comes
-   * from: an even wash stays as it is.
+   * Moves paint from one place to another. Transparent areas don't erase anything, and no pixel receives more paint
+   * than its source has. An even colour thus stays unchanged.
    */
   #step(from: Point, to: Point, strength: number): void {
     const box = wholeWithin(around(to.x, to.y, this.radius), this.room);
@@ -84,7 +86,7 @@ export class Finger implements Painting, LiveStroke {
     this.#step(at, at, strength);
   }
 
-  /** From one sample of the pointer to the next, in short steps. */
+  /** Smudges from one pointer position to the next in short steps. */
   drag(from: Point, to: Point, strength: number): void {
     const [dx, dy] = [to.x - from.x, to.y - from.y];
     const count = Math.max(1, Math.ceil(Math.hypot(dx, dy) / Math.max(1.2, this.radius * 0.28)));
@@ -95,7 +97,7 @@ export class Finger implements Painting, LiveStroke {
     for (let i = 1; i <= count; i++) this.#step(places[i - 1]!, places[i]!, strength);
   }
 
-  /** Its own pixels are all that counts: no canvas could mix them. */
+  /** Smudging computes its own pixels, which a canvas can't do. */
   coat(): null {
     return null;
   }

@@ -1,16 +1,16 @@
 import { type Bitmap, discard, penOf } from "../../../core/bitmap";
 import type { Box } from "../../../core/box";
 
-const SIDE = 128;
+const TILE_SIDE_PX = 128;
 
-/** Pixels of a box, row by row: red, green, blue, each as far as it covers, and the cover itself, up to 255. */
+/** Pixels of a box, row by row: red, green and blue multiplied by the cover, followed by the cover (up to 255). */
 export type Cells = Float32Array;
 
 const widthOf = ({ x0, x1 }: Box): number => x1 - x0;
 const lengthOf = (box: Box): number => 4 * widthOf(box) * (box.y1 - box.y0);
 
-/** Memory for the pixels of one box after another: fresh memory takes longer than mixing them. */
-export class Tray {
+/** Reusable memory for the pixels of a box, because allocating fresh memory takes longer than mixing the pixels. */
+export class PixelBuffer {
   #cells: Cells = new Float32Array(0);
 
   roomFor(box: Box): Cells {
@@ -19,15 +19,16 @@ export class Tray {
   }
 }
 
-const results = new Tray();
+const results = new PixelBuffer();
 
-/** 16 MB. */
-const MOST_SPARE = 64;
+/** Maximum number of unused tiles that are kept, which is 16 MB. */
+const MAX_SPARE_TILES = 64;
 const spareTiles: Cells[] = [];
 
 /**
- * A bitmap while its paint is being moved. What passes over a place dozens of times must not be rounded each time, or
- * the colours drift: only here they are as fine as they need to be. Made piece by piece where it is touched.
+ * The pixels of a bitmap while it is being smudged. They have a higher precision, because a stroke passes over the
+ * same place many times, and rounding each time would change the colours. Tiles are created only where they are
+ * needed.
  */
 export class WetPaint {
   readonly #tiles = new Map<string, Cells>();
@@ -38,9 +39,14 @@ export class WetPaint {
     const key = `${column} ${row}`;
     let cells = this.#tiles.get(key);
     if (!cells) {
-      const image = penOf(this.bitmap).getImageData(column * SIDE, row * SIDE, SIDE, SIDE);
+      const image = penOf(this.bitmap).getImageData(
+        column * TILE_SIDE_PX,
+        row * TILE_SIDE_PX,
+        TILE_SIDE_PX,
+        TILE_SIDE_PX,
+      );
       const { data } = image;
-      cells = spareTiles.pop() ?? new Float32Array(4 * SIDE * SIDE);
+      cells = spareTiles.pop() ?? new Float32Array(4 * TILE_SIDE_PX * TILE_SIDE_PX);
       cells.set(data);
       for (let i = 0; i < cells.length; i += 4) {
         const cover = data[i + 3]! / 255;
@@ -52,32 +58,38 @@ export class WetPaint {
     return cells;
   }
 
-  /** Its tiles serve the next stroke, which mostly follows soon. */
+  /** Keeps the tiles for the next stroke, which usually follows soon. */
   release(): void {
     spareTiles.push(...this.#tiles.values());
-    spareTiles.length = Math.min(spareTiles.length, MOST_SPARE);
+    spareTiles.length = Math.min(spareTiles.length, MAX_SPARE_TILES);
     this.#tiles.clear();
   }
 
-  /** Goes through a box tile by tile, and there row by row. */
+  /** Calls `work` for every row of every tile in the box. */
   #each(box: Box, work: (cells: Cells, from: number, to: number, at: number) => void): void {
     const { x0, y0, x1, y1 } = box;
     const width = widthOf(box);
-    for (let row = Math.floor(y0 / SIDE); row * SIDE < y1; row++) {
-      for (let column = Math.floor(x0 / SIDE); column * SIDE < x1; column++) {
+    for (let row = Math.floor(y0 / TILE_SIDE_PX); row * TILE_SIDE_PX < y1; row++) {
+      for (let column = Math.floor(x0 / TILE_SIDE_PX); column * TILE_SIDE_PX < x1; column++) {
         const cells = this.#tile(column, row);
-        const [left, right] = [Math.max(x0, column * SIDE), Math.min(x1, (column + 1) * SIDE)];
-        const last = Math.min(y1, (row + 1) * SIDE);
-        for (let y = Math.max(y0, row * SIDE); y < last; y++) {
-          const from = (y - row * SIDE) * SIDE + left - column * SIDE;
+        const [left, right] = [
+          Math.max(x0, column * TILE_SIDE_PX),
+          Math.min(x1, (column + 1) * TILE_SIDE_PX),
+        ];
+        const last = Math.min(y1, (row + 1) * TILE_SIDE_PX);
+        for (let y = Math.max(y0, row * TILE_SIDE_PX); y < last; y++) {
+          const from = (y - row * TILE_SIDE_PX) * TILE_SIDE_PX + left - column * TILE_SIDE_PX;
           work(cells, 4 * from, 4 * (from + right - left), 4 * ((y - y0) * width + left - x0));
         }
       }
     }
   }
 
-  /** Into the tray, until that is used again. Places outside of the bitmap are empty. */
-  read(box: Box, tray: Tray): Cells {
+  /**
+   * Copies the pixels of a box into the tray. The result is valid until the tray is used again. Pixels outside the
+   * bitmap are transparent.
+   */
+  read(box: Box, tray: PixelBuffer): Cells {
     const all = tray.roomFor(box);
     this.#each(box, (cells, from, to, at) => all.set(cells.subarray(from, to), at));
     return all;
@@ -87,12 +99,12 @@ export class WetPaint {
     this.#each(box, (cells, from, to, at) => cells.set(all.subarray(at, at + to - from), from));
   }
 
-  /** As a bitmap holds it. */
+  /** Converts the pixels of a box into the format of a bitmap. */
   result(box: Box): ImageData {
     const image = new ImageData(widthOf(box), box.y1 - box.y0);
     const { data } = image;
     const cells = this.read(box, results);
-    // The image rounds to the nearest value.
+    // Assigning to image data rounds to the nearest value.
     for (let i = 0; i < data.length; i += 4) {
       const cover = cells[i + 3]!;
       if (!cover) continue;

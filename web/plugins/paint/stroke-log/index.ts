@@ -57,7 +57,7 @@ function recordOf(
   };
 }
 
-/** Every stroke has its record in its own undo step. */
+/** Records a stroke as part of its undo step. */
 function log(edit: PaintEdit, stroke: PaintedStroke, step: HistoryEntry): void {
   const { layer } = edit;
   const { id, rt } = layer;

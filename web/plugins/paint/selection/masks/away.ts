@@ -13,12 +13,12 @@ interface Size {
   h: number;
 }
 
-/** Looking through so many pixels would hold the page for longer than a frame. */
+/** Whether the picture is so large that examining it would block the page for longer than a frame. */
 export const isLarge = ({ w, h }: Size): boolean => w * h > 600_000;
 
 let worker: Worker | null = null;
 
-/** Each click stands on what the one before has selected. */
+/** Runs orders one after another, because each click depends on the previous selection. */
 const inTurn = takingTurns();
 
 const ask = (order: MaskOrder, hand: Transferable[] = []): Promise<Uint8Array> =>
@@ -32,7 +32,7 @@ const ask = (order: MaskOrder, hand: Transferable[] = []): Promise<Uint8Array> =
     worker.postMessage(order, hand);
   });
 
-/** The photo that the worker has. */
+/** The photo that the worker has already decoded. */
 let photo: Blob | null = null;
 
 App.on("project:changed", ({ reset }) => {
@@ -47,13 +47,13 @@ async function askFor(layer: Layer, size: Size, order: WandOrder): Promise<Uint8
   const shown = pictureOf(layer);
   const file = layer.type === "image" && Media.get(layer.data.mediaId)?.file;
   if (shown && file) {
-    // Decoding it here would hold the page.
+    // Let the worker decode the photo. Decoding it here would block the page.
     const picture = file === photo ? null : file;
     photo = file;
     try {
       return await ask({ picture, ...size, ...order });
     } catch {
-      // Drawings made of lines are decoded in the page only.
+      // Workers can't decode vector pictures.
       photo = null;
     }
   }
@@ -61,7 +61,7 @@ async function askFor(layer: Layer, size: Size, order: WandOrder): Promise<Uint8
   return picture && ask({ picture, ...size, ...order }, [picture]);
 }
 
-/** Null when the picture has gone meanwhile. */
+/** Returns null if the picture is no longer available. */
 export const wandOn = (layer: Layer, size: Size, order: WandOrder): Promise<Uint8Array | null> =>
   inTurn(async () => {
     const { w, h } = size;

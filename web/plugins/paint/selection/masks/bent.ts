@@ -6,9 +6,9 @@ import { Draw } from "../../../../layers/drawing/api";
 import { addTo, type FlatPath } from "../../../../model/path/bezier";
 import { alphaInto, reachOf } from "./shape";
 
-/** Cells of the grid over the picture: enough for its finest bend. */
-const CELLS = 100;
-const SMALLEST = 8;
+/** Number of grid cells along the longer side. Enough for the finest deformation. */
+const GRID_CELLS = 100;
+const MIN_CELL_PX = 8;
 
 type Triangle = [number, number, number];
 
@@ -20,7 +20,7 @@ function boxOf(points: Float64Array, corners: readonly number[]): Box {
 const meets = (a: Box, b: Box): boolean => a.x0 <= b.x1 && b.x0 <= a.x1 && a.y0 <= b.y1 && b.y0 <= a.y1;
 
 function gridOf(w: number, h: number): { points: Float64Array; triangles: Triangle[] } {
-  const side = Math.max(SMALLEST, Math.max(w, h) / CELLS);
+  const side = Math.max(MIN_CELL_PX, Math.max(w, h) / GRID_CELLS);
   const [columns, rows] = [Math.ceil(w / side), Math.ceil(h / side)];
   const across = columns + 1;
   const points = new Float64Array(2 * across * (rows + 1));
@@ -41,8 +41,10 @@ function gridOf(w: number, h: number): { points: Float64Array; triangles: Triang
 const from = (points: Float64Array, { x0, y0 }: Box) => points.map((value, i) => value - (i % 2 ? y0 : x0));
 
 /**
- * What a path covers of a bent picture, in the pixels that it bends; null where nothing is bent. The path is given as the
- * layer shows it, so what it covers is bent back. Where the picture lies upon itself, all that is there counts.
+ * Returns the pixels of a deformed picture that lie inside a path, or null if the picture isn't deformed.
+ *
+ * The path is given as the user sees it, so its area must be converted back. Where deformed parts overlap, all of
+ * them are selected.
  */
 export function bentMask(layer: Layer, path: FlatPath, w: number, h: number): Uint8Array | null {
   const { points, triangles } = gridOf(w, h);

@@ -1,9 +1,9 @@
 import type { Box } from "../../../../core/box";
 import type { SelectionOp } from "../../selection-api";
 
-/** Masks of selections: a byte for each pixel, row by row. */
+/** Functions for the masks of selections, which have one byte per pixel, row by row. */
 
-/** A part of a mask in two values. */
+/** A part of a mask in which each pixel is either selected or not. */
 export interface Area {
   bits: Uint8Array;
   w: number;
@@ -12,12 +12,12 @@ export interface Area {
 
 const SELECTED = 255;
 
-/** The same byte four times: long runs are passed over by whole words. */
+/** Repeats a byte four times. Long runs of equal bytes are then compared in steps of four. */
 const word = (value: number) => Math.imul(value, 0x01010101) >>> 0;
 
 const wordsOf = (mask: Uint8Array) => new Uint32Array(mask.buffer, mask.byteOffset, mask.length >> 2);
 
-/** The first place from `i` on where the mask has another value; `end` when there is none before. */
+/** Returns the index of the first byte after `i` with another value, or `end` if there is none. */
 function runEnd(mask: Uint8Array, words: Uint32Array, value: number, i: number, end: number): number {
   while (i < end && i & 3 && mask[i] === value) i++;
   if (!(i & 3)) {
@@ -31,7 +31,7 @@ function runEnd(mask: Uint8Array, words: Uint32Array, value: number, i: number, 
   return i;
 }
 
-/** Each value and how often it follows, in turn. */
+/** Compresses a mask into pairs of a value and the number of its repetitions. */
 export function runsOf(mask: Uint8Array): Int32Array {
   const words = wordsOf(mask);
   let runs = new Int32Array(1024);
@@ -60,7 +60,10 @@ export function maskOfRuns(runs: Int32Array, size: number): Uint8Array {
   return mask;
 }
 
-/** The smallest box around all that is not 0, which lies inside of `within`; null when there is nothing. */
+/**
+ * Returns the bounding box of all values that aren't 0. All of them must lie inside `within`. Returns null if there
+ * are none.
+ */
 export function boxIn(mask: Uint8Array, w: number, within: Box): Box | null {
   const words = wordsOf(mask);
   let box: Box | null = null;
@@ -78,7 +81,7 @@ export function boxIn(mask: Uint8Array, w: number, within: Box): Box | null {
   return box;
 }
 
-/** Adds a new mask to the old one or takes it away, in place. */
+/** Adds a new mask to the old one, or subtracts it. Changes `old`. */
 export function combineInto(old: Uint8Array, mask: Uint8Array, op: Exclude<SelectionOp, "replace">): void {
   for (let i = 0; i < old.length; i++) {
     const value = mask[i]!;

@@ -1,22 +1,22 @@
 import type { Box } from "../../../../core/box";
 import type { Picture } from "../../../../layers/drawing/flood";
 
-/** Below this alpha a pixel counts as empty, whatever colour it has. */
-const EMPTY = 8;
-/** So many radii around its middle a dab grows at most. */
-export const REACH = 4;
+/** Pixels with a lower alpha count as empty, whatever their colour is. */
+const MIN_ALPHA = 8;
+/** How far from its centre a dab can select pixels, in radii. */
+export const REACH_RADII = 4;
 
 type Colour = readonly [r: number, g: number, b: number, a: number];
 
 export interface Dab {
-  /** Its middle and its radius, in pixels of the picture. */
+  /** Centre and radius in pixels of the picture. */
   x: number;
   y: number;
   r: number;
   tolerance: number;
 }
 
-/** The mean colour of what lies under the brush, on a grid that is coarser for a larger one. */
+/** Returns the mean colour under the brush. For large brushes, only some of the pixels are read. */
 function colourUnder({ data, width }: Picture, { x, y, r }: Dab, brush: Box): Colour {
   const step = Math.max(1, Math.floor(r / 10));
   const sum = [0, 0, 0, 0];
@@ -38,12 +38,12 @@ function colourUnder({ data, width }: Picture, { x, y, r }: Dab, brush: Box): Co
   return sum.map((v) => v / count) as unknown as Colour;
 }
 
-/** How far every pixel's colour is from the reference: the largest difference of a channel. */
+/** Returns how much each pixel differs from a colour: the largest difference of any channel. */
 function distances({ data, width, height }: Picture, [r, g, b, a]: Colour): Uint8Array {
   const far = new Uint8Array(width * height);
   for (let i = 0, at = 0; i < far.length; i++, at += 4) {
     const alpha = data[at + 3]!;
-    if (a < EMPTY && alpha < EMPTY) continue;
+    if (a < MIN_ALPHA && alpha < MIN_ALPHA) continue;
     const colour = Math.max(
       Math.abs(data[at]! - r),
       Math.abs(data[at + 1]! - g),
@@ -55,8 +55,8 @@ function distances({ data, width, height }: Picture, [r, g, b, a]: Colour): Uint
 }
 
 /**
- * Marks what the brush means at one place: the pixels under it that are like their mean colour, and what is connected
- * to them and still more alike, up to the next edge. Null when the brush is not on the picture.
+ * Returns the pixels that the user means with one dab of the brush: those under the brush that resemble their mean
+ * colour, and connected similar ones up to the next edge. Returns null if the brush is outside the picture.
  */
 export function quickDab(picture: Picture, dab: Dab): Uint8Array | null {
   const { width, height } = picture;
@@ -82,7 +82,7 @@ export function quickDab(picture: Picture, dab: Dab): Uint8Array | null {
       if ((px - x) ** 2 + (py - y) ** 2 <= r * r && far[i]! <= 2 * tolerance) mark(i);
     }
   }
-  const reach = (REACH * r) ** 2;
+  const reach = (REACH_RADII * r) ** 2;
   const grow = (i: number, px: number, py: number) => {
     if (!marks[i] && far[i]! <= tolerance && (px - x) ** 2 + (py - y) ** 2 <= reach) mark(i);
   };

@@ -2,13 +2,19 @@ import type { Box } from "../../../../core/box";
 import { type Area, boxIn } from "./mask";
 import { smoothEdge } from "./smooth";
 
-/** From here on a pixel counts as selected. */
-export const HALF = 128;
-/** Marks of pixels whose island was looked at: it may still be small, or it is not. */
+/** Minimum value of a pixel that counts as selected. */
+export const MIN_SELECTED = 128;
+/**
+ * Marks for pixels of islands that have been examined: `MAYBE` means that the island may be small, `LARGE` that it
+ * isn't.
+ */
 const MAYBE = 2;
 const LARGE = 3;
 
-/** Turns over every island of `value` whose larger side is at most `most`; at the edge holes stay open. */
+/**
+ * Inverts all islands of `value` whose longer side has at most `most` pixels. Holes that touch the edge of the
+ * picture are kept.
+ */
 class Islands {
   readonly #stack: number[] = [];
   #box: Box = { x0: 0, y0: 0, x1: 0, y1: 0 };
@@ -36,7 +42,7 @@ class Islands {
     if (this.#mark === MAYBE) this.#settle(1 - this.value);
   }
 
-  /** Marks the pixels to both sides and goes on above and below them. */
+  /** Marks the pixels to the left and right, and continues with the rows above and below. */
   #run(at: number): void {
     const { bits, w } = this.area;
     const { value } = this;
@@ -79,9 +85,9 @@ class Islands {
   }
 }
 
-/** The box of all that counts as selected, with room for the edge to move. */
+/** Returns the bounding box of the selected pixels, with a margin because smoothing can move the edge. */
 function areaBox(mask: Uint8Array, w: number, h: number, room: number): Box | null {
-  const bits = mask.map((v) => (v >= HALF ? 1 : 0));
+  const bits = mask.map((v) => (v >= MIN_SELECTED ? 1 : 0));
   const box = boxIn(bits, w, { x0: 0, y0: 0, x1: w, y1: h });
   return (
     box && {
@@ -111,7 +117,7 @@ export function refineMask(
     for (let y = 0; y < area.h; y++) use((y0 + y) * w + x0, y * area.w);
   };
   rows((from, to) => {
-    for (let x = 0; x < area.w; x++) area.bits[to + x] = mask[from + x]! >= HALF ? 1 : 0;
+    for (let x = 0; x < area.w; x++) area.bits[to + x] = mask[from + x]! >= MIN_SELECTED ? 1 : 0;
   });
   if (least) {
     new Islands(area, 1, least).turnSmall();

@@ -3,7 +3,7 @@ import { type Box, wholePixels } from "../../../../core/box";
 import { addTo, type FlatPath, verts } from "../../../../model/path/bezier";
 import { boundsOf } from "../../../../model/path/polyline";
 
-/** A curve stays between its vertices and handles. */
+/** Returns a box that contains the path. A curve always lies between its vertices and handles. */
 export function reachOf(path: FlatPath): Box | null {
   const reach = verts(path).flatMap(({ x, y, ix, iy, ox, oy }) => [
     [x, y] as const,
@@ -13,7 +13,7 @@ export function reachOf(path: FlatPath): Box | null {
   return boundsOf(reach);
 }
 
-/** Puts how much a picture covers into a mask whose rows are `w` long. */
+/** Copies the alpha values of a picture into a mask with rows of length `w`. */
 export function alphaInto(
   mask: Uint8Array,
   w: number,
@@ -27,7 +27,7 @@ export function alphaInto(
   }
 }
 
-/** The part of each pixel that a closed path covers; the path is given in pixels. */
+/** Returns how much a closed path covers each pixel. The path is in pixel coordinates. */
 export function pathMask(path: FlatPath, w: number, h: number): Uint8Array {
   const mask = new Uint8Array(w * h);
   const box = wholePixels(reachOf(path), w, h);

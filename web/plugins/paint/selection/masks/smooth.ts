@@ -2,10 +2,10 @@ import { type Box, wholePixels } from "../../../../core/box";
 import { blurColumns, blurRows } from "../../../../core/util/blur";
 import type { Area } from "./mask";
 
-/** Far from any edge nothing changes: so large tiles without one are passed over. */
-const TILE = 256;
+/** Side in pixels of the tiles that are processed. Tiles without an edge can be skipped. */
+const TILE_SIDE_PX = 256;
 
-/** Sizes of the window, in pixels to each side. */
+/** Radii of the blurs in pixels. */
 interface Radii {
   gap: number;
   soft: number;
@@ -34,7 +34,8 @@ function smoothed({ bits, w }: Area, { x0, y0, x1, y1 }: Box, { gap, soft }: Rad
   const cut = (least: number) => {
     for (let i = 0; i < grey.length; i++) grey[i] = grey[i]! >= least ? 1 : 0;
   };
-  // The share of one pixel among all around it: any of them widens the area, all of them keep it.
+  // After blurring, this is the value that a single selected pixel gives to its neighbours. Comparing with half of it
+  // grows the area, and comparing with 1 minus half of it shrinks the area again.
   const one = 1 / (2 * gap + 1) ** 2;
   blur(gap);
   cut(one / 2);
@@ -46,15 +47,15 @@ function smoothed({ bits, w }: Area, { x0, y0, x1, y1 }: Box, { gap, soft }: Rad
   return grey;
 }
 
-/** Closes narrow gaps and rounds the edge. */
+/** Closes narrow gaps and rounds the edge of a selection. */
 export function smoothEdge(area: Area, strength: number): void {
   const { w, h } = area;
   const radii = { gap: Math.max(1, Math.round(strength / 2)), soft: Math.max(1, Math.round(strength / 3)) };
   const reach = 2 * (radii.gap + radii.soft);
   const before = { ...area, bits: area.bits.slice() };
-  for (let y0 = 0; y0 < h; y0 += TILE) {
-    for (let x0 = 0; x0 < w; x0 += TILE) {
-      const tile = { x0, y0, x1: Math.min(w, x0 + TILE), y1: Math.min(h, y0 + TILE) };
+  for (let y0 = 0; y0 < h; y0 += TILE_SIDE_PX) {
+    for (let x0 = 0; x0 < w; x0 += TILE_SIDE_PX) {
+      const tile = { x0, y0, x1: Math.min(w, x0 + TILE_SIDE_PX), y1: Math.min(h, y0 + TILE_SIDE_PX) };
       const seen = wholePixels(tile, w, h, reach)!;
       if (isPlain(before, seen)) continue;
       const grey = smoothed(before, seen, radii);

@@ -1,18 +1,18 @@
 import { refineMask } from "./refine";
-import { BAND, type Refinement, type RowReader, type WandOrder, wandMask } from "./wand";
+import { type Refinement, ROWS_PER_READ, type RowReader, type WandOrder, wandMask } from "./wand";
 
 interface Size {
   w: number;
   h: number;
 }
 
-/** The file of a photo, or any other picture; null for the same photo as before. */
+/** The file of a photo, or another picture. Null means the same photo as in the previous order. */
 type Shown = ImageBitmap | Blob | null;
 
-/** The wand on a picture, or the refinement of a mask. */
+/** An order for the worker: either use the magic wand on a picture, or refine a mask. */
 export type MaskOrder = (Size & WandOrder & { picture: Shown }) | (Size & Refinement & { mask: Uint8Array });
 
-/** Clicks on the same photo follow each other: it is decoded once. */
+/** The decoded photo. It is kept, because users often click several times on the same photo. */
 let photo: ImageBitmap | null = null;
 
 async function bitmapOf(picture: Shown): Promise<ImageBitmap> {
@@ -26,7 +26,7 @@ async function bitmapOf(picture: Shown): Promise<ImageBitmap> {
 }
 
 function rowsOf(bitmap: ImageBitmap, w: number): RowReader {
-  const ctx = new OffscreenCanvas(w, BAND).getContext("2d", { willReadFrequently: true })!;
+  const ctx = new OffscreenCanvas(w, ROWS_PER_READ).getContext("2d", { willReadFrequently: true })!;
   ctx.globalCompositeOperation = "copy";
   return (y, count) => {
     ctx.drawImage(bitmap, 0, -y);
@@ -52,7 +52,7 @@ addEventListener("message", async ({ data }: MessageEvent<MaskOrder>) => {
     const mask = await work(data);
     postMessage(mask, { transfer: [mask.buffer] });
   } catch (error) {
-    // Of a rejected promise the page would never hear.
+    // The page isn't notified of rejected promises in a worker, so report the error explicitly.
     reportError(error);
   }
 });

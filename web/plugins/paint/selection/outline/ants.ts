@@ -6,18 +6,21 @@ import { Renderer } from "../../../../engine/renderer/api";
 import { Draw, frameFollowers } from "../../../../layers/drawing/api";
 import { overlayPainters, Viewer } from "../../../../panels/viewer/api";
 import { PixelSel, type PixelSelApi } from "../../selection-api";
-import { held } from "../state";
+import { selectionState } from "../state";
 import { buildOutline } from "./outline";
-import { dashed, PHASES } from "./strokes";
+import { PHASES, strokeDashed } from "./strokes";
 
 const TICK_MS = 140;
-/** While a stroke changes the selection all the time, its edge follows at this pace. */
+/** Milliseconds between updates of the outline while a stroke keeps changing the selection. */
 const REBUILD_MS = 90;
-/** Around more corners than that the page could not keep pace: the dashes stand still. */
-const MOST_CORNERS = 100_000;
+/**
+ * Maximum number of corners for an animated outline. With more corners, the dashes stand still, because drawing takes
+ * too long.
+ */
+const MAX_ANIMATED_CORNERS = 100_000;
 
-/** On a bent picture the edge bends too, from point to point. */
-const BENT_STEP = 6;
+/** Distance in pixels between additional points on straight edges. They are needed if the picture is deformed. */
+const POINT_DISTANCE_PX = 6;
 
 interface Outline {
   version: number;
@@ -30,15 +33,15 @@ interface Outline {
 let outline: Outline | null = null;
 let phase = 0;
 let timer: ReturnType<typeof setInterval> | undefined;
-/** A stroke may enlarge the drawing for its time: so far have its pixels moved meanwhile. */
-let moved = { x: 0, y: 0 };
+/** How far the pixels have moved because a stroke has temporarily enlarged the drawing. */
+let temporaryShift = { x: 0, y: 0 };
 
 function pathOf(loops: readonly ArrayLike<number>[]): Path2D {
   const path = new Path2D();
   for (const loop of loops) {
     path.moveTo(loop[0]!, loop[1]!);
     for (let i = 2; i < loop.length; i += 2) path.lineTo(loop[i]!, loop[i + 1]!);
-    // closePath() looks through the whole path each time, which takes seconds where there are many loops.
+    // `closePath()` would search the whole path each time, which takes seconds for many loops.
     path.lineTo(loop[0]!, loop[1]!);
   }
   return path;
@@ -46,29 +49,29 @@ function pathOf(loops: readonly ArrayLike<number>[]): Path2D {
 
 function currentOutline(): Outline {
   const now = performance.now();
-  const fresh = outline?.version === held.version;
-  if (outline && (fresh || (held.stroking && now - outline.built < REBUILD_MS))) return outline;
-  const { mask, w, h } = held.selection!;
+  const fresh = outline?.version === selectionState.version;
+  if (outline && (fresh || (selectionState.stroking && now - outline.built < REBUILD_MS))) return outline;
+  const { mask, w, h } = selectionState.selection!;
   const loops = buildOutline(mask, w, h);
   const corners = loops.reduce((sum, loop) => sum + loop.length / 2, 0);
-  outline = { version: held.version, loops, path: pathOf(loops), corners, built: now };
+  outline = { version: selectionState.version, loops, path: pathOf(loops), corners, built: now };
   return outline;
 }
 
-/** The loop with points all along its straight pieces. */
+/** Adds points along the straight parts of a loop. */
 function finer(loop: readonly number[]): number[] {
   const points: number[] = [];
   for (let i = 0; i < loop.length; i += 2) {
     const [x, y] = [loop[i]!, loop[i + 1]!];
     const [dx, dy] = [loop[(i + 2) % loop.length]! - x, loop[(i + 3) % loop.length]! - y];
-    const count = Math.ceil(Math.hypot(dx, dy) / BENT_STEP);
+    const count = Math.ceil(Math.hypot(dx, dy) / POINT_DISTANCE_PX);
     for (let k = 0; k < count; k++)
-      points.push(x + (dx * k) / count + moved.x, y + (dy * k) / count + moved.y);
+      points.push(x + (dx * k) / count + temporaryShift.x, y + (dy * k) / count + temporaryShift.y);
   }
   return points;
 }
 
-/** The edge as it was bent last; only its dashes move while nothing else does. */
+/** The outline on a deformed picture. It is reused while only its dashes move. */
 let bent: { of: Outline; path: Path2D } | null = null;
 for (const event of ["project:changed", "comp:changed", "time:changed"] as const) {
   App.on(event, () => {
@@ -76,7 +79,7 @@ for (const event of ["project:changed", "comp:changed", "time:changed"] as const
   });
 }
 
-/** All loops at once: a photo may have thousands. */
+/** Converts all loops in one call, because a photo may have thousands. */
 function bentPath(layer: Layer, { loops }: Outline): Path2D {
   const fine = loops.map(finer);
   const shown = Draw.bentPoints(layer, Float64Array.from(fine.flat()))!;
@@ -84,7 +87,7 @@ function bentPath(layer: Layer, { loops }: Outline): Path2D {
   return pathOf(fine.map(({ length }) => shown.subarray(from, (from += length))));
 }
 
-/** The edge in the pixels of the layer's frame, as the layer shows them. */
+/** Returns the outline in pixels of the layer's frame, including the layer's deformation. */
 function shownPath(layer: Layer): Path2D {
   const outline = currentOutline();
   if (bent?.of === outline) return bent.path;
@@ -93,18 +96,18 @@ function shownPath(layer: Layer): Path2D {
     return bent.path;
   }
   const still = new Path2D();
-  still.addPath(outline.path, new DOMMatrix([1, 0, 0, 1, moved.x, moved.y]));
+  still.addPath(outline.path, new DOMMatrix([1, 0, 0, 1, temporaryShift.x, temporaryShift.y]));
   return still;
 }
 
 function tick(): void {
-  if (Engine.playing || (outline?.corners ?? 0) > MOST_CORNERS) return;
+  if (Engine.playing || (outline?.corners ?? 0) > MAX_ANIMATED_CORNERS) return;
   phase = (phase + 1) % PHASES;
   Viewer.drawOverlay();
 }
 
 App.on("pixelsel:changed", ({ has }) => {
-  moved = { x: 0, y: 0 };
+  temporaryShift = { x: 0, y: 0 };
   if (!has) {
     clearInterval(timer);
     timer = undefined;
@@ -116,8 +119,8 @@ frameFollowers.add({
   id: "pixel-selection",
   order: 60,
   move(layer, { pixels }) {
-    if (layer.id !== held.selection?.layerId) return;
-    moved = { x: moved.x + pixels.x, y: moved.y + pixels.y };
+    if (layer.id !== selectionState.selection?.layerId) return;
+    temporaryShift = { x: temporaryShift.x + pixels.x, y: temporaryShift.y + pixels.y };
     bent = null;
   },
 });
@@ -132,7 +135,7 @@ export const ants = {
     const toComp = mulMat(Renderer.worldMatrix(layer, t), toLayer);
     const edge = new Path2D();
     edge.addPath(shownPath(layer), new DOMMatrix(mulMat(viewer.viewMatrix(), toComp)));
-    dashed(ctx, edge, phase);
+    strokeDashed(ctx, edge, phase);
   },
 } satisfies Partial<PixelSelApi>;
 

@@ -1,40 +1,46 @@
-import { HALF } from "../masks/refine";
+import { MIN_SELECTED } from "../masks/refine";
 
-/** The grid on which the outline follows the mask has at most so many cells. */
-const MOST_CELLS = 1_500_000;
+/**
+ * Maximum number of cells in the grid from which the outline is computed. The cells of larger masks contain several
+ * pixels.
+ */
+const MAX_CELLS = 1_500_000;
 
 interface Grid {
-  /** 1 inside of the selection. With an empty cell on every side, so that nobody has to ask where it ends. */
+  /**
+   * 1 for cells inside the selection. There is an additional empty cell on every side, so no index is ever out of
+   * range.
+   */
   cells: Uint8Array;
-  /** The length of a row, and the side of a cell in pixels. */
+  /** Number of cells per row, and side of a cell in pixels. */
   across: number;
   step: number;
 }
 
 function gridOf(mask: Uint8Array, w: number, h: number): Grid {
   let step = 1;
-  while ((w / step) * (h / step) > MOST_CELLS) step++;
+  while ((w / step) * (h / step) > MAX_CELLS) step++;
   const [columns, rows] = [Math.ceil(w / step), Math.ceil(h / step)];
   const across = columns + 2;
   const cells = new Uint8Array(across * (rows + 2));
   for (let y = 0; y < rows; y++) {
     const from = y * step * w;
     const to = (y + 1) * across + 1;
-    for (let x = 0; x < columns; x++) cells[to + x] = mask[from + x * step]! >= HALF ? 1 : 0;
+    for (let x = 0; x < columns; x++) cells[to + x] = mask[from + x * step]! >= MIN_SELECTED ? 1 : 0;
   }
   return { cells, across, step };
 }
 
-/** An upper edge that a loop has passed. */
-const PASSED = 2;
+/** Bit for cells whose upper edge already belongs to a loop. */
+const VISITED = 2;
 
 /**
- * Follows the edge from the upper left corner of a cell, clockwise with the selection on the right hand, and back.
- * Answers its corners: x and y in turn.
+ * Follows the edge of the selection clockwise from the upper left corner of a cell until it returns. Returns the
+ * corners as alternating x and y coordinates.
  */
-function follow({ cells, across, step }: Grid, start: number): number[] {
-  // Right, down, left, up: the way to the next corner, and from there the cells on both hands that lie ahead. A
-  // corner has the number of the cell below and to the right of it.
+function traceLoop({ cells, across, step }: Grid, start: number): number[] {
+  // For each direction (right, down, left, up): the step to the next corner, and the cells ahead on the right and on
+  // the left. The index of a corner is that of the cell to its lower right.
   const steps = [1, across, -1, -across];
   const onRight = [0, -1, -across - 1, -across];
   const onLeft = [-across, 0, -1, -across - 1];
@@ -44,9 +50,9 @@ function follow({ cells, across, step }: Grid, start: number): number[] {
   do {
     const x = corner % across;
     points.push((x - 1) * step, ((corner - x) / across - 1) * step);
-    // Straight on, as long as the cell on the right hand is inside and the one on the left hand is not.
+    // Go straight on while the cell on the right is selected and the one on the left isn't.
     for (;;) {
-      if (direction === 0) cells[corner]! |= PASSED;
+      if (direction === 0) cells[corner]! |= VISITED;
       corner += steps[direction]!;
       const right = cells[corner + onRight[direction]!];
       if (right && !cells[corner + onLeft[direction]!]) continue;
@@ -58,15 +64,15 @@ function follow({ cells, across, step }: Grid, start: number): number[] {
 }
 
 /**
- * The edge of the selection at half strength as closed loops, in pixels of the layer. In one piece each, the dashes run
- * along it without a break.
+ * Returns the edge of the selection as closed loops, in pixels of the layer. Pixels count as selected from half
+ * strength on. Each loop is a single line, so its dashes move along it without gaps.
  */
 export function buildOutline(mask: Uint8Array, w: number, h: number): number[][] {
   const grid = gridOf(mask, w, h);
   const { cells, across } = grid;
   const loops: number[][] = [];
   for (let i = across; i < cells.length; i++) {
-    if (cells[i] === 1 && !cells[i - across]) loops.push(follow(grid, i));
+    if (cells[i] === 1 && !cells[i - across]) loops.push(traceLoop(grid, i));
   }
   return loops;
 }

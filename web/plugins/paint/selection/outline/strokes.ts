@@ -1,18 +1,18 @@
-/** Lines over the picture that can be seen on every colour. */
+/** Colours for lines that are visible on every background. Both are used together. */
 export const DARK = "rgba(0, 0, 0, 0.85)";
 export const LIGHT = "rgba(255, 255, 255, 0.95)";
 
-const DASH = 4;
-/** After so many steps the dashes look as before. */
-export const PHASES = 2 * DASH;
+const DASH_PX = 4;
+/** Number of animation steps after which the dashes look the same again. */
+export const PHASES = 2 * DASH_PX;
 
-/** Strokes the current path, or the given one, in dashes of dark and light in turn. */
-export function dashed(ctx: CanvasRenderingContext2D, path?: Path2D, phase = 0): void {
+/** Strokes a path with alternating dark and light dashes. By default the context's current path. */
+export function strokeDashed(ctx: CanvasRenderingContext2D, path?: Path2D, phase = 0): void {
   ctx.lineWidth = 1;
-  ctx.setLineDash([DASH, DASH]);
+  ctx.setLineDash([DASH_PX, DASH_PX]);
   for (const [colour, shift] of [
     [DARK, 0],
-    [LIGHT, DASH],
+    [LIGHT, DASH_PX],
   ] as const) {
     ctx.strokeStyle = colour;
     ctx.lineDashOffset = shift - phase;
@@ -22,8 +22,8 @@ export function dashed(ctx: CanvasRenderingContext2D, path?: Path2D, phase = 0):
   ctx.setLineDash([]);
 }
 
-/** Strokes the current path in dark and over that in light. */
-export function lined(ctx: CanvasRenderingContext2D): void {
+/** Strokes the current path with a light line on a wider dark one. */
+export function strokeLined(ctx: CanvasRenderingContext2D): void {
   for (const [colour, width] of [
     [DARK, 2.2],
     [LIGHT, 1.2],

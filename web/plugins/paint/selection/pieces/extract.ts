@@ -9,7 +9,7 @@ import { UI } from "../../../../ui/api";
 import { type PixelExtraction, PixelSel, type PixelSelection, type SelectedPart } from "../../selection-api";
 import { pixelsOf } from "../source";
 
-/** How much of each pixel in the box is selected, row by row. */
+/** Copies the part of the mask inside a box. */
 function coverOf({ mask, w }: PixelSelection, { x0, y0, x1, y1 }: Box): Uint8Array {
   const cover = new Uint8Array((x1 - x0) * (y1 - y0));
   for (let y = y0; y < y1; y++) cover.set(mask.subarray(y * w + x0, y * w + x1), (y - y0) * (x1 - x0));
@@ -33,8 +33,11 @@ function softened(cover: Uint8Array, width: number, feather: number): Uint8Array
   return cover.map((_, i) => data[4 * i + 3]!);
 }
 
-/** Leaves the selected part of each pixel, or the other one. The image begins at (left, top) of the layer's pixels. */
-function divide(
+/**
+ * Keeps either the selected or the unselected part of each pixel. The image begins at (left, top) in the layer's
+ * bitmap.
+ */
+function keepPart(
   { data, width, height }: ImageData,
   left: number,
   top: number,
@@ -53,29 +56,29 @@ function divide(
   }
 }
 
-/** What of the layer's picture the extraction can change. */
-const touched = (pixels: Bitmap, { layer, bx, by, bw, bh }: SelectedPart) =>
+/** Returns the area of the layer's picture that the extraction can change. */
+const changedBox = (pixels: Bitmap, { layer, bx, by, bw, bh }: SelectedPart) =>
   wholeWithin(
     layer.type === "drawing" ? paintWithin(pixels) : { x0: bx, y0: by, x1: bx + bw, y1: by + bh },
     { x0: bx, y0: by, x1: bx + bw, y1: by + bh },
     0,
   );
 
-/** The layer's pixels after one of both parts was left, piece by piece. */
+/** Yields pieces of the layer's picture in which either the selected or the unselected part is kept. */
 export function* dividedPieces(
   pixels: Bitmap,
   extraction: SelectedPart,
   selected: boolean,
 ): Generator<PaintPiece> {
-  const box = touched(pixels, extraction);
+  const box = changedBox(pixels, extraction);
   if (!box) return;
   for (const { x, y, image } of stripsOf(pixels, box)) {
-    divide(image, x, y, extraction, selected);
+    keepPart(image, x, y, extraction, selected);
     yield { x, y, after: image };
   }
 }
 
-/** What is selected, with the soft edge that the options ask for; the user learns why there is nothing. */
+/** Returns the selected pixels with the soft edge from the options. If there are none, tells the user why. */
 export function selectedPart(): SelectedPart | null {
   Draw.finish();
   const selection = PixelSel.get();
@@ -95,7 +98,7 @@ export function selectedPart(): SelectedPart | null {
   return { ...part, mask: softened(coverOf(selection, box), bw, feather), frame: { x: bx, y: by, w: bw } };
 }
 
-/** The selected pixels as they are now. */
+/** Copies the selected pixels. */
 export function extract(): PixelExtraction | null {
   const part = selectedPart();
   const pixels = part && pixelsOf(part.layer, PixelSel.get()!);
@@ -105,7 +108,7 @@ export function extract(): PixelExtraction | null {
   for (const { x, y, after } of dividedPieces(pixels, part, true)) {
     penOf(canvas).putImageData(after, x - bx, y - by);
   }
-  const inside = touched(pixels, part);
+  const inside = changedBox(pixels, part);
   paintedOnlyIn(
     canvas,
     inside && { x0: inside.x0 - bx, y0: inside.y0 - by, x1: inside.x1 - bx, y1: inside.y1 - by },

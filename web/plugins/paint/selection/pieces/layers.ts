@@ -18,7 +18,7 @@ import { pixelsOf } from "../source";
 import { select } from "../state";
 import { step } from "../steps";
 import { dividedPieces, extract, selectedPart } from "./extract";
-import { atHome, carry, place } from "./piece";
+import { atHome, place, toClipboardPiece } from "./piece";
 
 let clipboard: PixelClipboard | null = null;
 
@@ -29,7 +29,10 @@ function setClip(held: PixelClipboard): void {
 
 const warn = (text: string) => UI.toast(text, "warn");
 
-/** Pixels can't be taken from the layer; `hidden` says what it would have to be visible for. */
+/**
+ * Whether pixels can't be taken from the layer. Tells the user why; `hidden` completes the message for a hidden
+ * layer.
+ */
 function refused(layer: Layer, hidden: string): boolean {
   if (layer.locked) warn("Lớp đang bị khóa");
   else if (layer.visible === false) warn(`Lớp đang ẩn — bật con mắt để ${hidden}`);
@@ -37,7 +40,9 @@ function refused(layer: Layer, hidden: string): boolean {
   return true;
 }
 
-/** Takes the pixels away. A photo becomes a drawing for that, in its place and as large as it was. */
+/**
+ * Removes the pixels from the layer. A photo is converted into a drawing for this, with the same position and size.
+ */
 function takeOut(part: SelectedPart, label: string): void {
   const { layer, bx, by, bw, bh } = part;
   if (layer.type === "image") {
@@ -58,7 +63,7 @@ function takeOut(part: SelectedPart, label: string): void {
   Renderer.request();
 }
 
-/** One step, also where the pixels go to a layer of their own. */
+/** Removes the pixels, and adds them as a new layer if `held` is given. Everything is one undo step. */
 function cutOut(part: SelectedPart, held: PixelClipboard | null): Layer | null {
   const label = held ? "Cắt vùng chọn sang lớp mới" : "Xóa điểm ảnh trong vùng chọn";
   const { name, type } = part.layer;
@@ -79,7 +84,7 @@ function separate(extraction: PixelExtraction, held: PixelClipboard, cut: boolea
   return App.edit("Sao chép vùng chọn sang lớp mới", () => place(held));
 }
 
-/** From selected pixels to layers, at once or by way of the clipboard. */
+/** Converts selected pixels into layers, directly or with the clipboard. */
 export const pieces = {
   clipboard: () => clipboard,
 
@@ -90,8 +95,8 @@ export const pieces = {
     }
     const extraction = extract();
     if (!extraction) return null;
-    const held = carry(extraction);
-    // Also where the layer can't be cut: its pixels were asked for.
+    const held = toClipboardPiece(extraction);
+    // Copy the pixels even if they can't be removed from the layer.
     if (toClipboard) setClip(held);
     return step("Vùng chọn", () => {
       const made = separate(extraction, held, cut);
@@ -115,7 +120,7 @@ export const pieces = {
   copy() {
     const extraction = extract();
     if (!extraction) return false;
-    setClip(carry(extraction));
+    setClip(toClipboardPiece(extraction));
     const { bw, bh } = extraction;
     UI.toast(`Đã sao chép vùng chọn (${bw}×${bh} px) — Ctrl+V để dán thành lớp mới`);
     return true;

@@ -15,7 +15,7 @@ import { Tracks } from "../../../../model/tracks/api";
 import { type PixelClipboard, type PixelExtraction, PixelSel } from "../../selection-api";
 import { sizeOf } from "../target";
 
-/** What moves a layer and goes along with its pixels; masks, effects and fades stay with the layer. */
+/** Properties that are copied from the source layer. Masks, effects and fades are not copied. */
 const PROPS = ["anchor", "pos", "scale", "rotation", "opacity"] as const;
 
 function mirrored(canvas: Bitmap, { flipH, flipV }: Layer): Bitmap {
@@ -29,7 +29,9 @@ function mirrored(canvas: Bitmap, { flipH, flipV }: Layer): Bitmap {
   return copy;
 }
 
-/** The time in which the pixels are seen. Of a running film only the picture under the playhead was taken. */
+/**
+ * Returns the time in which the new layer is visible. From a playing video only the frame at the playhead was copied.
+ */
 function timing(layer: Layer): Pick<Layer, "start" | "dur"> {
   const { start, dur } = layer;
   if (!runsFilm(layer)) return { start, dur };
@@ -38,8 +40,11 @@ function timing(layer: Layer): Pick<Layer, "start" | "dur"> {
   return { start: from, dur: Math.max(frame, start + dur - from) };
 }
 
-/** The piece bends as its source does, in a frame as large: then nothing of it has to move. */
-function bend(piece: Layer, { layer, canvas, bx, by }: PixelExtraction): void {
+/**
+ * Gives the new layer the same deformation as its source. Its bitmap has the same size, so that nothing has to be
+ * converted.
+ */
+function deformLikeSource(piece: Layer, { layer, canvas, bx, by }: PixelExtraction): void {
   const { w, h } = sizeOf(layer);
   pointSteps.each((step) => step.pass(layer, piece));
   for (const side of ["flipH", "flipV"] as const) if (layer[side]) piece[side] = true;
@@ -50,8 +55,10 @@ function bend(piece: Layer, { layer, canvas, bx, by }: PixelExtraction): void {
 }
 
 /**
- * The frame of the piece lies close around its pixels. A flipped layer turns its picture over about its anchor: the
- * piece has the picture turned over already and its anchor on the other side.
+ * Reduces the new layer's frame to its pixels.
+ *
+ * If the source is flipped around its anchor, the new picture is already flipped, so the anchor must be on the other
+ * side.
  */
 function crop(piece: Layer, { layer, canvas, bx, by, bw, bh }: PixelExtraction): void {
   const { w, h } = sizeOf(layer);
@@ -66,33 +73,36 @@ function crop(piece: Layer, { layer, canvas, bx, by, bw, bh }: PixelExtraction):
   piece.rt = { canvas: mirrored(canvas, layer), _ok: true };
 }
 
-/** Extracted pixels as a drawing that shows them where they were. */
+/** Creates a drawing that shows the extracted pixels in their original place. */
 function pieceOf(extraction: PixelExtraction): Layer {
   const { layer } = extraction;
-  // Under the id of its source: whoever names that one has the piece as well.
+  // The drawing gets the id of its source for now, so that references to the source are copied correctly.
   const piece = newLayer(layer.id, "drawing", `${layer.name} (vùng chọn)`, layer.pos);
   for (const prop of PROPS) {
     (piece as unknown as Record<string, unknown>)[prop] = util.clone(layer[prop]);
     piece.keys[prop] = util.clone(layer.keys[prop] ?? []);
   }
   handOn(layer, piece);
-  if (Draw.bentPoints(layer, new Float64Array(2))) bend(piece, extraction);
+  if (Draw.bentPoints(layer, new Float64Array(2))) deformLikeSource(piece, extraction);
   else crop(piece, extraction);
   return Object.assign(piece, timing(layer));
 }
 
-export const carry = (extraction: PixelExtraction): PixelClipboard => ({
+export const toClipboardPiece = (extraction: PixelExtraction): PixelClipboard => ({
   piece: pieceOf(extraction),
   row: extraction.layer.row,
   compId: App.project.comp.id,
   mark: App.project.mark,
 });
 
-/** The same composition of the same document is open. */
+/** Whether the composition from which the pixels were copied is open. */
 export const atHome = ({ compId, mark }: PixelClipboard): boolean =>
   mark === App.project.mark && compId === App.project.comp.id;
 
-/** A layer like the piece. What isn't on the clipboard as well gives it its bitmap, of which a copy would take long. */
+/**
+ * Creates a layer with the pixels. If they aren't on the clipboard too, the layer takes their bitmap instead of a
+ * copy, which would take long.
+ */
 function layerFrom(held: PixelClipboard, known: (id: string) => string | null): Layer {
   const { piece } = held;
   const isKept = PixelSel.clipboard() === held;
@@ -106,7 +116,10 @@ function layerFrom(held: PixelClipboard, known: (id: string) => string | null): 
   return layer;
 }
 
-/** A new layer with the pixels in the open composition, right above the row that they came from. Runs inside an edit. */
+/**
+ * Adds a layer with the pixels to the open composition, directly above the row from which they were copied. Call this
+ * inside an edit.
+ */
 export function place(held: PixelClipboard, shift = 0): Layer {
   const home = atHome(held);
   const known = (id: string) => (home && App.getLayer(id) ? id : null);

@@ -2,13 +2,13 @@ import type { ToolDef, ToolEvent } from "../../../../core/defs";
 import type { Point } from "../../../../core/geometry";
 import type { ViewerApi } from "../../../../core/ports";
 import { PixelSel, type SelectionOp } from "../../selection-api";
-import { dashed } from "../outline/strokes";
+import { strokeDashed } from "../outline/strokes";
 import { hinted, opFrom, registerSelectionTool, rows } from "./options";
 
-/** Screen pixels: a press that moved no further is a click, and a lasso's vertices are so far apart. */
-const SLACK = 3;
-const SPACING = 2;
-const FEWEST_VERTICES = 3;
+/** Pixels of the screen: the maximum movement of a click, and the distance between the vertices of a lasso. */
+const MAX_CLICK_PX = 3;
+const LASSO_STEP_PX = 2;
+const MIN_LASSO_VERTICES = 3;
 
 type Kind = "rect" | "ellipse" | "lasso";
 
@@ -27,7 +27,7 @@ function draw(ctx: CanvasRenderingContext2D, viewer: ViewerApi, kind: Kind, { po
   const [{ x: x0, y: y0 }] = points as [Point];
   ctx.beginPath();
   if (kind === "ellipse") {
-    // On a turned view, or inside a turned layer, the ellipse lies as askew as its box.
+    // If the view or the layer is rotated, the ellipse is skewed like its box.
     const middle = { x: (x0 + now.x) / 2, y: (y0 + now.y) / 2 };
     const [rx, ry] = [Math.abs(now.x - x0) / 2, Math.abs(now.y - y0) / 2];
     for (let turn = 0; turn < 2 * Math.PI; turn += Math.PI / 36) {
@@ -48,7 +48,7 @@ function draw(ctx: CanvasRenderingContext2D, viewer: ViewerApi, kind: Kind, { po
     }
   }
   if (kind !== "lasso") ctx.closePath();
-  dashed(ctx);
+  strokeDashed(ctx);
 }
 
 function dragTool(kind: Kind): Partial<ToolDef> {
@@ -57,10 +57,10 @@ function dragTool(kind: Kind): Partial<ToolDef> {
   const follow = (event: ToolEvent) => {
     if (!drag) return;
     const { press, points } = drag;
-    drag.moved ||= Math.hypot(event.sx - press.sx, event.sy - press.sy) > SLACK;
+    drag.moved ||= Math.hypot(event.sx - press.sx, event.sy - press.sy) > MAX_CLICK_PX;
     drag.now = pointOf(event);
     const last = points.at(-1)!;
-    const far = Math.hypot(event.x - last.x, event.y - last.y) * event.viewer.effZoom() > SPACING;
+    const far = Math.hypot(event.x - last.x, event.y - last.y) * event.viewer.effZoom() > LASSO_STEP_PX;
     if (kind === "lasso" && far) points.push(drag.now);
     event.viewer.drawOverlay();
   };
@@ -70,7 +70,7 @@ function dragTool(kind: Kind): Partial<ToolDef> {
     if (!moved) {
       if (op === "replace") PixelSel.clear();
     } else if (kind !== "lasso") PixelSel.shapeSelect(kind, [points[0]!, now], op);
-    else if (vertices.length >= FEWEST_VERTICES) PixelSel.shapeSelect(kind, vertices, op);
+    else if (vertices.length >= MIN_LASSO_VERTICES) PixelSel.shapeSelect(kind, vertices, op);
   };
 
   return {

@@ -11,11 +11,11 @@ import { PixelSel, type PixelSelApi, type SelectionOp } from "../../selection-ap
 import { pathCenter } from "../make";
 import { opLabel, step } from "../steps";
 import { supported } from "../target";
-import { FEWEST_VERTICES } from "./pen";
+import { MIN_AREA_VERTICES } from "./pen";
 
 const LABEL = "Bút → vùng chọn";
 
-/** The path that the pen edits, as it lies in the composition now. */
+/** The path that the pen tool is editing, in its present position. */
 interface PenToolPath {
   layer: Layer;
   path: EditablePath;
@@ -31,19 +31,19 @@ function penToolPath(): PenToolPath | null {
   const t = App.state.time;
   const keyed = Anim.valueRaw(layer, Masks.prop(path, "path"), t);
   const value = Array.isArray(keyed) ? keyed : path.path;
-  if (vertexCount(value) < FEWEST_VERTICES) return null;
+  if (vertexCount(value) < MIN_AREA_VERTICES) return null;
   const shown = transformed(value, Masks.matrix(layer, path, t));
   return { layer, path, flat: shown, shape: Masks.isShapePath(layer, path) };
 }
 
 export function canPath(): boolean {
-  if (App.state.tool === "selpen") return PixelSel.penPath().pts.length >= FEWEST_VERTICES;
+  if (App.state.tool === "selpen") return PixelSel.penPath().pts.length >= MIN_AREA_VERTICES;
   return App.state.tool === "pen" && penToolPath() !== null;
 }
 
 const activeNow = (layer: Layer) => Renderer.isActive(layer, App.state.time);
 
-/** The topmost one whose box holds the point, locked or not. */
+/** Returns the topmost layer whose box contains the point, even if it is locked. */
 function layerUnder({ x, y }: Point, skip: Layer): Layer | null {
   const t = App.state.time;
   const holds = (layer: Layer) => {
@@ -63,7 +63,7 @@ function targetOf({ layer, flat: path, shape }: PenToolPath): Layer | null {
   return selected ?? layerUnder(pathCenter(path), layer);
 }
 
-/** The path has done its work. A shape layer that it leaves empty goes as well. */
+/** Removes the path after it was converted. A shape layer that becomes empty is removed too. */
 function removePath({ layer: { id }, path, shape }: PenToolPath): void {
   App.edit(LABEL, () => {
     const layer = App.getLayer(id);
@@ -95,7 +95,7 @@ function fromPenTool(op: SelectionOp): boolean {
 
 function fromSelectionPen(op: SelectionOp): boolean {
   const { pts } = PixelSel.penPath();
-  if (pts.length < FEWEST_VERTICES) {
+  if (pts.length < MIN_AREA_VERTICES) {
     UI.toast("Vẽ ít nhất 3 đỉnh bằng Bút chọn vùng trước", "warn");
     return false;
   }

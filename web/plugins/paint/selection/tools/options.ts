@@ -4,7 +4,7 @@ import { tools } from "../../../../core/registry";
 import { UI } from "../../../../ui/api";
 import type { SelectionOp } from "../../selection-api";
 
-/** What the selection tools have in common. */
+/** Options and functions that all selection tools share. */
 
 const range = (key: string, label: string, min: number, max: number, value: number): SchemaItem => ({
   type: "range",
@@ -16,7 +16,7 @@ const range = (key: string, label: string, min: number, max: number, value: numb
   default: value,
 });
 
-/** A button that runs a command. */
+/** Returns a button that runs a command. */
 export const button = (label: string, command: string): SchemaItem => ({
   type: "button",
   label,
@@ -62,7 +62,7 @@ export function registerSelectionTool(def: SelectionTool): void {
 
 export const hinted = (hint: string): string => hint + SUFFIX;
 
-/** What the keys held at a press ask for; Alt wins. */
+/** Returns how the modifier keys combine the new selection with the old one. Alt takes precedence. */
 export function opFrom({ alt, shift }: ToolEvent): SelectionOp {
   if (alt) return "sub";
   return shift ? "add" : "replace";

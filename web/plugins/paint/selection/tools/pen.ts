@@ -5,21 +5,21 @@ import type { ViewerApi } from "../../../../core/ports";
 import { corner, flat, type PathVertex, trace } from "../../../../model/path/bezier";
 import { Viewer } from "../../../../panels/viewer/api";
 import { PixelSel, type PixelSelApi, type SelectionPath } from "../../selection-api";
-import { DARK, LIGHT, lined } from "../outline/strokes";
+import { DARK, LIGHT, strokeLined } from "../outline/strokes";
 import { button, registerSelectionTool, rows } from "./options";
 
-/** Screen pixels: how near a vertex is hit, and how far a drag has to go to pull its handles. */
-const HIT = 7;
-const SLACK = 2;
-/** Only with so many vertices there is an inside. */
-export const FEWEST_VERTICES = 3;
+/** Pixels of the screen: the distance at which a vertex is hit, and the minimum movement that pulls out handles. */
+const HIT_REACH_PX = 7;
+const MIN_PULL_PX = 2;
+/** Minimum number of vertices of a path that encloses an area. */
+export const MIN_AREA_VERTICES = 3;
 const FIRST = "#ffd45c";
 
 interface Pull {
   vertex: PathVertex;
-  /** "move" takes the vertex, the others its handles. */
+  /** "move" drags the vertex. The other modes drag its handles. */
   mode: "new" | "close" | "move" | "handle";
-  /** From the press to the vertex. */
+  /** Distance from the press to the vertex. */
   dx: number;
   dy: number;
   /** The path before the press. */
@@ -34,7 +34,7 @@ const onScreen = (viewer: ViewerApi, { x, y }: Point) => viewer.compToScreen(x, 
 function hitVertex({ viewer, sx, sy }: ToolEvent): PathVertex | undefined {
   return path.pts.find((vertex) => {
     const at = onScreen(viewer, vertex);
-    return Math.hypot(at.x - sx, at.y - sy) <= HIT;
+    return Math.hypot(at.x - sx, at.y - sy) <= HIT_REACH_PX;
   });
 }
 
@@ -51,7 +51,7 @@ function pressed(event: ToolEvent): Pull {
   });
   if (hit && event.ctrl) return taking(hit, "move");
   if (hit && event.alt) return taking(hit, "handle");
-  if (hit === path.pts[0] && hit && !path.closed && path.pts.length >= FEWEST_VERTICES) {
+  if (hit === path.pts[0] && hit && !path.closed && path.pts.length >= MIN_AREA_VERTICES) {
     path.closed = true;
     return taking(hit, "close");
   }
@@ -67,13 +67,13 @@ function drag({ vertex, mode, dx, dy }: Pull, { x, y, shift, viewer }: ToolEvent
     return;
   }
   const [ox, oy] = [x - vertex.x, y - vertex.y];
-  if (Math.hypot(ox, oy) * viewer.effZoom() < SLACK) return;
+  if (Math.hypot(ox, oy) * viewer.effZoom() < MIN_PULL_PX) return;
   Object.assign(vertex, { ox, oy });
   const broken = mode === "handle" && shift;
   if (!broken) Object.assign(vertex, { ix: -ox, iy: -oy });
 }
 
-/** The vertex as it stands on the screen: handles turn and grow with the view. */
+/** Returns the vertex in pixels of the screen, with its handles rotated and scaled like the view. */
 function shown(viewer: ViewerApi, vertex: PathVertex): PathVertex {
   const at = onScreen(viewer, vertex);
   const end = (dx: number, dy: number) => {
@@ -85,13 +85,13 @@ function shown(viewer: ViewerApi, vertex: PathVertex): PathVertex {
   return { ...at, ix, iy, ox, oy };
 }
 
-/** Where the next vertex would lead the path. */
+/** Draws the curve to the next vertex, which would be at the pointer. */
 function drawPreview(ctx: CanvasRenderingContext2D, { x, y, ox, oy }: PathVertex, to: Point): void {
   ctx.beginPath();
   ctx.moveTo(x, y);
   ctx.bezierCurveTo(x + ox, y + oy, to.x, to.y, to.x, to.y);
   ctx.setLineDash([4, 3]);
-  lined(ctx);
+  strokeLined(ctx);
   ctx.setLineDash([]);
 }
 
@@ -101,7 +101,7 @@ function drawHandles(ctx: CanvasRenderingContext2D, { x, y, ix, iy, ox, oy }: Pa
   ctx.moveTo(x + ix, y + iy);
   ctx.lineTo(x, y);
   ctx.lineTo(x + ox, y + oy);
-  lined(ctx);
+  strokeLined(ctx);
   ctx.fillStyle = LIGHT;
   for (const [dx, dy] of [
     [ix, iy],
@@ -118,7 +118,7 @@ function draw(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   const last = vertices.at(-1);
   if (!last) return;
   trace(ctx, flat(vertices), path.closed);
-  lined(ctx);
+  strokeLined(ctx);
   if (!path.closed && !pull && viewer.mouse) drawPreview(ctx, last, onScreen(viewer, viewer.mouse));
   for (const vertex of vertices) drawHandles(ctx, vertex);
   ctx.strokeStyle = DARK;

@@ -9,22 +9,27 @@ import { finishFirst } from "../../../../ui/input-order";
 import type { SelectionOp, SelectionSnapshot } from "../../selection-api";
 import { refineOpts } from "../make";
 import { isLarge, refineAway } from "../masks/away";
-import { quickDab, REACH } from "../masks/quick-dab";
+import { quickDab, REACH_RADII } from "../masks/quick-dab";
 import { refineMask } from "../masks/refine";
 import { pixelsOf } from "../source";
-import { held, select, selectionOn } from "../state";
-import { opLabel, record, restore, snap } from "../steps";
+import { select, selectionOn, selectionState } from "../state";
+import { opLabel, record, restore, takeSnapshot } from "../steps";
 import { needTarget, sizeOf } from "../target";
 
-/** In radii: dabs nearer than that add nothing, and between further ones some are put in. */
-const NEAR = 0.4;
-const SPACING = 0.5;
-const LEAST_TOLERANCE = 4;
-const USUAL_TOLERANCE = 32;
+/**
+ * Distances in radii of the brush. Dabs closer than `MIN_DAB_DISTANCE` are skipped. Between dabs further apart than `MAX_DAB_DISTANCE`,
+ * additional ones are inserted.
+ */
+const MIN_DAB_DISTANCE = 0.4;
+const MAX_DAB_DISTANCE = 0.5;
+const MIN_TOLERANCE = 4;
+const DEFAULT_TOLERANCE = 32;
 
-/** One stroke of the quick selection. A new selection begins with the first pixel that it takes. */
+/**
+ * A stroke of the quick selection tool. A new selection replaces the old one when the stroke selects its first pixel.
+ */
 export class QuickStroke {
-  readonly #before: SelectionSnapshot | null = snap();
+  readonly #before: SelectionSnapshot | null = takeSnapshot();
   readonly #mask: Uint8Array;
   readonly #radius: number;
   #last: Point | null = null;
@@ -39,12 +44,15 @@ export class QuickStroke {
     this.#radius = Math.max(1, Draw.sizeFor(layer, size) / 2);
   }
 
-  /** `size` in composition pixels. Null where there is nothing to select, or nothing to take away from. */
+  /**
+   * Starts a stroke. `size` is in pixels of the composition. Returns null if there is no picture, or nothing to
+   * subtract from.
+   */
   static begin(at: Point, op: Exclude<SelectionOp, "replace">, size: number): QuickStroke | null {
     const layer = needTarget(at);
     const pixels = layer && pixelsOf(layer, sizeOf(layer));
     if (!pixels || (op === "sub" && !selectionOn(layer))) return null;
-    held.stroking = true;
+    selectionState.stroking = true;
     return new QuickStroke(layer, pixels, op, size);
   }
 
@@ -52,8 +60,8 @@ export class QuickStroke {
     const to = Draw.toLocal(this.layer, x, y);
     const from = this.#last ?? to;
     const way = Math.hypot(to.x - from.x, to.y - from.y);
-    if (this.#last && way < NEAR * this.#radius) return;
-    const count = Math.max(1, Math.floor(way / (SPACING * this.#radius)));
+    if (this.#last && way < MIN_DAB_DISTANCE * this.#radius) return;
+    const count = Math.max(1, Math.floor(way / (MAX_DAB_DISTANCE * this.#radius)));
     let changed: Box | null = null;
     for (let i = 1; i <= count; i++) {
       const u = i / count;
@@ -65,20 +73,20 @@ export class QuickStroke {
   }
 
   #show(changed: Box): void {
-    const { selection } = held;
+    const { selection } = selectionState;
     const old = selection?.mask === this.#mask ? selection.bbox : null;
     const { width: w, height: h } = this.pixels;
     select({ layerId: this.layer.id, w, h, mask: this.#mask }, union(old, changed));
   }
 
-  /** Answers the box that it may have changed. */
+  /** Applies one dab and returns the area that may have changed. */
   #dab(x: number, y: number): Box | null {
     const { width, height } = this.pixels;
     const r = this.#radius;
-    const box = wholePixels(around(x, y, REACH * r), width, height);
+    const box = wholePixels(around(x, y, REACH_RADII * r), width, height);
     if (!box) return null;
     const [w, h] = [box.x1 - box.x0, box.y1 - box.y0];
-    const tolerance = Math.max(LEAST_TOLERANCE, Number(App.state.toolOpts.selTol) || USUAL_TOLERANCE);
+    const tolerance = Math.max(MIN_TOLERANCE, Number(App.state.toolOpts.selTol) || DEFAULT_TOLERANCE);
     const picture = penOf(this.pixels).getImageData(box.x0, box.y0, w, h);
     const marks = quickDab(picture, { x: x - box.x0, y: y - box.y0, r, tolerance });
     if (!marks) return null;
@@ -91,14 +99,14 @@ export class QuickStroke {
   }
 
   cancel(): void {
-    held.stroking = false;
+    selectionState.stroking = false;
     restore(this.#before);
   }
 
   finish(): void {
-    held.stroking = false;
+    selectionState.stroking = false;
     const options = refineOpts();
-    const { selection } = held;
+    const { selection } = selectionState;
     const refines = selection?.mask === this.#mask && (options.min > 0 || options.smooth > 0);
     const later = refines && isLarge(selection);
     if (refines && !later) {
@@ -109,14 +117,17 @@ export class QuickStroke {
     if (step && later) finishFirst(this.#refineLater(step));
   }
 
-  /** The refined mask belongs to the stroke's step. Whoever has changed the selection meanwhile keeps theirs. */
+  /**
+   * Refines the mask after the stroke, as part of its undo step. If the selection has changed meanwhile, the result
+   * is dropped.
+   */
   async #refineLater(step: NonNullable<ReturnType<typeof record>>): Promise<void> {
-    const { version } = held;
-    const selection = held.selection!;
+    const { version } = selectionState;
+    const selection = selectionState.selection!;
     const mask = await refineAway(selection, refineOpts());
-    if (held.version !== version) return;
+    if (selectionState.version !== version) return;
     select({ ...selection, mask });
-    const refined = snap();
+    const refined = takeSnapshot();
     History.chain(step, { undo() {}, redo: () => restore(refined) });
   }
 }

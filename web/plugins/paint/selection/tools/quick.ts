@@ -5,12 +5,12 @@ import { DARK, LIGHT } from "../outline/strokes";
 import { hinted, registerSelectionTool, rows } from "./options";
 import { QuickStroke } from "./quick-stroke";
 
-/** Half the length of the sign in the middle of the brush. */
-const ARM = 4;
+/** Half the length in pixels of the plus or minus sign in the middle of the brush. */
+const SIGN_RADIUS_PX = 4;
 
 let stroke: QuickStroke | null = null;
 
-/** Screen pixels across the brush. */
+/** Returns the diameter of the brush in pixels of the screen. */
 const size = () => Number(App.state.toolOpts.selQuick) || 30;
 
 function finish(): void {
@@ -25,7 +25,7 @@ function ring(ctx: CanvasRenderingContext2D, x: number, y: number, r: number, co
   ctx.stroke();
 }
 
-/** The brush as large as it is, with a plus or, while Alt is held, a minus. */
+/** Draws the outline of the brush with a plus sign, or with a minus sign while Alt is held. */
 function drawCursor(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   if (!viewer.mouse) return;
   const { x, y } = viewer.compToScreen(viewer.mouse.x, viewer.mouse.y);
@@ -33,11 +33,11 @@ function drawCursor(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   ring(ctx, x, y, size() / 2 + 1, DARK);
   ring(ctx, x, y, size() / 2, LIGHT);
   ctx.beginPath();
-  ctx.moveTo(x - ARM, y);
-  ctx.lineTo(x + ARM, y);
+  ctx.moveTo(x - SIGN_RADIUS_PX, y);
+  ctx.lineTo(x + SIGN_RADIUS_PX, y);
   if (!Keyboard.altDown && !viewer.mods?.alt) {
-    ctx.moveTo(x, y - ARM);
-    ctx.lineTo(x, y + ARM);
+    ctx.moveTo(x, y - SIGN_RADIUS_PX);
+    ctx.lineTo(x, y + SIGN_RADIUS_PX);
   }
   ctx.strokeStyle = DARK;
   ctx.lineWidth = 3;
