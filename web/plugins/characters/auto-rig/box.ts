@@ -60,7 +60,7 @@ function pointsOf({ x0, y0, scale, image }: Region, matrix: Matrix): Paint | nul
 }
 
 /** So many places along its longer side tell where a layer lies. */
-const PLACES = 24;
+const PLACES = 48;
 
 /** Whether the picture is painted at a place of its frame. */
 function isPainted(found: Painted, x: number, y: number): boolean {

@@ -23,9 +23,8 @@ const meet = (part: Layer, layer: Layer): boolean =>
     (piece) => piece.start < Project.layerEnd(layer) && layer.start < Project.layerEnd(piece),
   );
 
-interface Part {
+interface Part extends Pick<PlannedPart, "layer" | "bbox"> {
   name: PartName;
-  layer: Layer;
   covers(place: Point): boolean;
 }
 
@@ -74,16 +73,16 @@ export function wornOnParts(
   const { layers } = App.project;
   const all = Object.entries(parts) as [PartName, PlannedPart][];
   const known = all
-    .map(([name, { layer }]): Part => ({ name, layer, covers: look(layer).covers }))
+    .map(([name, { layer, bbox }]): Part => ({ name, layer, bbox, covers: look(layer).covers }))
     .sort((a, b) => layers.indexOf(a.layer) - layers.indexOf(b.layer));
   const most = trunkArea(parts);
   const worn: RigPlan["worn"] = new Map();
   for (const layer of others) {
     if (!isLoose(layer, t)) continue;
     const { box, places } = look(layer);
-    if (box.w * box.h > most || !all.some(([, { bbox }]) => overlap(bbox, box))) continue;
-    const there = known.filter((part) => meet(part.layer, layer));
-    const name = partOf(layer, places(), there);
+    if (box.w * box.h > most) continue;
+    const there = known.filter((part) => meet(part.layer, layer) && overlap(part.bbox, box));
+    const name = there.length ? partOf(layer, places(), there) : undefined;
     if (name) worn.set(layer, name);
   }
   return worn;
