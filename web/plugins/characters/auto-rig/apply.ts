@@ -7,8 +7,6 @@ import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { isPiece, piecesOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { freeFromParents } from "../../../model/project/carriers";
-import { hold } from "../../../model/project/hanging";
-import { dropInherited } from "../../../model/project/inherited";
 import { besideOthers } from "../../../model/project/parents-motion";
 import type {
   CharRigApi,
@@ -20,11 +18,11 @@ import type {
   SkeletonKind,
 } from "../auto-rig-api";
 import { finding } from "./find";
-import { hangAlong } from "./hang";
+import { hangAlong, leaveMoves } from "./hang";
 import { naming } from "./names";
 import { carrierOf, vocabulary } from "./parts";
 import { planning } from "./plan";
-import { localScale } from "./scale";
+import { chainScale } from "./scale";
 import { isLoose } from "./worn";
 
 /** An unnamed crowd of layers is no character yet: a figure made without asking needs more parts. */
@@ -69,49 +67,48 @@ function parentFor(part: PartName, { parts, root }: RigPlan): Layer | null {
   return name && parts[name]!.layer;
 }
 
-function hangsThere([part, { layer }]: PartClip, plan: RigPlan, t: number): boolean {
-  const parent = parentFor(part, plan);
-  if (!parent)
-    return !Renderer.carriersOf(layer, t).some((one) => clipsOf(plan).some(([, { layer }]) => layer === one));
+/** Whether a part hangs where it should already; the root only must not hang on the figure itself. */
+function hangsRight(layer: Layer, parent: Layer | null, parts: readonly Layer[], t: number): boolean {
+  if (!parent) return !Renderer.carriersOf(layer, t).some((one) => parts.includes(one));
   const now = Renderer.parentOf(layer, t);
   return now !== null && isPiece(now, parent);
-}
-
-/** What the layer has inherited from its former parents it gets from the new ones. */
-function leaveMoves(layer: Layer, t: number): void {
-  if (!layer.inherited) return;
-  const settle = hold(layer, t);
-  dropInherited(layer);
-  settle();
 }
 
 /**
  * Nothing moves: anchors and parents change under a still picture. What was a part before, or moves by itself, goes on
  * moving as it did; a new part that stood still goes along with the one that it hangs on.
  */
-function link(plan: RigPlan, t: number): void {
-  const free = clipsOf(plan).filter(([, { layer }]) => !isCarried(layer, t));
+function linkParts(plan: RigPlan, t: number): void {
+  const clips = clipsOf(plan);
+  const parts = clips.map(([, { layer }]) => layer);
+  const free = clips.filter(([, { layer }]) => !isCarried(layer, t));
   for (const [, { layer, anchor }] of free) moveAnchor(layer, anchor, t);
-  const moving = free.filter((clip) => !hangsThere(clip, plan, t));
-  const layers = moving.map(([, { layer }]) => layer);
-  const all = clipsOf(plan).map(([, { layer }]) => layer);
-  const settle = layers.map((layer) => besideOthers(layer, all, t, { still: Boolean(layer.rig) }));
-  freeFromParents(layers);
-  for (const [part, { layer }] of moving) {
-    const parent = parentFor(part, plan);
-    if (parent) Project.setParent(layer, parent);
-  }
-  for (const layer of layers) leaveMoves(layer, t);
+  const astray = free
+    .map(([part, { layer }]) => ({ layer, parent: parentFor(part, plan) }))
+    .filter(({ layer, parent }) => !hangsRight(layer, parent, parts, t));
+  const settle = astray.map(({ layer }) => besideOthers(layer, parts, t, { still: Boolean(layer.rig) }));
+  freeFromParents(astray.map(({ layer }) => layer));
+  for (const { layer, parent } of astray) if (parent) Project.setParent(layer, parent);
+  for (const { layer } of astray) leaveMoves(layer, t);
   for (const one of settle) one();
+}
+
+/** Hangs what is no part, but belongs to one, on that. */
+function linkOthers({ others, parts, worn }: RigPlan, t: number): void {
   // But for their accents eyes («Mắt») are called like the face («Mặt»), and they belong to it.
-  const eyes = plan.others.filter(({ name, parent }) => !parent && naming.partKey(name) === "mat");
-  for (const layer of eyes) hangAlong(layer, plan.parts.mat!.layer, t);
-  for (const [layer, part] of plan.worn) if (isLoose(layer, t)) hangAlong(layer, plan.parts[part]!.layer, t);
+  const eyes = others.filter((layer) => isLoose(layer, t) && naming.partKey(layer.name) === "mat");
+  for (const layer of eyes) hangAlong(layer, parts.mat!.layer, t);
+  for (const [layer, part] of worn) if (isLoose(layer, t)) hangAlong(layer, parts[part]!.layer, t);
 }
 
 /** Runs inside an edit, with the character's composition open. */
 function apply(plan: RigPlan, skeleton: SkeletonKind, t: number): Rigged {
-  withoutAutoKey(() => atTime(t, () => link(plan, t)));
+  withoutAutoKey(() =>
+    atTime(t, () => {
+      linkParts(plan, t);
+      linkOthers(plan, t);
+    }),
+  );
   for (const [part, guide] of Object.entries(plan.guides) as [PartName, Layer][]) {
     guide.visible = false;
     guide.rig = { guide: part };
@@ -125,7 +122,7 @@ function apply(plan: RigPlan, skeleton: SkeletonKind, t: number): Rigged {
     parts: Object.fromEntries(plannedIn(plan).map(([part, { layer }]) => [part, layer.id])),
     height: round(plan.height, 2),
     headRatio: round(plan.headRatio, 3),
-    scale: localScale(root),
+    scale: chainScale(root, App.project.layers),
     v: 1,
   };
   const loose = [...plan.others, ...plan.dup].filter((layer) => isLoose(layer, t));

@@ -146,7 +146,7 @@ describe("rigging a figure again leaves its picture and its motions", () => {
       },
     ],
   ])("%s", (_, prepare) => {
-    const parts = walker();
+    const parts = walker([["Mắt mở", 960, 360]]);
     prepare();
     const before = seen(parts);
     const without = () => {
