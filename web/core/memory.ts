@@ -124,6 +124,10 @@ export class MemoryCache<Key, Thing> {
     return this.#bytes;
   }
 
+  get size(): number {
+    return this.#kept.size;
+  }
+
   /** The thing as it was kept, whether or not it may be shown. */
   at(key: Key): Thing | undefined {
     return this.#kept.get(key)?.thing;

@@ -35,7 +35,12 @@ export class Spares<Kind extends Bitmap | HTMLCanvasElement = Bitmap> {
   #kept: Kind[] = [];
   #timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(readonly make: (width: number, height: number) => Kind) {}
+  constructor(
+    id: string,
+    readonly make: (width: number, height: number) => Kind,
+  ) {
+    memoryHolders.add({ id, kind: "buffers", bytes: () => this.bytes, free: () => this.forget() });
+  }
 
   #take(i: number): Kind {
     const [bitmap] = this.#kept.splice(i, 1) as [Kind];
@@ -69,6 +74,4 @@ export class Spares<Kind extends Bitmap | HTMLCanvasElement = Bitmap> {
 }
 
 /** Shared spare bitmaps in main memory. */
-export const spares = new Spares(newBitmap);
-
-memoryHolders.add({ id: "spares", kind: "buffers", bytes: () => spares.bytes, free: () => spares.forget() });
+export const spares = new Spares("spares", newBitmap);

@@ -1,5 +1,4 @@
 import { App } from "../../core/app";
-import { memoryHolders } from "../../core/memory";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { History } from "../../model/history/api";
@@ -8,7 +7,7 @@ import { hasCard } from "../gpu";
 import type { Box } from "../mesh/mesh";
 import { MOVED, Renderer } from "./api";
 import { COPIED, type LayerSource, type Still, stillOf, wholeBox } from "./looks";
-import { bytesOf, giveBackUnused, paste, type Sheet, sheetOf } from "./sheets";
+import { giveBack, paste, type Sheet, SheetCache, sheetOf } from "./sheets";
 import { around, isWorth, keyOf, targetOf } from "./still";
 
 type Ctx = CanvasRenderingContext2D;
@@ -41,7 +40,16 @@ const LARGE = 4_000_000;
 /** While the hand moves on, the picture need not be as fine as in the end. */
 const isHurried = (): boolean => History.open > 0 || dragNumber() > 0;
 
-const sheetsOf = ({ runs, own }: Held): Sheet[] => [...runs, ...own.values()];
+/** Something else than places has changed, or may have. */
+function whenMoreChanges(forget: () => void): void {
+  App.on("project:changed", ({ places }) => places || forget());
+  for (const event of ["layer:pixels", "graphics:lost", "graphics:restored"] as const) App.on(event, forget);
+}
+
+const held = new SheetCache<Held>(({ runs, own }) => [...runs, ...own.values()], {
+  id: "moving",
+  until: whenMoreChanges,
+});
 
 /** A composition in which layers have only been moved since it was drawn last: what rests comes from pictures. */
 class MovedFrame {
@@ -49,6 +57,7 @@ class MovedFrame {
   readonly #before: Held | undefined;
 
   constructor(
+    readonly key: object,
     readonly ctx: Ctx,
     readonly plan: LayerSource,
     readonly shown: readonly Layer[],
@@ -119,9 +128,15 @@ class MovedFrame {
     return !moving.some(({ id }) => App.state.selection.includes(id));
   }
 
+  /** What this frame keeps so far takes its place in memory. */
+  count(): void {
+    // Whoever draws may have asked for a whole new frame.
+    if (held.at(this.key) === this.now) held.hold(this.key, this.now);
+  }
+
   #sheet(box: Box, draw: (to: Ctx) => void): Sheet | null {
-    const others = [this.now, ...(this.#before ? [this.#before] : [])].flatMap(sheetsOf);
-    return sheetOf(this.ctx, box, others, draw);
+    this.count();
+    return sheetOf(this.ctx, box, draw);
   }
 
   /** Draws layers that rest, as far as possible from the pictures that there are of some of them. */
@@ -175,37 +190,19 @@ class MovedFrame {
   }
 }
 
-const held = new Map<object, Held>();
-
-const sheetsHeld = (): Sheet[] => [...held.values()].flatMap(sheetsOf);
-
-/** Something else than places has changed, or may have. */
-export function forgetMoved(): void {
-  const before = sheetsHeld();
-  held.clear();
-  giveBackUnused(before, []);
-}
+export const forgetMoved = (): void => held.clear();
 
 const forgetLater = util.debounce(forgetMoved, IDLE);
 
 export function drawMoved(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): void {
   const key = keyOf(plan);
-  const last = held.get(key);
-  const frame = new MovedFrame(ctx, plan, shown, last);
-  held.set(key, frame.now);
+  const last = held.get(key) && held.take(key);
+  const frame = new MovedFrame(key, ctx, plan, shown, last);
+  held.hold(key, frame.now);
   frame.draw();
-  if (last) giveBackUnused(sheetsOf(last), sheetsHeld());
+  frame.count();
+  if (last) giveBack(held.sheetsOf(last), held.sheetsOf(frame.now));
   forgetLater();
 }
 
-memoryHolders.add({
-  id: "moving",
-  kind: "buffers",
-  bytes: () => bytesOf(sheetsHeld()),
-  free: forgetMoved,
-});
-
-App.on("project:changed", ({ places }) => places || forgetMoved());
-for (const event of ["layer:pixels", "graphics:lost", "graphics:restored"] as const)
-  App.on(event, forgetMoved);
 App.on("drag:ended", () => held.size && Renderer.request(MOVED));

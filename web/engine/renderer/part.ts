@@ -15,7 +15,7 @@ const EDGE = 2;
 const MOST = 0.5;
 
 /** Opaque like the canvas on show, which decides how letters are smoothed. */
-const canvases = new Spares((width, height) => {
+const canvases = new Spares("changed-pieces", (width, height) => {
   const canvas = Object.assign(document.createElement("canvas"), { width, height });
   canvas.getContext("2d", { alpha: false });
   return canvas;

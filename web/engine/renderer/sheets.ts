@@ -1,4 +1,4 @@
-import { canvasBytes, type Lack, memoryHolders } from "../../core/memory";
+import { type CacheDef, canvasBytes, type Lack, MemoryCache, makeRoom } from "../../core/memory";
 import { Spares } from "../../core/spares";
 import type { Box } from "../mesh/mesh";
 import { Renderer } from "./api";
@@ -12,7 +12,6 @@ export interface Sheet {
   lack: Lack;
 }
 
-const MOST_BYTES = 1 << 27;
 /** Pictures of changing sizes take each other's canvases. */
 const STEP = 256;
 
@@ -20,7 +19,7 @@ const STEP = 256;
  * Fresh memory takes longer than the layers that are drawn there. Canvases of the page like the one on show: on others
  * browsers leave the edges jagged at which compositions are cut.
  */
-const spares = new Spares((width, height) =>
+const spares = new Spares("sheets", (width, height) =>
   Object.assign(document.createElement("canvas"), { width, height }),
 );
 const canvasOf = ({ picture }: Sheet) => picture.canvas;
@@ -31,26 +30,35 @@ const roomFor = (length: number, whole: number): number => {
   return length > whole ? stepped : Math.min(whole, stepped);
 };
 
-export const bytesOf = (sheets: Iterable<Sheet>): number =>
-  [...new Set([...sheets].map(canvasOf))].reduce((sum, canvas) => sum + canvasBytes(canvas), 0);
-
-export const giveBack = (sheet: Sheet): void => spares.giveBack(canvasOf(sheet));
-
-/** Gives back those whose pictures are not among the others. */
-export function giveBackUnused(sheets: readonly Sheet[], used: readonly Sheet[]): void {
+/** Gives the pictures back to whoever draws the next ones, but for those that are among the others. */
+export function giveBack(sheets: readonly Sheet[], used: readonly Sheet[] = []): void {
   const inUse = new Set(used.map(canvasOf));
-  const canvases = new Set(sheets.map(canvasOf));
-  for (const canvas of canvases) if (!inUse.has(canvas)) spares.giveBack(canvas);
+  for (const canvas of new Set(sheets.map(canvasOf))) if (!inUse.has(canvas)) spares.giveBack(canvas);
 }
 
-/**
- * Keeps what is drawn in a place of the canvas; null where memory doesn't suffice beside the sheets that there are, and
- * when the picture still lacks something.
- */
-export function sheetOf(ctx: Ctx, box: Box, others: Iterable<Sheet>, draw: (to: Ctx) => void): Sheet | null {
+/** Keeps compositions as they were drawn last, with their sheets. */
+export class SheetCache<Drawn> extends MemoryCache<object, Drawn> {
+  constructor(
+    readonly sheetsOf: (drawn: Drawn) => readonly Sheet[],
+    def: Pick<CacheDef<object, Drawn>, "id" | "until">,
+  ) {
+    const bytes = (drawn: Drawn) =>
+      [...new Set(sheetsOf(drawn).map(canvasOf))].reduce((sum, canvas) => sum + canvasBytes(canvas), 0);
+    super({ ...def, kind: "buffers", bytes, free: (drawn) => giveBack(sheetsOf(drawn)) });
+  }
+
+  /** To be called again when there are other sheets. */
+  hold(key: object, drawn: Drawn): void {
+    const isRough = this.sheetsOf(drawn).some(({ lack }) => lack !== "nothing");
+    this.keep(key, drawn, isRough ? "detail" : "nothing");
+  }
+}
+
+/** Keeps what is drawn in a place of the canvas; null where there is no memory for it, and when a part is still missing. */
+export function sheetOf(ctx: Ctx, box: Box, draw: (to: Ctx) => void): Sheet | null {
   const { width, height } = ctx.canvas;
   const size = { width: roomFor(box.width, width), height: roomFor(box.height, height) };
-  if (bytesOf(others) + canvasBytes(size) > MOST_BYTES) return null;
+  if (!makeRoom(canvasBytes(size))) return null;
   const canvas = spares.lend(size.width, size.height);
   const picture = canvas.getContext("2d")!;
   const { a, b, c, d, e, f } = ctx.getTransform();
@@ -73,5 +81,3 @@ export function paste(to: Ctx, { picture, box, lack }: Sheet, dx = 0, dy = 0): v
   to.drawImage(picture.canvas, 0, 0, width, height, left + dx, top + dy, width, height);
   to.restore();
 }
-
-memoryHolders.add({ id: "sheets", kind: "buffers", bytes: () => spares.bytes, free: () => spares.forget() });

@@ -1,10 +1,9 @@
-import { memoryHolders } from "../../core/memory";
 import type { Layer } from "../../core/records";
 import { hasCard } from "../gpu";
 import type { Box } from "../mesh/mesh";
 import { Renderer } from "./api";
 import { type LayerSource, type Still, stillOf, whenLooksChange } from "./looks";
-import { bytesOf, giveBack, paste, type Sheet, sheetOf } from "./sheets";
+import { giveBack, paste, type Sheet, SheetCache, sheetOf } from "./sheets";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -16,16 +15,17 @@ interface Ground {
   count: number;
   /** Frames since more of them might have been kept. */
   waited: number;
-  at: number;
 }
 
 /** To draw the layers takes so many times longer than their picture, or it is not worth its memory. */
 const WORTH = 1.5;
 /** What rests only now and then is drawn: its picture would have to be made again and again. */
 const PATIENCE = 10;
-const IDLE = 1000;
 
-const grounds = new Map<object, Ground>();
+const grounds = new SheetCache<Ground>(({ sheet }) => (sheet ? [sheet] : []), {
+  id: "grounds",
+  until: whenLooksChange,
+});
 
 /** The place of all of them. */
 export function around(stills: readonly Still[]): Box | null {
@@ -47,25 +47,13 @@ export function isWorth(stills: readonly Still[], { width, height }: Box): boole
   return effort >= WORTH * width * height;
 }
 
-const kept = (): Sheet[] => [...grounds.values()].flatMap(({ sheet }) => sheet ?? []);
-
-function drop(key: object, ground: Ground): void {
-  if (ground.sheet) giveBack(ground.sheet);
-  grounds.delete(key);
-}
-
-function forget(): void {
-  for (const [key, ground] of grounds) drop(key, ground);
-}
-
 /** Makes one picture of the lowest layers. */
 function keep(ctx: Ctx, ground: Ground, stills: readonly Still[], draw: (to: Ctx) => void): void {
-  if (ground.sheet) giveBack(ground.sheet);
+  if (ground.sheet) giveBack([ground.sheet]);
   Object.assign(ground, { count: 0, waited: 0, sheet: null });
-  for (const [key, one] of grounds) if (ground.at - one.at > IDLE) drop(key, one);
   const box = around(stills);
   if (!box || !isWorth(stills, box)) return;
-  ground.sheet = sheetOf(ctx, box, kept(), draw);
+  ground.sheet = sheetOf(ctx, box, draw);
   if (ground.sheet) ground.count = stills.length;
 }
 
@@ -100,26 +88,17 @@ export function drawGround(ctx: Ctx, plan: LayerSource, shown: readonly Layer[])
   const looks = stills.map(({ look }) => target + look);
 
   const key = keyOf(plan);
-  const before = grounds.get(key);
-  const ground: Ground = { sheet: null, count: 0, waited: 0, ...before, looks, at: performance.now() };
-  grounds.set(key, ground);
-  const differs = looks.findIndex((look, i) => look !== before?.looks[i]);
+  const ground = grounds.get(key) ?? { sheet: null, looks: [], count: 0, waited: 0 };
+  const differs = looks.findIndex((look, i) => look !== ground.looks[i]);
   const same = differs < 0 ? looks.length : differs;
+  ground.looks = looks;
   const isMore = same > ground.count && (!ground.count || ++ground.waited > PATIENCE);
   if (same < ground.count || isMore) {
     keep(ctx, ground, stills.slice(0, same), (to) => {
       for (const layer of shown.slice(0, same)) plan.drawOne(to, layer);
     });
   }
+  grounds.hold(key, ground);
   if (ground.sheet) paste(ctx, ground.sheet);
   return ground.count;
 }
-
-memoryHolders.add({
-  id: "grounds",
-  kind: "buffers",
-  bytes: () => bytesOf(kept()),
-  free: forget,
-});
-
-whenLooksChange(forget);

@@ -28,7 +28,7 @@ export interface Painting {
 }
 
 /** The browser may draw these where it is quickest: they are only looked at, and can be made anew. */
-const views = new Spares((width, height) => new OffscreenCanvas(width, height));
+const views = new Spares("stroke-views", (width, height) => new OffscreenCanvas(width, height));
 
 /** Pictures are made smaller by steps of two: a piece that begins at such a place gives the same pixels. */
 const GRID = 64;
