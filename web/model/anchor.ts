@@ -2,22 +2,24 @@ import { App } from "../core/app";
 import { along, minus, type Pair, plus } from "../core/geometry";
 import type { Layer } from "../core/records";
 import { Anim } from "./anim/api";
+import { reframed } from "./project/api";
 
 const SAME = 1e-9;
 
-function shift(layer: Layer, prop: "anchor" | "pos", by: Pair): void {
-  layer[prop] = plus(layer[prop], by);
-  for (const key of layer.keys[prop] ?? []) key.v = plus(key.v as Pair, by);
-}
-
 /**
- * Moves a layer's anchor and leaves its picture where it is. No key is set: the ones that are there shift as this time
- * demands.
+ * Moves a layer's anchor and leaves its picture where it is at that time. No key is set. The positions that are keyed move
+ * along, each as the layer is turned and scaled then: the layer keeps its course.
  */
 export function moveAnchor(layer: Layer, anchor: Pair, t: number): void {
   const by = minus(anchor, Anim.valueRaw(layer, "anchor", t) as Pair);
   if (by.every((value) => Math.abs(value) < SAME)) return;
-  const moved = along(App.Renderer.localMatrix(layer, t), by);
-  shift(layer, "anchor", by);
-  shift(layer, "pos", moved);
+  const movedAt = (time: number) => along(App.Renderer.localMatrix(layer, time), by);
+  const now = movedAt(t);
+  const { anchor: anchors = [], pos: places = [] } = layer.keys;
+  const moves = places.map((key) => movedAt(key.t));
+  layer.anchor = plus(layer.anchor, by);
+  for (const key of anchors) key.v = plus(key.v as Pair, by);
+  layer.pos = plus(layer.pos, now);
+  for (const [i, key] of places.entries()) key.v = plus(key.v as Pair, moves[i]!);
+  reframed.each((one) => one.moved?.(layer, now));
 }

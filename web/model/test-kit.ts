@@ -15,7 +15,7 @@ import ".";
 export const toast = vi.fn();
 Object.assign(UI, { toast });
 Object.assign(Engine, { pause() {} });
-Object.assign(Renderer, { request() {}, carriersOf: () => [] });
+Object.assign(Renderer, { request() {}, carriersOf: () => [], isOpenFrame: () => false });
 Object.assign(Viewer, { resetViews() {}, exportViews() {} });
 App.clipSpeed = (layer) => layer?.speed ?? 1;
 

@@ -4,6 +4,7 @@ import { invMat, pointAt } from "../core/geometry";
 import type { Layer, LayerSize, Matrix } from "../core/records";
 import { commands, tools } from "../core/registry";
 import { Renderer } from "../engine/renderer/api";
+import { moveAnchor } from "../model/anchor";
 import { Anim } from "../model/anim/api";
 import { History, type HistoryTx } from "../model/history/api";
 import { endMove, hasSize, movedOnCanvas, now } from "./edited-layers";
@@ -21,8 +22,12 @@ interface AnchorDrag {
 let drag: AnchorDrag | null = null;
 
 export const PanBehind = {
-  /** Moves the anchor to a point of the layer without moving its picture. */
+  /** Moves the anchor to a point of the layer without moving its picture. Only an anchor with keyframes gets another one. */
   setAnchor(layer: Layer, anchor: [number, number], time: number): void {
+    if (!Anim.hasKeys(layer, "anchor")) {
+      moveAnchor(layer, anchor, time);
+      return;
+    }
     const [ax, ay] = Anim.valueRaw(layer, "anchor", time) as number[];
     const [x, y] = Anim.valueRaw(layer, "pos", time) as number[];
     const r = ((Anim.valueRaw(layer, "rotation", time) as number) * Math.PI) / 180;

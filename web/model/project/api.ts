@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Box } from "../../core/box";
+import type { Pair } from "../../core/geometry";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type {
   CompData,
@@ -305,6 +306,8 @@ export interface FrameSource extends Ordered {
   matrix?(layer: Layer, t: number): Matrix | null;
   /** The layer that owns it. */
   carrier?(layer: Layer): Layer | null;
+  /** Whether the layer hangs there now: a copy may have come to where there is nothing of the kind. */
+  holds(layer: Layer): boolean;
   /** Hangs a layer there too that was made out of another one and has its values. `from` may be a copy of a record. */
   handOn(from: Readonly<Layer>, to: Layer): void;
   /** Takes the layer off and leaves its values as they are: `model/project/carriers` makes up for what they lack. */
@@ -327,6 +330,8 @@ export interface Inheritance {
 export interface Reframed extends Ordered {
   /** The layer hangs on something else now: `frame` leads there from where it hung. Its keyframes have been changed. */
   run(layer: Layer, frame: Matrix): void;
+  /** The anchor has moved so far in there, with the layer's positions. The picture stays. */
+  moved?(layer: Layer, by: Pair): void;
   /**
    * Whether the movements of these parents stay what they are when a layer leaves them. If nobody says so, they become
    * keyframes of the layer's own place.

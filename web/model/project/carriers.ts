@@ -10,6 +10,7 @@ import { withoutAutoKey } from "../anim/auto-key";
 import { piecesOf } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { frameSources, Project } from "./api";
+import { showsFigure } from "./figure-parts";
 import { hold } from "./hanging";
 import { dropInherited } from "./inherited";
 import { handInherited } from "./inheriting";
@@ -17,29 +18,54 @@ import { MOVERS, shareOf } from "./parents-motion";
 import { isFlat } from "./standing";
 
 /**
- * Hangs a layer wherever the one hangs that it was made out of. Both have the same values, so both are moved alike.
- * `from` may be a copy of a record, taken before its layer was freed.
+ * Hangs a layer wherever the one hangs in whose place it comes. Both have the same values. `from` may be a copy of a record,
+ * taken before its layer was freed.
  */
+export function hangAlike(from: Readonly<Layer>, to: Layer): void {
+  to.parent = App.Renderer.parentOf(from, from.start)?.id ?? null;
+  handInherited(from, to);
+  for (const source of frameSources) if (source.matrix) source.handOn(from, to);
+  if (showsFigure()) to.figurePart = true;
+}
+
+/** The same for a layer that was made out of the other one, and is to move as that one does by itself, too. */
 export function handOn(from: Readonly<Layer>, to: Layer): void {
-  to.parent = from.parent ?? null;
+  hangAlike(from, to);
+  for (const source of frameSources) if (!source.matrix) source.handOn(from, to);
   for (const prop of MOVERS) {
     const expression = from.expr?.[prop];
     if (expression) to.expr = { ...to.expr, [prop]: util.clone(expression) };
   }
-  handInherited(from, to);
-  frameSources.each((source) => source.handOn(from, to));
 }
 
-/**
- * The same for a layer with values of its own, such as one that shows others: its picture stays at that time, and from
- * there the carriers take it along. It follows no path, as that would put it elsewhere.
- */
+/** For a layer with values of its own, such as one that shows others: its picture stays at that time. */
 export function hangBeside(other: Readonly<Layer>, layer: Layer, t = App.state.time): void {
   const settle = hold(layer, t);
-  layer.parent = other.parent ?? null;
-  handInherited(other, layer);
-  for (const source of frameSources) if (source.matrix) source.handOn(other, layer);
+  hangAlike(other, layer);
   withoutAutoKey(settle);
+}
+
+/** To copy a layer must not take long, however long it lasts. */
+const MOST_MOMENTS_COPIED = 2000;
+
+/**
+ * Notes where layers are shown, before copies of them go elsewhere. Each answer is for a copy of that layer which stands in
+ * its composition already, at its former times: one that has lost what carried it stays where it was seen.
+ */
+export function takeAlong(layers: readonly Layer[]): ((copy: Layer) => void)[] {
+  const how = { moments: Math.ceil(MOST_MOMENTS_COPIED / layers.length), whole: true };
+  return layers.map((layer) => {
+    const sources = frameSources.sorted().filter((source) => source.holds(layer));
+    const hasParent = App.getLayer(layer.parent) !== null;
+    if (!hasParent && !sources.length) return () => {};
+    const settle = hold(layer, momentFor(layer, null), how);
+    return (copy) => {
+      const lost = sources.filter((source) => !source.holds(copy));
+      if (!lost.length && !(hasParent && !copy.parent)) return;
+      for (const source of lost) source.release(copy);
+      withoutAutoKey(() => settle(copy));
+    };
+  });
 }
 
 /**

@@ -35,23 +35,23 @@ function keying(layer: Layer, t: number, change: () => void): void {
 /**
  * Notes where a layer stands. The answer leaves its picture there after what it hangs on has changed, and takes all
  * keyframes along: an animated layer goes on moving as before, with so many `moments` also as its parents moved it then.
- * `whole`: and as bones, paths and the like did.
+ * `whole`: and as bones, paths and the like did. A copy that hangs elsewhere can be given instead.
  */
-export function hold(layer: Layer, t: number, { moments = 0, whole = false } = {}): () => void {
+export function hold(layer: Layer, t: number, { moments = 0, whole = false } = {}): (copy?: Layer) => void {
   const { parentMatrix } = App.Renderer;
   const before = parentMatrix(layer, t);
   const place = shownPlace(layer, t);
   const { inherited } = layer;
   const moved = moments ? motionOf(layer, t, moments, whole) : null;
-  return () => {
-    const now = parentMatrix(layer, t);
+  return (one = layer) => {
+    const now = parentMatrix(one, t);
     if (isFlat(before) || isFlat(now)) return;
     const frame = mulMat(invMat(now), before);
-    keying(layer, t, () => {
+    keying(one, t, () => {
       // What the layer has inherited only now counts from here already.
-      if (inherited === layer.inherited) reframeInherited(layer, frame, t);
-      reframe(layer, frame, place, t);
-      moved?.();
+      if (one !== layer || inherited === layer.inherited) reframeInherited(one, frame, t);
+      reframe(one, frame, place, t);
+      moved?.(one);
     });
   };
 }

@@ -1,8 +1,9 @@
 import { App } from "../../core/app";
 import { invMat } from "../../core/geometry";
 import type { Layer } from "../../core/records";
+import { isPiece } from "../pieces";
 import { Tracks } from "../tracks/api";
-import { Project, type ProjectApi } from "./api";
+import { frameSources, Project, type ProjectApi } from "./api";
 import { momentFor } from "./carriers";
 import { hold } from "./hanging";
 import { isFlat, placeThrough, shownPlace } from "./standing";
@@ -31,6 +32,10 @@ function besideRow<T>(layer: Layer, work: () => T): T {
   }
 }
 
+/** What the layer hangs on: its parent, or else the owner of the bone. */
+const nextCarrier = (layer: Layer): Layer | null =>
+  App.getLayer(layer.parent) ?? frameSources.first((source) => source.carrier?.(layer)) ?? null;
+
 export const parenting = {
   canParent(child: Layer, parent: Layer | null): boolean {
     if (!parent) return true;
@@ -38,8 +43,9 @@ export const parenting = {
     if (child === parent || !layers.includes(child) || !layers.includes(parent)) return false;
     let at: Layer | null = parent;
     for (let step = 0; at && step < MAX_CHAIN; step++) {
-      if (at.parent === child.id) return false;
-      at = at.parent ? App.getLayer(at.parent) : null;
+      // The pieces of a clip that was cut take turns: whoever hangs on one hangs on all.
+      if (isPiece(at, child)) return false;
+      at = nextCarrier(at);
     }
     return true;
   },

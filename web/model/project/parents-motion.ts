@@ -13,6 +13,7 @@ import { inheritedProps } from "./inherited";
 import { inheritMoves } from "./inheriting";
 import {
   corrected,
+  isFlat,
   missing,
   PLACE,
   type Place,
@@ -126,6 +127,11 @@ function movingTimes(layer: Layer, carriers: readonly Carrier[], most: number, n
   return [...new Set([...all, ...own.map(({ t }) => t).filter(isInside)])].sort((a, b) => a - b);
 }
 
+/** The frames in which the layer moves, by itself or with what it hangs on: `most` of them, and the one at `t`. */
+export function movedTimes(layer: Layer, t: number, most: number): number[] {
+  return movingTimes(layer, [{ clip: layer, props: moversOf(layer) }, ...carriersOf(layer, t)], most, t);
+}
+
 /** Where the layer is shown at which times, and where it should be; at `exact` to the last digit. */
 interface Course {
   times: readonly number[];
@@ -137,7 +143,8 @@ interface Course {
 /** To thin out many times as many values at once would take many times longer than that. */
 const AT_ONCE = 300;
 
-function needed(times: readonly number[], values: readonly Pair[], tolerance: number): Set<number> {
+/** Which of the values need a keyframe; the others lie between these. */
+export function needed(times: readonly number[], values: readonly Pair[], tolerance: number): Set<number> {
   const found = new Set<number>();
   for (let from = 0; from < times.length; from += AT_ONCE) {
     const part = [from, from + AT_ONCE + 1] as const;
@@ -229,7 +236,7 @@ function restore(
  * from there: a hand still goes along with its arm. What carries the parents doesn't count, as another bone moves the
  * layer in its own way, unless the `whole` movement has to stay.
  */
-export function motionOf(layer: Layer, t: number, most: number, whole: boolean): () => void {
+export function motionOf(layer: Layer, t: number, most: number, whole: boolean): (one: Layer) => void {
   const carriers = whole ? carriersOf(layer, t) : parentsOf(layer, t);
   const { parentMatrix } = App.Renderer;
   const times = movingTimes(layer, carriers, most, t);
@@ -244,14 +251,19 @@ export function motionOf(layer: Layer, t: number, most: number, whole: boolean):
   const isApart = reframed.first((one) => one.keepsApart?.(carriers.map(({ clip }) => clip)));
   const canInherit = isApart && carriers.every(({ clip, isParent }) => isParent && !isDriven(clip, MOVERS));
   const inherit = canInherit ? inheritMoves(layer, t) : null;
-  return () => {
+  return (one) => {
     // An expression or a sound goes on by itself; a target for which a limb reached may be out of reach now.
-    if (!carriers.some(isMoved) && times.some((time) => isShownElsewhere(layer, time))) return;
-    inherit?.();
-    const toNow = (time: number) => invMat(parentMatrix(layer, time, carriedAt(time)));
-    const added = restore(layer, samples, t, toNow);
+    if (!carriers.some(isMoved) && times.some((time) => isShownElsewhere(one, time))) return;
+    // A copy elsewhere is no part of the motions that moved its source.
+    const isCopy = one !== layer;
+    if (!isCopy) inherit?.();
+    const toNow = (time: number) => {
+      const frame = parentMatrix(one, time, carriedAt(time));
+      return invMat(isFlat(frame) ? parentMatrix(one, t) : frame);
+    };
+    const added = restore(one, samples, t, toNow);
     const clips = carriers.map(({ clip }) => clip);
-    if (added.length) reframed.each((one) => one.tookOver?.(layer, clips, added));
+    if (added.length && !isCopy) reframed.each((entry) => entry.tookOver?.(one, clips, added));
   };
 }
 

@@ -8,6 +8,7 @@ import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi } from "./api";
 import { leaveCarriers } from "./carriers";
 import { insertAt } from "./copies";
+import { showsFigure } from "./figure-parts";
 import { changedStructure } from "./layers";
 
 import { offsetAt } from "./timing";
@@ -84,6 +85,7 @@ export const precomposing = {
     const moved = Project.withCompanions(given);
     const [top] = moved;
     if (!top) return null;
+    const isFigure = showsFigure();
     cutLinks(new Set(moved));
     const start = Math.min(...moved.map((layer) => layer.start));
     const end = Math.max(...moved.map(Project.layerEnd));
@@ -103,6 +105,7 @@ export const precomposing = {
     inner.layers.push(...moved);
     const host = hostLayer(inner, start);
     project.layers.splice(index, 0, host);
+    if (isFigure) for (const part of [...moved, host]) part.figurePart = true;
     const move = { moved, inner, host, before, copy: copier(inner, host) };
     refs.each((def) => def.nest?.(move));
     Tracks.normalize();

@@ -50,6 +50,8 @@ export interface PixelExtraction extends SelectedPart {
 export interface PixelClipboard {
   /** A drawing with the copied pixels in their original place. It belongs to no composition. */
   piece: Layer;
+  /** Leaves a layer with the pixels where they were seen, if it has lost what carried them. */
+  stay(layer: Layer): void;
   /** Id of the row from which the pixels were copied. */
   row: string | undefined;
   /** The composition and the document from which the pixels were copied. */

@@ -20,6 +20,8 @@ export interface LayerClipboard {
   /** Copies with bitmaps of their own, the top one first. They keep the ids and the references of their sources. */
   layers: Layer[];
   srcIds: string[];
+  /** For each of them: leaves a copy of it where it was seen, if that has lost what carried it. */
+  stay: ((copy: Layer) => void)[];
   shown: ShownByLayers;
 }
 

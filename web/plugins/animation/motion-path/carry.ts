@@ -1,7 +1,7 @@
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { frameSources } from "../../../model/project/api";
-import { PROGRESS } from "../motion-path-api";
+import { Motion, PROGRESS } from "../motion-path-api";
 
 export function leavePath(layer: Layer): void {
   delete layer.motion;
@@ -11,6 +11,7 @@ export function leavePath(layer: Layer): void {
 
 frameSources.add({
   id: "motion-path",
+  holds: (layer) => Motion.evalAt(layer, layer.start) !== null,
   handOn({ motion, keys, expr }, to) {
     leavePath(to);
     if (!motion) return;

@@ -63,6 +63,9 @@ reframed.add({
     if (motion?.offset) motion.offset = along(frame, motion.offset);
     if (motion?.rotOffset && isMirror(frame)) motion.rotOffset *= -1;
   },
+  moved({ motion }, by) {
+    if (motion) motion.offset = plus(motion.offset ?? DEFAULTS.offset, by);
+  },
 });
 
 let depth = 0;

@@ -21,7 +21,8 @@ Object.assign(Amplitude, members);
 
 reframed.add({ id: "amplitude-links", run: reframeLinks });
 
-frameSources.add({ id: "amplitude-links", handOn: copyLinks, release() {} });
+// Links lead into other compositions as well: no copy loses them.
+frameSources.add({ id: "amplitude-links", holds: () => false, handOn: copyLinks, release() {} });
 
 stateModifiers.add({
   id: "amplitude-links",

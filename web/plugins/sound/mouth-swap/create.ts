@@ -1,8 +1,8 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { Renderer } from "../../../engine/renderer/api";
 import { Project } from "../../../model/project/api";
+import { hangAlike } from "../../../model/project/carriers";
 import { newId } from "../../../model/refs";
 import type { MouthPicture, MouthSwapData } from "../mouth-swap-api";
 
@@ -52,7 +52,8 @@ function pictureOf(layer: Layer, closed: Layer): MouthPicture {
 /** Gives the new layer the time, parent and transform of the closed mouth. */
 function takePlace(layer: Layer, closed: Layer): void {
   const { start, dur, flipH, flipV } = closed;
-  Object.assign(layer, { start, dur, parent: Renderer.parentOf(closed, start)?.id ?? null });
+  Object.assign(layer, { start, dur });
+  hangAlike(closed, layer);
   if (flipH) layer.flipH = flipH;
   if (flipV) layer.flipV = flipV;
   for (const prop of PLACE) {

@@ -5,6 +5,7 @@ import { Anim } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { clip, toast } from "../../../model/test-kit";
 import { LayerClip, type PasteOptions } from "../layer-clipboard-api";
+import "../../../engine/renderer";
 import ".";
 import "../../rig/skeleton/refs";
 import "../../sound/amplitude/refs";

@@ -63,6 +63,13 @@ function copiesOf(clip: LayerClipboard, sources: readonly Layer[]): Layer[] {
   return layers;
 }
 
+/** Who has lost a parent, a bone or a path stays where it was seen; first those that carry others. */
+function leaveInPlace(clip: LayerClipboard, sources: readonly Layer[], layers: readonly Layer[]): void {
+  const stays = layers.map((layer, i) => ({ layer, stay: clip.stay[clip.layers.indexOf(sources[i]!)]! }));
+  const isChild = ({ layer }: { layer: Layer }) => Number(Boolean(layer.parent));
+  for (const { layer, stay } of stays.toSorted((a, b) => isChild(a) - isChild(b))) stay(layer);
+}
+
 export const pasting = {
   bring() {
     const clip = LayerClip.get();
@@ -76,15 +83,16 @@ export const pasting = {
     const sources = clip.layers.filter((layer) => !loops.includes(layer));
     const layers = copiesOf(clip, sources);
     if (!layers.length) return [];
+    for (const layer of layers) layer.row = Tracks.newRowId();
+    App.project.layers.splice(Project.insertIndex(null, layers), 0, ...layers);
+    leaveInPlace(clip, sources, layers);
     const shift = timeFor(clip, options);
     for (const layer of layers) {
-      layer.row = Tracks.newRowId();
       layer.start += shift;
       Anim.shiftKeys(layer, shift);
       // The layers may come from a composition with other frames.
       Project.snapLayerTiming(layer);
     }
-    App.project.layers.splice(Project.insertIndex(null, layers), 0, ...layers);
     if (isHome(clip) && clip.compId === App.project.openId) copied(sources, layers);
     Tracks.normalize();
     App.setSelection(layers.map(({ id }) => id));

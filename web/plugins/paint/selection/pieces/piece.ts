@@ -10,7 +10,7 @@ import { History } from "../../../../model/history/api";
 import { newLayer, runsFilm } from "../../../../model/layer";
 import { copied } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
-import { handOn } from "../../../../model/project/carriers";
+import { handOn, takeAlong } from "../../../../model/project/carriers";
 import { Tracks } from "../../../../model/tracks/api";
 import { type PixelClipboard, type PixelExtraction, PixelSel } from "../../selection-api";
 import { sizeOf } from "../target";
@@ -90,6 +90,7 @@ function pieceOf(extraction: PixelExtraction): Layer {
 
 export const toClipboardPiece = (extraction: PixelExtraction): PixelClipboard => ({
   piece: pieceOf(extraction),
+  stay: takeAlong([extraction.layer])[0]!,
   row: extraction.layer.row,
   compId: App.project.comp.id,
   mark: App.project.mark,
@@ -124,10 +125,11 @@ export function place(held: PixelClipboard, shift = 0): Layer {
   const home = atHome(held);
   const known = (id: string) => (home && App.getLayer(id) ? id : null);
   const layer = layerFrom(held, known);
-  if (shift) Anim.shiftKeys(layer, shift);
-  layer.start = util.snapTime(layer.start + shift);
   layer.row = Tracks.newRowId();
   App.project.layers.splice(Project.insertIndex(), 0, layer);
+  held.stay(layer);
+  if (shift) Anim.shiftKeys(layer, shift);
+  layer.start = util.snapTime(layer.start + shift);
   if (home) copied([held.piece], [layer]);
   if (home && held.row && Tracks.rowById(held.row)) Tracks.moveToNewRow([layer], held.row);
   App.setSelection([layer.id]);

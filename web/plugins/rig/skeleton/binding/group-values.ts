@@ -14,7 +14,7 @@ export class GroupValues {
     readonly group: ShapeGroupEntry,
   ) {}
 
-  #keys(field: Field): Keyframe[] {
+  keys(field: Field): Keyframe[] {
     return Anim.sorted(this.layer, this.group.prop(field));
   }
 
@@ -25,20 +25,20 @@ export class GroupValues {
 
   /** Whether the group turns or grows by itself. That happens about its anchor, which has its place then. */
   get turnsItself(): boolean {
-    return (["rot", "scaleX", "scaleY"] as const).some((field) => this.#keys(field).length);
+    return (["rot", "scaleX", "scaleY"] as const).some((field) => this.keys(field).length);
   }
 
   change(field: Field, change: (value: number) => number): void {
     const prop = this.group.prop(field);
     const own = Anim.getStatic(this.layer, prop);
     Anim.setStatic(this.layer, prop, change(typeof own === "number" ? own : App.Shape!.TF_DEF[field]));
-    for (const key of this.#keys(field)) key.v = change(Number(key.v));
+    for (const key of this.keys(field)) key.v = change(Number(key.v));
   }
 
   /** Moves the places that the group takes through a matrix. */
   movePlaces(matrix: Matrix): void {
     const fields = ["posX", "posY"] as const;
-    const keys = fields.map((field) => this.#keys(field));
+    const keys = fields.map((field) => this.keys(field));
     // Both directions change together: each needs the keyframes of the other.
     const all = new Map(keys.flat().map((key) => [key.t, key]));
     const times = [...all.keys()].sort((a, b) => a - b);

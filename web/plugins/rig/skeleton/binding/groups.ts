@@ -16,6 +16,7 @@ import type { ShapeGroupEntry } from "../../../shapes/shape-layer-api";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { findSkel } from "../figure/find";
 import { BY } from "../figure/tables";
+import { giveBackMotion, takeOverMotion } from "./group-motion";
 import { GroupValues } from "./group-values";
 
 const NONE: Matrix = [1, 0, 0, 1, 0, 0];
@@ -66,7 +67,12 @@ export const groupBindings = {
     const group = groupItem(layer, id);
     if (!group || !s || !BY[b] || layer.locked) return false;
     const t = App.state.time;
-    withoutAutoKey(() => hangGroup(layer, group, s, b, groupFrame(layer, group, t), t));
+    withoutAutoKey(() => {
+      const frame = groupFrame(layer, group, t);
+      // On a bone the group no longer goes along with its layer. What that one does, the group does by itself then.
+      if (!group.store.bone) takeOverMotion(layer, group, s, t);
+      hangGroup(layer, group, s, b, frame, t);
+    });
     return true;
   },
 
@@ -74,8 +80,9 @@ export const groupBindings = {
     const group = groupItem(layer, id);
     if (!layer || !group?.store.bone) return;
     const before = App.Shape!.groupPre(layer, group, t);
+    const s = findSkel(group.store.bone.s, t);
     delete group.store.bone;
-    if (!before) return;
+    if (!before || (s && giveBackMotion(layer, group, s, before, t))) return;
     const values = new GroupValues(layer, group);
     const size = Math.sqrt(Math.abs(areaFactor(before))) || 1;
     const turned = (Math.atan2(before[1], before[0]) * 180) / Math.PI;

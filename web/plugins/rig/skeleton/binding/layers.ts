@@ -4,6 +4,7 @@ import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../../model/anim/auto-key";
+import { isPiece } from "../../../../model/pieces";
 import { freeFromParents } from "../../../../model/project/carriers";
 import { hold } from "../../../../model/project/hanging";
 import { type PinBone, Skeleton, type SkeletonApi } from "../../skeleton-api";
@@ -12,11 +13,12 @@ import { findSkel, isSkel } from "../figure/find";
 import { BY } from "../figure/tables";
 import { anchorAt, layAlong } from "./place";
 
+const carries = (layer: Layer, s: Layer): boolean =>
+  Renderer.carriersOf(s, App.state.time).some((carrier) => isPiece(carrier, layer));
+
 /** Nothing may hang on a skeleton that hangs on it. */
 export const canAttachLayer = (layer: Layer | null, s: Layer | null): s is Layer =>
-  Boolean(
-    layer && s && !isSkel(layer) && !layer.locked && !Renderer.carriersOf(s, App.state.time).includes(layer),
-  );
+  Boolean(layer && s && !isSkel(layer) && !layer.locked && !carries(layer, s));
 
 export const canBend = (layer: Layer): boolean => Boolean(App.Puppet?.supported(layer));
 

@@ -51,6 +51,7 @@ export const skeletonFrames = {
     if (!bone || !s || Renderer.carriersOf(s, t).includes(top)) return null;
     return isBend(bone) ? wholeChange(top, s, t) : Skeleton.boneWorld(s, bone.b ?? "", t);
   },
+  holds: ({ bone }: Layer) => findSkel(bone?.s) !== null,
   handOn({ bone }: Readonly<Layer>, to: Layer) {
     if (bone) to.bone = util.clone(bone);
     else delete to.bone;

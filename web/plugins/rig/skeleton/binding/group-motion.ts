@@ -1,0 +1,113 @@
+import { invMat, mulMat, type Pair } from "../../../../core/geometry";
+import type { Keyframe, Layer, Matrix } from "../../../../core/records";
+import { util } from "../../../../core/util";
+import { Renderer } from "../../../../engine/renderer/api";
+import { Anim } from "../../../../model/anim/api";
+import { movedTimes, needed, shareOf } from "../../../../model/project/parents-motion";
+import { isFlat, type Place, placeThrough } from "../../../../model/project/standing";
+import { newId } from "../../../../model/refs";
+import type { GroupTransform, ShapeGroupEntry } from "../../../shapes/shape-layer-api";
+import { GroupValues } from "./group-values";
+
+type Field = keyof GroupTransform;
+
+/** Pixels, hundredths and degrees that nobody sees. */
+const TOLERANCE = 0.05;
+const FIELDS = ["posX", "posY", "scaleX", "scaleY", "rot"] as const satisfies Field[];
+
+const placeOf = (values: GroupValues, t: number): Place => ({
+  pos: [values.at("posX", t), values.at("posY", t)],
+  scale: [values.at("scaleX", t), values.at("scaleY", t)],
+  rotation: [values.at("rot", t)],
+});
+
+/** The frames from the first moment to the last one, and these moments themselves. */
+function framesAmong(moments: readonly number[]): number[] {
+  const [first, last] = [Math.min(...moments), Math.max(...moments)].map((t) => util.frameOf(t)) as Pair;
+  const frames = Array.from({ length: last - first + 1 }, (_, i) => util.timeOfFrame(first + i));
+  return [...new Set([...frames, ...moments])].sort((a, b) => a - b);
+}
+
+function keyField(values: GroupValues, field: Field, times: readonly number[], course: readonly number[]) {
+  if (course.every((value, i) => Math.abs(value - values.at(field, times[i]!)) <= TOLERANCE)) return;
+  const own = new Map(values.keys(field).map((key) => [key.t, key]));
+  const prop = values.group.prop(field);
+  if (course.every((value) => Math.abs(value - course[0]!) <= TOLERANCE)) {
+    Anim.setStatic(values.layer, prop, course[0]!);
+    values.layer.keys[prop] = [];
+    return;
+  }
+  const kept = needed(
+    times,
+    course.map((value): Pair => [value, 0]),
+    TOLERANCE,
+  );
+  const keys = times.flatMap((t, i): Keyframe | [] => {
+    const before = own.get(t);
+    if (!kept.has(i) && !before) return [];
+    const key = { ...(before ?? { id: newId("k"), t }), v: course[i]! };
+    Anim.setInterp(key, "linear");
+    return key;
+  });
+  values.layer.keys[prop] = keys;
+}
+
+/** Gives the group keyframes with which it is seen through `frameAt` as it was without. */
+function moveThrough(values: GroupValues, moved: readonly number[], frameAt: (t: number) => Matrix): void {
+  const own = FIELDS.flatMap((field) => values.keys(field).map((key) => key.t));
+  const times = own.length ? framesAmong([...moved, ...own]) : moved;
+  let turned: number | undefined;
+  const places = times.map((time) => {
+    const place = placeThrough(frameAt(time), placeOf(values, time));
+    // Turns add up, as the layer may turn several times.
+    const angle = place.rotation[0]!;
+    turned = angle + 360 * Math.round(((turned ?? angle) - angle) / 360);
+    return { ...place, rotation: [turned] };
+  });
+  const courses = {
+    posX: places.map(({ pos }) => pos[0]!),
+    posY: places.map(({ pos }) => pos[1]!),
+    scaleX: places.map(({ scale }) => scale[0]!),
+    scaleY: places.map(({ scale }) => scale[1]!),
+    rot: places.map(({ rotation }) => rotation[0]!),
+  };
+  for (const field of FIELDS) keyField(values, field, times, courses[field]);
+}
+
+/** The times at which the layer moves its groups, and where it stands then; null where the skeleton goes along with it. */
+function movement(layer: Layer, s: Layer, t: number) {
+  if (Renderer.carriersOf(s, t).includes(layer)) return null;
+  const times = movedTimes(layer, t, shareOf(FIELDS.length));
+  const still = Renderer.worldMatrix(layer, t);
+  const at = (time: number): Matrix => {
+    const world = Renderer.worldMatrix(layer, time);
+    return isFlat(world) ? still : world;
+  };
+  return times.length > 1 && !isFlat(still) ? { times, still, at } : null;
+}
+
+/** A group that goes onto a bone leaves its layer behind: it moves by itself as the layer has moved it. */
+export function takeOverMotion(layer: Layer, group: ShapeGroupEntry, s: Layer, t: number): void {
+  const moves = movement(layer, s, t);
+  if (!moves) return;
+  const back = invMat(moves.still);
+  moveThrough(new GroupValues(layer, group), moves.times, (time) => mulMat(back, moves.at(time)));
+}
+
+/**
+ * A group that comes back from a bone is moved by its layer again, and no longer by itself. `before` is what its transform
+ * stands in on the bone. False where the layer doesn't move.
+ */
+export function giveBackMotion(
+  layer: Layer,
+  group: ShapeGroupEntry,
+  s: Layer,
+  before: Matrix,
+  t: number,
+): boolean {
+  const moves = movement(layer, s, t);
+  if (!moves) return false;
+  const there = mulMat(moves.still, before);
+  moveThrough(new GroupValues(layer, group), moves.times, (time) => mulMat(invMat(moves.at(time)), there));
+  return true;
+}
