@@ -37,7 +37,7 @@ const config = (await App.VideoExportWC.config(comp.width, comp.height, comp.fps
 async function encodeAlone(): Promise<void> {
   const encoder = new PictureEncoder(config, comp.fps, () => {}, console.error);
   for (let i = 0; i < FRAMES; i++) {
-    encoder.plate().drawImage(canvas, i * 4, i);
+    encoder.nextCanvas().drawImage(canvas, i * 4, i);
     encoder.encode(i);
     await encoder.room();
   }

@@ -1,4 +1,4 @@
-/** The exporters, in load order. */
+/** Loads the exporters in the right order. */
 import "./video";
 import "./sound";
 import "./recorder";

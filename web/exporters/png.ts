@@ -6,7 +6,9 @@ import { lateNote } from "../engine/frame-step/limits";
 import { Engine } from "../engine/playback/api";
 import { UI } from "../ui/api";
 
-/** Frames saved one after another keep apart by their times. */
+/**
+ * Returns the file name without extension. It contains the time, so that several saved frames get different names.
+ */
 function baseName(): string {
   const { comp } = App.project;
   const time = util.fmtTime(App.state.time, comp.fps).replaceAll(":", "-");

@@ -9,15 +9,18 @@ import { VideoExporter, type VideoExporterDef, VideoExportMime } from "../video/
 import { indexed } from "./indexed";
 import { firstPicture, recordedStream, recorderFor } from "./stream";
 
-const DATA_INTERVAL = 500;
+const DATA_INTERVAL_MS = 500;
 const LAST_FRAMES = 4;
-const FRAME_PAUSE = 40;
+const FRAME_PAUSE_MS = 40;
 
 const pause = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms));
 
 const isMp4 = (type: string): boolean => type.includes("mp4");
 
-/** A hidden page draws nothing: playing and recording wait until it is seen again. Answers how to stop this. */
+/**
+ * Pauses playback and recording while the page is hidden, because hidden pages draw nothing. Returns a function that
+ * ends this.
+ */
 function playWhileSeen(recorder: MediaRecorder, end: () => void): () => void {
   const follow = () => {
     if (document.hidden) {
@@ -37,7 +40,7 @@ function playWhileSeen(recorder: MediaRecorder, end: () => void): () => void {
   return () => document.removeEventListener("visibilitychange", follow);
 }
 
-/** Plays the composition from its start to its end; completes early when the signal fires. */
+/** Plays the composition once from its start to its end. Resolves early if the export is cancelled. */
 function playOnce({ onProgress, signal }: ExportContext, recorder: MediaRecorder): Promise<void> {
   const { duration } = App.project.comp;
   const { fmtShort } = util;
@@ -62,19 +65,19 @@ function playOnce({ onProgress, signal }: ExportContext, recorder: MediaRecorder
   });
 }
 
-/** Everything recorded, or nothing when the export was cancelled. */
+/** Records the composition. Resolves with the recorded pieces, or with null if the export was cancelled. */
 async function record(context: ExportContext, recorder: MediaRecorder): Promise<Blob[] | null> {
   const pieces: Blob[] = [];
   recorder.ondataavailable = ({ data }) => {
     if (data.size) pieces.push(data);
   };
   const stopped = new Promise((resolve) => recorder.addEventListener("stop", resolve, { once: true }));
-  recorder.start(DATA_INTERVAL);
+  recorder.start(DATA_INTERVAL_MS);
   try {
     await playOnce(context, recorder);
     for (let i = 0; i < LAST_FRAMES && !context.signal?.aborted; i++) {
       Engine._dirty = true;
-      await pause(FRAME_PAUSE);
+      await pause(FRAME_PAUSE_MS);
     }
   } finally {
     Engine.pause();
@@ -84,7 +87,7 @@ async function record(context: ExportContext, recorder: MediaRecorder): Promise<
   return context.signal?.aborted ? null : pieces;
 }
 
-/** False when the export was cancelled meanwhile. */
+/** Prepares all layers. Resolves with false if the export was cancelled meanwhile. */
 async function prepare({ onProgress, signal }: ExportContext): Promise<boolean> {
   onProgress(0, "Chuẩn bị...");
   const ready = FrameStep.prepareAll().then(() => FrameStep.prepareFrame({ signal }));
@@ -100,7 +103,10 @@ interface RecordedFilm extends ExportResult {
   iosAudioOk?: boolean;
 }
 
-/** What is known of the sound of a recorded MP4; warns where it has none or some devices won't play it. */
+/**
+ * Returns what is known about the sound of a recorded MP4. Warns the user if there is none or some devices can't play
+ * it.
+ */
 async function soundOf(blob: Blob): Promise<{ audioCodec?: string; iosAudioOk: boolean }> {
   const { ok, audio, codec, iosOk } = await Mp4Info.audioInfo(blob);
   if (ok && !audio) UI.toast("Video sẽ KHÔNG có tiếng: trình duyệt không hỗ trợ", "warn");

@@ -1,8 +1,8 @@
 import { GrowingFile } from "../video/growing-file";
 
 /**
- * Recorders write films as they come, without a length and an index: players could not tell how long they are nor
- * move in them. The sound and the pictures stay as they were recorded.
+ * Adds the duration and the index to a recorded film. Media recorders omit both, so players could neither show the
+ * duration nor seek. Sound and pictures are copied without encoding them again.
  */
 export async function indexed(
   film: Blob,

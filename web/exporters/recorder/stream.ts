@@ -3,12 +3,12 @@ import { Engine } from "../../engine/playback/api";
 import { Project } from "../../model/project/api";
 import { VideoExportMime } from "../video/api";
 
-const SOUND_BITS = 192_000;
+const AUDIO_BIT_RATE = 192_000;
 
 const liveTracks = (): MediaStreamTrack[] =>
   Engine.dest?.stream.getAudioTracks().filter(({ readyState }) => readyState !== "ended") ?? [];
 
-/** The sound of playback, which the speakers don't play meanwhile. */
+/** Returns the sound of the playback as tracks, and mutes the speakers meanwhile. */
 function soundTracks(): MediaStreamTrack[] {
   const context = Engine.getAudioCtx();
   Engine.ensureAllAudio();
@@ -18,13 +18,14 @@ function soundTracks(): MediaStreamTrack[] {
     for (const { rt } of Project.allLayers()) rt.gain?.connect(fresh);
     Engine.dest = fresh;
   }
-  // The tracks of a recording are stopped at its end; stopped themselves, these would stay silent for ever.
+  // The recorder stops its tracks at the end. A stopped track can't be used again, so it gets clones.
   return liveTracks().map((track) => track.clone?.() ?? track);
 }
 
-/** What the viewer shows at full size and, if asked for, what is heard. */
+/** Returns a stream of the viewer's picture at full size, and of the sound if `hasAudio` is set. */
 export async function recordedStream(hasAudio: boolean): Promise<MediaStream> {
-  // A smaller preview changes its size now: recorders don't take that later.
+  // If the preview has a reduced size, drawing restores the full size now. Media recorders don't accept a change of
+  // size later.
   Engine.render();
   const pictures = Engine.canvas.captureStream(App.project.comp.fps || 30).getVideoTracks();
   if (!hasAudio) return new MediaStream(pictures);
@@ -33,13 +34,13 @@ export async function recordedStream(hasAudio: boolean): Promise<MediaStream> {
   return new MediaStream([...pictures, ...sounds]);
 }
 
-/** The stream is checked for its first picture at this interval in milliseconds, and so many times at most. */
+/** Milliseconds between two checks for the first picture, and the maximum number of checks. */
 const CHECK_MS = 40;
 const MAX_CHECKS = 500;
 
 /**
- * Waits until the stream delivers its first picture. On a busy computer that takes seconds, and a recording that had
- * begun earlier would begin black.
+ * Waits until the stream delivers its first picture. On a busy computer this takes seconds, and recording earlier
+ * would give a film that begins black.
  */
 export async function firstPicture(stream: MediaStream, signal?: AbortSignal | null): Promise<void> {
   const video = document.createElement("video");
@@ -50,7 +51,7 @@ export async function firstPicture(stream: MediaStream, signal?: AbortSignal | n
   });
   video.play().catch(() => {});
   for (let left = MAX_CHECKS; left > 0 && !shows && !signal?.aborted; ) {
-    // A canvas sends a picture only after it was drawn again.
+    // A canvas stream delivers a picture only after the canvas was drawn again.
     Engine._dirty = true;
     await new Promise((resolve) => setTimeout(resolve, CHECK_MS));
     // A hidden page delivers no pictures, so the wait goes on until the user returns.
@@ -67,7 +68,7 @@ export function recorderFor(
   videoBits: number,
   hasAudio: boolean,
 ): MediaRecorder {
-  const bits = { videoBitsPerSecond: videoBits, audioBitsPerSecond: SOUND_BITS };
+  const bits = { videoBitsPerSecond: videoBits, audioBitsPerSecond: AUDIO_BIT_RATE };
   const make = (mimeType: string) => new MediaRecorder(stream, mimeType ? { ...bits, mimeType } : bits);
   let first: MediaRecorder;
   try {
@@ -76,13 +77,13 @@ export function recorderFor(
     first = new MediaRecorder(stream);
   }
   if (!hasAudio || !hasOpus(first) || !(first.mimeType || type).includes("mp4")) return first;
-  // Some devices don't play Opus in an MP4.
+  // Some devices can't play Opus in an MP4 file.
   for (const aac of VideoExportMime.mp4List().filter((one) => one.includes("mp4a"))) {
     try {
       const next = make(aac);
       if (!hasOpus(next)) return next;
     } catch {
-      // The next type may do.
+      // Try the next type.
     }
   }
   return first;

@@ -2,27 +2,27 @@ import { App } from "../../core/app";
 import type { ExportContext } from "../../core/defs";
 import type { Layer } from "../../core/records";
 
-/** A clip that is heard in the film. */
+/** A clip that can be heard in the exported film. */
 export interface AudioSource {
   l: Layer;
-  /** From the time of the layer's own composition to that of the film. */
+  /** Add this to a time of the layer's composition to get a time of the film. */
   off: number;
-  /** When it is heard, in seconds of the film; all compositions around it are taken into account. */
+  /** Start and end in seconds of the film, limited by all surrounding compositions. */
   a: number;
   b: number;
-  /** The composition layers around it from the outside in, each with its own offset. */
+  /** The surrounding composition layers from the outside in, each with its own offset. */
   chain: { l: Layer; off: number }[];
 }
 
 export interface MixResult {
-  /** Null when mixing took too long, was cancelled or is impossible here. */
+  /** Null if mixing took too long, was cancelled or isn't possible in this browser. */
   buffer: AudioBuffer | null;
   sources: number;
   /** Names of media whose sound could not be read. */
   fails: string[];
-  /** Names of media that the second way to decode them read. */
+  /** Names of media that were read by the second decoding method. */
   viaWebCodecs: string[];
-  /** Labels of clips left out because reading their sound took too long. */
+  /** Labels of clips that were omitted because reading their sound took too long. */
   skipped: string[];
   renderTimeout: boolean;
   peak: number;
@@ -31,13 +31,13 @@ export interface MixResult {
 
 export type MixProgress = (fraction: number, text?: string) => void;
 
-/** The sound's share of `FrameStep`. */
+/** The functions of `FrameStep` for sound. */
 export interface SoundStepApi {
-  /** Finds out which films have sound, so that silent ones no longer count. Never fails. */
+  /** Finds out which videos have sound, so that silent ones can be ignored. Never rejects. */
   probeAudioTracks(signal?: AbortSignal | null): Promise<void>;
-  /** Everything that can be heard in the open composition, in the order of its layers. */
+  /** Returns all sounds that can be heard in the open composition, in the order of the layers. */
   audioSources(duration: number): AudioSource[];
-  /** The linear gain of a source at a time of the film. */
+  /** Returns the volume factor of a source at a time of the film. */
   gainAt(source: AudioSource, t: number): number;
   decode(
     context: BaseAudioContext,
@@ -45,7 +45,7 @@ export interface SoundStepApi {
     limit: number,
     signal?: AbortSignal | null,
   ): Promise<AudioBuffer>;
-  /** `n` samples from the file time `m0` on at another pace and the same pitch. */
+  /** Returns `n` samples at another speed but the same pitch. `m0` is the start in the file, in seconds. */
   stretch(
     context: BaseAudioContext,
     buffer: AudioBuffer,
@@ -53,17 +53,17 @@ export interface SoundStepApi {
     speed: number,
     n: number,
   ): Promise<AudioBuffer>;
-  /** The largest sample value; reads every `step`th sample. */
+  /** Returns the largest sample value. Reads only every `step`th sample. */
   peak(buffer: AudioBuffer | null | undefined, step?: number): number;
   peakRange(buffer: AudioBuffer | null | undefined, from: number, to: number): number;
-  /** The sound of the whole film, made from the files. */
+  /** Mixes the sound of the whole film from the media files. */
   mixAudio(
     rate: number,
     duration: number,
     onProgress: MixProgress,
     options?: Pick<Partial<ExportContext>, "signal">,
   ): Promise<MixResult>;
-  /** A valid AudioSpecificConfig from whatever an encoder describes its sound with. */
+  /** Returns a valid AudioSpecificConfig, whatever the encoder provides as description. */
   normalizeAsc(
     description: Uint8Array | null | undefined,
     rate: number,
@@ -73,8 +73,8 @@ export interface SoundStepApi {
 
 export interface MovPcmApi {
   /**
-   * The film as QuickTime file with uncompressed sound. With `replace` its own sound tracks are left out; without
-   * a buffer no sound is added.
+   * Returns the film as a QuickTime file with uncompressed sound. With `replace`, its own sound tracks are removed.
+   * Without a buffer, no sound is added.
    */
   build(film: Blob, sound: AudioBuffer | null, options?: { replace?: boolean }): Promise<Blob>;
 }

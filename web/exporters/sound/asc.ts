@@ -5,11 +5,11 @@ type Bytes = Uint8Array<ArrayBuffer>;
 const RATES = [
   96_000, 88_200, 64_000, 48_000, 44_100, 32_000, 24_000, 22_050, 16_000, 12_000, 11_025, 8000, 7350,
 ];
-const DEFAULT_RATE = 3;
+const DEFAULT_RATE_INDEX = 3;
 const LOW_COMPLEXITY = 2;
 const OBJECT_TYPES = [1, LOW_COMPLEXITY, 4, 5, 29];
-const LONGEST = 16;
-/** Marks the decoder's configuration among the descriptors around it. */
+const MAX_CONFIG_BYTES = 16;
+/** Tag of the decoder configuration inside the surrounding descriptors. */
 const CONFIG_TAG = 5;
 
 function valid(config: Uint8Array): boolean {
@@ -21,14 +21,14 @@ function valid(config: Uint8Array): boolean {
 
 function make(rate: number, channels: number): Bytes {
   const known = RATES.indexOf(rate);
-  const frequency = known < 0 ? DEFAULT_RATE : known;
+  const frequency = known < 0 ? DEFAULT_RATE_INDEX : known;
   return Uint8Array.of(
     (LOW_COMPLEXITY << 3) | (frequency >> 1),
     ((frequency & 1) << 7) | ((channels || 2) << 3),
   );
 }
 
-/** The configuration whose tag stands before `at`, if there is one. */
+/** Returns the configuration that begins at `at`, directly after its tag. Returns null if there is none. */
 function configAt(data: Uint8Array, at: number): Bytes | null {
   let length = 0;
   let next = at;
@@ -38,14 +38,16 @@ function configAt(data: Uint8Array, at: number): Bytes | null {
     if (!(byte & 0x80)) break;
   }
   const config = data.slice(next, next + length);
-  return length >= 2 && length <= LONGEST && config.length === length && valid(config) ? config : null;
+  return length >= 2 && length <= MAX_CONFIG_BYTES && config.length === length && valid(config)
+    ? config
+    : null;
 }
 
 export const aacConfig = {
-  /** Some encoders wrap the configuration in descriptors; written as it is, the film would be silent. */
+  /** Some encoders wrap the configuration in descriptors. If these were written into the film, it would be silent. */
   normalizeAsc(description, rate, channels) {
     if (!description?.length) return make(rate, channels);
-    if (description.length <= LONGEST && valid(description)) return description.slice();
+    if (description.length <= MAX_CONFIG_BYTES && valid(description)) return description.slice();
     for (let i = 0; i < description.length - 2; i++) {
       const config = description[i] === CONFIG_TAG && configAt(description, i + 1);
       if (config) return config;
@@ -54,7 +56,7 @@ export const aacConfig = {
   },
 } satisfies Partial<SoundStepApi>;
 
-/** The length of the header that some encoders put before every piece of sound; 0 without one. */
+/** Returns the length of the ADTS header that some encoders put before each packet, or 0 if there is none. */
 export function adtsHeader(data: Uint8Array): number {
   if (data.length <= 7 || data[0] !== 0xff || (data[1] & 0xf6) !== 0xf0) return 0;
   return data[1] & 1 ? 7 : 9;

@@ -7,18 +7,18 @@ import type { SoundCodec } from "../video/sound-codecs";
 import type { MixResult } from "./api";
 import type { AudioEncodeStats } from "./packets";
 
-/** Too quiet to judge. */
-const QUIET = 0.003;
-/** Sound below this share of the mix was lost. */
-const LOST = 0.05;
-/** Of longer and larger films only the beginning is read again. */
-const LONG = 240;
-const LARGE = 512 * 1024 * 1024;
-const WINDOW = 30;
-/** Encoders may keep so many seconds at the end. */
-const MISSING = 0.5;
+/** Maximum level of a mix that is too quiet to be checked. */
+const MAX_QUIET_PEAK = 0.003;
+/** The sound counts as lost if its level is below this share of the mix. */
+const MAX_LOST_SHARE = 0.05;
+/** Longer or larger films are checked only at their beginning: limits in seconds and in bytes. */
+const MAX_CHECKED_SECONDS = 240;
+const MAX_CHECKED_BYTES = 512 * 1024 * 1024;
+const CHECKED_START_SECONDS = 30;
+/** Seconds that may be missing at the end, because some encoders don't output their last samples. */
+const MAX_MISSING_SECONDS = 0.5;
 
-/** What a check found: `fault` is the reason why the film needs its sound uncompressed. */
+/** Result of a check. `fault` tells why the film needs uncompressed sound. */
 export type Verdict = Pick<AudioFinish, "verify" | "outPeak"> & { fault?: string };
 
 export interface Encoded {
@@ -32,7 +32,7 @@ export interface Encoded {
 
 const context = (rate: number) => new OfflineAudioContext(2, 1, rate);
 
-/** The sound of the first seconds; null when it cannot be read. */
+/** Reads the first seconds of the film's sound. Resolves with null if that isn't possible. */
 async function readStart(film: Blob, rate: number, maxSec: number): Promise<AudioBuffer | null> {
   const url = URL.createObjectURL(film);
   try {
@@ -50,7 +50,7 @@ const unreadable = (codec: SoundCodec, verify: string): Verdict =>
 
 function compare(found: AudioBuffer, expected: number, codec: SoundCodec, verify: string): Verdict {
   const outPeak = FrameStep.peak(found);
-  const lost = expected >= QUIET && outPeak < expected * LOST;
+  const lost = expected >= MAX_QUIET_PEAK && outPeak < expected * MAX_LOST_SHARE;
   return lost
     ? { verify: null, outPeak, fault: `tiếng ${codec.toUpperCase()} xuất ra bị im lặng` }
     : { verify, outPeak };
@@ -60,7 +60,7 @@ async function checkStart({ film, codec, mix, rate }: Encoded, window: number): 
   const expected = FrameStep.peakRange(mix.buffer, 0, window);
   const found = await readStart(film, rate, window);
   if (found) return compare(found, expected, codec, `ok (${window} giây đầu)`);
-  return expected < QUIET ? { verify: "skip" } : unreadable(codec, "không đọc lại được");
+  return expected < MAX_QUIET_PEAK ? { verify: "skip" } : unreadable(codec, "không đọc lại được");
 }
 
 async function checkWhole({ film, codec, mix, rate }: Encoded): Promise<Verdict> {
@@ -79,19 +79,19 @@ async function checkWhole({ film, codec, mix, rate }: Encoded): Promise<Verdict>
   }
 }
 
-/** Reads the sound of a finished film again: some encoders write silence, or nothing. */
+/** Checks the sound of a finished film, because some encoders write silence or nothing at all. */
 export async function checkSound(encoded: Encoded): Promise<Verdict> {
   const { film, codec, stats, mix, duration } = encoded;
   const { noVerify, forceVerifyFail, verifyWindow } = VideoExportWC;
-  if (!stats.chunks || stats.length < duration - MISSING) {
+  if (!stats.chunks || stats.length < duration - MAX_MISSING_SECONDS) {
     return { verify: null, fault: `bộ mã hóa ${codec.toUpperCase()} không trả dữ liệu` };
   }
   if (stats.rateMismatch) {
     return { verify: null, fault: `bộ mã hóa đổi tần số lấy mẫu (${stats.outRate} Hz)` };
   }
   if (forceVerifyFail) return { verify: null, fault: "thử nghiệm" };
-  if (noVerify || mix.peak < QUIET) return { verify: "skip" };
-  const long = duration > LONG || film.size > LARGE;
-  if (verifyWindow || long) return checkStart(encoded, verifyWindow || WINDOW);
+  if (noVerify || mix.peak < MAX_QUIET_PEAK) return { verify: "skip" };
+  const long = duration > MAX_CHECKED_SECONDS || film.size > MAX_CHECKED_BYTES;
+  if (verifyWindow || long) return checkStart(encoded, verifyWindow || CHECKED_START_SECONDS);
   return checkWhole(encoded);
 }

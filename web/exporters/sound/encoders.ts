@@ -1,9 +1,9 @@
 import type { ExportSoundApi, SoundTrackWriter } from "../video/api";
 
 export interface SoundEncoder {
-  /** Takes the next samples, one list for each channel; completes when it can take more. */
+  /** Encodes the next samples, given as one array per channel. Resolves when more samples are accepted. */
   add(planes: readonly Float32Array[], first: number): Promise<void>;
-  /** Everything has been given out after this. */
+  /** Resolves when all packets have been delivered. */
   flush(): Promise<void>;
   close(): void;
 }
@@ -13,8 +13,8 @@ export interface EncoderPort {
   fail(error: unknown): void;
 }
 
-/** So many pieces of sound may wait in the browser's encoder. */
-const MAX_WAITING = 64;
+/** Maximum number of pieces that may wait in the browser's encoder. */
+const MAX_QUEUED_PIECES = 64;
 
 function planar(planes: readonly Float32Array[]): Float32Array<ArrayBuffer> {
   const data = new Float32Array(planes.length * planes[0].length);
@@ -42,7 +42,7 @@ function browserEncoder(config: AudioEncoderConfig, { output, fail }: EncoderPor
       const data = new AudioData({ ...describe(planes, config.sampleRate), numberOfFrames, timestamp });
       encoder.encode(data);
       data.close();
-      while (encoder.state === "configured" && encoder.encodeQueueSize > MAX_WAITING) {
+      while (encoder.state === "configured" && encoder.encodeQueueSize > MAX_QUEUED_PIECES) {
         await new Promise((resolve) => encoder.addEventListener("dequeue", resolve, { once: true }));
       }
     },
@@ -53,7 +53,10 @@ function browserEncoder(config: AudioEncoderConfig, { output, fail }: EncoderPor
   };
 }
 
-/** The program's own AAC encoder. Its first packet stands before the beginning, by its lead-in. */
+/**
+ * Starts the program's own AAC encoder. The time of its first packet is negative, because it belongs to the encoder's
+ * lead-in.
+ */
 async function ownEncoder(
   { sampleRate, bitrate }: AudioEncoderConfig,
   { output }: EncoderPort,
@@ -68,7 +71,7 @@ async function ownEncoder(
       output(data as Uint8Array<ArrayBuffer>, { type, ...times }, meta);
     },
   });
-  // Only the packets are wanted; the film has its own file.
+  // The muxer's output is discarded, since only the packets are needed.
   const film = new bunny.Output({
     format: new bunny.Mp4OutputFormat({ fastStart: false }),
     target: new bunny.NullTarget(),
@@ -101,7 +104,7 @@ export const encoderChoice = {
       },
       fail() {},
     });
-    // Only a trial tells whether it runs here.
+    // Only encoding something shows whether the encoder works in this browser.
     await encoder.add([new Float32Array(1024), new Float32Array(1024)], 0);
     await encoder.flush();
     return { supported: bytes > 0 };

@@ -14,7 +14,7 @@ export const decoding = {
   },
 } satisfies Partial<SoundStepApi>;
 
-/** Seconds in few letters. */
+/** Formats milliseconds as a short number of seconds. */
 export const seconds = (ms: number): string =>
   ms < 10_000 ? String(Math.round(ms / 100) / 10).replace(".", ",") : String(Math.round(ms / 1000));
 
@@ -28,7 +28,7 @@ const failed = (error: unknown, how: "timeout" | "aborted"): boolean =>
 
 type Notes = Pick<MixResult, "fails" | "viaWebCodecs" | "skipped">;
 
-/** The decoded sound of media: each is decoded once, and what goes wrong is told once. */
+/** Decodes the sound of media. Each media item is decoded only once, and each problem is reported only once. */
 export class SoundFiles {
   readonly notes: Notes = { fails: [], viaWebCodecs: [], skipped: [] };
   readonly #known = new Map<string, AudioBuffer | null>();
@@ -38,7 +38,7 @@ export class SoundFiles {
     private readonly signal: AbortSignal | null,
   ) {}
 
-  /** Null for a medium without readable sound; fails only when the export is cancelled. */
+  /** Returns the decoded sound, or null if it can't be read. Rejects only if the export is cancelled. */
   async of(layer: Layer, slow: (text: string) => void): Promise<AudioBuffer | null> {
     const item = Media.get(layer.data.mediaId);
     if (!item?.url) return null;
@@ -49,7 +49,7 @@ export class SoundFiles {
     return buffer;
   }
 
-  /** Lets go of a medium that no further clip needs. */
+  /** Frees the decoded sound when no further clip needs it. */
   forget(layer: Layer): void {
     this.#known.delete(String(layer.data.mediaId));
   }

@@ -1,7 +1,7 @@
 import type { SoundStepApi } from "./api";
 
-/** Enough to find how loud a sound is. */
-const STEP = 7;
+/** Only every seventh sample is read, which is enough to measure the loudness. */
+const SAMPLE_STEP = 7;
 
 function highest(buffer: AudioBuffer, from: number, to: number, step: number): number {
   let peak = 0;
@@ -16,12 +16,12 @@ function highest(buffer: AudioBuffer, from: number, to: number, step: number): n
 }
 
 export const levels = {
-  peak: (buffer, step = STEP) => (buffer ? highest(buffer, 0, buffer.length, step) : 0),
+  peak: (buffer, step = SAMPLE_STEP) => (buffer ? highest(buffer, 0, buffer.length, step) : 0),
 
   peakRange(buffer, from, to) {
     if (!buffer) return 0;
     const { length, sampleRate } = buffer;
     const first = Math.max(0, Math.floor(from * sampleRate));
-    return highest(buffer, first, Math.min(length, Math.ceil(to * sampleRate)), STEP);
+    return highest(buffer, first, Math.min(length, Math.ceil(to * sampleRate)), SAMPLE_STEP);
   },
 } satisfies Partial<SoundStepApi>;

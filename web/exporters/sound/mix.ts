@@ -7,36 +7,39 @@ import { UI } from "../../ui/api";
 import { breather } from "../video/keep-alive";
 import type { AudioSource, MixProgress, MixResult, SoundStepApi } from "./api";
 import { labelOf, SoundFiles, seconds } from "./files";
-import { SHORTEST } from "./sources";
+import { MIN_SECONDS } from "./sources";
 import { stretchSound } from "./stretch";
 
-/** Gains are taken this often and run straight in between. */
-const GAIN_STEP = 0.01;
-const SAME_GAIN = 0.00001;
-const BEFORE_END = 0.000001;
+/** Seconds between two values of the volume. Values between them are interpolated. */
+const GAIN_STEP_SECONDS = 0.01;
+const MAX_GAIN_ERROR = 0.00001;
+const END_MARGIN_SECONDS = 0.000001;
 
-/** The gain from `a` on, one value for each step; a single value where it never changes. */
+/** Returns the volume from `a` on, with one value per step. If the volume never changes, returns a single value. */
 function gainCurve(source: AudioSource, a: number, b: number): Float32Array<ArrayBuffer> {
-  const at = (t: number) => FrameStep.gainAt(source, Math.min(t, b - BEFORE_END));
+  const at = (t: number) => FrameStep.gainAt(source, Math.min(t, b - END_MARGIN_SECONDS));
   if (steadyGain(source.l) && source.chain.every(({ l }) => steadyGain(l))) return Float32Array.of(at(a));
-  const steps = Math.ceil((b - a) / GAIN_STEP);
-  const curve = Float32Array.from({ length: steps + 1 }, (_, i) => at(a + i * GAIN_STEP));
-  return curve.every((gain) => Math.abs(gain - curve[0]) <= SAME_GAIN) ? curve.subarray(0, 1) : curve;
+  const steps = Math.ceil((b - a) / GAIN_STEP_SECONDS);
+  const curve = Float32Array.from({ length: steps + 1 }, (_, i) => at(a + i * GAIN_STEP_SECONDS));
+  return curve.every((gain) => Math.abs(gain - curve[0]) <= MAX_GAIN_ERROR) ? curve.subarray(0, 1) : curve;
 }
 
-/** Where a source lies in the film and in its file. All positions are whole samples of one clock. */
+/**
+ * Position of a source in the film and in its file. Positions in the film are whole samples, so that all sources are
+ * aligned.
+ */
 interface Place {
-  /** Samples of the film. */
+  /** Start and end in samples of the film. */
   from: number;
   to: number;
-  /** Seconds of the file. */
+  /** Start in the file, in seconds. */
   m0: number;
 }
 
 function placeOf({ l, off, a, b }: AudioSource, rate: number): Place {
   const speed = App.clipSpeed(l);
   let from = Math.round(a * rate);
-  // Pieces cut from one clip get the same distance to the file, so that they join without a gap.
+  // Pieces of one cut clip get exactly matching positions in the file, so that no gap is heard between them.
   let m0 = App.mediaTimeAt(l, a - off) + (from / rate - a) * speed;
   if (m0 < 0) {
     from += Math.round((-m0 / speed) * rate);
@@ -45,11 +48,11 @@ function placeOf({ l, off, a, b }: AudioSource, rate: number): Place {
   return { from, to: Math.round(b * rate), m0 };
 }
 
-/** A piece of a sound, so that the rest of a long file need not stay in memory until everything is mixed. */
-function cut(context: BaseAudioContext, sound: AudioBuffer, m0: number, seconds: number): AudioBuffer {
+/** Copies a part of a sound. The rest of a long file needn't stay in memory until everything is mixed. */
+function copyPart(context: BaseAudioContext, sound: AudioBuffer, m0: number, seconds: number): AudioBuffer {
   const { numberOfChannels, sampleRate } = sound;
   const from = Math.min(sound.length - 1, Math.round(m0 * sampleRate));
-  // One sample more than is heard, for sounds of another rate.
+  // One additional sample is needed to convert sounds with another sample rate.
   const samples = Math.min(sound.length - from, Math.ceil(seconds * sampleRate) + 1);
   const piece = context.createBuffer(numberOfChannels, samples, sampleRate);
   for (let i = 0; i < numberOfChannels; i++) {
@@ -73,10 +76,10 @@ class Mixer {
     const rate = this.context.sampleRate;
     const place = placeOf(source, rate);
     const length = place.to - place.from;
-    if (!sound || length < SHORTEST * rate || place.m0 >= sound.duration) return;
+    if (!sound || length < MIN_SECONDS * rate || place.m0 >= sound.duration) return;
     const speed = App.clipSpeed(source.l);
     if (Math.abs(speed - 1) < 0.000001) {
-      this.#play(source, place, cut(this.context, sound, place.m0, length / rate));
+      this.#play(source, place, copyPart(this.context, sound, place.m0, length / rate));
       return;
     }
     report(`đổi tốc độ tiếng lớp ${labelOf(source.l)}...`);
@@ -90,7 +93,7 @@ class Mixer {
     const volume = new GainNode(this.context);
     const curve = gainCurve(source, a, b);
     if (curve.length === 1) volume.gain.value = curve[0];
-    else volume.gain.setValueCurveAtTime(curve, a, (curve.length - 1) * GAIN_STEP);
+    else volume.gain.setValueCurveAtTime(curve, a, (curve.length - 1) * GAIN_STEP_SECONDS);
     const player = new AudioBufferSourceNode(this.context, { buffer });
     player.connect(volume).connect(this.context.destination);
     player.start(a, 0, b - a);
@@ -103,7 +106,7 @@ function tooLong(limit: number): void {
   UI.toast(`Trộn âm thanh quá ${time} — video xuất KHÔNG có tiếng (${advice}).`, "warn");
 }
 
-/** Null when it takes too long. */
+/** Renders the mix. Resolves with null if this takes too long. */
 async function render(
   context: OfflineAudioContext,
   signal: AbortSignal | null,

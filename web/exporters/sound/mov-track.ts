@@ -4,8 +4,8 @@ type Bytes = Uint8Array<ArrayBuffer>;
 
 const CHANNELS = 2;
 export const FRAME_BYTES = CHANNELS * 2;
-/** Enabled, and part of the film. */
-const IN_FILM = 3;
+/** Flags of a track that is enabled and part of the film. */
+const ENABLED_IN_FILM = 3;
 const MATRIX = [0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000];
 const UNDETERMINED_LANGUAGE = 0x55c4;
 
@@ -33,13 +33,15 @@ export interface SoundTrackSettings {
   id: number;
   rate: number;
   frames: number;
-  /** In units of the film. */
+  /** Duration in time units of the film. */
   duration: number;
-  /** Where the samples begin in the file. */
+  /** Position of the first sample in the file, in bytes. */
   dataStart: number;
 }
 
-/** Chunks hold one second each, the last one the rest. */
+/**
+ * Returns the tables that describe where the samples are. Each chunk contains one second, and the last one the rest.
+ */
 function sampleTables({ rate, frames, dataStart }: SoundTrackSettings): Bytes[] {
   const whole = Math.floor(frames / rate);
   const rest = frames % rate;
@@ -68,13 +70,23 @@ function sampleTables({ rate, frames, dataStart }: SoundTrackSettings): Bytes[] 
   ];
 }
 
-/** The description of uncompressed 16-bit stereo sound. */
+/** Returns the description of a track with uncompressed 16-bit stereo sound. */
 export function soundTrack(settings: SoundTrackSettings): Bytes {
   const { id, rate, frames, duration } = settings;
   const place = [...zeros(8), ...u16(0), ...u16(1), ...u16(0x100), ...u16(0)];
   return box(
     "trak",
-    full("tkhd", IN_FILM, zeros(8), u32(id), u32(0), u32(duration), place, MATRIX.flatMap(u32), zeros(8)),
+    full(
+      "tkhd",
+      ENABLED_IN_FILM,
+      zeros(8),
+      u32(id),
+      u32(0),
+      u32(duration),
+      place,
+      MATRIX.flatMap(u32),
+      zeros(8),
+    ),
     box(
       "mdia",
       full("mdhd", 0, zeros(8), u32(rate), u32(frames), u16(UNDETERMINED_LANGUAGE), u16(0)),
@@ -89,13 +101,13 @@ export function soundTrack(settings: SoundTrackSettings): Bytes {
   );
 }
 
-const PIECE = 2 ** 20;
+const SAMPLES_PER_PIECE = 2 ** 20;
 
-/** The samples in pieces, so that the browser can keep long sounds outside the page's memory. */
+/** Yields the samples in pieces, so that the browser can keep long sounds outside the page's memory. */
 export function* pcmOf(sound: AudioBuffer): Generator<Bytes> {
   const channels = [0, Math.min(1, sound.numberOfChannels - 1)].map((i) => sound.getChannelData(i));
-  for (let first = 0; first < sound.length; first += PIECE) {
-    const frames = Math.min(PIECE, sound.length - first);
+  for (let first = 0; first < sound.length; first += SAMPLES_PER_PIECE) {
+    const frames = Math.min(SAMPLES_PER_PIECE, sound.length - first);
     const view = new DataView(new ArrayBuffer(frames * FRAME_BYTES));
     for (const [channel, samples] of channels.entries()) {
       writePcm(view, channel * 2, FRAME_BYTES, samples.subarray(first, first + frames));

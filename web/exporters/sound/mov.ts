@@ -5,14 +5,14 @@ import { FRAME_BYTES, pcmOf, soundTrack } from "./mov-track";
 type Bytes = Uint8Array<ArrayBuffer>;
 
 const MAX_BOXES = 1000;
-const LARGEST = 2 ** 32 - 1;
-const TYPE_BOX = 20;
+const MAX_FILE_BYTES = 2 ** 32 - 1;
+const TYPE_BOX_BYTES = 20;
 const DEFAULT_RATE = 48_000;
 
 const viewOf = (data: Bytes): DataView<ArrayBuffer> =>
   new DataView(data.buffer, data.byteOffset, data.length);
 
-/** The file's index, taken into memory, and what else the file holds. */
+/** The film's index in memory, and the other parts of the file. */
 interface Film {
   moov: Bytes;
   rest: Box[];
@@ -30,7 +30,7 @@ async function readFilm(file: Blob): Promise<Film> {
   return { moov, rest };
 }
 
-/** The parts of the index that stay, and the highest id of their tracks. */
+/** Returns the parts of the index to keep, and the highest track id. */
 function keptParts(moov: Bytes, replace: boolean): { body: Bytes; lastId: number } {
   const view = viewOf(moov);
   let lastId = 0;
@@ -52,7 +52,10 @@ function keptParts(moov: Bytes, replace: boolean): { body: Bytes; lastId: number
   return { body, lastId };
 }
 
-/** The pictures' data moves as a whole; both forms of their tables follow. */
+/**
+ * Adds `shift` to all positions in the index, because the picture data move as a whole. There are tables with 32-bit
+ * and with 64-bit positions.
+ */
 function moveChunks(view: DataView<ArrayBuffer>, shift: number): void {
   for (const trak of boxes(view, 0, view.byteLength).filter(({ type }) => type === "trak")) {
     const stbl = child(view, trak, "mdia", "minf", "stbl");
@@ -69,14 +72,14 @@ function moveChunks(view: DataView<ArrayBuffer>, shift: number): void {
   }
 }
 
-/** The film lasts at least as long as its sound; answers in its own units how long that is. */
+/** Makes the film last at least as long as its sound. Returns the sound's duration in time units of the film. */
 function setHeader(view: DataView<ArrayBuffer>, seconds: number, lastId: number): number {
   const header = boxes(view, 0, view.byteLength).find(({ type }) => type === "mvhd");
   if (!header) return Math.round(seconds * 1000);
   const long = view.getUint8(header.body) === 1;
   const scaleAt = header.body + (long ? 20 : 12);
   const duration = Math.round(seconds * view.getUint32(scaleAt));
-  // Of a long duration only the low half is ever used here.
+  // A 64-bit duration never exceeds its lower half here.
   const durationAt = scaleAt + (long ? 8 : 4);
   if (duration > view.getUint32(durationAt)) view.setUint32(durationAt, duration);
   view.setUint32(header.end - 4, lastId + 2);
@@ -91,8 +94,8 @@ function header(type: string, size: number): Bytes {
 }
 
 function fileType(): Bytes {
-  const data = new Uint8Array(TYPE_BOX);
-  data.set(header("ftyp", TYPE_BOX));
+  const data = new Uint8Array(TYPE_BOX_BYTES);
+  data.set(header("ftyp", TYPE_BOX_BYTES));
   data.set(new TextEncoder().encode("qt  \0\0\u0002\0qt  "), 8);
   return data;
 }
@@ -109,11 +112,11 @@ export const mov = {
       frames ? soundTrack({ id: lastId + 1, rate, frames, duration, dataStart }) : new Uint8Array();
 
     const moovSize = 8 + body.length + trackAt(0).length;
-    const restStart = TYPE_BOX + moovSize;
+    const restStart = TYPE_BOX_BYTES + moovSize;
     const restSize = rest.reduce((sum, { start, end }) => sum + end - start, 0);
     const dataStart = restStart + restSize + 8;
     const dataSize = frames * FRAME_BYTES;
-    if (dataStart + dataSize > LARGEST) throw new Error("Tệp quá lớn cho tiếng PCM (> 4 GB)");
+    if (dataStart + dataSize > MAX_FILE_BYTES) throw new Error("Tệp quá lớn cho tiếng PCM (> 4 GB)");
     moveChunks(view, restStart - (rest[0]?.start ?? film.size));
 
     const parts: BlobPart[] = [fileType(), header("moov", moovSize), body, trackAt(dataStart)];

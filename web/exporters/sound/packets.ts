@@ -3,15 +3,15 @@ import type { SoundTrackWriter } from "../video/api";
 import { SOUND_CODECS, type SoundCodec } from "../video/sound-codecs";
 import { adtsHeader } from "./asc";
 
-/** What an encoder gave out. */
+/** Statistics about the output of an encoder. */
 export interface AudioEncodeStats {
   chunks: number;
   bytes: number;
-  /** Length of all chunks in seconds. */
+  /** Total duration of all packets in seconds. */
   length: number;
-  /** Chunks from which a header was removed. */
+  /** Number of packets from which a header was removed. */
   adts: number;
-  /** The encoder's own description of its sound, and the one written into the film, in hexadecimal. */
+  /** The encoder's own description of the sound, and the corrected one in the film, both in hexadecimal. */
   desc: string | null;
   descFixed: string | null;
   outRate: number | null;
@@ -20,15 +20,15 @@ export interface AudioEncodeStats {
   rateMismatch: boolean;
 }
 
-const SHOWN_BYTES = 24;
+const MAX_SHOWN_BYTES = 24;
 
 const hex = (data: Uint8Array): string =>
   Array.from(data, (byte) => byte.toString(16).padStart(2, "0")).join("");
 
 function shown(description: Uint8Array | null): string {
   if (!description?.length) return "không có";
-  const more = description.length > SHOWN_BYTES ? "…" : "";
-  return `${hex(description.subarray(0, SHOWN_BYTES))}${more} (${description.length}B)`;
+  const more = description.length > MAX_SHOWN_BYTES ? "…" : "";
+  return `${hex(description.subarray(0, MAX_SHOWN_BYTES))}${more} (${description.length}B)`;
 }
 
 function bytesOf(source: AllowSharedBufferSource | undefined): Uint8Array | null {
@@ -38,7 +38,7 @@ function bytesOf(source: AllowSharedBufferSource | undefined): Uint8Array | null
     : new Uint8Array(source);
 }
 
-/** Brings what encoders give out into the form that films need. */
+/** Converts the packets of an encoder into the form that the film needs. */
 export class SoundPackets {
   readonly stats: AudioEncodeStats = {
     chunks: 0,

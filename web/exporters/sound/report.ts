@@ -3,15 +3,15 @@ import { SOUND_CODECS, type SoundCodec } from "../video/sound-codecs";
 import type { MixResult } from "./api";
 import type { AudioEncodeStats } from "./packets";
 
-/** Below this the mix is as good as silent. */
-const SILENT = 0.0005;
+/** Maximum level of a mix that counts as silent. */
+const MAX_SILENT_PEAK = 0.0005;
 
-/** From here on people hear what is cut off; below it, loud music from files is a little over by itself. */
-const TOO_LOUD = 1.06;
+/** Level above which clipping becomes audible. Loud music often exceeds full scale slightly. */
+const MIN_CLIPPING_PEAK = 1.06;
 
 const decibels = (peak: number): number => Math.round(20 * Math.log10(peak));
 
-const isTooLoud = (mix: MixResult | null): boolean => (mix?.peak ?? 0) > TOO_LOUD;
+const isTooLoud = (mix: MixResult | null): boolean => (mix?.peak ?? 0) > MIN_CLIPPING_PEAK;
 
 const isRisky = (mode: AudioFinish["mode"]): mode is SoundCodec =>
   mode in SOUND_CODECS && !SOUND_CODECS[mode as SoundCodec].isPlayedEverywhere;
@@ -83,7 +83,7 @@ function soundWarnings({ hasAudio, mix, finished: { mode, reason } }: FinishedSo
     hasAudio &&
       mix?.sources &&
       !fails.length &&
-      mix.peak < SILENT &&
+      mix.peak < MAX_SILENT_PEAK &&
       "Tiếng trộn ra gần như IM LẶNG (âm lượng = 0, lớp bị tắt tiếng hoặc tệp tiếng trống?).",
     isTooLoud(mix) &&
       `Tiếng QUÁ TO: đỉnh +${decibels(mix!.peak)} dB, phần vượt 0 dB bị cắt nên nghe rè. Hãy giảm âm lượng các lớp tiếng rồi xuất lại.`,

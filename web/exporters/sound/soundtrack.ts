@@ -9,10 +9,10 @@ import { SoundPackets } from "./packets";
 import { reportOf } from "./report";
 
 const DEFAULT_RATE = 48_000;
-/** Samples handed to the encoder at once. */
-const PIECE = 4096;
+/** Number of samples that are passed to the encoder at once. */
+const PIECE_SAMPLES = 4096;
 
-/** The sound of one film, from the mix to the check of the finished file. */
+/** Creates the sound of one film: mixes and encodes it, and checks the finished file. */
 class FilmSound implements Soundtrack {
   readonly #rate: number;
   readonly #codec: SoundCodec | null;
@@ -20,7 +20,7 @@ class FilmSound implements Soundtrack {
   #mix: MixResult | null = null;
   #encoder: SoundEncoder | null = null;
   #feeding: Promise<void> = Promise.resolve();
-  /** Seconds of sound that the encoder has got, and the piece that it gets now. */
+  /** Seconds of sound that were passed to the encoder, and the piece that is being passed now. */
   #fed = Number.POSITIVE_INFINITY;
   #piece: Promise<void> = Promise.resolve();
   #tell: ((fraction: number) => void) | undefined;
@@ -59,7 +59,7 @@ class FilmSound implements Soundtrack {
   }
 
   async reach(time: number): Promise<void> {
-    // A piece that fails ends the feeding, which counts as arrived.
+    // If a piece fails, encoding ends, and nothing further needs to be waited for.
     while (this.#fed < time) await this.#piece.catch(() => this.#feeding);
   }
 
@@ -99,7 +99,7 @@ class FilmSound implements Soundtrack {
     this.#encoder?.close();
   }
 
-  /** The film with its sound as it was mixed; the film as it is where that fails. */
+  /** Returns the film with the uncompressed mix as its sound. If that fails, returns the film unchanged. */
   async #uncompressed(made: AudioFinish, sound: AudioBuffer, reason: string | null): Promise<AudioFinish> {
     try {
       const blob = await MovPcm.build(made.blob, sound, { replace: true });
@@ -110,20 +110,20 @@ class FilmSound implements Soundtrack {
     }
   }
 
-  /** The whole duration, also where the mix is shorter or missing: then it is silent. */
+  /** Passes sound for the whole duration to the encoder. Where the mix is shorter or missing, it passes silence. */
   async #feed(encoder: SoundEncoder): Promise<void> {
     const buffer = this.#mix?.buffer;
     const total = Math.round(this.options.duration * this.#rate);
     const last = (buffer?.numberOfChannels ?? 1) - 1;
-    for (let first = 0; first < total && !this.#closed; first += PIECE) {
+    for (let first = 0; first < total && !this.#closed; first += PIECE_SAMPLES) {
       const planes = [0, 1].map((channel) => {
-        const plane = new Float32Array(Math.min(PIECE, total - first));
+        const plane = new Float32Array(Math.min(PIECE_SAMPLES, total - first));
         if (buffer && first < buffer.length) buffer.copyFromChannel(plane, Math.min(channel, last), first);
         return plane;
       });
       this.#piece = encoder.add(planes, first);
       await this.#piece;
-      this.#fed = (first + PIECE) / this.#rate;
+      this.#fed = (first + PIECE_SAMPLES) / this.#rate;
       this.#tell?.(first / total);
     }
   }

@@ -11,10 +11,10 @@ import { hostedComp } from "../../model/project/nesting";
 import { walkWithin } from "../../model/project/within";
 import type { AudioSource, SoundStepApi } from "./api";
 
-/** Nothing shorter is heard. */
-export const SHORTEST = 0.0001;
+/** Minimum duration in seconds of a sound that is included. */
+export const MIN_SECONDS = 0.0001;
 
-/** What of a composition is heard, in times of the outermost one. */
+/** The audible part of a composition, in times of the outermost composition. */
 type Heard = Pick<AudioSource, "a" | "b" | "chain">;
 
 const itemOf = (layer: Layer) => Media.get(layer.data.mediaId);
@@ -34,7 +34,7 @@ export const sources = {
         const found = fileAt(item.url).then(hasSound);
         item.audioTrack = await FrameStep.guard(found, FrameStep.TIMEOUT.probe, "dò rãnh tiếng", signal);
       } catch {
-        // Unknown: it counts as a film with sound.
+        // If this can't be determined, the video counts as having sound.
       }
       if (signal?.aborted) return;
     }
@@ -47,7 +47,7 @@ export const sources = {
       const off = 0 - t;
       const a = Math.max(around.a, layer.start + off);
       const b = Math.min(around.b, layer.start + layer.dur + off);
-      if (b - a < SHORTEST) return null;
+      if (b - a < MIN_SECONDS) return null;
       if (!hostedComp(layer)) {
         if (audible(layer)) found.push({ l: layer, off, a, b, chain: around.chain });
         return null;

@@ -1,28 +1,30 @@
 /**
- * Changes the pace of sound and keeps its pitch: overlapping pieces of the sound are laid closer together or
- * further apart, each one moved a little so that its wave goes on where the previous piece leaves off.
+ * Changes the speed of a sound without changing its pitch. Overlapping pieces of the sound are placed closer together
+ * or further apart. Each piece is shifted slightly, so that its wave continues the previous piece.
  */
 export interface StretchJob {
   channels: readonly Float32Array[];
   rate: number;
-  /** The sample of the sound that is heard first; before the sound's beginning and after its end is silence. */
+  /** First sample of the sound that is heard. Before the sound's beginning and after its end there is silence. */
   start: number;
   speed: number;
-  /** Samples of the result. */
+  /** Number of samples in the result. */
   length: number;
 }
 
-/** So many pieces lie over each other that no short sound, such as a drum's, is skipped. */
+/**
+ * Returns how many pieces overlap at each point. With enough overlap, no short sound such as a drumbeat is skipped.
+ */
 const overlapAt = (speed: number): number => 4 * 2 ** Math.max(0, Math.ceil(Math.log2(speed / 2)));
-/** Pieces move at most by this many seconds: half a wave of the lowest notes. */
-const REACH = 0.01;
+/** Maximum shift of a piece in seconds: half a wave of the lowest notes. */
+const MAX_SHIFT_SECONDS = 0.01;
 const COARSE_STEP = 8;
-/** Comparing every fourth sample finds the same place. */
+/** Comparing only every fourth sample gives the same result. */
 const COMPARE_STEP = 4;
-/** Keeps near silence from resembling everything. */
-const FLOOR = 1e-9;
+/** Added to the loudness, so that near silence doesn't match everything. */
+const MIN_LOUDNESS = 1e-9;
 
-/** Finds places in the sound that resemble each other. Positions are samples of the sound. */
+/** Finds similar places in a sound. Positions are in samples. */
 class Matcher {
   readonly #mono: Float32Array;
 
@@ -40,7 +42,10 @@ class Matcher {
     }
   }
 
-  /** The place near `ideal` that best goes on like the sound at `wanted`, loudness aside. */
+  /**
+   * Returns the position near `ideal` whose sound best continues that at `wanted`. Differences in loudness are
+   * ignored.
+   */
   best(ideal: number, wanted: number): number {
     return this.#search(this.#search(ideal, wanted, this.reach, COARSE_STEP), wanted, COARSE_STEP - 1, 1);
   }
@@ -63,7 +68,7 @@ class Matcher {
     const p = place - this.from;
     const q = wanted - this.from;
     let product = 0;
-    let energy = FLOOR;
+    let energy = MIN_LOUDNESS;
     for (let i = 0; i < this.length; i += COMPARE_STEP) {
       const value = mono[p + i];
       product += value * mono[q + i];
@@ -73,13 +78,19 @@ class Matcher {
   }
 }
 
-/** Adds a piece of the sound, faded in and out, to the result. */
-function lay(source: Float32Array, from: number, target: Float32Array, at: number, fade: Float32Array): void {
+/** Adds a piece of the sound to the result, faded in and out. */
+function addPiece(
+  source: Float32Array,
+  from: number,
+  target: Float32Array,
+  at: number,
+  fade: Float32Array,
+): void {
   const end = Math.min(fade.length, target.length - at, source.length - from);
   for (let i = Math.max(0, -at, -from); i < end; i++) target[at + i] += source[from + i] * fade[i];
 }
 
-/** `rest` is called after each piece, so that long sounds leave the page time. */
+/** Changes the speed of a sound. `rest` is called after each piece, so that the page stays responsive. */
 export async function stretchSound(
   { channels, rate, start, speed, length }: StretchJob,
   rest?: () => Promise<void> | undefined,
@@ -88,14 +99,16 @@ export async function stretchSound(
   const overlap = Math.min(size / 4, overlapAt(speed));
   const hop = size / overlap;
   const half = size / 2;
-  const reach = Math.round(rate * REACH);
+  const reach = Math.round(rate * MAX_SHIFT_SECONDS);
   const fade = Float32Array.from(
     { length: size },
     (_, i) => (1 - Math.cos((2 * Math.PI * i) / size)) / overlap,
   );
-  // Middles lie on middles; otherwise everything would come late when fast and early when slow.
+  // Align the centres of the pieces. With aligned beginnings, the sound would be late at high speeds and early at low
+  // ones.
   const ideal = (at: number) => Math.round(start + (at + half) * speed) - half;
-  // As many pieces overlap at the beginning as later on: the sound is there at once.
+  // Begin before the start, so that the usual number of pieces overlaps there and the sound has its full volume at
+  // once.
   const first = hop - size;
   const room = 2 * reach + size;
   const matcher = new Matcher(channels, ideal(first) - room, ideal(length) + room + size, half, reach);
@@ -103,7 +116,7 @@ export async function stretchSound(
   let from = ideal(first);
   for (let at = first; at < length; at += hop) {
     if (at > first) from = matcher.best(ideal(at), from + hop);
-    for (const [channel, target] of output.entries()) lay(channels[channel], from, target, at, fade);
+    for (const [channel, target] of output.entries()) addPiece(channels[channel], from, target, at, fade);
     const pause = rest?.();
     if (pause) await pause;
   }

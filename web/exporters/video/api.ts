@@ -3,7 +3,10 @@ import type { ExportContext, ExporterDef, ExportResult } from "../../core/defs";
 import type { Composition } from "../../core/records";
 import type { SoundCodec } from "./sound-codecs";
 
-/** How a film is encoded. Without `audio` it is silent or, with `pcm`, gets uncompressed sound afterwards. */
+/**
+ * Settings for encoding a film. If `audio` is null, the film is silent, or it gets uncompressed sound afterwards if
+ * `pcm` is set.
+ */
 export interface EncoderConfig {
   video: VideoEncoderConfig;
   audio: AudioEncoderConfig | null;
@@ -11,13 +14,13 @@ export interface EncoderConfig {
   sampleRate?: number;
   /** Why no audio encoder is used. */
   reason?: string;
-  /** Even size of the encoded pictures. */
+  /** Size of the encoded pictures. Both numbers are even. */
   W: number;
   H: number;
 }
 
 export interface VideoExportWCApi {
-  /** Switches for tests; nothing in the program turns them on. */
+  /** Switches for tests. The program itself never sets them. */
   disabled: boolean;
   noHw: boolean;
   noOpus: boolean;
@@ -26,11 +29,14 @@ export interface VideoExportWCApi {
   noVerify: boolean;
   forceVerifyFail: boolean;
   verifyWindow: number | null;
-  /** The graphics card's encoder has failed: until the program is closed the processor encodes. */
+  /**
+   * Set when the graphics card's encoder has failed. From then on, films are encoded by the processor until the
+   * program is closed.
+   */
   cardFails: boolean;
-  /** Films can be encoded frame by frame here. */
+  /** Whether this browser can encode films frame by frame. */
   basic(): boolean;
-  /** Null when the browser accepts no fitting settings. */
+  /** Returns the encoder settings, or null if the browser accepts none that fit. */
   config(
     width: number,
     height: number,
@@ -42,26 +48,29 @@ export interface VideoExportWCApi {
 }
 
 export interface VideoExportMimeApi {
-  /** "" lets the recorder choose; null without a recorder for the format. */
+  /**
+   * Returns the type for the media recorder. An empty string lets the recorder choose, and null means that it doesn't
+   * support the format.
+   */
   pick(format: string): string | null;
-  /** The MP4 types that the recorder accepts, best first. */
+  /** Returns the MP4 types that the recorder accepts, the best first. */
   mp4List(): string[];
 }
 
-/** The exporter "video": its `run` chooses between the two ways to a film. */
+/** The exporter "video". Its `run` decides whether the film is encoded frame by frame or recorded in real time. */
 export interface VideoExporterDef extends ExporterDef {
   _run2(context: ExportContext, format: string, hasAudio: boolean): Promise<ExportResult>;
-  /** Plays the composition once and records it; implemented by `exporters/recorder/`. */
+  /** Plays the composition once and records it. Implemented in `exporters/recorder/`. */
   _runMR(context: ExportContext): Promise<ExportResult>;
 }
 
 export const VideoExporter = {} as VideoExporterDef;
 
-/** Where encoded sound goes: the sound track of the film being written. */
+/** Receives encoded sound for the sound track of the film. */
 export interface SoundTrackWriter {
   /**
-   * Chunks come in order; the first one brings the decoder's configuration and stands at the film's start, or
-   * before it where its timestamp is negative: an encoder's lead-in, which players skip.
+   * Adds a packet. Packets must be added in order, and the first one must include the decoder's configuration. The
+   * time of the first packet is 0, or negative for the encoder's lead-in, which players skip.
    */
   add(
     data: Uint8Array,
@@ -72,28 +81,34 @@ export interface SoundTrackWriter {
 
 export interface SoundtrackOptions {
   config: EncoderConfig;
-  /** Something in the composition can be heard. */
+  /** Whether anything in the composition can be heard. */
   hasAudio: boolean;
-  /** Of the whole film, in seconds. */
+  /** Duration of the film in seconds. */
   duration: number;
   signal: AbortSignal | null;
-  /** Null unless `config.audio` is set. */
+  /** Null if `config.audio` is null. */
   track: SoundTrackWriter | null;
-  /** Reports an encoder's failure: the run stops before its next frame and fails with it. */
+  /** Reports a failure of the encoder. The export then fails before its next frame. */
   fail(error: unknown): void;
 }
 
-/** The sound of one export. The run calls the members in this order, and `close` on every way out. */
+/**
+ * The sound of one export. Members must be called in this order. `close` must always be called, whatever happened
+ * before.
+ */
 export interface Soundtrack {
-  /** Before the first frame; false when the export was cancelled meanwhile. */
+  /** Mixes the sound before the first frame. Resolves with false if the export was cancelled. */
   mix(onProgress: (fraction: number, text?: string) => void): Promise<boolean>;
-  /** Hands the whole mix to the encoder, which works while the pictures are made. */
+  /** Starts passing the mix to the encoder, which works while the pictures are drawn. */
   encode(): void | Promise<void>;
-  /** Completes when the encoder has got the sound up to that time of the film, so that it comes along with the pictures. */
+  /**
+   * Resolves when the encoder has received the sound up to this time of the film. This keeps sound and pictures
+   * together in the file.
+   */
   reach(time: number): Promise<void>;
-  /** Every chunk has reached the track after this. Tells which share of the sound the encoder has got. */
+  /** Resolves when all packets were added to the track. Reports the encoded share of the sound. */
   flush(onProgress?: (fraction: number) => void): Promise<void>;
-  /** Checks the finished MP4 and puts another file in its place where its sound failed. */
+  /** Checks the finished MP4. If its sound is damaged, returns another file. */
   finish(film: Blob): Promise<AudioFinish>;
   report(finished: AudioFinish): SoundReport;
   close(): void;
@@ -105,12 +120,12 @@ export interface AudioFinish {
   reason: string | null;
   verify: string | null;
   blob: Blob;
-  /** Uncompressed sound took the place of encoded sound. */
+  /** Whether encoded sound was replaced by uncompressed sound. */
   fallback: boolean;
   outPeak?: number;
 }
 
-/** What the result of an export says about its sound, for diagnosis. */
+/** Information about the sound in the result of an export. Used for diagnosis. */
 export interface SoundFields {
   audioSources: number;
   audioCodec: string | null;
@@ -135,26 +150,28 @@ export interface SoundFields {
 
 export interface SoundReport {
   fields: SoundFields;
-  /** Follows "tiếng: " in the summary. */
+  /** Text that follows "tiếng: " in the summary. */
   info: string;
-  /** Warnings about the kind of file, and about what is heard; those about pictures come between them. */
+  /** Warnings about the file format, and about audible problems. Warnings about pictures are shown between them. */
   fileWarnings: string[];
   soundWarnings: string[];
 }
 
 export interface ExportSoundApi {
   /**
-   * The program's own AAC encoder, for browsers without one, takes these settings. Loads it; ask last, before
-   * Opus. `open` uses it by itself where the browser refuses the settings.
+   * Whether the program's own AAC encoder accepts these settings. It is needed for browsers without an AAC encoder.
+   * This loads the encoder, so ask only after everything else except Opus.
+   *
+   * `open` uses this encoder automatically if the browser refuses the settings.
    */
   ownAac(config: AudioEncoderConfig): Promise<{ supported: boolean }>;
   open(options: SoundtrackOptions): Soundtrack;
 }
 
-/** Implemented by `exporters/sound/`. */
+/** The files of `exporters/sound/` fill this object. */
 export const ExportSound = {} as ExportSoundApi;
 
-/** The result of an export frame by frame. */
+/** The result of a film that was encoded frame by frame. */
 export interface VideoExportResult extends ExportResult, SoundFields {
   blob: Blob;
   filename: string;
@@ -163,7 +180,7 @@ export interface VideoExportResult extends ExportResult, SoundFields {
   mode: "frames";
   frames: number;
   fps: number;
-  /** Pictures that could not be made certain. */
+  /** Number of frames whose videos may not show exactly the right picture. */
   seekTimeouts: number;
   encHw: boolean;
   decFrames: number;
@@ -174,10 +191,10 @@ export interface VideoExportResult extends ExportResult, SoundFields {
   info: string;
 }
 
-/** Keeps an export going in a hidden window and tells about it in the window's title. */
+/** Keeps an export running while the window is hidden, and shows its progress in the window's title. */
 export interface KeepAliveHandle {
   progress(fraction: number): void;
-  /** With a message when the film is finished. */
+  /** Ends this. A message is given if the film is finished. */
   stop(doneMessage?: string | null): void;
 }
 
@@ -189,7 +206,7 @@ export interface ExportKeepAliveApi {
 
 declare module "../../core/app" {
   interface Namespaces {
-    /** Bits per second for a composition at the chosen quality. */
+    /** Returns the bit rate for a composition at the chosen quality, in bits per second. */
     VideoExportBitrate(options: Record<string, unknown>, comp: Composition): number;
     VideoExportMime: VideoExportMimeApi;
     VideoExportWC: VideoExportWCApi;

@@ -4,8 +4,8 @@ import { Media } from "../../engine/media/api";
 import { type EncoderConfig, ExportSound, VideoExportWC, type VideoExportWCApi } from "./api";
 import { SOUND_CODECS } from "./sound-codecs";
 
-/** Pixels of the largest picture that the usual level takes. */
-const FULL_HD = 1920 * 1080;
+/** Maximum number of pixels for the normal H.264 level. */
+const FULL_HD_PIXELS = 1920 * 1080;
 const CODECS = ["avc1.640028", "avc1.4d0028", "avc1.42001f", "avc1.42002a"];
 const LARGE_CODECS = ["avc1.640033", "avc1.4d0033", "avc1.420033"];
 const PCM_RATE = 48_000;
@@ -17,7 +17,7 @@ const OPUS: AudioEncoderConfig = {
   bitrate: 160_000,
 };
 
-/** Bits for each pixel of each frame. */
+/** Bits per pixel and frame for each quality. */
 const QUALITY: Record<string, number> = { low: 0.05, medium: 0.1, high: 0.16, veryhigh: 0.3 };
 
 App.VideoExportBitrate = ({ bitrate, quality }, { width, height, fps }) => {
@@ -27,7 +27,7 @@ App.VideoExportBitrate = ({ bitrate, quality }, { width, height, fps }) => {
   return Math.round(util.clamp(pixels * (QUALITY[String(quality)] ?? QUALITY.high), 1.5e6, 80e6));
 };
 
-/** Encoders take even sizes only. */
+/** Rounds to an even number, because encoders accept only even sizes. */
 const even = (size: number): number => {
   const whole = Math.max(2, Math.round(size) || 0);
   return whole + (whole % 2);
@@ -47,7 +47,7 @@ const processors = (): HardwareAcceleration[] => {
 };
 
 async function videoConfig(settings: Omit<VideoEncoderConfig, "codec">): Promise<VideoEncoderConfig | null> {
-  const codecs = settings.width * settings.height > FULL_HD ? LARGE_CODECS : CODECS;
+  const codecs = settings.width * settings.height > FULL_HD_PIXELS ? LARGE_CODECS : CODECS;
   for (const codec of codecs) {
     for (const hardwareAcceleration of processors()) {
       const config = { ...settings, codec, hardwareAcceleration };
@@ -57,7 +57,7 @@ async function videoConfig(settings: Omit<VideoEncoderConfig, "codec">): Promise
   return null;
 }
 
-/** Browsers whose devices play AAC, but no Opus. */
+/** Whether this is a browser on Apple devices, which play AAC but not Opus. */
 export function appleBrowser(): boolean {
   const { userAgent, vendor } = navigator;
   const other = /Chrome|Chromium|Edg\//.test(userAgent);
@@ -83,7 +83,7 @@ async function audioConfig(preferredRate: number): Promise<AudioEncoderConfig | 
   return (await accepted(() => AudioEncoder.isConfigSupported(OPUS))) ? OPUS : null;
 }
 
-/** The part of the configuration that speaks of the sound. */
+/** Returns the settings for the sound. */
 async function soundConfig(
   preferredRate: number,
 ): Promise<Pick<EncoderConfig, "audio" | "pcm" | "sampleRate" | "reason">> {

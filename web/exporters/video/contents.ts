@@ -5,16 +5,20 @@ import type { EncoderConfig } from "./api";
 import { isFilmed } from "./filmed";
 
 /**
- * Where two flat colours are equally bright, encoders set for camera pictures leave remains of what has moved there. Set
- * for drawings they don't, but make films of camera pictures several times as large.
+ * Content hints for the encoder. With the hint for camera pictures, moving drawings leave visible traces on flat
+ * colours of equal brightness. With the hint for drawings they don't, but films with camera pictures become several
+ * times larger.
  */
-const FILMED = "";
-const DRAWN = "detail";
+const CAMERA_HINT = "";
+const DRAWING_HINT = "detail";
 
-/** In seconds. What is shorter stays with what is around it: each change costs a whole picture. */
-const SHORTEST = 1;
-/** Seconds from one look at the contents to the next. */
-const STEP = 1 / 3;
+/**
+ * Minimum duration in seconds of a part with its own hint. Each change costs a complete key frame, so shorter parts
+ * keep the surrounding hint.
+ */
+const MIN_PART_SECONDS = 1;
+/** Seconds between two checks of the content. */
+const CHECK_INTERVAL_SECONDS = 1 / 3;
 
 const textOf = (bytes: AllowSharedBufferSource): string =>
   String(
@@ -23,7 +27,10 @@ const textOf = (bytes: AllowSharedBufferSource): string =>
       : new Uint8Array(bytes),
   );
 
-/** A film tells only once how it is decoded: that must hold for both kinds of pictures. */
+/**
+ * Whether the hint can change during the film. A film has only one decoder configuration, so it must be the same for
+ * both hints.
+ */
 async function canChange({ video, W, H }: EncoderConfig, signal: AbortSignal | null): Promise<boolean> {
   const decoders = new Set<string>();
   const encoder = new VideoEncoder({
@@ -36,7 +43,7 @@ async function canChange({ video, W, H }: EncoderConfig, signal: AbortSignal | n
   const canvas = new OffscreenCanvas(W, H);
   canvas.getContext("2d", { alpha: false });
   try {
-    for (const [timestamp, contentHint] of [FILMED, DRAWN, FILMED].entries()) {
+    for (const [timestamp, contentHint] of [CAMERA_HINT, DRAWING_HINT, CAMERA_HINT].entries()) {
       encoder.configure({ ...video, contentHint });
       const picture = new VideoFrame(canvas, { timestamp });
       encoder.encode(picture, { keyFrame: true });
@@ -51,11 +58,11 @@ async function canChange({ video, W, H }: EncoderConfig, signal: AbortSignal | n
   }
 }
 
-/** Tells the encoder of one film what is in its pictures: mostly films, or mostly what was drawn. */
+/** Determines the content hint for each frame of a film: mostly camera pictures, or mostly drawings. */
 export class FilmContents {
   readonly #hasFilms = Project.allLayers().some(isFilm);
-  #now = FILMED;
-  /** The next picture that may want another hint. */
+  #now = CAMERA_HINT;
+  /** Index of the next frame at which the content is checked. */
   #next = 0;
   #canChange?: boolean;
 
@@ -66,9 +73,9 @@ export class FilmContents {
     private readonly signal: AbortSignal | null,
   ) {}
 
-  /** The content hint for picture `i`. To be asked for one after the other. */
+  /** Returns the content hint for frame `i`. Must be called for the frames in order. */
   async at(i: number): Promise<string> {
-    if (!this.#hasFilms) return DRAWN;
+    if (!this.#hasFilms) return DRAWING_HINT;
     if (i < this.#next || this.#canChange === false) return this.#now;
     const hint = this.#hintOf(i);
     this.#next = this.#changeAfter(i, hint);
@@ -79,17 +86,22 @@ export class FilmContents {
   }
 
   #hintOf(i: number): string {
-    return isFilmed(Math.min(i, this.total - 1) / this.fps) ? FILMED : DRAWN;
+    return isFilmed(Math.min(i, this.total - 1) / this.fps) ? CAMERA_HINT : DRAWING_HINT;
   }
 
-  /** Where the contents change before the next look, that comes sooner: cuts fall on a certain picture. */
+  /**
+   * Returns the next frame to check. If the content changes before the regular check, finds the exact frame, since
+   * cuts happen at a single frame.
+   */
   #changeAfter(i: number, hint: string): number {
-    let next = i + Math.max(1, Math.round(STEP * this.fps));
+    let next = i + Math.max(1, Math.round(CHECK_INTERVAL_SECONDS * this.fps));
     if (this.#hintOf(next) !== hint) while (next > i + 1 && this.#hintOf(next - 1) !== hint) next--;
     return next;
   }
 
   #lasts(i: number, hint: string): boolean {
-    return [0.5, 1].every((part) => this.#hintOf(i + Math.round(part * SHORTEST * this.fps)) === hint);
+    return [0.5, 1].every(
+      (part) => this.#hintOf(i + Math.round(part * MIN_PART_SECONDS * this.fps)) === hint,
+    );
   }
 }

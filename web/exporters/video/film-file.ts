@@ -3,18 +3,21 @@ import type { EncoderConfig, SoundTrackWriter } from "./api";
 import { GrowingFile } from "./growing-file";
 import { SOUND_CODECS, soundCodecOf } from "./sound-codecs";
 
-/** Room for the sound packets of the encoder's lead-in. */
-const MORE_PACKETS = 100;
+/** Additional packets that are reserved for the encoder's lead-in. */
+const LEAD_IN_PACKETS = 100;
 
-/** Steps of a frame's time in the file. With whole frames, browsers that seek may round up to the next key frame. */
-const TICKS = 1000;
+/**
+ * Time units per frame in the file. With only one unit per frame, seeking in browsers may jump to the next key frame
+ * because of rounding.
+ */
+const UNITS_PER_FRAME = 1000;
 
-/** The MP4 being written, with its index at the front. Every track begins at zero. */
+/** Writes the MP4 file, with its index at the beginning. Every track starts at time 0. */
 export class FilmFile {
-  /** The first failure to write. */
+  /** The first error while writing. */
   error: unknown = null;
   readonly sound: SoundTrackWriter | null;
-  /** Pictures written so far. */
+  /** Number of pictures written so far. */
   pictures = 0;
   #queue: Promise<void> = Promise.resolve();
 
@@ -36,12 +39,12 @@ export class FilmFile {
       target: new bunny.StreamTarget(file.stream),
     });
     const video = new bunny.EncodedVideoPacketSource("avc");
-    output.addVideoTrack(video, { frameRate: fps * TICKS, maximumPacketCount: frames });
+    output.addVideoTrack(video, { frameRate: fps * UNITS_PER_FRAME, maximumPacketCount: frames });
     const sounds = audio && new bunny.EncodedAudioPacketSource(soundCodecOf(audio));
     if (sounds) {
       const samples = (frames / fps) * audio.sampleRate;
       const maximumPacketCount =
-        Math.ceil(samples / SOUND_CODECS[soundCodecOf(audio)].leastSamples) + MORE_PACKETS;
+        Math.ceil(samples / SOUND_CODECS[soundCodecOf(audio)].leastSamples) + LEAD_IN_PACKETS;
       output.addAudioTrack(sounds, { maximumPacketCount });
     }
     await output.start();
@@ -61,7 +64,7 @@ export class FilmFile {
     return this.file.finish("video/mp4");
   }
 
-  /** Lets go of a film that was not finished. */
+  /** Discards an unfinished film. */
   cancel(): void {
     if (this.output.state === "started") this.output.cancel().catch(() => {});
   }
@@ -78,7 +81,7 @@ export class FilmFile {
     };
   }
 
-  /** One after another: the tracks' packets must keep their order. */
+  /** Adds a packet after the previous ones, because their order must be kept. */
   #add(write: () => Promise<void>): void {
     this.#queue = this.#queue.then(write).catch((error) => {
       this.error ??= error;

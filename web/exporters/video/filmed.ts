@@ -8,14 +8,14 @@ import { compIn, timeInside } from "../../model/project/within";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Of the picture that only the films are painted in. */
-const SIDE = 32;
-/** Covered by so much of films, a picture is like one of a camera. */
-const MOST = 0.5;
+/** Side in pixels of the small picture in which the areas covered by videos are drawn. */
+const SMALL_SIDE_PX = 32;
+/** If videos cover more than this share of the visible picture, it counts as a camera picture. */
+const MIN_FILMED_SHARE = 0.5;
 
-/** One look at where the films are seen. */
+/** Determines which areas are covered by videos at one moment. */
 class FilmedPlaces {
-  /** Something else than films is seen. */
+  /** Whether anything other than videos is visible. */
   isDrawn = false;
   #hasFilm = false;
 
@@ -28,13 +28,13 @@ class FilmedPlaces {
     });
   }
 
-  /** The covered part of the canvas. */
+  /** Returns the share of the canvas that is covered. */
   shareOf(ctx: Ctx): number {
     if (!this.#hasFilm) return 0;
-    const { data } = ctx.getImageData(0, 0, SIDE, SIDE);
+    const { data } = ctx.getImageData(0, 0, SMALL_SIDE_PX, SMALL_SIDE_PX);
     let sum = 0;
     for (let i = 3; i < data.length; i += 4) sum += data[i]!;
-    return sum / (255 * SIDE * SIDE);
+    return sum / (255 * SMALL_SIDE_PX * SMALL_SIDE_PX);
   }
 
   #layer(ctx: Ctx, { comp, layers }: CompData, layer: Layer, t: number): void {
@@ -46,7 +46,7 @@ class FilmedPlaces {
     else cover(ctx);
   }
 
-  /** What shows the films in the layer; null when there can't be any. */
+  /** Returns a function that draws the areas of videos inside the layer, or null if there can't be any. */
   #contentOf(layer: Layer, t: number) {
     const child = compIn(layer);
     if (child) return (to: Ctx, size: LayerSize) => this.#inside(to, size, layer, child, t);
@@ -84,16 +84,16 @@ class FilmedPlaces {
 }
 
 /**
- * Most of the picture at a time comes from films. One that is put together from nothing else is taken as such, however
- * little of the frame they cover.
+ * Whether most of the picture comes from videos. If only videos are visible, this is true even if they cover little
+ * of the frame.
  */
 export function isFilmed(time: number): boolean {
   const shown = Inplace.hostData();
   return Renderer.borrowing(() => {
-    const ctx = Renderer.canvas(SIDE, SIDE, { read: true });
-    ctx.scale(SIDE / shown.comp.width, SIDE / shown.comp.height);
+    const ctx = Renderer.canvas(SMALL_SIDE_PX, SMALL_SIDE_PX, { read: true });
+    ctx.scale(SMALL_SIDE_PX / shown.comp.width, SMALL_SIDE_PX / shown.comp.height);
     const places = new FilmedPlaces();
     places.paint(ctx, shown, Inplace.hostTime(time));
-    return !places.isDrawn || places.shareOf(ctx) >= MOST;
+    return !places.isDrawn || places.shareOf(ctx) >= MIN_FILMED_SHARE;
   });
 }

@@ -1,10 +1,13 @@
 import type { StreamTargetChunk } from "mediabunny";
 
-/** The bytes of a file as they come, in any order. The browser keeps blobs outside the page's memory. */
+/**
+ * Collects the bytes of a file, which may be written in any order. They are stored in blobs, which the browser keeps
+ * outside the page's memory.
+ */
 export class GrowingFile {
   readonly stream = new WritableStream<StreamTargetChunk>({ write: (chunk) => this.#write(chunk) });
   readonly #parts: BlobPart[] = [];
-  /** What was written again later: lengths and the index, for which room was left. */
+  /** Parts that were written again later, such as lengths and the index. */
   readonly #changes: { position: number; piece: Blob }[] = [];
   #size = 0;
 

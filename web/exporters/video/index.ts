@@ -37,7 +37,10 @@ const qualities: [string, string][] = [
   ["veryhigh", "Rất cao (tệp lớn)"],
 ];
 
-/** Clips that play backwards need their frames captured first; an abort ends only the wait for them. */
+/**
+ * Prepares clips that play backwards, whose frames must be decoded first. Cancelling ends only the waiting, not the
+ * preparation.
+ */
 async function prepareReversed({ onProgress, signal }: ExportContext): Promise<void> {
   const report = (fraction: number) => {
     if (!signal?.aborted) onProgress(0, `Chuẩn bị video phát ngược... ${Math.round(fraction * 100)}%`);
@@ -54,7 +57,7 @@ function encoderFor({ options }: ExportContext, hasAudio: boolean): Promise<Enco
   return VideoExportWC.config(width, height, comp.fps || 30, bitrate, hasAudio, 48_000);
 }
 
-/** Graphics cards have encoders that fail, or stop to answer: then the film is made anew without them. */
+/** Encodes the film. If the graphics card's encoder fails or stops answering, starts again with the processor. */
 async function encoded(
   context: ExportContext,
   config: EncoderConfig,

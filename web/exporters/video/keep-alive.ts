@@ -2,16 +2,16 @@ import { App } from "../../core/app";
 import { setTitlePrefix } from "../../shell/title";
 import { ExportKeepAlive, type ExportKeepAliveApi, type KeepAliveHandle } from "./api";
 
-const TICK = 32;
-const LONGEST_YIELD = 800;
-const LONGEST_TASK = 40;
-const TICKER = `setInterval(() => postMessage(0), ${TICK})`;
+const TICK_MS = 32;
+const MAX_YIELD_MS = 800;
+const MAX_TASK_MS = 40;
+const TICKER = `setInterval(() => postMessage(0), ${TICK_MS})`;
 
 const channel = new MessageChannel();
 const turns: (() => void)[] = [];
 channel.port1.onmessage = () => turns.shift()?.();
 
-/** Hidden pages get few timers and no animation frames; the timers of workers go on. */
+/** A worker whose timer continues while the page is hidden. Hidden pages get few timers and no animation frames. */
 let ticker: Worker | null = null;
 let ticks: (() => void)[] = [];
 
@@ -27,7 +27,7 @@ function startTicker(): void {
       for (const tick of due) tick();
     };
   } catch {
-    // The other ways to wait remain.
+    // Other ways of waiting remain available.
   }
 }
 
@@ -37,10 +37,13 @@ function stopTicker(): void {
   ticks = [];
 }
 
-/** Lets the page work: input, drawing, the cancel button. Never waits for an animation frame. */
+/**
+ * Lets the page handle input and drawing. Never waits for an animation frame, since there are none while the page is
+ * hidden.
+ */
 export function yieldUI(): Promise<void> {
   return new Promise((resolve) => {
-    const timer = setTimeout(resolve, LONGEST_YIELD);
+    const timer = setTimeout(resolve, MAX_YIELD_MS);
     const end = () => {
       clearTimeout(timer);
       resolve();
@@ -52,11 +55,11 @@ export function yieldUI(): Promise<void> {
   });
 }
 
-/** Waits only when the page has had to wait for long. */
+/** Returns a function that lets the page work, but only if it has been blocked for long. */
 export function breather(): () => Promise<void> | undefined {
   let since = performance.now();
   return () => {
-    if (performance.now() - since < LONGEST_TASK) return undefined;
+    if (performance.now() - since < MAX_TASK_MS) return undefined;
     return yieldUI().then(() => {
       since = performance.now();
     });
@@ -65,7 +68,7 @@ export function breather(): () => Promise<void> | undefined {
 
 type Release = () => unknown;
 
-/** While it is held, the browser does not put the page to sleep. */
+/** Holds a browser lock, which prevents the browser from suspending the page. */
 function holdLock(until: AbortSignal): void {
   const held = () =>
     new Promise<void>((resolve) => {
@@ -75,7 +78,7 @@ function holdLock(until: AbortSignal): void {
   navigator.locks?.request("svl-xuat-video", { signal: until }, held).catch(() => {});
 }
 
-/** Pages that play sound are slowed down far less. Nobody hears this one. */
+/** Plays an inaudible tone, because browsers slow down hidden pages far less while they play sound. */
 function playTone(): Release {
   const context = new AudioContext();
   const tone = new OscillatorNode(context, { frequency: 40 });
@@ -99,7 +102,7 @@ async function keepScreenOn(until: AbortSignal): Promise<void> {
   else until.addEventListener("abort", () => void lock?.release().catch(() => {}));
 }
 
-/** What to tell someone who looks at another window. */
+/** Tells the user that the film is finished, even if another window is open. */
 function announce(message: string): void {
   setTitlePrefix(`✓ ${message} — `);
   const seen = () => {
@@ -111,7 +114,7 @@ function announce(message: string): void {
   try {
     if (globalThis.Notification?.permission === "granted") new Notification(App.title, { body: message });
   } catch {
-    // Some devices allow notifications only from their own services.
+    // Some devices allow notifications only from service workers.
   }
 }
 
@@ -124,7 +127,7 @@ function hold(): KeepAliveHandle {
     try {
       silence = playTone();
     } catch {
-      // Without sound the export is only slower in a hidden window.
+      // Without the tone, the export is only slower while the window is hidden.
     }
   }
   keepScreenOn(ended.signal).catch(() => {});

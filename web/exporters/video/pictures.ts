@@ -1,47 +1,47 @@
 import { FrameStep } from "../../engine/frame-step/api";
 import type { EncoderConfig } from "./api";
 
-/** The encoder may run this far behind before the run waits for it, and goes on at the second number. */
-const FULL = 6;
-const READY = 3;
-/** Encoders look ahead, but not so far. */
-const MOST_HELD = 100;
-const LONGEST_WAIT = 1000;
-/** Encoders hold more pictures than those that wait before them. */
-const MOST_PLATES = 2 * FULL + 4;
+/** Number of pictures in the encoder's queue at which the export pauses, and the number at which it continues. */
+const MAX_QUEUED = 6;
+const RESUME_AT_QUEUED = 3;
+/** Maximum number of pictures that an encoder may hold back. Encoders need some to look ahead. */
+const MAX_HELD = 100;
+const MAX_WAIT_MS = 1000;
+/** Maximum number of canvases. Encoders hold more pictures than those in their queue. */
+const MAX_CANVASES = 2 * MAX_QUEUED + 4;
 
-/** The browser's encoder has failed or stopped to answer. Another one may manage the same film. */
+/** The browser's encoder has failed or no longer answers. Another encoder may be able to encode the same film. */
 export class EncoderFailure extends Error {}
 
 const failureOf = (error: unknown): EncoderFailure =>
   error instanceof EncoderFailure ? error : new EncoderFailure((error as Error).message, { cause: error });
 
-interface Plate {
+interface FrameCanvas {
   ctx: CanvasRenderingContext2D;
-  /** The last one drawn here. */
+  /** Number of the last picture that was drawn on this canvas. */
   picture: number;
 }
 
-function newPlate(width: number, height: number): Plate {
+function newFrameCanvas(width: number, height: number): FrameCanvas {
   const canvas = document.createElement("canvas");
   Object.assign(canvas, { width, height });
   return { ctx: canvas.getContext("2d", { alpha: false })!, picture: 0 };
 }
 
-/** Encodes canvases as the pictures of a film. */
+/** Encodes the pictures of a film. */
 export class PictureEncoder {
   readonly #encoder: VideoEncoder;
   readonly #keyInterval: number;
   #last: VideoFrame | null = null;
-  /** The one drawn on last is the last one. */
-  readonly #plates: Plate[] = [];
+  /** The canvases. The one that was used last comes last. */
+  readonly #canvases: FrameCanvas[] = [];
   #wake: (() => void) | null = null;
   #contentHint: string;
   #isChanged = false;
   #given = 0;
-  /** Pictures that came back. */
+  /** Number of encoded pictures. */
   #encoded = 0;
-  /** Signs of life, and milliseconds of waiting since the last one. */
+  /** Number of responses from the encoder, and milliseconds of waiting since the last one. */
   #signs = 0;
   #silence = 0;
 
@@ -65,13 +65,13 @@ export class PictureEncoder {
     });
     this.#encoder.addEventListener("dequeue", () => {
       this.#signs++;
-      if (this.#encoder.encodeQueueSize <= READY) this.#wake?.();
+      if (this.#encoder.encodeQueueSize <= RESUME_AT_QUEUED) this.#wake?.();
     });
     this.#encoder.configure(config.video);
     this.#contentHint = config.video.contentHint ?? "";
   }
 
-  /** Sets the encoder for what comes next. */
+  /** Sets the content hint for the following pictures. */
   expect(contentHint: string): void {
     if (contentHint === this.#contentHint || this.#encoder.state === "closed") return;
     this.#contentHint = contentHint;
@@ -80,30 +80,32 @@ export class PictureEncoder {
   }
 
   /**
-   * Where the next picture is drawn. A canvas whose picture is still held elsewhere moves into new memory when it is
-   * drawn on, which costs more than all the rest. So there are as many as the encoder turns out to hold.
+   * Returns the canvas for the next picture.
+   *
+   * If the encoder still holds the picture of a canvas, drawing on that canvas would copy it into new memory, which
+   * takes longer than everything else. So further canvases are created as long as the encoder holds pictures.
    */
-  plate(): CanvasRenderingContext2D {
+  nextCanvas(): CanvasRenderingContext2D {
     const { W, H } = this.config;
-    const oldest = this.#plates[0];
-    // The last picture is kept in case it has to be repeated.
+    const oldest = this.#canvases[0];
+    // The last picture may have to be repeated, so its canvas isn't free.
     const free = Math.min(this.#encoded, this.#given - 1);
-    const isFree = oldest && (oldest.picture < free || this.#plates.length === MOST_PLATES);
-    const plate = isFree ? this.#plates.shift()! : newPlate(W, H);
-    plate.picture = this.#given;
-    this.#plates.push(plate);
-    return plate.ctx;
+    const isFree = oldest && (oldest.picture < free || this.#canvases.length === MAX_CANVASES);
+    const frameCanvas = isFree ? this.#canvases.shift()! : newFrameCanvas(W, H);
+    frameCanvas.picture = this.#given;
+    this.#canvases.push(frameCanvas);
+    return frameCanvas.ctx;
   }
 
-  /** Encodes what has been drawn for picture `i`, or the previous picture once more. */
+  /** Encodes the drawn picture as frame `i`. With `repeat`, encodes the previous picture again. */
   encode(i: number, repeat = false): void {
-    // Its failure has been told.
+    // The failure has already been reported.
     if (this.#encoder.state === "closed") return;
     const times = {
       timestamp: Math.round((i * 1e6) / this.fps),
       duration: Math.round(1e6 / this.fps),
     };
-    const drawn = this.#plates.at(-1)?.ctx ?? this.plate();
+    const drawn = this.#canvases.at(-1)?.ctx ?? this.nextCanvas();
     const frame = new VideoFrame((repeat && this.#last) || drawn.canvas, times);
     this.#last?.close();
     this.#last = frame;
@@ -112,15 +114,15 @@ export class PictureEncoder {
     this.#isChanged = false;
   }
 
-  /** True after a wait for the encoder. */
+  /** Waits if the encoder is busy. Resolves with true if it was necessary to wait. */
   async room(): Promise<boolean> {
-    if (this.#encoder.encodeQueueSize <= FULL && this.#given - this.#encoded < MOST_HELD) return false;
+    if (this.#encoder.encodeQueueSize <= MAX_QUEUED && this.#given - this.#encoded < MAX_HELD) return false;
     await this.#wait(new Promise<void>((resolve) => (this.#wake = resolve)));
     this.#wake = null;
     return true;
   }
 
-  /** Completes when every picture has been encoded. */
+  /** Resolves when all pictures have been encoded. */
   async flush(): Promise<void> {
     let outcome: EncoderFailure | "done" | undefined;
     const flushed = this.#encoder.flush().then(
@@ -141,18 +143,19 @@ export class PictureEncoder {
     if (this.#encoder.state !== "closed") this.#encoder.close();
   }
 
-  /** Waits a moment at most, and gives an encoder up that has been silent for too long. */
+  /** Waits for `end`, but only for a moment. Gives up if the encoder hasn't responded for too long. */
   async #wait(end: Promise<unknown>): Promise<void> {
     const before = this.#signs;
     const limit = FrameStep.TIMEOUT.encode;
-    const moment = Math.min(LONGEST_WAIT, limit);
+    const moment = Math.min(MAX_WAIT_MS, limit);
     let timer: ReturnType<typeof setTimeout> | undefined;
     const late = new Promise<boolean>((resolve) => {
       timer = setTimeout(resolve, moment, true);
     });
     const isLate = await Promise.race([end.then(() => false), late]);
     clearTimeout(timer);
-    // Counted in waits and not by the clock: a computer that slept is no silent encoder.
+    // Waiting times are added up instead of using the clock. Otherwise the encoder would seem silent after the
+    // computer has slept.
     this.#silence = isLate && this.#signs === before ? this.#silence + moment : 0;
     if (this.#silence >= limit) throw new EncoderFailure("Bộ mã hóa video không trả lời");
   }

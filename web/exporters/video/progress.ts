@@ -2,17 +2,20 @@ import type { ExportContext } from "../../core/defs";
 import { util } from "../../core/util";
 import { FrameStep } from "../../engine/frame-step/api";
 
-/** The share of the bar for the sound before the pictures, and for the pictures. */
-const BEFORE = 0.02;
-const PICTURES = 0.97;
-/** Shorter estimates only flicker. */
-const WORTH_TELLING = 2;
+/** Shares of the progress bar: for mixing the sound before the pictures, and for the pictures. */
+const SOUND_SHARE = 0.02;
+const PICTURES_SHARE = 0.97;
+/** Minimum seconds for showing the remaining time. Shorter times would change too quickly. */
+const MIN_SHOWN_SECONDS = 2;
 
-/** Tells about one export, picture by picture. */
+/** Reports the progress of an export for each picture. */
 export class ExportProgress {
   readonly #start = performance.now();
   #i = 0;
-  /** When the pictures began: what came before says nothing about how long they take. */
+  /**
+   * Time at which the first picture was drawn. The time before it says nothing about the duration of the remaining
+   * pictures.
+   */
   #firstPicture = this.#start;
 
   constructor(
@@ -39,16 +42,16 @@ export class ExportProgress {
   }
 
   mixing(fraction: number, text?: string): void {
-    this.report(BEFORE * fraction, text || `Trộn âm thanh... ${Math.round(fraction * 100)}%`);
+    this.report(SOUND_SHARE * fraction, text || `Trộn âm thanh... ${Math.round(fraction * 100)}%`);
   }
 
   step(text: string): void {
     FrameStep.stepText = text;
     const spent = (performance.now() - this.#firstPicture) / 1000;
     const left = this.#i > 0 ? (spent / this.#i) * (this.total - this.#i) : 0;
-    const estimate = left > WORTH_TELLING ? ` • còn ~${Math.ceil(left)} giây` : "";
+    const estimate = left > MIN_SHOWN_SECONDS ? ` • còn ~${Math.ceil(left)} giây` : "";
     const hidden = document.hidden ? " • TAB ĐANG ẨN: trình duyệt có thể chạy chậm hơn" : "";
-    const fraction = BEFORE + (PICTURES * this.#i) / this.total;
+    const fraction = SOUND_SHARE + (PICTURES_SHARE * this.#i) / this.total;
     this.report(fraction, `${this.label()} — ${text}${estimate}${hidden}`);
   }
 }

@@ -4,13 +4,13 @@ import type { DecodeStats } from "../../engine/frame-step/api";
 import type { AudioFinish, EncoderConfig, SoundReport, VideoExportResult } from "./api";
 import { SOUND_CODECS, soundCodecOf } from "./sound-codecs";
 
-/** What a finished run knows. */
+/** Information about a finished export. */
 export interface FinishedRun {
   comp: Composition;
   config: EncoderConfig;
   frames: number;
   fps: number;
-  /** Pictures that could not be made certain. */
+  /** Number of frames whose videos may not show exactly the right picture. */
   missed: number;
   decoded: DecodeStats;
   seconds: number;

@@ -22,14 +22,14 @@ import { EncoderFailure, PictureEncoder } from "./pictures";
 import { ExportProgress } from "./progress";
 import { resultOf } from "./result";
 
-const YIELD_EVERY = 4;
-/** Frames that take long leave the page less often. */
-const LONGEST_TASK = 50;
-const SHOW_EVERY = 250;
+const FRAMES_PER_YIELD = 4;
+/** Maximum milliseconds of work before the page gets time to react. */
+const MAX_TASK_MS = 50;
+const PROGRESS_INTERVAL_MS = 250;
 
 const isAbort = (error: unknown): boolean => (error as LimitError | null)?.aborted === true;
 
-/** One film made frame by frame: nothing depends on how fast the machine is. */
+/** Creates a film frame by frame. The result doesn't depend on the speed of the computer. */
 class FilmExport {
   readonly #fps: number;
   readonly #total: number;
@@ -61,7 +61,7 @@ class FilmExport {
     return Boolean(this.#signal?.aborted || this.#error || this.#film.error);
   }
 
-  /** Completes with null when the export was cancelled. */
+  /** Resolves with null if the export was cancelled. */
   async run(): Promise<ReturnType<typeof resultOf> | null> {
     const { comp } = App.project;
     try {
@@ -87,7 +87,7 @@ class FilmExport {
     }
   }
 
-  /** The whole MP4, or null when cancelled. The editor is as before on every way out. */
+  /** Creates the MP4. Resolves with null if the export was cancelled. In any case, the editor's state is restored. */
   async #makeFilm(): Promise<Blob | null> {
     const { time } = App.state;
     Engine.pause();
@@ -120,10 +120,12 @@ class FilmExport {
     }
   }
 
-  /** Everything that the pictures need, and the sound of the whole film; false when cancelled. */
+  /**
+   * Prepares everything that the pictures need, and mixes the sound. Resolves with false if the export was cancelled.
+   */
   async #makeSound(): Promise<boolean> {
     this.context.onProgress(0, "Chuẩn bị ảnh, nét vẽ, video...");
-    // Only a cancelled export ends this wait early.
+    // Only cancelling the export ends this early.
     await FrameStep.guard(FrameStep.prepareAll(), 0, "", this.#signal).catch(() => {});
     if (this.#signal?.aborted) return false;
     const { config, hasAudio } = this;
@@ -212,7 +214,7 @@ class FilmExport {
   #encode(i: number, ready: boolean): void {
     this.#progress.step("vẽ lớp...");
     try {
-      if (ready) this.#draw(this.#pictures!.plate());
+      if (ready) this.#draw(this.#pictures!.nextCanvas());
     } catch (error) {
       throw new Error(`Lỗi vẽ ${this.#progress.label()} — ${FrameStep.stepText}: ${reasonOf(error)}`);
     }
@@ -227,7 +229,7 @@ class FilmExport {
   #draw(plate: CanvasRenderingContext2D): void {
     const { width, height } = plate.canvas;
     const same = Engine.canvas.width === width && Engine.canvas.height === height;
-    if (same && performance.now() - this.#shown < SHOW_EVERY) {
+    if (same && performance.now() - this.#shown < PROGRESS_INTERVAL_MS) {
       Renderer.render(plate, App.state.time);
       Engine._dirty = false;
       return;
@@ -240,8 +242,8 @@ class FilmExport {
   async #giveWay(done: number): Promise<void> {
     await FrameStep.guard(this.#sound.reach(done / this.#fps), 0, "", this.#signal);
     const waited = await this.#pictures?.room();
-    const long = performance.now() - this.#yielded > LONGEST_TASK;
-    if (!waited && !long && done % YIELD_EVERY !== 0) return;
+    const long = performance.now() - this.#yielded > MAX_TASK_MS;
+    if (!waited && !long && done % FRAMES_PER_YIELD !== 0) return;
     await yieldUI();
     this.#yielded = performance.now();
   }
