@@ -56,15 +56,13 @@ test.each<[string, DragEnding, () => void]>([
   expect([seen, dragNumber()]).toEqual([["move", how], 0]);
 });
 
-test("what the system interrupts ends where it was, also after one motion where the browser can't scroll", () => {
+test("what the system interrupts ends where it was, also right after the press where the browser can't scroll", () => {
   follow();
-  for (const type of ["pointermove", "pointermove", "pointercancel"]) send(type);
-  expect(seen).toEqual(["move", "move", "interrupt"]);
-  seen = [];
+  for (const type of ["pointermove", "pointercancel"]) send(type, { clientX: 50 });
   holder.style.touchAction = "none";
   follow();
   for (const type of ["pointermove", "pointercancel"]) send(type);
-  expect(seen).toEqual(["move", "interrupt"]);
+  expect(seen).toEqual(["move", "interrupt", "move", "interrupt"]);
   holder.style.touchAction = "";
 });
 

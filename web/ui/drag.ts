@@ -54,6 +54,14 @@ function canScroll(target: EventTarget | null): boolean {
   return true;
 }
 
+/** Pixels. Browsers decide to scroll before a finger has moved further. */
+const SCROLL_START_PX = 30;
+
+/** Chromium reports no place when it cancels a pointer in order to scroll. */
+function isScrollStart(press: PointerEvent, { clientX: x, clientY: y }: PointerEvent): boolean {
+  return (!x && !y) || Math.hypot(x - press.clientX, y - press.clientY) < SCROLL_START_PX;
+}
+
 /**
  * Makes `press` the current drag; only one drag can run at a time. Escape, undo, a change of tool and opening
  * another document interrupt the drag and call `broken`.
@@ -124,7 +132,6 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
   const listening = new AbortController();
   const { signal } = listening;
   let moved = false;
-  let motions = 0;
 
   const finish = (how: DragEnding) => {
     if (signal.aborted) return;
@@ -144,7 +151,6 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
     holder.style.cursor = getComputedStyle(press.target as Element).cursor;
   };
   const move = (event: PointerEvent) => {
-    motions++;
     const [dx, dy] = [event.clientX - press.clientX, event.clientY - press.clientY];
     if (!moved && (follower.begins?.(dx, dy) ?? true)) begin();
     if (moved) follower.move?.(event);
@@ -156,9 +162,11 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
   const release = holdDrag(press, finish);
   if (!release) return;
   const interrupt = ours(() => finish("interrupt"));
-  // A browser that scrolls the page cancels the pointer after its first motion: then nothing was dragged. A later
-  // cancellation comes from the system, for example because a call arrives.
-  const lose = ours(() => finish(motions < 2 && canScroll(press.target) ? "cancel" : "interrupt"));
+  // If the browser has cancelled the pointer in order to scroll, nothing was meant to be dragged. Otherwise the system
+  // has cancelled it, for example because a call arrives.
+  const lose = ours((event) =>
+    finish(canScroll(press.target) && isScrollStart(press, event) ? "cancel" : "interrupt"),
+  );
   const options = { capture: true, signal };
   window.addEventListener("pointermove", ours(move), options);
   window.addEventListener(

@@ -7,7 +7,8 @@ import { Engine } from "../../engine/playback/api";
 import { UI } from "../../ui/api";
 import { VideoExporter, type VideoExporterDef, VideoExportMime } from "../video/api";
 import { indexed } from "./indexed";
-import { firstPicture, recordedStream, recorderFor } from "./stream";
+import { recordedStream, recorderFor } from "./stream";
+import { firstPicture, watchRecorder } from "./waiting";
 
 const DATA_INTERVAL_MS = 500;
 const LAST_FRAMES = 4;
@@ -72,6 +73,7 @@ async function record(context: ExportContext, recorder: MediaRecorder): Promise<
     if (data.size) pieces.push(data);
   };
   const stopped = new Promise((resolve) => recorder.addEventListener("stop", resolve, { once: true }));
+  const written = watchRecorder(recorder, context.signal);
   recorder.start(DATA_INTERVAL_MS);
   try {
     await playOnce(context, recorder);
@@ -79,6 +81,7 @@ async function record(context: ExportContext, recorder: MediaRecorder): Promise<
       Engine._dirty = true;
       await pause(FRAME_PAUSE_MS);
     }
+    await written();
   } finally {
     Engine.pause();
     if (recorder.state !== "inactive") recorder.stop();

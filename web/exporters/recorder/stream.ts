@@ -34,32 +34,6 @@ export async function recordedStream(hasAudio: boolean): Promise<MediaStream> {
   return new MediaStream([...pictures, ...sounds]);
 }
 
-/** Milliseconds between two checks for the first picture, and the maximum number of checks. */
-const CHECK_MS = 40;
-const MAX_CHECKS = 500;
-
-/**
- * Waits until the stream delivers its first picture. On a busy computer this takes seconds, and recording earlier
- * would give a film that begins black.
- */
-export async function firstPicture(stream: MediaStream, signal?: AbortSignal | null): Promise<void> {
-  const video = document.createElement("video");
-  Object.assign(video, { muted: true, srcObject: new MediaStream(stream.getVideoTracks()) });
-  let shows = false;
-  video.requestVideoFrameCallback(() => {
-    shows = true;
-  });
-  video.play().catch(() => {});
-  for (let left = MAX_CHECKS; left > 0 && !shows && !signal?.aborted; ) {
-    // A canvas stream delivers a picture only after the canvas was drawn again.
-    Engine._dirty = true;
-    await new Promise((resolve) => setTimeout(resolve, CHECK_MS));
-    // A hidden page delivers no pictures, so the wait goes on until the user returns.
-    if (!document.hidden) left--;
-  }
-  video.srcObject = null;
-}
-
 const hasOpus = ({ mimeType }: MediaRecorder): boolean => /opus/i.test(mimeType);
 
 export function recorderFor(
