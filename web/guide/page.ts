@@ -1,4 +1,4 @@
-/** The installation guide, in a frame of the editor or opened by itself. */
+/** The installation guide. It is shown inside the editor or as a page of its own. */
 import { CONTACT } from "../core/contact";
 
 for (const link of document.querySelectorAll<HTMLAnchorElement>("a[data-support]")) {
@@ -9,12 +9,12 @@ for (const place of document.querySelectorAll("[data-support-address]")) place.t
 
 document.getElementById("in")?.addEventListener("click", () => window.print());
 
-/** The service of the editor whose frame this is. */
+/** Returns the support functions of the surrounding editor, if there is one. */
 function supportAround() {
   try {
     return window.parent === window ? undefined : window.parent.App.Support;
   } catch {
-    // Around the frame is another page, perhaps from elsewhere.
+    // The surrounding page may belong to another website, which forbids access.
     return undefined;
   }
 }

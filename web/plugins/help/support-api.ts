@@ -4,14 +4,14 @@ import type { DialogHandle } from "../../ui/api";
 declare module "../../shell/api" {
   interface SupportApi {
     phone: string;
-    /** The chat with support. */
+    /** Address of the chat with support. */
     url: string;
-    /** What commands and buttons that open the chat are called. */
+    /** Label of commands and buttons that open the chat. */
     label: string;
     guideUrl: string;
-    /** The guide that was opened last. */
+    /** The most recently opened installation guide. */
     guideDialog?: DialogHandle;
-    /** Opens the chat in the user's browser; `win`: a browser's page could open a window for it. */
+    /** Opens the chat in the user's browser. `win` tells whether the page could open a window for it. */
     open(): Promise<OpenExternalReply & { win?: boolean }>;
   }
 }

@@ -4,11 +4,11 @@ import type { AutoFitApi } from "../../shell/api";
 
 declare module "../../shell/api" {
   interface AutoFitApi {
-    /** Whether the composition's duration follows its content; without an argument the open one's. */
+    /** Whether the composition's duration follows its content. By default for the open composition. */
     isOn(comp?: Composition): boolean;
-    /** True when the composition or one of its layers was changed. */
+    /** Adapts the duration of a composition. Returns true if the composition or one of its layers has changed. */
     fitComp(comp?: Composition | null, layers?: Layer[] | null): boolean;
-    /** Switches it for the open composition, as one undo step. */
+    /** Switches the automatic duration of the open composition on or off, as one undo step. */
     set(on: boolean): void;
   }
 }

@@ -5,18 +5,18 @@ import type { AttributeClip, AttributeGroup } from "../../model/attributes";
 
 declare module "../../model/attributes" {
   interface AttributeClip {
-    /** The document that it was copied from: in another one, none of the layers is the source. */
+    /** Identifies the document from which the attributes were copied. In another document, no layer is the source. */
     mark: symbol;
-    /** Of transform and volume. */
+    /** Values of transform and volume. */
     values?: Record<string, SeenValue>;
     expr?: Record<string, LayerExpression>;
   }
 }
 
 export interface PasteOptions {
-  /** All that the copy holds when absent. */
+  /** The groups to paste. By default all that were copied. */
   groups?: ReadonlySet<string>;
-  /** False pastes the values seen at copy time alone. */
+  /** If this is false, only the values at the time of copying are pasted, without keyframes. */
   keyframes?: boolean;
 }
 
@@ -25,7 +25,7 @@ export interface AttrsApi {
   hasClip(): boolean;
   clip(): AttributeClip | null;
   copy(layer?: Layer): AttributeClip | null;
-  /** How many clips received something. */
+  /** Returns how many clips were changed. */
   paste(targets?: readonly Layer[], options?: PasteOptions): number;
   pasteSpecial(): void;
 }
@@ -42,6 +42,6 @@ declare module "../../core/events" {
   }
 }
 
-/** Copies the attributes of one clip onto others. */
+/** Copies attributes of one clip to others. */
 export const Attrs = {} as AttrsApi;
 App.Attrs = Attrs;

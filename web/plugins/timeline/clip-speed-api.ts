@@ -2,11 +2,14 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 
 export interface VideoSpeedApi {
-  /** Keeps the stretch of the file that the clip uses; later clips of its row follow. Runs inside an edit. */
+  /**
+   * Changes a clip's speed. The clip still shows the same part of its file, and later clips on its row move. Call
+   * this inside an edit.
+   */
   setSpeed(layer: Layer, speed: number): void;
-  /** Plays a clip's stretch of the file the other way round. Runs inside an edit. */
+  /** Reverses the part of the file that the clip shows. Call this inside an edit. */
   setReverse(layer: Layer, on: boolean): void;
-  /** Both as one undo step; null and undefined leave a side as it is. */
+  /** Changes speed and direction as one undo step. Null or undefined leaves a value unchanged. */
   apply(layers: readonly Layer[], speed?: number | null, reverse?: boolean): void;
 }
 

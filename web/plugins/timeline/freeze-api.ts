@@ -2,10 +2,10 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 
 export interface FreezeFrameApi {
-  /** Seconds that a new freeze frame lasts. */
+  /** Duration of new freeze frames in seconds. */
   getDuration(): number;
   setDuration(seconds: number): void;
-  /** Holds the film clip's picture at `t` and pushes what follows it later. Runs inside an edit. */
+  /** Inserts a freeze frame of a video clip at time `t`, and moves what follows. Call this inside an edit. */
   apply(layer: Layer, t: number, duration?: number): Layer;
 }
 

@@ -1,22 +1,22 @@
 import { App } from "../../core/app";
 import type { TimelineGapsApi } from "../../panels/timeline/api";
 
-/** An empty stretch before a clip. */
+/** An empty part of a row before a clip. */
 export interface RowGap {
   t0: number;
   t1: number;
-  /** It lies before the first clip of the row. */
+  /** Whether the gap is before the first clip of the row. */
   lead: boolean;
 }
 
 declare module "../../panels/timeline/api" {
   interface TimelineGapsApi {
-    /** From left to right. There is none after the last clip. */
+    /** Returns the gaps from left to right. The space after the last clip isn't a gap. */
     gaps(rowId: string): RowGap[];
     gapAt(rowId: string, t: number): RowGap | null;
-    /** Closes one gap, as one undo step; true when something moved. */
+    /** Closes a gap as one undo step. Returns true if something was moved. */
     close(rowId: string, gap: RowGap | null): boolean;
-    /** Closes the gaps of a row, as one undo step; answers how many became shorter. */
+    /** Closes all gaps of a row as one undo step. Returns how many were shortened. */
     closeAll(rowId: string, withLead: boolean): number;
   }
 }

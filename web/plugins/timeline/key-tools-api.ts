@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { Keyframe, Layer, PropValue } from "../../core/records";
 import type { Interpolation } from "../../model/layer";
 
-/** The selected keyframes of one property, by time. */
+/** The selected keyframes of one property, sorted by time. */
 export interface KeyGroup {
   layer: Layer;
   prop: string;
@@ -10,24 +10,24 @@ export interface KeyGroup {
 }
 
 export interface KeyToolsApi {
-  /** Keys properties at the playhead with the values that they have there; answers how many. */
+  /** Adds keyframes at the playhead with the present values. Returns their number. */
   keyNow(
     props: readonly string[] | ((layer: Layer) => readonly string[]),
     label: string,
     targets?: Layer[],
   ): number;
   groupsOfSelected(): KeyGroup[];
-  /** The mode of a segment that runs backwards. */
+  /** Returns the interpolation for a segment that is played backwards. */
   mirror(mode: Interpolation): Interpolation;
-  /** Reverses the selected keyframes in time; answers the number of properties. */
+  /** Reverses the order of the selected keyframes. Returns the number of changed properties. */
   reverse(): number;
   selectKeys(ids: readonly string[]): void;
-  /** Selects the keyframes before (−1) or after (1) the playhead. */
+  /** Selects all keyframes before (−1) or after (1) the playhead. */
   selectSide(direction: 1 | -1): string[];
   same(a: PropValue, b: PropValue): boolean;
-  /** Selects the keyframes with the value of a selected one. */
+  /** Selects all keyframes that have the same value as a selected one. */
   selectSame(): string[];
-  /** Moves the playhead to the next (1) or previous (−1) keyframe; null when there is none. */
+  /** Moves the playhead to the next (1) or previous (−1) keyframe. Returns null if there is none. */
   jump(direction: 1 | -1): number | null;
   setAutoKey(on: boolean): void;
 }

@@ -4,21 +4,24 @@ import type { Interpolation } from "../../model/layer";
 import type { KeySelApi } from "../../panels/timeline/api";
 import type { KeyRef } from "../../panels/timeline/keys/find";
 
-/** Copied keyframes. */
+/** Keyframes on the clipboard. */
 export interface KeyClipboard {
   items: { layerId: string; prop: string; t: number; v: PropValue; interp: Interpolation }[];
-  /** The time of the earliest one. */
+  /** Time of the earliest keyframe. */
   t0: number;
-  /** The document that they were copied from: in another one, their layers are missing whatever the ids say. */
+  /**
+   * Identifies the document from which the keyframes were copied. In another document the same ids belong to other
+   * layers.
+   */
   mark: symbol;
 }
 
 declare module "../../panels/timeline/api" {
   interface KeySelApi {
     findKey(id: string): KeyRef | null;
-    /** Selects keyframes with a rectangle that begins at the press, on the rows of the timeline under it. */
+    /** Starts selecting keyframes with a rectangle, in the timeline under the pointer. */
     startMarquee(press: PointerEvent): void;
-    /** The menu of a lane's empty part. */
+    /** Opens the menu for an empty part of a keyframe lane. */
     emptyMenu(x: number, y: number): void;
     hasClip(): boolean;
     clip(): KeyClipboard | null;

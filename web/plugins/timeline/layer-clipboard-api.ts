@@ -4,31 +4,37 @@ import type { IncomingMedium } from "../../engine/media/api";
 import type { SavedComp } from "../../model/project/api";
 import type { TakenPicture } from "../../projects/file/pictures";
 
-/** What layers show, as it was when they were copied. */
+/** The media and compositions that the copied layers show, as they were when copied. */
 export interface ShownByLayers {
   media: IncomingMedium[];
   comps: SavedComp[];
-  /** Those of the drawings in these compositions. */
+  /** Pictures of the drawings in these compositions. */
   pictures: TakenPicture[];
 }
 
-/** Layers on their way to another place. */
+/** Layers on the clipboard. */
 export interface LayerClipboard {
-  /** The composition that they were copied from, and the document that it belongs to. */
+  /** The composition and the document from which the layers were copied. */
   compId: string;
   mark: symbol;
-  /** Copies with bitmaps of their own, the top one first. They keep the ids and the references of their sources. */
+  /**
+   * Copies of the layers with their own bitmaps, from top to bottom. They keep the ids and references of the
+   * originals.
+   */
   layers: Layer[];
   srcIds: string[];
-  /** For each of them: leaves a copy of it where it was seen, if that has lost what carried it. */
+  /**
+   * One function per layer. It moves a pasted copy to the place where the original was visible, if the copy has lost
+   * its parent.
+   */
   stay: ((copy: Layer) => void)[];
   shown: ShownByLayers;
 }
 
 export interface PasteOptions {
-  /** At the times of the sources. */
+  /** Paste at the times of the originals. */
   original?: boolean;
-  /** Where the earliest one begins, in seconds; the playhead when absent. */
+  /** Start of the earliest layer in seconds. By default the playhead. */
   time?: number;
 }
 
@@ -36,16 +42,16 @@ export interface LayerClipApi {
   get(): LayerClipboard | null;
   has(): boolean;
   clear(): void;
-  /** Answers how many layers were copied: the selected ones unless others are given. */
+  /** Copies layers, by default the selected ones. Returns their number. */
   copy(layers?: readonly Layer[]): number;
-  /** Copies the unlocked ones and removes them, as one step. */
+  /** Copies the layers that aren't locked, and removes them as one undo step. */
   cut(layers?: readonly Layer[]): number;
   /**
-   * Brings the media that the layers show into a project that lacks them, and makes compositions ready to come with the
-   * paste. To be awaited before it; null when nothing is lacking.
+   * Adds media that the layers need to the open project, and prepares compositions for pasting. Await this before
+   * `paste`. Returns null if nothing is missing.
    */
   bring(): Promise<void> | null;
-  /** New layers in the open composition. Runs inside an edit. */
+  /** Adds copies of the layers to the open composition. Call this inside an edit. */
   paste(options?: PasteOptions): Layer[];
 }
 
@@ -55,6 +61,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Copies whole layers from one composition to another. */
+/** Copies whole layers between compositions and projects. */
 export const LayerClip = {} as LayerClipApi;
 App.LayerClip = LayerClip;

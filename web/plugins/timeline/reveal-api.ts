@@ -1,17 +1,20 @@
 import { App } from "../../core/app";
 import type { KeySpec } from "../../core/defs";
 
-/** "set": the chosen properties; "keyed": those with keyframes or an expression; "modified": those that were changed. */
+/**
+ * Which properties the timeline shows: "set" for chosen ones, "keyed" for those with keyframes or an expression,
+ * "modified" for those that were changed.
+ */
 export type RevealMode = "set" | "keyed" | "modified";
 
 export interface RevealApi {
-  /** The properties that have a key of their own. */
+  /** The properties that have a shortcut. */
   DEFS: readonly { prop: string; name: string; key: KeySpec }[];
-  /** Shows only this property of the selected clips; `add` takes it in among the shown ones or out of them. */
+  /** Shows only this property of the selected clips. With `add`, adds it to the visible ones or removes it. */
   prop(prop: string, add: boolean): void;
-  /** Shows what the mode stands for; a clip that shows it already folds. */
+  /** Shows the properties of this mode. If a clip shows them already, it is folded. */
   mode(mode: RevealMode): void;
-  /** The selected clips show all their properties again. */
+  /** Shows all properties of the selected clips again. */
   clear(): void;
 }
 

@@ -4,21 +4,23 @@ import type { RippleApi, RippleMode } from "../../model/tracks/ripple";
 
 declare module "../../model/tracks/ripple" {
   interface RippleApi {
-    /** How far edits reach now. Magnetic snapping alone lets the edited row close up. */
+    /**
+     * Returns how far edits move other clips now. If only magnetic snapping is on, gaps on the edited row are closed.
+     */
     editMode(): RippleMode;
     mode(): RippleMode;
-    /** Removes clips and closes their time; false when no ripple edit is on, and nothing is removed. */
+    /** Removes clips and closes their gaps. If ripple editing is off, removes nothing and returns false. */
     rippleDelete(ids: readonly string[]): boolean;
-    /** Trims at a time and closes the gap; false when the layer is left to an ordinary trim. */
+    /** Trims a clip at a time and closes the gap. Returns false if an ordinary trim must be used. */
     trimAt(layer: Layer, t: number, side: "in" | "out"): boolean;
-    /** The names of the modes. */
+    /** Names of the modes. */
     NAMES: readonly string[];
     setMode(mode: number): void;
-    /** Goes on to the next mode and answers it. */
+    /** Switches to the next mode and returns it. */
     cycle(): RippleMode;
-    /** Ripple editing is off, and magnetic snapping closes the gaps that edits open. */
+    /** Whether ripple editing is off, but magnetic snapping closes the gaps that edits leave. */
     closeOnly(): boolean;
-    /** Whether a clip on that row of the open composition is locked. */
+    /** Whether a clip on this row of the open composition is locked. */
     rowLocked(rowId: string): boolean;
   }
 }

@@ -1,6 +1,6 @@
 import type { Chapter } from "./live";
 
-/** Sections 21 to 40. */
+/** Sections 21 to 40 of the feature guide. */
 export const animating: Chapter = ({ key, freeze, menu }) => [
   [
     "21. Chuyển động theo đường dẫn",

@@ -1,6 +1,6 @@
 import type { Chapter } from "./live";
 
-/** Sections 42 to 73, up to where the effects begin, in the order in which they are shown. */
+/** Sections 42 to 73 of the feature guide, except those about effects. The order is that in the guide. */
 export const characters: Chapter = ({ menu }) => [
   [
     "42. Chế độ iPad: bút và chọn nhiều",

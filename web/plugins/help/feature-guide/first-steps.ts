@@ -1,6 +1,6 @@
 import type { Chapter } from "./live";
 
-/** Sections 1 to 20. */
+/** Sections 1 to 20 of the feature guide. */
 export const firstSteps: Chapter = ({ key, menu }) => [
   [
     "1. Nhập tệp PSD",

@@ -1,4 +1,4 @@
-/** The manual of the editor: what every feature does, with the keys that the user has given to the commands. */
+/** The feature guide. It explains every feature and names the user's own shortcuts. */
 import { commands, plugins } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";

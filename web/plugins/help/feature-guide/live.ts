@@ -2,16 +2,16 @@ import { App } from "../../../core/app";
 import { LAYER_MENU } from "../../../core/defs";
 import { commands, menus } from "../../../core/registry";
 
-/** A heading with its instructions. */
+/** A section of the guide: its title, followed by paragraphs. */
 export type Section = readonly [title: string, ...instructions: string[]];
 
-/** What the texts take from the running program, as it is when the guide opens. */
+/** Values from the running program that the texts contain. */
 export interface Live {
-  /** The first key of a command. */
+  /** Returns the first shortcut of a command. */
   key(id: string): string;
-  /** Where a command stands in the menus, and what it is called there. */
+  /** Returns the place of a command in the menus, with its label. */
   menu(id: string): string;
-  /** Seconds that a new freeze frame lasts. */
+  /** Duration of new freeze frames in seconds. */
   freeze: number;
 }
 
@@ -23,7 +23,7 @@ function menu(id: string): string {
   const { menu: places, layerMenu, label } = command;
   const [place] = typeof places[0] === "string" ? [places[0]] : places[0]!;
   const part = place === "layer" && layerMenu ? LAYER_MENU[layerMenu[0]] : "";
-  // What stands behind the name in brackets explains it in the menu.
+  // Text in brackets after the name only explains the entry in the menu.
   const name = label.replace(/\.\.\.$/, "").replace(/ \([^()]*\)$/, "");
   return [menus.get(place)?.label, part, name].filter(Boolean).join(" → ");
 }

@@ -1,7 +1,7 @@
 /**
- * A plugin to begin with: a tool, a layer type, a command with its place in a menu, and a panel. All of it goes through
- * the application object that `init` is given, as in a script from outside; only for the notes a copy is
- * kept that also a crash leaves. Deleting this file removes everything.
+ * An example plugin with a tool, a layer type, a command in a menu, and a panel. It uses the application object
+ * passed to `init`, like a plugin outside the program. The only exception is the second copy of the notes, which
+ * survives a crash. Deleting this file removes everything.
  */
 import { App, type AppObject } from "../../../core/app";
 import { keepCopy } from "../../../core/kept";
@@ -13,7 +13,9 @@ interface CounterData extends LayerData {
   prefix: string;
 }
 
-/** Corners of the star on a radius of 1: the first points straight up, inner ones lie between the tips. */
+/**
+ * Returns the corners of a star with radius 1. The first tip points upwards, and inner corners lie between the tips.
+ */
 export function starCorners(tips: number): { x: number; y: number }[] {
   return Array.from({ length: 2 * tips }, (_, i) => {
     const angle = -Math.PI / 2 + (i * Math.PI) / tips;
@@ -26,7 +28,7 @@ function addStarTool(app: AppObject): void {
   const outline = starCorners(5).map(({ x, y }) => `${(12 + 11 * x).toFixed(1)} ${(13 + 11 * y).toFixed(1)}`);
   app.registerIcon("star-shape", `<path d="M${outline.join("L")}z"/>`);
   app.registerTool({
-    // Draws between the press and the pointer, and keeps the result as one undo step.
+    // Draws a shape between the press and the pointer. The result is one undo step.
     ...app.Draw.shape({
       label: "Ngôi sao",
       radial: true,
@@ -77,10 +79,10 @@ function addCounterLayer(app: AppObject): void {
     },
     getSize(layer) {
       const { size, prefix } = layer.data as CounterData;
-      // A long prefix is drawn beyond the frame: bent and masked layers have to know how far.
+      // A long prefix extends beyond the frame. Deformed and masked layers must know by how much.
       return { w: 4 * size, h: 1.4 * size, bleed: (prefix.length * size) / 2 };
     },
-    // Depends on nothing but the layer and the time: preview, export and nested compositions show the same.
+    // The picture depends only on the layer and the time, so preview, export and nested compositions show the same.
     draw(ctx, layer, time) {
       const { size, color, prefix } = layer.data as CounterData;
       ctx.font = `bold ${size}px Arial`;
@@ -115,7 +117,7 @@ function addTitleCommand(app: AppObject): void {
 
 const NOTES = "svl-notes";
 
-/** The browser may forbid its store; then the notes last as long as the page. */
+/** Browsers may forbid `localStorage`. The notes then last until the page is closed. */
 function storedNotes(): string {
   try {
     return localStorage.getItem(NOTES) ?? "";
@@ -127,10 +129,10 @@ function storedNotes(): string {
 function storeNotes(text: string): void {
   try {
     localStorage.setItem(NOTES, text);
-    // The browser itself brings them to the disk only after a while.
+    // Browsers write `localStorage` to disk with a delay, so keep a second copy.
     keepCopy(NOTES, text);
   } catch {
-    // Nothing to be done: see above.
+    // Without `localStorage`, the notes can't be stored.
   }
 }
 
@@ -146,7 +148,7 @@ function addNotesPanel(app: AppObject): void {
         style: { height: "100%", minHeight: "80px", resize: "none" },
         placeholder: "Ghi chú cho dự án...",
         "aria-label": "Ghi chú",
-        // Alt with a letter runs commands in other fields, before they see the key.
+        // In other text fields, Alt with a letter runs commands.
         "data-own-alt": true,
         oninput: () => storeNotes(area.value),
         onkeydown: (event: KeyboardEvent) => event.stopPropagation(),

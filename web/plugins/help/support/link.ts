@@ -9,7 +9,7 @@ export const open: SupportApi["open"] = async () => {
     if (!reply.ok) UI.toast(`Không mở được trình duyệt. Hãy nhắn Zalo số ${phone}`, "warn");
     return reply;
   }
-  // With the feature "noopener" the browser would not say whether it opened the window.
+  // With the feature "noopener", the browser wouldn't report whether it has opened the window.
   const opened = window.open(url, "_blank");
   if (opened) opened.opener = null;
   UI.toast(`Đang mở Zalo hỗ trợ (${phone})…`);

@@ -8,22 +8,22 @@ const end = ({ start, dur }: Layer): number => (start || 0) + (dur || 0);
 
 interface Fit {
   duration: number;
-  /** The layers that reach from the beginning to the end. */
+  /** Layers that last from the beginning to the end of the composition. */
   backgrounds: Layer[];
   hasContent: boolean;
-  /** The content ends where the composition does. */
+  /** Whether the content ends together with the composition. */
   contentLeads: boolean;
   /** Whether two times are less than half a frame apart. */
   near(a: number, b: number): boolean;
 }
 
 /**
- * The compositions whose content ended with them when last noted. Only there backgrounds get shorter: one that held
- * the end alone was given its length by the user.
+ * Compositions whose content ended together with them before the present edit. Only in these are background layers
+ * shortened. Elsewhere, the user has chosen the length of the background.
  */
-let led: ReadonlySet<string> = new Set();
+let endedWithContent: ReadonlySet<string> = new Set();
 
-/** How long the composition would be if it ended with its content. */
+/** Returns the duration at which the composition ends with its content. */
 export function fitOf(comp: Composition, layers: readonly Layer[]): Fit {
   const half = 0.5 / Math.max(1, comp.fps || DEFAULT_FPS);
   const near = (a: number, b: number) => Math.abs(a - b) <= half;
@@ -32,7 +32,7 @@ export function fitOf(comp: Composition, layers: readonly Layer[]): Fit {
     App.layerType(layer)?.followsDuration && layer.start <= half && near(end(layer), now);
   const backgrounds = layers.filter(spans);
   const last = layers.reduce((latest, layer) => (spans(layer) ? latest : Math.max(latest, end(layer))), 0);
-  const held = backgrounds.length && !led.has(comp.id) ? now : 0;
+  const held = backgrounds.length && !endedWithContent.has(comp.id) ? now : 0;
   return {
     duration: last > 0 ? Math.max(Project.minDuration(comp), last, held) : now,
     backgrounds,
@@ -42,23 +42,23 @@ export function fitOf(comp: Composition, layers: readonly Layer[]): Fit {
   };
 }
 
-/** Notes where content ends with its composition, before an edit changes that. */
+/** Records which compositions end together with their content. Call this before an edit. */
 export function noteEnds(): ReadonlySet<string> {
   const leads = ({ comp, layers }: CompData) => fitOf(comp, layers).contentLeads;
-  led = new Set(
+  endedWithContent = new Set(
     Project.allComps()
       .filter(leads)
       .map(({ id }) => id),
   );
-  return led;
+  return endedWithContent;
 }
 
-/** What an edit noted counts again when it is recorded, whatever edits inside of it have noted since. */
+/** Restores the record made at the beginning of an edit, because nested edits may have replaced it. */
 export function recallEnds(noted: ReadonlySet<string>): void {
-  led = noted;
+  endedWithContent = noted;
 }
 
-/** Brings the duration and the backgrounds in line with the content; true when anything changed. */
+/** Adapts the duration and the background layers to the content. Returns true if anything has changed. */
 export function fitDuration(comp: Composition, layers: readonly Layer[]): boolean {
   const { duration, backgrounds, near } = fitOf(comp, layers);
   const fits = near(duration, comp.duration || 0) && backgrounds.every(({ dur }) => near(dur, duration));

@@ -9,12 +9,12 @@ import { fitDuration, fitOf, noteEnds, recallEnds } from "./fit";
 
 declare module "../../../core/events" {
   interface ProjectChange {
-    /** The durations have just been fitted. */
+    /** Whether the change was made by adapting durations automatically. */
     autoFit?: boolean;
   }
 }
 
-/** Changes outside of edits come in bursts: one fit follows them. */
+/** Milliseconds. Changes outside edits come in bursts, and the duration is adapted once afterwards. */
 const SETTLE_MS = 60;
 
 let running = false;
@@ -54,7 +54,7 @@ const members: AutoFitApi = {
 };
 Object.assign(AutoFit, members);
 
-/** The new duration belongs to the edit that made it necessary: one undo takes back both. */
+/** The new duration is recorded together with the edit that caused it, so that one undo restores both. */
 commitWorks.add({
   id: "auto-duration",
   order: 20,

@@ -8,7 +8,7 @@ import "./dialog.css";
 
 const { h } = util;
 
-/** Lets the user choose what to paste, and whether with its movement. */
+/** Lets the user choose which attributes to paste, and whether to include keyframes. */
 export function pasteDialog(clip: AttributeClip): void {
   const chosen = new Set<string>(clip.groups);
   let keyframes = true;

@@ -5,16 +5,16 @@ import { valueOnFrame } from "../../../model/anim/moving";
 import type { AttributeClip, AttributePaste, Marked, SeenValue } from "../../../model/attributes";
 import { newId } from "../../../model/refs";
 
-/** A copy stands on its own: it does not move with the motion block of its source. */
+/** Copies a keyframe without its connection to a motion block of the source layer. */
 function freeKey(key: Keyframe, t: number): Keyframe {
   const { mb: _, md: __, mo: ___, ...own } = key as Keyframe & { mb?: unknown; md?: unknown; mo?: unknown };
   return { ...util.clone(own), id: newId("k"), t };
 }
 
 export class PasteJob implements AttributePaste {
-  /** Fresh ids by copied ones. Masks, paths, groups and pins of the clip share them. */
+  /** New ids by copied ids. Masks, paths, groups and pins share this map. */
   readonly #ids = new Map<string, string>();
-  /** What begins the properties of exchanged records. */
+  /** Prefixes of the properties that belong to pasted records, such as masks. */
   readonly #owners = new Set<string>();
 
   constructor(
@@ -30,7 +30,10 @@ export class PasteJob implements AttributePaste {
     return fresh;
   }
 
-  /** The property under the fresh id of the record that it belongs to; undefined when that was not pasted. */
+  /**
+   * Returns the property with the new id of the record to which it belongs. Returns undefined if this record wasn't
+   * pasted.
+   */
   renamed(prop: string): string | undefined {
     for (const owner of this.#owners) {
       if (!prop.startsWith(owner)) continue;
@@ -69,14 +72,14 @@ export class PasteJob implements AttributePaste {
     return made;
   }
 
-  /** The keyframes stand as far from the clip's start as they were. */
+  /** Copies keyframes. Their distance from the clip's start stays the same. */
   #transfer(from: string, to: string): boolean {
     const { layer, clip, keyframes } = this;
     const copied = keyframes ? (clip.keys[from] ?? []) : [];
     delete layer.keys[to];
     if (!copied.length) return false;
     const shift = layer.start - clip.srcStart;
-    // Those from before the beginning meet there: the last one counts.
+    // Keyframes before the beginning all end up at time 0, where only the last one is kept.
     const byTime = new Map<number, Keyframe>();
     const keys = copied.toSorted((a, b) => a.t - b.t);
     for (const [i, key] of keys.entries()) {

@@ -10,7 +10,7 @@ const TRANSFORM = [
   ["anchor", "Tâm xoay (điểm neo)"],
 ] as const;
 
-/** A group that is one property of the layer. */
+/** Adds a group that consists of a single property. */
 function addProperty(prop: string, label: string, order: number, applies: (layer: Layer) => boolean): void {
   attributes.add({
     id: prop,
@@ -37,6 +37,6 @@ attributes.add({
   label: "Biểu thức",
   order: 50,
   take: ({ expr }) => (Object.keys(expr ?? {}).length ? { expr } : undefined),
-  // They follow what they drive, so the paste puts them last and by itself.
+  // Expressions belong to properties of other groups, so they are pasted at the end.
   put: () => false,
 });

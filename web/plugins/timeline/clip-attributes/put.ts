@@ -3,7 +3,7 @@ import { type AttributeGroup, attributes } from "../../../model/attributes";
 import type { PasteJob } from "./job";
 import { EXPRESSIONS } from "./own";
 
-/** Expressions follow what they drive: a property that was not pasted gets none. */
+/** Pastes expressions, but only for properties that were pasted too. */
 function putExpressions(job: PasteJob, pasted: readonly AttributeGroup[]): boolean {
   const { layer, clip } = job;
   let any = false;
@@ -17,7 +17,9 @@ function putExpressions(job: PasteJob, pasted: readonly AttributeGroup[]): boole
   return any;
 }
 
-/** Pastes what fits onto one clip: whether anything did, and what the user is to hear of as skipped. */
+/**
+ * Pastes all suitable attributes onto one clip. Returns whether any was pasted, and what must be reported as skipped.
+ */
 export function putAttributes(job: PasteJob): { done: boolean; skipped: string[] } {
   const pasted: AttributeGroup[] = [];
   const skipped = new Set<string>();

@@ -12,17 +12,20 @@ function sizeOf(layer: Layer): LayerSize | undefined {
   }
 }
 
-/** Another project numbers its layers anew: equal ids alone don't make the source. */
+/**
+ * Whether the attributes were copied from this layer. Ids are unique only within a project, so the document is
+ * compared too.
+ */
 export const isSource = (layer: Layer, { srcId, mark }: AttributeClip): boolean =>
   mark === App.project.mark && layer.id === srcId;
 
-/** Several groups may hold parts of one record. */
+/** Merges two values if both are records, because several groups may contain parts of one record. */
 function joined(before: unknown, value: unknown): unknown {
   const both = before && value && typeof value === "object" && !Array.isArray(value);
   return both ? { ...before, ...value } : value;
 }
 
-/** Everything that can be pasted, as it stands at the playhead. */
+/** Copies all attributes of a layer, with their values at the playhead. */
 export function takeAttributes(layer: Layer): AttributeClip {
   const { id, start, name, type, keys } = layer;
   const groups = new Set<string>();

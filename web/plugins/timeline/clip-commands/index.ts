@@ -24,7 +24,7 @@ function openPalette(): void {
   App.Timeline?.openPalette(ids, x, y, layers[0]?.row);
 }
 
-/** Marks the rows of all selected clips; takes the marks away only when every one is marked already. */
+/** Marks the rows of all selected clips as hidden rows. If all of them are already marked, removes the marks. */
 function toggleShy(): void {
   const rows = new Set(App.getSelectedLayers().map((layer) => layer.row));
   App.edit("Shy hàng", () => {
@@ -47,7 +47,10 @@ function cycleSnap(): void {
   UI.toast(`Hút dính: ${name}${snapEffect(state)} (giữ Alt khi kéo = đảo tạm thời)`);
 }
 
-/** What the list shows is no edit of the film: it is saved, but undo does not go through it. */
+/**
+ * Switches whether marked rows are hidden. This only changes the view of the timeline, so it is saved but isn't an
+ * undo step.
+ */
 function toggleShyHide(): void {
   App.project.comp.shyHide = !hidesShy();
   App.markDirty();
@@ -58,7 +61,7 @@ function toggleShyHide(): void {
 
 declare module "../../../core/events" {
   interface ProjectChange {
-    /** Only which rows the timeline lists has changed. */
+    /** Only the list of visible rows in the timeline has changed. */
     shy?: boolean;
   }
 }

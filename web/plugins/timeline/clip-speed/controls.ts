@@ -5,7 +5,7 @@ import { util } from "../../../core/util";
 import { isFilm } from "../../../model/layer";
 import { UI } from "../../../ui/api";
 import { VideoSpeed } from "../clip-speed-api";
-import { FASTEST, SLOWEST, sameSpeed } from "./edits";
+import { MAX_SPEED, MIN_SPEED, sameSpeed } from "./edits";
 import "./speed.css";
 
 const { h } = util;
@@ -13,9 +13,9 @@ const PRESETS = [0.25, 0.5, 0.75, 1, 1.5, 2, 3, 4];
 const NOTE =
   "< 1x = chậm (clip dài ra), > 1x = nhanh (clip ngắn lại). Clip phía sau cùng hàng tự dời theo. Phát ngược: không có tiếng.";
 
-const NUMBER: SchemaItem = { min: SLOWEST, max: FASTEST, step: 0.05, decimals: 2, suffix: "x" };
+const NUMBER: SchemaItem = { min: MIN_SPEED, max: MAX_SPEED, step: 0.05, decimals: 2, suffix: "x" };
 
-/** One button for each common speed; the one in force stands out. */
+/** Creates a button for each common speed and highlights the present one. */
 function presets(get: () => number, choose: (speed: number) => void) {
   const buttons = PRESETS.map((speed) =>
     h("button", { class: "btn small", type: "button", onclick: () => choose(speed) }, `${speed}x`),
@@ -77,7 +77,8 @@ export function buildSection(container: HTMLElement, given: Layer, port: Section
       get: speed,
       set(value: number, info) {
         if (info?.typed) apply(value);
-        // Every step of a drag would push the later clips about: only a typed value counts.
+        // Ignore the intermediate values of a drag, because each one would move the later clips. Only a typed value
+        // is applied.
         else queueMicrotask(field.refresh);
       },
     }),

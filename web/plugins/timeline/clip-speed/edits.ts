@@ -10,14 +10,17 @@ import { shiftFrom } from "../../../model/tracks/shift";
 import { UI } from "../../../ui/api";
 import { VideoSpeed, type VideoSpeedApi } from "../clip-speed-api";
 
-export const SLOWEST = 0.25;
-export const FASTEST = 4;
+export const MIN_SPEED = 0.25;
+export const MAX_SPEED = 4;
 
 export const sameSpeed = (a: number, b: number): boolean => Math.abs(a - b) <= 0.000001;
 
 const mediaLength = (layer: Layer): number => App.layerType(layer)?.mediaDuration?.(layer) || 0;
 
-/** How long the clip lasts at another speed: as long as its stretch of the file, never beyond the file's end. */
+/**
+ * Returns the clip's length at another speed. The clip shows the same part of its file, but never more than the file
+ * contains.
+ */
 function lengthAt(layer: Layer, speed: number): number {
   const wanted = (layer.dur * App.clipSpeed(layer)) / speed;
   return util.timeOfFrame(Math.max(1, util.frameOf(Math.min(wanted, longestClip(layer, speed)))));
@@ -25,7 +28,7 @@ function lengthAt(layer: Layer, speed: number): number {
 
 export const edits: VideoSpeedApi = {
   setSpeed(layer, wanted) {
-    const speed = Math.round(util.clamp(Number(wanted) || 1, SLOWEST, FASTEST) * 100) / 100;
+    const speed = Math.round(util.clamp(Number(wanted) || 1, MIN_SPEED, MAX_SPEED) * 100) / 100;
     if (sameSpeed(speed, App.clipSpeed(layer))) return;
     const end = Project.layerEnd(layer);
     layer.dur = lengthAt(layer, speed);
@@ -42,7 +45,7 @@ export const edits: VideoSpeedApi = {
     if (!isFilm(layer) || Boolean(layer.reverse) === on) return;
     const media = mediaLength(layer);
     if (media) {
-      // The offset counts from where playing begins, which is the other end of the file now.
+      // The offset is measured from the point where playback begins. In reverse, that is the other end of the file.
       const used = layer.srcOffset + layer.dur * App.clipSpeed(layer);
       layer.srcOffset = util.clamp(media - used, 0, media);
     }

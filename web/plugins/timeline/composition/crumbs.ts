@@ -29,8 +29,10 @@ function crumb(path: readonly string[], index: number, name: string): HTMLElemen
 }
 
 /**
- * The way from the root to a composition; each of its entries leads back. While it stays the same, so do the
- * elements: the press on one in another timeline opens that one's composition, and must still end as a click.
+ * The path from the root composition to the open one. A click on an entry opens that composition.
+ *
+ * The elements are rebuilt only if the path has changed. A press in another timeline first opens the composition
+ * there, and the pressed element must still exist for its click.
  */
 class Strip {
   readonly el = h("div", { class: "crumbs" });
@@ -52,7 +54,7 @@ class Strip {
 
 const CHANGES = ["nav:changed", "comp:changed", "comps:changed"] as const;
 
-/** Puts the strip on top of the viewer, once the panels are there. */
+/** Adds the path above the viewer when the panels exist. */
 export function addToViewer(): void {
   if (!Viewer.stage) return;
   const strip = new Strip();
@@ -62,13 +64,13 @@ export function addToViewer(): void {
   for (const event of CHANGES) App.on(event, refresh);
 }
 
-/** Every timeline has one: a nested composition opens in a timeline of its own. */
+/** Adds the path to every timeline, because nested compositions can have their own timelines. */
 timelineParts.add({
   id: "crumbs",
   order: 40,
   attach(tl) {
     const strip = new Strip();
-    // The way that a press in the timeline makes the present one, so that nothing moves under the pointer.
+    // Shows the path that a press in this timeline would make current, so that nothing moves under the pointer.
     const refresh = () => strip.fill(pathTo(tl.inst.compId ?? Inplace.dispComp().id));
     tl.body.querySelector(".tl-toolbar")?.prepend(strip.el);
     refresh();

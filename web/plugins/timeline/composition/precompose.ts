@@ -10,7 +10,7 @@ const DONE = "Đã tạo bố cục lồng. Nhấp đúp lớp comp để mở."
 const hint = (count: number): string =>
   `Gom ${count} lớp vào một bố cục mới. Thời gian và biến đổi được giữ nguyên; lớp comp thay thế đặt tại đúng vị trí cũ.`;
 
-/** Asks for a name and gathers the selected layers into a composition of their own. */
+/** Asks for a name and moves the selected layers into a new composition. */
 export function openPrecompose(): void {
   const ids = App.getSelectedLayers().map((layer) => layer.id);
   if (!ids.length) {

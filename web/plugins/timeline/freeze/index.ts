@@ -12,13 +12,13 @@ import { FreezeFrame, type FreezeFrameApi } from "../freeze-api";
 import { insertFreeze } from "./insert";
 
 const KEY = "svl.freeze.v1";
-const DEFAULT = 5;
-const LONGEST = 600;
-const NEAR = 0.000001;
+const DEFAULT_SECONDS = 5;
+const MAX_SECONDS = 600;
+const MAX_TIME_ERROR = 0.000001;
 
 function storedDuration(): number {
   const { dur } = (stored.read(KEY) ?? {}) as { dur?: unknown };
-  return Number(dur) > 0 ? Number(dur) : DEFAULT;
+  return Number(dur) > 0 ? Number(dur) : DEFAULT_SECONDS;
 }
 
 let duration = storedDuration();
@@ -27,7 +27,7 @@ const members: FreezeFrameApi = {
   getDuration: () => duration,
 
   setDuration(seconds) {
-    duration = util.clamp(Number(seconds) || DEFAULT, 1 / 30, LONGEST);
+    duration = util.clamp(Number(seconds) || DEFAULT_SECONDS, 1 / 30, MAX_SECONDS);
     stored.write(KEY, { dur: duration });
   },
 
@@ -36,7 +36,8 @@ const members: FreezeFrameApi = {
 Object.assign(FreezeFrame, members);
 
 const underPlayhead = (layer: Layer): boolean =>
-  layer.start - NEAR <= App.state.time && App.state.time <= Project.layerEnd(layer) + NEAR;
+  layer.start - MAX_TIME_ERROR <= App.state.time &&
+  App.state.time <= Project.layerEnd(layer) + MAX_TIME_ERROR;
 
 function freeze(): void {
   const clips = App.getSelectedLayers().filter(runsFilm);
@@ -58,7 +59,7 @@ function freeze(): void {
 function openOptions(): void {
   const field = UI.field.number({
     min: 0.1,
-    max: LONGEST,
+    max: MAX_SECONDS,
     step: 0.5,
     decimals: 2,
     suffix: " giây",

@@ -11,11 +11,11 @@ import { shiftFrom } from "../../../model/tracks/shift";
 const SUFFIX = " (dừng hình)";
 const WITH_SUFFIX = /\s*\(dừng hình\)$/;
 
-/** Where a freeze frame goes and which moment of the file it holds. */
+/** Position of a new freeze frame, and the time in the file that it shows. */
 interface Place {
   at: number;
   source: number;
-  /** The clip is cut there. */
+  /** Whether the clip must be cut at this position. */
   inside: boolean;
 }
 
@@ -29,7 +29,7 @@ function placeFor(layer: Layer, t: number): Place {
   return { at: end, source: Math.max(0, App.mediaTimeAt(layer, end - 2 * half)), inside: false };
 }
 
-/** The value of each animated property at a moment; none where it can't be computed. */
+/** Returns the value of each animated property at a time, or undefined if it can't be computed. */
 function valuesAt(layer: Layer, t: number): [prop: string, value: PropValue | undefined][] {
   const animated = Object.keys(layer.keys).filter((prop) => Anim.hasKeys(layer, prop));
   return animated.map((prop) => {
@@ -41,7 +41,10 @@ function valuesAt(layer: Layer, t: number): [prop: string, value: PropValue | un
   });
 }
 
-/** A still copy of the clip that stands nowhere yet. It is copied as a still, so that no player is made for it. */
+/**
+ * Creates the freeze frame without adding it to the composition. The flag is set before copying, so that no video
+ * player is created.
+ */
 function stillOf(layer: Layer, { at, source }: Place, dur: number): Layer {
   const { speed: _, reverse: __, ...fields } = layer;
   const data = { ...layer.data, freeze: true, freezeAt: source };

@@ -8,13 +8,13 @@ import type { TimelineGapsApi } from "../../../panels/timeline/api";
 import { UI } from "../../../ui/api";
 import { type RowGap, TimelineGaps } from "../gaps-api";
 
-/** Seconds by which a gap may stay open and still count as closed. */
-const CLOSED = 0.001;
-const MOST_PASSES = 1000;
+/** Maximum length in seconds of a gap that counts as closed. */
+const MAX_CLOSED_SECONDS = 0.001;
+const MAX_PASSES = 1000;
 
 const allRows = (): boolean => App.Ripple?.mode() === 2;
 
-/** Moves back what follows, as far as that makes no clips overlap; answers how far. */
+/** Moves the following clips to the left, as far as possible without overlaps. Returns the distance in seconds. */
 function shorten(rowId: string, { t0, t1 }: RowGap): number {
   const later = shiftFrom(t1, { rowId, allRows: allRows() });
   const delta = Math.max(t0 - t1, later.minDelta);
@@ -23,9 +23,9 @@ function shorten(rowId: string, { t0, t1 }: RowGap): number {
   return -delta;
 }
 
-const isOpen = ({ t0, t1 }: RowGap, closed: number): boolean => closed < t1 - t0 - CLOSED;
+const isOpen = ({ t0, t1 }: RowGap, closed: number): boolean => closed < t1 - t0 - MAX_CLOSED_SECONDS;
 
-/** Runs an edit on a row whose clips may move. */
+/** Runs an edit that may move the clips of a row. Refuses if one of them is locked. */
 function editRow<T>(rowId: string, label: string, work: () => T): T | null {
   if (Tracks.clipsOf(rowId).some(({ locked }) => locked)) {
     UI.toast("Hàng đang khóa — mở khóa để lấp khoảng trống", "warn");
@@ -40,11 +40,11 @@ function editRow<T>(rowId: string, label: string, work: () => T): T | null {
   return result;
 }
 
-/** Gap after gap: each one closed moves the next. One that others hold open keeps its place and is passed over. */
+/** Closes the gaps one after another, since each one moves the next. Gaps that can't be closed are skipped. */
 function shortenAll(rowId: string, withLead: boolean): { moved: number; blocked: boolean } {
   const result = { moved: 0, blocked: false };
   let passed = -1;
-  for (let pass = 0; pass < MOST_PASSES; pass++) {
+  for (let pass = 0; pass < MAX_PASSES; pass++) {
     const next = ({ t0, lead }: RowGap) => t0 > passed + Tracks.EPS && (withLead || !lead);
     const gap = TimelineGaps.gaps(rowId).find(next);
     if (!gap) break;

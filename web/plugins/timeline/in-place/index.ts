@@ -1,4 +1,4 @@
-/** Layers of nested compositions are edited in the picture of the one that shows them. */
+/** Edits layers of a nested composition inside the picture of the composition that shows it. */
 
 import { plugins } from "../../../core/registry";
 import { playSteps } from "../../../engine/playback/api";
@@ -7,7 +7,7 @@ import { pressSteps, type TimelineView } from "../../../panels/timeline/api";
 import { Viewer } from "../../../panels/viewer/api";
 import { exportSteps } from "../../../shell/export/api";
 
-/** Makes the composition whose rows are pressed the edited one, before the rows themselves see the press. */
+/** Opens the composition whose rows were pressed for editing, before the rows receive the press. */
 function follow({ rows, ruler, corner }: TimelineView, target: Element): void {
   if (![rows, ruler, corner].some((part) => part.contains(target))) return;
   const { iphost, ipchain } = target.closest<HTMLElement>(".tl-row")?.dataset ?? {};
@@ -28,7 +28,7 @@ playSteps.add({
   id: "in-place",
   order: 10,
   run() {
-    // Recording a motion plays while the pointer drags the layer.
+    // Recording a movement plays the composition while the user drags a layer. Editing must continue then.
     if (!Viewer.toolActive()) Inplace.exit();
   },
 });

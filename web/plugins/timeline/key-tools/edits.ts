@@ -7,14 +7,14 @@ import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
 import { UI } from "../../../ui/api";
 import { type KeyGroup, KeyTools, type KeyToolsApi } from "../key-tools-api";
 
-/** Sets a keyframe with the value that the property has there already. */
+/** Adds a keyframe with the value that the property has at this time. */
 function keyAt(layer: Layer, prop: string, t: number): boolean {
   const value = Anim.valueRaw(layer, prop, t);
   if (value !== undefined) Anim.setKey(layer, prop, t, value);
   return value !== undefined;
 }
 
-/** The keys exchange values and gaps; each keeps its id, and the first and last times stay. */
+/** Exchanges values and distances of the keyframes. Each keeps its id, and the first and last times don't change. */
 function reverseGroup({ layer, prop, keys }: KeyGroup): void {
   const before = keys.map((key) => ({ t: key.t, v: Anim._copy(key.v), mode: Anim.interpOf(key) }));
   const last = keys.length - 1;
@@ -23,9 +23,10 @@ function reverseGroup({ layer, prop, keys }: KeyGroup): void {
     const source = before[last - i]!;
     key.t = placeOf(key, ends - source.t);
     key.v = source.v;
-    // An entrance may have become an exit.
+    // The keyframe may have belonged to an effect that brings the clip in. It no longer does.
     delete key.fx;
-    // A mode belongs to the way to the next key, which is the way from the one before now.
+    // A keyframe's interpolation applies up to the next keyframe. After reversing, this is the segment that came
+    // before it.
     if (i < last) Anim.setInterp(key, mirror(before[last - i - 1]!.mode));
   }
   Anim.sorted(layer, prop);
@@ -79,13 +80,13 @@ export const edits = {
   },
 } satisfies Partial<KeyToolsApi>;
 
-const TOLERANCE = 0.0001;
+const MAX_VALUE_ERROR = 0.0001;
 
-/** Values that show no difference: numbers are compared within rounding, lists by their elements. */
+/** Whether two values are equal except for rounding errors. */
 export function same(a: PropValue, b: PropValue): boolean {
   if (Array.isArray(a) && Array.isArray(b)) {
     return a.length === b.length && a.every((value, i) => same(value, b[i]!));
   }
   if (typeof a !== "number" || typeof b !== "number") return false;
-  return Math.abs(a - b) <= TOLERANCE * Math.max(1, Math.abs(a), Math.abs(b));
+  return Math.abs(a - b) <= MAX_VALUE_ERROR * Math.max(1, Math.abs(a), Math.abs(b));
 }

@@ -20,7 +20,9 @@ const TRANSFORM: [prop: string, name: string, shortcut: string][] = [
   ["anchor", "Điểm neo", "Alt+A"],
 ];
 
-/** What the timeline shows of the clip; of a folded one, its transform. */
+/**
+ * Returns the properties that the timeline shows for a clip. For a folded clip, these are the transform properties.
+ */
 const shownProps = (layer: Layer): string[] =>
   layer.expanded ? Anim.listProps(layer).map(({ prop }) => prop) : TRANSFORM.map(([prop]) => prop);
 

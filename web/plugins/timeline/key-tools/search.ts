@@ -12,13 +12,13 @@ interface ShownKey {
   key: Keyframe;
 }
 
-/** The layers that navigation and searching go through: the selected ones, or all while none is. */
+/** Returns the layers in which keyframes are searched: the selected ones, or all if none is selected. */
 function scope(): Layer[] {
   const selected = new Set(App.getSelectedLayers());
   return App.project.layers.filter((layer) => !selected.size || selected.has(layer));
 }
 
-/** The keyframes of the properties that the timeline lists for these layers. */
+/** Returns all keyframes of these layers whose properties are visible in the timeline. */
 function shownKeys(): ShownKey[] {
   return scope().flatMap((layer) =>
     Anim.listProps(layer).flatMap(({ prop }) => Anim.sorted(layer, prop).map((key) => ({ prop, key }))),
@@ -40,7 +40,7 @@ function select(ids: string[]): string[] {
   return ids;
 }
 
-/** Finding keyframes by time and by value. */
+/** Finds keyframes by time and by value. */
 export const search = {
   same,
   selectKeys: (ids) => void select([...ids]),

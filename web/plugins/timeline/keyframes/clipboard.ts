@@ -13,7 +13,7 @@ let held: KeyClipboard | null = null;
 export const hasClip = (): boolean => !!held;
 export const clip = (): KeyClipboard | null => held;
 
-/** True when there was something to copy. */
+/** Copies the selected keyframes. Returns false if there are none. */
 export function copyKeys(): boolean {
   const items = selectedKeys().map(({ layer, prop, key }) => ({
     layerId: layer.id,
@@ -29,7 +29,10 @@ export function copyKeys(): boolean {
   return true;
 }
 
-/** One layer's keyframes go to every selected layer, those of several layers back to their own. */
+/**
+ * Returns the layers to paste into. Keyframes of a single layer are pasted into all selected layers, and those of
+ * several layers into their original ones.
+ */
 function targetsOf({ items, mark }: KeyClipboard): { layer: Layer; items: Item[] }[] {
   const sources = [...new Set(items.map(({ layerId }) => layerId))];
   const selected = sources.length === 1 ? App.getSelectedLayers() : [];
@@ -44,7 +47,7 @@ function targetsOf({ items, mark }: KeyClipboard): { layer: Layer; items: Item[]
 function putKey(layer: Layer, { prop, v, interp }: Omit<Item, "layerId" | "t">, t: number): string {
   const key = Anim.setKey(layer, prop, t, v);
   Anim.setInterp(key, interp);
-  // It may have taken the place of an effect's, and would go with that.
+  // The keyframe may have replaced one that belongs to an effect. It must stay when that effect is removed.
   delete key.fx;
   return key.id;
 }
@@ -56,12 +59,12 @@ function pasteInto(layer: Layer, items: readonly Item[], shift: number): string[
   const made = fitting.map((item) => putKey(layer, item, Math.max(0, item.t + shift)));
   layer.expanded = true;
   const shown = new Set(Anim.listProps(layer).map(({ prop }) => prop));
-  // What was pasted is seen, whichever rows the user had picked before.
+  // Make sure that the pasted keyframes are visible, whichever rows the user had chosen.
   if (!fitting.every(({ prop }) => shown.has(prop))) layer.rt.show = layer.rt.reveal = null;
   return made;
 }
 
-/** Puts the ids of what an edit made into the selection, each once. */
+/** Runs an edit that returns ids of keyframes, and selects these keyframes. */
 function editKeys(label: string, make: () => string[]): number {
   const ids = App.edit(label, () => [...new Set(make())]);
   App.state.selectedKeys = ids;
@@ -87,7 +90,7 @@ export function cutKeys(): void {
   UI.toast(`Đã cắt ${held!.items.length} keyframe — chọn đầu phát rồi bấm Dán`);
 }
 
-/** The copies form the same group again, one frame after the last selected one. */
+/** Duplicates the selected keyframes. The copies begin one frame after the last selected one. */
 export function duplicateKeys(): void {
   const refs = selectedKeys().map(({ layer, prop, key }) => {
     return { layer, prop, t: key.t, v: Anim._copy(key.v), interp: Anim.interpOf(key) };

@@ -73,7 +73,7 @@ command({
 });
 command({ id: "keys.selectAll", label: "Chọn tất cả keyframe đang hiện", run: selectAll });
 
-/** The user pressed a lane last: there "select all" means keyframes. */
+/** Whether the user's last press was on a keyframe lane. Then "select all" selects keyframes. */
 let onKeys = false;
 
 selectAllSteps.add({
@@ -104,7 +104,7 @@ plugins.add({
   init() {
     firstInput.add({ id: "keyframe-tools", events: ["pointerdown"], see: notePress });
     App.on("project:changed", dropLostKeys);
-    // Delete, copy and cut mean what was selected last: other layers, and not the keyframes from before.
+    // After selecting other layers, commands such as delete and copy apply to these and not to keyframes.
     App.on("selection:changed", () => {
       App.state.selectedKeys = [];
     });

@@ -6,8 +6,8 @@ import { dragBox } from "../../../panels/timeline/gestures/box";
 import { placedKeys } from "../../../panels/timeline/keys/places";
 import { announce, keysIn, onContent, pickIds, select, selectKeyLayers } from "./pick";
 
-/** Pixels, both directions together, before a press becomes a rectangle. */
-const BEGINS = 4;
+/** Pixels, horizontal and vertical movement added, before a press becomes a rectangle. */
+const MIN_DRAG_PX = 4;
 
 export const marquee = {
   startMarquee(press) {
@@ -22,7 +22,7 @@ export const marquee = {
     tl.api.marquee = true;
     dragBox(tl, press, {
       scrolls: true,
-      begins: (dx, dy) => Math.abs(dx) + Math.abs(dy) >= BEGINS,
+      begins: (dx, dy) => Math.abs(dx) + Math.abs(dy) >= MIN_DRAG_PX,
       move: (box) => select(tl, pickIds(keysIn(keys, onContent(tl, box)), { adds, base, anchor })),
       end(how, moved) {
         if (how === "cancel") select(tl, before);
@@ -52,7 +52,7 @@ export const marquee = {
   },
 } satisfies Partial<KeySelApi>;
 
-/** The empty part of a lane begins a rectangle. */
+/** A press on an empty part of a lane starts a rectangle. */
 pressSteps.add({
   id: "keyframes",
   order: 40,

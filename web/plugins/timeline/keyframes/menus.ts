@@ -45,7 +45,7 @@ rowMenus.add({
   order: 10,
   open(_, { target, clientX, clientY }) {
     const id = (target as Element).closest<HTMLElement>(".kf")?.dataset.kid;
-    // A timeline that is only there to be looked at shows keyframes of another composition.
+    // A timeline that isn't active shows keyframes of another composition.
     if (!id || !findKey(id)) return false;
     if (!App.state.selectedKeys.includes(id)) {
       App.state.selectedKeys = [id];

@@ -4,7 +4,7 @@ import { Anim } from "../../../model/anim/api";
 import type { Interpolation } from "../../../model/layer";
 import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
 
-/** How a value leaves a keyframe towards the next one. */
+/** The interpolation modes from a keyframe to the next one. */
 export const MODES: { mode: Interpolation; menu: MenuPlace; label: string; shortcut?: KeySpec }[] = [
   { mode: "linear", menu: ["anim", 34], label: "Tuyến tính (Linear)" },
   { mode: "ease", menu: ["anim", 30, "line"], label: "Dễ dàng - Easy Ease", shortcut: "F9" },

@@ -4,21 +4,22 @@ import type { Box } from "../../../panels/timeline/gestures/box";
 import { type PlacedKey, showSelectedKeys } from "../../../panels/timeline/keys/places";
 import { selectKeys } from "../../../panels/timeline/keys/select";
 
-/** Pixels by which a keyframe may lie outside a rectangle. */
-const NEAR = 4;
+/** Pixels by which a keyframe may lie outside the rectangle. */
+const MARGIN_PX = 4;
 
 export interface PickOptions {
-  /** Keyframes of all layers count, in addition to `base`; else those of one layer. */
+  /** Whether keyframes of all layers are added to `base`. Otherwise only those of one layer are selected. */
   adds: boolean;
   base: readonly string[];
-  /** The layer that comes first when only one counts. */
+  /** Id of the layer that is preferred if only one layer counts. */
   anchor?: string;
 }
 
-/** The keyframes in a rectangle of the content. */
+/** Returns the keyframes inside a rectangle. */
 export function keysIn(keys: readonly PlacedKey[], { left, top, right, bottom }: Box): PlacedKey[] {
   return keys.filter(
-    ({ x, y }) => left - NEAR <= x && x <= right + NEAR && top - NEAR <= y && y <= bottom + NEAR,
+    ({ x, y }) =>
+      left - MARGIN_PX <= x && x <= right + MARGIN_PX && top - MARGIN_PX <= y && y <= bottom + MARGIN_PX,
   );
 }
 
@@ -28,7 +29,7 @@ export function pickIds(inside: readonly PlacedKey[], { adds, base, anchor }: Pi
   return [...new Set([...base, ...counted.map(({ id }) => id)])];
 }
 
-/** Client pixels become pixels of the timeline's content. */
+/** Converts a rectangle from window coordinates to those of the timeline's content. */
 export function onContent(tl: TimelineView, { left, top, right, bottom }: Box): Box {
   const content = tl.inner.getBoundingClientRect();
   return {
@@ -39,13 +40,13 @@ export function onContent(tl: TimelineView, { left, top, right, bottom }: Box): 
   };
 }
 
-/** Makes the picked keyframes the selection; the marks show it at once. */
+/** Selects the picked keyframes and updates their marks immediately. */
 export function select(tl: TimelineView, ids: string[]): void {
   App.state.selectedKeys = ids;
   showSelectedKeys(tl);
 }
 
-/** Who picks keyframes wants to work on their layers: they become the selected ones, in row order. */
+/** Selects the layers of the picked keyframes, in the order of their rows. */
 export function selectKeyLayers(keys: readonly PlacedKey[]): void {
   const selected = new Set(App.state.selectedKeys);
   const layers = new Set(keys.filter(({ id }) => selected.has(id)).map(({ layerId }) => layerId));

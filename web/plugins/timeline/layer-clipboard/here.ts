@@ -1,6 +1,6 @@
 /**
- * What stands in the open project for what copied layers name. Numbers begin anew in every project: under the same one
- * there is another film.
+ * Finds the media, compositions and layers of the open project that correspond to those of copied layers. Ids can't
+ * be compared between projects, because each project numbers its objects from the beginning.
  */
 
 import { App } from "../../../core/app";
@@ -27,11 +27,11 @@ type Ids = Map<string, string>;
 
 interface Place {
   mark: symbol;
-  /** From the ids that the copied layers know to those of what has come along. */
+  /** New ids by the ids that the copied layers use. */
   media: Ids;
   comps: Ids;
   layers: Ids;
-  /** Compositions that can come at once. */
+  /** Compositions that can be pasted immediately. */
   ready: readonly SavedComp[];
 }
 
@@ -46,7 +46,7 @@ export function placeOf(clip: LayerClipboard): Place {
   return place;
 }
 
-/** The project that the layers were copied from has not been closed since. */
+/** Whether the project from which the layers were copied is still open. */
 export const isHome = ({ mark }: LayerClipboard): boolean => mark === App.project.mark;
 
 function idHere(clip: LayerClipboard, id: string, ids: Ids, has: (id: string) => boolean): string | null {
@@ -66,7 +66,7 @@ interface Lacking {
   media: IncomingMedium[];
 }
 
-/** What the layers show and the open project has not. */
+/** Returns the media and compositions that the layers need and the open project lacks. */
 export function lacking(clip: LayerClipboard, layers: readonly Layer[] = clip.layers): Lacking {
   const { shown } = clip;
   const saved = new Map(shown.comps.map((one) => [one.comp.id, one]));
@@ -92,7 +92,10 @@ async function signaturesOf(pictures: readonly TakenPicture[]): Promise<Map<stri
   return signatures;
 }
 
-/** The same project may have been opened again: compositions that read as they did when they were copied are there. */
+/**
+ * Checks whether the same project was opened again. Its compositions are recognised if they haven't changed since
+ * copying.
+ */
 async function recognise(clip: LayerClipboard, { media, comps, layers }: Place): Promise<void> {
   const known = lacking(clip).comps;
   const now = pack([...known.keys()].flatMap((id) => Project.getCompData(id) ?? []));
@@ -124,7 +127,7 @@ function tellLost(media: readonly MediaItem[]): void {
 
 async function arrive(clip: LayerClipboard, media: readonly IncomingMedium[]): Promise<void> {
   const place = placeOf(clip);
-  // A save may have put them into another file meanwhile.
+  // Saving may have moved the files meanwhile.
   const files = media.map(({ meta, file }) => ({ meta, file: file && whereNow(file) }));
   const { ids } = await Media.bringIn(files);
   for (const [from, to] of ids) place.media.set(from, to);
@@ -137,7 +140,7 @@ async function arrive(clip: LayerClipboard, media: readonly IncomingMedium[]): P
   place.ready = comps;
 }
 
-/** Null when the open project has everything. */
+/** Adds missing media and compositions. Returns null if nothing is missing. */
 export function bring(clip: LayerClipboard): Promise<void> | null {
   const { comps, media } = lacking(clip);
   return comps.size || media.length ? arrive(clip, media) : null;

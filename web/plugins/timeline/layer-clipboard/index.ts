@@ -16,7 +16,10 @@ const said = (verb: string, count: number) => {
   if (count) UI.toast(`${verb} ${count} lớp - mở bố cục đích rồi Ctrl+V`);
 };
 
-/** From another project, media come along: false when they can't, or when yet another project was opened meanwhile. */
+/**
+ * Waits for media from another project. Resolves with false if they can't be added, or if another project was opened
+ * meanwhile.
+ */
 async function brought(coming: Promise<void>): Promise<boolean> {
   const { mark } = App.project;
   try {
@@ -37,7 +40,7 @@ async function paste(label: string, ending: string, given: PasteOptions = {}): P
   const options = { time: App.state.time, ...given };
   const coming = LayerClip.bring();
   if (coming && !(await brought(coming))) return;
-  // That was the time of another composition.
+  // The given time belonged to another composition.
   if (App.project.openId !== openId) options.time = App.state.time;
   const { length } = App.edit(label, () => LayerClip.paste(options));
   if (length) UI.toast(`Đã dán ${length} lớp${ending}`);
@@ -54,7 +57,7 @@ command({
   layerMenu: ["top", 10],
   shortcut: "Ctrl+C",
   enabled: anySelected,
-  // Of a slider that follows a sound, its keyframes are meant.
+  // If the slider of an amplitude layer is selected, its keyframes are copied instead.
   when: () => anySelected() && App.state.selectedProp?.prop !== "ampSlider",
   run: () => said("Đã sao chép", LayerClip.copy()),
 });

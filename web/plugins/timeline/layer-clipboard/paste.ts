@@ -11,14 +11,14 @@ import { UI } from "../../../ui/api";
 import { LayerClip, type LayerClipApi, type LayerClipboard, type PasteOptions } from "../layer-clipboard-api";
 import { bring, compHere, isHome, lacking, mediumHere, placeOf } from "./here";
 
-/** A layer of the open composition that can stand in for one of another composition. */
+/** Returns the id of a layer in the open composition with the same type and name as the given one. */
 function namesakeOf(id: string): string | undefined {
   const wanted = App.findLayer(id);
   const same = ({ type, name }: Layer) => type === wanted?.type && name === wanted.name;
   return App.project.layers.find((layer) => layer.id !== id && same(layer))?.id;
 }
 
-/** What becomes of references to layers that were not copied along. */
+/** Returns how references to layers that weren't copied are converted. */
 function outsideOf(clip: LayerClipboard): Required<Pick<RefMaps, "layer" | "media" | "comp">> {
   const { comp } = App.project;
   const home = isHome(clip);
@@ -26,13 +26,13 @@ function outsideOf(clip: LayerClipboard): Required<Pick<RefMaps, "layer" | "medi
   return {
     layer(id, tie) {
       if (tie === "together") return null;
-      // In another document the id names a stranger.
+      // In another document the same id belongs to another layer.
       if (!home) return placeOf(clip).layers.get(id) ?? null;
       if (!tie) return same && App.getLayer(id) ? id : null;
       return (!same && tie === "namesake" && namesakeOf(id)) || id;
     },
     media: (id) => mediumHere(clip, id) ?? (home ? id : null),
-    // Whatever names the composition that the layers came from means the one that they stand in.
+    // References to the composition of the copied layers now mean the composition into which they are pasted.
     comp: (id) => (id === clip.compId ? comp.id : (compHere(clip, id) ?? (home ? id : null))),
   };
 }
@@ -47,7 +47,7 @@ function timeFor({ layers }: LayerClipboard, { original, time }: PasteOptions): 
   return original ? 0 : (time ?? App.state.time) - earliest;
 }
 
-/** New layers, with the compositions that they show where the project lacks those. */
+/** Creates the new layers, and those compositions that the project lacks. */
 function copiesOf(clip: LayerClipboard, sources: readonly Layer[]): Layer[] {
   const outside = outsideOf(clip);
   const place = placeOf(clip);
@@ -63,7 +63,10 @@ function copiesOf(clip: LayerClipboard, sources: readonly Layer[]): Layer[] {
   return layers;
 }
 
-/** Who has lost a parent, a bone or a path stays where it was seen; first those that carry others. */
+/**
+ * Moves layers that have lost a parent, bone or path to the place where they were visible. Parents are moved before
+ * their children.
+ */
 function leaveInPlace(clip: LayerClipboard, sources: readonly Layer[], layers: readonly Layer[]): void {
   const stays = layers.map((layer, i) => ({ layer, stay: clip.stay[clip.layers.indexOf(sources[i]!)]! }));
   const isChild = ({ layer }: { layer: Layer }) => Number(Boolean(layer.parent));
@@ -90,7 +93,7 @@ export const pasting = {
     for (const layer of layers) {
       layer.start += shift;
       Anim.shiftKeys(layer, shift);
-      // The layers may come from a composition with other frames.
+      // The layers may come from a composition with another frame rate.
       Project.snapLayerTiming(layer);
     }
     if (isHome(clip) && clip.compId === App.project.openId) copied(sources, layers);

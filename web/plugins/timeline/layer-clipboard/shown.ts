@@ -1,4 +1,6 @@
-/** What copied layers show, at any depth: it goes with them into projects that lack it. */
+/**
+ * Finds everything that copied layers show, including nested compositions. It is copied into projects that lack it.
+ */
 
 import { App } from "../../../core/app";
 import type { CompData, Layer } from "../../../core/records";
@@ -14,11 +16,11 @@ import type { ShownByLayers } from "../layer-clipboard-api";
 
 const layersOf = ({ comp, layers }: CompData): Layer[] => [...layers, ...asideIn(comp)];
 
-/** Also of a layer whose type is missing here. */
+/** Returns the composition that a layer shows, even if the layer's type isn't available. */
 export const shownComp = (layer: Layer): string | null | undefined =>
   App.layerType(layer) ? hostedComp(layer) : layer.data.compId;
 
-/** The compositions that the layers show, and those that are shown in these. `get` answers null where to stop. */
+/** Returns the compositions that the layers show, including nested ones. `get` returns null to skip a composition. */
 export function compsShown<T extends { layers: readonly object[] }>(
   layers: readonly Layer[],
   get: (id: string) => T | null | undefined,
@@ -35,7 +37,7 @@ export function compsShown<T extends { layers: readonly object[] }>(
   return found;
 }
 
-/** Random motions go on as they are, though the layers get other ids. */
+/** Copies a composition. The layers remember their original ids, so that random movements stay the same. */
 function packed(data: CompData): SavedComp {
   const saved = savedComp(data);
   for (const layer of saved.layers) {
@@ -45,13 +47,13 @@ function packed(data: CompData): SavedComp {
   return saved;
 }
 
-/** The compositions as they are now, with the pictures of their drawings as files beside them. */
+/** Copies compositions, with the pictures of their drawings as separate files. */
 export function pack(all: Iterable<CompData>): Pick<ShownByLayers, "comps" | "pictures"> {
   const comps = [...all].map(packed);
   return { comps, pictures: takePictures({ comps }) };
 }
 
-/** Films are no more than named: their files stay where they are. */
+/** Returns everything that the layers show. Media are only referenced, because their files needn't be copied. */
 export function shownBy(layers: readonly Layer[]): ShownByLayers {
   const get = (id: string) => {
     const data = Project.getCompData(id);

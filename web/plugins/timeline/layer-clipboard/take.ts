@@ -9,8 +9,11 @@ import { shownBy } from "./shown";
 
 let held: LayerClipboard | null = null;
 
-/** Later painting must not reach the copy. What a layer can make anew, such as its film, it gets when it is pasted. */
-function hold(source: Layer): Layer {
+/**
+ * Copies a layer with its own bitmap, so that later painting doesn't change the copy. Other runtime data, such as a
+ * video player, are created when the copy is pasted.
+ */
+function copyForClipboard(source: Layer): Layer {
   const { rt: _, ...fields } = source;
   const copy: Layer = { ...util.clone(fields), rt: {} };
   const type = App.layerType(source);
@@ -46,7 +49,7 @@ export const taking = {
     held = {
       compId: App.project.comp.id,
       mark: App.project.mark,
-      layers: layers.map(hold),
+      layers: layers.map(copyForClipboard),
       srcIds: layers.map(({ id }) => id),
       stay: takeAlong(layers),
       shown: shownBy(layers),

@@ -15,7 +15,7 @@ export function isVideoClip(layer: Layer): boolean {
 
 const audioName = (name?: string) => `${name || "Video"} (âm thanh)`;
 
-/** The clip's sound as a layer above it; the clip itself falls silent. Runs inside an edit. */
+/** Adds the clip's sound as a separate layer above it, and mutes the clip. Call this inside an edit. */
 export function extractFromLayer(layer: Layer): Layer | null {
   if (!isVideoClip(layer)) return null;
   const sound = Project.addLayer("audio", {
@@ -34,7 +34,7 @@ export function extractFromLayer(layer: Layer): Layer | null {
   return sound;
 }
 
-/** The sound of a film of the library as a new layer. Runs inside an edit. */
+/** Adds the sound of a video file as a new layer. Call this inside an edit. */
 export function extractFromMedia(
   item: MediaItem | null | undefined,
   options: { start?: number } = {},
@@ -42,7 +42,7 @@ export function extractFromMedia(
   if (!isVideoMedia(item)) return null;
   const start = options.start ?? App.state.time ?? 0;
   const sound = Project.addLayer("audio", { mediaId: item.id, start, name: audioName(item.name) });
-  // Beside the film's own clip, which begins with the first picture.
+  // Start at the file's first picture, like a clip of the video does.
   sound.srcOffset = item.begin ?? 0;
   sound.dur -= sound.srcOffset;
   return Project.snapLayerTiming(sound);

@@ -27,7 +27,7 @@ function otherItems(part: LayerMenuPart): PopupMenuItem[] {
 
 const item = (id: string): LayerCommandItem => ({ ...UI.commandItem(id), _cmdId: id });
 
-/** The most used commands, then all others in flyouts. */
+/** Returns the most common commands, followed by submenus with all others. */
 function build(): LayerCommandItem[] {
   const [top, ...flyouts] = PARTS.map(([part, label]) => ({
     label,
@@ -40,7 +40,7 @@ function build(): LayerCommandItem[] {
   return [...top!.submenu, { separator: true }, ...all.filter(({ submenu }) => submenu.length)];
 }
 
-/** The command ids of a built menu, flyouts included. */
+/** Returns the ids of all commands in a menu and its submenus. */
 function flatten(items: LayerCommandItem[]): string[] {
   return items.flatMap((item) => {
     const inner = typeof item.submenu === "function" ? item.submenu() : item.submenu;

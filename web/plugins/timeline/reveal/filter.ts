@@ -2,8 +2,8 @@ import { App } from "../../../core/app";
 import type { Layer, PropValue } from "../../../core/records";
 import { Anim, type PropRow } from "../../../model/anim/api";
 
-/** Values that no one can tell apart. */
-const NEAR = 0.000001;
+/** Maximum difference between values that count as equal. */
+const MAX_VALUE_ERROR = 0.000001;
 
 const DEFAULTS: Record<string, PropValue> = {
   scale: [100, 100],
@@ -14,26 +14,29 @@ const DEFAULTS: Record<string, PropValue> = {
 };
 
 function equal(a: PropValue | undefined, b: PropValue | undefined): boolean {
-  if (typeof a === "number") return typeof b === "number" && Math.abs(a - b) < NEAR;
+  if (typeof a === "number") return typeof b === "number" && Math.abs(a - b) < MAX_VALUE_ERROR;
   return Array.isArray(a) && Array.isArray(b) && a.length === b.length && a.every((v, i) => equal(v, b[i]));
 }
 
 const isAnimated = (layer: Layer, prop: string): boolean =>
   Anim.hasKeys(layer, prop) || Boolean(layer.expr?.[prop]?.on);
 
-/** New layers stand in the middle of the picture. */
+/** Returns the value of a new layer. New layers are in the middle of the composition. */
 function defaultOf(prop: string): PropValue | undefined {
   const { width, height } = App.project.comp;
   return prop === "pos" ? [width / 2, height / 2] : DEFAULTS[prop];
 }
 
-/** Pins and masks are listed only where the user made some, so they say nothing about a change. */
+/**
+ * Whether the user has changed the property. Properties of pins and masks don't count, because they exist only if the
+ * user has created them.
+ */
 function isModified(layer: Layer, prop: string): boolean {
   if (isAnimated(layer, prop)) return true;
   return Object.hasOwn(Anim.PROPS, prop) && !equal(Anim.getStatic(layer, prop), defaultOf(prop));
 }
 
-/** The rows that a layer shows of its properties. */
+/** Returns the rows of properties that the timeline shows for a layer. */
 export function revealed(layer: Layer, rows: PropRow[]): PropRow[] {
   const { mode, props = {} } = layer.rt.show ?? {};
   if (mode === "set") return rows.filter(({ prop }) => Object.hasOwn(props, prop));

@@ -10,7 +10,7 @@ import { revealed } from "./filter";
 
 const changed = () => History.announce({ structure: true });
 
-/** Unfolds a clip with what it is to show, or folds it. What is shown is no edit: undo does not go through it. */
+/** Unfolds a clip with the given rows, or folds it. This only changes the view, so it is no undo step. */
 function show(layer: Layer, what: LayerRuntime["show"]): void {
   layer.rt.show = what;
   layer.rt.reveal = null;
@@ -62,7 +62,7 @@ const members: RevealApi = {
 Object.assign(Reveal, members);
 Anim.revealFilter = revealed;
 
-/** The first press of two has shown the keyed properties by now; the second one puts the changed ones in their place. */
+/** Handles the U key. The first press shows animated properties. A quick second press shows changed ones instead. */
 function pressU(): void {
   Reveal.mode(util.isDouble("U") ? "modified" : "keyed");
 }

@@ -10,7 +10,7 @@ import { shiftFrom } from "../../../model/tracks/shift";
 import { UI } from "../../../ui/api";
 import { Ripple } from "../ripple-api";
 
-/** A layer that is to lose some seconds at one end. */
+/** A layer that loses some seconds at one end. */
 interface Cut {
   layer: Layer;
   end: number;
@@ -24,7 +24,10 @@ function cutOf(layer: Layer, t: number, side: "in" | "out"): Cut | null {
     : null;
 }
 
-/** The clip stays where it begins. Without its head, the rest and its keyframes slide towards the start. */
+/**
+ * Shortens a clip. Its start doesn't move. If its beginning is removed, the remaining keyframes move towards the
+ * start.
+ */
 function shorten(layer: Layer, seconds: number, side: "in" | "out"): void {
   if (seconds <= Tracks.EPS) return;
   layer.dur = util.exactTime(layer.dur - seconds);
@@ -37,15 +40,17 @@ function shorten(layer: Layer, seconds: number, side: "in" | "out"): void {
 }
 
 /**
- * Cuts layers and closes up behind them, from the first that ends to the last: what follows several of them moves
- * back once, by what is gone before it. Answers the row that has kept time from going.
+ * Shortens several layers and closes the gaps, in the order in which the layers end. A clip that follows several of
+ * them moves only once, by the total time removed before it.
+ *
+ * Returns the row that prevented closing a gap, or null.
  */
 function trimTogether(cuts: Cut[], side: "in" | "out"): string | null {
   const exclude = cuts.map(({ layer }) => layer.id);
   let closed = 0;
   let heldBy: string | null = null;
   for (const [i, { layer, end, seconds }] of cuts.sort((a, b) => a.end - b.end).entries()) {
-    // Later clips must not run into one that loses less.
+    // Later clips must not overlap a layer that loses less time.
     const wanted = Math.min(...cuts.slice(i).map((cut) => cut.seconds));
     const context = Ripple.prepare(layer, end - closed, { exclude })!;
     const shift = Math.max(closed - wanted, context.minDelta);
@@ -72,7 +77,10 @@ interface Stretch {
   rowId: string;
 }
 
-/** The time that clips take up; where the whole film closes up, each moment of it counts once. */
+/**
+ * Returns the times that the clips take up. With `joins`, overlapping times on different rows are merged, because all
+ * rows move together.
+ */
 function stretchesOf(clips: readonly Layer[], joins: boolean): Stretch[] {
   const all = clips.map((clip) => ({ start: clip.start, end: Project.layerEnd(clip), rowId: clip.row! }));
   const stretches: Stretch[] = [];

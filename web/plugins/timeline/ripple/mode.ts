@@ -12,7 +12,7 @@ let mode = modeOf(stored.read(KEY));
 
 const closeOnly = () => mode === 0 && Snap.magnetic();
 
-/** How far edits reach: one setting for all projects. */
+/** How far edits move other clips. This setting applies to all projects. */
 export const modes = {
   NAMES: ["Tắt", "1 hàng", "Tất cả hàng"],
 
@@ -22,7 +22,7 @@ export const modes = {
     mode = modeOf(value);
     stored.write(KEY, mode);
     App.emit("ripple:changed", { mode });
-    // Toolbars and menus show the mode on the command.
+    // Toolbars and menus show the mode of the command, so they must be updated.
     App.emit("registry:changed", { kind: "command", id: "timeline.ripple" });
   },
 
