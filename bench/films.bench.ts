@@ -16,7 +16,7 @@ import {
 } from "mediabunny";
 import { remux } from "../tests/remux";
 import { App } from "../web/core/app";
-import { memoryHolders } from "../web/core/memory";
+import { frameBegins, memoryHolders } from "../web/core/memory";
 import { glimpse, lookAt } from "../web/engine/glimpses";
 import { defaultComp } from "../web/model/comp";
 import type { Bench } from "./bench";
@@ -116,7 +116,11 @@ export default [
   {
     name: "The next picture of a film under a dragged playhead",
     goal: 100,
-    prepare: () => memoryHolders.get("glimpses")!.free!(false),
+    prepare() {
+      // What the last frame has shown stays.
+      frameBegins();
+      memoryHolders.get("glimpses")!.free!(false);
+    },
     run: dragOn,
   },
 ] satisfies Bench[];

@@ -31,3 +31,46 @@ test("every list that ARCHITECTURE.md offers for joining lies where it says", ()
   expect(rows.length).toBeGreaterThan(0);
   expect(astray).toEqual([]);
 });
+
+/** Collections of pictures that are no caches: nobody could make their pictures anew, or they are few and small. */
+const OTHER_COLLECTIONS: Record<string, string> = {
+  "engine/decode/copying.ts": "empty memory for the next pictures",
+  "engine/decode/plate.ts": "pictures that were asked for",
+  "engine/glimpses/passage.ts": "pictures that were asked for",
+  "engine/renderer/canvases.ts": "empty canvases",
+  "exporters/video/pictures.ts": "pictures on their way into a film",
+  "plugins/effects/whiteboard/hands/pictures.ts": "elements of media",
+  "plugins/paint/brush-panel/grid.ts": "samples of brushes",
+  "plugins/sound/volume/bar-wave.ts": "the waveform on one bar",
+  "tools/brush/engine/sheet.ts": "the stroke being painted",
+  "tools/brush/engine/tip-image.ts": "tips of brushes",
+  "tools/brush/engine/tips.ts": "tips of brushes",
+};
+
+const PICTURE =
+  /\b(ImageBitmap|Bitmap|HTMLCanvasElement|OffscreenCanvas|CanvasRenderingContext2D|Ctx|Pen|ImageData|WebGLTexture|VideoFrame|HTMLImageElement|ArrayBuffer)\b/;
+const SHAPE = /^(?:export )?(?:interface|type) (\w+)[^{=]*(?:\{\n([\s\S]*?)^\}|= ([^;]*);)/gm;
+/** Maps, sets and lists of modules and objects, but not those that live as long as a function runs. */
+const COLLECTION =
+  /^(?:(?:export )?(?:const|let) | {2}(?:private |readonly |static )*#?)\w+(?:: (?!.*=>)([^=\n]*\[\]))? = (?:new (?:Map|Set)<(.+)>\(|\[\])/gm;
+
+/** Whether things of the type hold pictures, also in what the file declares for their members. */
+function holdsPictures(type: string, shapes: ReadonlyMap<string, string>): boolean {
+  if (PICTURE.test(type)) return true;
+  const named = [...shapes.keys()].filter((name) => new RegExp(`\\b${name}\\b`).test(type));
+  const others = new Map([...shapes].filter(([name]) => !named.includes(name)));
+  return named.some((name) => holdsPictures(shapes.get(name)!, others));
+}
+
+function hasCollectionOfPictures(text: string): boolean {
+  const shapes = new Map([...text.matchAll(SHAPE)].map(([, name, body, alias]) => [name!, body ?? alias!]));
+  return [...text.matchAll(COLLECTION)].some(([, list, inner]) => holdsPictures(list ?? inner ?? "", shapes));
+}
+
+test("pictures that can be made anew are kept in a MemoryCache, which all share", () => {
+  const found = files.filter((file) => {
+    const text = readFileSync(join(WEB, file), "utf8");
+    return !text.includes("new MemoryCache") && hasCollectionOfPictures(text);
+  });
+  expect(found.sort()).toEqual(Object.keys(OTHER_COLLECTIONS));
+});

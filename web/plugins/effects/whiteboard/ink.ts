@@ -1,4 +1,4 @@
-import { util } from "../../../core/util";
+import { canvasBytes, MemoryCache, untilReset } from "../../../core/memory";
 import { Renderer } from "../../../engine/renderer/api";
 import type { InkOp, Track, WhiteboardPlan, WhiteboardSettings } from "../whiteboard-api";
 import { along } from "./plan/track";
@@ -10,57 +10,42 @@ type Ctx = CanvasRenderingContext2D;
 const DIAGONAL_PER_LINE_WIDTH = 300;
 const MIN_LINE_WIDTH = 1.2;
 
-/** Caches the finished lines of a plan, because drawing thousands of lines takes too long for every frame. */
-interface CachedLines {
-  plan: WhiteboardPlan;
-  /** A key for the position and look of the lines. */
-  look: string;
+/** The finished lines of a plan. */
+interface Lines {
   ctx: Ctx;
   /** Number of operations that are already drawn. */
   count: number;
 }
 
-/** The cached pictures. The one that was used last comes first. */
-let cachedLines: CachedLines[] = [];
-/** Maximum number of pixels of all cached pictures together. */
-const MAX_CACHED_PIXELS = 16e6;
-/** Frees the cached pictures when they haven't been used for some seconds. */
-const forgetSoon = util.debounce(() => {
-  cachedLines = [];
-}, 10_000);
+/** Caches finished lines, because drawing thousands of lines takes too long for every frame. */
+const cachedLines = new MemoryCache<WhiteboardPlan, Lines>({
+  id: "whiteboard-lines",
+  kind: "buffers",
+  bytes: ({ ctx }) => canvasBytes(ctx.canvas),
+  until: untilReset,
+});
 
-const areaOf = ({ ctx: { canvas } }: CachedLines): number => canvas.width * canvas.height;
-
-function newSheet(target: Ctx, plan: WhiteboardPlan, look: string): CachedLines {
-  const canvas = document.createElement("canvas");
-  canvas.width = target.canvas.width;
-  canvas.height = target.canvas.height;
-  const ctx = canvas.getContext("2d")!;
-  const sheet = { plan, look, ctx, count: 0 };
-  canvas.addEventListener("contextlost", () => {
-    cachedLines = cachedLines.filter((one) => one !== sheet);
-  });
-  return sheet;
+function emptySheet({ canvas: { width, height } }: Ctx, plan: WhiteboardPlan): Ctx {
+  const old = cachedLines.take(plan)?.ctx;
+  if (old?.canvas.width === width && old.canvas.height === height) {
+    old.reset();
+    return old;
+  }
+  const canvas = Object.assign(document.createElement("canvas"), { width, height });
+  canvas.addEventListener("contextlost", () => cachedLines.forget(plan));
+  return canvas.getContext("2d")!;
 }
 
-function sheetFor(target: Ctx, plan: WhiteboardPlan, style: string, upTo: number): CachedLines {
+function linesFor(target: Ctx, plan: WhiteboardPlan, style: string, upTo: number): Lines {
   const { a, b, c, d, e, f } = target.getTransform();
   const { width, height } = target.canvas;
   const look = [a, b, c, d, e, f, width, height, style].join();
-  let sheet = cachedLines.find((one) => one.plan === plan && one.look === look);
-  if (!sheet || sheet.count > upTo) {
-    const old = sheet ?? cachedLines.find((one) => one.plan === plan);
-    const fits = old && old.ctx.canvas.width === width && old.ctx.canvas.height === height;
-    sheet = fits ? Object.assign(old, { look, count: 0 }) : newSheet(target, plan, look);
-    sheet.ctx.reset();
-    sheet.ctx.setTransform(a, b, c, d, e, f);
-    sheet.ctx.lineCap = sheet.ctx.lineJoin = "round";
-  }
-  let room = MAX_CACHED_PIXELS - areaOf(sheet);
-  const others = cachedLines.filter((one) => one !== sheet && one.plan !== plan);
-  cachedLines = [sheet, ...others.filter((one) => (room -= areaOf(one)) > 0)];
-  forgetSoon();
-  return sheet;
+  const known = cachedLines.get(plan, look);
+  if (known && known.count <= upTo) return known;
+  const ctx = emptySheet(target, plan);
+  ctx.setTransform(a, b, c, d, e, f);
+  ctx.lineCap = ctx.lineJoin = "round";
+  return cachedLines.keep(plan, { ctx, count: 0 }, "nothing", look);
 }
 
 /** Draws a line up to the given length. */
@@ -87,7 +72,7 @@ export function drawInk(
     pen.lineWidth = lw === undefined ? width : Math.max(0.5, lw);
     pen.globalAlpha = a ?? 1;
   };
-  const sheet = sheetFor(ctx, plan, `${ink},${width}`, current);
+  const sheet = linesFor(ctx, plan, `${ink},${width}`, current);
   for (; sheet.count < current; sheet.count++) {
     const op = plan.ops[sheet.count]!;
     if (op.k !== "ink") continue;
