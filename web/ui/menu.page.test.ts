@@ -4,6 +4,7 @@ import { middleOf, mouse } from "../../tests/page-mouse";
 import { UI } from "./api";
 
 afterEach(() => {
+  vi.useRealTimers();
   UI.closeMenus();
   document.body.replaceChildren();
 });
@@ -15,6 +16,8 @@ test("a submenu waits for a pointer that heads for it across other rows, and giv
     label: name,
     submenu: ["1", "2", "3", "4"].map((n) => ({ label: name + n })),
   });
+  // A busy machine may take longer between two movements than the menu waits.
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   UI.popupMenu([sub("a"), sub("b"), sub("c"), { label: "d" }], 20, 20);
   const rows = [...document.querySelectorAll(".menu-popup:not(.menu-sub) .menu-item")].map((row) =>
     row.getBoundingClientRect(),
@@ -27,7 +30,7 @@ test("a submenu waits for a pointer that heads for it across other rows, and giv
   expect(labels()[0]).toBe("a1");
   const aim = document.querySelector(".menu-sub .menu-item:nth-child(2)")!.getBoundingClientRect();
   await mouse.move({ x: aim.x + 20, y: aim.y + 10 });
-  await new Promise((wait) => setTimeout(wait, 400));
+  vi.advanceTimersByTime(400);
   expect(labels()[0]).toBe("a1");
   await mouse.move({ x: first.x + 40, y: first.y + 10 });
   await mouse.move({ x: first.x + 38, y: second.y + 10 });

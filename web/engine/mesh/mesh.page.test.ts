@@ -157,10 +157,10 @@ test("without its card a picture is drawn all the same, and on the card again wh
   const card = made.gl!.getExtension("WEBGL_lose_context")!;
   card.loseContext();
   expect([alpha() > 100, made.gl!.isContextLost()]).toEqual([true, true]);
-  await new Promise((resolve) => setTimeout(resolve, 50));
-  card.restoreContext();
   draw.mockClear();
   await vi.waitFor(() => {
+    // Has no effect before the page was told of the loss.
+    if (made.gl!.isContextLost()) card.restoreContext();
     expect(alpha()).toBeGreaterThan(100);
     expect(draw).toHaveBeenCalled();
   });

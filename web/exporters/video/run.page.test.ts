@@ -208,7 +208,10 @@ describe("an encoder of the graphics card", () => {
       });
 
       override configure(config: VideoEncoderConfig) {
-        if (config.hardwareAcceleration === "prefer-hardware") this.#left = taken;
+        const isCard = config.hardwareAcceleration === "prefer-hardware";
+        if (isCard) this.#left = taken;
+        // The processor of a busy computer gets the usual time.
+        FrameStep.TIMEOUT.encode = isCard ? 1000 : TIMEOUT.encode;
         super.configure({ ...config, hardwareAcceleration: "prefer-software" });
       }
 
@@ -238,7 +241,6 @@ describe("an encoder of the graphics card", () => {
   ])("that %s leaves the film to the processor, and all later ones", async (_, taken, silent) => {
     open(30);
     clip({ srcOffset: 1 });
-    FrameStep.TIMEOUT.encode = 1000;
     vi.stubGlobal("VideoEncoder", failingCard(taken, silent));
     const result = await run();
     expect(await numbers(result)).toEqual(Array.from({ length: 30 }, (_, i) => 30 + i));

@@ -218,9 +218,10 @@ test("a new text is ready to be typed, also where its section was folded", async
   App.UI.collapse.set("sec:type:text", true);
   select(layer);
   App.emit("ui:focus-text", {});
-  await new Promise((done) => setTimeout(done, 10));
   const area = body.querySelector("textarea")!;
-  expect([document.activeElement, area.selectionEnd]).toEqual([area, "Nhập văn bản".length]);
+  await vi.waitFor(() =>
+    expect([document.activeElement, area.selectionEnd]).toEqual([area, "Nhập văn bản".length]),
+  );
   area.blur();
 });
 

@@ -71,8 +71,9 @@ test("without its graphics card the picture is graded all the same, and the card
   const ctx = picture();
   expect(Color.applyCanvas(ctx, GRADE)).toBe("pixel");
   expect(bytes(ctx)[3]).toBe(255);
-  await vi.waitFor(() => expect(made.gl!.isContextLost()).toBe(true));
-  await new Promise((resolve) => setTimeout(resolve));
-  card.restoreContext();
-  await vi.waitFor(() => expect(Color.applyCanvas(picture(), GRADE)).toBe("gpu"));
+  await vi.waitFor(() => {
+    // Has no effect before the page was told of the loss.
+    if (made.gl!.isContextLost()) card.restoreContext();
+    expect(Color.applyCanvas(picture(), GRADE)).toBe("gpu");
+  });
 });

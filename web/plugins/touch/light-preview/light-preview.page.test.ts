@@ -42,10 +42,12 @@ test("moving pictures are softer, still ones sharp; a click on the timeline is n
   expect(TouchPerf.level()).toBe("auto");
   Engine.playing = false;
   const now = performance.now();
+  vi.spyOn(performance, "now").mockReturnValue(now);
   Object.assign(TouchPerf, { prevSeek: now - 900, lastSeek: now });
   expect(TouchPerf.scrubbing()).toBe(false);
   TouchPerf.prevSeek = now - 100;
   expect(TouchPerf.scrubbing()).toBe(true);
+  vi.restoreAllMocks();
 });
 
 test("hidden films give their decoders back, but not those that are heard or cut others", async () => {

@@ -24,7 +24,7 @@ interface Hold {
 }
 
 let hold: Hold | null = null;
-let fired = 0;
+let fired = Number.NEGATIVE_INFINITY;
 let tip: HTMLElement | null = null;
 
 function textOf(element: Element): string {
@@ -69,7 +69,7 @@ function openMenu({ target, x, y }: Hold): void {
 
 /** Ignores the click that follows, which would hit whatever has just opened under the finger. */
 export function ignoreNextClick(): void {
-  fired = Date.now();
+  fired = util.inputTime();
 }
 
 function forget(): void {
@@ -90,7 +90,7 @@ function fire(): void {
 function press({ target, pointerType, clientX: x, clientY: y }: PointerEvent): void {
   hideTip();
   forget();
-  fired = 0;
+  fired = Number.NEGATIVE_INFINITY;
   if (!App.Touch?.on || pointerType !== "touch" || !(target instanceof Element)) return;
   if (target === Viewer.overlay || target.closest(TEXTS)) return;
   hold = { x, y, target, timer: setTimeout(fire, HOLD_MS) };
@@ -120,8 +120,8 @@ firstInput.add({
   order: -105,
   events: ["click"],
   see(event) {
-    if (!event.isTrusted || Date.now() - fired >= CLICK_DELAY_MS) return;
-    fired = 0;
+    if (!event.isTrusted || util.inputTime() - fired >= CLICK_DELAY_MS) return;
+    fired = Number.NEGATIVE_INFINITY;
     swallow(event);
   },
 });

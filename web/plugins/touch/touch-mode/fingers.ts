@@ -1,5 +1,6 @@
 /** Handles finger gestures on the picture. Events of pens and mice are passed on to the tools. */
 import { App } from "../../../core/app";
+import { util } from "../../../core/util";
 import { History, type HistoryEntry } from "../../../model/history/api";
 import { type InputKind, Viewer } from "../../../panels/viewer/api";
 import { firstInput } from "../../../ui/first-input";
@@ -64,7 +65,7 @@ function forgetPending(): void {
 function startTool(press: PointerEvent): void {
   forgetPending();
   const since = History.undoStack.at(-1);
-  toolFinger = { id: press.pointerId, time: performance.now(), since, last: press, moved: false };
+  toolFinger = { id: press.pointerId, time: util.inputTime(), since, last: press, moved: false };
   Viewer._down(press);
 }
 
@@ -79,7 +80,7 @@ function stopToolFinger(): void {
   const stopped = toolFinger;
   toolFinger = null;
   if (!stopped) return;
-  if (!isUnintended(stopped, performance.now())) {
+  if (!isUnintended(stopped, util.inputTime())) {
     Viewer._up(stopped.last);
     return;
   }
@@ -90,14 +91,14 @@ function stopToolFinger(): void {
 /** Ends the tool's work where it is, because the system has cancelled the touch. */
 function interruptTool(finger: ToolFinger): void {
   Viewer._interrupt();
-  cancelledFinger = { finger, time: performance.now() };
+  cancelledFinger = { finger, time: util.inputTime() };
 }
 
 /** Removes what a resting hand has drawn whose touch the system cancelled when the pen came near. */
 function removeHandStroke(): void {
   const hand = cancelledFinger;
   cancelledFinger = null;
-  if (!hand || performance.now() - hand.time > PEN_FOLLOWS_MS) return;
+  if (!hand || util.inputTime() - hand.time > PEN_FOLLOWS_MS) return;
   if (isUnintended(hand.finger, hand.time)) History.takeBack(hand.finger.since);
 }
 
@@ -146,7 +147,7 @@ function armLongPress({ clientX, clientY }: PointerEvent): void {
 }
 
 function down(event: PointerEvent): void {
-  const now = performance.now();
+  const now = util.inputTime();
   // This is the only finger on the screen. If others are still registered, their release was lost.
   if (event.isPrimary) {
     if (toolFinger) Viewer._interrupt();
@@ -209,7 +210,7 @@ function finishTap(): void {
   const done = tap;
   tap = null;
   Touch._lpFired = false;
-  if (!done || done.moved || done.most < 2 || performance.now() - done.time >= MAX_TAP_MS) return;
+  if (!done || done.moved || done.most < 2 || util.inputTime() - done.time >= MAX_TAP_MS) return;
   const kind = done.most === 2 ? "undo" : "redo";
   App.runCommand(`edit.${kind}`);
   App.emit("ipad:gesture", { kind });
@@ -247,7 +248,7 @@ function notePen(kind: InputKind): void {
     Touch.closeDrawer();
   } else if (kind !== "move") {
     Touch.penDown = false;
-    Touch.lastPenUp = performance.now();
+    Touch.lastPenUp = util.inputTime();
   }
 }
 

@@ -23,7 +23,7 @@ Object.assign(Touch, {
   mods: noMods(),
   penSeen: false,
   penDown: false,
-  lastPenUp: 0,
+  lastPenUp: Number.NEGATIVE_INFINITY,
   multi: false,
   fingerText: () => fingerText(Touch.st.finger),
   _tapBtn: tapButton,

@@ -1,5 +1,6 @@
 /** Ignores the palm that rests on a timeline while the user works with the pen. */
 import { App } from "../../../core/app";
+import { util } from "../../../core/util";
 import { timelineAt } from "../../../panels/timeline/focus";
 import { selectKeys } from "../../../panels/timeline/keys/select";
 import { Viewer } from "../../../panels/viewer/api";
@@ -13,7 +14,7 @@ const PALM_AFTER_PEN_MS = 350;
 
 /** Whether a new touch must come from the hand that holds the pen. */
 export const isPenHand = (): boolean =>
-  Touch.penDown || performance.now() - Touch.lastPenUp < PALM_AFTER_PEN_MS;
+  Touch.penDown || util.inputTime() - Touch.lastPenUp < PALM_AFTER_PEN_MS;
 
 interface Resting {
   press: PointerEvent;
@@ -62,7 +63,7 @@ function followPen(event: PointerEvent): void {
     if (works || event.target === Viewer.overlay) forgetHand();
   } else if (Touch.penDown && (event.type === "pointerup" || event.type === "pointercancel")) {
     Touch.penDown = false;
-    Touch.lastPenUp = performance.now();
+    Touch.lastPenUp = util.inputTime();
   }
 }
 

@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
+import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { History } from "../../../../model/history/api";
 import { pressSteps } from "../../../../panels/timeline/api";
@@ -81,7 +82,7 @@ pressSteps.add({
   id: "skeleton",
   order: 5,
   press(_tl, event) {
-    pressed = event.ctrlKey || event.metaKey ? performance.now() : 0;
+    pressed = event.ctrlKey || event.metaKey ? util.inputTime() : 0;
     return false;
   },
 });
@@ -89,7 +90,7 @@ pressSteps.add({
 App.on("selection:changed", ({ ids }) => {
   const added = ids.filter((id) => !before.includes(id));
   before = ids;
-  const soon = performance.now() - pressed < SOON_MS && pressed > 0;
+  const soon = util.inputTime() - pressed < SOON_MS && pressed > 0;
   const s = chosenSkel();
   if (isSyncing() || !s || !Skeleton.sel.bones.length) return;
   if (!soon) letGo(s);
