@@ -20,6 +20,8 @@ const patience = {
  *  whole walk-throughs (tests/) by a driver that opens the built program from outside. */
 export default defineConfig({
   test: {
+    // Vitest reads this only here, and not from the project whose browser it waits for.
+    browser: { connectTimeout: 300_000 },
     projects: [
       {
         test: {
@@ -41,7 +43,6 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            connectTimeout: 300_000,
             provider: playwright({
               launchOptions: {
                 executablePath,

@@ -18,7 +18,7 @@ export function notePresses(): void {
 /** Waits until a press on that place can no longer be the second half of a double press. */
 export async function untilSingle({ x, y }: { x: number; y: number }): Promise<void> {
   // A little more than the program allows between the two.
-  const [LONGEST_MS, FARTHEST_PX] = [500, 20];
+  const [LONGEST_MS, FARTHEST_PX] = [510, 30];
   const { latestPress: latest } = window as { latestPress?: Press };
   if (!latest || Math.hypot(x - latest.x, y - latest.y) > FARTHEST_PX) return;
   const left = latest.time + LONGEST_MS - performance.now();

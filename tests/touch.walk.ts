@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { Driver } from "./driver";
+import { untilSingle } from "./in-page";
 
 interface Place {
   x: number;
@@ -14,30 +15,37 @@ const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
 const send = (type: "touchStart" | "touchMove" | "touchEnd" | "touchCancel", ...places: Place[]) =>
   app.cdp.send("Input.dispatchTouchEvent", { type, touchPoints: places.map((at, id) => ({ ...at, id })) });
 const by = ({ x, y }: Place, dx: number, dy = 0) => ({ x: x + dx, y: y + dy });
+/** The browser's click follows a touch a moment later, and a busy page comes to it later still. */
+const settled = () =>
+  app.eval(() => new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done, 30))));
 const release = async () => {
   await send("touchEnd");
-  await wait(30);
+  await settled();
 };
 
 /** Fingers that go from their places to others; the first one may come down earlier. */
 async function fingers(from: Place[], to: Place[], before = 0): Promise<void> {
+  await app.eval(untilSingle, from[0]!);
+  // A hand does not wait until a busy page has seen each movement.
+  const sent: Promise<unknown>[] = [];
   if (before) {
-    await send("touchStart", from[0]!);
+    sent.push(send("touchStart", from[0]!));
     await wait(before);
   }
-  await send("touchStart", ...from);
+  sent.push(send("touchStart", ...from));
   for (let i = 1; i <= 6; i++) {
     const between = from.map((at, n) => by(at, ((to[n]!.x - at.x) * i) / 6, ((to[n]!.y - at.y) * i) / 6));
-    await send("touchMove", ...between);
+    sent.push(send("touchMove", ...between));
     await wait(16);
   }
-  await release();
+  await Promise.all([...sent, send("touchEnd")]);
+  await settled();
 }
 
 async function tap(...places: Place[]): Promise<void> {
-  await send("touchStart", ...places);
-  await wait(30);
-  await release();
+  await app.eval(untilSingle, places[0]!);
+  await Promise.all([send("touchStart", ...places), send("touchEnd")]);
+  await settled();
 }
 
 const pen = (type: "mousePressed" | "mouseMoved" | "mouseReleased", place: Place) =>
@@ -151,7 +159,7 @@ test("what the system interrupts ends where it was as one step; what a hand has 
     await send("touchStart", from);
     for (const dx of [20, 40, 60]) await send("touchMove", by(from, dx));
     await send("touchCancel");
-    await wait(30);
+    await settled();
   };
   await interrupted(at);
   const drawn = ["Thêm", "Nét cọ"];
@@ -171,9 +179,9 @@ test("what the system interrupts ends where it was as one step; what a hand has 
     });
     await send("touchStart", at);
     await wait(400);
-    if (taken) await send("touchCancel");
+    const gone = taken && send("touchCancel");
     await stroke(by(at, 0, 60));
-    if (!taken) await release();
+    await (gone || release());
     expect(await app.steps()).toEqual(drawn);
   }
 });
@@ -368,7 +376,6 @@ test("fingers select and drag keyframes and motions, and open their menus", asyn
   const bar = await middle(".mblk-name");
   await tap(bar);
   expect((await state())[1]).toBe("b1");
-  await wait(400);
   await fingers([bar], [by(bar, second / 2)]);
   expect((await state())[3]).toBe(1.5);
 });
