@@ -18,7 +18,8 @@ async function open(label: string): Promise<void> {
 }
 
 const addLayer = () => driver.eval(() => void window.App.runCommand("layer.new.solid"));
-const rest = () => driver.page.waitForTimeout(450);
+/** Counted by the page, which takes over what was typed after a pause: a busy one comes late to both. */
+const rest = () => driver.eval(() => new Promise<void>((done) => setTimeout(done, 450)));
 const write = async (text: string) => {
   await driver.keys("Control+A");
   await driver.type(text);

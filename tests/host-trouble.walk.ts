@@ -1,6 +1,5 @@
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { media } from "./driver";
 import { HostDriver, startScreen, until } from "./host-driver";
@@ -59,7 +58,10 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     await until(() => app.run("return !App.state.dirty"));
     // The browser itself would write it to the disk only half a minute later.
     await app.run(`App.UI.Workspace.save("Của tôi"); void 0`);
-    await pause(300);
+    const kept = `
+      const found = await svlNative.values.files("svl_workspaces_v1", ["text"]).catch(() => ({}));
+      return ((await found.text?.text()) ?? "").includes("Của tôi")`;
+    await until(() => app.run(kept));
     for (const pid of app.processes()) process.kill(pid, "SIGKILL");
     await until(() => app.browserGone());
     await app.ended();

@@ -299,7 +299,8 @@ test("on a laptop the picture is large; an arrangement that nobody changed follo
   await app.page.setViewportSize({ width: 1920, height: 970 });
   await expect.poll(timeline).toBeGreaterThan(low + 60);
   // A busy page takes a size of the window in several steps.
-  await app.page.waitForTimeout(300);
+  await app.page.waitForFunction(() => innerWidth === 1920 && innerHeight === 970);
+  await app.eval(() => new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done))));
   const high = await timeline();
   await app.load();
   await expect.poll(timeline).toBe(high);
