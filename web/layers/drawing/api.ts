@@ -32,15 +32,15 @@ export interface PaintedStroke {
 
 /** A painted stroke as the layer remembers it, for those who draw it again. It never makes pixels of the bitmap. */
 export interface StrokeRecord {
-  id: string;
+  readonly id: string;
   /** 1: it took paint away. */
-  e: 0 | 1;
-  c: string;
+  readonly e: 0 | 1;
+  readonly c: string;
   /** Width in bitmap pixels, opacity from 0 to 1. */
-  w: number;
-  a: number;
+  readonly w: number;
+  readonly a: number;
   /** x and y of every point in turn, in bitmap pixels. */
-  p: number[];
+  readonly p: readonly number[];
 }
 
 /** Finished pixels of a bitmap, their place in it, and what was there: all until the next piece is asked for. */
@@ -231,8 +231,8 @@ declare module "../../core/records" {
 
   interface LayerRuntime {
     stroke?: LiveStroke | null;
-    /** The strokes painted on the layer, oldest first. */
-    strokeLog?: StrokeRecord[];
+    /** The strokes painted on the layer, oldest first. Another list takes its place when they change. */
+    strokeLog?: readonly StrokeRecord[];
   }
 }
 

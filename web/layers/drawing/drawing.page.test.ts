@@ -139,7 +139,7 @@ test("copies get the pixels and a log of their own, also while the picture loads
   const early = App.Project._cloneLayer(source);
   await Promise.all([source.rt.loading, early.rt.loading]);
   const late = App.Project._cloneLayer(source);
-  late.rt.strokeLog!.push(record);
+  late.rt.strokeLog = [...late.rt.strokeLog!, record];
   expect([alphaAt(early, 1), alphaAt(late, 1)]).toEqual([255, 255]);
   expect([source.rt.strokeLog!.length, early.rt.strokeLog!.length]).toEqual([1, 1]);
 });

@@ -93,7 +93,7 @@ layerTypes.add({
     const { strokeLog } = layer.rt;
     // The size of the bitmap, not the one noted last: loading into a smaller bitmap would cut the picture.
     const saved: SavedDrawing = { ...util.clone(kept), ...sizeOf(layer), png: pictureToSave(layer.rt) };
-    if (strokeLog?.length) saved.strokes = util.clone(strokeLog);
+    if (strokeLog?.length) saved.strokes = strokeLog;
     return saved;
   },
 
@@ -104,7 +104,7 @@ layerTypes.add({
     if (target.width !== canvas!.width) target.width = canvas!.width;
     if (target.height !== canvas!.height) target.height = canvas!.height;
     copyPaint(canvas!, target);
-    if (strokeLog) copy.rt.strokeLog = util.clone(strokeLog);
+    if (strokeLog) copy.rt.strokeLog = strokeLog;
     if (savedPicture) restorePicture(copy, savedPicture, false);
   },
 

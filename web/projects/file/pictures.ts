@@ -3,7 +3,7 @@
 import { isSavedPicture, type SavedPicture } from "../../core/saved-picture";
 import { util } from "../../core/util";
 import type { ZipReader } from "../../engine/zip/api";
-import type { ProjectJSON } from "../../model/project/api";
+import type { ProjectJSON, SavedLayer } from "../../model/project/api";
 import { isKnown } from "../../model/project/format/aside";
 import { ProjectFile } from "./api";
 
@@ -37,6 +37,14 @@ function pictureOf(png: unknown): SavedPicture | null {
   return typeof png === "string" && png.startsWith("data:") ? textPicture(png) : null;
 }
 
+const nameFor = (layerId: string): string => `drawings/${layerId}.png`;
+
+/** The layer as `takePictures` will most likely leave it, while the picture itself is not asked for yet. */
+export function withReference(layer: SavedLayer): SavedLayer {
+  const { id, data } = layer;
+  return pictureOf(data.png) ? { ...layer, data: { ...data, png: ASSET + nameFor(id) } } : layer;
+}
+
 /** Puts references in place of the pictures. */
 export function takePictures(json: SavedLayers): TakenPicture[] {
   const used = new Set<string>();
@@ -44,7 +52,7 @@ export function takePictures(json: SavedLayers): TakenPicture[] {
   for (const { id, data } of savedLayers(json)) {
     const picture = pictureOf(data.png);
     if (!picture) continue;
-    let name = `drawings/${id}.png`;
+    let name = nameFor(id);
     // Older files may hold two layers of one id.
     for (let n = 2; used.has(name); n++) name = `drawings/${id}-${n}.png`;
     used.add(name);

@@ -7,6 +7,7 @@ import { comingFiles } from "./copying";
 import { resume } from "./keys";
 import { canSave } from "./save";
 import { isEmpty, isWritten, session } from "./session";
+import { writeAhead } from "./text/ahead";
 import { pictured } from "./thumb";
 
 /**
@@ -26,6 +27,8 @@ const AGAIN = 20_000;
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 let waitingSince: number | null = null;
+/** What has to be stored has been written down ahead. */
+let isAhead = false;
 
 const waited = () => (waitingSince === null ? 0 : Date.now() - waitingSince);
 
@@ -42,14 +45,25 @@ function scheduleChange(): void {
   schedule(waited() > PATIENT ? 0 : Math.max(0, wait - waited()));
 }
 
-function run(): void {
-  if (App.ProjectFile.turn() !== "yes") schedule(SOON);
-  else void saveNow();
+async function run(): Promise<void> {
+  if (App.ProjectFile.turn() !== "yes") {
+    schedule(SOON);
+    return;
+  }
+  if (!isAhead) {
+    isAhead = true;
+    await writeAhead().catch((error) => console.warn("[Thư viện dự án]", error));
+    // The window was left meanwhile, or an export begun.
+    if (waitingSince === null) return;
+    // Only once: a hand that works on and on would never let it come to the storing.
+    schedule(0);
+  } else void saveNow();
 }
 
 async function saveNow(): Promise<void> {
   clearTimeout(timer);
   waitingSince = null;
+  isAhead = false;
   await Projects.saveDocument();
   if (waitingSince !== null) return;
   if (session.failing) schedule(AGAIN);

@@ -4,6 +4,7 @@ import { Media } from "../../engine/media/api";
 import { readable } from "../../engine/media/damage";
 import type { MediaMeta } from "../../model/media-item";
 import { Project, type ProjectJSON } from "../../model/project/api";
+import { sharedJSON } from "../../model/project/format/save";
 import type { PackageInfo } from "../file/api";
 import { mediaEntry } from "../file/media-entry";
 import { signatureOf, type TakenPicture, takePictures } from "../file/pictures";
@@ -12,6 +13,8 @@ import { type Coming, comes, hasRoom, noRoom } from "./copying";
 import { session } from "./session";
 import { shelf } from "./shelf";
 import { mediaKey, newStamp } from "./store";
+import { endWorker } from "./text/beside";
+import { DocumentText, LONG } from "./text/document";
 
 /** The open project at one moment; it changes while the files are looked at and written. */
 export interface Snapshot {
@@ -33,7 +36,7 @@ export function takeSnapshot(thumb: string | null): Snapshot {
   });
   const layers = Project.allLayers().length;
   const { revision } = App.state;
-  const json = Project.toJSON();
+  const json = sharedJSON();
   return { revision, json, media, pictures: takePictures(json), replaced, layers, thumb };
 }
 
@@ -55,11 +58,6 @@ interface Files {
   later: Coming[];
 }
 
-/** Whether the stored copy is that of another file, or there is none. */
-function outdated(known: LibraryProjectMeta | undefined, key: string, size: number): boolean {
-  return !known?.media.includes(key) || (known.msize !== undefined && known.msize[key] !== size);
-}
-
 /** Unchanged files stay as they are stored; of one that is missing, the stored copy stands for it. */
 function arrangeFiles(id: string, known: LibraryProjectMeta | undefined, shot: Snapshot): Files {
   const files: Files = {
@@ -75,11 +73,13 @@ function arrangeFiles(id: string, known: LibraryProjectMeta | undefined, shot: S
     files.sizes.set(key, size);
     files.assets[meta.id] = asset;
   };
+  const keys = new Set(known?.media);
   for (const { meta, file, entry } of shot.media) {
     const key = mediaKey(id, meta.id);
-    const stored = known?.media.includes(key) ? known.assets?.[meta.id] : undefined;
+    const stored = keys.has(key) ? known?.assets?.[meta.id] : undefined;
     if (file && entry) {
-      const changed = shot.replaced.has(meta.id) || outdated(known, key, file.size);
+      const isOther = !keys.has(key) || (known?.msize && known.msize[key] !== file.size);
+      const changed = isOther || shot.replaced.has(meta.id);
       const asset = changed ? entry.asset : (stored ?? entry.asset);
       keep({ ...meta, ...entry }, asset, key, file.size);
       const record = { blob: file, asset, mime: entry.mime, size: file.size };
@@ -167,6 +167,9 @@ function describe(
   return meta;
 }
 
+/** Milliseconds for each character that a worker writes: it takes a core and the disk, though nobody waits for it. */
+const BESIDE = 1e-5;
+
 /**
  * Writes the document with all that is small; answers what has to follow. `known`: the record as this page last saw it;
  * `along`: new media come with it.
@@ -185,8 +188,13 @@ export async function writeRecord(
   await arrangePictures(id, known, shot, files);
   const info: PackageInfo = { format: "svl", version: 1, app: App.version, library: true };
   const begun = performance.now();
-  const text = JSON.stringify({ ...shot.json, media: files.list, package: info });
-  session.cost += performance.now() - begun;
+  const written = new DocumentText({ ...shot.json, media: files.list, package: info });
+  // A page that is left has no time to tell a worker.
+  const isLong = written.length > LONG && !document.hidden;
+  const text = isLong ? written : String(written);
+  session.cost += performance.now() - begun + (isLong ? written.length * BESIDE : 0);
+  if (isLong) await shelf.prepare?.(written);
+  if (written.length <= LONG) endWorker();
   const meta = describe(id, known, shot, files, text.length);
   await shelf.change(id, (found) => {
     if (Boolean(found) !== Boolean(known) || found?.stamp !== known?.stamp) throw new RecordChanged(found);

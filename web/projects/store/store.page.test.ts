@@ -11,7 +11,7 @@ import { startSteps } from "../../shell/start";
 import type { LibraryMediaRecord } from "./api";
 import { attach } from "./session";
 import { shelf } from "./shelf";
-import { database, STORES } from "./shelf/database";
+import { database, STORES } from "./shelf/writing";
 
 const { Project, Media } = App;
 Object.defineProperty(navigator, "webdriver", { get: () => false });

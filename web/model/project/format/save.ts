@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import type { CompData, Layer } from "../../../core/records";
+import type { CompData, Composition, Layer, LayerData } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Inplace } from "../../inplace/api";
 import {
@@ -12,11 +12,16 @@ import {
 } from "../api";
 import { compsInReach } from "../nesting";
 import { withAside } from "./aside";
+import { keep } from "./kept";
+
+type SaveLayer = (layer: Layer, comp: Composition) => SavedLayer;
+
+const copied: SaveLayer = (layer) => Project._ser(layer);
 
 /** The composition as files hold it. */
-export function savedComp({ comp, layers }: CompData): SavedComp {
+export function savedComp({ comp, layers }: CompData, save = copied): SavedComp {
   const { aside, ...settings } = comp;
-  const saved = layers.map((layer) => Project._ser(layer));
+  const saved = layers.map((layer) => save(layer, comp));
   return { comp: util.clone(settings), layers: withAside(saved, aside) };
 }
 
@@ -31,9 +36,9 @@ function savedSections(): Record<string, unknown> {
 }
 
 /** The keys stand in the order in which every reader so far has met them. */
-function written(): ProjectJSON {
+function written(save: SaveLayer): ProjectJSON {
   const { rootId, nextLayerId, nextCompId, nav } = App.project;
-  const root = savedComp(Project.getCompData(rootId) as CompData);
+  const root = savedComp(Project.getCompData(rootId) as CompData, save);
   const kept = compsInReach();
   return {
     format: "Selvaro",
@@ -48,20 +53,54 @@ function written(): ProjectJSON {
     ...savedSections(),
     comps: Project.allComps()
       .filter(({ id }) => id !== rootId && kept.has(id))
-      .map(savedComp),
+      .map((data) => savedComp(data, save)),
     openPath: [...nav],
   };
 }
 
+/** Some types save their data in a form of their own. */
+function splitRecord(layer: Layer): { record: SavedLayer; own?: LayerData } {
+  const settled = layer.rt?.settled ?? layer;
+  const { rt: _, ...record } = settled;
+  const own = App.layerType(layer)?.serialize?.(settled);
+  return { record: { ...record, data: own ? {} : (record.data ?? {}) }, own };
+}
+
+/** Layers as they were saved last, without data that their types save, by their compositions and ids. */
+let known = new Map<string, SavedLayer>();
+
+function shared(layer: Layer, { id }: Composition, seen = known): SavedLayer {
+  const { record, own } = splitRecord(layer);
+  const place = `${id}/${layer.id}`;
+  const kept = keep(record, known.get(place));
+  seen.set(place, kept);
+  return own ? { ...kept, data: own } : kept;
+}
+
+/**
+ * The same document as `toJSON` answers, for those who only write it down: layers that have not changed since are the
+ * same objects. Nobody may change them.
+ */
+export function sharedJSON(): ProjectJSON {
+  const seen = new Map<string, SavedLayer>();
+  const json = Inplace.asHost(() => written((layer, comp) => shared(layer, comp, seen)));
+  known = seen;
+  return json;
+}
+
+/** All layers as `sharedJSON` will answer them, one by one: then it has less to do. */
+export function* sharedLayers(): Iterable<{ compId: string; layer: SavedLayer }> {
+  for (const { comp, layers } of [...App.project.comps.values()])
+    for (const layer of [...layers]) yield { compId: comp.id, layer: shared(layer, comp) };
+}
+
 export const saving = {
   _ser(layer: Layer): SavedLayer {
-    const settled = layer.rt?.settled ?? layer;
-    const { rt: _, ...record } = settled;
-    const serialize = App.layerType(layer)?.serialize;
-    const saved = util.clone({ ...record, data: serialize ? {} : (record.data ?? {}) });
-    if (serialize) saved.data = serialize(settled);
+    const { record, own } = splitRecord(layer);
+    const saved = util.clone(record);
+    if (own) saved.data = own;
     return saved;
   },
 
-  toJSON: (): ProjectJSON => Inplace.asHost(written),
+  toJSON: (): ProjectJSON => Inplace.asHost(() => written(copied)),
 } satisfies Partial<ProjectApi>;

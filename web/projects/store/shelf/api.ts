@@ -1,11 +1,12 @@
 import type { LibraryMediaRecord, LibraryProjectMeta, StorageFigures } from "../api";
+import type { DocumentText } from "../text/document";
 
 /** What becomes of one project. */
 export interface ShelfChange {
   /** Null takes the project away. Of its files, those stay that this names. */
   meta: LibraryProjectMeta | null;
   /** The document; without it, the stored one stays. */
-  text?: string;
+  text?: string | DocumentText;
   /** A whole package in place of document and media. */
   pack?: Blob;
   /** New or changed files by media key. */
@@ -22,6 +23,8 @@ export interface Shelf {
   pack(id: string): Promise<Blob | undefined>;
   /** The files of these media keys, as far as they are there. */
   files(id: string, keys: readonly string[]): Promise<Map<string, LibraryMediaRecord>>;
+  /** Does what takes long for a change with this text, of which nothing may come between its decision and its end. */
+  prepare?(text: DocumentText): Promise<unknown>;
   /**
    * Changes a project as a whole or not at all. `decide` gets its entry as it is now, which another window may have
    * changed; null leaves it alone. Answers whether anything was changed.

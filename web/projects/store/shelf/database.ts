@@ -1,17 +1,7 @@
-import { answerOf, Database } from "../../../core/database";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
+import { writeBeside } from "../text/beside";
 import type { Shelf, ShelfChange } from "./api";
-
-/**
- * A project is its entry in `meta`, its document in `json`, and a record in `media` for each of its files, so
- * that saving a change writes little more than the document. `pkg` holds whole packages of an older version, and small
- * files that come while a film keeps `media` busy.
- */
-export const STORES = ["meta", "json", "media", "pkg"];
-
-export const database = new Database("svl-projects", 1, (db) => {
-  for (const name of STORES) if (!db.objectStoreNames.contains(name)) db.createObjectStore(name);
-});
+import { database, droppedKeys, STORES, writeChange } from "./writing";
 
 const read = <T>(store: string, key: string): Promise<T | undefined> =>
   database.run<T | undefined>(store, "readonly", (one) => one.get(key));
@@ -23,28 +13,15 @@ let films = 0;
 const storesFor = ({ files }: ShelfChange): string[] =>
   files?.size && !films ? STORES : STORES.filter((name) => name !== "media");
 
-const droppedKeys = (found: LibraryProjectMeta | undefined, { meta }: ShelfChange): string[] =>
-  found?.media.filter((key) => !meta?.media.includes(key)) ?? [];
-
-function apply(
-  transaction: IDBTransaction,
+async function write(
   id: string,
-  found: LibraryProjectMeta | undefined,
-  change: ShelfChange,
-): void {
-  const { meta, text, pack, files } = change;
-  const store = (name: string) => transaction.objectStore(name);
-  const beside = !transaction.objectStoreNames.contains("media");
-  for (const key of droppedKeys(found, change)) store("pkg").delete(key);
-  for (const [key, record] of files ?? []) {
-    if (!beside) store("pkg").delete(key);
-    store(beside ? "pkg" : "media").put(record, key);
-  }
-  if (text !== undefined) store("json").put(text, id);
-  if (pack) store("pkg").put(pack, id);
-  if (meta) store("meta").put(meta, id);
-  else for (const name of ["meta", "json", "pkg"]) store(name).delete(id);
-  if (meta?.kind === "json" && found?.kind === "pkg") store("pkg").delete(id);
+  seen: LibraryProjectMeta | undefined,
+  { text, ...change }: ShelfChange,
+): Promise<boolean> {
+  const stores = storesFor(change);
+  const isLong = text !== undefined && typeof text !== "string";
+  const done = isLong ? await writeBeside(text, { id, seen, change, stores }) : undefined;
+  return done ?? writeChange({ id, seen, change: { ...change, text: text && String(text) }, stores });
 }
 
 function deleteMedia(keys: readonly string[]): void {
@@ -85,14 +62,7 @@ export const databaseShelf: Shelf = {
       const seen = await read<LibraryProjectMeta>("meta", id);
       const change = decide(seen);
       if (!change) return false;
-      const done = await database.transact(storesFor(change), "readwrite", async (transaction) => {
-        const found: LibraryProjectMeta | undefined = await answerOf(transaction.objectStore("meta").get(id));
-        // Another window was quicker: it may change what is to be done.
-        if (JSON.stringify(found) !== JSON.stringify(seen)) return false;
-        apply(transaction, id, found, change);
-        return true;
-      });
-      if (!done) continue;
+      if (!(await write(id, seen, change))) continue;
       deleteMedia(droppedKeys(seen, change));
       return true;
     }

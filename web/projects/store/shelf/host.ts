@@ -1,6 +1,7 @@
 import type { SvlNative } from "../../../../main/bridge-types";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
 import { mediaIdOf } from "../store";
+import { fileOf } from "../text/beside";
 import type { Shelf } from "./api";
 
 /** What the host keeps of a project for us: its entry, and the types of its files by their names. */
@@ -41,6 +42,8 @@ export function hostShelf(library: NonNullable<SvlNative["library"]>): Shelf {
       return records;
     },
 
+    prepare: fileOf,
+
     async change(id, decide) {
       const found = await note(id);
       const change = decide(found?.meta);
@@ -48,7 +51,8 @@ export function hostShelf(library: NonNullable<SvlNative["library"]>): Shelf {
       const { meta, text, pack, files = new Map<string, LibraryMediaRecord>() } = change;
       if (!meta) return library.remove(id);
       const writes = new Map([...files.values()].map(({ asset, blob }) => [asset, blob]));
-      if (text !== undefined) writes.set(DOCUMENT, new Blob([text]));
+      if (typeof text === "string") writes.set(DOCUMENT, new Blob([text]));
+      else if (text) writes.set(DOCUMENT, await fileOf(text));
       if (pack) writes.set(PACKAGE, pack);
       const names = meta.media.map((key) => nameOf(meta, key));
       const fixed = meta.kind === "pkg" ? [PACKAGE] : [DOCUMENT];

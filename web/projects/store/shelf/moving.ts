@@ -53,6 +53,8 @@ export function withOld(shelf: Shelf, old: Shelf): Shelf & { moveAll(): Promise<
     pack: async (id) => (await holder(id)).pack(id),
     files: async (id, keys) => (await holder(id)).files(id, keys),
 
+    prepare: async (text) => shelf.prepare?.(text),
+
     async change(id, decide) {
       if (await isOld(id)) {
         // Removing makes room; moving first would need it.

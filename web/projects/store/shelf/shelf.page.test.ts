@@ -1,9 +1,10 @@
 import { beforeEach, expect, test } from "vitest";
 import type { SvlNative } from "../../../../main/bridge-types";
 import type { LibraryProjectMeta } from "../api";
-import { database, databaseShelf, STORES } from "./database";
+import { databaseShelf } from "./database";
 import { hostShelf } from "./host";
 import { withOld } from "./moving";
+import { database, STORES } from "./writing";
 
 type Library = NonNullable<SvlNative["library"]>;
 

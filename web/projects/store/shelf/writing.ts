@@ -1,0 +1,55 @@
+import { answerOf, Database } from "../../../core/database";
+import type { LibraryProjectMeta } from "../api";
+import type { ShelfChange } from "./api";
+
+/**
+ * A project is its entry in `meta`, its document in `json`, and a record in `media` for each of its files, so
+ * that saving a change writes little more than the document. `pkg` holds whole packages of an older version, and small
+ * files that come while a film keeps `media` busy.
+ */
+export const STORES = ["meta", "json", "media", "pkg"];
+
+export const database = new Database("svl-projects", 1, (db) => {
+  for (const name of STORES) if (!db.objectStoreNames.contains(name)) db.createObjectStore(name);
+});
+
+export const droppedKeys = (found: LibraryProjectMeta | undefined, { meta }: ShelfChange): string[] =>
+  found?.media.filter((key) => !meta?.media.includes(key)) ?? [];
+
+function apply(
+  transaction: IDBTransaction,
+  id: string,
+  found: LibraryProjectMeta | undefined,
+  change: DatabaseChange["change"],
+): void {
+  const { meta, text, pack, files } = change;
+  const store = (name: string) => transaction.objectStore(name);
+  const beside = !transaction.objectStoreNames.contains("media");
+  for (const key of droppedKeys(found, change)) store("pkg").delete(key);
+  for (const [key, record] of files ?? []) {
+    if (!beside) store("pkg").delete(key);
+    store(beside ? "pkg" : "media").put(record, key);
+  }
+  if (text !== undefined) store("json").put(text, id);
+  if (pack) store("pkg").put(pack, id);
+  if (meta) store("meta").put(meta, id);
+  else for (const name of ["meta", "json", "pkg"]) store(name).delete(id);
+  if (meta?.kind === "json" && found?.kind === "pkg") store("pkg").delete(id);
+}
+
+/** A change of one project, decided by the entry that was seen before. */
+export interface DatabaseChange {
+  id: string;
+  seen: LibraryProjectMeta | undefined;
+  change: ShelfChange & { text?: string };
+  stores: string[];
+}
+
+/** False, and nothing is changed, when another window was quicker: that may change what is to be done. */
+export const writeChange = ({ id, seen, change, stores }: DatabaseChange): Promise<boolean> =>
+  database.transact(stores, "readwrite", async (transaction) => {
+    const found: LibraryProjectMeta | undefined = await answerOf(transaction.objectStore("meta").get(id));
+    if (JSON.stringify(found) !== JSON.stringify(seen)) return false;
+    apply(transaction, id, found, change);
+    return true;
+  });
