@@ -20,10 +20,11 @@ export const canvasBytes = ({ width, height }: { width: number; height: number }
 export type Lack = "nothing" | "detail" | "part";
 
 const GIB = 2 ** 30;
-/** Gigabytes: browsers tell no more than this of a computer's memory, and some tell nothing. */
-const MOST_TOLD = 8;
-const LIKELY = 4;
-/** All caches together take this part of it. Tablets end pages that take much more. */
+/** Gigabytes of a computer whose browser doesn't tell how many there are. */
+const LIKELY_MEMORY = 4;
+/** What a computer has beyond so many gigabytes is left to others. */
+const MOST_MEMORY = 8;
+/** All caches together take this part of the memory. Tablets end pages that take much more. */
 const SHARE = { computer: 1 / 5, tablet: 1 / 12 };
 /** What was drawn in one of so many frames is on show: pictures may change each other quickly. */
 export const FRAMES_ON_SHOW = 10;
@@ -36,21 +37,21 @@ interface Entry {
   frame: number;
 }
 
-/** What all caches hold, by its last use, the oldest first. */
+/** The things of all caches, those that were used longest ago first. */
 const entries = new Set<Entry>();
 let held = 0;
 let frame = 0;
 let isInFrame = false;
 
 function limit(): number {
-  const { deviceMemory = LIKELY } = (globalThis.navigator ?? {}) as { deviceMemory?: number };
-  return Math.min(MOST_TOLD, deviceMemory) * GIB * (App.Touch?.on ? SHARE.tablet : SHARE.computer);
+  const { deviceMemory = LIKELY_MEMORY } = (globalThis.navigator ?? {}) as { deviceMemory?: number };
+  return Math.min(MOST_MEMORY, deviceMemory) * GIB * (App.Touch?.on ? SHARE.tablet : SHARE.computer);
 }
 
-/** Each frame has its own. */
+/** The number of the frame that was begun last. */
 export const frameNumber = (): number => frame;
 
-/** Told by whoever draws. One frame is one piece of work: what runs after it belongs to the next. */
+/** Called by whoever begins to draw. All drawing until the running code ends belongs to one frame. */
 export function frameBegins(): void {
   if (isInFrame) return;
   isInFrame = true;
@@ -67,8 +68,8 @@ function use(entry: Entry): void {
 }
 
 /**
- * Frees what was not needed for the longest time, whoever made it, until so many bytes more have room. False where all
- * the rest is on show.
+ * Frees the things that were not needed for the longest time, whoever made them, until there is room for so many bytes.
+ * False: all that is left is on show. Whoever can do without more memory asks here first.
  */
 export function makeRoom(bytes: number): boolean {
   const most = limit() - bytes;
@@ -87,11 +88,11 @@ export interface CacheDef<Key, Thing> {
   free?(thing: Thing, key: Key): void;
   /** Calls `clear` whenever none of the things may be shown any more. */
   until(clear: () => void): void;
-  /** Somebody else tells the user of this memory. */
+  /** The things count in the limit, but somebody else already tells the user of their memory. */
   isToldElsewhere?: boolean;
 }
 
-/** For what is made of things that only the project knows. */
+/** For `until`: the things are made of layers and media, which another project doesn't have. */
 export const untilReset = (clear: () => void): void =>
   void App.on("project:changed", ({ reset }) => reset && clear());
 
@@ -102,8 +103,8 @@ interface Kept<Thing> extends Entry {
 }
 
 /**
- * The home of everything that is kept in memory although it can be made anew: drawn and decoded pictures. All caches
- * share one limit. What they give back may be shown: it looks as asked and lacks nothing that is needed now.
+ * Keeps things that can be made anew, such as drawn and decoded pictures. All caches share one limit: beyond it, the
+ * things go that were not needed for the longest time, but nothing that is on show.
  */
 export class MemoryCache<Key, Thing> {
   readonly #kept = new Map<Key, Kept<Thing>>();
@@ -133,7 +134,7 @@ export class MemoryCache<Key, Thing> {
     return this.#kept.get(key)?.thing;
   }
 
-  /** The thing to be shown now, unless it was made of something that looked otherwise, or is not fine enough. */
+  /** The thing, if it may be shown now: it was kept with this look and lacks nothing that is needed. */
   get(key: Key, ...look: readonly unknown[]): Thing | undefined {
     const kept = this.#kept.get(key);
     if (!kept?.look.every((value, i) => value === look[i])) return undefined;
@@ -151,7 +152,7 @@ export class MemoryCache<Key, Thing> {
     return frame - (this.#kept.get(key)?.frame ?? Number.NEGATIVE_INFINITY);
   }
 
-  /** The thing is on show, or soon will be, also when it needn't be drawn for that. False: there is none. */
+  /** Notes that the thing is on show or soon will be, also where it isn't drawn for that. False: there is none. */
   nowShown(key: Key): boolean {
     const kept = this.#kept.get(key);
     if (kept) use(kept);
