@@ -1,20 +1,23 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 
-/** Two segments that bend so that the end of the chain reaches a target layer; kept by the lower segment. */
+/**
+ * Inverse kinematics for two segments, such as an arm. They bend so that the end of the chain reaches the target
+ * layer. This record belongs to the lower segment.
+ */
 export interface IKData {
-  /** Only false switches it off. */
+  /** Switched off only if this is exactly false. */
   on: boolean;
   upper: string | null;
   end: string | null;
   target: string | null;
-  /** Without an end layer: the far tip of the lower segment, in its own coordinates. */
+  /** If there is no end layer: the tip of the lower segment, in its own coordinates. */
   tip: [number, number] | null;
-  /** Bends to the other side. */
+  /** Whether the chain bends to the opposite side. */
   flip: boolean;
 }
 
-/** Upper arm, forearm and hand, or thigh, shin and foot. */
+/** The segments of a chain: for example upper arm, forearm and hand. */
 export interface Segments {
   a: Layer;
   b: Layer;
@@ -29,23 +32,23 @@ export interface IKChain extends Segments {
 declare module "../../core/records" {
   interface Layer {
     ik?: IKData;
-    /** On the upper segment: the lower one. */
+    /** Id of the lower segment. Only set on the upper segment. */
     ikLower?: string;
   }
 }
 
-/** Chains of two segments that bend towards a target. */
+/** Chains of two segments that reach for a target. */
 export interface IKApi {
-  /** The layer to move instead of one that a chain bends. */
+  /** Returns the layer that must be moved instead of one that the chain controls. */
   redirect(layer: Layer): Layer;
   create(options?: { layers?: Layer[] }): (Segments & { target: Layer }) | null;
   remove(lower: Layer, delTarget?: boolean): void;
-  /** By how many degrees the segments turn on top of their own rotation. */
+  /** Returns the angles in degrees by which the segments are rotated in addition to their own rotation. */
   solve(lower: Layer, t?: number): { da: number; db: number } | null;
   chainOf(lower: Layer, t?: number): IKChain | null;
   setFlip(lower: Layer, value: boolean): void;
   setOn(lower: Layer, value: boolean): void;
-  /** Writes the solved pose as rotation keyframes at the playhead. */
+  /** Converts the present pose into rotation keyframes at the playhead. */
   bake(lower: Layer): void;
   pickChain(layers: readonly Layer[]): Segments | null;
 }
@@ -56,6 +59,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Chains of two segments that bend towards a target. */
+/** Chains of two segments that reach for a target. */
 export const IK = {} as IKApi;
 App.IK = IK;

@@ -1,31 +1,36 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 
-/** What a pick whip chooses, when it is not a parent. */
+/** Options if the pick whip chooses something other than a parent. */
 export interface WhipConfig {
-  /** Whether the row under the pointer is shown as a valid target. */
+  /** Whether the row under the pointer is highlighted as a valid target. */
   can?(dragged: Layer, candidate: Layer): boolean;
-  /** `distance` in pixels from the press to the release: a short one is a click. */
+  /** Called on release. `distance` is the movement in pixels, so that a click can be recognised. */
   done?(target: Layer | null, release: PointerEvent, distance: number): void;
 }
 
-/** Layers that follow the transform of another one. */
+/** Lets layers follow the transform of a parent. */
 export interface ParentingApi {
-  /** A list to choose the layer's parent from. */
+  /** Returns a list from which the user chooses the layer's parent. */
   select(layer: Layer): HTMLElement;
-  /** Draws a line from the button to the pointer and links the layer with the row where it is let go. */
+  /**
+   * Draws a line from the button to the pointer. On release, the row under the pointer becomes the layer's parent.
+   */
   whip(press: PointerEvent, dragged: Layer, button: HTMLElement, config?: WhipConfig): void;
-  /** One undo step; true when the link changed. Without compensation the child jumps to its own values. */
+  /**
+   * Sets the parent as one undo step. Returns true if something has changed. Without `compensate`, the child moves,
+   * because its values stay the same.
+   */
   set(childId: string, parentId: string | null, compensate?: boolean): boolean;
-  /** One undo step for all. */
+  /** Sets the parent of several layers as one undo step. */
   setMany(
     ids: readonly string[],
     parentId: string | null,
     compensate?: boolean,
   ): { done: number; skipped: number };
-  /** For the whole selection when the layer belongs to it. */
+  /** Sets the parent of a layer, or of the whole selection if the layer is selected. */
   forLayer(layer: Layer, parentId: string | null, compensate?: boolean): void;
-  /** The pick whip and the list of a row head. */
+  /** Returns the pick whip and the list for the head of a row. */
   cell(layer: Layer): HTMLElement;
 }
 
@@ -35,6 +40,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Layers that follow the transform of another one. */
+/** Lets layers follow the transform of a parent. */
 export const Parenting = {} as ParentingApi;
 App.Parenting = Parenting;

@@ -4,13 +4,13 @@ import type { Pair, Point } from "../../core/geometry";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer, LayerSize } from "../../core/records";
 
-/** Coordinates are those of the layer: pixels of the picture from its centre. */
+/** A pin that deforms a layer's picture. Coordinates are pixels of the picture, measured from its centre. */
 export interface PuppetPin {
   id: string;
-  /** The number that the user sees, and the place in the chain of joints. */
+  /** The number that the user sees. It is also the pin's position in a chain of joints. */
   n: number;
   rest: Pair;
-  /** The static value of the property `pin:<id>`. */
+  /** Position without keyframes. This is the static value of the property `pin:<id>`. */
   pos: Pair;
   joint?: true;
 }
@@ -23,17 +23,23 @@ export interface PuppetData {
   showMesh: boolean;
   nextN: number;
   jointSoft?: number;
-  /** Only false switches it off. */
+  /** Inverse kinematics is off only if this is exactly false. */
   ik?: boolean;
   hardJoint?: boolean;
   hardZone?: number;
-  /** Where the picture lay that the pins were set on, since its bitmap has got another frame: there it bends as before. */
+  /**
+   * Position of the original picture if the bitmap was enlarged since the pins were set. The picture inside it is
+   * deformed as before.
+   */
   frame?: LayerSize;
 }
 
-/** Where a pin is driven from. */
+/** A feature that can control pins, such as a recording. */
 export interface PinSource extends Ordered {
-  /** The pin's place, or nothing when the source does not drive it. `value` is the keyed one. */
+  /**
+   * Returns the pin's position, or nothing if this source doesn't control the pin. `value` returns the position from
+   * the keyframes.
+   */
   at(layer: Layer, pin: PuppetPin, t: number, value: () => Pair): Pair | null | undefined;
 }
 export const pinSources = new OrderedList<PinSource>("Ghim");
@@ -48,59 +54,63 @@ declare module "../../core/records" {
   }
 }
 
-/** Points at rest that a deformation moves. */
+/** The original positions of points that are deformed. */
 export interface Points {
   n: number;
   rx: ArrayLike<number>;
   ry: ArrayLike<number>;
 }
 
-/** Four numbers for each pin: where it rests and where it is now. */
+/** Four numbers per pin: x and y of the original position, then of the present one. */
 export type Pins = Float64Array;
 
-/** The two numbers for each point that a deformation writes. */
+/** Receives two numbers per deformed point: x and y. */
 export type Output = Float32Array | Float64Array;
 
-/** Triangles over the opaque part of a picture. */
+/** Triangles that cover the opaque part of a picture. */
 export interface PuppetMesh {
-  /** The picture's size that it was built for. */
+  /** Size of the picture for which the mesh was built. */
   w: number;
   h: number;
-  /** The edge of a cell. */
+  /** Side of a cell in pixels. */
   cell: number;
-  /** How many vertices it has. */
+  /** Number of vertices. */
   n: number;
-  /** Where each vertex rests, from the picture's centre. */
+  /** Original position of each vertex, measured from the picture's centre. */
   rx: Float32Array;
   ry: Float32Array;
-  /** The same from the top left corner. */
+  /** Original position of each vertex, measured from the top left corner. */
   u: Float32Array;
   v: Float32Array;
-  /** Three vertices for each triangle. */
+  /** Three vertex indexes per triangle. */
   idx: Uint32Array;
 }
 
-/** Bending layers by pins. */
+/** Deforms layers with pins. */
 export interface PuppetApi {
-  /** Builds what drawing the layer at a time needs, before anything waits for the picture. */
+  /**
+   * Prepares everything that drawing the layer needs at a time. Calling it early avoids a delay in the first frame.
+   */
   warm(layer: Layer, t: number): void;
-  /** GPU drawing is tried only while it is on. */
+  /** Whether the graphics card may be used. */
   useGL: boolean;
   pinSources: OrderedList<PinSource>;
   glAvailable(): boolean;
   supported(layer: Layer): boolean;
-  /** The layer's record, created when absent. */
+  /** Returns the layer's record, and creates it if necessary. */
   ensure(layer: Layer): PuppetData;
   findPin(layer: Layer, id: string): PuppetPin | null;
-  /** Takes pins away with all that drives them, inside an edit of the caller. */
+  /** Removes pins with their keyframes, expressions and links. Call this inside an edit. */
   removePins(layer: Layer, gone: readonly PuppetPin[]): void;
   hitPin(layer: Layer, event: ToolEvent): PuppetPin | null;
   hasJoint(data: PuppetData): boolean;
   hardZone(data: PuppetData): number;
   pinNow(layer: Layer, pin: PuppetPin, t: number): Pair;
   /**
-   * The mesh with where its vertices are now, two numbers each; only valid until the next call. Null without pins, no
-   * mesh while all pins rest. Without a picture the mesh covers the whole layer.
+   * Returns the mesh with the present positions of its vertices (x and y). The result is valid until the next call.
+   *
+   * Returns null if there are no pins, and no mesh if no pin has moved. Without a picture, the mesh covers the whole
+   * layer.
    */
   computeDeform(
     layer: Layer,
@@ -108,19 +118,22 @@ export interface PuppetApi {
     picture: CanvasImageSource | null,
     size: LayerSize,
   ): { mesh: null } | { mesh: PuppetMesh; out: Float32Array } | null;
-  /** From a point of the bent layer to the one at rest; null where nothing is bent. */
+  /** Converts a point of the deformed layer into the original picture. Returns null if the layer isn't deformed. */
   toRest(layer: Layer, t: number, lx: number, ly: number): Point | null;
-  /** Moves points at rest, x and y in turn, to where they are now; false where nothing is bent. */
+  /**
+   * Converts points of the original picture into the deformed layer. `points` contains alternating x and y values and
+   * is changed. Returns false if the layer isn't deformed.
+   */
   fromRest(layer: Layer, t: number, points: Float64Array): boolean;
-  /** The point at rest that is carried to this one now. */
+  /** Returns the original position of a point that now appears at (qx, qy). */
   restFor(layer: Layer, t: number, qx: number, qy: number): Pair;
-  /** Moves a pin behind a joint together with the joint; false where that does not apply. */
+  /** Moves a pin together with the joint before it. Returns false if the pin has no joint to move. */
   pinIK(layer: Layer, pin: PuppetPin, target: Pair, t: number): boolean;
   skin(mesh: Points, pins: Pins, np: number, softness: number, out: Output): Output;
   skinHard(mesh: Points, pins: Pins, np: number, zone: number, out: Output): Output;
-  /** The mesh is built anew when it is next needed. */
+  /** Discards the mesh. It is rebuilt when it is needed again. */
   dropMesh(layer: Layer): void;
-  /** Keys every pin of the selected layers at the playhead; answers how many. */
+  /** Adds keyframes at the playhead for all pins of the selected layers. Returns their number. */
   keyAll(): number;
 }
 
@@ -130,6 +143,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Bending layers by pins. */
+/** Deforms layers with pins. */
 export const Puppet = { useGL: true, pinSources } as unknown as PuppetApi;
 App.Puppet = Puppet;

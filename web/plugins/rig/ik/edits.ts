@@ -9,8 +9,11 @@ import type { IKApi } from "../ik-api";
 import { IK, type Segments } from "../ik-api";
 
 const NO_CHAIN = "IK: chọn bàn tay (hoặc cẳng tay) đã nối cha-con: bắp tay → cẳng tay → bàn tay";
-/** Corners are further from the joint than the middle of an edge, where limbs usually end. */
-const CORNER = 0.3;
+/**
+ * Corners are chosen only if they are clearly farther from the joint than the middles of the sides, where limbs usually
+ * end. This is the required difference, as a fraction of half the frame's shorter side.
+ */
+const MIN_CORNER_LEAD = 0.3;
 
 const parentOf = (layer: Layer) => App.getLayer(layer.parent);
 
@@ -21,7 +24,7 @@ function fromOne(tip: Layer): Segments | null {
   return upper ? { a: upper, b: parent, c: tip } : { a: parent, b: tip, c: null };
 }
 
-/** The point of the layer's frame that is furthest from its joint, in its own coordinates. */
+/** Returns the point of the layer's frame that is farthest from its joint, in the layer's coordinates. */
 function farTip(layer: Layer, t: number): [number, number] {
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
   const [ax, ay] = Anim.value(layer, "anchor", t) as number[];
@@ -43,12 +46,12 @@ function farTip(layer: Layer, t: number): [number, number] {
   };
   const all = [
     ...middles.map((one) => rate(one, 0)),
-    ...corners.map((one) => rate(one, CORNER * Math.min(w / 2, h / 2))),
+    ...corners.map((one) => rate(one, MIN_CORNER_LEAD * Math.min(w / 2, h / 2))),
   ];
   return all.reduce((best, one) => (one.score > best.score ? one : best)).point;
 }
 
-/** A null layer where the chain ends now, right above the chain. */
+/** Adds a null layer at the present end of the chain, directly above the chain's layers. */
 function addTarget({ a, b, c }: Segments, hand: Point): Layer {
   const { layers } = App.project;
   const index = Math.min(...[a, b, c].filter((one) => one !== null).map((one) => layers.indexOf(one)));

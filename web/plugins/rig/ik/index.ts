@@ -1,5 +1,5 @@
 import { isVisual } from "../../../model/layer";
-/** Arms and legs of two segments that bend towards a target layer. */
+/** Inverse kinematics for arms and legs with two segments. */
 
 import { commands, sections, stateModifiers } from "../../../core/registry";
 import { frameFollowers } from "../../../layers/drawing/api";

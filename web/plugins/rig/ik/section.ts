@@ -23,7 +23,7 @@ function offer(container: HTMLElement, { field, getLayer }: SectionPort): void {
   );
 }
 
-/** The chain of the layer, which may be its upper or its lower segment. */
+/** Builds the section for a chain. The layer may be its upper or its lower segment. */
 export function buildSection(container: HTMLElement, layer: Layer, port: SectionPort): void {
   const lower = () => lowerOf(port.getLayer());
   const found = lowerOf(layer);

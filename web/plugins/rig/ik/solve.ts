@@ -11,8 +11,8 @@ import { solveTwoBones } from "./two-bones";
 
 const DEGREES = 180 / Math.PI;
 
-/** Chains being solved: the states that a solve reads are those of the pose without it. */
-const busy = new Set<string>();
+/** Chains that are being solved. Meanwhile, the layers must report their pose without inverse kinematics. */
+const chainsBeingSolved = new Set<string>();
 
 function turns({ a, b, c, k }: IKChain, target: Layer, t: number) {
   const upper = Renderer.layerState(a, t);
@@ -29,7 +29,7 @@ function turns({ a, b, c, k }: IKChain, target: Layer, t: number) {
     flip: k.flip,
   });
   if (!solved) return null;
-  // The lower segment turns inside the upper one's space, which may be mirrored.
+  // The lower segment rotates in the coordinates of the upper one, which may be mirrored.
   const mirrored = outer[0] * outer[3] - outer[1] * outer[2] < 0;
   return { da: solved[0] * DEGREES, db: solved[1] * DEGREES * (mirrored ? -1 : 1) };
 }
@@ -37,7 +37,10 @@ function turns({ a, b, c, k }: IKChain, target: Layer, t: number) {
 const find = (id: string | null | undefined): Layer | null =>
   Renderer.curLayers().find((layer) => layer.id === id) ?? null;
 
-/** The layer and those that play its part at the time: the piece after a cut, and the next clip of its row. */
+/**
+ * Returns the layers that may play the role of the given one at a time: the piece of a cut clip, the next clip of its
+ * row, and the layer itself.
+ */
 function partsOf(id: string | null | undefined, t: number): Layer[] {
   const named = find(id);
   if (!named) return [];
@@ -58,13 +61,13 @@ export const solving = {
   },
 
   solve(b, t = App.state.time) {
-    const chain = b.ik && !busy.has(b.id) && b.ik.on !== false ? IK.chainOf(b, t) : null;
+    const chain = b.ik && !chainsBeingSolved.has(b.id) && b.ik.on !== false ? IK.chainOf(b, t) : null;
     if (!chain?.target) return null;
-    busy.add(b.id);
+    chainsBeingSolved.add(b.id);
     try {
       return turns(chain, chain.target, t);
     } finally {
-      busy.delete(b.id);
+      chainsBeingSolved.delete(b.id);
     }
   },
 
@@ -79,7 +82,7 @@ export const solving = {
   },
 } satisfies Partial<IKApi>;
 
-/** After a cut each part names those of its own time, so that any of the others can be deleted. */
+/** After a cut, makes each piece refer to the layers of its own time. Any other piece can then be deleted. */
 export function nameParts(): void {
   for (const b of App.project.layers) {
     const chain = b.ik && IK.chainOf(b, b.start);
@@ -92,7 +95,7 @@ export function nameParts(): void {
   }
 }
 
-/** Turns the two segments on top of their own rotation, which stays as it was keyed. */
+/** Rotates a segment in addition to its own rotation. Its keyframes don't change. */
 export function bend(layer: Layer, t: number, state: { rot: number }): void {
   if (layer.ik) {
     state.rot += IK.solve(layer, t)?.db ?? 0;
@@ -102,7 +105,7 @@ export function bend(layer: Layer, t: number, state: { rot: number }): void {
   }
 }
 
-/** Whether a chain that is switched on bends the layer at some time. */
+/** Whether an active chain controls the layer at any time. */
 export function isBent(layer: Layer): boolean {
   const lower = layer.ik ? layer : find(layer.ikLower);
   return Boolean(lower?.ik?.target && lower.ik.on !== false);

@@ -1,8 +1,11 @@
 import type { Point } from "../../../core/geometry";
 
 const TINY = 1e-9;
-const SHORTEST = 1e-6;
-/** A chain is never quite straight or folded, where the bend would have no side. */
+const MIN_LENGTH = 1e-6;
+/**
+ * Minimum distance of the chain from being fully stretched or folded. There, the side to which it bends would be
+ * undefined.
+ */
 const MARGIN = 1e-4;
 
 const minus = (a: Point, b: Point): Point => ({ x: a.x - b.x, y: a.y - b.y });
@@ -15,8 +18,8 @@ function turn({ x, y }: Point, angle: number): Point {
   return { x: x * cos - y * sin, y: x * sin + y * cos };
 }
 
-/** Into [−π, π]; what is no number becomes 0. */
-function normal(angle: number): number {
+/** Normalises an angle to [−π, π]. Invalid numbers become 0. */
+function normalisedAngle(angle: number): number {
   return Number.isFinite(angle) ? Math.atan2(Math.sin(angle), Math.cos(angle)) : 0;
 }
 
@@ -25,13 +28,13 @@ export interface TwoBones {
   elbow: Point;
   wrist: Point;
   target: Point;
-  /** Bends to the side opposite to the present one. */
+  /** Whether to bend to the opposite side. */
   flip?: boolean;
 }
 
 /**
- * The turns, in radians, that bring the wrist to the target: of the whole chain about the shoulder, then of the
- * lower segment about the elbow. Null when a segment has no length.
+ * Returns the rotations in radians that bring the wrist to the target: first that of the whole chain around the
+ * shoulder, then that of the lower segment around the elbow. Returns null if a segment has no length.
  */
 export function solveTwoBones({ shoulder, elbow, wrist, target, flip }: TwoBones): [number, number] | null {
   const upper = minus(elbow, shoulder);
@@ -39,7 +42,7 @@ export function solveTwoBones({ shoulder, elbow, wrist, target, flip }: TwoBones
   const aim = minus(target, shoulder);
   const l1 = lengthOf(upper);
   const l2 = lengthOf(minus(wrist, elbow));
-  if (!(l1 >= SHORTEST && l2 >= SHORTEST)) return null;
+  if (!(l1 >= MIN_LENGTH && l2 >= MIN_LENGTH)) return null;
 
   const least = Math.abs(l1 - l2) + MARGIN;
   const distance = Math.max(least, Math.min(lengthOf(aim), l1 + l2 - MARGIN));
@@ -49,9 +52,11 @@ export function solveTwoBones({ shoulder, elbow, wrist, target, flip }: TwoBones
   const alpha = Math.acos(Math.max(-1, Math.min(1, cosine)));
   const direction = angleOf(lengthOf(aim) > TINY ? aim : reach);
 
-  const first = normal(direction + side * alpha - angleOf(upper));
+  const first = normalisedAngle(direction + side * alpha - angleOf(upper));
   const turnedElbow = plus(shoulder, turn(upper, first));
   const turnedWrist = plus(shoulder, turn(reach, first));
-  const second = normal(angleOf(minus(target, turnedElbow)) - angleOf(minus(turnedWrist, turnedElbow)));
+  const second = normalisedAngle(
+    angleOf(minus(target, turnedElbow)) - angleOf(minus(turnedWrist, turnedElbow)),
+  );
   return [first, second];
 }

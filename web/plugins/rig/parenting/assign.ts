@@ -19,7 +19,10 @@ function inRowOf(child: Layer, parent: Layer | null): boolean {
   return Boolean(child.row && parent?.row === child.row);
 }
 
-/** Links are a row's: clips split off or added later follow as well. */
+/**
+ * Whether the layer and all clips of its row already have this parent. Parents apply to whole rows, so that clips
+ * added later follow too.
+ */
 function isLinked(child: Layer, parent: Layer | null): boolean {
   if (!same(child.parent, parent?.id)) return false;
   if (!child.row) return true;
@@ -42,7 +45,7 @@ function edit<T>(label: string, work: () => T): T {
   });
 }
 
-/** The layers to link, one for each row, and how many the parent can't take. */
+/** Returns one layer per row that gets the parent, and the number of layers for which this isn't possible. */
 function plan(ids: readonly string[], parent: Layer | null): { work: Layer[]; skipped: number } {
   const rows = new Set<string>();
   const work: Layer[] = [];
@@ -92,7 +95,7 @@ export const assigning = {
     }
     edit(`${titleOf(parent)} cho ${work.length} lớp`, () => {
       for (const layer of work) {
-        // An earlier link of this step may have closed the way.
+        // Another layer of this step may have become a parent meanwhile, so that a circular reference would arise.
         if (
           Project.canParent(layer, parent) &&
           (isLinked(layer, parent) || assign(layer, parent, compensate))
@@ -113,7 +116,7 @@ export const assigning = {
   },
 } satisfies Partial<ParentingApi>;
 
-/** Frees the selected layers and the other clips of their rows; all stay where they are. */
+/** Removes the parents of the selected layers and of all clips on their rows. The layers don't move. */
 export function unparent(): void {
   const layers = App.getSelectedLayers().filter((layer) => layer.parent);
   const rows = new Set<string>();

@@ -10,7 +10,7 @@ import { Parenting } from "../parenting-api";
 
 const { h } = util;
 
-/** A list's change event tells nothing of the modifier keys. */
+/** Whether Shift is pressed. The change event of a list doesn't report modifier keys. */
 let shift = false;
 firstInput.add({
   id: "parent-list",
@@ -28,7 +28,7 @@ function fill(list: HTMLSelectElement, layer: Layer, parents: readonly Layer[]):
   list.replaceChildren(h("option", { value: "" }, "Không"), ...parents.map(option));
 }
 
-/** Clips follow a whole row: of each other row one clip stands for it. */
+/** Returns the possible parents. Parents apply to whole rows, so one clip represents each other row. */
 function offered(child: Layer): Layer[] {
   const { time } = App.state;
   return Tracks.rows().flatMap(({ id, clips }) => {
@@ -56,7 +56,7 @@ export const controls = {
       full = true;
       fill(list, child, offered(child));
     };
-    // The keys belong to the list, and the row underneath must not begin a drag.
+    // The list needs these events itself. Otherwise, the row below would start a drag.
     for (const type of ["pointerdown", "mousedown", "focus", "keydown"]) {
       list.addEventListener(type, (event) => {
         if (type !== "focus") event.stopPropagation();

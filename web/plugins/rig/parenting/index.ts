@@ -1,4 +1,4 @@
-/** Parents chosen with a pick whip, from lists and by commands. */
+/** Sets parents with a pick whip, from lists and by commands. */
 import { commands } from "../../../core/registry";
 import "./parenting.css";
 import { App } from "../../../core/app";

@@ -18,7 +18,7 @@ interface Point {
 
 const pointOf = ({ clientX: x, clientY: y }: MouseEvent): Point => ({ x, y });
 
-/** The clip of a row that is on show, else its first. */
+/** Returns the active clip of a row, or else its first clip. */
 function clipOfRow(row: HTMLElement): Layer | null {
   const id = row.dataset["row"];
   const clips = id ? Tracks.clipsOf(id) : [App.getLayer(row.dataset["id"])].filter((one) => one !== null);
@@ -32,7 +32,7 @@ function layerInPicture(client: Point): Layer | null {
   return Renderer.hitTest(x, y, App.state.time);
 }
 
-/** The layer whose clip, row or picture lies under a point, topmost first. */
+/** Returns the layer whose clip, row or picture is at a point. The topmost comes first. */
 function targetAt({ x, y }: Point): Layer | null {
   for (const element of document.elementsFromPoint(x, y)) {
     if (element === Viewer.overlay) return layerInPicture({ x, y });
@@ -46,8 +46,8 @@ function targetAt({ x, y }: Point): Layer | null {
   return null;
 }
 
-/** The line from the button to the pointer, over everything. */
-class Line {
+/** The line from the button to the pointer, drawn above everything else. */
+class WhipLine {
   readonly #path = document.createElementNS(SVG, "path");
   readonly #dot = document.createElementNS(SVG, "circle");
   readonly #surface = document.createElementNS(SVG, "svg");
@@ -87,7 +87,7 @@ function mark(target: Layer, valid: boolean): void {
 export const whipping = {
   whip(press, dragged, button, { can = Project.canParent, done } = {}) {
     const { left, top, width, height } = button.getBoundingClientRect();
-    const line = new Line({ x: left + width / 2, y: top + height / 2 });
+    const line = new WhipLine({ x: left + width / 2, y: top + height / 2 });
     line.draw(pointOf(press));
     let last = press;
     followPointer(document.body, press, {

@@ -10,7 +10,10 @@ declare module "../../../model/attributes" {
   }
 }
 
-/** Pins bend the picture that they were set on: another type or size would tear it. */
+/**
+ * Whether pins can be pasted onto the layer. They belong to a picture of a certain type and size, and would tear
+ * another one.
+ */
 function fits(layer: Layer, { type, size }: AttributeClip): boolean {
   const own = App.layerType(layer)?.getSize?.(layer, App.state.time);
   if (layer.type !== type || !own || !size) return false;

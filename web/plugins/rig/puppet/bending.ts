@@ -8,27 +8,27 @@ import type { Output, Pins, Points, PuppetApi, PuppetMesh } from "../puppet-api"
 import { Puppet, type PuppetData } from "../puppet-api";
 import { deform, skin, skinHard } from "./kernel/deform";
 import { buildMesh, type Opaque, restingPoint } from "./kernel/mesh";
-import { DEFAULTS, fillPins, JOINT_SOFTNESS, MOST_PINS } from "./pins";
+import { DEFAULTS, fillPins, JOINT_SOFTNESS, MAX_PINS } from "./pins";
 
-/** A point this far beside the mesh, in parts of a triangle, still belongs to it. */
-const BESIDE = 0.05;
-const TRACE = 8;
+/** Distance outside a triangle at which a point still counts as inside, as a fraction of the triangle's size. */
+const MAX_MISS = 0.05;
+const MIN_ALPHA = 8;
 
 interface Kept {
   key: string;
-  /** Null where the mesh does not depend on it. */
+  /** The picture for which the mesh was built. Null if the mesh doesn't depend on the picture. */
   picture: unknown;
   mesh: PuppetMesh;
 }
 
 const meshes = new WeakMap<LayerRuntime, Kept>();
-/** The same cells, and those where nothing is drawn yet. */
+/** Meshes that also cover the transparent parts of the picture. */
 const wholeMeshes = new WeakMap<LayerRuntime, Kept>();
-const pins: Pins = new Float64Array(4 * MOST_PINS);
-const ownPins: Pins = new Float64Array(4 * MOST_PINS);
+const pins: Pins = new Float64Array(4 * MAX_PINS);
+const ownPins: Pins = new Float64Array(4 * MAX_PINS);
 let out = new Float32Array(0);
 
-/** Films and compositions change from frame to frame: the mesh covers them whole. */
+/** Whether the picture changes from frame to frame. The mesh then covers all of it. */
 export const changes = (layer: Layer) => isFilm(layer) || hostedComp(layer) !== null;
 
 export const pictureOf = (layer: Layer, t: number): CanvasImageSource | null =>
@@ -39,11 +39,11 @@ function opacityOf(picture: CanvasImageSource, w: number, h: number): Opaque {
     const ctx = Renderer.canvas(Math.ceil(w), Math.ceil(h), { read: true });
     ctx.drawImage(picture, 0, 0, w, h);
     const { data, width } = ctx.getImageData(0, 0, Math.ceil(w), Math.ceil(h));
-    return (x, y) => data[4 * (y * width + x) + 3]! > TRACE;
+    return (x, y) => data[4 * (y * width + x) + 3]! > MIN_ALPHA;
   });
 }
 
-/** Built anew when its settings, its size or the picture that it is cut to change. */
+/** Returns the cached mesh. It is rebuilt if its settings, its size or the picture has changed. */
 function keptMesh(
   cache: WeakMap<LayerRuntime, Kept>,
   layer: Layer,
@@ -89,12 +89,12 @@ export const bending = {
     const size = layer.puppet?.pins.length ? Renderer.layerSize(layer, t) : null;
     const picture = size?.w && size.h ? pictureOf(layer, t) : null;
     if (!picture) return null;
-    // Beside what is drawn a new stroke will be bent just as well.
+    // A point outside the painted area can still be converted by the mesh that covers the whole picture.
     for (const source of [picture, null]) {
       const bent = Puppet.computeDeform(layer, t, source, size!);
       if (!bent?.mesh) return null;
       const found = restingPoint(bent.mesh, bent.out, lx, ly);
-      if (found && found.miss < BESIDE) return { x: found.x, y: found.y };
+      if (found && found.miss < MAX_MISS) return { x: found.x, y: found.y };
     }
     const [x, y] = Puppet.restFor(layer, t, lx, ly);
     return { x, y };

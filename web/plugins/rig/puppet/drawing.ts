@@ -8,13 +8,13 @@ import { pictureOf } from "./bending";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** How far from the centre, in longer sides of the picture, a pin can pull it. */
-const REACH = 1.5;
-const LONGEST = 4096;
+/** Maximum distance from the centre at which the deformed picture is drawn, as a multiple of its longer side. */
+const MAX_REACH = 1.5;
+const MAX_SIDE_PX = 4096;
 
 const meshes = new WeakMap<PuppetMesh, Mesh>();
 
-/** The same triangles for the drawing. */
+/** Converts the mesh into the format for drawing. The result is cached. */
 function meshFor(own: PuppetMesh): Mesh {
   let mesh = meshes.get(own);
   if (!mesh) {
@@ -25,20 +25,20 @@ function meshFor(own: PuppetMesh): Mesh {
   return mesh;
 }
 
-/** A stroke under the pen is not in the bitmap yet: only the layer's type draws it. */
+/** Whether the user is painting on the layer. The unfinished stroke isn't in the bitmap yet. */
 const isPainted = ({ rt }: Layer) => Boolean(rt.stroke && !rt.stroke.done);
 
-/** Draws a layer whose pins have moved; every other is left to its type. */
+/** Draws the layer if its pins have moved. Otherwise returns false. */
 function draw(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean {
   const { w, h } = size;
   if (!w || !h) return false;
-  // First the picture: a nested composition may bend layers of its own on the way.
+  // Get the picture first. Drawing a nested composition may deform other layers and overwrite the shared buffers.
   const picture = pictureOf(layer, t);
   const painted = isPainted(layer);
   const bent = picture ? Puppet.computeDeform(layer, t, painted ? null : picture, size) : null;
   if (!picture || !bent?.mesh) return false;
   if (!bent.mesh.n) return true;
-  const reach = REACH * Math.max(w, h);
+  const reach = MAX_REACH * Math.max(w, h);
   ctx.save();
   ctx.beginPath();
   ctx.rect(-reach, -reach, 2 * reach, 2 * reach);
@@ -46,7 +46,7 @@ function draw(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean {
   const content = {
     width: w,
     height: h,
-    longest: LONGEST,
+    longest: MAX_SIDE_PX,
     still: painted ? undefined : stillOf(layer, t),
     draw(pen: Ctx) {
       if (!painted) {

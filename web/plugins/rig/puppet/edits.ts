@@ -7,10 +7,10 @@ import type { PuppetApi } from "../puppet-api";
 import { Puppet, type PuppetData, type PuppetPin } from "../puppet-api";
 import { propOf } from "./pins";
 
-/** Fields that the user sets for the whole layer. */
+/** Settings that apply to the whole layer. */
 export type Setting = "density" | "expand" | "stiffness" | "showMesh" | "jointSoft" | "ik";
 
-/** The selected layer, when its picture can be bent. */
+/** Returns the selected layer if it can be deformed with pins. */
 export function currentLayer(): Layer | null {
   const layer = App.getSelectedLayer();
   return layer && Puppet.supported(layer) ? layer : null;
@@ -40,8 +40,8 @@ interface Linked {
   links?: { prop?: string }[];
 }
 
-/** What drives a pin goes with it. */
-function forget(layer: Layer & Linked, { id }: PuppetPin): void {
+/** Removes everything that controls a pin. */
+function removePinDrivers(layer: Layer & Linked, { id }: PuppetPin): void {
   delete layer.keys[propOf(id)];
   delete layer.expr?.[propOf(id)];
   const own = [`pinX:${id}`, `pinY:${id}`];
@@ -75,14 +75,14 @@ export function toggleJoint(layer: Layer | null, id = layer?.rt.pinSel): void {
   });
 }
 
-/** The selected layers that have pins. */
+/** Returns the selected layers that have pins. */
 export const pinLayers = () => App.getSelectedLayers().filter((layer) => layer.puppet?.pins.length);
 
 export const edits = {
   removePins(layer, gone) {
     const { puppet } = layer;
     if (!puppet) return;
-    for (const pin of gone) forget(layer, pin);
+    for (const pin of gone) removePinDrivers(layer, pin);
     puppet.pins = puppet.pins.filter((pin) => !gone.includes(pin));
   },
 

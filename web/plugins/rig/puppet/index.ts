@@ -1,4 +1,4 @@
-/** Pictures that are bent by pins. */
+/** Deforms pictures with pins. */
 
 import type { Pair } from "../../../core/geometry";
 import { commands, sections } from "../../../core/registry";

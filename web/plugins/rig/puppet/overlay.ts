@@ -13,7 +13,7 @@ type Ctx = CanvasRenderingContext2D;
 
 const OUTLINE = "#222";
 
-/** Where a pin is on the stage. */
+/** Returns a pin's position in the viewer. */
 export function pinScreen(layer: Layer, pin: PuppetPin, viewer: ViewerApi): Point {
   const t = App.state.time;
   const [x, y] = Puppet.pinNow(layer, pin, t);
@@ -78,7 +78,7 @@ function drawPin(ctx: Ctx, layer: Layer, pin: PuppetPin, { x, y }: Point): void 
   ctx.fillText(String(pin.n), x + 9, y - 8);
 }
 
-/** The mesh and the pins of the selected layer. */
+/** Draws the mesh and the pins of the selected layer. */
 export function drawPins(ctx: Ctx, viewer: ViewerApi): void {
   const layer = currentLayer();
   const data = layer?.puppet;

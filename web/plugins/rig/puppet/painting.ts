@@ -5,7 +5,7 @@ import { moved, moveKeys } from "../../../layers/drawing/frame";
 import { Puppet } from "../puppet-api";
 import { propOf } from "./pins";
 
-/** Strokes land under the pen, also on a bent drawing. */
+/** Converts the pen's position on a deformed drawing, so that strokes appear under the pen. */
 pointSteps.add({
   id: "puppet",
   order: 20,

@@ -5,16 +5,16 @@ import { Anim } from "../../../model/anim/api";
 import { Puppet, type PuppetPin } from "../puppet-api";
 import { chainOrder, propOf } from "./pins";
 
-const SHORTEST = 1e-6;
+const MIN_LENGTH = 1e-6;
 const MARGIN = 1e-3;
 
 const away = (a: Pair, b: Pair): number => Math.hypot(a[0] - b[0], a[1] - b[1]);
 
-/** On which side of the way from root to end the joint lies. */
+/** Returns on which side of the line from `root` to `end` the joint lies. The sign of the result tells the side. */
 const sideOf = (root: Pair, joint: Pair, end: Pair): number =>
   (end[0] - root[0]) * (joint[1] - root[1]) - (end[1] - root[1]) * (joint[0] - root[0]);
 
-/** Brings a pin to a place; what sound or a skeleton adds to its value stays. */
+/** Moves a pin to a position. Changes by sounds or a skeleton stay on top of the keyframed value. */
 export function movePin(layer: Layer, pin: PuppetPin, to: Pair, t: number): void {
   const prop = propOf(pin.id);
   const now = Puppet.pinNow(layer, pin, t);
@@ -22,7 +22,10 @@ export function movePin(layer: Layer, pin: PuppetPin, to: Pair, t: number): void
   Anim.setValue(layer, prop, [to[0] - now[0] + value[0], to[1] - now[1] + value[1]], t);
 }
 
-/** The pin and the joint before it keep their distances while the pin goes to the target as far as it reaches. */
+/**
+ * Moves a pin and the joint before it, so that the pin comes as close to the target as possible. The distances
+ * between the pins stay the same.
+ */
 export function pinIK(layer: Layer, pin: PuppetPin, target: Pair, t: number): boolean {
   const data = layer.puppet;
   if (!data || data.ik === false || !Puppet.hasJoint(data)) return false;
@@ -33,7 +36,7 @@ export function pinIK(layer: Layer, pin: PuppetPin, target: Pair, t: number): bo
   if (!root || !joint?.joint) return false;
   const l1 = away(root.rest, joint.rest);
   const l2 = away(joint.rest, pin.rest);
-  if (l1 < SHORTEST || l2 < SHORTEST) return false;
+  if (l1 < MIN_LENGTH || l2 < MIN_LENGTH) return false;
 
   const [from, elbow, end] = [root, joint, pin].map((one) => Puppet.pinNow(layer, one, t)) as [
     Pair,
@@ -44,7 +47,7 @@ export function pinIK(layer: Layer, pin: PuppetPin, target: Pair, t: number): bo
   const asked = Math.hypot(dx, dy) || 1e-9;
   const distance = util.clamp(asked, Math.abs(l1 - l2) + MARGIN, l1 + l2 - MARGIN);
   let side = sideOf(from, elbow, end);
-  if (Math.abs(side) < SHORTEST) side = sideOf(root.rest, joint.rest, pin.rest);
+  if (Math.abs(side) < MIN_LENGTH) side = sideOf(root.rest, joint.rest, pin.rest);
   const cosine = (l1 ** 2 + distance ** 2 - l2 ** 2) / (2 * l1 * distance);
   const angle = Math.atan2(dy, dx) + (side < 0 ? -1 : 1) * Math.acos(util.clamp(cosine, -1, 1));
   movePin(layer, joint, [from[0] + l1 * Math.cos(angle), from[1] + l1 * Math.sin(angle)], t);

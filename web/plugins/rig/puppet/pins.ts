@@ -9,9 +9,9 @@ const TYPES = ["image", "drawing", "video", "comp"];
 export const DEFAULTS = { density: 24, expand: 1, stiffness: 2, showMesh: true } as const;
 export const JOINT_SOFTNESS = 0.35;
 const HARD_ZONE = 0.15;
-/** So many pins take part in a deformation. */
-export const MOST_PINS = 64;
-const RESTS = 1e-4;
+/** Maximum number of pins that are used for a deformation. */
+export const MAX_PINS = 64;
+const MAX_REST_DISTANCE = 1e-4;
 
 export const propOf = (id: string) => `pin:${id}`;
 
@@ -44,10 +44,10 @@ export const pinRecords = {
   },
 } satisfies Partial<PuppetApi>;
 
-/** The pins in the order in which joints hang together. */
+/** Returns the pins in the order of the chain of joints. */
 export const chainOrder = ({ pins }: PuppetData) => pins.toSorted((a, b) => a.n - b.n);
 
-/** Writes the pins that take part; `moved` tells whether any is away from its rest. */
+/** Writes the positions of the pins into an array. `moved` tells whether any pin has left its original position. */
 export function fillPins(
   layer: Layer,
   data: PuppetData,
@@ -55,12 +55,12 @@ export function fillPins(
   into: Pins,
 ): { np: number; moved: boolean } {
   const chained = Puppet.hasJoint(data) || data.hardJoint;
-  const pins = (chained ? chainOrder(data) : data.pins).slice(0, MOST_PINS);
+  const pins = (chained ? chainOrder(data) : data.pins).slice(0, MAX_PINS);
   let moved = false;
   pins.forEach((pin, i) => {
     const now = Puppet.pinNow(layer, pin, t);
     into.set([...pin.rest, ...now], 4 * i);
-    moved ||= now.some((value, axis) => Math.abs(value - pin.rest[axis]!) > RESTS);
+    moved ||= now.some((value, axis) => Math.abs(value - pin.rest[axis]!) > MAX_REST_DISTANCE);
   });
   return { np: pins.length, moved };
 }

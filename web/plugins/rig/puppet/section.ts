@@ -47,7 +47,7 @@ function hardZoneRow(port: SectionPort): HTMLElement {
   return row;
 }
 
-/** A coordinate from the top left corner of the picture. */
+/** Creates a field for a coordinate, measured from the picture's top left corner. */
 function coordinate(port: SectionPort, prop: string, axis: 0 | 1, half: number) {
   return port.field.number({
     step: 1,

@@ -16,9 +16,9 @@ import { drawPins, pinScreen } from "./overlay";
 import { movePin } from "./pin-ik";
 import { DEFAULTS, JOINT_SOFTNESS, propOf } from "./pins";
 
-const NEAR = 10;
-/** So far beside the picture a pin can still be set. */
-const MARGIN = 40;
+const PIN_REACH_PX = 10;
+/** Maximum distance from the picture in pixels at which a pin can still be added. */
+const MARGIN_PX = 40;
 const WRONG_LAYER = "Hãy chọn một lớp ảnh / lớp vẽ / video để đặt ghim";
 const CLOSED = "Lớp đang khóa hoặc không nằm tại thời điểm hiện tại";
 
@@ -34,10 +34,10 @@ let newJoint = false;
 Puppet.hitPin = (layer, { sx, sy, viewer }) =>
   layer.puppet?.pins.findLast((pin) => {
     const { x, y } = pinScreen(layer, pin, viewer);
-    return Math.hypot(x - sx, y - sy) <= NEAR;
+    return Math.hypot(x - sx, y - sy) <= PIN_REACH_PX;
   }) ?? null;
 
-/** The layer that a press is for; says why there is none. */
+/** Returns the layer that a press applies to. If there is none, tells the user why. */
 function pressedLayer({ x, y }: ToolEvent): Layer | null {
   let layer = currentLayer();
   if (!layer) {
@@ -54,12 +54,12 @@ function pressedLayer({ x, y }: ToolEvent): Layer | null {
   return null;
 }
 
-/** Nothing jumps: the new pin rests where the present bend comes from. */
+/** Adds a pin. Its original position is computed from the present deformation, so that the picture doesn't change. */
 function addPin(layer: Layer, event: ToolEvent): PuppetPin | null {
   const t = App.state.time;
   const { x, y } = Renderer.toLocal(layer, t, event.x, event.y);
   const { w, h } = Renderer.layerSize(layer, t);
-  if (Math.abs(x) > w / 2 + MARGIN || Math.abs(y) > h / 2 + MARGIN) return null;
+  if (Math.abs(x) > w / 2 + MARGIN_PX || Math.abs(y) > h / 2 + MARGIN_PX) return null;
   const data = Puppet.ensure(layer);
   const pin: PuppetPin = {
     id: util.uid("p"),
@@ -149,7 +149,7 @@ const check = (key: Setting, label: string): SchemaItem => ({
   set: (value: boolean) => setSetting(key, value),
 });
 
-/** The numbers are offered in the properties as well. */
+/** These settings are also shown in the properties panel. */
 export const NUMBERS = [
   number("density", "Mật độ lưới", 6, 90, 1, DEFAULTS.density),
   number("expand", "Mở rộng (ô)", 0, 6, 1, DEFAULTS.expand),

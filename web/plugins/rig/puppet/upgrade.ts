@@ -5,7 +5,7 @@ import { DEFAULTS } from "./pins";
 
 const isPin = (pin: Partial<PuppetPin> | null) => typeof pin?.id === "string" && Array.isArray(pin.rest);
 
-/** Gives pins from files what they lack; what is no pin goes. */
+/** Repairs pins from older or damaged files. Invalid ones are removed. */
 documentUpgrades.add({
   id: "puppet",
   run(comps) {

@@ -4,7 +4,10 @@ const TINY = 1e-9;
 
 const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 
-/** `distance²` to the power of −stiffness, without a power function for the usual ones. */
+/**
+ * Returns the weight of a pin: the squared distance to the power of −stiffness. The common values avoid the slow
+ * power function.
+ */
 function weightOf(square: number, stiffness: number): number {
   if (stiffness === 1) return 1 / square;
   if (stiffness === 2) return 1 / (square * square);
@@ -12,8 +15,10 @@ function weightOf(square: number, stiffness: number): number {
 }
 
 /**
- * Free pins: each point turns and moves as the pins around it do, near ones counting more. The picture is never
- * scaled. The weights are normalised, as those of pictures of usual size would be too small to compute with.
+ * Deforms with free pins. Each point is moved and rotated like the pins around it, and near pins have more weight.
+ * Nothing is scaled.
+ *
+ * The weights are normalised, because for pictures of normal size they would be too small to compute with.
  */
 export function deform(
   { n, rx, ry }: Points,
@@ -62,14 +67,14 @@ export function deform(
   return out;
 }
 
-/** From one pin to the next. */
+/** The connection between two pins. */
 interface Bone {
-  /** Where it begins at rest and now. */
+  /** Start of the bone, originally (ax, ay) and now (cx, cy). */
   ax: number;
   ay: number;
   cx: number;
   cy: number;
-  /** Its way at rest. */
+  /** Vector from the start to the end in the original position. */
   dx: number;
   dy: number;
   length: number;
@@ -85,12 +90,12 @@ function bonesOf(pins: Pins, np: number): Bone[] {
   });
 }
 
-/** Where a bone takes a point. */
-function carry({ ax, ay, cx, cy }: Bone, cos: number, sin: number, x: number, y: number): [number, number] {
+/** Returns where a bone moves a point. */
+function movedBy({ ax, ay, cx, cy }: Bone, cos: number, sin: number, x: number, y: number): [number, number] {
   return [cx + cos * (x - ax) - sin * (y - ay), cy + sin * (x - ax) + cos * (y - ay)];
 }
 
-/** Bones with soft joints: a point follows the nearest bone, and several where they meet. */
+/** Deforms with soft joints. Each point follows the nearest bone, or several bones near a joint. */
 export function skin({ n, rx, ry }: Points, pins: Pins, np: number, softness: number, out: Output): Output {
   const bones = bonesOf(pins, np);
   const turns = bones.map(({ turn }) => [Math.cos(turn), Math.sin(turn)] as const);
@@ -110,7 +115,7 @@ export function skin({ n, rx, ry }: Points, pins: Pins, np: number, softness: nu
     bones.forEach((bone, k) => {
       const weight = Math.exp(-(((distances[k]! - nearest) / width) ** 2));
       if (weight < 1e-6) return;
-      const [px, py] = carry(bone, ...turns[k]!, x, y);
+      const [px, py] = movedBy(bone, ...turns[k]!, x, y);
       sum += weight;
       ox += weight * px;
       oy += weight * py;
@@ -121,14 +126,14 @@ export function skin({ n, rx, ry }: Points, pins: Pins, np: number, softness: nu
   return out;
 }
 
-/** The line on which two bones meet, and the band along it that bends. */
+/** The line on which two bones meet, and the zone along it that is bent. */
 interface Border {
   x: number;
   y: number;
   nx: number;
   ny: number;
   half: number;
-  /** By how much the second bone turns more than the first. */
+  /** Rotation of the second bone relative to the first, in radians. */
   turn: number;
 }
 
@@ -153,7 +158,9 @@ function bordersOf(bones: Bone[], zone: number): Border[] {
   });
 }
 
-/** Hard joints: each point belongs to one bone; only a band around the borders bends, by its angle. */
+/**
+ * Deforms with hard joints. Each point belongs to exactly one bone, and only a narrow zone around the joints is bent.
+ */
 export function skinHard({ n, rx, ry }: Points, pins: Pins, np: number, zone: number, out: Output): Output {
   const bones = bonesOf(pins, np);
   const borders = bordersOf(bones, zone);
@@ -175,7 +182,7 @@ export function skinHard({ n, rx, ry }: Points, pins: Pins, np: number, zone: nu
     }
     const [px, py] =
       joint < 0
-        ? carry(bones[own]!, ...turns[own]!, x, y)
+        ? movedBy(bones[own]!, ...turns[own]!, x, y)
         : bendAt(borders[joint]!, bones[joint]!, turns[joint]!, bones[joint + 1]!, past, x, y);
     out[2 * i] = px;
     out[2 * i + 1] = py;
@@ -194,7 +201,7 @@ function bendAt(
 ): [number, number] {
   const part = clamp((past(border) + border.half) / (2 * border.half), 0, 1);
   const share = part * part * (3 - 2 * part);
-  const [ax, ay] = carry(first, ...turn, border.x, border.y);
+  const [ax, ay] = movedBy(first, ...turn, border.x, border.y);
   const angle = first.turn + border.turn * share;
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
   const [dx, dy] = [x - border.x, y - border.y];

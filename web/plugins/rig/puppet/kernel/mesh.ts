@@ -2,26 +2,26 @@ import type { LayerSize } from "../../../../core/records";
 import type { PuppetMesh } from "../../puppet-api";
 
 export interface MeshOptions {
-  /** Cells along the longer side. */
+  /** Number of cells along the longer side. */
   density: number;
-  /** Rings of cells around the opaque part. */
+  /** Number of additional cells around the opaque part. */
   expand: number;
 }
 
-/** Whether a pixel of the picture is more than a trace; null: every one is. */
+/** Whether a pixel of the picture is visible. Null means that all pixels are. */
 export type Opaque = ((x: number, y: number) => boolean) | null;
 
-const LEAST = 4;
-const MOST = 120;
+const MIN_CELLS = 4;
+const MAX_CELLS = 120;
 
 function cellSize(w: number, h: number, density: number): number {
-  const cells = Math.min(MOST, Math.max(LEAST, Math.round(density) || LEAST));
-  return Math.max(LEAST, Math.ceil(Math.max(w, h) / cells));
+  const cells = Math.min(MAX_CELLS, Math.max(MIN_CELLS, Math.round(density) || MIN_CELLS));
+  return Math.max(MIN_CELLS, Math.ceil(Math.max(w, h) / cells));
 }
 
 /**
- * Where the lines of the grid lie along one side. What lies around the frame is covered by cells of its own, so that
- * the picture inside bends as it did before.
+ * Returns the positions of the grid lines along one side. The area around the original frame gets its own cells, so
+ * that the picture inside is deformed as before.
  */
 function gridLines(size: number, from: number, to: number, cell: number, outer: number): number[] {
   const lines: number[] = [];
@@ -83,7 +83,9 @@ function keptCells(grid: Grid, expand: number, opaque: Opaque) {
   return { columns, rows, kept };
 }
 
-/** `frame`: the part of the picture that the mesh is made for, when the picture is larger for the time of an edit. */
+/**
+ * Builds the mesh. `frame` is the original part of the picture, if the picture is temporarily larger during an edit.
+ */
 export function buildMesh(
   w: number,
   h: number,
@@ -130,11 +132,11 @@ export function buildMesh(
 interface Found {
   x: number;
   y: number;
-  /** How far outside its triangle the point lies. */
+  /** Distance of the point from its triangle. */
   miss: number;
 }
 
-/** What `out` has moved to a point: the resting point, also a little beside the mesh. */
+/** Returns the original position of a point of the deformed mesh. Also finds points slightly outside the mesh. */
 export function restingPoint(mesh: PuppetMesh, out: Float32Array, px: number, py: number): Found | null {
   const { idx, rx, ry } = mesh;
   let best: Found | null = null;
