@@ -11,7 +11,7 @@ import { leaveCarriers, momentFor } from "../../../model/project/carriers";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { Switch, type SwitchApi, switchData } from "../switch-layer-api";
-import { leaderOf, noteStead, stopMoving, takePlace } from "./stead";
+import { isMovedItself, leaderOf, noteStead, stopMoving, takePlace } from "./stead";
 import { tightFrame, widened } from "./tight-frame";
 
 export const STEP = "Tạo lớp đổi hình";
@@ -88,11 +88,16 @@ function convert(host: Layer, child: CompData, { x0, y0, x1, y1 }: Box): void {
   Project.ensureRt(host);
 }
 
-/** What hangs on the pictures, but is none. */
-const hungOn = (sources: readonly Layer[]): Layer[] =>
-  App.project.layers.filter(
-    (layer) => !sources.includes(layer) && sources.some(({ id }) => id === layer.parent),
+/**
+ * What hangs on the pictures, but is none, and can hang on the new layer instead. That doesn't do what a picture does by
+ * itself, unless the picture is a part of a figure.
+ */
+const hungOn = (sources: readonly Layer[], part: Layer | null): Layer[] => {
+  const carriers = sources.filter((layer) => layer === part || !isMovedItself(layer));
+  return App.project.layers.filter(
+    (layer) => !sources.includes(layer) && carriers.some(({ id }) => id === layer.parent),
   );
+};
 
 /** The pictures leave whatever carries them: the new layer hangs there instead, and takes them along. */
 function release(sources: readonly Layer[], t: number): void {
@@ -109,7 +114,7 @@ function gather(sources: Layer[], now: number): Layer | null {
   const frame = frameAround(sources, t);
   const stead = noteStead(leader, t);
   const isPart = Boolean(leader.rig?.part);
-  const hung = hungOn(sources);
+  const hung = hungOn(sources, isPart ? leader : null);
   return App.edit(STEP, () => {
     const name = `Đổi hình: ${sources[0]!.name}`;
     if (isPart) stopMoving(leader, t);

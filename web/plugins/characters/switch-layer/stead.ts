@@ -6,8 +6,10 @@ import { Renderer } from "../../../engine/renderer/api";
 import { moveAnchor } from "../../../model/anchor";
 import { Anim } from "../../../model/anim/api";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
+import { isDriven } from "../../../model/anim/driven";
 import { reframed } from "../../../model/project/api";
 import { hangBeside } from "../../../model/project/carriers";
+import { MOVERS } from "../../../model/project/parents-motion";
 import { PLACE } from "../../../model/project/standing";
 import { newId } from "../../../model/refs";
 
@@ -32,6 +34,9 @@ export function leaderOf(layers: readonly Layer[], t: number): Layer {
   const hung = free.find((layer) => layer.inherited || Renderer.carriersOf(layer, t).length);
   return (parts.length === 1 ? parts[0] : hung) ?? free[0] ?? layers[0]!;
 }
+
+export const isMovedItself = (layer: Layer): boolean =>
+  MOVERS.some((prop) => layer.keys[prop]?.length) || isDriven(layer, MOVERS);
 
 const each = (value: PropValue, change: (one: number, i: number) => number): PropValue =>
   Array.isArray(value) ? value.map(change) : change(value, 0);
@@ -62,10 +67,11 @@ function moveLike(layer: Layer, { was, joint, t }: Stead): void {
   reframed.each((one) => one.gotKeys?.(layer, taken));
 }
 
-/** Motions find the parts of a figure by its root. */
+/** The layer is the part that the other one was: motions find it by the root of the figure. */
 function becomePart(layer: Layer, { rig, id }: Layer): void {
   if (!rig) return;
   layer.rig = util.clone(rig);
+  delete App.findLayer(id)?.rig;
   for (const { rig: other } of App.project.layers) {
     for (const [part, named] of Object.entries(other?.parts ?? {}))
       if (named === id) Object.assign(other!.parts!, { [part]: layer.id });
@@ -91,5 +97,4 @@ export function stopMoving(layer: Layer, t: number): void {
     Anim.setStatic(layer, prop, Anim.valueRaw(layer, prop, t)!);
     layer.keys[prop] = [];
   }
-  delete layer.rig;
 }

@@ -425,4 +425,36 @@ describe("made of files", () => {
     });
     expect(layer.pos).toEqual([80, 40]);
   });
+
+  test("of a document come in the place of the single ones, wherever a moving head has taken these", () => {
+    const psd = { top: 10, opacity: 1, hidden: false, psdW: 100, psdH: 50 };
+    const add = (name: string, order: number, left: number) => {
+      const id = `p${order}`;
+      const size = { width: 20, height: 10, duration: 0, size: 1 };
+      const item = { id, name, kind: "image", group: "Bé", ...size } as MediaItem;
+      Media.items.set(id, { ...item, psd: { ...psd, left, layerName: `Miệng/${name}`, order } });
+      return Project.addLayer("image", { mediaId: id, name, start: 0, dur: 4, select: false });
+    };
+    const [small, wide] = [add("Nhỏ", 1, 10), add("To", 2, 30)];
+    // As in a figure that was made larger: the second one lies 40 pixels beside the first.
+    Object.assign(small, { pos: [60, 40], scale: [200, 200] });
+    Object.assign(wide, { pos: [100, 40], scale: [200, 200] });
+    const head = drawing("Đầu", "#0000ff", [0, 0, 90, 70]);
+    for (const mouth of [small, wide]) Project.setParent(mouth, head);
+    Anim.setKey(head, "rotation", 0, 0);
+    Anim.setKey(head, "rotation", 2, 80);
+    App.state.time = 1;
+    const layer = Switch.fromPsdGroup("Bé", "Miệng")!;
+    for (const t of [0, 1, 2]) {
+      for (const [i, mouth] of [small, wide].entries()) {
+        const { dx = 0, dy = 0 } = switchData(layer).items[i]!;
+        const { x, y } = Renderer.toComp(mouth, t, 0, 0);
+        expect(Renderer.toComp(layer, t, dx, dy)).toEqual({
+          x: expect.closeTo(x, 3),
+          y: expect.closeTo(y, 3),
+        });
+      }
+    }
+    expect([small.visible, wide.visible, layer.start, layer.parent]).toEqual([false, false, 0, head.id]);
+  });
 });

@@ -355,19 +355,19 @@ describe("importing", () => {
     const parts = ["hong", "than", "dau", "tay_tren_L", "tay_duoi_L", "tay_tren_R"];
     const figure = parts.map((name, i) => box(name, [i * 6, 0, 5, 9], RED!));
     // On sheets as large as the document.
-    const [mouth, hat] = ["Miệng", "Mũ"].map((name) => box(name, [0, 0, 40, 20], [0, 0, 0, 0]));
+    const [mouth, cloud] = ["Miệng", "Mây"].map((name) => box(name, [0, 0, 40, 20], [0, 0, 0, 0]));
     const paint = ({ imageData }: Node, x: number) => void (imageData!.data[(40 * 4 + x) * 4 + 3] = 255);
     paint(mouth!, 14);
-    for (const x of [14, 18]) paint(hat!, x);
-    await bring(fileOf([...figure, mouth!, hat!], "x.PSB"));
+    for (const x of [36, 39]) paint(cloud!, x);
+    await bring(fileOf([...figure, mouth!, cloud!], "x.PSB"));
     const { comp, layers } = inside(App.project.layers[0]);
     expect(comp).toMatchObject({ name: "x", rig: { rootId: expect.any(String) } });
     const head = layers.find(({ name }) => name === "dau")!;
     expect(layers.slice(0, 2).map(({ name, parent }) => [name, parent ?? null])).toEqual([
-      ["Mũ", null],
+      ["Mây", null],
       ["Miệng", head.id],
     ]);
-    expect(toast.mock.lastCall![0]).toContain('chưa gắn vào nhân vật: "Mũ"');
+    expect(toast.mock.lastCall![0]).toContain('chưa gắn vào nhân vật: "Mây"');
   });
 
   test("every group of media has exactly one button for the timeline", async () => {
