@@ -56,7 +56,7 @@ export const geometry = {
     while (carriers.length <= MAX_PARENTS) {
       const at = carriers.at(-1)!;
       const parent = Renderer.parentOf(at, t);
-      const next = parent && parent !== at ? parent : frameSources.first((one) => one.carrier?.(at));
+      const next = parent && parent !== at ? parent : frameSources.first((one) => one.carrier(at));
       if (!next || carriers.includes(next)) break;
       carriers.push(next);
     }
@@ -74,7 +74,7 @@ export const geometry = {
       if (inherited) matrix = mulMat(inherited, matrix);
       child = parent;
     }
-    const frame = frameSources.first((source) => source.matrix?.(child, carriedAt));
+    const frame = frameSources.first((source) => source.matrix(child, carriedAt));
     return frame ? mulMat(frame, matrix) : matrix;
   },
 

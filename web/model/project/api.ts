@@ -297,21 +297,24 @@ export const documentSections = new OrderedList<DocumentSection>("Phần của d
 /** Brings older files up to date. */
 export const documentUpgrades = new OrderedList<DocumentUpgrade>("Nâng cấp dự án");
 
-/**
- * Something that carries layers beside their parents, such as a bone. A path has neither matrix nor carrier: it only
- * gives layers their places.
- */
-export interface FrameSource extends Ordered {
-  /** What goes before the layer's own matrix, at the top of a parent chain; null when the layer hangs on nothing. */
-  matrix?(layer: Layer, t: number): Matrix | null;
-  /** The layer that owns it. */
-  carrier?(layer: Layer): Layer | null;
-  /** Whether the layer hangs there now: a copy may have come to where there is nothing of the kind. */
+/** Something that moves layers beside their keyframes and their parents, such as a path that they follow. */
+export interface PlaceSource extends Ordered {
+  /** Whether it moves the layer now: a copy may have come to where there is nothing of the kind. */
   holds(layer: Layer): boolean;
-  /** Hangs a layer there too that was made out of another one and has its values. `from` may be a copy of a record. */
+  /** Moves another layer in the same way, which has the values of the first. `from` may be a copy of a record. */
   handOn(from: Readonly<Layer>, to: Layer): void;
-  /** Takes the layer off and leaves its values as they are: `model/project/carriers` makes up for what they lack. */
+  /** Lets go of the layer and leaves its values as they are: `model/project/carriers` makes up for what they lack. */
   release(layer: Layer): void;
+}
+
+export const placeSources = new OrderedList<PlaceSource>("Nguồn vị trí");
+
+/** Where the top of a parent chain hangs on something else than a layer, such as a bone. */
+export interface FrameSource extends PlaceSource {
+  /** What goes before the layer's own matrix; null when the layer hangs on nothing. */
+  matrix(layer: Layer, t: number): Matrix | null;
+  /** The layer that owns it. */
+  carrier(layer: Layer): Layer | null;
 }
 
 /** Whoever makes a layer out of another one, takes it out of its composition or frees it asks `carriers.ts`. */

@@ -1,5 +1,5 @@
 /**
- * What becomes of everything that carries layers (parents, bones, paths and what else joins `frameSources`) when one layer
+ * What becomes of everything that carries layers (parents, `frameSources` and `placeSources`) when one layer
  * is made out of another, leaves its composition or is freed. No edit has to know which kinds there are.
  */
 
@@ -9,7 +9,7 @@ import { util } from "../../core/util";
 import { withoutAutoKey } from "../anim/auto-key";
 import { piecesOf } from "../pieces";
 import { Tracks } from "../tracks/api";
-import { frameSources, Project } from "./api";
+import { frameSources, Project, placeSources } from "./api";
 import { showsFigure } from "./figure-parts";
 import { hold } from "./hanging";
 import { dropInherited } from "./inherited";
@@ -24,14 +24,14 @@ import { isFlat } from "./standing";
 export function hangAlike(from: Readonly<Layer>, to: Layer): void {
   to.parent = App.Renderer.parentOf(from, from.start)?.id ?? null;
   handInherited(from, to);
-  for (const source of frameSources) if (source.matrix) source.handOn(from, to);
+  frameSources.each((source) => source.handOn(from, to));
   if (showsFigure()) to.figurePart = true;
 }
 
 /** The same for a layer that was made out of the other one, and is to move as that one does by itself, too. */
 export function handOn(from: Readonly<Layer>, to: Layer): void {
   hangAlike(from, to);
-  for (const source of frameSources) if (!source.matrix) source.handOn(from, to);
+  placeSources.each((source) => source.handOn(from, to));
   for (const prop of MOVERS) {
     const expression = from.expr?.[prop];
     if (expression) to.expr = { ...to.expr, [prop]: util.clone(expression) };
@@ -53,15 +53,20 @@ const MOST_MOMENTS_COPIED = 2000;
  * its composition already, at its former times: one that has lost what carried it stays where it was seen.
  */
 export function takeAlong(layers: readonly Layer[]): ((copy: Layer) => void)[] {
-  const how = { moments: Math.ceil(MOST_MOMENTS_COPIED / layers.length), whole: true };
+  const isLeft = (carrier: Layer | null) => carrier !== null && !layers.includes(carrier);
+  const canLose = (layer: Layer) =>
+    isLeft(App.getLayer(layer.parent)) ||
+    frameSources.sorted().some((source) => isLeft(source.carrier(layer))) ||
+    placeSources.sorted().some((source) => source.holds(layer));
+  const losing = new Set(layers.filter(canLose));
+  const how = { moments: Math.ceil(MOST_MOMENTS_COPIED / losing.size), whole: true };
   return layers.map((layer) => {
-    const sources = frameSources.sorted().filter((source) => source.holds(layer));
-    const hasParent = App.getLayer(layer.parent) !== null;
-    if (!hasParent && !sources.length) return () => {};
+    if (!losing.has(layer)) return () => {};
+    const sources = [...frameSources, ...placeSources].filter((source) => source.holds(layer));
     const settle = hold(layer, momentFor(layer, null), how);
     return (copy) => {
       const lost = sources.filter((source) => !source.holds(copy));
-      if (!lost.length && !(hasParent && !copy.parent)) return;
+      if (!lost.length && (copy.parent || !layer.parent)) return;
       for (const source of lost) source.release(copy);
       withoutAutoKey(() => settle(copy));
     };
@@ -76,7 +81,7 @@ export function keepCarried(layers: readonly Layer[], gone: ReadonlySet<string>,
   const carried = layers
     .filter(({ parent }) => !parent)
     .filter((layer) => {
-      const carrier = frameSources.first((source) => source.matrix?.(layer, t) && source.carrier?.(layer));
+      const carrier = frameSources.first((source) => source.matrix(layer, t) && source.carrier(layer));
       return carrier && gone.has(carrier.id);
     });
   const held = carried.map((layer) => hold(layer, t));
@@ -145,7 +150,7 @@ export function leaveCarriers(
     const parent = App.getLayer(layer.parent);
     const isOrphan = Boolean(parent && isParted(layer, parent));
     const sources = frameSources.sorted().filter((source) => {
-      const carrier = source.carrier?.(layer);
+      const carrier = source.carrier(layer);
       return carrier && isParted(layer, carrier);
     });
     const isLeaving = isOrphan || sources.length > 0 || (!motion && layer.inherited);

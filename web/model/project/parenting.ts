@@ -34,7 +34,7 @@ function besideRow<T>(layer: Layer, work: () => T): T {
 
 /** What the layer hangs on: its parent, or else the owner of the bone. */
 const nextCarrier = (layer: Layer): Layer | null =>
-  App.getLayer(layer.parent) ?? frameSources.first((source) => source.carrier?.(layer)) ?? null;
+  App.getLayer(layer.parent) ?? frameSources.first((source) => source.carrier(layer)) ?? null;
 
 export const parenting = {
   canParent(child: Layer, parent: Layer | null): boolean {

@@ -104,6 +104,15 @@ const MOST_MOMENTS = 60_000;
 /** How many moments of its movements each of so many layers may keep in one edit. */
 export const shareOf = (layers: number): number => Math.ceil(MOST_MOMENTS / Math.max(1, layers));
 
+/** The frames around each moment at which one clip takes over from another that plays the same part, but elsewhere. */
+function turnsOf(carriers: readonly Carrier[]): number[] {
+  const clips = carriers.map(({ clip }) => clip);
+  const takesOver = (clip: Layer, from: Layer) =>
+    clip.start > from.start && (isPiece(clip, from) || (clip.row !== undefined && clip.row === from.row));
+  const later = clips.filter((clip) => clips.some((one) => takesOver(clip, one)));
+  return later.flatMap(({ start }) => [start - util.timeOfFrame(1), start]);
+}
+
 /**
  * The frames of the clip, and its own keyframes, in which what it hangs on may move it; none where nothing does. Of a
  * clip with more than `most` every few frames, those with keyframes and the one at `now`.
@@ -111,9 +120,10 @@ export const shareOf = (layers: number): number => Math.ceil(MOST_MOMENTS / Math
 function movingTimes(layer: Layer, carriers: readonly Carrier[], most: number, now: number): number[] {
   const driven = isDriven(layer, MOVERS) || carriers.some(({ clip, props }) => isDriven(clip, props));
   const keys = carriers.flatMap(({ clip, props }) => keysOf(clip, props));
-  if (!driven && !keys.length) return [];
+  const turns = turnsOf(carriers);
+  if (!driven && !keys.length && !turns.length) return [];
   const own = keysOf(layer);
-  const times = [...keys, ...own].map(({ t }) => t).sort((a, b) => a - b);
+  const times = [...[...keys, ...own].map(({ t }) => t), ...turns].sort((a, b) => a - b);
   const [start, end] = spanOf(layer);
   // All may have come to rest before a later piece of a clip, or begin behind an earlier one.
   const from = driven ? start : util.clamp(times[0]!, start, end);

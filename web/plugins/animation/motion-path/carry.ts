@@ -1,6 +1,6 @@
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { frameSources } from "../../../model/project/api";
+import { placeSources } from "../../../model/project/api";
 import { Motion, PROGRESS } from "../motion-path-api";
 
 export function leavePath(layer: Layer): void {
@@ -9,7 +9,7 @@ export function leavePath(layer: Layer): void {
   if (layer.expr) delete layer.expr[PROGRESS];
 }
 
-frameSources.add({
+placeSources.add({
   id: "motion-path",
   holds: (layer) => Motion.evalAt(layer, layer.start) !== null,
   handOn({ motion, keys, expr }, to) {

@@ -100,9 +100,7 @@ export const adjusting = {
 
   isFullFrame(layer, t, comp) {
     const isHung =
-      layer.inherited ||
-      Renderer.parentOf(layer, t) ||
-      frameSources.first((frame) => frame.matrix?.(layer, t));
+      layer.inherited || Renderer.parentOf(layer, t) || frameSources.first((frame) => frame.matrix(layer, t));
     if (layer.flipH || layer.flipV || isHung || !Renderer.isPlain(layer, t)) return false;
     const { opacity, rot, scale, pos, anchor } = Renderer.layerState(layer, t);
     const { w, h } = Renderer.layerSize(layer, t);

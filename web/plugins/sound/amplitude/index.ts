@@ -1,7 +1,7 @@
 /** Converts sounds into numbers that other layers can follow. */
 import { App } from "../../../core/app";
 import { stateModifiers } from "../../../core/registry";
-import { frameSources, reframed } from "../../../model/project/api";
+import { placeSources, reframed } from "../../../model/project/api";
 import { Amplitude, type AmplitudeApi } from "../amplitude-api";
 import { choosing } from "./choices";
 import { converting } from "./convert";
@@ -22,7 +22,7 @@ Object.assign(Amplitude, members);
 reframed.add({ id: "amplitude-links", run: reframeLinks });
 
 // Links lead into other compositions as well: no copy loses them.
-frameSources.add({ id: "amplitude-links", holds: () => false, handOn: copyLinks, release() {} });
+placeSources.add({ id: "amplitude-links", holds: () => false, handOn: copyLinks, release() {} });
 
 stateModifiers.add({
   id: "amplitude-links",

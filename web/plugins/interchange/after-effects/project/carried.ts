@@ -13,7 +13,7 @@ const FULL_TURN = 360;
 export const isCarried = (layer: Layer): boolean =>
   Boolean(layer.inherited) ||
   (!Renderer.parentOf(layer, layer.start) &&
-    Boolean(frameSources.first((one) => one.matrix?.(layer, layer.start))));
+    Boolean(frameSources.first((one) => one.matrix(layer, layer.start))));
 
 /** Where that takes the layer, seen from the layer's parent. */
 export const carriedTo = (layer: Layer, t: number): Matrix =>
