@@ -1,4 +1,5 @@
 import type { ExportSoundApi, SoundTrackWriter } from "../video/api";
+import type { AacAnswer, AacOrder } from "./aac-worker";
 
 export interface SoundEncoder {
   /** Encodes the next samples, given as one array per channel. Resolves when more samples are accepted. */
@@ -15,6 +16,8 @@ export interface EncoderPort {
 
 /** Maximum number of pieces that may wait in the browser's encoder. */
 const MAX_QUEUED_PIECES = 64;
+/** The same for the program's own encoder. */
+const MAX_QUEUED_OWN_PIECES = 8;
 
 function planar(planes: readonly Float32Array[]): Float32Array<ArrayBuffer> {
   const data = new Float32Array(planes.length * planes[0].length);
@@ -53,60 +56,82 @@ function browserEncoder(config: AudioEncoderConfig, { output, fail }: EncoderPor
   };
 }
 
+/** Sends orders to the worker of the program's own AAC encoder. The worker answers them in the order they were sent. */
+class AacLane {
+  readonly #worker: Worker;
+  readonly #waiting: { resolve(): void; reject(error: Error): void }[] = [];
+
+  constructor(worker: Worker, output: EncoderPort["output"]) {
+    this.#worker = worker;
+    worker.onerror = ({ message }) => this.#fail(message);
+    worker.onmessage = ({ data }: MessageEvent<AacAnswer>) => {
+      if ("packet" in data) output(...data.packet);
+      else if ("failed" in data) this.#fail(data.failed);
+      else this.#waiting.shift()?.resolve();
+    };
+  }
+
+  #fail(reason: string): void {
+    for (const { reject } of this.#waiting.splice(0)) reject(new Error(reason));
+  }
+
+  ask(order: AacOrder, hand: Transferable[] = []): Promise<void> {
+    const answered = new Promise<void>((resolve, reject) => this.#waiting.push({ resolve, reject }));
+    // Callers may await the answer later or never, and an unhandled rejection would be reported as an error.
+    answered.catch(() => {});
+    this.#worker.postMessage(order, hand);
+    return answered;
+  }
+
+  close(): void {
+    this.#worker.terminate();
+    for (const { resolve } of this.#waiting.splice(0)) resolve();
+  }
+}
+
 /**
  * Starts the program's own AAC encoder. The time of its first packet is negative, because it belongs to the encoder's
- * lead-in.
+ * lead-in. The encoder's package never revokes the object URLs it creates. It runs in a worker because the browser
+ * revokes them when the worker ends.
  */
 async function ownEncoder(
-  { sampleRate, bitrate }: AudioEncoderConfig,
-  { output }: EncoderPort,
+  config: AudioEncoderConfig,
+  { output }: Pick<EncoderPort, "output">,
 ): Promise<SoundEncoder> {
-  const [bunny, aac] = await Promise.all([import("mediabunny"), import("@mediabunny/aac-encoder")]);
-  aac.registerAacEncoder();
-  const source = new bunny.AudioSampleSource({
-    codec: "aac",
-    bitrate,
-    onEncodedPacket({ data, type, timestamp, duration }, meta) {
-      const times = { timestamp: Math.round(timestamp * 1e6), duration: Math.round(duration * 1e6) };
-      output(data as Uint8Array<ArrayBuffer>, { type, ...times }, meta);
-    },
-  });
-  // The muxer's output is discarded, since only the packets are needed.
-  const film = new bunny.Output({
-    format: new bunny.Mp4OutputFormat({ fastStart: false }),
-    target: new bunny.NullTarget(),
-  });
-  film.addAudioTrack(source);
-  await film.start();
+  const { default: AacWorker } = await import("./aac-worker?worker&inline");
+  const lane = new AacLane(new AacWorker(), output);
+  const underWay = [lane.ask({ config })];
   return {
     async add(planes, first) {
-      const sample = new bunny.AudioSample({
-        ...describe(planes, sampleRate),
-        timestamp: first / sampleRate,
-      });
-      await source.add(sample);
-      sample.close();
+      const data = planar(planes);
+      underWay.push(lane.ask({ data, first }, [data.buffer]));
+      if (underWay.length > MAX_QUEUED_OWN_PIECES) await underWay.shift();
     },
-    flush: () => film.finalize(),
-    close() {
-      if (film.state === "started") film.cancel().catch(() => {});
-    },
+    flush: () => lane.ask({ end: true }),
+    close: () => lane.close(),
   };
 }
+
+/** Sample rates at which the program's own encoder has already worked in this browser. */
+const proven = new Set<number>();
 
 export const encoderChoice = {
   async ownAac(config) {
     if (!config.codec.startsWith("mp4a")) return { supported: false };
+    if (proven.has(config.sampleRate)) return { supported: true };
     let bytes = 0;
-    const encoder = await ownEncoder(config, {
-      output: (data) => {
-        bytes += data.length;
-      },
-      fail() {},
-    });
-    // Only encoding something shows whether the encoder works in this browser.
-    await encoder.add([new Float32Array(1024), new Float32Array(1024)], 0);
-    await encoder.flush();
+    const count = (data: Uint8Array) => {
+      bytes += data.length;
+    };
+    const encoder = await ownEncoder(config, { output: count });
+    try {
+      // Only encoding something shows whether the encoder works in this browser.
+      await encoder.add([new Float32Array(1024), new Float32Array(1024)], 0);
+      await encoder.flush();
+    } finally {
+      encoder.close();
+    }
+    if (bytes) proven.add(config.sampleRate);
     return { supported: bytes > 0 };
   },
 } satisfies Partial<ExportSoundApi>;

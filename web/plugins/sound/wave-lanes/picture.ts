@@ -1,3 +1,4 @@
+import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import type { MediaPeaks } from "../../../engine/media/api";
@@ -183,6 +184,8 @@ export function pictureFor(layer: Layer, pps: number, x: number) {
   const key = [pps.toFixed(4), part.from, part.width, ratio, layer.start, layer.dur, ...looks].join("|");
   return { kind, ratio, part, key };
 }
+
+App.on("layer:left", (rt) => void delete rt.wave);
 
 export function canvasOf(layer: Layer, pps: number, x = 0): HTMLCanvasElement {
   const { kind, ratio, part, key } = pictureFor(layer, pps, x);
