@@ -40,7 +40,7 @@ export const audio = {
   resumeAudio(gesture) {
     const { actx } = Engine;
     if (!actx) return;
-    // Of a context that is about to rest the state still says that it runs.
+    // While a context is being suspended, its state still reads "running".
     const isStill = rests() || actx.state !== "running";
     use();
     if (isStill && actx.state !== "closed") actx.resume().catch(() => {});
@@ -84,7 +84,7 @@ export const audio = {
   },
 } satisfies Partial<EngineApi>;
 
-/** The browser keeps something of every node until its context is closed; all players are gone now. */
+/** The browser frees the nodes of released elements only when their context is closed. The next playback makes a new one. */
 App.on("media:released", () => {
   Engine.actx?.close().catch(() => {});
   delete Engine.actx;

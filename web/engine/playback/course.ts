@@ -13,7 +13,7 @@ interface Course {
   /** Where it was sent, until it runs on from there. */
   goal: number | null;
   tries: number;
-  /** It has to open its file first, and then runs late by as long as that takes. */
+  /** The element was started before its file was open, so it will begin late. */
   opens?: boolean;
 }
 

@@ -2,22 +2,25 @@ import { App } from "../../core/app";
 import { Engine } from "./api";
 
 /**
- * A sound context that runs costs as much in silence, and the browser keeps every node that it has had. After so many
- * milliseconds in which nothing plays, the context rests.
+ * Milliseconds without playback or input after which the audio context is suspended. A running context needs the
+ * processor also in silence, and the browser keeps the released media elements of a running context.
  */
-const REST_AFTER = 30_000;
-/** Who has listened so short ago does so again soon: input keeps the context awake, so that playback begins at once. */
-const LISTENS = 300_000;
+const SUSPEND_AFTER_MS = 30_000;
+/**
+ * For so many milliseconds after playback, input keeps the context running: the user will probably listen again, and a
+ * suspended context would delay the sound.
+ */
+const KEPT_AWAKE_MS = 300_000;
 
 let isResting = false;
 let isWaking = false;
 let heardAt = Number.NEGATIVE_INFINITY;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-/** The context rests because nobody needs it, not because the platform has stopped it. */
+/** Whether this module has suspended the context. The platform may suspend it for reasons of its own. */
 export const rests = (): boolean => isResting && Boolean(Engine.actx);
 
-/** What begins to play now would be silent for a moment. */
+/** Whether the context is still resuming after a rest. Clips that start now would be silent at first. */
 export const wakes = (): boolean => isWaking && Engine.actx?.state !== "running";
 
 function rest(): void {
@@ -30,17 +33,17 @@ function rest(): void {
   actx?.suspend().catch(() => {});
 }
 
-/** The context is needed from now on, at least for a while. */
+/** Notes that the context is needed now, which puts off the next rest. */
 export function use(): void {
   isWaking = rests() || wakes();
   isResting = false;
   clearTimeout(timer);
-  timer = setTimeout(rest, REST_AFTER);
+  timer = setTimeout(rest, SUSPEND_AFTER_MS);
 }
 
-/** Told of all input. */
+/** Called for every input of the user. */
 export function noteInput(): void {
-  if (!Engine.actx || performance.now() - heardAt > LISTENS) return;
+  if (!Engine.actx || performance.now() - heardAt > KEPT_AWAKE_MS) return;
   if (isResting) Engine.resumeAudio(false);
   else use();
 }

@@ -9,8 +9,8 @@ declare module "../../core/events" {
     /** A project is closed: no medium of it is needed any more, also not those of layers in undo steps. */
     "media:released": undefined;
     /**
-     * The layer of this runtime part is in the document no longer. An undo may bring both back: whoever keeps something
-     * there that can be made again gives it back now.
+     * A layer was removed from the document some seconds ago; the payload is its runtime part. Listeners free what they
+     * keep there and can make again. An undo may bring the layer back with the same runtime part.
      */
     "layer:left": LayerRuntime;
   }
@@ -29,7 +29,7 @@ function quietly(...steps: (() => void)[]): void {
   }
 }
 
-/** It is heard no more, and its way to the speakers costs nothing. */
+/** Pauses the player and disconnects its audio nodes, which need the processor even when nothing plays. */
 function silence(rt: LayerRuntime): void {
   quietly(
     () => element(rt)?.pause(),
@@ -52,9 +52,9 @@ function release(rt: LayerRuntime | undefined): void {
   delete rt.src;
 }
 
-/** What was deleted by mistake comes back with the next key: for so many milliseconds its player stays ready. */
-const READY_FOR = 10_000;
-/** The runtime parts of the document's layers when it was looked at last. */
+/** Milliseconds for which a deleted clip keeps its player, so that an undo right afterwards shows and plays it at once. */
+const KEEP_PLAYER_MS = 10_000;
+/** The runtime parts of all layers that were in the document after its last change of structure. */
 let present = new Set<LayerRuntime>();
 
 function leave(rt: LayerRuntime): void {
@@ -63,13 +63,13 @@ function leave(rt: LayerRuntime): void {
   release(rt);
   delete rt.video;
   delete rt.audio;
-  // A layer that comes back gets a new one.
+  // When the layer comes back, `init` makes a new player.
   rt._ok = false;
 }
 
 /**
- * Finds the layers that have left the document, whoever has taken them out. Undo steps hold their runtime parts: players
- * there would cost as much as those in use.
+ * Finds the layers that have left the document, whatever removed them, and frees their players. Undo steps still hold
+ * the runtime parts of these layers, so the browser would never free the players by itself.
  */
 function lookThrough(): void {
   const before = present;
@@ -77,7 +77,7 @@ function lookThrough(): void {
   const gone = [...before].filter((rt) => !present.has(rt));
   if (!gone.length) return;
   gone.forEach(silence);
-  setTimeout(() => gone.filter((rt) => !present.has(rt)).forEach(leave), READY_FOR);
+  setTimeout(() => gone.filter((rt) => !present.has(rt)).forEach(leave), KEEP_PLAYER_MS);
 }
 App.on("project:changed", ({ structure, reset }) => {
   if (structure || reset) lookThrough();
