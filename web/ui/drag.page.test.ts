@@ -74,5 +74,5 @@ test("a hand beside the pen begins no drag; the same pointer pressed again ends 
   expect(seen).toEqual([]);
   follow({ pointerType: "pen" });
   send("pointerup");
-  expect(seen).toEqual(["cancel", "release"]);
+  expect(seen).toEqual(["interrupt", "release"]);
 });

@@ -76,8 +76,8 @@ export function holdDrag(press: PointerEvent, broken: (why: DragBreak) => void):
     // A pen replaces a touch drag: the touch was the palm, which lands before the pen.
     const penComes = press.pointerType === "pen" && pointerType === "touch";
     if (!again && !penComes) return null;
-    // Either the pen comes after the palm, or the release of the previous drag never arrived.
-    running.stop("cancel");
+    // When the release of the previous drag never arrived, its work is kept.
+    running.stop(again ? "interrupt" : "cancel");
   }
   const listening = new AbortController();
   const { signal } = listening;
