@@ -56,6 +56,8 @@ test("a project is there at the next start, without the file that it was made fr
   await copyFile(media("clip.mp4"), source);
   await app.drop("[data-panel=viewer]", source);
   await stored();
+  // The picture of the project's card follows its first change a moment later.
+  await expect.poll(() => app.eval(async () => (await window.App.Projects.list())[0]?.thumb)).toBeTruthy();
   await app.close();
   await rm(source);
 
