@@ -1,4 +1,4 @@
-/** Keeping the user's work: project files, the library, the home screen, recovery, the window's files. */
+/** Everything that keeps the user's work: project files, the project library, the home screen and crash recovery. */
 import "./file";
 import "./store";
 import "./home";

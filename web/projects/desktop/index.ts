@@ -1,4 +1,7 @@
-/** The page inside its own window: project files that the system hands over, and commands for the window. */
+/**
+ * Features that need the desktop window: opening project files that the operating system passes on, and window
+ * commands.
+ */
 
 import { App } from "../../core/app";
 import { reasonOf } from "../../core/reasons";
@@ -9,28 +12,28 @@ import { startSteps } from "../../shell/start";
 import { UI } from "../../ui/api";
 import { changedSince } from "../file/on-disk";
 import { nativeTarget } from "../file/target";
-import { comingText } from "../store/copying-notice";
+import { pendingText } from "../store/copying-notice";
 
 type Bridge = NonNullable<typeof svlNative>;
 
 export interface NativeAppApi {
-  /** Opens a project file from the disk; it reports failures itself. */
+  /** Opens a project file from the disk. Failures are shown to the user, not thrown. */
   openPath(path: string): Promise<boolean>;
   info: Bridge["info"] | null;
 }
 
 declare module "../../core/app" {
   interface Namespaces {
-    /** Only inside the desktop window. */
+    /** Set only when the page runs inside the desktop window. */
     NativeApp?: NativeAppApi;
     isNativeApp?: boolean;
   }
 }
 
 const QUESTION = "Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?";
-const SOON = 500;
+const RETRY_MS = 500;
 
-/** The file is open already, and what the window shows is at least as new. */
+/** Whether this file is the open project and no other program has changed the file since. */
 async function isOpen(path: string): Promise<boolean> {
   const { handle } = App.ProjectFile;
   return Boolean(handle && "native" in handle && handle.path === path && !(await changedSince(handle)));
@@ -41,7 +44,7 @@ async function open(bridge: Bridge, path: string, name: string): Promise<boolean
     App.Projects.hideHome();
     return true;
   }
-  // Media are read from the file where it lies: copied into memory, a large project would not fit.
+  // Media are read straight from the project file. Copied into memory, a large project would not fit.
   const onDisk = await bridge.fileAt(path);
   const { lastModified } = onDisk;
   const file = new File([onDisk], name, { type: "application/x-svl", lastModified });
@@ -54,10 +57,10 @@ async function open(bridge: Bridge, path: string, name: string): Promise<boolean
 function follow(bridge: Bridge): void {
   const { NativeApp } = App;
   const inTurn = takingTurns();
-  /** None while the open project is being exported or written to a file. */
+  /** Opens the file as soon as no export, save or open is running. */
   const openInTurn = (path: string) =>
     inTurn(async () => {
-      while (App.ProjectFile.turn() === "no") await new Promise((resolve) => setTimeout(resolve, SOON));
+      while (App.ProjectFile.turn() === "no") await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
       await NativeApp?.openPath(path);
     });
   bridge.onOpenFile(openInTurn);
@@ -72,7 +75,7 @@ function follow(bridge: Bridge): void {
     await App.Projects.save();
     return !holdsBack();
   };
-  bridge.onLeave?.(store, comingText, leaveReason);
+  bridge.onLeave?.(store, pendingText, leaveReason);
 }
 
 function addCommands(bridge: Bridge): void {

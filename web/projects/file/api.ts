@@ -6,14 +6,13 @@ import type { CompItem } from "../../model/media-item";
 import type { ProjectJSON } from "../../model/project/api";
 import type { NativeFileTarget } from "../../shell/files/api";
 
-/** Where "save" writes without asking: a file on disk of the desktop host, or one of the browser's own handles. */
+/** The file that "save" overwrites without asking: a path of the desktop host, or a file handle of the browser. */
 export type ProjectTarget = NativeFileTarget | FileSystemFileHandle;
 
-/** Where a medium lies in the package. */
+/** Position of one media file inside a project package. */
 export interface PackageMediaEntry {
-  /** Media id. */
   id: string;
-  /** Entry name. */
+  /** Name of the file inside the package. */
   name: string;
   mime: string;
   offset: number;
@@ -24,29 +23,35 @@ export interface BuiltPackage {
   blob: Blob;
   entries: ZipEntryInfo[];
   mediaEntries: PackageMediaEntry[];
-  /** `App.state.revision` of the document inside: a higher one since then means that it lacks newer changes. */
+  /**
+   * `App.state.revision` when the document was written. If the revision is higher now, the package lacks the newest
+   * changes.
+   */
   revision: number;
 }
 
-/** The `package` field of a saved document; no reader checks it. */
+/** The `package` field of a saved document. No code reads or checks it when opening. */
 export interface PackageInfo {
   format: "svl";
   version: 1;
   app: string;
-  /** A copy kept by the project library. */
+  /** Set in the copies that the project library keeps. */
   library?: true;
 }
 
 /**
- * Whether a saver that acts by itself may begin. "no": a project file is being written or opened, or an export
- * runs; it leaves this turn out. "later": the user plays, draws or drags; it asks again soon.
+ * Whether an automatic save may start now.
+ *
+ * "no": a project file is being saved or opened, or an export is running; skip this save.
+ *
+ * "later": the user is playing, drawing or dragging; ask again soon.
  */
 export type SaveTurn = "yes" | "later" | "no";
 
 export interface ProgressBox {
-  /** Aborted when the user gives up, where that was offered. */
+  /** Aborted when the user clicks Cancel, if the box has that button. */
   signal: AbortSignal;
-  /** Without a text the last one stays. */
+  /** Omit `text` to keep the text that is shown now. */
   set(fraction: number, text?: string): void;
   close(): void;
 }
@@ -55,48 +60,60 @@ export interface MergeResult {
   compId: string;
   name: string;
   comp: Composition;
-  /** Compositions that came in. */
+  /** Number of compositions that were imported. */
   count: number;
-  /** From the ids in the file to those in the project. */
+  /** Maps composition ids in the imported file to the new ids in the project. */
   cidMap: Map<string, string>;
   idMap: Map<string, string>;
 }
 
 declare module "../../core/ports" {
   interface ProjectFileApi {
-    /** The file that the next save writes; null: it asks. */
+    /** The file that the next save overwrites; null: the next save asks for a file. */
     handle: ProjectTarget | null;
-    /** A save or an open runs. Both answer false at once meanwhile. */
+    /** True while a save or an open is running. Calling either one meanwhile returns false at once. */
     busy(): boolean;
-    /** The one answer to who may save now. */
+    /** Whether an automatic save may start now. Every automatic save asks here. */
     turn(): SaveTurn;
     /**
-     * Resolves once the saved pictures of all drawings have arrived. Wait for it before `Project.toJSON()`:
-     * a drawing painted on while its old picture loads would be saved without it. `buildPackage` does.
+     * Resolves once the saved pictures of all drawings have loaded. Wait for this before `Project.toJSON()`: a
+     * drawing that is painted on while its old picture loads would be saved without the old picture. `buildPackage`
+     * waits by itself.
      */
     settled(): Promise<void>;
     /**
-     * The open project as one file; changes nothing in it. The media of the ids in `without` are written as
-     * missing: one that can't be read would make the whole package fail.
+     * Builds one file with the open project and its media, without changing the project. Media ids in `without` are
+     * marked as missing: a single unreadable medium would make the whole package fail.
      */
     buildPackage(
       onProgress?: (fraction: number, name: string) => void,
       options?: { without?: ReadonlySet<string> },
     ): Promise<BuiltPackage>;
-    /** Media of a package are copied into memory: some tablets play slices of files without sound. */
+    /**
+     * Whether media of an opened package are copied into memory: some tablets play a film without sound when it is a
+     * slice of a larger file.
+     */
     materializeMedia(): boolean;
     /**
-     * Opens a package or an old plain document; `handle` becomes the target of the next save. For a package in
-     * memory pass `new File([blob], name)`. It reports failures itself; the open project is then as it was.
-     * `beside`: what belongs into the package but lies elsewhere, by entry names, as the project library has it.
+     * Opens a project package or an old .json document.
+     *
+     * `handle`: the file that the next save overwrites.
+     *
+     * `beside`: files that belong to the package but are stored outside it, by their names in the package; the
+     * project library keeps media this way.
+     *
+     * Failures are shown to the user; the open project then stays unchanged. For a package in memory, pass `new
+     * File([blob], name)`.
      */
     openFile(file: File, handle?: ProjectTarget | null, beside?: ReadonlyMap<string, Blob>): Promise<boolean>;
     relink(): Promise<void>;
-    /** The media whose files cannot be read any more. */
+    /** Returns the media whose files can't be read any more. */
     checkMedia(): Promise<MediaItem[]>;
-    /** Gives unreadable media another copy of their files, where there is one; answers those without. */
+    /**
+     * Looks for other copies of unreadable media files and uses them. Returns the media for which no copy was found.
+     */
     rescueMedia(): Promise<MediaItem[]>;
-    /** `canStop`: the user may give up; the work then has to ask `signal`. */
+    /** Shows a progress box. `canStop` adds a Cancel button; the work then has to check `signal`. */
     progress(title: string, canStop?: boolean): ProgressBox;
     handleSvl(file: File, options?: Record<string, unknown>): Promise<unknown>;
     importAsComp(file: File, options?: Record<string, unknown>): Promise<CompItem>;
@@ -105,14 +122,17 @@ declare module "../../core/ports" {
       media: ReadonlyMap<string, string>,
       options?: { name?: string },
     ): MergeResult;
-    /** Hangs the layer and its shapes on the skeletons that `ids` names for theirs; others stay. */
+    /**
+     * Replaces skeleton ids in the layer and its shapes by those that `ids` maps them to. Ids that `ids` doesn't
+     * contain stay.
+     */
     remapBoneRefs(layer: Layer, ids: ReadonlyMap<string, string>): void;
   }
 }
 
 declare module "../../core/events" {
   interface Events {
-    /** The project has reached a file; without a target it was downloaded. */
+    /** The project was written to a file; `target` is null when the browser downloaded the file. */
     "project:saved": { target: ProjectTarget | null; name: string; revision: number };
   }
 }

@@ -13,7 +13,7 @@ type Entry = Omit<PackageMediaEntry, "offset" | "size">;
 
 const info = (): PackageInfo => ({ format: "svl", version: 1, app: App.version });
 
-/** The media list as saved; the files of those that are there become entries. */
+/** Returns the media list for the document, and adds each readable media file to the package's items and entries. */
 function packMedia(items: ZipItem[], entries: Entry[], without: ReadonlySet<string>): MediaMeta[] {
   return Media.toJSON(true).map((meta) => {
     const item = Media.get(meta.id);

@@ -1,4 +1,4 @@
-/** A file may be damaged in part: what is whole is opened, and the user hears of the rest. */
+/** Opens what is intact in a partly damaged project file, and tells the user what is damaged. */
 
 import { App } from "../../core/app";
 import { someOf } from "../../core/text";
@@ -12,7 +12,7 @@ import { ProjectFile } from "./api";
 import { checksums } from "./media-entry";
 import { ASSET, savedLayers } from "./pictures";
 
-/** Leaves out of a document's lists what is no record at all; answers how much that was. */
+/** Removes malformed records from the document's lists. Returns how many were removed. */
 export function dropDamaged(json: ProjectJSON): number {
   if (!isProject(json)) return 0;
   let dropped = 0;
@@ -31,14 +31,14 @@ export function dropDamaged(json: ProjectJSON): number {
 }
 
 interface Content {
-  /** Entry name. */
+  /** Name of the file inside the package. */
   name: string;
-  /** What the user knows it by. */
+  /** How the user knows this content, for messages. */
   label: string;
   mediaId?: string;
 }
 
-/** What the document names as part of its package. */
+/** Lists the files that the document refers to and that its package should contain. */
 export function contentsOf(json: ProjectJSON): Content[] {
   const media = (json.media ?? []).map(({ id, name, asset }) => ({
     name: asset ?? "",
@@ -53,7 +53,7 @@ export function contentsOf(json: ProjectJSON): Content[] {
   return [...media, ...pictures].filter(({ name }) => name);
 }
 
-/** True when everything is there. */
+/** Warns the user about files that the package lacks. Returns true if none is missing. */
 export function tellMissing(file: File, zip: ZipReader, contents: readonly Content[]): boolean {
   const missing = contents.filter(({ name }) => !zip.has(name));
   if (!missing.length) return true;
@@ -62,20 +62,20 @@ export function tellMissing(file: File, zip: ZipReader, contents: readonly Conte
   return false;
 }
 
-const SOON = 1000;
+const RETRY_MS = 1000;
 
 /**
- * Reads what opening left unread, while nothing else goes on, and names what is damaged. The next save can do without
- * reading the rest again.
+ * Reads the files that opening the project didn't read, while the user is idle, and names the damaged ones. The
+ * checksums found here spare the next save from reading these files again.
  */
-export async function inspect(file: File, zip: ZipReader, contents: readonly Content[]): Promise<void> {
+export async function checkContents(file: File, zip: ZipReader, contents: readonly Content[]): Promise<void> {
   const { mark } = App.project;
   const damaged: string[] = [];
   for (const { name, label, mediaId } of contents) {
-    while (ProjectFile.turn() !== "yes") await new Promise((done) => setTimeout(done, SOON));
+    while (ProjectFile.turn() !== "yes") await new Promise((done) => setTimeout(done, RETRY_MS));
     if (App.project.mark !== mark) return;
     const medium = Media.get(mediaId)?.file;
-    // What can't be read any more is found when it is needed.
+    // An unreadable file isn't reported here: other code notices as soon as the file is needed.
     const intact = await zip.intact(name).catch(() => null);
     const crc = zip.entries.get(name)?.crc;
     if (intact === false) damaged.push(label);

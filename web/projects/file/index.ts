@@ -1,4 +1,4 @@
-/** Projects as files: saving, opening, relinking their media, and importing one into another. */
+/** Project files: saving, opening, relinking missing media, and importing one project into another. */
 
 import { App } from "../../core/app";
 import type { ProjectFileApi } from "../../core/ports";

@@ -2,10 +2,10 @@ import type { MediaItem } from "../../core/records";
 import { Media } from "../../engine/media/api";
 import type { MediaMeta } from "../../model/media-item";
 
-/** What each file was found to contain; saving a project again then need not read its media a second time. */
+/** Checksum of each media file that was read completely. With it, the next save need not read the file twice. */
 export const checksums = new WeakMap<Blob, number>();
 
-/** The fields by which a saved medium names its file in a package; null when its file is not there. */
+/** Returns the fields under which a document stores the medium's file; null if the medium has no readable file. */
 export function mediaEntry(
   item: MediaItem | undefined,
 ): Required<Pick<MediaMeta, "asset" | "mime" | "fileName">> | null {

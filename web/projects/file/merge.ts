@@ -12,7 +12,7 @@ import { type MergeResult, ProjectFile } from "./api";
 import { bindDrawings } from "./pictures";
 import { inMemory, isPackage, openZip, readDocument } from "./read";
 
-/** Brings the package's media into the open project, those that it holds already by their own items. */
+/** Imports the package's media into the open project. Media that the project already contains are reused. */
 function mergeMedia(list: readonly MediaMeta[], zip: ZipReader, group: string): Promise<MediaArrivals> {
   const media = list.map((meta): IncomingMedium => {
     const { asset } = meta;
@@ -24,8 +24,8 @@ function mergeMedia(list: readonly MediaMeta[], zip: ZipReader, group: string): 
 }
 
 /**
- * The file's compositions under their old ids, the main one first. They are new ones here: where the file doesn't say
- * otherwise, their duration follows what they hold.
+ * Returns the file's compositions with the ids they have there, the main one first. `autoFit` (the duration follows
+ * the content) is turned on unless the file says otherwise.
  */
 function sources(json: ProjectJSON): SavedComp[] {
   const main = { ...json.comp, id: json.comp?.id || json.rootId || "C1" };

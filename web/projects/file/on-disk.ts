@@ -2,26 +2,29 @@ import { util } from "../../core/util";
 import { UI } from "../../ui/api";
 import type { ProjectTarget } from "./api";
 
-/** How the target's file looked when this page last read or wrote it. */
-const known = new WeakMap<ProjectTarget, Pick<File, "size" | "lastModified">>();
+/** Size and modification time of each target's file when this page last read or wrote the file. */
+const lastSeen = new WeakMap<ProjectTarget, Pick<File, "size" | "lastModified">>();
 
-/** The file as it lies there now. */
+/** Returns the target's file as it is on the disk now. */
 export function fileOf(target: ProjectTarget): Promise<File> {
   return "native" in target ? globalThis.svlNative!.fileAt(target.path) : target.getFile();
 }
 
 export function remember(target: ProjectTarget | null, { size, lastModified }: File): void {
-  if (target) known.set(target, { size, lastModified });
+  if (target) lastSeen.set(target, { size, lastModified });
 }
 
-/** Another program has written the file since. One that is gone is nobody's work to lose. */
+/**
+ * Whether another program has changed the file since this page last read or wrote it. False for a deleted file:
+ * overwriting can't lose anything then.
+ */
 export async function changedSince(target: ProjectTarget): Promise<boolean> {
-  const before = known.get(target);
+  const before = lastSeen.get(target);
   const now = before && (await fileOf(target).catch(() => null));
   return Boolean(now && (now.size !== before.size || now.lastModified !== before.lastModified));
 }
 
-/** Whose version of the file stays is up to the user. */
+/** Asks the user whether to overwrite a file that another program has changed, to save elsewhere, or to cancel. */
 export function askWhoseStays(name: string): Promise<"write" | "elsewhere" | "cancel"> {
   return new Promise((resolve) => {
     const answer = (value: "write" | "elsewhere") => (close: () => void) => {

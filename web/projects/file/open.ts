@@ -8,7 +8,7 @@ import { isCancel } from "../../shell/files/allowed";
 import { LastDir, type PickerOptions } from "../../shell/files/api";
 import { UI } from "../../ui/api";
 import { type ProgressBox, ProjectFile } from "./api";
-import { contentsOf, inspect, tellMissing } from "./damage";
+import { checkContents, contentsOf, tellMissing } from "./damage";
 import { remember } from "./on-disk";
 import { bindDrawings, releaseLater } from "./pictures";
 import { inMemory, isPackage, openZip, parseDocument, readDocument } from "./read";
@@ -38,7 +38,7 @@ async function copies(json: ProjectJSON, zip: ZipReader): Promise<Map<string, Ui
 
 type Beside = ReadonlyMap<string, Blob>;
 
-/** False when a part of it is missing. */
+/** Opens a project package. Returns false if the package lacks some of its files. */
 async function openPackage(file: File, box: ProgressBox, beside?: Beside): Promise<boolean> {
   const zip = await openZip(file, beside);
   box.signal.throwIfAborted();
@@ -56,12 +56,12 @@ async function openPackage(file: File, box: ProgressBox, beside?: Beside): Promi
   Project.loadJSON(json, { quiet: true, restoreMedia: (list) => Media.fromPackage(list, zip, memory) });
   box.set(1, "Xong");
   UI.toast(`Đã mở ${file.name} (${count} media)`);
-  void inspect(file, zip, contents);
-  // Media that the library lacks can be linked again: it offers that.
+  void checkContents(file, zip, contents);
+  // Missing media of a library project are not reported here: the library itself offers to relink them.
   return tellMissing(file, zip, beside ? contents.filter(({ mediaId }) => !mediaId) : contents);
 }
 
-/** How the file was opened; null when it could not be. */
+/** Returns the kind of file that was opened; null if opening failed or was cancelled. */
 async function read(
   file: File,
   handle: typeof ProjectFile.handle,
@@ -75,12 +75,13 @@ async function read(
       return "plain";
     }
     const whole = await openPackage(file, box, beside);
-    // A damaged file may still be of use to somebody who can mend it.
+    // The next save asks for a new file, so that a damaged file is not overwritten: somebody may still be able to
+    // repair it.
     ProjectFile.handle = whole ? handle : null;
     remember(handle, file);
     return "package";
   } catch (error) {
-    // The user has given up; the open project is as it was.
+    // The user clicked Cancel. The open project is unchanged.
     if (box.signal.aborted) return null;
     console.warn("[Mở dự án]", error);
     UI.toast(`Không mở được dự án: ${faultOf(error)}`, "error");
@@ -88,7 +89,10 @@ async function read(
   }
 }
 
-/** The user has agreed to the exchange; all the same the library gets the last state of the open project. */
+/**
+ * Opens a file that the user has picked. The open project is stored in the library first, even though the user has
+ * already agreed to close it.
+ */
 async function openPicked(file: File, handle: typeof ProjectFile.handle = null): Promise<void> {
   await App.Projects?.saveDocument();
   await ProjectFile.openFile(file, handle);

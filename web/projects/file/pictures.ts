@@ -1,4 +1,7 @@
-/** The pictures of drawings as files beside the document: as text they are a third larger, and slow to write and to parse. */
+/**
+ * Stores the pictures of drawings as separate files beside the document. As text inside it, they would be a third
+ * larger and slow to write and parse.
+ */
 
 import { isSavedPicture, type SavedPicture } from "../../core/saved-picture";
 import { util } from "../../core/util";
@@ -8,25 +11,31 @@ import { isKnown } from "../../model/project/format/aside";
 import { ProjectFile } from "./api";
 
 export const ASSET = "@asset:";
-/** Long enough for every drawing to have begun loading its picture. */
-const KEEP_ADDRESSES = 60_000;
+/**
+ * Milliseconds after which the temporary addresses of drawings are released. By then every drawing has started to
+ * load its picture.
+ */
+const RELEASE_DELAY_MS = 60_000;
 
 type SavedLayers = Partial<Pick<ProjectJSON, "layers" | "comps">>;
 
-/** Every layer of the document, the root's first. */
+/** Returns every layer of the document, those of the root composition first. */
 export function savedLayers(json: SavedLayers) {
   return [json, ...(json.comps ?? [])].flatMap(({ layers }) => layers ?? []);
 }
 
-/** The picture of a drawing on its way out of the document. */
+/** A drawing's picture that was taken out of the document to be stored as a file. */
 export interface TakenPicture {
-  /** Entry name. */
+  /** Name of the file inside the package. */
   name: string;
-  /** Null when there is none to be had: the document then holds the picture as text again. */
+  /** Null if the picture can't be read; the document then contains the picture as text again. */
   file: Promise<Blob | null>;
 }
 
-/** Pictures of layers that this program doesn't know stand in the document as text. */
+/**
+ * Wraps a picture that the document contains as text (a data address). Layers of unknown types still have such
+ * pictures.
+ */
 const textPicture = (address: string): SavedPicture => ({
   file: async () => (await fetch(address)).blob(),
   toJSON: () => address,
@@ -39,13 +48,13 @@ function pictureOf(png: unknown): SavedPicture | null {
 
 const nameFor = (layerId: string): string => `drawings/${layerId}.png`;
 
-/** The layer as `takePictures` will most likely leave it, while the picture itself is not asked for yet. */
+/** Returns the layer as `takePictures` will probably leave it, without encoding the picture yet. */
 export function withReference(layer: SavedLayer): SavedLayer {
   const { id, data } = layer;
   return pictureOf(data.png) ? { ...layer, data: { ...data, png: ASSET + nameFor(id) } } : layer;
 }
 
-/** Puts references in place of the pictures. */
+/** Replaces each drawing's picture in the document by a reference, and returns the pictures. */
 export function takePictures(json: SavedLayers): TakenPicture[] {
   const used = new Set<string>();
   const taken: TakenPicture[] = [];
@@ -53,7 +62,7 @@ export function takePictures(json: SavedLayers): TakenPicture[] {
     const picture = pictureOf(data.png);
     if (!picture) continue;
     let name = nameFor(id);
-    // Older files may hold two layers of one id.
+    // Documents of older versions may contain two layers with the same id.
     for (let n = 2; used.has(name); n++) name = `drawings/${id}-${n}.png`;
     used.add(name);
     data.png = ASSET + name;
@@ -68,7 +77,10 @@ export function takePictures(json: SavedLayers): TakenPicture[] {
 
 const signatures = new WeakMap<Blob, string>();
 
-/** Tells one picture from another: a PNG ends in checksums of its pixels. */
+/**
+ * Returns a short text that differs for different pictures. The last 24 bytes are enough, because a PNG ends with
+ * checksums of its pixels.
+ */
 export async function signatureOf(file: Blob): Promise<string> {
   const known = signatures.get(file);
   if (known) return known;
@@ -79,8 +91,9 @@ export async function signatureOf(file: Blob): Promise<string> {
 }
 
 /**
- * Lets the drawings load their pictures from the package; answers the addresses made for it. Layers that nobody
- * here can load keep the picture itself, to be saved with them again.
+ * Gives each drawing a temporary address from which its picture loads. Returns the addresses, to be released later.
+ *
+ * Layers of unknown types get the picture itself instead, so that the next save can write it again.
  */
 export async function bindDrawings(
   json: SavedLayers,
@@ -109,5 +122,5 @@ export function releaseLater(addresses: string[]): void {
   setTimeout(async () => {
     await ProjectFile.settled();
     addresses.forEach(URL.revokeObjectURL);
-  }, KEEP_ADDRESSES);
+  }, RELEASE_DELAY_MS);
 }

@@ -10,7 +10,10 @@ import { DOCUMENT } from "./build";
 import { dropDamaged } from "./damage";
 import { ASSET, savedLayers } from "./pictures";
 
-/** Larger media stay in the file even where copies would sound better. */
+/**
+ * Media above this size (in bytes) are always read from the project file, even on devices that should copy them into
+ * memory.
+ */
 const MEMORY_LIMIT = 1200 * 1_048_576;
 
 const isPicture = (address: unknown) => typeof address === "string" && /^data:image\//i.test(address);
@@ -21,8 +24,8 @@ export async function isPackage(file: Blob): Promise<boolean> {
 }
 
 /**
- * Documents come from strangers. A picture or a film that lies elsewhere would call a foreign server as soon as the
- * file is opened, so only what is inside the file stays.
+ * Removes web addresses of media from the document. A project file may come from a stranger, and loading a picture
+ * from an address in it would contact that stranger's server.
  */
 function withoutForeign(json: ProjectJSON): ProjectJSON {
   for (const meta of json?.media ?? []) {
@@ -37,13 +40,13 @@ function withoutForeign(json: ProjectJSON): ProjectJSON {
   return json;
 }
 
-/** No film has so many; a list that says so is damaged or meant to keep the editor busy. */
-const MOST_MEDIA = 10_000;
+/** A longer media list means that the file is damaged, or made to freeze the editor. */
+const MAX_MEDIA = 10_000;
 
 export function parseDocument(text: string): ProjectJSON {
   const json: ProjectJSON = JSON.parse(text);
   const dropped = dropDamaged(json);
-  if ((json?.media?.length ?? 0) > MOST_MEDIA) throw new Error("danh sách media dài quá mức có thể có");
+  if ((json?.media?.length ?? 0) > MAX_MEDIA) throw new Error("danh sách media dài quá mức có thể có");
   if (dropped) UI.toast(`${dropped} phần của dự án bị hỏng trong tệp nên không mở được.`, "warn");
   return withoutForeign(json);
 }
@@ -52,7 +55,7 @@ export async function readDocument(zip: ZipReader): Promise<ProjectJSON> {
   return parseDocument(await zip.text(DOCUMENT));
 }
 
-/** The archive as if it held the files that lie beside it as well. */
+/** Returns an archive that also contains the files stored beside it. */
 function joined(zip: ZipReader, beside: ReadonlyMap<string, Blob>): ZipReader {
   const entries = new Map(zip.entries);
   for (const [name, { size }] of beside)
@@ -77,7 +80,10 @@ export async function openZip(file: Blob, beside?: ReadonlyMap<string, Blob>): P
   return beside?.size ? joined(zip, beside) : zip;
 }
 
-/** The medium's content in memory, where it must be; null when it stays in the file or can't be read. */
+/**
+ * Copies a medium into memory if this device needs that. Returns null if the medium can stay in the file, or can't be
+ * read.
+ */
 export async function inMemory(zip: ZipReader, meta: MediaMeta): Promise<Uint8Array<ArrayBuffer> | null> {
   const size = zip.entries.get(meta.asset ?? "")?.size;
   const copy = size !== undefined && size <= MEMORY_LIMIT && /^(video|audio)$/.test(meta.kind);

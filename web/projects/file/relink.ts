@@ -7,7 +7,7 @@ import { lostFor } from "../../engine/media/import";
 import { UI } from "../../ui/api";
 import { ProjectFile } from "./api";
 
-const SHOWN = 12;
+const MAX_LISTED_MEDIA = 12;
 const HINT =
   "Lớp PSD: nhập lại tệp .psd (nhóm PSD sẽ tự liên kết). Sau khi liên kết xong, hãy " +
   '"Lưu" để tạo gói .kivrel đầy đủ (không mất media nữa).';
@@ -16,25 +16,28 @@ const missing = () => Media.list().filter((item) => item.missing);
 
 export const anyMissing = (): boolean => missing().length > 0;
 
-const AGAIN = "Hãy chọn lại các tệp gốc (khớp theo TÊN TỆP) để liên kết lại";
+const CHOOSE_AGAIN = "Hãy chọn lại các tệp gốc (khớp theo TÊN TỆP) để liên kết lại";
 
-/** After an old document, which names its media but does not hold them. */
+/** Offers to relink media after opening an old .json project, which contains only the names of its media. */
 export function offerRelink(): void {
   const lost = missing();
-  const text = `Tệp .json cũ không chứa nội dung media. ${AGAIN} ${lost.length} media:`;
+  const text = `Tệp .json cũ không chứa nội dung media. ${CHOOSE_AGAIN} ${lost.length} media:`;
   offer("Dự án cũ (.json): thiếu media", text, HINT, lost);
 }
 
-/** After a project of the library whose films have vanished there, or had not arrived when the program ended. */
+/**
+ * Offers to relink media that a library project has lost: their stored copies vanished, or the program ended before
+ * copying them.
+ */
 export function offerLost(lost: readonly MediaItem[]): void {
-  const text = `Thư viện không giữ đủ tệp của dự án này. ${AGAIN} ${lost.length} media:`;
+  const text = `Thư viện không giữ đủ tệp của dự án này. ${CHOOSE_AGAIN} ${lost.length} media:`;
   offer("Dự án thiếu media", text, "Mọi thứ khác của dự án vẫn còn nguyên.", lost);
 }
 
 function offer(title: string, text: string, hint: string, lost: readonly MediaItem[]): void {
   if (!lost.length) return;
-  const names = lost.slice(0, SHOWN).map(({ name }) => name);
-  if (lost.length > SHOWN) names.push(`... và ${lost.length - SHOWN} tệp khác`);
+  const names = lost.slice(0, MAX_LISTED_MEDIA).map(({ name }) => name);
+  if (lost.length > MAX_LISTED_MEDIA) names.push(`... và ${lost.length - MAX_LISTED_MEDIA} tệp khác`);
   UI.dialog({
     title,
     width: 480,
@@ -61,7 +64,10 @@ function offer(title: string, text: string, hint: string, lost: readonly MediaIt
   });
 }
 
-/** Whether the file took the place of a missing medium; null when none has its name. */
+/**
+ * Uses the file for a missing medium of the same name. Returns whether that worked; null if no missing medium has
+ * this name.
+ */
 async function relinkOne(file: File): Promise<boolean | null> {
   const name = file.name.toLowerCase();
   const item = await lostFor(file, (one) => isSameName(one.name.toLowerCase(), name));

@@ -11,10 +11,10 @@ import { allowWriting, askTarget, stillThere, suggestedName } from "./target";
 import { during, storeFirst } from "./work";
 import { removeEmpty, writeTo } from "./write";
 
-/** The share of building in the whole progress. */
-const BUILDING = 0.9;
+/** Fraction of the progress bar for building the package. The rest is for writing it. */
+const BUILDING_SHARE = 0.9;
 
-/** The chosen file is what failed, so that another one may do. */
+/** Writing to the chosen file failed, so saving to another file may work. */
 class TargetError extends Error {
   constructor(override readonly cause: unknown) {
     super(reasonOf(cause));
@@ -26,8 +26,8 @@ function blameTarget(error: unknown): never {
 }
 
 /**
- * Before any dialog: the browser creates or empties the chosen file at once, so a save that can't succeed must
- * not get that far.
+ * Throws if a media file is missing or the package would be too large. This runs before the file dialog: the browser
+ * creates or empties the chosen file at once, so a save that can't succeed must stop earlier.
  */
 async function requireMedia(): Promise<void> {
   const lost = await ProjectFile.rescueMedia();
@@ -35,7 +35,10 @@ async function requireMedia(): Promise<void> {
   Zip.check(Media.list().map(({ name, file }) => ({ name, size: file?.size ?? 0 })));
 }
 
-/** The file used last, unless it is gone: then the user is told and asked. */
+/**
+ * Returns the file of the last save. If that file is gone, the user is told, and null makes the save ask for a new
+ * file.
+ */
 async function lastTarget(asNew: boolean): Promise<ProjectTarget | null> {
   const { handle } = ProjectFile;
   if (asNew || !handle) return null;
@@ -48,16 +51,22 @@ async function lastTarget(asNew: boolean): Promise<ProjectTarget | null> {
 
 async function build(box: ProgressBox): Promise<BuiltPackage> {
   box.set(0, "Chuẩn bị gói...");
-  return ProjectFile.buildPackage((fraction, name) => box.set(BUILDING * fraction, name));
+  return ProjectFile.buildPackage((fraction, name) => box.set(BUILDING_SHARE * fraction, name));
 }
 
-/** A medium that vanished on the way is the cause to name, whatever failed because of it. */
+/**
+ * Returns the error to show. If a media file has vanished during the save, that is the real cause, whatever else
+ * failed.
+ */
 async function causeOf(error: unknown): Promise<unknown> {
   const lost = await ProjectFile.checkMedia();
   return lost.length ? mediaError(lost) : error;
 }
 
-/** From now on the media are read from the written file; `read` holds the files as they went into it. */
+/**
+ * Writes the package, then reads all media from the written file. `read`: the media files as they went into the
+ * package.
+ */
 async function write(
   target: ProjectTarget,
   built: BuiltPackage,
@@ -65,7 +74,7 @@ async function write(
   box: ProgressBox,
 ): Promise<void> {
   const { size } = built.blob;
-  const show = (fraction: number) => box.set(BUILDING + (1 - BUILDING) * fraction, "Ghi tệp...");
+  const show = (fraction: number) => box.set(BUILDING_SHARE + (1 - BUILDING_SHARE) * fraction, "Ghi tệp...");
   await writeTo(target, built.blob, show, (file) => {
     if (file.size !== size) throw new Error(`tệp chỉ có ${file.size} trong ${size} byte`);
     ProjectFile.handle = target;
@@ -74,9 +83,14 @@ async function write(
   });
 }
 
-/** Building and writing. Answers false when the user turned the download down. */
-async function put(target: ProjectTarget | null, suggested: string, box: ProgressBox): Promise<boolean> {
-  // Writing takes its time, and what happens meanwhile must not cost the last changes.
+/** Builds and writes the package. Returns false if the user declined the download. */
+async function buildAndWrite(
+  target: ProjectTarget | null,
+  suggested: string,
+  box: ProgressBox,
+): Promise<boolean> {
+  // Writing a large file takes long, so the library stores the newest changes first: nothing is lost if the program
+  // ends meanwhile.
   await storeFirst();
   const read = new Map(Media.list().map(({ id, file }) => [id, file]));
   const built = await build(box);
@@ -90,21 +104,21 @@ async function put(target: ProjectTarget | null, suggested: string, box: Progres
   return Boolean(given);
 }
 
-const LINK = "Hãy chọn Tệp → Liên kết lại media thiếu, rồi lưu lại.";
+const RELINK_HINT = "Hãy chọn Tệp → Liên kết lại media thiếu, rồi lưu lại.";
 
 function succeed(built: BuiltPackage, target: ProjectTarget | null, name: string, downloaded = false): void {
   const { revision } = built;
-  // What was edited while the file was being written is not in it.
+  // The project stays marked as changed if the user has edited it while the file was written.
   if (App.state.revision === revision) App.markDirty(false);
   const content = `${util.fmtBytes(built.blob.size)}, ${built.mediaEntries.length} media`;
   const place = downloaded ? " — tệp nằm trong thư mục Tải xuống" : "";
   UI.toast(`Đã lưu ${name} (${content})${place}`);
   const absent = Media.list().filter(({ missing }) => missing);
-  if (absent.length) UI.toast(`Trong tệp chưa có ${namesOf(absent)}. ${LINK}`, "warn");
+  if (absent.length) UI.toast(`Trong tệp chưa có ${namesOf(absent)}. ${RELINK_HINT}`, "warn");
   App.emit("project:saved", { target, name, revision });
 }
 
-/** "again": the old file can't be written, and the user is to choose another one. */
+/** Tries to save once. "again": the old file can't be written, so the user has to choose another one. */
 async function attempt(asNew: boolean, retry: boolean, box: ProgressBox): Promise<boolean | "again"> {
   let old: ProjectTarget | null = null;
   let target: ProjectTarget | "cancel" | null = null;
@@ -115,7 +129,7 @@ async function attempt(asNew: boolean, retry: boolean, box: ProgressBox): Promis
     old = await lastTarget(asNew);
     if (old) await allowWriting(old).catch(blameTarget);
     target = old ?? (await askTarget(suggested));
-    return target !== "cancel" && (await put(target, suggested, box));
+    return target !== "cancel" && (await buildAndWrite(target, suggested, box));
   } catch (error) {
     const cause = isMediaError(error) ? error : await causeOf(error);
     if (target && target !== "cancel" && !old) await removeEmpty(target);
@@ -129,7 +143,10 @@ async function attempt(asNew: boolean, retry: boolean, box: ProgressBox): Promis
   }
 }
 
-/** Whether to save, and whether to ask where: the file of the last save may hold another program's work by now. */
+/**
+ * Decides whether to save, and whether to ask for a new file. If another program has changed the file of the last
+ * save, the user decides.
+ */
 async function decide(asNew: boolean): Promise<{ asNew: boolean } | null> {
   const { handle } = ProjectFile;
   if (asNew || !handle || !(await changedSince(handle))) return { asNew };

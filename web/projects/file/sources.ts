@@ -14,16 +14,16 @@ import { checksums } from "./media-entry";
 const RETRY_MS = 300;
 const pause = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
 
-/** Looking at hundreds of files at once would hold the page. */
-const AT_ONCE = 4;
+/** Number of files checked at the same time. Checking hundreds at once would block the page. */
+const MAX_PARALLEL_CHECKS = 4;
 
 /**
- * After a save the media are read from the package. When that file is moved or deleted, the files that they were
- * read from before may still be there.
+ * After a save, media are read from the saved package. This remembers the file each medium was read from before, in
+ * case the package is moved or deleted.
  */
 const earlier = new WeakMap<MediaItem, { now: Blob; before: Blob }>();
 
-/** A medium's file cannot be read, so another place for the project would not help. */
+/** A media file can't be read, so saving the project to another place would fail as well. */
 export interface MediaError extends Error {
   svlBadMedia: true;
 }
@@ -32,8 +32,8 @@ export const isMediaError = (error: unknown): error is MediaError =>
   Boolean((error as Partial<MediaError> | null)?.svlBadMedia);
 
 /**
- * An element that has failed once shows nothing any more, also when its file is back. A film that has only met a damaged
- * place goes on by itself.
+ * Whether the layer's video, audio or image element has failed for good. Such an element stays blank even when its
+ * file is back. A film with a damaged part recovers by itself and doesn't count.
  */
 function hasFailed({ rt: { video, audio, img } }: Layer): boolean {
   if (video) return isForeign(video);
@@ -44,8 +44,8 @@ export const sources = {
   async checkMedia() {
     const present = Media.list().filter((item) => item.file?.size && !item.missing);
     const answers: boolean[] = [];
-    for (let at = 0; at < present.length; at += AT_ONCE) {
-      const some = present.slice(at, at + AT_ONCE);
+    for (let at = 0; at < present.length; at += MAX_PARALLEL_CHECKS) {
+      const some = present.slice(at, at + MAX_PARALLEL_CHECKS);
       answers.push(...(await Promise.all(some.map(({ file }) => readable(file!)))));
     }
     return present.filter((_, i) => !answers[i]);
@@ -58,7 +58,7 @@ export const sources = {
         .filter(hasFailed)
         .map(({ data }) => data.mediaId),
     );
-    // Those without a file would only fail again.
+    // Layers whose media have no readable file are not reloaded: they would only fail again.
     for (const { id } of Media.list()) {
       if (failed.has(id) && !lost.some((item) => item.id === id)) Project.reinitMedia(id);
     }
@@ -66,7 +66,7 @@ export const sources = {
   },
 } satisfies Partial<typeof ProjectFile>;
 
-/** Another project, with media of the same ids, may have been opened meanwhile. */
+/** Whether the project with this medium is still open. Another project may contain a medium with the same id. */
 const isOpen = (item: MediaItem): boolean => Media.get(item.id) === item;
 
 async function recoverFromDisk(item: MediaItem): Promise<boolean> {
@@ -86,7 +86,10 @@ async function recoverFromLibrary(items: readonly MediaItem[]): Promise<readonly
   }
 }
 
-/** Gives unreadable media another copy of their files, where there is one; answers those without. */
+/**
+ * Looks for other copies of unreadable media files, first on the disk, then in the library. Returns the media for
+ * which none was found.
+ */
 async function recover(lost: readonly MediaItem[]): Promise<MediaItem[]> {
   if (!lost.length) return [];
   const found = await Promise.all(lost.map(recoverFromDisk));
@@ -100,22 +103,24 @@ async function recover(lost: readonly MediaItem[]): Promise<MediaItem[]> {
   return gone;
 }
 
-/** Files that are gone and have no copy. Their clips fail again and again, but one search is enough. */
+/** Unreadable files for which no copy was found. Their clips keep failing, but searching once is enough. */
 const withoutCopy = new WeakSet<Blob>();
 const inTurn = takingTurns();
 
-// A memory card may be pulled out at any moment, also during playback. Its clips then go on from the copies.
+// A memory card may be pulled out at any time, even during playback. The clips from the card then continue from
+// copies.
 App.on("media:gone", ({ id }) => {
   const file = Media.get(id)?.file;
   void inTurn(async () => {
     while (ProjectFile.turn() === "no" || Viewer.toolActive()) await pause();
-    // Several clips may fail together. The search for the first one has replaced the files of all.
+    // Several clips may fail together. The search for the first one has already replaced the files of all the others.
     if (!file || Media.get(id)?.file !== file || withoutCopy.has(file)) return;
     for (const item of await ProjectFile.rescueMedia()) if (item.file) withoutCopy.add(item.file);
   });
 });
 
-// Files are moved and deleted in other windows. Until the next save, clips that are read from there would stay dark.
+// Files are often moved or deleted in other windows. When the user comes back, unreadable media get a new file at
+// once, or their clips would stay black until the next save.
 window.addEventListener("focus", async () => {
   if (ProjectFile.turn() === "yes") await ProjectFile.rescueMedia();
 });
@@ -132,8 +137,10 @@ export function mediaError(lost: readonly MediaItem[]): MediaError {
 }
 
 /**
- * From now on the media lie in the written file: what was read from its former content would give other bytes.
- * `read` holds the files as they went into the package; a medium that was given another one since keeps it.
+ * Reads all media from the saved project file from now on. Saving has overwritten the file's old content, from which
+ * some media may have been read.
+ *
+ * `read`: the media files as they went into the package. A medium that has got another file since keeps the new one.
  */
 export function readFrom(file: Blob, built: BuiltPackage, read: ReadonlyMap<string, Blob | undefined>): void {
   const crcs = new Map(built.entries.map(({ name, crc }) => [name, crc]));
@@ -148,7 +155,7 @@ export function readFrom(file: Blob, built: BuiltPackage, read: ReadonlyMap<stri
   if (built.mediaEntries.length) Project.reinitAllMedia();
 }
 
-/** Saved once more, a medium still came from where it was before the first save. */
+/** Returns the file that a medium was read from before the first save, even after several saves. */
 function originalOf(item: MediaItem, file: Blob): Blob {
   const known = earlier.get(item);
   return known?.now === file ? known.before : file;

@@ -4,7 +4,7 @@ import { isCancel } from "../../shell/files/allowed";
 import { LastDir, type PickerOptions, type PickerType, SaveTarget } from "../../shell/files/api";
 import type { ProjectTarget } from "./api";
 
-/** The members for permissions that only some browsers have. */
+/** Browser file handle with the permission method that only some browsers have. */
 interface AskingHandle extends FileSystemFileHandle {
   requestPermission?(options: { mode: "readwrite" }): Promise<PermissionState>;
 }
@@ -19,14 +19,16 @@ export const PACKAGES: PickerType["accept"] = {
 export const suggestedName = (): string =>
   `${util.safeName(App.project.comp.name)}.${App.Formats.projectExt}`;
 
-/** The target for the next save of a project opened from this path; null for a plain document. */
+/**
+ * Returns the target that lets the next save overwrite the project file at this path; null for an old .json document.
+ */
 export function nativeTarget(path: string): ProjectTarget | null {
   const name = path.split(/[\\/]/).pop() ?? path;
   const ext = /\.(kivrel|svl)$/i.exec(name)?.[1].toLowerCase();
   return ext ? { native: true, path, name, ext } : null;
 }
 
-/** Whether the file of the last save is still there. A file on disk of the host is simply written anew. */
+/** Whether the file of the last save still exists. Always true for the desktop host, which creates the file again. */
 export async function stillThere(target: ProjectTarget): Promise<boolean> {
   if ("native" in target || !target.getFile) return true;
   return target.getFile().then(
@@ -36,8 +38,8 @@ export async function stillThere(target: ProjectTarget): Promise<boolean> {
 }
 
 /**
- * A file that was opened may be read, but not yet written. The browser asks for that only while the user's key
- * press or click counts, which building a large package outlasts.
+ * Asks for permission to write a file that was opened only for reading. This must run before the package is built:
+ * the browser allows the question only shortly after a click or key press.
  */
 export async function allowWriting(target: ProjectTarget): Promise<void> {
   if ("native" in target) return;
@@ -63,7 +65,7 @@ async function askBrowser(suggested: string): Promise<ProjectTarget | "cancel" |
   }
 }
 
-/** Lets the user choose the file. Null: there is nothing to choose with, so the package is downloaded. */
+/** Lets the user choose a file. Null: this browser has no file dialog, so the package is downloaded. */
 export async function askTarget(suggested: string): Promise<ProjectTarget | "cancel" | null> {
   if (!SaveTarget.enabled()) return null;
   if (!SaveTarget.native()) return askBrowser(suggested);

@@ -4,12 +4,12 @@ import { Viewer } from "../../panels/viewer/api";
 import { leaveSteps } from "../../shell/leave";
 import { type ProgressBox, ProjectFile } from "./api";
 
-/** What runs now: one save or one open at a time. */
+/** The work that is running now. Only one save or open runs at a time. */
 let running: "save" | "open" | null = null;
-/** The running save lets the library go first. */
+/** True while a save waits for the library to store the project first. */
 let storing = false;
 
-/** Runs the work behind its progress box. Not while another one runs: see `busy`. */
+/** Runs a save or an open and shows its progress box. Check `busy` first: two must not run at once. */
 export async function during<T>(
   kind: "save" | "open",
   title: string,
@@ -26,7 +26,7 @@ export async function during<T>(
   }
 }
 
-/** Puts the project into the library before it is written to a file. */
+/** Stores the project in the library before it is written to a file. */
 export async function storeFirst(): Promise<void> {
   storing = true;
   try {
@@ -49,11 +49,13 @@ export const state = {
 } satisfies Partial<typeof ProjectFile>;
 
 App.on("project:changed", ({ reset }) => {
-  // A new project, or one that came some other way, must never be written over the file of the last one.
+  // The next save must not overwrite the previous project's file after a new project was created or opened in another
+  // way.
   if (reset && running !== "open") ProjectFile.handle = null;
 });
 
-// Half a file is none: the old one would stay, and the user believe the new one to be saved.
+// Warns before the page closes during a save. The file would keep its old content although the user believes it to be
+// saved.
 leaveSteps.add({
   id: "project-file",
   order: 0,

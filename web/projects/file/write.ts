@@ -7,7 +7,7 @@ import { fileOf } from "./on-disk";
 const choiceOf = (target: ProjectTarget): SaveTargetChoice =>
   "native" in target ? target : { handle: target, name: target.name, ext: App.Formats.projectExt };
 
-/** Writes the package; `taken` gets the written file before anybody reads media again. */
+/** Writes the package. `taken` receives the written file before any media are read again. */
 export const writeTo = (
   target: ProjectTarget,
   blob: Blob,
@@ -21,5 +21,5 @@ export const writeTo = (
     }),
   );
 
-/** The browser's dialog creates the file before anything is written. An empty one must not stay behind. */
+/** Deletes the empty file that the browser's file dialog creates before anything is written. */
 export const removeEmpty = (target: ProjectTarget): Promise<void> => SaveTarget.discard(choiceOf(target));

@@ -5,7 +5,7 @@ import { util } from "../../core/util";
 import { UI } from "../../ui/api";
 import { typeFirst } from "../../ui/dialog";
 import { type LibraryProjectMeta, Projects } from "../store/api";
-import { patiently } from "../store/patience";
+import { withProgress } from "../store/patience";
 
 const SAVING = "Đang lưu dự án...";
 
@@ -26,15 +26,17 @@ function renameDialog({ id, name }: LibraryProjectMeta): void {
 }
 
 async function duplicate({ id, name }: LibraryProjectMeta): Promise<void> {
-  if (!(await patiently(SAVING, Projects.duplicate(id)))) return;
+  if (!(await withProgress(SAVING, Projects.duplicate(id)))) return;
   await Projects.refresh();
   UI.toast(`Đã nhân bản "${name}"`);
 }
 
-/** Somebody may rely on this file as their backup: that there is none has to be said. */
+/**
+ * Downloads a stored project as a file. A failure must be shown, since the user may rely on this file as a backup.
+ */
 async function saveFile({ id, name }: LibraryProjectMeta): Promise<void> {
   try {
-    const { blob } = await patiently(SAVING, Projects.packageOf(id));
+    const { blob } = await withProgress(SAVING, Projects.packageOf(id));
     await util.download(blob, `${util.safeName(name)}.kivrel`);
   } catch (error) {
     UI.toast(`Không lưu được dự án: ${reasonOf(error)}`, "error");
@@ -44,11 +46,11 @@ async function saveFile({ id, name }: LibraryProjectMeta): Promise<void> {
 async function remove({ id, name }: LibraryProjectMeta): Promise<void> {
   const question = `Xóa dự án "${name}" khỏi máy này? Không hoàn tác được.`;
   if (!(await UI.confirm(question, "Xóa"))) return;
-  await patiently("Đang xóa dự án...", Projects.remove(id));
+  await withProgress("Đang xóa dự án...", Projects.remove(id));
   await Projects.refresh();
 }
 
-/** What can be done with a stored project. */
+/** Returns the menu of a project's card. */
 export function cardMenu(meta: LibraryProjectMeta): PopupMenuItem[] {
   const run = (work: (meta: LibraryProjectMeta) => Promise<unknown>) => () => {
     work(meta).catch((error) => console.warn("[Màn hình dự án]", error));
@@ -62,7 +64,7 @@ export function cardMenu(meta: LibraryProjectMeta): PopupMenuItem[] {
   ];
 }
 
-/** Files dropped on the screen make a new project: of the first project file, with the others in it. */
+/** Creates a project from dropped files: opens the first project file among them and imports all others into it. */
 export async function takeFiles(files: File[]): Promise<void> {
   const project = files.find(({ name }) => App.Formats.isProjectName(name));
   const others = files.filter((file) => file !== project);

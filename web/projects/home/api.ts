@@ -2,11 +2,11 @@ import "../store/api";
 
 declare module "../../core/ports" {
   interface ProjectsApi {
-    /** Stores the open project, then shows all projects over the whole window. */
+    /** Stores the open project, then shows the list of all projects over the whole window. */
     showHome(): Promise<void>;
     hideHome(): void;
     homeOpen(): boolean;
-    /** Fills the screen again. */
+    /** Reads the list of projects again and redraws it. */
     refresh(): Promise<void>;
   }
 }

@@ -7,7 +7,10 @@ import { cardText, durationText } from "./texts";
 
 const { h } = util;
 
-/** A card acts on a click and on Enter, like a button; it can't be one because it holds the menu button. */
+/**
+ * Makes the card react to a click and to Enter like a button. It can't be a real button because it contains the menu
+ * button.
+ */
 function actsOn(card: HTMLElement, run: () => void): HTMLElement {
   card.addEventListener("click", run);
   card.addEventListener("keydown", (event) => {

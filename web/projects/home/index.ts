@@ -1,4 +1,4 @@
-/** The screen of all projects. It covers the editor: at the start, and whenever the user goes back to it. */
+/** The home screen with all projects. It covers the editor at the start and whenever the user returns to it. */
 
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
@@ -9,27 +9,33 @@ import { pushModal } from "../../ui/modal";
 import "./api";
 import { Projects } from "../store/api";
 import { resume } from "../store/keys";
-import { patiently } from "../store/patience";
+import { withProgress } from "../store/patience";
 import { isEmpty, session } from "../store/session";
-import { pictured } from "../store/thumb";
+import { untilPictureLoaded } from "../store/thumb";
 import { newCard, projectCard } from "./card";
 import { buildScreen, canGoBack, type Screen } from "./screen";
 import { countText, nearlyFull, storageText } from "./texts";
 
 let screen: Screen | undefined;
-/** While it is shown, keys belong to the screen and not to the editor behind it. */
-let pop: (() => void) | undefined;
+/**
+ * Removes the home screen from the list of open dialogs, which receive all keys instead of the editor; undefined
+ * while hidden.
+ */
+let closeModal: (() => void) | undefined;
 
 function show({ el, close }: Screen): void {
   close.style.visibility = canGoBack() ? "visible" : "hidden";
   el.hidden = false;
   document.body.classList.add("pm-open");
-  pop ??= pushModal({ el, escape: () => canGoBack() && Projects.hideHome() });
+  closeModal ??= pushModal({ el, escape: () => canGoBack() && Projects.hideHome() });
 }
 
-/** A project whose last picture was not ready yet is stored once more for its card. */
-async function putAside(): Promise<void> {
-  await pictured();
+/**
+ * Stores the open project before the home screen appears. Saves again if the card's thumbnail is older than the
+ * project.
+ */
+async function storeWithThumbnail(): Promise<void> {
+  await untilPictureLoaded();
   await Projects.saveDocument(session.pictureLate);
 }
 
@@ -39,7 +45,7 @@ const home = {
       UI.toast("Thư viện dự án không dùng được trên trình duyệt này", "warn");
       return;
     }
-    if (canGoBack()) await patiently("Đang lưu dự án...", putAside());
+    if (canGoBack()) await withProgress("Đang lưu dự án...", storeWithThumbnail());
     screen ??= buildScreen();
     show(screen);
     await Projects.refresh();
@@ -49,8 +55,8 @@ const home = {
   hideHome() {
     if (screen) screen.el.hidden = true;
     document.body.classList.remove("pm-open");
-    pop?.();
-    pop = undefined;
+    closeModal?.();
+    closeModal = undefined;
   },
 
   homeOpen: () => Boolean(screen && !screen.el.hidden),
@@ -64,7 +70,8 @@ const home = {
     grid.replaceChildren(newCard(), ...list.map(projectCard));
     count.textContent = countText(list.length, session.unreadable, session.damaged);
     const storage = await figures;
-    // After its start the browser has not counted yet what is stored.
+    // Right after its start, the browser may report 0 bytes of used storage. The sum of the project sizes is the
+    // least that is used.
     const known = list.reduce((sum, { size }) => sum + size, 0);
     storage.usage = Math.max(storage.usage, known);
     foot.textContent = storageText(storage, Boolean(App.Touch?.on));
@@ -77,7 +84,10 @@ const home = {
 } satisfies Partial<ProjectsApi>;
 Object.assign(Projects, home);
 
-/** The project to go on with: named by the address, or open in this tab before it was loaded again. */
+/**
+ * Returns the id of the project to open at the start: from the page's address, or the one that was open before a
+ * reload.
+ */
 function resumeId(): string | null {
   const kept = resume.take();
   return /[?&#]project=(\w+)/.exec(location.href)?.[1] ?? kept;

@@ -17,7 +17,7 @@ export interface Screen {
   foot: HTMLElement;
 }
 
-/** There is a project behind the screen to go back to. */
+/** Whether the user can go back from the home screen to an open project. */
 export const canGoBack = (): boolean => Projects.current !== null || !isEmpty();
 
 function openFile(): void {
@@ -45,7 +45,7 @@ function onDrop(event: DragEvent): void {
   const files = [...(event.dataTransfer?.files ?? [])];
   if (!files.length) return;
   event.preventDefault();
-  // Else the editor behind would import them into the open project.
+  // Otherwise the editor behind the home screen would import the dropped files into the open project.
   event.stopPropagation();
   document.getElementById("app")?.classList.remove("dropping");
   void takeFiles(files);

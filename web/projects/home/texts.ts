@@ -3,10 +3,10 @@ import type { LibraryProjectMeta, StorageFigures } from "../store/api";
 import { shortage } from "../store/shortage";
 
 const DAY = 86_400_000;
-/** The share of the browser's storage from which on the user is warned. */
+/** Fraction of the browser's storage from which on the user is warned. */
 const NEARLY_FULL = 0.8;
 
-/** 1:05, or 1:02:05 from one hour on. */
+/** Formats seconds as 1:05, or as 1:02:05 from one hour on. */
 export function durationText(duration: number): string {
   const seconds = Math.round(duration);
   const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
@@ -30,14 +30,17 @@ export function cardText({ modified, size, width, height }: LibraryProjectMeta):
   return parts.join(" • ");
 }
 
-/** Whoever misses a project hears that it is there, and where somebody might mend it. */
+/** Tells how many stored projects are damaged and in which folders their files are, so that they can be repaired. */
 function damagedText(folders: readonly string[]): string {
   if (!folders.length) return "";
   const where = folders.join(", ");
   return ` • ${folders.length} dự án bị hỏng, không mở được; tệp của chúng vẫn còn trong ${where}`;
 }
 
-/** `unreadable`: why the projects can't be shown, for whoever would believe them lost. */
+/**
+ * Returns the line below the list of projects. `unreadable`: why the projects can't be read now; the user might
+ * believe them lost.
+ */
 export function countText(count: number, unreadable = "", damaged: readonly string[] = []): string {
   if (unreadable)
     return `Hiện chưa đọc được các dự án đã lưu: ${unreadable}. Khắc phục xong, hãy mở lại màn hình này.`;

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 
-/** The open project as it was before a crash. */
+/** A copy of the open project, to be restored after a crash. */
 export interface RecoverySnapshot {
   at: number;
   name: string;
@@ -20,13 +20,15 @@ export interface RecoveryCheck {
 export interface AutoSaveApi {
   /** Milliseconds between two copies. */
   interval: number;
-  /** Without `force` only when there are unsaved changes. One write runs at a time; others are left out. */
+  /**
+   * Writes a copy if there are unsaved changes, or always with `force`. Does nothing while another write is running.
+   */
   write(force?: boolean): Promise<boolean>;
   clear(): Promise<boolean>;
   get(): Promise<RecoverySnapshot | null>;
   restore(copy: RecoverySnapshot | null): Promise<boolean>;
   prompt(copy: RecoverySnapshot): Promise<RecoveryAnswer>;
-  /** `silent`: only tells whether there is a copy. */
+  /** Offers to restore the copy. With `silent`, only returns whether there is one. */
   checkRecovery(options?: { silent?: boolean }): Promise<RecoveryCheck>;
 }
 

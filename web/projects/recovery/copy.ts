@@ -12,33 +12,33 @@ const database = new Database("kivrel-autosave", 1, (db) => {
 });
 
 let writing = false;
-/** `App.state.revision` of the project in this page's copy; null while there is none. */
-let copied: number | null = null;
-/** The time that this copy bears: other windows write theirs to the same place. */
+/** `App.state.revision` of the project when this page wrote its copy; null while this page has no copy. */
+let copiedRevision: number | null = null;
+/** The time stored in this page's copy. All windows write to the same place, so this tells whose copy is there. */
 let copiedAt = 0;
 
 let writtenAt = 0;
 
-/** When this page wrote its last copy. */
+/** When this page wrote its last copy, in milliseconds since 1970. */
 export const lastCopy = (): number => writtenAt;
 
-/** The copy holds the project as it is now. */
-export const isCopied = (): boolean => copied === App.state.revision;
+/** Whether the copy contains the newest changes. */
+export const isCopied = (): boolean => copiedRevision === App.state.revision;
 
-/** The copy that was found is that of the open project from now on. */
+/** Treats a copy that was found as the copy of the open project. */
 export function adoptCopy({ at }: RecoverySnapshot): void {
-  copied = App.state.revision;
+  copiedRevision = App.state.revision;
   copiedAt = at;
 }
 
 App.on("project:changed", ({ reset }) => {
-  // The copy is that of the project before; what is stored from now on doesn't stand for it.
-  if (reset) copied = null;
+  // The copy belongs to the previous project. Storing the new project must not delete it.
+  if (reset) copiedRevision = null;
 });
 
-/** Deletes this page's copy once all that is in it has been stored elsewhere. Another window's stays. */
+/** Deletes this page's copy if everything in it has been stored in the library. A copy of another window stays. */
 export async function dropCopy(storedRevision: number): Promise<void> {
-  if (copied === null || copied > storedRevision) return;
+  if (copiedRevision === null || copiedRevision > storedRevision) return;
   if ((await App.AutoSave.get())?.at === copiedAt) await App.AutoSave.clear();
 }
 
@@ -48,11 +48,14 @@ async function store(without: readonly MediaItem[]): Promise<void> {
   const name = App.project.comp.name || "Dự án";
   const record: RecoverySnapshot = { at: Date.now(), name, size: blob.size, blob, version: App.version };
   await database.run(STORE, "readwrite", (store) => store.put(record, KEY));
-  copied = revision;
+  copiedRevision = revision;
   copiedAt = writtenAt = record.at;
 }
 
-/** One lost file must not cost the whole copy, nor media for which there is no room: they are left out. */
+/**
+ * Writes a copy without the media that can't be read. If there is not enough space either, writes it without any
+ * media.
+ */
 async function storeWhatFits(): Promise<void> {
   try {
     await store(await App.ProjectFile.rescueMedia());
@@ -81,7 +84,7 @@ export const copy = {
   async clear() {
     try {
       await database.run(STORE, "readwrite", (store) => store.delete(KEY));
-      copied = null;
+      copiedRevision = null;
       return true;
     } catch {
       return false;

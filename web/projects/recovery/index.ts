@@ -1,6 +1,6 @@
 /**
- * A copy of the open project for what the library cannot store: when it is switched off, or its storage is
- * full. Found at the next start, the copy is offered to the user.
+ * Keeps a copy of the open project while the project library can't: when the library is switched off or its storage
+ * is full. The next start offers the copy to the user.
  */
 
 import { App } from "../../core/app";
@@ -17,17 +17,17 @@ import "./kept";
 const members: AutoSaveApi = { interval: 45_000, ...copy, ...question };
 Object.assign(AutoSave, members);
 
-/** The library stores a change in little time; a copy holds all media and is made only of what it did not take. */
+/** Writes a copy only if the library couldn't store the project: a copy contains all media and takes long. */
 async function protect(): Promise<void> {
   if (!App.state.dirty || isCopied()) return;
   if (!(await App.Projects?.saveDocument())) await AutoSave.write(true);
 }
 
-/** After the first change the wait for the next period would be long. */
-const SOON = 3000;
+/** Milliseconds between a change and its first copy. Waiting for the next regular copy would take too long. */
+const FIRST_COPY_DELAY_MS = 3000;
 let waiting = false;
 
-/** Where the library doesn't help, a change is copied soon, but never twice in a period. */
+/** Copies a change soon if the library can't store it, but not more often than `AutoSave.interval` allows. */
 function protectSoon(): void {
   if (waiting) return;
   waiting = true;
@@ -36,9 +36,9 @@ function protectSoon(): void {
     const alone = !App.Projects?.enabled() || session.failing;
     const due = Date.now() - lastCopy() >= AutoSave.interval;
     if (alone && due && App.ProjectFile.turn() === "yes") await protect();
-    // The library may still be trying.
+    // The library may still be trying to store the change, so check again later.
     if (App.state.dirty && !isCopied()) protectSoon();
-  }, SOON);
+  }, FIRST_COPY_DELAY_MS);
 }
 
 async function offer(): Promise<void> {
@@ -66,7 +66,7 @@ App.on("projects:saved", () => {
   if (!App.state.dirty) dropCopy(App.state.revision);
 });
 
-// Reached only when the library has not taken everything.
+// This step runs only if the library hasn't stored everything.
 leaveSteps.add({
   id: "recovery",
   order: 50,

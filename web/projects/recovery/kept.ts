@@ -1,6 +1,6 @@
 /**
- * Earlier versions kept the desktop window's projects in the browser's storage, which may be thrown away, and copies of
- * them beside it, without media. Those whose projects are gone are offered.
+ * Earlier versions stored the desktop window's projects in the browser's storage, which the browser may delete, and
+ * copies without media in files. This offers to restore copies whose projects are gone.
  */
 
 import { App } from "../../core/app";
@@ -22,9 +22,9 @@ interface Found {
   layers: number;
 }
 
-/** The copies whose projects the library doesn't know. */
+/** Returns the copies whose projects are not in the library. */
 async function findLost(kept: Kept): Promise<Found[]> {
-  // Not through `Projects.list`, for which a library that can't be read is an empty one.
+  // `Projects.list` returns an empty list if the library can't be read; `shelf.list` throws instead.
   const known = new Set((await shelf.list()).map(({ id }) => id));
   const found: Found[] = [];
   for (const { id, at } of await kept.list()) {
@@ -41,7 +41,7 @@ async function findLost(kept: Kept): Promise<Found[]> {
 }
 
 const HINT = "Khôi phục đưa các dự án này về thư viện; tệp phim, ảnh và âm thanh cần được liên kết lại.";
-const PRICE = "Bỏ qua sẽ xóa các bản sao.";
+const DISCARD_WARNING = "Bỏ qua sẽ xóa các bản sao.";
 
 async function offerLost(kept: Kept): Promise<void> {
   if (!App.Projects.enabled()) return;
@@ -49,7 +49,7 @@ async function offerLost(kept: Kept): Promise<void> {
   if (!lost.length) return;
   const names = someOf(lost.map(({ name, at }) => `«${name}» (${new Date(at).toLocaleString("vi-VN")})`));
   const text = `Thư viện dự án bị mất ${lost.length} dự án mà Kivrel còn giữ bản sao.`;
-  const answer = await offer(text, `${names}.`, `${HINT} ${PRICE}`);
+  const answer = await offer(text, `${names}.`, `${HINT} ${DISCARD_WARNING}`);
   if (answer === "discard") await Promise.all(lost.map(({ id }) => kept.forget(id)));
   if (answer !== "restore") return;
   try {

@@ -13,7 +13,7 @@ function describe({ name, at, size }: RecoverySnapshot): string {
   return [name ? `«${name}»` : "Dự án", time, util.fmtBytes(size)].filter(Boolean).join(" • ");
 }
 
-/** Asks whether what was found is to come back. */
+/** Asks the user whether to restore something that was found. */
 export function askBack(title: string, found: string, details: string[]): Promise<RecoveryAnswer> {
   return new Promise((resolve) => {
     const answer = (value: RecoveryAnswer) => (close: () => void) => {
@@ -61,13 +61,13 @@ export const question = {
       return { action };
     }
     const ok = await AutoSave.restore(rec);
-    if (ok) await letGo(rec);
+    if (ok) await deleteOnceStored(rec);
     return { action, ok };
   },
 } satisfies Partial<AutoSaveApi>;
 
-/** Until the library has taken the restored project, the copy is all there is of it. */
-async function letGo(copy: RecoverySnapshot): Promise<void> {
+/** Deletes the copy once the library has stored the restored project. Until then the copy is the only one. */
+async function deleteOnceStored(copy: RecoverySnapshot): Promise<void> {
   adoptCopy(copy);
   if (await App.Projects?.save()) await AutoSave.clear();
 }

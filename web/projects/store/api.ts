@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 
-/** What the library knows of a project without reading it. */
+/** Short description of a stored project. The list of projects shows it without reading the documents. */
 export interface LibraryProjectMeta {
   id: string;
   name: string;
@@ -13,21 +13,30 @@ export interface LibraryProjectMeta {
   fps?: number;
   layers: number;
   size: number;
-  /** Keys of its media records, in the order of the media list; those of the drawings' pictures follow. */
+  /** Keys of the stored files: media in the order of the media list, then pictures of drawings. */
   media: string[];
-  /** Bytes of the stored file by media key. */
+  /** Size in bytes of each stored file, by its key in `media`. */
   msize?: Record<string, number>;
-  /** What tells one picture of a drawing from another, by media key. */
+  /**
+   * Signature of each drawing's picture, by its key in `media`. A changed signature means that the picture must be
+   * stored again.
+   */
   msig?: Record<string, string>;
-  /** Entry name by media id. */
+  /** Name of each medium's file in a project package, by media id. */
   assets?: Record<string, string>;
   thumb: string | null;
   ver: string;
-  /** "json": document and media apart; "pkg": one whole package, until the project is first stored. */
+  /**
+   * "json": document and media are stored separately; "pkg": stored as one package, until the project is saved for
+   * the first time.
+   */
   kind: "json" | "pkg";
-  /** Changes with each save of the document: who finds another one than they know does not write over it. */
+  /**
+   * Changes with each save. A window that finds another stamp than expected must not overwrite the project: another
+   * window has saved it.
+   */
   stamp?: string;
-  /** Its former stamps, when nothing but the name has changed since. */
+  /** Earlier stamps of the same content: since then only the project's name has changed. */
   before?: string[];
 }
 
@@ -42,47 +51,52 @@ export interface StorageFigures {
   usage: number;
   quota: number;
   persisted: boolean;
-  /** Free bytes of the disk that holds the library. A browser doesn't tell. */
+  /** Free bytes of the disk with the library; undefined in a browser, which doesn't tell. */
   free?: number;
 }
 
 declare module "../../core/ports" {
   interface ProjectsApi {
-    /** Id of the open project's record; null while it has none. */
+    /** Id of the open project in the library; null if it was never stored. */
     current: string | null;
-    /** The user has been told that storing fails. */
+    /** Whether the user has been told that storing fails. */
     _warned: boolean;
-    /** Newest first; empty when the library cannot be read. */
+    /** Returns all stored projects, newest first; an empty list if the library can't be read. */
     list(): Promise<LibraryProjectMeta[]>;
     get(id: string): Promise<LibraryProjectMeta | undefined>;
     /**
-     * Stores the open project. True: the library holds every change, and every file; a film may take minutes.
-     * `force`: also an unchanged one.
+     * Stores the open project and its media, which can take minutes. Returns true if the library then contains every
+     * change and every file. `force` saves even an unchanged project.
      */
     save(force?: boolean): Promise<boolean>;
-    /** The same without waiting for films, which follow by themselves. */
+    /** Like `save`, but doesn't wait for large media files, which are copied in the background. */
     saveDocument(force?: boolean): Promise<boolean>;
     /**
-     * Call it before anything takes the open project's place. Stores it; when that fails and changes would be
-     * lost, the user decides. True: go on.
+     * Stores the open project before another one replaces it. If storing fails and changes would be lost, asks the
+     * user. Returns true if the project may be replaced.
      */
     putAway(question: string, yes: string): Promise<boolean>;
-    /** Gives media whose files are gone their stored copies; answers the ids of those that came back. */
+    /** Replaces unreadable media files by their stored copies. Returns the ids of the media for which that worked. */
     recoverMedia(ids: readonly string[]): Promise<string[]>;
-    /** The picture on show as a small JPEG data address; null while parts of it are missing. */
+    /**
+     * Returns the displayed picture as a small JPEG data address; null while parts of the picture are still loading.
+     */
     thumb(): string | null;
     askPersist(): Promise<void>;
     storage(): Promise<StorageFigures>;
-    /** A stored project as one file. */
+    /** Returns a stored project as one file. */
     packageOf(id: string): Promise<{ blob: Blob; meta: LibraryProjectMeta }>;
     open(id: string): Promise<boolean>;
     rename(id: string, name: string): Promise<boolean>;
-    /** The id of the copy. */
+    /** Returns the id of the copy. */
     duplicate(id: string): Promise<string | null>;
     remove(id: string): Promise<boolean>;
-    /** Puts a package into the library as a project of its own. One that has its id already stays as it is. */
+    /**
+     * Stores a package as a new project. If the library already has a project with the package's id, that one stays
+     * unchanged.
+     */
     takeIn(blob: Blob, known: Partial<LibraryProjectMeta>): Promise<void>;
-    /** Takes over the one project that an older version for tablets kept; 1 when there was one. */
+    /** Imports the single project that an older tablet version kept. Returns 1 if there was one. */
     migrate(): Promise<0 | 1>;
   }
 }

@@ -3,31 +3,34 @@ import { util } from "../../core/util";
 import { exportSteps } from "../../shell/export/api";
 import { leaveSteps } from "../../shell/leave";
 import { Projects } from "./api";
-import { comingFiles } from "./copying";
+import { pendingFiles } from "./copying";
 import { resume } from "./keys";
 import { canSave } from "./save";
 import { isEmpty, isWritten, session } from "./session";
 import { writeAhead } from "./text/ahead";
-import { pictured } from "./thumb";
+import { untilPictureLoaded } from "./thumb";
 
 /**
- * Work may end at any moment: the system shuts down, the power fails. A change is therefore stored right after it was
- * made, as far as storing leaves the hand in peace: it gets this share of the time.
+ * Fraction of the time that automatic saves may take. Changes are stored soon after they are made, since the computer
+ * may shut down at any moment, but saving must not make the editor slow.
  */
-const SHARE = 0.03;
-const SOON = 50;
-/** Between a change and its storing, however dear that is. */
-const LONGEST = 4000;
-/** A stroke that ends with an older one still waiting is stored at once: the next may begin within a moment. */
-const PATIENT = 1000;
-/** The picture of the project's card follows so long after the work itself, and again while the user is busy. */
-const QUIET = 1500;
-/** A disk that was full may have room again. */
-const AGAIN = 20_000;
+const MAX_SAVING_SHARE = 0.03;
+const MIN_DELAY_MS = 50;
+/** Longest delay between a change and its save, however long saving takes. */
+const MAX_DELAY_MS = 4000;
+/**
+ * A change that has waited this long is stored when the next stroke ends, because the user may start another stroke
+ * right away.
+ */
+const MAX_WAIT_BETWEEN_STROKES_MS = 1000;
+/** Delay between a save and the save that adds the card's thumbnail. */
+const THUMBNAIL_DELAY_MS = 1500;
+/** Delay before another attempt after a failed save, for example because the disk was full. */
+const RETRY_MS = 20_000;
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 let waitingSince: number | null = null;
-/** What has to be stored has been written down ahead. */
+/** Whether `writeAhead` has already run for the waiting changes. */
 let isAhead = false;
 
 const waited = () => (waitingSince === null ? 0 : Date.now() - waitingSince);
@@ -39,23 +42,23 @@ function schedule(wait: number): void {
   timer = setTimeout(run, wait);
 }
 
-/** A change waits no longer because others follow. */
+/** Schedules a save. Further changes don't delay a save that is already waiting. */
 function scheduleChange(): void {
-  const wait = util.clamp(session.cost / SHARE, SOON, LONGEST);
-  schedule(waited() > PATIENT ? 0 : Math.max(0, wait - waited()));
+  const wait = util.clamp(session.cost / MAX_SAVING_SHARE, MIN_DELAY_MS, MAX_DELAY_MS);
+  schedule(waited() > MAX_WAIT_BETWEEN_STROKES_MS ? 0 : Math.max(0, wait - waited()));
 }
 
 async function run(): Promise<void> {
   if (App.ProjectFile.turn() !== "yes") {
-    schedule(SOON);
+    schedule(MIN_DELAY_MS);
     return;
   }
   if (!isAhead) {
     isAhead = true;
     await writeAhead().catch((error) => console.warn("[Thư viện dự án]", error));
-    // The window was left meanwhile, or an export begun.
+    // While `writeAhead` ran, another event (leaving the window, an export) has already saved the changes.
     if (waitingSince === null) return;
-    // Only once: a hand that works on and on would never let it come to the storing.
+    // `writeAhead` runs only once for each save: a user who never pauses would otherwise delay the save forever.
     schedule(0);
   } else void saveNow();
 }
@@ -66,34 +69,36 @@ async function saveNow(): Promise<void> {
   isAhead = false;
   await Projects.saveDocument();
   if (waitingSince !== null) return;
-  if (session.failing) schedule(AGAIN);
-  else if (session.pictureLate) timer = setTimeout(addPicture, QUIET);
+  if (session.failing) schedule(RETRY_MS);
+  else if (session.pictureLate) timer = setTimeout(addPicture, THUMBNAIL_DELAY_MS);
 }
 
 async function addPicture(): Promise<void> {
-  await pictured();
-  // The next change brings the picture along.
+  await untilPictureLoaded();
+  // A newer change is waiting, and its save will also make the thumbnail.
   if (waitingSince !== null) return;
   if (App.ProjectFile.turn() === "yes") await Projects.saveDocument(true);
-  else timer = setTimeout(addPicture, QUIET);
+  else timer = setTimeout(addPicture, THUMBNAIL_DELAY_MS);
 }
 
 App.on("dirty:changed", ({ dirty }) => {
   if (dirty) scheduleChange();
 });
-App.on("project:loaded", () => schedule(QUIET));
-// Whoever has saved to a file often leaves right away: the library must not be left with less than the file.
-App.on("project:saved", () => schedule(SOON));
+App.on("project:loaded", () => schedule(THUMBNAIL_DELAY_MS));
+// Users often close the program right after saving to a file. The library should then contain the same changes as the
+// file.
+App.on("project:saved", () => schedule(MIN_DELAY_MS));
 
-// An export may take hours, in which nothing is stored.
+// The library stores nothing during an export, which may take hours. So the project is stored before the export
+// starts.
 exportSteps.add({ id: "project-library", order: 50, run: () => void Projects.saveDocument() });
 
 document.addEventListener("visibilitychange", () => {
-  // Otherwise the timer stays, for when the export or the file is finished.
+  // During an export or a save to a file, the timer stays and saves later.
   if (document.hidden && canSave()) void saveNow();
 });
 
-// Who turns to something else may be about to log out, which leaves no time for storing.
+// The user may be about to log out, which leaves no time for saving.
 window.addEventListener("blur", () => {
   if (waitingSince !== null && App.ProjectFile.turn() === "yes") void saveNow();
 });
@@ -108,14 +113,15 @@ leaveSteps.add({
   order: 10,
   run(event) {
     if (!Projects.enabled()) return false;
-    const copies = comingFiles().length > 0;
+    const copies = pendingFiles().length > 0;
     if (isWritten() && !copies) return true;
     const trusted = canSave() && !session.failing && (Projects.current !== null || !isEmpty());
     void Projects.save();
-    // A browser would ask the user, who has all of it in a file; the desktop window just waits.
+    // The desktop window waits for the save without a message. A browser asks the user, so it is only done if changes
+    // would be lost.
     const waits = App.state.dirty || copies || App.env.kind === "desktop";
     if (!trusted || !waits) return false;
-    // It is being stored: the page has to live on until that is done, and needs no other copy.
+    // Keeps the page open until the save is complete. Returning true skips the recovery copy.
     event.preventDefault();
     event.returnValue = "";
     return true;

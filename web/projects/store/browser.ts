@@ -2,7 +2,7 @@ import type { ProjectsApi } from "../../core/ports";
 import { keys } from "./keys";
 import { shelf } from "./shelf";
 
-/** What the browser has to say about storing. */
+/** Whether the browser can store projects, and how safely. */
 export const browser = {
   enabled: () => typeof indexedDB !== "undefined" && keys.get("off") !== "1" && !navigator.webdriver,
 

@@ -1,32 +1,40 @@
-/** Says what the library does not hold yet: whoever pulls out a memory card, or erases it, would lose that. */
+/**
+ * Shows which files are still being copied into the library. The user must not remove a memory card before its files
+ * are copied.
+ */
 
 import { App } from "../../core/app";
 import { someOf } from "../../core/text";
 import { util } from "../../core/util";
 import { type Notice, showNotice } from "../../ui/notice";
-import { type Coming, comingFiles, sizeOf } from "./copying";
+import { type PendingFile, pendingFiles, sizeOf } from "./copying";
 
-/** What is over by then needs no notice. */
-const SHORT = 3000;
+/** Milliseconds before the notice appears. Shorter copying needs no notice. */
+const NOTICE_DELAY_MS = 3000;
 
-const namesOf = (files: readonly Coming[]): string => someOf(files.map(({ name }) => `“${name}”`));
-const bytesOf = (files: readonly Coming[]): string => util.fmtBytes(sizeOf(files));
+const namesOf = (files: readonly PendingFile[]): string => someOf(files.map(({ name }) => `“${name}”`));
+const bytesOf = (files: readonly PendingFile[]): string => util.fmtBytes(sizeOf(files));
 
-const lostText = (files: readonly Coming[]): string =>
+const lostText = (files: readonly PendingFile[]): string =>
   `Không còn đọc được tệp gốc của ${namesOf(files)}, mà thư viện chưa chép xong: dự án chưa được giữ đủ. ` +
   "Hãy cắm lại USB / thẻ nhớ hoặc chép tệp về chỗ cũ, và đừng xóa tệp gốc.";
 
-const copyingText = (files: readonly Coming[]): string =>
+const copyingText = (files: readonly PendingFile[]): string =>
   `Đang chép ${namesOf(files)} (${bytesOf(files)}) vào thư viện. Hãy để nguyên USB / thẻ nhớ cho đến khi xong.`;
 
-/** One more sentence for whoever leaves; empty when nothing would be lost. */
-export function comingText(): string {
-  const files = comingFiles();
+/**
+ * Returns a sentence about uncopied files for the question before the page closes; empty if nothing would be lost.
+ */
+export function pendingText(): string {
+  const files = pendingFiles();
   return files.length ? `Còn ${bytesOf(files)} chưa chép xong vào thư viện: ${namesOf(files)}.` : "";
 }
 
-/** Shows a text as long as it is true. Whoever closes it has read it. */
-function lasting(): (text: string) => void {
+/**
+ * Returns a function that shows a notice until the text changes. A notice that the user has closed doesn't appear
+ * again.
+ */
+function replaceableNotice(): (text: string) => void {
   let shown = "";
   let notice: Notice | undefined;
   return (text) => {
@@ -37,14 +45,14 @@ function lasting(): (text: string) => void {
   };
 }
 
-const showLost = lasting();
-const showCopying = lasting();
+const showLost = replaceableNotice();
+const showCopying = replaceableNotice();
 let begun = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 function update(): void {
   clearTimeout(timer);
-  const all = comingFiles();
+  const all = pendingFiles();
   const lost = all.filter(({ fault }) => fault === "lost");
   const copied = all.filter(({ fault }) => !fault);
   showLost(lost.length ? lostText(lost) : "");
@@ -54,7 +62,7 @@ function update(): void {
     return;
   }
   begun ||= Date.now();
-  const early = begun + SHORT - Date.now();
+  const early = begun + NOTICE_DELAY_MS - Date.now();
   if (early > 0) timer = setTimeout(update, early);
   else showCopying(copyingText(copied));
 }

@@ -1,6 +1,7 @@
 /**
- * Films on their way into the library. Copying one takes minutes, and no change may wait for that: the document names
- * it already, and it follows by itself, also when another project is opened meanwhile.
+ * Copies large media files into the library in the background. Copying a film takes minutes, and saving a change must
+ * not wait for it. The saved document already names the file, and the copying continues even after another project
+ * was opened.
  */
 
 import { App } from "../../core/app";
@@ -14,22 +15,29 @@ import { shelf } from "./shelf";
 import { roomLeft } from "./shortage";
 import { mediaIdOf } from "./store";
 
-/** A file that the library does not hold yet, though the project's document names it. */
-export interface Coming {
+/** A media file that is still to be copied into the library, although the stored document already names it. */
+export interface PendingFile {
   project: string;
   key: string;
-  /** What the user knows it by. */
+  /** The file's name in messages to the user. */
   name: string;
   record: LibraryMediaRecord;
-  /** Why the last attempt failed. "lost": the source can't be read, as that of a memory card that was pulled out. */
+  /**
+   * Why the last attempt failed. "lost": the source can't be read, for example because its memory card was removed.
+   */
   fault?: "lost" | "other" | undefined;
   error?: unknown;
-  /** Each attempt may copy gigabytes in vain: the next one waits longer. */
+  /** Number of attempts. Each one may copy gigabytes in vain, so the delay before the next one grows. */
   attempts: number;
   nextAt: number;
 }
 
-export const comes = (project: string, key: string, name: string, record: LibraryMediaRecord): Coming => ({
+export const pendingFile = (
+  project: string,
+  key: string,
+  name: string,
+  record: LibraryMediaRecord,
+): PendingFile => ({
   project,
   key,
   name,
@@ -40,47 +48,50 @@ export const comes = (project: string, key: string, name: string, record: Librar
 
 declare module "../../core/events" {
   interface Events {
-    /** Something has begun, arrived or failed to arrive in the library. */
+    /** The list of files to be copied has changed: one was added, copied, or has failed. */
     "projects:copying": undefined;
-    /** Files of a project that are whole in the library now, by their media keys. */
+    /** Files of a project that have been copied completely, by their media keys. */
     "projects:arrived": { project: string; keys: string[] };
   }
 }
 
-const AGAIN = 20_000;
-const RESERVE = 64 * 1_048_576;
-const TOGETHER = 64 * 1_048_576;
+const RETRY_MS = 20_000;
+const MIN_FREE_BYTES = 64 * 1_048_576;
+const MAX_GROUP_BYTES = 64 * 1_048_576;
 
-const coming = new Map<string, Coming>();
-/** Those whose turn comes now. */
-const due = new Set<Coming>();
+const pending = new Map<string, PendingFile>();
+/** Files to copy now. The others in `pending` wait for their next attempt. */
+const due = new Set<PendingFile>();
 let running: Promise<void> | null = null;
 
-/** What is still to come, of one project or of all. */
-export const comingFiles = (project?: string | null): Coming[] =>
-  [...coming.values()].filter((one) => project === undefined || one.project === project);
+/** Returns the files that are still to be copied, of one project or (without an argument) of all projects. */
+export const pendingFiles = (project?: string | null): PendingFile[] =>
+  [...pending.values()].filter((one) => project === undefined || one.project === project);
 
-export const sizeOf = (files: readonly Coming[]): number =>
+export const sizeOf = (files: readonly PendingFile[]): number =>
   files.reduce((sum, { record }) => sum + record.size, 0);
 
 /**
- * The stored files of a project, and those that are still on their way from where they come. What can't be read there
- * any more may have come meanwhile.
+ * Returns a project's stored files. A file that is still being copied is returned from its source instead, unless the
+ * source is gone and the copy has just been completed.
  */
 export async function filesOf(id: string, keys: readonly string[]): Promise<Map<string, LibraryMediaRecord>> {
   const files = await shelf.files(id, keys);
-  for (const { key, record } of comingFiles(id)) {
+  for (const { key, record } of pendingFiles(id)) {
     const isWhole = files.get(key)?.size === record.size;
     if (keys.includes(key) && !(isWhole && !(await readable(record.blob)))) files.set(key, record);
   }
   return files;
 }
 
-/** Asked before: copying a film until nothing more fits takes long. */
+/**
+ * Whether the library has enough free space for this many bytes. Copying a film until the disk is full would take
+ * long.
+ */
 export async function hasRoom(size: number): Promise<boolean> {
   const figures = await Projects.storage();
-  // On a disk that a film has filled to the last byte, nothing of the work done with it could be stored.
-  return size <= roomLeft(figures) - (figures.free === undefined ? 0 : RESERVE);
+  // Some space stays free on the disk, so that later changes of the project can still be saved.
+  return size <= roomLeft(figures) - (figures.free === undefined ? 0 : MIN_FREE_BYTES);
 }
 
 export function noRoom(): never {
@@ -89,24 +100,27 @@ export function noRoom(): never {
 }
 
 /**
- * The file to read from. Once the project has been written to a file, its media lie there: what they were read from
- * before may have been that file's former content.
+ * Returns the file to copy from. If the project was saved to a file since, its media are read from that file, and the
+ * old source may be outdated.
  */
-function sourceOf({ project, key, record }: Coming): Blob {
+function sourceOf({ project, key, record }: PendingFile): Blob {
   const id = mediaIdOf(key);
   const now = Projects.current === project && !session.replaced.has(id) ? Media.get(id)?.file : undefined;
   return now?.size === record.size ? now : record.blob;
 }
 
-async function fail(one: Coming, error: unknown): Promise<void> {
+async function fail(one: PendingFile, error: unknown): Promise<void> {
   if (!one.fault) console.warn("[Thư viện dự án]", one.name, error);
   one.fault = (await readable(sourceOf(one))) ? "other" : "lost";
   one.error = error;
   if (one.fault === "lost") one.nextAt = 0;
-  if (!(await isNamed(one))) coming.delete(one.key);
+  if (!(await isNamed(one))) pending.delete(one.key);
 }
 
-/** Saving needs the project's file for itself, from which films may be copied just now: they begin anew in the new one. */
+/**
+ * Copies files into the library. Saving to the project's file interrupts this, because the files may be read from
+ * there; copying then starts again from the new file.
+ */
 async function add(project: string, files: ReadonlyMap<string, LibraryMediaRecord>): Promise<void> {
   await mayRead();
   const signal = untilExchange();
@@ -119,10 +133,10 @@ async function add(project: string, files: ReadonlyMap<string, LibraryMediaRecor
   }
 }
 
-async function copy(group: readonly Coming[]): Promise<void> {
-  const [{ project }] = group as [Coming];
+async function copy(group: readonly PendingFile[]): Promise<void> {
+  const [{ project }] = group as [PendingFile];
   const files = new Map<string, LibraryMediaRecord>();
-  const sent: Coming[] = [];
+  const sent: PendingFile[] = [];
   for (const one of group) {
     const blob = sourceOf(one);
     one.nextAt = 0;
@@ -136,32 +150,35 @@ async function copy(group: readonly Coming[]): Promise<void> {
     if (!(await hasRoom(sizeOf(sent)))) noRoom();
     for (const one of sent) one.fault = undefined;
     App.emit("projects:copying");
-    for (const one of sent) one.nextAt = Date.now() + AGAIN * (++one.attempts) ** 2;
+    for (const one of sent) one.nextAt = Date.now() + RETRY_MS * (++one.attempts) ** 2;
     await add(project, files);
-    for (const one of sent) if (coming.get(one.key) === one) coming.delete(one.key);
+    for (const one of sent) if (pending.get(one.key) === one) pending.delete(one.key);
     App.emit("projects:arrived", { project, keys: [...files.keys()] });
   } catch (error) {
     for (const one of sent) await fail(one, error);
   }
 }
 
-/** Another window may have deleted the project. */
-async function isNamed({ project, key }: Coming): Promise<boolean> {
+/** Whether the stored project still contains this file. Another window may have deleted the project. */
+async function isNamed({ project, key }: PendingFile): Promise<boolean> {
   return shelf.get(project).then(
     (meta) => Boolean(meta?.media.includes(key)),
     () => true,
   );
 }
 
-/** Hundreds of photos go together, or each would wait for the disk. One by one when that has failed. */
-function nextGroup(): Coming[] {
-  for (const one of due) if (coming.get(one.key) !== one) due.delete(one);
+/**
+ * Returns the files to copy next. Small ones are copied together, since each write waits for the disk. After a
+ * failure, files are copied one by one.
+ */
+function nextGroup(): PendingFile[] {
+  for (const one of due) if (pending.get(one.key) !== one) due.delete(one);
   const [first, ...others] = due;
   if (!first) return [];
   const group = [first];
   for (const one of others) {
     if (first.attempts || one.attempts || one.project !== first.project) break;
-    if (sizeOf([...group, one]) > TOGETHER) break;
+    if (sizeOf([...group, one]) > MAX_GROUP_BYTES) break;
     group.push(one);
   }
   return group;
@@ -182,22 +199,22 @@ function run(): void {
     running = null;
     clearTimeout(timer);
     if (due.size) run();
-    else if (coming.size) timer = setTimeout(retry, AGAIN);
+    else if (pending.size) timer = setTimeout(retry, RETRY_MS);
   });
 }
 
-/** A card may be back in its slot, and a disk that was full may have room again. */
+/** Tries failed files again: the memory card may be back, or the disk may have free space again. */
 function retry(): void {
-  for (const one of coming.values()) if (Date.now() >= one.nextAt) due.add(one);
+  for (const one of pending.values()) if (Date.now() >= one.nextAt) due.add(one);
   if (due.size) run();
 }
 
 window.addEventListener("focus", retry);
 
-/** To be called once the project's record names the files. */
-export function follow(files: readonly Coming[]): void {
+/** Starts copying these files. Call this after the stored project names them. */
+export function startCopying(files: readonly PendingFile[]): void {
   for (const one of files) {
-    coming.set(one.key, one);
+    pending.set(one.key, one);
     due.add(one);
   }
   if (!files.length) return;
@@ -205,35 +222,39 @@ export function follow(files: readonly Coming[]): void {
   run();
 }
 
-/** What the user has taken out of the project meanwhile need not come any more. */
-export function keepOnly({ id, media }: LibraryProjectMeta): void {
+/** Stops copying files that the user has removed from the project. */
+export function stopCopyingRemoved({ id, media }: LibraryProjectMeta): void {
   const named = new Set(media);
-  for (const { key } of comingFiles(id)) if (!named.has(key)) coming.delete(key);
+  for (const { key } of pendingFiles(id)) if (!named.has(key)) pending.delete(key);
 }
 
-/** The project is being deleted. Answers what would have come, for the case that it stays. */
-export function forget(project: string): Coming[] {
-  const files = comingFiles(project);
-  for (const { key } of files) coming.delete(key);
+/**
+ * Stops copying files of a project that is being deleted. Returns them, so that copying can continue if deleting
+ * fails.
+ */
+export function stopCopying(project: string): PendingFile[] {
+  const files = pendingFiles(project);
+  for (const { key } of files) pending.delete(key);
   return files;
 }
 
-/** The library holds every change of the open project, and every file in it. */
-export const isStored = (): boolean => isWritten() && !comingFiles(Projects.current).length;
+/** Whether the library contains every change of the open project and all of its files. */
+export const isStored = (): boolean => isWritten() && !pendingFiles(Projects.current).length;
 
 /**
- * Other projects may be taking over films of this one, as after a paste. Its files must stay until they have them: a
- * film is known by its size.
+ * Waits until other projects have copied the films that they share with this one, for example after a paste. Must run
+ * before this project's files are deleted. Shared films are recognised by their size.
  */
 export async function untilOthersHave({ id, msize }: LibraryProjectMeta): Promise<void> {
   const sizes = new Set(Object.values(msize ?? {}));
-  const isOf = ({ project, record, fault }: Coming) => project !== id && !fault && sizes.has(record.size);
-  for (const { project } of comingFiles().filter(isOf)) await allCame(project);
+  const isOf = ({ project, record, fault }: PendingFile) =>
+    project !== id && !fault && sizes.has(record.size);
+  for (const { project } of pendingFiles().filter(isOf)) await untilCopied(project);
 }
 
-/** True when all that the project names has come; false when something can't. */
-export async function allCame(project: string | null): Promise<boolean> {
+/** Waits until a project's files are copied. Returns false if some of them can't be copied. */
+export async function untilCopied(project: string | null): Promise<boolean> {
   retry();
   while ([...due].some((one) => one.project === project)) await running;
-  return !comingFiles(project).length;
+  return !pendingFiles(project).length;
 }

@@ -8,7 +8,7 @@ import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { offerLost } from "../file/relink";
 import { Projects } from "./api";
-import { comingFiles, isStored } from "./copying";
+import { isStored, pendingFiles } from "./copying";
 import { keys, resume } from "./keys";
 import { linkCopies } from "./media";
 import { storedProject } from "./package";
@@ -27,11 +27,11 @@ export async function startEmpty(): Promise<void> {
 type Stored = Awaited<ReturnType<typeof storedProject>>;
 
 /**
- * Media that the document has but the library doesn't; those known to be missing have been told of before, and those
- * whose copies are not whole yet may still come.
+ * Offers to relink media that the document names but the library has lost. Media that were already missing before, or
+ * are still being copied, are left out.
  */
 function tellLost({ meta, files }: Stored): void {
-  const copied = comingFiles(meta.id).flatMap(({ key, fault }) => (fault ? [] : mediaIdOf(key)));
+  const copied = pendingFiles(meta.id).flatMap(({ key, fault }) => (fault ? [] : mediaIdOf(key)));
   const isLost = ({ id, missing }: MediaItem) => missing && meta.assets?.[id] && !copied.includes(id);
   if (files) offerLost(Media.list().filter(isLost));
 }
@@ -42,7 +42,7 @@ async function load(stored: Stored): Promise<boolean> {
   return exchange(async () => {
     if (!(await App.ProjectFile.openFile(file, null, files))) return false;
     attach(meta, true);
-    // While the project was being opened, the last of its films may have come.
+    // Some of the project's films may have been copied completely while the project was opened.
     await linkCopies(Media.list().filter(({ id, missing }) => missing && meta.assets?.[id]));
     tellLost(stored);
     return true;
@@ -53,10 +53,11 @@ async function open(id: string): Promise<boolean> {
   if (id !== Projects.current || isEmpty()) {
     await Projects.saveDocument();
     const stored = await storedProject(id);
-    // Right before it is replaced, the open project is stored once more: reading the other one took its time.
+    // Stores the open project again right before it is replaced: the user may have changed it while the other project
+    // was read.
     if (!(await Projects.putAway(`${UNSAVED} Vẫn mở dự án khác?`, "Mở"))) return false;
     if (!(await load(stored))) return false;
-    // A film of it may still be on its way since it was open before.
+    // A film of the project may still be copied since the last time it was open.
     App.markDirty(!isStored());
     if (stored.meta.kind === "pkg") await Projects.save(true);
   }
@@ -64,7 +65,7 @@ async function open(id: string): Promise<boolean> {
   return true;
 }
 
-/** The open project is exchanged for another one; what was open is stored before. */
+/** Replaces the open project by another one, after storing it. */
 export const exchanging = {
   open(id) {
     return inTurn(async () => {

@@ -1,4 +1,4 @@
-/** Every project the user works on, kept on the shelf and stored after each change. */
+/** The project library: stores every project of the user, and saves after each change. */
 import type { ProjectsApi } from "../../core/ports";
 import { Projects } from "./api";
 import { browser } from "./browser";

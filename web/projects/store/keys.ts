@@ -1,4 +1,4 @@
-/** Small notes of the library beside the database. Where they cannot be kept, the defaults count. */
+/** Small values that the library keeps in `localStorage`, outside its database. */
 type Name = "off" | "persist" | "last" | "migrated" | "told" | "known";
 
 const PREFIX = "svl-pm-";
@@ -18,7 +18,7 @@ export const keys = {
   remove: (name: Name) => quietly(() => localStorage.removeItem(PREFIX + name)),
 };
 
-/** The project that this tab goes on with when it is loaded again. */
+/** The project that this tab opens again after a reload. */
 export const resume = {
   keep: (id: string | null) => quietly(() => sessionStorage.setItem(RESUME, id ?? "")),
   take: (): string | null =>

@@ -1,14 +1,14 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { type LibraryProjectMeta, Projects } from "./api";
-import { filesOf, follow, forget, untilOthersHave } from "./copying";
+import { filesOf, startCopying, stopCopying, untilOthersHave } from "./copying";
 import { startEmpty } from "./exchange";
 import { saved } from "./save";
 import { exchange, inTurn, nameOpen } from "./session";
 import { shelf } from "./shelf";
 import { mediaIdOf, mediaKey, newProjectId, newStamp } from "./store";
 
-/** The stored document with another name; one that can't be read stays as it is. */
+/** Returns the stored document with another project name. A document that can't be parsed is returned unchanged. */
 function withName(text: string | undefined, name: string): string | undefined {
   try {
     const json = JSON.parse(text ?? "");
@@ -25,7 +25,10 @@ function renameOpen(name: string): Promise<boolean> {
   return Projects.save(true);
 }
 
-/** Another window may have the project open: it learns from this that it can go on, and under which name. */
+/**
+ * Returns the description of a renamed project. The old stamp is kept in `before`, so that another window with this
+ * project knows that only the name has changed.
+ */
 function renamed(meta: LibraryProjectMeta, name: string): LibraryProjectMeta {
   const before = [...(meta.before ?? []), meta.stamp ?? ""];
   return { ...meta, name, modified: Date.now(), stamp: newStamp(), before };
@@ -38,7 +41,7 @@ async function renameStored(id: string, name: string): Promise<boolean> {
   const done = await shelf.change(id, (meta) =>
     meta && meta.stamp === before.stamp ? { meta: renamed(meta, name), text } : null,
   );
-  // Another window has stored it meanwhile, and its text must not be lost.
+  // Another window has saved the project since it was read, so rename its new content.
   return done || renameStored(id, name);
 }
 
@@ -63,11 +66,11 @@ async function copy(id: string, to: string): Promise<string | null> {
 }
 
 async function remove(id: string): Promise<boolean> {
-  const coming = forget(id);
+  const coming = stopCopying(id);
   try {
     return await shelf.change(id, (meta) => (meta ? { meta: null } : null));
   } catch (error) {
-    follow(coming);
+    startCopying(coming);
     throw error;
   }
 }
@@ -114,7 +117,7 @@ export const managing = {
     const meta = await shelf.get(id).catch(() => undefined);
     if (meta) await untilOthersHave(meta);
     return inTurn(async () => {
-      // A save that is under way would bring the project back.
+      // Wait for a running save first: it would create the project again.
       const removed = await exchange(() =>
         quietly(
           saved().then(() => remove(id)),
@@ -122,7 +125,7 @@ export const managing = {
         ),
       );
       if (removed && id === Projects.current) await startEmpty();
-      // The open project may still read films from there that it has copies of by now.
+      // Media of the open project may still be read from the deleted project, so switch them to their own copies.
       else if (removed) await App.ProjectFile.rescueMedia();
       if (removed) App.emit("projects:removed", { id });
       return removed;

@@ -6,12 +6,12 @@ import { readable } from "../../engine/media/damage";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { Projects } from "./api";
-import { comingFiles } from "./copying";
+import { pendingFiles } from "./copying";
 import { session } from "./session";
 import { shelf } from "./shelf";
 import { mediaIdOf, mediaKey } from "./store";
 
-/** A film that was moved away while it was copied is shown from its copy, also where it was called missing. */
+/** Switches media whose source file is gone to the copies in the library, and shows their clips again. */
 export async function linkCopies(items: readonly MediaItem[]): Promise<void> {
   const there = await Promise.all(items.map(({ file }) => file && readable(file)));
   const back = await Projects.recoverMedia(items.filter((_, i) => !there[i]).map(({ id }) => id));
@@ -22,14 +22,14 @@ export async function linkCopies(items: readonly MediaItem[]): Promise<void> {
 App.on("projects:arrived", async ({ project, keys }) => {
   if (project !== Projects.current) return;
   await linkCopies(keys.flatMap((key) => Media.get(mediaIdOf(key)) ?? []));
-  // Its file may have been away for a while.
+  // The source file may have been unreadable for a while, so check all media again.
   if (App.ProjectFile.turn() === "yes") await App.ProjectFile.rescueMedia();
 });
 
 async function giveBack(projectId: string, mediaId: string): Promise<boolean> {
-  // The stored copy of a medium that was linked to another file since is not that file's.
+  // If the medium was linked to another file since, the stored copy is outdated and must not be used.
   const key = mediaKey(projectId, mediaId);
-  if (session.replaced.has(mediaId) || comingFiles(projectId).some((one) => one.key === key)) return false;
+  if (session.replaced.has(mediaId) || pendingFiles(projectId).some((one) => one.key === key)) return false;
   const record = (await shelf.files(projectId, [key]).catch(() => undefined))?.get(key);
   const item = Media.get(mediaId);
   const size = session.known?.msize?.[key] || record?.blob.size;

@@ -3,7 +3,7 @@ import type { ProjectsApi } from "../../core/ports";
 import { Projects } from "./api";
 import { keys } from "./keys";
 
-/** Where the offline app keeps single values. */
+/** Key-value storage of the offline app. */
 export interface PwaStore {
   get(key: string): Promise<unknown>;
 }
@@ -11,7 +11,7 @@ export interface PwaStore {
 /** The offline app for tablets. */
 export interface PwaApi {
   db: PwaStore;
-  /** The project library has taken over from the app's own copy of the open project. */
+  /** Set once the project library stores the open project. The offline app then stops saving its own copy. */
   disableLegacyAutosave?: boolean;
 }
 
@@ -21,7 +21,7 @@ declare module "../../core/app" {
   }
 }
 
-/** The one project that the tablet version used to keep by itself. */
+/** The single project that older tablet versions saved by themselves. */
 interface TabletAutosave {
   blob?: Blob;
   name?: string;
@@ -40,7 +40,7 @@ const takeOver = ({ time, ver, layers, name = "" }: TabletAutosave, blob: Blob):
 
 export const migrating = {
   async migrate() {
-    // Only who has looked can say that there is nothing.
+    // Without the offline app nothing can be checked, so "migrated" must not be set yet.
     if (!App.PWA || keys.get("migrated") === "1") return 0;
     try {
       const found = (await App.PWA.db.get("autosave")) as TabletAutosave | undefined;

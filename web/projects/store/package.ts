@@ -17,8 +17,8 @@ async function metaOf(id: string): Promise<LibraryProjectMeta> {
 }
 
 /**
- * The files of a project, each under the name by which its document knows it. One that is damaged or was cut short is
- * left out, and then missing: the project opens all the same.
+ * Returns a project's files by the names that its document uses. Damaged and incomplete files are left out: the
+ * project then opens with missing media.
  */
 async function contentsOf({ id, media, assets, msize }: LibraryProjectMeta): Promise<Map<string, Blob>> {
   const records = await filesOf(id, media);
@@ -42,7 +42,7 @@ async function oldPackage({ id }: LibraryProjectMeta): Promise<Blob> {
   return blob;
 }
 
-/** A stored project as it is opened: its files stay where they are, for a package ends at 4 GB. */
+/** Returns a stored project for opening. The media stay separate files, because a package is limited to 4 GB. */
 export async function storedProject(id: string) {
   const meta = await metaOf(id);
   if (meta.kind === "pkg") return { meta, blob: await oldPackage(meta), files: undefined };

@@ -1,14 +1,14 @@
 import { App } from "../../core/app";
 
-/** What is over by then needs no notice. */
-const SHORT = 400;
+/** Milliseconds before the progress box appears. */
+const BOX_DELAY_MS = 400;
 
-/** Shows a progress box over the window when work that the user waits for takes longer. */
-export async function patiently<T>(title: string, work: Promise<T>): Promise<T> {
+/** Waits for the work, and shows a progress box if that takes longer than a moment. */
+export async function withProgress<T>(title: string, work: Promise<T>): Promise<T> {
   let box: { close(): void } | undefined;
   const timer = setTimeout(() => {
     box = App.ProjectFile.progress(title);
-  }, SHORT);
+  }, BOX_DELAY_MS);
   try {
     return await work;
   } finally {

@@ -9,14 +9,14 @@ import type { PackageInfo } from "../file/api";
 import { mediaEntry } from "../file/media-entry";
 import { signatureOf, type TakenPicture, takePictures } from "../file/pictures";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "./api";
-import { type Coming, comes, hasRoom, noRoom } from "./copying";
+import { hasRoom, noRoom, type PendingFile, pendingFile } from "./copying";
 import { session } from "./session";
 import { shelf } from "./shelf";
 import { mediaKey, newStamp } from "./store";
 import { endWorker } from "./text/beside";
-import { DocumentText, LONG } from "./text/document";
+import { DocumentText, MIN_WORKER_LENGTH } from "./text/document";
 
-/** The open project at one moment; it changes while the files are looked at and written. */
+/** The open project at the moment when a save starts. The user may go on editing while the save is written. */
 export interface Snapshot {
   revision: number;
   json: ProjectJSON;
@@ -40,7 +40,7 @@ export function takeSnapshot(thumb: string | null): Snapshot {
   return { revision, json, media, pictures: takePictures(json), replaced, layers, thumb };
 }
 
-/** Another window has changed or removed the record since this one read it. */
+/** Another window has changed or deleted the stored project since this page read it. */
 export class RecordChanged extends Error {
   constructor(readonly found: LibraryProjectMeta | undefined) {
     super("Dự án đã đổi ở cửa sổ khác");
@@ -49,16 +49,19 @@ export class RecordChanged extends Error {
 
 interface Files {
   list: MediaMeta[];
-  /** Key and size of each medium that the library holds from now on, or will hold. */
+  /** Size in bytes of each medium that the library contains or will contain, by media key. */
   sizes: Map<string, number>;
   assets: Record<string, string>;
   signatures: Record<string, string>;
   writes: Map<string, LibraryMediaRecord>;
-  /** New media that come after the document. */
-  later: Coming[];
+  /** New media that are copied after the document was written. */
+  later: PendingFile[];
 }
 
-/** Unchanged files stay as they are stored; of one that is missing, the stored copy stands for it. */
+/**
+ * Decides for each medium whether the stored copy can stay or the file must be written. A missing medium keeps its
+ * stored copy.
+ */
 function arrangeFiles(id: string, known: LibraryProjectMeta | undefined, shot: Snapshot): Files {
   const files: Files = {
     list: [],
@@ -83,19 +86,24 @@ function arrangeFiles(id: string, known: LibraryProjectMeta | undefined, shot: S
       const asset = changed ? entry.asset : (stored ?? entry.asset);
       keep({ ...meta, ...entry }, asset, key, file.size);
       const record = { blob: file, asset, mime: entry.mime, size: file.size };
-      if (changed) files.later.push(comes(id, key, meta.name, record));
+      if (changed) files.later.push(pendingFile(id, key, meta.name, record));
     } else if (stored) keep(meta, stored, key, known?.msize?.[key] ?? 0);
     else files.list.push({ ...meta, missing: true } as MediaMeta);
   }
   return files;
 }
 
-/** So many bytes hold up the document only for a moment. */
-const SMALL = 8 * 1_048_576;
+/**
+ * New media up to this total size (in bytes) are written together with the document, since that takes only a moment.
+ */
+const MAX_BYTES_WITH_DOCUMENT = 8 * 1_048_576;
 
-/** Media are stored with the document up to so many bytes, as far as they can be read and there is room. */
-async function takeAlong(files: Files, limit: number): Promise<void> {
-  const small: Coming[] = [];
+/**
+ * Moves new media from `files.later` to `files.writes` up to a total of `limit` bytes, if they can be read and there
+ * is enough space.
+ */
+async function writeSmallMedia(files: Files, limit: number): Promise<void> {
+  const small: PendingFile[] = [];
   let sum = 0;
   for (const one of files.later) {
     if (sum + one.record.size > limit) continue;
@@ -110,8 +118,8 @@ async function takeAlong(files: Files, limit: number): Promise<void> {
 }
 
 /**
- * Pictures are kept like media: hundreds of drawings in the document would be written anew with every change of a
- * single number.
+ * Adds the changed pictures of drawings to the files to write. Inside the document, hundreds of pictures would be
+ * written again with every small change.
  */
 async function arrangePictures(
   id: string,
@@ -167,34 +175,41 @@ function describe(
   return meta;
 }
 
-/** Milliseconds for each character that a worker writes: it takes a core and the disk, though nobody waits for it. */
-const BESIDE = 1e-5;
+/**
+ * Milliseconds to add to the cost of a save for each character that a worker writes. Nobody waits for the worker, but
+ * it uses a processor core and the disk.
+ */
+const WORKER_MS_PER_CHARACTER = 1e-5;
 
 /**
- * Writes the document with all that is small; answers what has to follow. `known`: the record as this page last saw it;
- * `along`: new media come with it.
+ * Writes the document and small files. Returns the new description and the files that still have to be copied.
+ *
+ * `known`: the description as this page last read or wrote it.
+ *
+ * `along`: write small new media together with the document.
  */
 export async function writeRecord(
   id: string,
   known: LibraryProjectMeta | undefined,
   shot: Snapshot,
   along: boolean,
-): Promise<{ meta: LibraryProjectMeta; later: Coming[] }> {
+): Promise<{ meta: LibraryProjectMeta; later: PendingFile[] }> {
   const files = arrangeFiles(id, known, shot);
-  // An old package goes with this change: what is in there must not be left behind.
+  // A project that was stored as one package is split up now. All files in the package must be written before it is
+  // deleted.
   const all = known?.kind === "pkg";
-  if (along || all) await takeAlong(files, all ? Number.POSITIVE_INFINITY : SMALL);
+  if (along || all) await writeSmallMedia(files, all ? Number.POSITIVE_INFINITY : MAX_BYTES_WITH_DOCUMENT);
   if (all && files.later.length) noRoom();
   await arrangePictures(id, known, shot, files);
   const info: PackageInfo = { format: "svl", version: 1, app: App.version, library: true };
   const begun = performance.now();
   const written = new DocumentText({ ...shot.json, media: files.list, package: info });
-  // A page that is left has no time to tell a worker.
-  const isLong = written.length > LONG && !document.hidden;
+  // When the page is being closed, there is no time to send the text to a worker.
+  const isLong = written.length > MIN_WORKER_LENGTH && !document.hidden;
   const text = isLong ? written : String(written);
-  session.cost += performance.now() - begun + (isLong ? written.length * BESIDE : 0);
+  session.cost += performance.now() - begun + (isLong ? written.length * WORKER_MS_PER_CHARACTER : 0);
   if (isLong) await shelf.prepare?.(written);
-  if (written.length <= LONG) endWorker();
+  if (written.length <= MIN_WORKER_LENGTH) endWorker();
   const meta = describe(id, known, shot, files, text.length);
   await shelf.change(id, (found) => {
     if (Boolean(found) !== Boolean(known) || found?.stamp !== known?.stamp) throw new RecordChanged(found);

@@ -8,9 +8,9 @@ import { Projects, type StorageFigures } from "./api";
 import { keys } from "./keys";
 import { roomLeft, shortage } from "./shortage";
 
-const SELDOM = 30_000;
+const CHECK_INTERVAL_MS = 30_000;
 
-/** A file ends at 4 GB, which a project in the library need not do. */
+/** Whether the project fits into one file, which is limited to 4 GB. Projects in the library may be larger. */
 function fitsFile(): boolean {
   try {
     Zip.check(Media.list().map(({ name, file }) => ({ name, size: file?.size ?? 0 })));
@@ -22,7 +22,7 @@ function fitsFile(): boolean {
 
 const KEEP_SOURCES = "Dự án này quá lớn cho một tệp: hãy giữ lại các tệp phim, ảnh và âm thanh gốc.";
 
-/** What to do when the library can't keep the project. */
+/** Returns advice for the user when the library can't store the project. */
 export const adviceToSave = (): string =>
   fitsFile() ? " — hãy Lưu (Ctrl+S) ra tệp .svl." : `. ${KEEP_SOURCES}`;
 
@@ -44,25 +44,26 @@ function tellShortage(figures: StorageFigures): void {
   told = level;
 }
 
-const LOSES = "Trình duyệt này chưa hứa giữ dự án lâu dài: khi ổ đĩa gần đầy, nó có thể xóa cả thư viện. ";
+const MAY_BE_DELETED =
+  "Trình duyệt này chưa hứa giữ dự án lâu dài: khi ổ đĩa gần đầy, nó có thể xóa cả thư viện. ";
 
 let reminder: Notice | undefined;
 
-/** Told once, early: whoever has the project in a file loses nothing with the browser's storage. */
+/** Reminds the user once to save the project to a file too, if the browser may delete its storage. */
 function remindOfFile({ persisted }: StorageFigures): void {
   if (persisted || reminder || App.ProjectFile.handle) return;
   keys.set("told", String(Date.now()));
   const fits = fitsFile();
   const save = { label: "Lưu ra tệp…", run: () => void App.ProjectFile.save() };
   const advice = fits ? "Hãy giữ thêm một bản trong tệp." : KEEP_SOURCES;
-  reminder = showNotice(LOSES + advice, undefined, fits ? save : undefined);
+  reminder = showNotice(MAY_BE_DELETED + advice, undefined, fits ? save : undefined);
 }
 
 let checked = 0;
 
-/** `now`: also when it was looked at just before. */
+/** Checks the free space, at most every 30 seconds. `now`: check even if the last check was just before. */
 async function check(now = false): Promise<void> {
-  if (!Projects.enabled() || (!now && Date.now() - checked < SELDOM)) return;
+  if (!Projects.enabled() || (!now && Date.now() - checked < CHECK_INTERVAL_MS)) return;
   checked = Date.now();
   const figures = await Projects.storage();
   tellShortage(figures);
@@ -76,7 +77,7 @@ export const checkRoom = (now = false) =>
 
 let first = true;
 App.on("projects:saved", () => {
-  // From now on there is something to lose.
+  // The first save of this session: check at once, since there is now something to lose.
   checkRoom(first);
   first = false;
 });

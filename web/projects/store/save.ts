@@ -3,32 +3,35 @@ import type { ProjectsApi } from "../../core/ports";
 import { reasonOf } from "../../core/reasons";
 import { UI } from "../../ui/api";
 import { type LibraryProjectMeta, Projects } from "./api";
-import { allCame, comingFiles, follow, isStored, keepOnly } from "./copying";
+import { isStored, pendingFiles, startCopying, stopCopyingRemoved, untilCopied } from "./copying";
 import { RecordChanged, type Snapshot, takeSnapshot, writeRecord } from "./record";
 import { adviceToSave, checkRoom } from "./room";
 import { isEmpty, isWritten, nameOpen, remember, root, session } from "./session";
 import { newProjectId } from "./store";
 
-const COPY = " (bản sao)";
+const COPY_SUFFIX = " (bản sao)";
 
 let running: Promise<boolean> | null = null;
 
-/** Resolves when no save is under way. */
+/** Resolves when no save is running. */
 export const saved = async (): Promise<void> => void (await running);
 
-/** A save can begin now. What the user is doing at the moment doesn't matter: see `turn` for that. */
+/** Whether a save can start. This ignores what the user is doing at the moment; `ProjectFile.turn` tells that. */
 export function canSave(): boolean {
   return Projects.enabled() && !session.exchanging && App.ProjectFile.turn() !== "no";
 }
 
-/** Two windows have changed one project: neither may write over the other, so this one goes on as a copy. */
+/**
+ * Gives the open project a new id. If two windows have changed the same project, this one continues as a copy, so
+ * that neither overwrites the other.
+ */
 function becomeCopy(id: string, shot: Snapshot): string {
   const copy = newProjectId();
-  shot.json.comp.name += COPY;
+  shot.json.comp.name += COPY_SUFFIX;
   if (Projects.current !== id) return copy;
   Projects.current = copy;
   session.known = undefined;
-  nameOpen(root().name + COPY);
+  nameOpen(root().name + COPY_SUFFIX);
   UI.toast(
     `Dự án này cũng được sửa ở cửa sổ khác — phần ở đây được lưu thành "${shot.json.comp.name}".`,
     "warn",
@@ -36,61 +39,66 @@ function becomeCopy(id: string, shot: Snapshot): string {
   return copy;
 }
 
-/** Where a snapshot goes. Settled when it is taken: the open project may be another one by the time of writing. */
+/**
+ * Where a save is written. Fixed when the save starts, because another project may be opened before it is written.
+ */
 interface Target {
   id: string;
   known: LibraryProjectMeta | undefined;
 }
 
-/** Another window has given the project another name and changed nothing else: the work here goes on under that one. */
-function takeName(found: LibraryProjectMeta, shot: Snapshot, target: Target): boolean {
+/**
+ * Accepts the project's new name if another window has renamed it without changing anything else. Returns false if
+ * the other window has changed more.
+ */
+function acceptRename(found: LibraryProjectMeta, shot: Snapshot, target: Target): boolean {
   const { id, known } = target;
   if (!known || !found.before?.includes(known.stamp ?? "")) return false;
   target.known = found;
   const { comp } = shot.json;
   const { name } = comp;
-  // Here it may have been renamed as well.
+  // If the project was renamed in this window too, this window's name stays.
   if (name !== known.name) return true;
   comp.name = found.name;
   if (Projects.current === id && root().name === name) nameOpen(found.name);
   return true;
 }
 
-/** When two windows have changed the project, the target becomes a record of its own. */
+/** Writes the project. If another window has changed it too, a copy with a new id is written instead. */
 async function write(shot: Snapshot, target: Target, along = true): Promise<LibraryProjectMeta> {
   for (;;) {
     try {
       const { meta, later } = await writeRecord(target.id, target.known, shot, along);
-      keepOnly(meta);
-      follow(later);
+      stopCopyingRemoved(meta);
+      startCopying(later);
       return meta;
     } catch (error) {
       if (!(error instanceof RecordChanged)) throw error;
-      if (error.found && takeName(error.found, shot, target)) continue;
+      if (error.found && acceptRename(error.found, shot, target)) continue;
       if (error.found) target.id = becomeCopy(target.id, shot);
-      // Nothing of it is stored under this id: all files have to be written.
+      // Nothing is stored under the new id yet, so all files have to be written.
       target.known = undefined;
     }
   }
 }
 
-/** The open project is kept: its document, and every file that it names. */
-function settle(): void {
+/** Marks the project as saved once the library has every change and every file. */
+function markSaved(): void {
   if (!isStored()) return;
   App.markDirty(false);
-  recover();
+  tellSavingWorks();
 }
 
 function finish(shot: Snapshot, meta: LibraryProjectMeta): void {
   if (!session.known) void Projects.askPersist();
   session.failing = false;
-  // Meanwhile another project may have been opened.
+  // Another project may have been opened during the save.
   if (Projects.current === meta.id) {
     session.known = meta;
     session.savedRevision = shot.revision;
     session.pictureLate = !shot.thumb;
     remember(meta.id);
-    settle();
+    markSaved();
   }
   App.emit("projects:saved", meta);
   if (!App.Touch?.on) return;
@@ -99,14 +107,14 @@ function finish(shot: Snapshot, meta: LibraryProjectMeta): void {
   App.Touch.status?.(`Đã tự lưu ${time}`);
 }
 
-/** Whoever was told that storing fails may go on without worry. */
-function recover(): void {
+/** Tells a user who was warned about failing saves that saving works again. */
+function tellSavingWorks(): void {
   if (!Projects._warned) return;
   Projects._warned = false;
   UI.toast("Dự án đã lại được tự lưu", "ok");
 }
 
-function tell(error: unknown): void {
+function warnSavingFails(error: unknown): void {
   console.warn("[Thư viện dự án]", error);
   checkRoom(true);
   if (Projects._warned) return;
@@ -115,17 +123,17 @@ function tell(error: unknown): void {
 }
 
 App.on("projects:copying", () => {
-  const failed = comingFiles().find(({ fault }) => fault === "other");
-  if (failed && !Projects._warned) tell(failed.error);
+  const failed = pendingFiles().find(({ fault }) => fault === "other");
+  if (failed && !Projects._warned) warnSavingFails(failed.error);
   if (!session.known || !isStored()) return;
-  settle();
+  markSaved();
   App.emit("projects:saved", session.known);
 });
 
 async function store(force: boolean): Promise<boolean> {
   await App.ProjectFile.settled();
   if (!canSave()) return false;
-  // It takes longer than all the rest, so that a quick save goes without.
+  // Making the thumbnail takes longer than the rest of a save, so a quick save keeps the old one.
   const thumb = force || !session.known?.thumb ? Projects.thumb() : null;
   const begun = performance.now();
   const shot = takeSnapshot(thumb);
@@ -134,7 +142,7 @@ async function store(force: boolean): Promise<boolean> {
   Projects.current ??= newProjectId();
   const target: Target = { id: Projects.current, known: session.known };
   try {
-    // New media for which there is no room must not cost the work done with them.
+    // If there isn't enough space for new media, the document is saved without them.
     const meta = await write(shot, target).catch((error) => {
       if (!shot.media.length) throw error;
       return write(shot, target, false).catch(() => Promise.reject(error));
@@ -145,7 +153,7 @@ async function store(force: boolean): Promise<boolean> {
     session.failing = true;
     for (const id of shot.replaced) session.replaced.add(id);
     if (!session.known) Projects.current = null;
-    tell(error);
+    warnSavingFails(error);
     return false;
   }
 }
@@ -163,13 +171,14 @@ export const saving = {
   },
 
   async save(force = false) {
-    return (await Projects.saveDocument(force)) && allCame(Projects.current);
+    return (await Projects.saveDocument(force)) && untilCopied(Projects.current);
   },
 
   async putAway(question, yes) {
     const stored = await Projects.saveDocument();
-    // What is still being copied goes on by itself; what can't be copied only this window may still have.
-    if (stored && comingFiles(Projects.current).every(({ fault }) => !fault)) return true;
+    // Media that are still being copied continue in the background. Media that can't be copied may exist only in this
+    // window, so the user is asked.
+    if (stored && pendingFiles(Projects.current).every(({ fault }) => !fault)) return true;
     if (!App.state.dirty || (!Projects.current && isEmpty())) return true;
     return UI.confirm(question, yes);
   },

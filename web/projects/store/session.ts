@@ -7,35 +7,35 @@ import { Project } from "../../model/project/api";
 import { type LibraryProjectMeta, Projects } from "./api";
 import { keys, resume } from "./keys";
 
-/** How the open project stands to its record. */
+/** State of the open project in relation to its stored copy. */
 export const session = {
-  /** `App.state.revision` of what is stored; -1: nothing of it. */
+  /** `App.state.revision` when the project was last stored; -1 if it was never stored. */
   savedRevision: -1,
-  /** The record as this page last read or wrote it. */
+  /** Description of the stored project as this page last read or wrote it. */
   known: undefined as LibraryProjectMeta | undefined,
-  /** The library itself is exchanging the open project. */
+  /** True while the library is replacing the open project by another one. */
   exchanging: false,
-  /** The last attempt to store it failed. */
+  /** Whether the last save failed. */
   failing: false,
-  /** What the last save took from the time in which the user could go on working, in milliseconds. */
+  /** Milliseconds for which the last save blocked the page. */
   cost: 0,
-  /** The stored picture is older than the project. */
+  /** Whether the stored thumbnail is older than the project. */
   pictureLate: false,
-  /** Why the library could not be read when it was last asked; empty when it could. */
+  /** Why the library couldn't be read last time; empty if it could. */
   unreadable: "",
-  /** Folders of projects that were damaged then. */
+  /** Folders with damaged projects, found when the library was last read. */
   damaged: [] as string[],
-  /** Media that stand for another file since the record was written. */
+  /** Ids of media that were linked to another file since the last save. */
   replaced: new Set<string>(),
 };
 
-/** The library holds every change of the open project's document. */
+/** Whether the library contains every change of the open project's document. Media may still be missing. */
 export const isWritten = (): boolean => session.savedRevision === App.state.revision;
 
 export const isEmpty = (): boolean =>
   !Project.allLayers().length && !layersAside().length && !Media.list().length;
 
-/** From now on the open project is the one of this record, or of none. */
+/** Connects the open project with its stored copy, or with none if `meta` is null. */
 export function attach(meta: LibraryProjectMeta | null, stored: boolean): void {
   Projects.current = meta?.id ?? null;
   session.known = meta ?? undefined;
@@ -44,13 +44,13 @@ export function attach(meta: LibraryProjectMeta | null, stored: boolean): void {
   if (meta) remember(meta.id);
 }
 
-/** The name that the open project was given last without an undo step, and those that it had before. */
+/** Name that the open project got last without an undo step, and its names before. */
 const given = { name: "", before: new Set<string>() };
 
-/** The composition whose name is the open project's. */
+/** Returns the root composition. Its name is the project's name. */
 export const root = (): Composition => Project.getCompData(App.project.rootId)!.comp;
 
-/** The open project gets another name, without an undo step. */
+/** Renames the open project without creating an undo step. */
 export function nameOpen(name: string): void {
   given.before.add(root().name).delete(name);
   given.name = name;
@@ -59,13 +59,16 @@ export function nameOpen(name: string): void {
   App.emit("comp:changed");
 }
 
-/** Not only when the page is left: a crashed page leaves without a word. */
+/**
+ * Remembers the project for the next start. This runs after each save, because a crashed page can't do it when it
+ * closes.
+ */
 export function remember(id: string): void {
   keys.set("last", id);
   resume.keep(id);
 }
 
-/** Runs work that exchanges the open project; what it emits is no change by the user. */
+/** Runs work that replaces the open project. Events during the work don't count as changes by the user. */
 export async function exchange<T>(work: () => T | Promise<T>): Promise<T> {
   session.exchanging = true;
   try {
@@ -75,7 +78,7 @@ export async function exchange<T>(work: () => T | Promise<T>): Promise<T> {
   }
 }
 
-/** Opening, creating, copying and removing wait for each other: two clicks must not cross. */
+/** Opening, creating, copying and deleting projects run one after the other, even after two quick clicks. */
 export const inTurn = takingTurns();
 
 App.on("media:replaced", ({ id }) => {
@@ -84,8 +87,9 @@ App.on("media:replaced", ({ id }) => {
 
 App.on("project:changed", ({ reset, restored }) => {
   if (reset) given.before.clear();
-  // Undo takes back an edit, not the name.
+  // Undo restores an older document with its old name. The newest name is set again, because renaming isn't an undo
+  // step.
   else if (restored && given.before.has(root().name)) nameOpen(given.name);
-  // Another document has come by some other way: it must never be written over this record.
+  // A project that was opened in another way must not overwrite the stored copy of the previous one.
   if (reset && !session.exchanging) attach(null, false);
 });

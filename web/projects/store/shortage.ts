@@ -1,12 +1,12 @@
 import type { StorageFigures } from "./api";
 
 const MB = 1_048_576;
-/** The user hears of it when less than this is left, and again when it gets that much worse. */
-const LEVELS = [1024 * MB, 256 * MB, 64 * MB];
+/** Free bytes at which the user is warned, and warned again. */
+const WARNING_LEVELS = [1024 * MB, 256 * MB, 64 * MB];
 
-/** Bytes that can still be stored, as far as anybody knows. */
+/** Returns how many bytes can still be stored; infinite if unknown. */
 export const roomLeft = ({ free, quota, usage }: StorageFigures): number =>
   free ?? (quota ? Math.max(0, quota - usage) : Number.POSITIVE_INFINITY);
 
-/** How many of the levels lie above it; 0: there is enough. */
-export const shortage = (room: number): number => LEVELS.filter((level) => room < level).length;
+/** Returns how many of the warning levels have been reached; 0 means that there is enough space. */
+export const shortage = (room: number): number => WARNING_LEVELS.filter((level) => room < level).length;

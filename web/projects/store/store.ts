@@ -1,6 +1,6 @@
 export const mediaKey = (projectId: string, mediaId: string): string => `${projectId}|${mediaId}`;
 
-/** The medium's own id, or the name of a drawing's picture. */
+/** Returns the second part of a media key: the medium's id, or the file name of a drawing's picture. */
 export const mediaIdOf = (key: string): string => key.slice(key.indexOf("|") + 1);
 
 const random = () => Math.random().toString(36).slice(2, 6);

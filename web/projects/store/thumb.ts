@@ -5,28 +5,33 @@ import { Engine } from "../../engine/playback/api";
 import { readShown } from "../../engine/playback/marked";
 import { limited } from "../../engine/time-limit";
 
-const WIDTH = 240;
-const HEIGHT = 320;
-const LONGEST_WAIT = 1000;
+const MAX_WIDTH = 240;
+const MAX_HEIGHT = 320;
+const MAX_WAIT_MS = 1000;
 
-/** As wide as a card, unless that makes it too high. */
+/** Returns the thumbnail's size: as wide as a project card, or narrower if it would be too high. */
 function scaled(w: number, h: number): [width: number, height: number] {
-  const height = Math.max(1, Math.round((WIDTH * h) / w));
-  return height > HEIGHT ? [Math.max(1, Math.round((HEIGHT * w) / h)), HEIGHT] : [WIDTH, height];
+  const height = Math.max(1, Math.round((MAX_WIDTH * h) / w));
+  return height > MAX_HEIGHT
+    ? [Math.max(1, Math.round((MAX_HEIGHT * w) / h)), MAX_HEIGHT]
+    : [MAX_WIDTH, height];
 }
 
-/** A card shows the film, not the note that it is loading. Nobody who leaves waits for it. */
-export async function pictured(): Promise<void> {
+/**
+ * Waits until the displayed picture has finished loading, at most a second, so that the thumbnail doesn't show a
+ * loading message.
+ */
+export async function untilPictureLoaded(): Promise<void> {
   const { Engine, FrameStep, state } = App;
   if (!Engine.ctx || state.playing || Engine.exporting) return;
-  await limited(FrameStep.settle(), LONGEST_WAIT, "").catch(() => {});
+  await limited(FrameStep.settle(), MAX_WAIT_MS, "").catch(() => {});
   if (Engine._dirty && !Engine.exporting) Engine.render();
 }
 
 export function thumb(): string | null {
   try {
     const { canvas } = Engine;
-    // What stands in for a picture that is on its way would stay on the project's card.
+    // No thumbnail while parts of the picture are still loading: placeholders would stay on the project's card.
     if (!canvas?.width || !canvas.height || Engine._dirty || !Engine.isWhole || !isDrawing()) return null;
     const [width, height] = scaled(canvas.width, canvas.height);
     return readShown(() => {

@@ -1,6 +1,6 @@
 /**
- * A browser whose disk runs full throws away all that a page has stored, without a word, but not its small notes: those
- * tell which projects there were, and where else they may still be.
+ * When the disk is full, a browser may silently delete the page's database, but it keeps `localStorage`. There this
+ * remembers which projects existed and where the user has saved them, to tell the user what was lost.
  */
 
 import { App } from "../../core/app";
@@ -11,15 +11,15 @@ import { Projects } from "./api";
 import { keys } from "./keys";
 import { session } from "./session";
 
-interface Known {
+interface RememberedProject {
   name: string;
-  /** The file that the user has saved it to. */
+  /** Name of the file that the project was last saved to. */
   file?: string;
 }
 
-const MOST = 50;
+const MAX_REMEMBERED = 50;
 
-function known(): Map<string, Known> {
+function readRemembered(): Map<string, RememberedProject> {
   try {
     const list: unknown = JSON.parse(keys.get("known") ?? "[]");
     return new Map(Array.isArray(list) ? list.filter(Array.isArray).map(([id, one]) => [id, one]) : []);
@@ -28,19 +28,19 @@ function known(): Map<string, Known> {
   }
 }
 
-function change(id: string, fields: Partial<Known> | null): void {
-  const all = known();
+function change(id: string, fields: Partial<RememberedProject> | null): void {
+  const all = readRemembered();
   const before = all.get(id);
-  // The last ones stay when there are too many.
+  // Moves the changed project to the end of the list. If there are too many, the first ones are dropped.
   all.delete(id);
   if (fields) all.set(id, { name: "Dự án", ...before, ...fields });
-  keys.set("known", JSON.stringify([...all].slice(-MOST)));
+  keys.set("known", JSON.stringify([...all].slice(-MAX_REMEMBERED)));
 }
 
-const lineOf = ({ name, file }: Known): string =>
+const lineOf = ({ name, file }: RememberedProject): string =>
   `${name}: ${file ? `đã lưu ra tệp ${file}` : "chưa từng lưu ra tệp"}`;
 
-function tell(lost: readonly Known[]): void {
+function tell(lost: readonly RememberedProject[]): void {
   const text =
     `Trình duyệt đã xóa ${lost.length} dự án lưu trong nó. Nó làm vậy khi ổ đĩa gần đầy, hoặc khi dữ liệu ` +
     "duyệt web được dọn. Những dự án đã lưu ra tệp vẫn mở lại được:";
@@ -64,8 +64,8 @@ function tell(lost: readonly Known[]): void {
   });
 }
 
-async function look(): Promise<void> {
-  const lost = [...known().values()].reverse();
+async function tellIfDeleted(): Promise<void> {
+  const lost = [...readRemembered().values()].reverse();
   if (!Projects.enabled() || !lost.length) return;
   const list = await Projects.list();
   if (list.length || session.unreadable) return;
@@ -73,12 +73,12 @@ async function look(): Promise<void> {
   tell(lost);
 }
 
-// The files of the desktop window are nobody's to throw away.
+// Only needed in a browser: nobody deletes the files of the desktop window.
 if (App.env.kind !== "desktop") {
   App.on("projects:saved", ({ id, name }) => change(id, { name }));
   App.on("projects:removed", ({ id }) => change(id, null));
   App.on("project:saved", ({ name }) => {
     if (Projects.current) change(Projects.current, { file: name });
   });
-  startSteps.add({ id: "vanished-projects", order: 12, run: look });
+  startSteps.add({ id: "vanished-projects", order: 12, run: tellIfDeleted });
 }

@@ -1,38 +1,40 @@
 import type { LibraryMediaRecord, LibraryProjectMeta, StorageFigures } from "../api";
 import type { DocumentText } from "../text/document";
 
-/** What becomes of one project. */
+/** A change of one stored project. */
 export interface ShelfChange {
-  /** Null takes the project away. Of its files, those stay that this names. */
+  /**
+   * New description of the project; null deletes the project. Files that the description doesn't name are deleted.
+   */
   meta: LibraryProjectMeta | null;
-  /** The document; without it, the stored one stays. */
+  /** The new document; if omitted, the stored one stays. */
   text?: string | DocumentText;
-  /** A whole package in place of document and media. */
+  /** A whole project package, stored in place of a document and media. */
   pack?: Blob;
   /** New or changed files by media key. */
   files?: ReadonlyMap<string, LibraryMediaRecord>;
 }
 
-/** Where the library's projects lie. */
+/** Storage for the projects of the library. */
 export interface Shelf {
   list(): Promise<LibraryProjectMeta[]>;
-  /** Folders of projects that are so damaged that nobody can open them. */
+  /** Returns the folders of projects that are too damaged to be opened. */
   damaged?(): Promise<string[]>;
   get(id: string): Promise<LibraryProjectMeta | undefined>;
   text(id: string): Promise<string | undefined>;
   pack(id: string): Promise<Blob | undefined>;
-  /** The files of these media keys, as far as they are there. */
+  /** Returns the files with these media keys. Missing files are left out. */
   files(id: string, keys: readonly string[]): Promise<Map<string, LibraryMediaRecord>>;
-  /** Does what takes long for a change with this text, of which nothing may come between its decision and its end. */
+  /** Prepares the text for a following `change`, which must finish quickly once it has begun. */
   prepare?(text: DocumentText): Promise<unknown>;
   /**
-   * Changes a project as a whole or not at all. `decide` gets its entry as it is now, which another window may have
-   * changed; null leaves it alone. Answers whether anything was changed.
+   * Changes a project completely or not at all. `decide` receives the current description, which another window may
+   * have changed, and returns the change; null changes nothing. Returns whether anything was changed.
    */
   change(id: string, decide: (found: LibraryProjectMeta | undefined) => ShelfChange | null): Promise<boolean>;
   /**
-   * Stores files that the project's entry names already, while other changes are stored: a film takes its time. They
-   * take the place of those with the same keys once they are whole.
+   * Stores large files that the project's description already names. Other changes can be stored meanwhile. A file
+   * replaces an older one with the same key only when it is complete.
    */
   add(id: string, files: ReadonlyMap<string, LibraryMediaRecord>, signal?: AbortSignal): Promise<void>;
   storage(): Promise<StorageFigures>;

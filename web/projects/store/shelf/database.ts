@@ -6,12 +6,12 @@ import { database, droppedKeys, STORES, writeChange } from "./writing";
 const read = <T>(store: string, key: string): Promise<T | undefined> =>
   database.run<T | undefined>(store, "readonly", (one) => one.get(key));
 
-/** Films that are being written. Until they are, nobody else gets at the store of the media. */
-let films = 0;
+/** Number of films being written now. Meanwhile the database blocks all other access to the `media` store. */
+let filmWrites = 0;
 
-/** The stores that a change writes into. */
+/** Returns the database stores that a change writes into. */
 const storesFor = ({ files }: ShelfChange): string[] =>
-  files?.size && !films ? STORES : STORES.filter((name) => name !== "media");
+  files?.size && !filmWrites ? STORES : STORES.filter((name) => name !== "media");
 
 async function write(
   id: string,
@@ -29,19 +29,22 @@ function deleteMedia(keys: readonly string[]): void {
   const deleted = database.transact(["media"], "readwrite", (transaction) => {
     for (const key of keys) transaction.objectStore("media").delete(key);
   });
-  // What is left is found at a later start.
+  // Files that couldn't be deleted are deleted at a later start.
   deleted.catch((error) => console.warn("[Thư viện dự án]", error));
 }
 
-/** Deletes files that no project names: the page was closed before they were noted, or before they were deleted. */
+/**
+ * Deletes files that no project refers to. They remain if the page was closed in the middle of a save or a deletion.
+ */
 export async function deleteStrays(): Promise<void> {
   const keys = await database.run("media", "readonly", (store) => store.getAllKeys());
-  // Asked for afterwards: a project names its files before they come.
+  // Read the projects after the keys: a project names its files before they are stored, so a new file is never
+  // deleted here.
   const named = new Set((await databaseShelf.list()).flatMap(({ media }) => media));
   deleteMedia(keys.map(String).filter((key) => !named.has(key)));
 }
 
-/** A database of the page, in the browser's own storage. */
+/** Stores the library in the browser's own database. */
 export const databaseShelf: Shelf = {
   list: () => database.run<LibraryProjectMeta[]>("meta", "readonly", (store) => store.getAll()),
   get: (id) => read("meta", id),
@@ -69,13 +72,13 @@ export const databaseShelf: Shelf = {
   },
 
   async add(id, files) {
-    films++;
+    filmWrites++;
     try {
       await database.transact(["media"], "readwrite", (transaction) => {
         for (const [key, record] of files) transaction.objectStore("media").put(record, key);
       });
     } finally {
-      films--;
+      filmWrites--;
     }
     const named = (await databaseShelf.get(id))?.media ?? [];
     deleteMedia([...files.keys()].filter((key) => !named.includes(key)));

@@ -4,7 +4,7 @@ import { mediaIdOf } from "../store";
 import { fileOf } from "../text/beside";
 import type { Shelf } from "./api";
 
-/** What the host keeps of a project for us: its entry, and the types of its files by their names. */
+/** What the desktop host stores for each project: its description, and the MIME types of its files by file name. */
 interface Note {
   meta: LibraryProjectMeta;
   types: Record<string, string>;
@@ -13,13 +13,15 @@ interface Note {
 const DOCUMENT = "project.json";
 const PACKAGE = "package.kivrel";
 
-/** The name of a file among the others of its project, as in a package. */
+/** Returns the name of a media file in the project's folder. It is the same as in a project package. */
 function nameOf(meta: LibraryProjectMeta | undefined, key: string): string {
   const own = mediaIdOf(key);
   return meta?.assets?.[own] ?? own;
 }
 
-/** Files of the desktop window's host: each project is a folder that holds what its package would. */
+/**
+ * Stores the library in files of the desktop host. Each project is a folder with the same files as a project package.
+ */
 export function hostShelf(library: NonNullable<SvlNative["library"]>): Shelf {
   const note = (id: string) => library.note(id) as Promise<Note | undefined>;
   const file = async (id: string, name: string) => (await library.files(id, [name]))[name];

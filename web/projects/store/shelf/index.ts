@@ -10,8 +10,8 @@ const library = globalThis.svlNative?.library;
 const files = library && withOld(hostShelf(library), databaseShelf);
 
 /**
- * Where the user's projects lie. A browser may throw its storage away when the disk runs full, so that the desktop
- * window keeps them in files of its own.
+ * Storage of the project library. The desktop window uses files, because a browser may delete its own storage when
+ * the disk is full.
  */
 export const shelf: Shelf = files ?? databaseShelf;
 

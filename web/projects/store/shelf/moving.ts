@@ -2,14 +2,17 @@ import type { LibraryProjectMeta } from "../api";
 import type { Shelf } from "./api";
 
 /**
- * Earlier versions kept the desktop window's projects in the browser's storage. They move over one by one; those for
- * which the disk has no room yet can be opened and removed where they are.
+ * Moves projects of earlier versions from the browser's storage into files, one by one. Projects that don't fit on
+ * the disk yet can still be opened and deleted in the old place.
  */
 export function withOld(shelf: Shelf, old: Shelf): Shelf & { moveAll(): Promise<void> } {
   let known: Promise<Map<string, LibraryProjectMeta>> | undefined;
   const moves = new Map<string, Promise<void>>();
 
-  /** Asked again when it failed: a full disk keeps the browser from reading its own storage. */
+  /**
+   * Returns the projects that haven't been moved yet. After a failure the next call tries again: a full disk keeps
+   * the browser from reading its own storage.
+   */
   function left(): Promise<Map<string, LibraryProjectMeta>> {
     known ??= old.list().then((all) => new Map(all.map((meta) => [meta.id, meta])));
     known.catch(() => {
@@ -57,7 +60,7 @@ export function withOld(shelf: Shelf, old: Shelf): Shelf & { moveAll(): Promise<
 
     async change(id, decide) {
       if (await isOld(id)) {
-        // Removing makes room; moving first would need it.
+        // Delete the project in its old place. Moving it first would need free space that the user wants to gain.
         if (decide(await old.get(id))?.meta === null) {
           await removeOld(id);
           return true;

@@ -3,9 +3,15 @@ import type { LibraryProjectMeta } from "../api";
 import type { ShelfChange } from "./api";
 
 /**
- * A project is its entry in `meta`, its document in `json`, and a record in `media` for each of its files, so
- * that saving a change writes little more than the document. `pkg` holds whole packages of an older version, and small
- * files that come while a film keeps `media` busy.
+ * Object stores of the database:
+ *
+ * - `meta`: description of each project
+ *
+ * - `json`: document of each project. Saving a change writes little more than this.
+ *
+ * - `media`: media files and pictures of drawings
+ *
+ * - `pkg`: packages of an older version, and small files that are saved while a film blocks `media`
  */
 export const STORES = ["meta", "json", "media", "pkg"];
 
@@ -37,7 +43,7 @@ function apply(
   if (meta?.kind === "json" && found?.kind === "pkg") store("pkg").delete(id);
 }
 
-/** A change of one project, decided by the entry that was seen before. */
+/** A change of one project, and the project's description on which the change is based. */
 export interface DatabaseChange {
   id: string;
   seen: LibraryProjectMeta | undefined;
@@ -45,7 +51,10 @@ export interface DatabaseChange {
   stores: string[];
 }
 
-/** False, and nothing is changed, when another window was quicker: that may change what is to be done. */
+/**
+ * Writes the change. Returns false and changes nothing if another window has changed the project since `seen` was
+ * read.
+ */
 export const writeChange = ({ id, seen, change, stores }: DatabaseChange): Promise<boolean> =>
   database.transact(stores, "readwrite", async (transaction) => {
     const found: LibraryProjectMeta | undefined = await answerOf(transaction.objectStore("meta").get(id));

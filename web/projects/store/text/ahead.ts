@@ -2,14 +2,14 @@ import { App } from "../../../core/app";
 import { sharedLayers } from "../../../model/project/format/save";
 import { withReference } from "../../file/pictures";
 import { handOver } from "./beside";
-import { LONG, textOfLayer } from "./document";
+import { MIN_WORKER_LENGTH, textOfLayer } from "./document";
 
-/** Milliseconds of the page's time in one go. */
-const SLICE = 8;
+/** Milliseconds of work before the page may handle input again. */
+const SLICE_MS = 8;
 
 /**
- * Copies and writes down what has changed, in slices between which the user goes on working. The document as it is when
- * it is stored a moment later is then taken at once, as hardly anything is left to do.
+ * Converts changed layers to text before a save, in short slices between which the user can go on working. The save
+ * itself then has little left to do.
  */
 export async function writeAhead(): Promise<void> {
   await App.ProjectFile.settled();
@@ -18,8 +18,8 @@ export async function writeAhead(): Promise<void> {
   for (const { compId, layer } of sharedLayers()) {
     const text = textOfLayer(compId, withReference(layer));
     length += text.length;
-    if (length > LONG) handOver(text);
-    if (performance.now() - begun < SLICE) continue;
+    if (length > MIN_WORKER_LENGTH) handOver(text);
+    if (performance.now() - begun < SLICE_MS) continue;
     await new Promise((resolve) => setTimeout(resolve));
     begun = performance.now();
   }

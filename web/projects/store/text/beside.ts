@@ -4,28 +4,28 @@ import type { DocumentAnswer, DocumentOrder, KeepOrder } from "./worker";
 import TextWorker from "./worker?worker&inline";
 
 /**
- * To put a long document together and to hand it to the database takes the page longer than a hand waits. A worker does
- * both. It keeps the texts of layers and media, so that it only has to be told what has changed.
+ * Puts long documents together and writes them to the database, which would block the page for too long. The worker
+ * keeps the texts of all layers and media, so the page only sends those that have changed.
  */
 let worker: Worker | undefined;
 const numbers = new Map<RecordText, number>();
-const orders = new Map<number, (answer?: DocumentAnswer) => void>();
-let count = 0;
+const pendingOrders = new Map<number, (answer?: DocumentAnswer) => void>();
+let lastNumber = 0;
 
-/** Also gives the memory back. Who still waits for an answer gets none. */
+/** Stops the worker and frees its memory. Pending requests get no answer. */
 export function endWorker(): void {
   worker?.terminate();
   worker = undefined;
   numbers.clear();
-  for (const answer of orders.values()) answer();
-  orders.clear();
+  for (const answer of pendingOrders.values()) answer();
+  pendingOrders.clear();
 }
 
 function startWorker(): Worker {
   const started = new TextWorker();
   started.onmessage = ({ data }: MessageEvent<DocumentAnswer>) => {
-    orders.get(data.id)?.(data);
-    orders.delete(data.id);
+    pendingOrders.get(data.id)?.(data);
+    pendingOrders.delete(data.id);
   };
   started.onerror = (event) => {
     event.preventDefault();
@@ -39,11 +39,11 @@ function send(order: KeepOrder | DocumentOrder): void {
   worker.postMessage(order);
 }
 
-/** The number under which the worker knows the text. */
+/** Sends the text to the worker if it doesn't have it yet. Returns the number under which the worker keeps it. */
 export function handOver(text: RecordText): number {
   const known = numbers.get(text);
   if (known) return known;
-  const number = ++count;
+  const number = ++lastNumber;
   numbers.set(text, number);
   send({ number, text: String(text) });
   text.letGo();
@@ -55,16 +55,19 @@ async function order({ parts }: DocumentText, write?: DatabaseChange): Promise<D
   const unused = [...numbers].filter(([text]) => !used.has(text));
   for (const [text] of unused) numbers.delete(text);
   const numbered = parts.map((part) => (typeof part === "string" ? part : handOver(part)));
-  const id = ++count;
+  const id = ++lastNumber;
   const answer = await new Promise<DocumentAnswer | undefined>((resolve) => {
-    orders.set(id, resolve);
+    pendingOrders.set(id, resolve);
     send({ id, parts: numbered, forget: unused.map(([, number]) => number), write });
   });
   if (answer?.error) throw answer.error;
   return answer;
 }
 
-/** Stores a document; false when another window was quicker, undefined when no worker can be had. */
+/**
+ * Writes a document to the database in the worker. Returns false if another window has changed the project since;
+ * undefined if no worker can be started.
+ */
 export const writeBeside = async (text: DocumentText, write: DatabaseChange): Promise<boolean | undefined> =>
   (await order(text, write))?.isWritten;
 

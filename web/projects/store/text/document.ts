@@ -1,7 +1,7 @@
 import type { ProjectJSON, SavedComp, SavedLayer } from "../../../model/project/api";
 import { reads } from "../../../model/project/format/kept";
 
-/** The text of one layer or medium. */
+/** JSON text of one layer or medium. */
 export class RecordText {
   readonly length: number;
   #text: string | undefined;
@@ -11,7 +11,7 @@ export class RecordText {
     this.length = this.#text.length;
   }
 
-  /** Somebody else keeps the text from now on. It is made anew where it is needed here after all. */
+  /** Frees the text's memory because the worker keeps a copy. If the text is needed here again, it is made again. */
   letGo(): void {
     this.#text = undefined;
   }
@@ -23,30 +23,30 @@ export class RecordText {
 
 type Part = string | RecordText;
 
-/** Characters. Shorter documents are written more quickly than a worker is told of them. */
-export const LONG = 1_000_000;
+/** Number of characters from which on a worker writes the document. Shorter ones are faster without it. */
+export const MIN_WORKER_LENGTH = 1_000_000;
 
-/** By their places in the document that was written last. */
-let known = new Map<string, RecordText>();
+/** Texts of the last written document, by their places in it. */
+let lastTexts = new Map<string, RecordText>();
 
-/** A record that still reads the same keeps its text. */
+/** Returns the text of a record. Reuses the last text if the record hasn't changed. */
 function textOf(place: string, record: object): RecordText {
-  const before = known.get(place);
+  const before = lastTexts.get(place);
   if (before && (record === before.record || reads(record, before.record))) return before;
   const text = new RecordText(record);
-  known.set(place, text);
+  lastTexts.set(place, text);
   return text;
 }
 
 const placeOf = (compId: string, { id }: SavedLayer): string => `${compId}/${id}`;
 
-/** Writes a layer down before its document is written. A reference stands in the place of its picture. */
+/** Converts a layer to text before its document is saved. The layer contains a reference instead of its picture. */
 export const textOfLayer = (compId: string, layer: SavedLayer): RecordText =>
   textOf(placeOf(compId, layer), layer);
 
 /**
- * The document exactly as `JSON.stringify` writes it, in parts. Most parts of a large project are the same objects as
- * when it was written last.
+ * The document as `JSON.stringify` would write it, but in parts. In a large project most parts are unchanged since
+ * the last save, so their texts are reused.
  */
 export class DocumentText {
   readonly parts: Part[] = [];
@@ -56,7 +56,7 @@ export class DocumentText {
   constructor(json: ProjectJSON) {
     this.#writeComp(json);
     this.length = this.parts.reduce((sum, { length }) => sum + length, 0);
-    known = this.#used;
+    lastTexts = this.#used;
   }
 
   toString(): string {
@@ -84,7 +84,10 @@ export class DocumentText {
     this.#add("]");
   }
 
-  /** The document itself is its root composition, with more fields than the others have. */
+  /**
+   * Writes a composition. The document itself is written the same way: it is the root composition with additional
+   * fields.
+   */
   #writeComp(saved: SavedComp | ProjectJSON): void {
     let before = "{";
     for (const [name, value] of Object.entries(saved)) {

@@ -7,7 +7,7 @@ import { attach } from "../session";
 import { database, STORES } from "../shelf/writing";
 import { writeAhead } from "./ahead";
 import { endWorker } from "./beside";
-import { LONG } from "./document";
+import { MIN_WORKER_LENGTH } from "./document";
 
 const { Project } = App;
 Object.defineProperty(navigator, "webdriver", { get: () => false });
@@ -27,7 +27,8 @@ beforeEach(async () => {
   attach(null, true);
   await addMedium(new File([await clipFile()], "a.mp4", { type: "video/mp4" }));
   App.edit("Chữ", () => {
-    for (let i = 0; i < LAYERS; i++) Project.addLayer("text").data.text = "chữ ".repeat(LONG / LAYERS / 3);
+    for (let i = 0; i < LAYERS; i++)
+      Project.addLayer("text").data.text = "chữ ".repeat(MIN_WORKER_LENGTH / LAYERS / 3);
   });
   const drawing = Project.addLayer("drawing");
   drawing.rt.strokeLog = [{ id: "s1", e: 0, c: "#000000", w: 4, a: 1, p: [1, 2, 3.5, 4] }];

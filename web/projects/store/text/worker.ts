@@ -1,25 +1,25 @@
 import { type DatabaseChange, writeChange } from "../shelf/writing";
 
-/** A text that the worker keeps for later documents. */
+/** Asks the worker to keep a text for later documents. */
 export interface KeepOrder {
   number: number;
   text: string;
 }
 
-/** The document is to be put together from texts that the worker keeps, and from others. */
+/** Asks the worker to put a document together. Numbers in `parts` stand for texts that the worker keeps. */
 export interface DocumentOrder {
   id: number;
   parts: (number | string)[];
-  /** Texts that no document needs any more. */
+  /** Numbers of texts that no document needs any more. */
   forget: number[];
-  /** Stores the document. Without it, the page gets a file. */
+  /** Writes the document to the database. If omitted, the worker returns a file. */
   write?: DatabaseChange;
 }
 
 export interface DocumentAnswer {
   id: number;
   file?: Blob;
-  /** False: another window was quicker. */
+  /** False if another window has changed the project since it was read. */
   isWritten?: boolean;
   error?: unknown;
 }
