@@ -12,6 +12,14 @@ const MIB = 1_048_576;
 /** Estimated number of decoded frames that a playing video holds. */
 const PICTURES_AHEAD = 6;
 
+/** How many pictures of its medium a layer's element holds. Played backwards, a film is seen from other pictures. */
+function picturesOf(layer: Layer): number {
+  const video = videoOf(layer);
+  if (!video) return 1;
+  if (isResting(video)) return 0;
+  return layer.reverse ? 1 : PICTURES_AHEAD;
+}
+
 const isCanvas = (value: unknown): value is HTMLCanvasElement =>
   value instanceof HTMLCanvasElement || value instanceof OffscreenCanvas;
 
@@ -27,9 +35,7 @@ function measureLayers(sums: MemoryEstimate): void {
     const item = layer.data.mediaId && !met.has(layer.data.mediaId) ? Media.get(layer.data.mediaId) : null;
     if (!item) continue;
     met.add(item.id);
-    const video = videoOf(layer);
-    const pictures = item.kind === "video" ? (video && isResting(video) ? 0 : PICTURES_AHEAD) : 1;
-    sums.media += canvasBytes({ width: item.width || 0, height: item.height || 0 }) * pictures;
+    sums.media += canvasBytes({ width: item.width || 0, height: item.height || 0 }) * picturesOf(layer);
   }
 }
 
