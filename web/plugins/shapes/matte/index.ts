@@ -5,7 +5,8 @@ import { commitWorks } from "../../../model/history/api";
 import { documentUpgrades } from "../../../model/project/api";
 import "./matte.css";
 import { App } from "../../../core/app";
-import { headCells } from "../../../panels/timeline/api";
+import type { Layer } from "../../../core/records";
+import { headCells, type TimelineView } from "../../../panels/timeline/api";
 import { UI } from "../../../ui/api";
 import { Matte } from "../matte-api";
 import { controls, modeOf } from "./controls";
@@ -27,12 +28,27 @@ documentUpgrades.add({ id: "matte-eye", run: (comps) => void Matte.migrate(comps
 // Must run after the row rules, which may find another clip as the matte of a row.
 commitWorks.add({ id: "matte", order: 95, run: forgetDeleted });
 
+let counted: { tl?: TimelineView; renders?: number; layers?: Layer[]; uses: Map<string, number> } = {
+  uses: new Map(),
+};
+
+/** Returns how many clips each clip cuts out, by its id. They are counted once for all rows that a timeline draws. */
+function usesIn(tl: TimelineView): ReadonlyMap<string, number> {
+  const { renders } = tl;
+  const { layers } = App.project;
+  if (counted.tl === tl && counted.renders === renders && counted.layers === layers) return counted.uses;
+  const uses = new Map<string, number>();
+  for (const { matte } of layers) if (matte) uses.set(matte.src, (uses.get(matte.src) ?? 0) + 1);
+  counted = { tl, renders, layers, uses };
+  return uses;
+}
+
 headCells.add({
   id: "matte",
   order: 120,
-  shows({ clip }) {
+  shows({ clip, tl }) {
     const source = Matte.srcOf(clip);
-    return [clip.id, modeOf(clip), source?.name, source?.visible, Matte.users(clip).length].join();
+    return [clip.id, modeOf(clip), source?.name, source?.visible, usesIn(tl).get(clip.id)].join();
   },
   build: ({ clip }) => Matte.cell(clip),
 });
