@@ -112,7 +112,9 @@ export const probe = {
       const canvas = document.createElement("canvas");
       canvas.width = Math.max(1, Math.round(w * scale));
       canvas.height = Math.max(1, Math.round(h * scale));
-      canvas.getContext("2d")?.drawImage(source, 0, 0, canvas.width, canvas.height);
+      // The canvas is read at once, which is slow from the memory of a graphics card.
+      const ctx = canvas.getContext("2d", { willReadFrequently: true });
+      ctx?.drawImage(source, 0, 0, canvas.width, canvas.height);
       return canvas.toDataURL("image/jpeg", 0.7);
     } catch {
       return undefined;
