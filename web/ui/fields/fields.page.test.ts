@@ -193,3 +193,19 @@ test("who goes from field to field by Tab types at once, without Enter", async (
   await userEvent.keyboard("5");
   expect([first.typing(), first.value()]).toEqual([null, 51]);
 });
+
+test("a long list is made when it is opened, or when its value is not among the few options there", () => {
+  let value = "a";
+  const allOptions = vi.fn(() => ["a", "b", "c"]);
+  const field = UI.field.select({ options: ["a"], allOptions, get: () => value });
+  const list = field.input as unknown as HTMLSelectElement;
+  expect([list.value, list.options.length, allOptions.mock.calls.length]).toEqual(["a", 1, 0]);
+  value = "c";
+  field.refresh();
+  expect([list.value, list.options.length]).toEqual(["c", 3]);
+  document.body.append(list);
+  allOptions.mockReturnValue(["a", "b", "c", "d"]);
+  list.dispatchEvent(new PointerEvent("pointerdown"));
+  expect([list.value, list.options.length]).toEqual(["c", 4]);
+  list.remove();
+});
