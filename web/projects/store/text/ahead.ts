@@ -16,6 +16,8 @@ export async function writeAhead(): Promise<void> {
   let begun = performance.now();
   let length = 0;
   for (const { compId, layer } of sharedLayers()) {
+    // Browsers let a page that nobody sees wait for a second after each slice.
+    if (document.hidden) return;
     const text = textOfLayer(compId, withReference(layer));
     length += text.length;
     if (length > MIN_WORKER_LENGTH) handOver(text);
